@@ -1,0 +1,2 @@
+export * from './line-cost.ts';
+export * from './moving-average.ts';

@@ -1,0 +1,7 @@
+export * from './amount.ts';
+export * from './decimal.ts';
+export * from './display.ts';
+export * from './portable-line-amount.ts';
+export * from './quantity.ts';
+export * from './sql-amounts.ts';
+export * from './stored-decimals.ts';

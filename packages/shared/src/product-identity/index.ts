@@ -1,0 +1,16 @@
+export * from './barcode-scan.ts';
+export * from './colour-name.ts';
+export * from './intent-match.ts';
+export * from './item-number.ts';
+export * from './loose-pinyin.ts';
+export * from './partner-loose-pinyin.ts';
+export * from './pinyin.ts';
+export * from './product-code.ts';
+export * from './recall-plan.ts';
+export * from './scan-confirmation.ts';
+export type { ProductSearchRankingSignals, ProductSearchScene } from './scene-tier.ts';
+export * from './search-intent.ts';
+export * from './search-ranking.ts';
+export * from './shop-activity.ts';
+export * from './size-terms.ts';
+export * from './spu-code.ts';

@@ -1,0 +1,21 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+/** What was saved of the window, or null when nothing usable was. */
+export function readWindowState(file: string): object | null {
+  try {
+    const state: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    return typeof state === 'object' && !Array.isArray(state) ? state : null;
+  } catch {
+    return null;
+  }
+}
+
+export function writeWindowState(file: string, state: object): void {
+  try {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, JSON.stringify(state));
+  } catch {
+    // The window only opens elsewhere the next time: no reason to disturb anybody.
+  }
+}

@@ -1,0 +1,239 @@
+import { EventEmitter } from 'node:events';
+import type { Browser } from './browser/launch.ts';
+import { type Session, type TargetInfo, type WindowBounds, WindowGoneError } from './browser/protocol.ts';
+import type { DesktopHost, Display, HostEvents, HostSettings, WindowPlace, WindowStyle } from './host.ts';
+import { Bridge, type Handler } from './page/bridge.ts';
+import { Frame } from './page/frame.ts';
+import type { ClosingQuestion, FrameMessage, MenuEntry } from './page/frame-script.ts';
+import { PAGE_ORIGIN, type Page, servePage } from './page/page-files.ts';
+import { type PrintOptions, printSilently, printWithDialog } from './printing/print.ts';
+import { listPrinters, type Printer } from './printing/printers.ts';
+
+export class BrowserWindow implements DesktopHost {
+  readonly displays: readonly Display[];
+  readonly painted: Promise<void>;
+  readonly closed: Promise<void>;
+  readonly #browser: Browser;
+  readonly #targetId: string;
+  readonly #session: Session;
+  readonly #settings: HostSettings;
+  readonly #bridge: Bridge;
+  readonly #frame: Frame;
+  readonly #events = new EventEmitter();
+  #isDark: boolean;
+  #place: WindowPlace;
+  #question: ClosingQuestion | null = null;
+  readonly #awaitedPopups: ((target: TargetInfo) => void)[] = [];
+
+  constructor(
+    browser: Browser,
+    targetId: string,
+    session: Session,
+    settings: HostSettings,
+    displays: readonly Display[],
+    isDark: boolean,
+  ) {
+    this.#browser = browser;
+    this.#targetId = targetId;
+    this.#session = session;
+    this.#settings = settings;
+    this.#bridge = new Bridge(session);
+    this.#frame = new Frame(session);
+    this.#isDark = isDark;
+    this.#place = { x: 0, y: 0, ...settings.place };
+    this.displays = displays;
+    this.closed = browser.ended.then(() => undefined);
+    this.painted = new Promise((resolve) => {
+      session.on('Page.lifecycleEvent', ({ name }) => {
+        if (name === 'firstContentfulPaint') resolve();
+      });
+    });
+  }
+
+  get isDark(): boolean {
+    return this.#isDark;
+  }
+
+  get place(): WindowPlace {
+    return this.#place;
+  }
+
+  async prepare(): Promise<void> {
+    const { connection } = this.#browser;
+    connection.on('Target.targetCreated', ({ targetInfo }) => this.#receiveWindow(targetInfo));
+    // Other windows, such as a print dialog's, would keep the browser running.
+    connection.on('Target.detachedFromTarget', ({ sessionId }) => {
+      if (sessionId === this.#session.id) this.#settle(this.close());
+    });
+    this.#session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type === 'beforeunload') this.#settle(this.#askToClose());
+    });
+    await Promise.all([
+      connection.send('Target.setDiscoverTargets', { discover: true }),
+      this.#session.send('Page.enable', {}),
+      // Bindings outlast a change of the page's process only while this is on.
+      this.#session.send('Runtime.enable', {}),
+      this.#session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      this.#bridge.install(),
+      this.#frame.install((message) => this.#receive(message)),
+      // Only a window with normal bounds of its own can return to them, so it is maximised after its start.
+      this.#place.maximized ? this.#applyPlace(this.#place) : this.#readPlace(),
+    ]);
+  }
+
+  on<E extends keyof HostEvents>(event: E, listener: (...args: HostEvents[E]) => void): void {
+    this.#events.on(event, listener);
+  }
+
+  async load(page: Page): Promise<void> {
+    await servePage(this.#session, page);
+    await this.#session.send('Page.navigate', { url: `${PAGE_ORIGIN}/${page.document}` });
+  }
+
+  setPlace({ maximized = false, ...rectangle }: Partial<WindowPlace>): void {
+    this.#place = { ...this.#place, ...rectangle, maximized };
+    this.#settle(this.#applyPlace(this.#place).then(() => this.#events.emit('placed', this.#place)));
+  }
+
+  async #applyPlace({ maximized, x: left, y: top, width, height }: WindowPlace): Promise<void> {
+    const { connection } = this.#browser;
+    const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId: this.#targetId });
+    const setBounds = (bounds: Partial<WindowBounds>) =>
+      connection.send('Browser.setWindowBounds', { windowId, bounds });
+    if (maximized) {
+      await setBounds({ windowState: 'maximized' });
+      return;
+    }
+    // Bounds are refused together with a state, and while another state holds.
+    await setBounds({ windowState: 'normal' });
+    await setBounds({ left, top, width, height });
+  }
+
+  restyle({ background }: WindowStyle): void {
+    const [r = 0, g = 0, b = 0] = Buffer.from(background.slice(1), 'hex');
+    this.#settle(this.#session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } }));
+  }
+
+  popUpMenu(entries: readonly MenuEntry[]): void {
+    this.#settle(this.#frame.call('popUpMenu', entries));
+  }
+
+  guardClosing(question: ClosingQuestion | null): void {
+    this.#question = question;
+    this.#settle(this.#frame.call('guardClosing', question));
+  }
+
+  async close(): Promise<void> {
+    await this.#browser.connection.send('Browser.close', {}).catch(ignoreGone);
+    await this.closed;
+  }
+
+  handle(channel: string, handler: Handler): void {
+    this.#bridge.handle(channel, handler);
+  }
+
+  send(event: string, payload?: unknown): void {
+    this.#bridge.send(event, payload);
+  }
+
+  async copyText(text: string): Promise<void> {
+    await this.#frame.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+  }
+
+  async saveFile(suggestedName: string, text: string): Promise<boolean> {
+    return (await this.#frame.call('saveFile', suggestedName, text)) === true;
+  }
+
+  printers(): Promise<readonly Printer[]> {
+    return listPrinters();
+  }
+
+  async print(html: string, options: PrintOptions): Promise<void> {
+    if (options.silent) await printSilently(html, options, this.#settings);
+    else await printWithDialog(html, () => this.#openPopup(), this.#browser.connection);
+  }
+
+  #receive(message: FrameMessage): void {
+    switch (message[0]) {
+      case 'opened':
+        // There is no way back to the empty window.
+        this.#settle(this.#session.send('Page.resetNavigationHistory', {}));
+        if (this.#question) this.guardClosing(this.#question);
+        break;
+      case 'placed':
+        this.#settle(this.#readPlace().then(() => this.#events.emit('placed', this.#place)));
+        break;
+      case 'closing':
+        if (message[1] && !this.#place.maximized) this.#place = { ...message[1], maximized: false };
+        this.#events.emit('closing');
+        break;
+      case 'theme':
+        this.#isDark = message[1];
+        this.#events.emit('theme-changed', message[1]);
+        break;
+      case 'menu':
+        this.#events.emit('context-menu', message[1]);
+        break;
+      case 'edit':
+        this.#settle(this.#edit(message[1]));
+        break;
+    }
+  }
+
+  async #edit(command: string): Promise<void> {
+    await this.#session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+    await this.#session.send('Input.dispatchKeyEvent', { type: 'keyUp' });
+  }
+
+  async #readPlace(): Promise<void> {
+    const { bounds } = await this.#browser.connection.send('Browser.getWindowForTarget', {
+      targetId: this.#targetId,
+    });
+    if (bounds.windowState === 'maximized') this.#place = { ...this.#place, maximized: true };
+    if (bounds.windowState !== 'normal') return;
+    const { left: x, top: y, width, height } = bounds;
+    this.#place = { x, y, width, height, maximized: false };
+  }
+
+  async #askToClose(): Promise<void> {
+    // The browser's own question speaks of lost changes in general; ours takes its place.
+    await this.#session.send('Page.handleJavaScriptDialog', { accept: false });
+    if (await this.#frame.call('askToClose')) await this.close();
+  }
+
+  async #openPopup(): Promise<TargetInfo> {
+    const popup = new Promise<TargetInfo>((resolve) => {
+      this.#awaitedPopups.push(resolve);
+    });
+    await this.#frame.evaluate(`void open('about:blank', '', 'popup,width=900,height=700')`);
+    return await popup;
+  }
+
+  /** The application has one window: any other was asked for by a link, a shortcut or a second start. */
+  #receiveWindow(target: TargetInfo): void {
+    const { targetId, type, openerId } = target;
+    if (type !== 'page' || targetId === this.#targetId) return;
+    const takePopup = openerId === this.#targetId ? this.#awaitedPopups.shift() : undefined;
+    if (takePopup) {
+      takePopup(target);
+      return;
+    }
+    const { connection } = this.#browser;
+    this.#settle(
+      connection
+        .send('Target.closeTarget', { targetId })
+        .then(() => connection.send('Target.activateTarget', { targetId: this.#targetId })),
+    );
+  }
+
+  /** For work that nobody waits for: it may be overtaken by the end of the window. */
+  #settle(work: Promise<unknown>): void {
+    work.catch((error: unknown) => {
+      if (!(error instanceof WindowGoneError)) console.error(error);
+    });
+  }
+}
+
+function ignoreGone(error: unknown): void {
+  if (!(error instanceof WindowGoneError)) throw error;
+}

@@ -1,0 +1,111 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { findBrowser } from './find-browser.ts';
+import { Connection } from './protocol.ts';
+
+export interface BrowserSettings {
+  /** The program to use in place of the one that is found. */
+  readonly program?: string | undefined;
+  readonly headless?: boolean | undefined;
+  /** The language of the browser's own dialogs, such as "zh-CN". */
+  readonly language?: string | undefined;
+}
+
+export interface Browser {
+  readonly connection: Connection;
+  /** Settles with its exit code when the browser's process has ended; without one when it was killed. */
+  readonly ended: Promise<number | null>;
+  /** Why it says it couldn't start, as far as it says so. */
+  complaint(): string;
+  kill(): void;
+}
+
+const QUIET = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  '--disable-extensions',
+  '--hide-crash-restore-bubble',
+  // The browser keeps no passwords for us, so it needn't ask for the keyring.
+  '--password-store=basic',
+];
+
+/** Starts the browser with nothing but a pipe between the two processes: when either ends, so does the other. */
+export function launchBrowser(
+  { program = findBrowser(), headless = false, language }: BrowserSettings,
+  profile: string,
+  options: readonly string[],
+): Browser {
+  if (program === undefined) {
+    throw new Error('没有找到可用的浏览器，请安装 Chromium、Chrome 或 Edge');
+  }
+  prepareProfile(profile);
+  const child = spawn(
+    program,
+    [
+      '--remote-debugging-pipe',
+      `--user-data-dir=${profile}`,
+      ...QUIET,
+      ...(headless ? ['--headless=new'] : []),
+      // Root has no sandbox to offer, and without `--test-type` the window would open with a warning about it.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+      ...(language === undefined ? [] : [`--lang=${language}`]),
+      ...options,
+    ],
+    {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      env: { ...process.env, ...(language !== undefined && { LANGUAGE: language.replace('-', '_') }) },
+    },
+  );
+  const [, , , output, input] = child.stdio;
+  return {
+    connection: new Connection(output as Writable, input as Readable),
+    ended: untilEnded(child),
+    complaint: keepComplaint(child),
+    kill: () => child.kill('SIGKILL'),
+  };
+}
+
+/** What a browser offers on the web is out of place in an application: translations, stored passwords, addresses. */
+function prepareProfile(profile: string): void {
+  const preferences = join(profile, 'Default', 'Preferences');
+  if (existsSync(preferences)) return;
+  mkdirSync(join(profile, 'Default'), { recursive: true });
+  writeFileSync(
+    preferences,
+    JSON.stringify({
+      autofill: { credit_card_enabled: false, profile_enabled: false },
+      browser: { enable_spellchecking: false },
+      credentials_enable_service: false,
+      printing: {
+        print_preview_sticky_settings: {
+          appState: JSON.stringify({ version: 2, isHeaderFooterEnabled: false }),
+        },
+      },
+      translate: { enabled: false },
+    }),
+  );
+}
+
+function untilEnded(child: ChildProcess): Promise<number | null> {
+  return new Promise((resolve) => {
+    child.once('exit', resolve);
+    child.once('error', () => resolve(null));
+  });
+}
+
+function keepComplaint(child: ChildProcess): () => string {
+  let text = '';
+  child.stderr?.setEncoding('utf8').on('data', (chunk: string) => {
+    text = (text + chunk).slice(-2000);
+  });
+  child.once('error', (error) => {
+    text += error.message;
+  });
+  return () => text.trim();
+}

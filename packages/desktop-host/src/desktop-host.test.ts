@@ -1,0 +1,248 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { openHost } from './open-host.ts';
+import { openSample, type SampleWindow, sampleSettings } from './testing/sample-window.ts';
+
+// Other tests may keep the machine busy.
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 10_000, interval: 10 });
+
+let sample: SampleWindow;
+
+beforeAll(async () => {
+  sample = await openSample();
+  await sample.host.painted;
+});
+
+afterAll(() => sample.end());
+
+const inPage = (expression: string) => sample.page.evaluate(expression);
+
+async function click(x: number, y: number, button = 'left'): Promise<void> {
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await sample.page.send(
+      'Input.dispatchMouseEvent' as never,
+      { type, x, y, button, clickCount: 1 } as never,
+    );
+  }
+}
+
+async function press(key: string): Promise<void> {
+  const codes: Readonly<Record<string, number>> = { Enter: 13, Escape: 27, Tab: 9 };
+  const text = key === 'Enter' ? '\r' : undefined;
+  for (const type of ['keyDown', 'keyUp']) {
+    await sample.page.send(
+      'Input.dispatchKeyEvent' as never,
+      { type, key, code: key, text, windowsVirtualKeyCode: codes[key] } as never,
+    );
+  }
+}
+
+describe('the bridge', () => {
+  it('answers requests of the page, and passes failures on by their message', async () => {
+    sample.host.handle('sum', (...numbers) => (numbers as number[]).reduce((a, b) => a + b));
+    sample.host.handle('refuse', async () => {
+      throw new Error('无效操作');
+    });
+    expect(await inPage(`desktop.request('sum', 1, 2, 3)`)).toBe(6);
+    expect(await inPage(`desktop.request('refuse').catch((error) => error.message)`)).toBe('无效操作');
+    sample.host.handle('big', () => 1n);
+    expect(await inPage(`desktop.request('big').catch((error) => error.message)`)).toContain('BigInt');
+    expect(await inPage(`desktop.request('unknown').catch((error) => error.message)`)).toContain('unknown');
+  });
+
+  it('carries messages to the shell and events to the page until they are no longer wanted', async () => {
+    const heard = vi.fn();
+    sample.host.handle('heard', heard);
+    await inPage(`
+      desktop.on('news', () => { throw new Error('a listener fails'); });
+      globalThis.stop = desktop.on('news', (text) => desktop.send('heard', text));
+      0`);
+    sample.host.send('news', '你好 </script> \u2028 "1"');
+    await eventually(() => expect(heard).toHaveBeenCalledWith('你好 </script> \u2028 "1"'));
+    await inPage('stop()');
+    sample.host.send('news', 'again');
+    sample.host.send('news');
+    await inPage('0');
+    expect(heard).toHaveBeenCalledTimes(1);
+  });
+
+  it('stays as it is whatever the page does', async () => {
+    sample.host.handle('secret', () => 'answer');
+    const result = await inPage(`(async () => {
+      'use strict';
+      const seen = [];
+      const spy = (target, name) => {
+        const original = target[name];
+        target[name] = function (...args) { seen.push(name); return original.apply(this, args); };
+        return () => { target[name] = original; };
+      };
+      const restore = [spy(JSON, 'parse'), spy(JSON, 'stringify'), spy(Map.prototype, 'get'), spy(Array.prototype, 'push')];
+      const attempts = [
+        () => { desktop.request = () => 'forged'; },
+        () => { window.desktop = {}; },
+        () => { delete window.desktop; },
+      ].map((attempt) => { try { attempt(); return 'done'; } catch { return 'refused'; } });
+      const forgery = desktop.request('secret');
+      for (let id = 0; id < 50; id++) desktopBridge('guess', '["answer",' + id + ',"forged"]');
+      const answer = await forgery;
+      for (const undo of restore) undo();
+      return { attempts, answer, seen: seen.filter((name) => name !== 'push') };
+    })()`);
+    expect(result).toEqual({ attempts: ['refused', 'refused', 'refused'], answer: 'answer', seen: [] });
+  });
+});
+
+describe('the page', () => {
+  it('comes from its folder alone, under its content policy', async () => {
+    const load = (source: string) =>
+      inPage(`new Promise((resolve) => {
+        const script = document.createElement('script');
+        script.src = ${JSON.stringify(source)};
+        script.onload = () => resolve('loaded');
+        script.onerror = () => resolve('refused');
+        document.head.append(script);
+      })`);
+    expect(await inPage('typeof inlineScriptRan')).toBe('undefined');
+    expect(await load('/page.js')).toBe('loaded');
+    expect(await load('/missing.js')).toBe('refused');
+    expect(await load('/..%2fsecret.js')).toBe('refused');
+    expect(await load('/%.js')).toBe('refused');
+    expect(await load('https://example.com/script.js')).toBe('refused');
+    expect(await inPage('typeof secretScriptRan')).toBe('undefined');
+    const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=';
+    expect(
+      await inPage(`Object.assign(new Image(), { src: '${picture}' }).decode().then(() => 'shown')`),
+    ).toBe('shown');
+  });
+
+  it('is never left for another address, nor joined by another window', async () => {
+    await inPage(`document.querySelector('a').click(); open('https://example.com/'); 0`);
+    await eventually(async () => {
+      expect(await inPage(`[location.href, document.querySelector('p').textContent]`)).toEqual([
+        'https://page.invalid/index.html',
+        '正文',
+      ]);
+    });
+    const { host, settings } = sample;
+    await expect(openHost(settings)).rejects.toThrow();
+    host.handle('still here', () => true);
+    expect(await inPage(`desktop.request('still here')`)).toBe(true);
+  });
+});
+
+describe('the window', () => {
+  it('opens where it is told, and tells when it has moved', async () => {
+    expect(sample.host.place).toEqual({ x: 20, y: 10, width: 700, height: 500, maximized: false });
+    const placed = vi.fn();
+    sample.host.on('placed', placed);
+    sample.host.setPlace({ x: 40, width: 650 });
+    const moved = { x: 40, y: 10, width: 650, height: 500, maximized: false };
+    await eventually(() => expect(placed).toHaveBeenLastCalledWith(moved));
+    sample.host.setPlace({ maximized: true });
+    await eventually(() => expect(placed).toHaveBeenLastCalledWith({ ...moved, maximized: true }));
+    sample.host.setPlace({ maximized: false });
+    await eventually(() => expect(placed).toHaveBeenLastCalledWith(moved));
+  });
+
+  it('follows the theme of the system', async () => {
+    const changed = vi.fn();
+    sample.host.on('theme-changed', changed);
+    const features = [{ name: 'prefers-color-scheme', value: sample.host.isDark ? 'light' : 'dark' }];
+    await sample.page.send('Emulation.setEmulatedMedia' as never, { features } as never);
+    await eventually(() => expect(changed).toHaveBeenCalledTimes(1));
+    expect(changed).toHaveBeenCalledWith(sample.host.isDark);
+  });
+
+  it('edits by its context menu', async () => {
+    const { host } = sample;
+    await host.copyText('贴上的字');
+    const asked = vi.fn();
+    host.on('context-menu', asked);
+    await inPage(`document.querySelector('textarea').select()`);
+    await click(30, 90, 'right');
+    await eventually(() => expect(asked).toHaveBeenCalledTimes(1));
+    expect(asked.mock.calls[0]?.[0]).toMatchObject({ isEditable: true, editFlags: { canCut: true } });
+    host.popUpMenu([{ label: '粘贴', action: 'paste', enabled: true }]);
+    await eventually(async () => {
+      await click(50, 105);
+      expect(await inPage(`document.querySelector('textarea').value`)).toContain('贴上的字');
+    });
+
+    await inPage(
+      `getSelection().selectAllChildren(document.querySelector('p')), document.activeElement.blur()`,
+    );
+    await inPage(
+      `document.querySelector('p').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`,
+    );
+    await eventually(() => expect(asked).toHaveBeenCalledTimes(2));
+    expect(asked.mock.calls[1]?.[0]).toMatchObject({ isEditable: false, selectionText: '正文' });
+  });
+
+  it('closes only when its question allows it', async () => {
+    const { host } = sample;
+    const closing = vi.fn();
+    const closed = vi.fn();
+    host.on('closing', closing);
+    host.closed.then(closed);
+    host.guardClosing({ title: '有草稿', message: '确定关闭？', stay: '继续编辑', leave: '仍然退出' });
+    const focusIsOn = (name: string) =>
+      eventually(async () => expect(await inPage('document.activeElement.localName')).toBe(name));
+    const tryToClose = async () => {
+      closing.mockClear();
+      await inPage('void close()');
+      await eventually(() => expect(closing).toHaveBeenCalled());
+      await focusIsOn('div');
+    };
+    for (const stay of ['Escape', 'Enter']) {
+      await tryToClose();
+      await press(stay);
+      await focusIsOn('body');
+    }
+    expect(closed).not.toHaveBeenCalled();
+    await tryToClose();
+    await press('Tab');
+    // The window may be gone before the key is up again.
+    press('Enter').catch(() => undefined);
+    await eventually(() => expect(closed).toHaveBeenCalled());
+  });
+});
+
+describe('the ends of the two processes', () => {
+  const directory = mkdtempSync(join(tmpdir(), 'processes-'));
+  afterAll(() => rmSync(directory, { recursive: true, force: true, maxRetries: 5 }));
+
+  const isRunning = (pid: number): boolean => {
+    try {
+      // A process that has ended and waits to be collected counts as gone.
+      return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
+    } catch {
+      return false;
+    }
+  };
+
+  it.skipIf(process.platform !== 'linux')('leave none of them behind', async () => {
+    for (const victim of ['application', 'browser'] as const) {
+      const program = join(import.meta.dirname, 'testing', 'application.ts');
+      const application = spawn(process.execPath, [program, join(directory, victim)], {
+        stdio: ['ignore', 'pipe', 'inherit'],
+      });
+      const [line] = await once(application.stdout, 'data');
+      const pids: { readonly browser: number; readonly child: number } = JSON.parse(String(line));
+      const ended = once(application, 'exit');
+      process.kill(victim === 'browser' ? pids.browser : Number(application.pid), 'SIGKILL');
+      const [code] = await ended;
+      expect(code).toBe(victim === 'browser' ? 0 : null);
+      await eventually(() => expect(Object.values(pids).filter(isRunning)).toEqual([]));
+    }
+  });
+
+  it('tells why the browser could not start', async () => {
+    const settings = { ...sampleSettings(directory), program: '/nowhere/chromium' };
+    await expect(openHost(settings)).rejects.toThrow('/nowhere/chromium');
+  });
+});

@@ -1,0 +1,82 @@
+import { readFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import type { Events, Session } from '../browser/protocol.ts';
+
+/** The page's own address. The name can never be resolved, so nothing but this program can answer it. */
+export const PAGE_ORIGIN = 'https://page.invalid';
+
+export interface Page {
+  /** The folder of the page's files; nothing outside it is served. */
+  readonly folder: string;
+  /** The document to open, a name within the folder. */
+  readonly document: string;
+  /** Sent with every file as its content security policy. */
+  readonly contentPolicy: string;
+}
+
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  '.css': 'text/css; charset=utf-8',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.jpg': 'image/jpeg',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+};
+
+/**
+ * Answers every request of the window: the page's own files from its folder, pictures from https addresses by
+ * the network, nothing else.
+ */
+export async function servePage(session: Session, page: Page): Promise<void> {
+  session.on('Fetch.requestPaused', (request) => {
+    // A request that was given up meanwhile, by a reload for instance, can't be answered any more.
+    answer(session, page, request).catch(() => undefined);
+  });
+  await session.send('Fetch.enable', {});
+}
+
+async function answer(
+  session: Session,
+  page: Page,
+  { requestId, request, resourceType }: Events['Fetch.requestPaused'],
+): Promise<void> {
+  const url = new URL(request.url);
+  if (url.origin === PAGE_ORIGIN) {
+    await session.send('Fetch.fulfillRequest', { requestId, ...(await readPageFile(page, url.pathname)) });
+    return;
+  }
+  if (url.protocol === 'https:' && resourceType === 'Image') {
+    await session.send('Fetch.continueRequest', { requestId });
+    return;
+  }
+  if (resourceType === 'Document') {
+    // "No content" leaves the page where it is; a refusal would put the browser's error page in its place.
+    await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
+    return;
+  }
+  await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+}
+
+async function readPageFile({ folder, contentPolicy }: Page, pathname: string) {
+  const contentType = CONTENT_TYPES[extname(pathname)];
+  const body = await readWithin(folder, pathname).catch(() => undefined);
+  if (contentType === undefined || body === undefined) return { responseCode: 404 };
+  return {
+    responseCode: 200,
+    responseHeaders: [
+      { name: 'Content-Type', value: contentType },
+      { name: 'Content-Security-Policy', value: contentPolicy },
+      { name: 'X-Content-Type-Options', value: 'nosniff' },
+    ],
+    body,
+  };
+}
+
+async function readWithin(folder: string, pathname: string): Promise<string | undefined> {
+  const file = join(folder, decodeURIComponent(pathname));
+  return file.startsWith(join(folder, '/')) ? await readFile(file, 'base64') : undefined;
+}

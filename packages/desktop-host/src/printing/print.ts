@@ -1,0 +1,148 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type BrowserSettings, launchBrowser } from '../browser/launch.ts';
+import type { Connection, Session, TargetInfo } from '../browser/protocol.ts';
+import { run, runPowerShell } from '../system/run.ts';
+
+export interface PrintOptions {
+  /** The name of the print job. */
+  readonly title: string;
+  /** The system's default printer unless one is named; in the dialog it is the user who chooses. */
+  readonly printer?: string | undefined;
+  /** Prints at once; otherwise the browser's print dialog opens, and what it makes of the page stays its own. */
+  readonly silent: boolean;
+}
+
+const CSS_PIXELS_PER_INCH = 96;
+const DOTS_PER_INCH = 300;
+const SCALE = DOTS_PER_INCH / CSS_PIXELS_PER_INCH;
+
+interface Layout {
+  readonly width: number;
+  readonly height: number;
+  /** Where the text leaves room for the end of a sheet. */
+  readonly breaks: readonly number[];
+}
+
+export async function printWithDialog(
+  html: string,
+  openPopup: () => Promise<TargetInfo>,
+  connection: Connection,
+): Promise<void> {
+  const { targetId } = await openPopup();
+  const session = await connection.attach(targetId);
+  await show(session, html);
+  await session.evaluate('print()');
+  await connection.send('Target.closeTarget', { targetId });
+}
+
+/** Lays the page out in a browser without a window, since a page of the visible one would have to be seen. */
+export async function printSilently(
+  html: string,
+  options: PrintOptions,
+  settings: BrowserSettings,
+): Promise<void> {
+  const profile = await mkdtemp(join(tmpdir(), 'print-'));
+  const browser = launchBrowser({ ...settings, headless: true }, profile, ['about:blank']);
+  try {
+    const { targetInfos } = await browser.connection.send('Target.getTargets', {});
+    const target = targetInfos.find(({ type }) => type === 'page');
+    if (!target) throw new Error('The browser has opened no page');
+    const session = await browser.connection.attach(target.targetId);
+    await show(session, html);
+    const send = process.platform === 'win32' ? printPicture : printDocument;
+    await send(session, options);
+  } finally {
+    browser.kill();
+    await browser.ended;
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+async function show(session: Session, html: string): Promise<void> {
+  await session.send('Page.enable', {});
+  await session.send('Emulation.setScriptExecutionDisabled', { value: true });
+  const loaded = new Promise<void>((resolve) => session.on('Page.loadEventFired', () => resolve()));
+  await session.send('Page.navigate', { url: `data:text/html;charset=utf-8,${encodeURIComponent(html)}` });
+  await loaded;
+}
+
+async function layOut(session: Session): Promise<Layout> {
+  const layout = await session.evaluate(`(() => {
+    const { left, top, right, bottom } = document.body.getBoundingClientRect();
+    const text = document.createRange();
+    text.selectNodeContents(document.body);
+    const breaks = [...text.getClientRects()].map((line) => line.bottom);
+    return { width: Math.ceil(left + right), height: Math.ceil(top + bottom) + 1, breaks };
+  })()`);
+  return layout as Layout;
+}
+
+async function printDocument(session: Session, { title, printer }: PrintOptions): Promise<void> {
+  const { width, height } = await layOut(session);
+  const { data } = await session.send('Page.printToPDF', {
+    paperWidth: width / CSS_PIXELS_PER_INCH,
+    paperHeight: height / CSS_PIXELS_PER_INCH,
+    marginTop: 0,
+    marginBottom: 0,
+    marginLeft: 0,
+    marginRight: 0,
+    printBackground: true,
+  });
+  const queue = printer === undefined ? [] : ['-d', printer];
+  await run('lp', [...queue, '-t', title], { input: Buffer.from(data, 'base64') });
+}
+
+/** Windows has no program of its own that prints a document unasked, but it prints pictures. */
+async function printPicture(session: Session, { title, printer }: PrintOptions): Promise<void> {
+  const { width, height, breaks } = await layOut(session);
+  await session.send('Emulation.setDeviceMetricsOverride', {
+    width,
+    height,
+    deviceScaleFactor: SCALE,
+    mobile: false,
+  });
+  const { data: picture } = await session.send('Page.captureScreenshot', {
+    clip: { x: 0, y: 0, width, height, scale: 1 },
+    captureBeyondViewport: true,
+  });
+  await runPowerShell(PRINT_PICTURE, {
+    title,
+    printer: printer ?? '',
+    picture,
+    dotsPerInch: DOTS_PER_INCH,
+    breaks: breaks.map((y) => Math.ceil(y * SCALE)),
+  });
+}
+
+/** Fills sheet after sheet, each down to the last line of text that it holds whole. */
+const PRINT_PICTURE = `
+Add-Type -AssemblyName System.Drawing
+$stream = New-Object IO.MemoryStream (,[Convert]::FromBase64String($data.picture))
+$picture = [Drawing.Image]::FromStream($stream)
+$job = New-Object Drawing.Printing.PrintDocument
+$job.DocumentName = $data.title
+$job.PrintController = New-Object Drawing.Printing.StandardPrintController
+if ($data.printer) { $job.PrinterSettings.PrinterName = $data.printer }
+if (-not $job.PrinterSettings.IsValid) { throw "找不到打印机 $($data.printer)" }
+$script:top = 0
+$job.add_PrintPage({
+  param($sender, $sheet)
+  $area = $sheet.PageSettings.PrintableArea
+  $dot = [Math]::Min(100 / $data.dotsPerInch, $area.Width / $picture.Width)
+  $end = $script:top + [Math]::Floor($area.Height / $dot)
+  $bottom = $picture.Height
+  if ($end -lt $bottom) {
+    $bottom = ($data.breaks | Where-Object { $_ -gt $script:top -and $_ -le $end } | Measure-Object -Maximum).Maximum
+    if (-not $bottom) { $bottom = $end }
+  }
+  $height = $bottom - $script:top
+  $from = New-Object Drawing.RectangleF 0, $script:top, $picture.Width, $height
+  $to = New-Object Drawing.RectangleF 0, 0, ($picture.Width * $dot), ($height * $dot)
+  $sheet.Graphics.DrawImage($picture, $to, $from, [Drawing.GraphicsUnit]::Pixel)
+  $script:top = $bottom
+  $sheet.HasMorePages = $bottom -lt $picture.Height
+})
+$job.Print()
+`;

@@ -1,0 +1,42 @@
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, it } from 'vitest';
+import { openSecrets } from './secrets.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'secrets-'));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+const TEXT = '{"token":"口令"}';
+
+it('keeps a text encrypted until it is cleared', async () => {
+  const directory = join(root, 'kept');
+  (await openSecrets(directory)).write('login', TEXT);
+  const secrets = await openSecrets(directory);
+  expect(secrets.read('login')).toBe(TEXT);
+  expect(secrets.read('other')).toBeUndefined();
+  for (const name of readdirSync(directory)) {
+    expect(readFileSync(join(directory, name), 'utf8')).not.toContain('口令');
+    if (process.platform !== 'win32') expect(statSync(join(directory, name)).mode & 0o077).toBe(0);
+  }
+  secrets.clear('login');
+  expect(secrets.read('login')).toBeUndefined();
+});
+
+it('opens nothing that was changed, renamed or encrypted with another key', async () => {
+  const directory = join(root, 'changed');
+  const secrets = await openSecrets(directory);
+  secrets.write('login', TEXT);
+  const file = join(directory, 'login.secret');
+  cpSync(file, join(directory, 'renamed.secret'));
+  expect(secrets.read('renamed')).toBeUndefined();
+
+  const elsewhere = await openSecrets(join(root, 'elsewhere'));
+  cpSync(file, join(root, 'elsewhere', 'login.secret'));
+  expect(elsewhere.read('login')).toBeUndefined();
+
+  const bytes = readFileSync(file);
+  bytes[bytes.length - 1] = (bytes.at(-1) ?? 0) ^ 1;
+  writeFileSync(file, bytes);
+  expect(secrets.read('login')).toBeUndefined();
+});

@@ -1,0 +1,112 @@
+import { type QuantityDisplayOptions, resolveQuantityDisplay } from '../units/quantity-display.ts';
+import { formatQuantityTotal } from '../units/quantity-totals.ts';
+import { decimalToScaledBigInt, decimalToScaledNumber, isFiniteNumber } from './decimal.ts';
+
+export interface AmountDisplayOptions {
+  /** At most two decimals without trailing zeros, or always two. */
+  readonly mode?: 'compact' | 'fixed' | undefined;
+  /** "," between thousands. */
+  readonly grouping?: boolean | undefined;
+  /** "¥" in front. */
+  readonly currency?: boolean | undefined;
+}
+
+export interface SignedAmount {
+  readonly text: string;
+  readonly sign: 'positive' | 'negative' | 'zero';
+  readonly color: string;
+}
+
+export interface SalesExchangePieceCounts {
+  readonly returnQuantity: number;
+  readonly outQuantity: number;
+  /** Stands in place of the count for goods sold by weight. */
+  readonly weighedReturnQuantityText?: string | undefined;
+  readonly weighedOutQuantityText?: string | undefined;
+}
+
+const YUAN_SIGN = '¥';
+
+const SIGNED_STYLES = {
+  positive: { prefix: `+${YUAN_SIGN}`, color: '#34C759' },
+  negative: { prefix: `-${YUAN_SIGN}`, color: '#FF3B30' },
+  zero: { prefix: YUAN_SIGN, color: '#8E8E93' },
+} as const;
+
+/** The minus stands after the yuan sign: ¥-3.5. */
+export function formatAmountDisplay(amount: number, options: AmountDisplayOptions = {}): string {
+  const currency = options.currency ? YUAN_SIGN : '';
+  const minus = amount < 0 ? '-' : '';
+  return currency + minus + formatMagnitude(Math.abs(amount), options);
+}
+
+export function formatAmountCompact(amount: number, options?: AmountDisplayOptions): string {
+  return formatAmountDisplay(amount, { ...options, mode: 'compact' });
+}
+
+export function formatAmountFixed(amount: number, options?: AmountDisplayOptions): string {
+  return formatAmountDisplay(amount, { ...options, mode: 'fixed' });
+}
+
+export function formatCurrencyCompact(amount: number, options?: AmountDisplayOptions): string {
+  return formatAmountDisplay(amount, { ...options, mode: 'compact', currency: true });
+}
+
+export function formatCurrencyFixed(amount: number, options?: AmountDisplayOptions): string {
+  return formatAmountDisplay(amount, { ...options, mode: 'fixed', currency: true });
+}
+
+export function formatLabeledImpactAmount(amount: number, options?: AmountDisplayOptions): string {
+  return formatCurrencyCompact(Math.abs(amount), options);
+}
+
+/** Here the sign stands before the yuan sign: -¥8.00. */
+export function formatSignedAmount(
+  amount: number,
+  { mode = 'fixed', grouping = true }: Pick<AmountDisplayOptions, 'mode' | 'grouping'> = {},
+): SignedAmount {
+  const sign = signOf(amount);
+  const { prefix, color } = SIGNED_STYLES[sign];
+  return { text: prefix + formatMagnitude(Math.abs(amount), { mode, grouping }), sign, color };
+}
+
+export function formatQuantityDisplay(quantity: number, options?: QuantityDisplayOptions): string {
+  return resolveQuantityDisplay(quantity, options).text;
+}
+
+export function formatSalesExchangePieceSummary(
+  counts: SalesExchangePieceCounts,
+  pieceSuffix?: string,
+): string {
+  const pieces = (quantity: number) => formatQuantityTotal({ quantity }, { pieceSuffix });
+  const returned = counts.weighedReturnQuantityText ?? pieces(counts.returnQuantity);
+  const out = counts.weighedOutQuantityText ?? pieces(counts.outQuantity);
+  return `退${returned} 换${out}`;
+}
+
+function signOf(amount: number): SignedAmount['sign'] {
+  if (amount > 0) return 'positive';
+  return amount < 0 ? 'negative' : 'zero';
+}
+
+function formatMagnitude(magnitude: number, { mode, grouping }: AmountDisplayOptions): string {
+  if (!isFiniteNumber(magnitude)) return String(magnitude);
+  const cents = decimalToScaledNumber(magnitude, 2);
+  const digits = String(Number.isSafeInteger(cents) ? cents : decimalToScaledBigInt(magnitude, 2)).padStart(
+    3,
+    '0',
+  );
+  const whole = digits.slice(0, -2);
+  const fraction = digits.slice(-2);
+  const decimals = mode === 'fixed' ? fraction : withoutTrailingZeros(fraction);
+  return (grouping ? groupThousands(whole) : whole) + (decimals && `.${decimals}`);
+}
+
+function withoutTrailingZeros(fraction: string): string {
+  if (!fraction.endsWith('0')) return fraction;
+  return fraction === '00' ? '' : fraction.slice(0, 1);
+}
+
+function groupThousands(whole: string): string {
+  return whole.replace(/\B(?=(?:\d{3})+$)/g, ',');
+}

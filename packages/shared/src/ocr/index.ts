@@ -1,0 +1,2 @@
+export * from './field-vocabulary.ts';
+export * from './records.ts';

@@ -1,0 +1,60 @@
+import { pinyin } from 'pinyin-pro';
+import type { OptionalText } from './product-code.ts';
+import { remember } from './remember.ts';
+
+/** ü is written v, as people type it: a search for "lvse" has to find 绿色. */
+const TONELESS = { toneType: 'none', v: true, type: 'array' } as const;
+const MAX_PINYIN_LENGTH = 500;
+
+const CHINESE_CHARACTER = /[\u4e00-\u9fff]/;
+const NOT_CHINESE = /[^\u4e00-\u9fff]+/g;
+const CHINESE_RUN = /[\u4e00-\u9fff]+/g;
+const WHITE_SPACE = /\s+/g;
+const INITIAL = /^(?:[zcs]h|[bpmfdtnlgkhjqxrzcsyw])/;
+
+export function hasChineseCharacter(text: string): boolean {
+  return CHINESE_CHARACTER.test(text);
+}
+
+export function chineseCharactersOf(text: string): string {
+  return text.replace(NOT_CHINESE, '');
+}
+
+export function chineseRunsOf(text: string): readonly string[] {
+  return text.match(CHINESE_RUN) ?? [];
+}
+
+/**
+ * One reading for each character of a text that is all Chinese, chosen by its neighbours in the text. Stored
+ * pinyin and every matcher read it here, run by run, so a name sounds the same wherever it stands.
+ */
+export const readingsOf = remember((chineseText: string): readonly string[] => pinyin(chineseText, TONELESS));
+
+export function everyReadingOf(chineseCharacter: string): readonly string[] {
+  return pinyin(chineseCharacter, { ...TONELESS, multiple: true });
+}
+
+/** What names are compared by when they may only sound alike. */
+export function pinyinKeyOf(text: string): string {
+  return writeInPinyin(text, (reading) => reading).toLowerCase();
+}
+
+export function deriveFullPinyin(text: OptionalText): string {
+  return toPinyinField(text, (reading) => reading);
+}
+
+export function derivePinyinInitials(text: OptionalText): string {
+  return toPinyinField(text, (reading) => INITIAL.exec(reading)?.[0] ?? '');
+}
+
+export function derivePinyinFirstLetters(text: OptionalText): string {
+  return toPinyinField(text, (reading) => reading.charAt(0));
+}
+
+function toPinyinField(text: OptionalText, partOf: (reading: string) => string): string {
+  return text ? writeInPinyin(text, partOf).slice(0, MAX_PINYIN_LENGTH) : '';
+}
+
+function writeInPinyin(text: string, partOf: (reading: string) => string): string {
+  return text.replace(CHINESE_RUN, (run) => readingsOf(run).map(partOf).join('')).replace(WHITE_SPACE, '');
+}

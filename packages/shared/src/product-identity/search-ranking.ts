@@ -1,0 +1,182 @@
+import { analyzeProductSearchIntentMatch, type ProductSearchIntentMatchAnalysis } from './intent-match.ts';
+import {
+  type CjkSyllableScore,
+  normalizeCjkSearchKeyword,
+  scoreCjkBySyllableAlignment,
+} from './loose-pinyin.ts';
+import { canonicalizeProductCodeIdentityKey } from './product-code.ts';
+import {
+  type ProductSearchRankingSignals,
+  type ProductSearchScene,
+  type RankComponent,
+  recencyComponent,
+  sceneComponent,
+} from './scene-tier.ts';
+import type { ProductSearchIntent } from './search-intent.ts';
+
+/** Written into paging cursors: a page ranked by other rules cannot continue. */
+export const PRODUCT_SEARCH_RANK_SCHEMA_VERSION = 2;
+
+const CJK_TIE_SCORE_BASE = 1000;
+
+export interface ProductSearchRankable {
+  readonly productCode?: string | null | undefined;
+  readonly productBusinessId?: string | null | undefined;
+  readonly id: string;
+  readonly signals?: ProductSearchRankingSignals | null | undefined;
+}
+
+/** Compared from the first number to the last; the larger one comes first. */
+export interface ProductSearchRankKey {
+  readonly key: readonly number[];
+  readonly reasons: readonly string[];
+}
+
+export interface ProductSearchRankingCache {
+  readonly rankKeyByProductKey: ReadonlyMap<string, ProductSearchRankKey>;
+  readonly nowMs: number;
+}
+
+const NO_INTENT_MATCH: ProductSearchIntentMatchAnalysis = {
+  hTier: 0,
+  nLiteralTier: 0,
+  nPinyinTier: 0,
+  hReason: 'h=none',
+  nLiteralReason: 'nLiteral=none',
+  nPinyinReason: 'nPinyin=none',
+};
+
+export function buildProductSearchRankKey(
+  item: ProductSearchRankable,
+  intent: ProductSearchIntent,
+  scene: ProductSearchScene = 'selection',
+  nowMs: number = Date.now(),
+): ProductSearchRankKey {
+  return rankKeyBuilder(intent, scene, nowMs)(item);
+}
+
+export function buildProductSearchRankingCache(
+  items: readonly ProductSearchRankable[],
+  intent: ProductSearchIntent,
+  scene: ProductSearchScene = 'selection',
+  nowMs: number = Date.now(),
+): ProductSearchRankingCache {
+  const buildRankKey = rankKeyBuilder(intent, scene, nowMs);
+  const rankKeyByProductKey = new Map<string, ProductSearchRankKey>();
+  for (const item of items) {
+    const productKey = rankCacheKey(item);
+    if (productKey && !rankKeyByProductKey.has(productKey)) {
+      rankKeyByProductKey.set(productKey, buildRankKey(item));
+    }
+  }
+  return { rankKeyByProductKey, nowMs };
+}
+
+export function compareUnifiedProductSearchResults(
+  a: ProductSearchRankable,
+  b: ProductSearchRankable,
+  intent: ProductSearchIntent,
+  scene: ProductSearchScene = 'selection',
+  cache?: ProductSearchRankingCache,
+  nowMs?: number,
+): number {
+  const rankingTime = cache?.nowMs ?? nowMs;
+  if (rankingTime === undefined) {
+    throw new Error('compareUnifiedProductSearchResults requires cache or nowMs');
+  }
+  const rankKeyOf = (item: ProductSearchRankable) =>
+    cache?.rankKeyByProductKey.get(rankCacheKey(item)) ??
+    buildProductSearchRankKey(item, intent, scene, rankingTime);
+  return (
+    compareRankKeys(rankKeyOf(a).key, rankKeyOf(b).key) ||
+    compareStableIdentifier(a.productCode ?? '', b.productCode ?? '') ||
+    compareStableIdentifier(a.productBusinessId || a.id, b.productBusinessId || b.id)
+  );
+}
+
+export function sortUnifiedProductSearchResults<Item extends ProductSearchRankable>(
+  items: readonly Item[],
+  intent: ProductSearchIntent,
+  scene: ProductSearchScene = 'selection',
+  nowMs: number = Date.now(),
+): readonly Item[] {
+  const cache = buildProductSearchRankingCache(items, intent, scene, nowMs);
+  return items.toSorted((a, b) => compareUnifiedProductSearchResults(a, b, intent, scene, cache));
+}
+
+function rankCacheKey({ productBusinessId, id, productCode }: ProductSearchRankable): string {
+  return productBusinessId || id || productCode || '';
+}
+
+function compareRankKeys(a: readonly number[], b: readonly number[]): number {
+  const length = Math.max(a.length, b.length);
+  for (let index = 0; index < length; index++) {
+    const difference = (b[index] ?? 0) - (a[index] ?? 0);
+    if (difference !== 0) return difference;
+  }
+  return 0;
+}
+
+/** By code units: the order must not depend on the locale of the machine that pages the search. */
+function compareStableIdentifier(a: string, b: string): number {
+  if (a === b) return 0;
+  return a < b ? -1 : 1;
+}
+
+/** Reads the keyword once for all the products that it ranks. */
+function rankKeyBuilder(
+  intent: ProductSearchIntent,
+  scene: string,
+  nowMs: number,
+): (item: ProductSearchRankable) => ProductSearchRankKey {
+  const hasKeyword = intent.rawKeyword !== '';
+  const query = intent.cleanedKeyword || intent.normalizedKeyword;
+  const queryKey = canonicalizeProductCodeIdentityKey(query || intent.rawKeyword);
+  const chineseKeyword = hasKeyword ? normalizeCjkSearchKeyword(query) : '';
+
+  return ({ productCode, signals }) => {
+    const code = productCode ?? '';
+    const match = hasKeyword ? analyzeProductSearchIntentMatch(intent, code) : NO_INTENT_MATCH;
+    const sound = chineseKeyword ? scoreCjkBySyllableAlignment({ label: code }, chineseKeyword) : undefined;
+    const isWholeCode = queryKey !== '' && queryKey === canonicalizeProductCodeIdentityKey(code);
+    const coverage = cjkCoverageComponent(sound, chineseKeyword.length);
+    const hitCount = sound?.hitCount ?? 0;
+    const tieRank = cjkTieScoreRankValue(sound);
+    const sceneTier = sceneComponent(scene, signals, nowMs);
+    const createdAt = recencyComponent('createdAt', signals?.createdAt, nowMs);
+    return {
+      key: [
+        isWholeCode ? 3 : 0,
+        match.hTier,
+        match.nLiteralTier,
+        match.nPinyinTier,
+        coverage.value,
+        hitCount,
+        tieRank,
+        sceneTier.value,
+        createdAt.value,
+      ],
+      reasons: [
+        isWholeCode ? 'wholeCode=exact' : 'wholeCode=none',
+        match.hReason,
+        match.nLiteralReason,
+        match.nPinyinReason,
+        coverage.reason,
+        `cjkHit=${hitCount}`,
+        `cjkTie=${tieRank}`,
+        sceneTier.reason,
+        createdAt.reason,
+      ],
+    };
+  };
+}
+
+function cjkCoverageComponent(score: CjkSyllableScore | undefined, queryLength: number): RankComponent {
+  if (!score) return { value: 0, reason: 'cjk=none' };
+  if (score.hitCount >= queryLength) return { value: 3, reason: 'cjk=full' };
+  return { value: 1, reason: `cjk=partial(${score.hitCount}/${queryLength})` };
+}
+
+function cjkTieScoreRankValue(score: CjkSyllableScore | undefined): number {
+  return score?.tieScore === undefined ? 0 : CJK_TIE_SCORE_BASE - score.tieScore;
+}

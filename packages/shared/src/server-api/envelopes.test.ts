@@ -1,0 +1,85 @@
+import { describe, expect, it } from 'vitest';
+import { z } from 'zod';
+import {
+  canonicalizeJsonValue,
+  canonicalJsonStringify,
+  createV2SuccessSchema,
+  defineV2Command,
+  defineV2Query,
+  v2ErrorEnvelopeSchema,
+} from './envelopes.ts';
+
+describe('canonical JSON', () => {
+  it.each([
+    [{ c: [{ y: 2, x: 1 }], a: undefined, b: 1 }, '{"b":1,"c":[{"x":1,"y":2}]}'],
+    [{ 2: 'b', 10: 'a', Z: 1, a: 2 }, '{"10":"a","2":"b","Z":1,"a":2}'],
+    [
+      { at: new Date(Date.UTC(2026, 0, 2, 3, 4, 5, 6)), none: null },
+      '{"at":"2026-01-02T03:04:05.006Z","none":null}',
+    ],
+    [[undefined, Number.NaN, -0, 1e21, 1e-7], '[null,null,0,1e+21,1e-7]'],
+    [{ 商品: '"\u0001\ud800\n衣' }, '{"商品":"\\"\\u0001\\ud800\\n衣"}'],
+    [JSON.parse('{"b":1,"__proto__":{"d":1,"c":2}}'), '{"__proto__":{"c":2,"d":1},"b":1}'],
+  ])('%j', (value, text) => {
+    expect(canonicalJsonStringify(value)).toBe(text);
+    expect(canonicalJsonStringify(canonicalizeJsonValue(value))).toBe(text);
+  });
+});
+
+describe('contracts', () => {
+  const definition = {
+    auth: 'session',
+    shopScoped: true,
+    permission: null,
+    input: z.object({}),
+    output: z.object({}),
+  } as const;
+
+  it('fill in what their kind fixes', () => {
+    expect(defineV2Query({ name: 'stock.list', transport: 'post', ...definition })).toMatchObject({
+      kind: 'query',
+      method: 'POST',
+      path: '/queries/stock.list',
+      idempotency: 'none',
+      timeout: 'default',
+    });
+    expect(defineV2Query({ name: 'stock.list', ...definition }).method).toBe('GET');
+  });
+
+  it('never let a command demand a key without a transaction behind it', () => {
+    const command = { name: 'sale.create', ...definition, transactional: false } as const;
+    expect(() => defineV2Command({ ...command, idempotency: 'required' })).toThrow(
+      'v2 command "sale.create" with required idempotency must be transactional',
+    );
+    expect(defineV2Command({ ...command, idempotency: 'optional' }).path).toBe('/commands/sale.create');
+  });
+});
+
+describe('envelopes', () => {
+  const meta = { requestId: 'r1', serverTime: 5 };
+  const successSchema = createV2SuccessSchema(z.object({ id: z.string() }));
+
+  it.each([
+    [{ success: true, data: { id: 'a', extra: 1 }, meta }, true],
+    [{ success: 'true', data: { id: 'a' }, meta }, false],
+    [{ success: true, data: { id: 'a' } }, false],
+    [{ success: true, data: { id: 'a' }, meta: { ...meta, requestId: '' } }, false],
+    [{ success: true, data: { id: 'a' }, meta: { ...meta, effects: { invalidate: ['orders'] } } }, false],
+  ])('success %j', (answer, accepted) => {
+    expect(successSchema.safeParse(answer).success).toBe(accepted);
+  });
+
+  it('refuses an error without its category, message or request', () => {
+    const error = {
+      success: false,
+      code: 'NEW_CODE',
+      category: 'DOMAIN',
+      message: '库存不足',
+      requestId: 'r1',
+    };
+    expect(v2ErrorEnvelopeSchema.parse(error)).toEqual(error);
+    for (const wrong of [{ category: 'OTHER' }, { message: '' }, { requestId: undefined }]) {
+      expect(v2ErrorEnvelopeSchema.safeParse({ ...error, ...wrong }).success).toBe(false);
+    }
+  });
+});

@@ -1,0 +1,80 @@
+import { z } from 'zod';
+import { ERROR_CODES } from '../errors/codes.ts';
+import { decimalAmountSchema, decimalQuantitySchema4 } from '../money/stored-decimals.ts';
+
+export const CHINA_PHONE_REGEX = /^1[3-9][0-9]{9}$/;
+
+export const uuidSchema = z
+  .string('无效的ID格式')
+  .regex(/^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i, '无效的ID格式');
+export const isoDateOnlySchema = z.iso.date('日期必须为有效的 YYYY-MM-DD');
+export const statusSchema = z.enum(['active', 'inactive']).default('active');
+export const priceSchema = decimalAmountSchema.describe('价格');
+export const amountSchema = decimalAmountSchema.describe('金额');
+export const quantitySchema = decimalQuantitySchema4.describe('数量');
+export const phoneSchema = z.string().regex(CHINA_PHONE_REGEX, '手机号格式不正确').describe('手机号');
+export const emailSchema = z.email('邮箱格式不正确').describe('邮箱');
+export const codeSchema = z.string().min(1, '编码不能为空').max(50, '编码长度不能超过50').describe('编码');
+export const nameSchema = z.string().min(1, '名称不能为空').max(100, '名称长度不能超过100').describe('名称');
+export const remarkSchema = z.string().max(500, '备注长度不能超过500').optional().describe('备注');
+export const billNoSchema = z.string().min(1, '单据号不能为空').describe('单据号');
+export const paginationSchema = z.object({
+  limit: z.coerce.number().min(1).max(100).default(50).describe('每页数量'),
+  offset: z.coerce.number().min(0).default(0).describe('偏移量'),
+});
+export const searchSchema = z.object({ search: z.string().optional().describe('搜索关键词') });
+
+export const arFlowTypeSchema = z.enum(['receivable', 'payable', 'receipt', 'payment', 'adjust']);
+export const walletFlowTypeSchema = z.enum(['deposit', 'consume', 'refund_in', 'adjust']);
+export const balanceFlowTypeSchema = z.enum([
+  'receivable',
+  'payable',
+  'receipt',
+  'payment',
+  'deposit',
+  'consume',
+  'refund_in',
+  'adjust',
+]);
+export const moneyFlowActionSchema = z.enum(['create', 'cancel']);
+export const paymentTypeSchema = z.enum(['cash']);
+export const refundDestinationSchema = z.enum(['cash']);
+export const partnerTypeSchema = z.enum(['customer', 'supplier']);
+export type ArFlowType = z.infer<typeof arFlowTypeSchema>;
+export type WalletFlowType = z.infer<typeof walletFlowTypeSchema>;
+export type BalanceFlowType = z.infer<typeof balanceFlowTypeSchema>;
+export type MoneyFlowAction = z.infer<typeof moneyFlowActionSchema>;
+export type PartnerType = z.infer<typeof partnerTypeSchema>;
+
+export const apiErrorSchema = z.object({
+  success: z.literal(false),
+  message: z.string().min(1),
+  code: z.enum(ERROR_CODES).optional(),
+});
+
+export function createApiSuccessSchema<Data extends z.ZodType>(data: Data) {
+  return z.object({ success: z.literal(true), data });
+}
+
+/** Opens an answer in its envelope: the record in it, or the validation error. */
+export function createDataParser<Data>(
+  envelope: z.ZodType<{ readonly data: Data }>,
+): (answer: unknown) => Data {
+  return (answer) => envelope.parse(answer).data;
+}
+
+/** A number, or the text of one as a query string carries it. */
+export const numericInputSchema = z.union([z.number(), z.string().transform(Number)]);
+
+export function createPageLimitSchema(byDefault: number) {
+  return numericInputSchema.pipe(z.int().min(1).max(100)).default(byDefault);
+}
+
+export function unformatPhoneNumber(phone: string): string {
+  return phone.replace(/\s/g, '');
+}
+
+/** A line whose product is made together with the order. */
+export function isDeferredProductSalesOrderItem(item: { readonly isNewProductDraft?: unknown }): boolean {
+  return item.isNewProductDraft === true;
+}

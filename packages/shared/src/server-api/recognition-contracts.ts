@@ -1,0 +1,33 @@
+import { z } from 'zod';
+import { ocrTableDataSchema, salesOrderOcrRecognizeDataSchema } from '../ocr/records.ts';
+import { defineV2Command } from './envelopes.ts';
+
+const MISSING_IMAGE = '请提供图片数据或媒体资源ID';
+
+/** A picture as a data URL, or one that is uploaded already. */
+const recognizedImageSchema = z
+  .object({ image: z.string().min(1, MISSING_IMAGE).optional(), mediaAssetId: z.guid().optional() })
+  .refine(({ image, mediaAssetId }) => image !== undefined || mediaAssetId !== undefined, MISSING_IMAGE);
+
+const recognition = {
+  auth: 'user',
+  shopScoped: true,
+  idempotency: 'none',
+  transactional: false,
+  timeout: 'long',
+  input: recognizedImageSchema,
+} as const;
+
+export const ocrRecognizePurchaseTableContract = defineV2Command({
+  name: 'ocr.recognizePurchaseTable',
+  ...recognition,
+  permission: 'goods.purchase.create',
+  output: ocrTableDataSchema,
+});
+
+export const ocrRecognizeSalesOrderContract = defineV2Command({
+  name: 'ocr.recognizeSalesOrder',
+  ...recognition,
+  permission: 'sales.create',
+  output: salesOrderOcrRecognizeDataSchema,
+});

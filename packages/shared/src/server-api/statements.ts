@@ -1,0 +1,178 @@
+import { z } from 'zod';
+import { createApiSuccessSchema, isoDateOnlySchema } from './fields.ts';
+import { specAxisLabelsDtoSchema } from './settings.ts';
+
+const moneySchema = z.number().min(0);
+const timeSchema = z.iso.datetime({ offset: true });
+const shareTokenSchema = z.string().min(16);
+const labelSchema = z.string().min(1).max(50);
+
+/** Days as YYYY-MM-DD texts sort by date. */
+const endsAfterStart = (period: {
+  readonly periodStart?: string | undefined;
+  readonly periodEnd?: string | undefined;
+}) => !period.periodStart || !period.periodEnd || period.periodEnd >= period.periodStart;
+const periodIssue = { path: ['periodEnd'], message: 'period end must be >= period start' };
+
+export const customerStatementEventTypeSchema = z.enum([
+  'sales_order',
+  'sales_exchange',
+  'receipt',
+  'balance_adjustment',
+]);
+
+export const customerStatementMetaSchema = z
+  .object({
+    customerName: z.string().min(1).max(200),
+    shopName: z.string().min(1).max(200),
+    tenantName: z.string().max(200).optional(),
+    periodStart: isoDateOnlySchema,
+    periodEnd: isoDateOnlySchema,
+    generatedAt: timeSchema,
+    specAxisLabels: specAxisLabelsDtoSchema.optional(),
+  })
+  .refine(endsAfterStart, periodIssue);
+
+/** Of what the customer owes, or of the customer's stored value. */
+export const customerStatementBalancesSchema = z.object({
+  openingBalance: z.number(),
+  periodIncrease: moneySchema,
+  periodDecrease: moneySchema,
+  closingBalance: z.number(),
+});
+
+/** All documents of one kind in the period. */
+export const customerStatementSectionSchema = z.object({
+  eventType: customerStatementEventTypeSchema,
+  label: labelSchema,
+  count: z.int().min(0),
+  accountIncrease: moneySchema,
+  accountDecrease: moneySchema,
+  moneyIn: moneySchema,
+  moneyOut: moneySchema,
+  arDelta: z.number(),
+  returnAmount: moneySchema.optional(),
+  outAmount: moneySchema.optional(),
+});
+
+export const customerStatementAmountImpactSchema = z.object({
+  label: labelSchema,
+  amount: moneySchema,
+  direction: z.enum(['increase', 'decrease', 'in', 'out']),
+});
+
+export const customerStatementGoodsImpactSchema = z.object({
+  label: labelSchema,
+  quantity: z.number().optional(),
+  weighedQuantityText: z.string().optional(),
+  direction: z.enum(['in', 'out', 'both', 'none']),
+});
+
+export const customerStatementDocumentLineSchema = z.object({
+  productCode: z.string().min(1).max(100),
+  productName: z.string().max(200).optional(),
+  colorName: z.string().max(50).nullish(),
+  sizeName: z.string().max(50).nullish(),
+  quantity: z.number(),
+  unitPrice: z.number().min(0),
+  amount: z.number(),
+  isPackPrice: z.boolean().optional(),
+  packRatio: z.int().nullish(),
+  packUnitName: z.string().max(50).nullish(),
+  baseUnitName: z.string().optional(),
+  showBaseUnitPriceSuffix: z.boolean().optional(),
+  quantityText: z.string().optional(),
+  unitPriceText: z.string().optional(),
+  lineText: z.string().optional(),
+  /** Of an exchange's line. */
+  side: z.enum(['return', 'out']).optional(),
+});
+
+export const customerStatementLinkedDocumentSchema = z.object({
+  billNo: z.string().min(1).max(100),
+  label: z.string().min(1).max(20),
+  amount: moneySchema.optional(),
+});
+
+export const customerStatementDocumentSchema = z.object({
+  id: z.string().min(1).max(100),
+  eventType: customerStatementEventTypeSchema,
+  eventNo: z.string().min(1).max(100),
+  eventDate: isoDateOnlySchema,
+  title: z.string().min(1).max(100),
+  description: z.string().max(500).default(''),
+  accountImpact: customerStatementAmountImpactSchema.optional(),
+  moneyImpact: customerStatementAmountImpactSchema.optional(),
+  goodsImpact: customerStatementGoodsImpactSchema.optional(),
+  arDelta: z.number(),
+  balanceSettled: z.number().optional(),
+  storedValueDelta: z.number().optional(),
+  receiptKind: z.string().max(50).optional(),
+  remark: z.string().max(500).nullish(),
+  lines: z.array(customerStatementDocumentLineSchema).max(200).optional(),
+  linkedDocuments: z.array(customerStatementLinkedDocumentSchema).max(500).optional(),
+});
+
+/** A customer's account over a period, frozen when it was shared. */
+export const customerStatementSnapshotSchema = z.object({
+  schemaVersion: z.literal(1),
+  meta: customerStatementMetaSchema,
+  balances: customerStatementBalancesSchema,
+  storedValueSummary: customerStatementBalancesSchema.optional(),
+  sections: z.array(customerStatementSectionSchema).max(50),
+  documents: z.array(customerStatementDocumentSchema).max(2000),
+});
+export type CustomerStatementSnapshot = z.infer<typeof customerStatementSnapshotSchema>;
+
+export const createCustomerStatementBodySchema = z.object({
+  customerId: z.guid(),
+  shopId: z.guid(),
+  periodStart: isoDateOnlySchema,
+  periodEnd: isoDateOnlySchema,
+  snapshot: z.unknown().optional(),
+  expiresInDays: z.int().min(1).max(365).optional(),
+});
+
+export const createCustomerStatementResponseDataSchema = z.object({
+  id: z.guid(),
+  token: shareTokenSchema,
+  shareUrl: z.url(),
+  expiresAt: timeSchema,
+});
+export const createCustomerStatementResponseSchema = createApiSuccessSchema(
+  createCustomerStatementResponseDataSchema,
+);
+
+export const publicCustomerStatementDataSchema = z.object({
+  snapshot: customerStatementSnapshotSchema,
+  expiresAt: timeSchema,
+});
+
+export const wechatMiniStatementQuerySchema = z
+  .object({ periodStart: isoDateOnlySchema.optional(), periodEnd: isoDateOnlySchema.optional() })
+  .refine(endsAfterStart, periodIssue);
+
+export const DOCUMENT_TICKET_QUERY_KEY = 'ticket';
+export const DOCUMENT_TICKET_MINI_PROGRAM_PAGE = 'pages/order/detail';
+/** Five years, a leap day among them. */
+export const DOCUMENT_TICKET_DEFAULT_EXPIRES_DAYS = 5 * 365 + 1;
+
+export const documentTicketTableSchema = z.literal('sales_orders');
+
+export const createDocumentTicketBodySchema = z.object({
+  table: documentTicketTableSchema,
+  billNo: z.string().min(1).max(64),
+});
+
+export const createDocumentTicketResponseDataSchema = z.object({
+  token: shareTokenSchema,
+  path: z.string().min(1),
+  expiresAt: timeSchema,
+});
+export const createDocumentTicketResponseSchema = createApiSuccessSchema(
+  createDocumentTicketResponseDataSchema,
+);
+
+export function buildDocumentTicketMiniProgramPath(token: string): string {
+  return `${DOCUMENT_TICKET_MINI_PROGRAM_PAGE}?${DOCUMENT_TICKET_QUERY_KEY}=${encodeURIComponent(token)}`;
+}

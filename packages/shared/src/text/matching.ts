@@ -1,0 +1,24 @@
+export function escapeSqlLikePattern(value: string): string {
+  return value.replace(/[\\%_]/g, '\\$&');
+}
+
+export function normalizeTextContainsQuery(rawQuery: string): string {
+  return rawQuery.trim().toLowerCase();
+}
+
+/** An empty query matches nothing. */
+export function matchesTextContains(haystack: string, rawQuery: string): boolean {
+  const query = normalizeTextContainsQuery(rawQuery);
+  return query !== '' && haystack.toLowerCase().includes(query);
+}
+
+/** None for a query with a wildcard in it: this pattern carries no escapes. */
+export function sqliteLikeContainsPattern(rawQuery: string): string | undefined {
+  const query = rawQuery.trim();
+  return query === '' || /[%_]/.test(query) ? undefined : `%${query}%`;
+}
+
+export function postgresLikeContainsPattern(rawQuery: string): string | undefined {
+  const query = normalizeTextContainsQuery(rawQuery);
+  return query === '' ? undefined : `%${escapeSqlLikePattern(query)}%`;
+}

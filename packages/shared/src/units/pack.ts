@@ -1,0 +1,100 @@
+import { pinyin } from 'pinyin-pro';
+import { mulDivDecimal, roundDecimal } from '../money/decimal.ts';
+
+declare const unitOfValue: unique symbol;
+
+/** A quantity in the product's base unit. */
+export type BaseQty = number & { readonly [unitOfValue]: 'BaseQty' };
+
+/** A price in yuan per base unit. */
+export type PiecePrice = number & { readonly [unitOfValue]: 'PiecePrice' };
+
+export const PIECE_PRICE_SCALE = 8;
+
+export const PACK_UNIT_PRESETS = ['手', '盒', '包', '箱', '袋', '组', '打', '套', '卷', '捆', '扎'] as const;
+
+const DEFAULT_PACK_UNIT = '盒';
+const CENT_DECIMALS = 2;
+
+export function asBaseQty(value: number): BaseQty {
+  return value as BaseQty;
+}
+
+export function asPiecePrice(value: number): PiecePrice {
+  return value as PiecePrice;
+}
+
+export function isValidPackRatio(value: unknown): value is number {
+  return typeof value === 'number' && Number.isInteger(value) && value >= 2;
+}
+
+function powerOfTenScale(factor: number): number | undefined {
+  let rest = factor;
+  let scale = 0;
+  while (rest >= 10 && rest % 10 === 0) {
+    rest /= 10;
+    scale += 1;
+  }
+  return rest === 1 ? scale : undefined;
+}
+
+/** Rounds half away from zero to a multiple of 1 / factor, on the decimal text for powers of ten. */
+export function roundToFactor(value: number, factor: number): number {
+  if (!Number.isFinite(value)) return value;
+  const scale = powerOfTenScale(factor);
+  if (scale !== undefined) return roundDecimal(value, scale);
+  const magnitude = Math.round(Math.abs(value) * factor) / factor;
+  return value < 0 && magnitude !== 0 ? -magnitude : magnitude;
+}
+
+/**
+ * The price of one shown unit, in cents. The product is exact, so that a pack's price agrees with its line amount:
+ * 3 × 1.005 is 3.015 and shows as 3.02, where floating point would make it 3.01.
+ */
+export function displayUnitPrice(piecePrice: number, ratio: unknown): number {
+  if (!Number.isFinite(piecePrice)) return piecePrice;
+  return mulDivDecimal(piecePrice, isValidPackRatio(ratio) ? ratio : 1, 1, CENT_DECIMALS);
+}
+
+export function screenQtyFromBase(baseQuantity: number, ratio: unknown): number {
+  return isValidPackRatio(ratio) ? baseQuantity / ratio : baseQuantity;
+}
+
+export function toBaseQtyNumber(screenQuantity: number, ratio: unknown): number {
+  return isValidPackRatio(ratio) ? screenQuantity * ratio : screenQuantity;
+}
+
+/** An existing line is opened without adding to it; a new one starts with one. */
+export function resolveCartAddQuantity(quantity: number | null | undefined, existing: boolean): number {
+  return quantity ?? (existing ? 0 : 1);
+}
+
+/** The pack unit as it follows a quantity. */
+export function formatPackUnitSuffix(packUnitName: string | null | undefined): string {
+  return packUnitName?.trim() || DEFAULT_PACK_UNIT;
+}
+
+/** The form in which pack unit names are compared. */
+export function normalizePackUnitName(value: unknown): string {
+  return typeof value === 'string' ? value.replace(/\s+/g, '').toLowerCase() : '';
+}
+
+const pinyinKeys = new Map<string, string>();
+
+export function packUnitPinyinKey(value: unknown): string {
+  const name = normalizePackUnitName(value);
+  if (!/[\u4e00-\u9fff]/.test(name)) return name;
+  const known = pinyinKeys.get(name);
+  if (known !== undefined) return known;
+  const key = normalizePackUnitName(pinyin(name, { toneType: 'none', separator: '' }));
+  pinyinKeys.set(name, key);
+  return key;
+}
+
+/** Heard and recognised names often hold another character of the same reading. */
+export function isSamePackUnitName(spokenUnit: unknown, catalogPackUnitName: unknown): boolean {
+  const spoken = normalizePackUnitName(spokenUnit);
+  const catalog = normalizePackUnitName(catalogPackUnitName);
+  if (spoken === '' || catalog === '') return false;
+  return spoken === catalog || packUnitPinyinKey(spoken) === packUnitPinyinKey(catalog);
+}

@@ -1,0 +1,108 @@
+import { decimalToScaledBigInt, roundDecimal } from '../money/decimal.ts';
+
+export interface QuantityDisplayOptions {
+  /** Most decimals to show, 2 by default. */
+  readonly decimals?: number | undefined;
+  /** Commas between groups of three whole digits. */
+  readonly grouping?: boolean | undefined;
+  /** "+" before a positive value. */
+  readonly signed?: boolean | undefined;
+  readonly unit?: string | undefined;
+}
+
+export interface QuantityDisplayParts {
+  /** Never with "+". */
+  readonly numericText: string;
+  /** `prefixText` and `digitsText`. */
+  readonly text: string;
+  readonly prefixText: string;
+  readonly digitsText: string;
+  /** `text` and the unit. */
+  readonly fullText: string;
+  /** Unlike the other texts it keeps every digit of a tiny value. */
+  readonly editingText: string;
+  /** The number shown isn't the value; never set for a tiny value. */
+  readonly approximate: boolean;
+  /** The value isn't zero, but rounds to zero at the requested decimals. */
+  readonly tiny: boolean;
+  readonly direction: 'positive' | 'negative' | 'zero';
+}
+
+const DEFAULT_DECIMALS = 2;
+const MOST_DECIMALS = 7;
+const DECIMAL_TIERS = [2, 3, 4, 5, 6] as const;
+const SMALLEST_TEXT = '0.000001';
+
+/** The value in positional notation, rounded half away from zero, without trailing zeros. */
+export function plainDecimalText(value: number, decimals: number): string {
+  if (Number.isSafeInteger(value)) return String(value);
+  const digits = decimalToScaledBigInt(Math.abs(value), decimals)
+    .toString()
+    .padStart(decimals + 1, '0');
+  const whole = digits.slice(0, digits.length - decimals);
+  const fraction = digits.slice(digits.length - decimals).replace(/0+$/, '');
+  const text = fraction === '' ? whole : `${whole}.${fraction}`;
+  return value < 0 && text !== '0' ? `-${text}` : text;
+}
+
+/** A non-zero quantity never shows as 0: it gets as many decimals as it takes, up to six. */
+export function formatQuantityNumber(value: unknown, options: QuantityDisplayOptions = {}): string {
+  const text = visibleText(finiteOrZero(value), resolveDisplayDecimals(options.decimals));
+  return options.grouping ? groupWholeDigits(text) : text;
+}
+
+export function resolveQuantityDisplay(
+  value: unknown,
+  options: QuantityDisplayOptions = {},
+): QuantityDisplayParts {
+  const quantity = finiteOrZero(value);
+  const numericText = formatQuantityNumber(quantity, options);
+  const tiny = quantity !== 0 && roundDecimal(quantity, resolveDisplayDecimals(options.decimals)) === 0;
+  const direction = quantity > 0 ? 'positive' : quantity < 0 ? 'negative' : 'zero';
+  const prefixText = direction === 'negative' ? '-' : direction === 'positive' && options.signed ? '+' : '';
+  const digitsText = numericText.replace('-', '');
+  const text = prefixText + digitsText;
+  return {
+    numericText,
+    text,
+    prefixText,
+    digitsText,
+    fullText: text + (options.unit ?? ''),
+    editingText: tiny ? everyDigitOfFraction(quantity) : numericText,
+    approximate: !tiny && Number(numericText.replaceAll(',', '')) !== quantity,
+    tiny,
+    direction,
+  };
+}
+
+function finiteOrZero(value: unknown): number {
+  return typeof value === 'number' && Number.isFinite(value) ? value : 0;
+}
+
+function resolveDisplayDecimals(decimals: number | undefined): number {
+  if (decimals === undefined || !Number.isFinite(decimals)) return DEFAULT_DECIMALS;
+  return Math.min(Math.max(Math.trunc(decimals), 0), MOST_DECIMALS);
+}
+
+function visibleText(quantity: number, decimals: number): string {
+  const text = plainDecimalText(quantity, decimals);
+  if (text !== '0' || quantity === 0) return text;
+  for (const tier of DECIMAL_TIERS) {
+    const finer = tier > decimals ? plainDecimalText(quantity, tier) : text;
+    if (finer !== '0') return finer;
+  }
+  return quantity < 0 ? `-${SMALLEST_TEXT}` : SMALLEST_TEXT;
+}
+
+function groupWholeDigits(text: string): string {
+  const [whole = '', fraction] = text.split('.');
+  const grouped = whole.replace(/\B(?=(?:\d{3})+$)/g, ',');
+  return fraction === undefined ? grouped : `${grouped}.${fraction}`;
+}
+
+/** A magnitude below one in positional notation, which `String` gives up for small values. */
+function everyDigitOfFraction(value: number): string {
+  const [mantissa = '', exponent] = Math.abs(value).toExponential().split('e-');
+  const zeros = '0'.repeat(Number(exponent) - 1);
+  return `${value < 0 ? '-' : ''}0.${zeros}${mantissa.replace('.', '')}`;
+}
