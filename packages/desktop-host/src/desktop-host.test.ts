@@ -188,7 +188,7 @@ describe('the window', () => {
     const closing = vi.fn();
     const closed = vi.fn();
     host.on('closing', closing);
-    host.closed.then(closed);
+    void host.closed.then(closed);
     host.guardClosing({ title: '有草稿', message: '确定关闭？', stay: '继续编辑', leave: '仍然退出' });
     const focusIsOn = (name: string) =>
       eventually(async () => expect(await inPage('document.activeElement.localName')).toBe(name));

@@ -40,7 +40,7 @@ export function installBridge(binding: string, key: string): void {
 
   // Within a promise, so that a listener's failure is reported by the page and keeps nothing from the next one.
   const call = (listener: Listeners[number] | undefined, payload: unknown): void => {
-    new Answer((resolve) => resolve(listener?.(payload)));
+    void new Answer((resolve) => resolve(listener?.(payload)));
   };
 
   const receive = (givenKey: string, text: string): void => {

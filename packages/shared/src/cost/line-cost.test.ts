@@ -27,10 +27,10 @@ it.each([
   expect(resolveProportionalCost(value, inventoryQty, lineQty)).toBe(share);
 });
 
-it('rounds a share once, to the cent that exact integers give', () => {
+it('rounds a share once, to the cent that exact integers give', async () => {
   const amount = fc.integer({ min: 0, max: 1e11 });
   const quantity = fc.oneof(fc.integer({ min: 1, max: 1e9 }), fc.integer({ min: 1, max: 400 }));
-  fc.assert(
+  await fc.assert(
     fc.property(amount, quantity, quantity, (cents, inventoryTicks, lineTicks) => {
       const share = resolveProportionalCost(cents / 100, inventoryTicks / 1e4, lineTicks / 1e4);
       const divisor = BigInt(inventoryTicks);

@@ -37,8 +37,8 @@ describe('cents', () => {
     expect(toCents(yuan)).toBe(cents);
   });
 
-  it('come back from yuan as they went', () => {
-    fc.assert(
+  it('come back from yuan as they went', async () => {
+    await fc.assert(
       fc.property(fc.maxSafeInteger(), (cents) => {
         const yuan = centsToYuan(asCents(cents));
         expect(yuan).toBe(nearestDouble(BigInt(cents), 2));
@@ -50,8 +50,8 @@ describe('cents', () => {
 });
 
 describe('sums', () => {
-  it('are exact whatever their order', () => {
-    fc.assert(
+  it('are exact whatever their order', async () => {
+    await fc.assert(
       fc.property(fc.array(wholeCents), (cents) => {
         const total = cents.reduce((sum, next) => sum + BigInt(next), 0n);
         const amounts = cents.map((next) => nearestDouble(BigInt(next), 2));
@@ -103,8 +103,8 @@ describe('line amounts', () => {
     expect(lineAmountFromItem({ unitPrice, quantity })).toBe(expected);
   });
 
-  it('agree with exact integers, with the portable form too', () => {
-    fc.assert(
+  it('agree with exact integers, with the portable form too', async () => {
+    await fc.assert(
       fc.property(anyNumber, anyNumber, (price, quantity) => {
         const ticks = (value: number, scale: number) =>
           [roundedUnits(fractionOf(value), scale), 10n ** BigInt(scale)] as const;

@@ -31,8 +31,8 @@ describe('rounding', () => {
     expect(roundDecimal(value, decimals)).toBe(expected);
   });
 
-  it('agrees with exact integers for any number', () => {
-    fc.assert(
+  it('agrees with exact integers for any number', async () => {
+    await fc.assert(
       fc.property(anyNumber, scale, (value, decimals) => {
         const units = roundedUnits(fractionOf(value), decimals);
         expect(decimalToScaledBigInt(value, decimals)).toBe(units);
@@ -122,8 +122,8 @@ describe('a × b ÷ c', () => {
     expect(mulDivDecimal(a, b, divisor, decimals)).toBe(expected);
   });
 
-  it('is rounded once from the exact value', () => {
-    fc.assert(
+  it('is rounded once from the exact value', async () => {
+    await fc.assert(
       fc.property(anyNumber, anyNumber, anyNumber, scale, (a, b, divisor, decimals) => {
         fc.pre(divisor !== 0);
         const [top, under] = fractionOf(divisor);

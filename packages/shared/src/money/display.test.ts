@@ -29,9 +29,9 @@ describe('amounts', () => {
     expect(formatAmountFixed(amount)).toBe(fixed);
   });
 
-  it('are the rounded amount, as the zh-CN number form writes it', () => {
+  it('are the rounded amount, as the zh-CN number form writes it', async () => {
     const zh = new Intl.NumberFormat('zh-CN', { minimumFractionDigits: 2, maximumFractionDigits: 2 });
-    fc.assert(
+    await fc.assert(
       fc.property(anyNumber, (value) => {
         const magnitude = Math.abs(value);
         fc.pre(magnitude < 1e13);

@@ -1,4 +1,8 @@
-import { type QuantityDisplayOptions, resolveQuantityDisplay } from '../units/quantity-display.ts';
+import {
+  groupThousands,
+  type QuantityDisplayOptions,
+  resolveQuantityDisplay,
+} from '../units/quantity-display.ts';
 import { formatQuantityTotal } from '../units/quantity-totals.ts';
 import { decimalToScaledBigInt, decimalToScaledNumber, isFiniteNumber } from './decimal.ts';
 
@@ -105,8 +109,4 @@ function formatMagnitude(magnitude: number, { mode, grouping }: AmountDisplayOpt
 function withoutTrailingZeros(fraction: string): string {
   if (!fraction.endsWith('0')) return fraction;
   return fraction === '00' ? '' : fraction.slice(0, 1);
-}
-
-function groupThousands(whole: string): string {
-  return whole.replace(/\B(?=(?:\d{3})+$)/g, ',');
 }

@@ -38,8 +38,8 @@ it.each([
 });
 
 describe('sums of quantities', () => {
-  it('agree with exact integers for any numbers', () => {
-    fc.assert(
+  it('agree with exact integers for any numbers', async () => {
+    await fc.assert(
       fc.property(fc.array(anyNumber, { maxLength: 8 }), (quantities) => {
         const ticks = quantities.map((quantity) => roundedUnits(fractionOf(quantity), 4));
         const total = ticks.reduce((sum, next) => sum + next, 0n);
@@ -97,8 +97,8 @@ describe('unit prices', () => {
     expect(unitPricesEqual(left, right)).toBe(equal);
   });
 
-  it('are equal exactly when their keys are', () => {
-    fc.assert(
+  it('are equal exactly when their keys are', async () => {
+    await fc.assert(
       fc.property(anyNumber, fc.constantFrom(0, 1e-9, 4e-9, 1e-8, 1), (price, difference) => {
         const other = price + difference;
         fc.pre(Number.isFinite(other));
@@ -116,8 +116,8 @@ describe('SQL expressions', () => {
   const evaluate = (expression: string, value: number | null) =>
     db.prepare(`SELECT ${expression} AS result FROM (SELECT ? AS v)`).get(value)?.result;
 
-  it('count stored values like the arithmetic outside', () => {
-    fc.assert(
+  it('count stored values like the arithmetic outside', async () => {
+    await fc.assert(
       fc.property(fc.integer({ min: -(10 ** 14), max: 10 ** 14 }), (units) => {
         const quantity = units / 10_000;
         const amount = units / 100;

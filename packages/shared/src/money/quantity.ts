@@ -69,6 +69,10 @@ export function sqlQuantityFromScaled(scaled: string): string {
   return sqlUnitsToDecimal(scaled, QUANTITY_SCALE_FACTOR);
 }
 
+export function roundUnitPrice(price: number): number {
+  return roundDecimal(price, UNIT_PRICE_DECIMAL_PLACES);
+}
+
 export function toUnitPriceTicksBigInt(price: number): bigint {
   return decimalToScaledBigInt(price, UNIT_PRICE_DECIMAL_PLACES);
 }

@@ -66,8 +66,8 @@ describe('DECIMAL(p,s)', () => {
     expect(fitsDecimalScale(value, scale)).toBe(fits);
   });
 
-  it('counts decimals as fixed-point notation does', () => {
-    fc.assert(
+  it('counts decimals as fixed-point notation does', async () => {
+    await fc.assert(
       fc.property(anyNumber, fc.constantFrom(2, 3, 4, 8), (value, scale) => {
         expect(fitsDecimalScale(value, scale)).toBe(Number(value.toFixed(scale)) === value);
       }),

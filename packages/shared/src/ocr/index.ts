@@ -1,2 +1,3 @@
 export * from './field-vocabulary.ts';
+export * from './identity.ts';
 export * from './records.ts';

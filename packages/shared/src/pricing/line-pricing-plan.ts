@@ -1,5 +1,5 @@
 import { mulDivDecimal, roundDecimal } from '../money/decimal.ts';
-import { UNIT_PRICE_DECIMAL_PLACES } from '../money/quantity.ts';
+import { roundUnitPrice, UNIT_PRICE_DECIMAL_PLACES } from '../money/quantity.ts';
 
 /** The last digit that a suggested retail price is moved to; null for none. */
 export type RetailTailDigit = 8 | 9 | null;
@@ -65,6 +65,6 @@ export function calculateRetailPrice(
 
 export function applyTailDigit(rawPrice: number, digit: RetailTailDigit): number {
   if (!Number.isFinite(rawPrice)) return 0;
-  if (rawPrice > 0 && rawPrice < 1) return roundDecimal(rawPrice, UNIT_PRICE_DECIMAL_PLACES);
+  if (rawPrice > 0 && rawPrice < 1) return roundUnitPrice(rawPrice);
   return applyTailDigitToBase(roundDecimal(rawPrice, 0), digit);
 }

@@ -35,8 +35,8 @@ describe('between packs and pieces', () => {
     expect(toPiecePrice(price, ratio)).toBe(expected);
   });
 
-  it('every entered pack price shows again, to the cent', () => {
-    fc.assert(
+  it('every entered pack price shows again, to the cent', async () => {
+    await fc.assert(
       fc.property(fc.integer({ min: 0, max: 1e9 }), fc.integer({ min: 2, max: 10_000 }), (cents, ratio) => {
         const packPrice = cents / 100;
         expect(displayUnitPrice(toPiecePrice(packPrice, ratio), ratio)).toBe(packPrice);
@@ -45,8 +45,8 @@ describe('between packs and pieces', () => {
     );
   });
 
-  it('finds whole packs, and only those', () => {
-    fc.assert(
+  it('finds whole packs, and only those', async () => {
+    await fc.assert(
       fc.property(
         fc.integer({ min: -1e6, max: 1e6 }),
         fc.integer({ min: 2, max: 1000 }),

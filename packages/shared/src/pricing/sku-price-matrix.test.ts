@@ -40,7 +40,7 @@ describe('line amounts', () => {
     expect(amountOf(cells, { ...row, linePricing: { history: asPiecePrice(0) } })).toBe(0);
   });
 
-  it('adds up to exact integers, whatever the prices and quantities', () => {
+  it('adds up to exact integers, whatever the prices and quantities', async () => {
     const roundedQuotient = (numerator: bigint, divisor: bigint) =>
       (numerator * 2n + divisor) / (divisor * 2n);
     const cells = fc.array(
@@ -57,7 +57,7 @@ describe('line amounts', () => {
       }),
       { minLength: 1, maxLength: 12 },
     );
-    fc.assert(
+    await fc.assert(
       fc.property(cells, (generated) => {
         const skuState = pricedMatrix(
           Object.fromEntries(

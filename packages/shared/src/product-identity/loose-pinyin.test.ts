@@ -66,7 +66,7 @@ describe('score', () => {
   });
 });
 
-it('measures the edit distance, exactly up to its limit', () => {
+it('measures the edit distance, exactly up to its limit', async () => {
   const word = fc.string({ unit: fc.constantFrom('a', 'n', 'g'), maxLength: 8 });
   const plain = (a: string, b: string): number => {
     if (a === '' || b === '') return a.length + b.length;
@@ -74,7 +74,7 @@ it('measures the edit distance, exactly up to its limit', () => {
     if (a[0] === b[0]) return plain(restA, restB);
     return 1 + Math.min(plain(restA, b), plain(a, restB), plain(restA, restB));
   };
-  fc.assert(
+  await fc.assert(
     fc.property(word, word, fc.nat(4), (a, b, limit) => {
       const distance = plain(a, b);
       expect(levenshteinDistance(a, b)).toBe(distance);

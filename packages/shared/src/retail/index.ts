@@ -1,0 +1,4 @@
+export * from './messages.ts';
+export * from './return-quote.ts';
+export * from './return-refund.ts';
+export * from './settlement.ts';

@@ -89,8 +89,8 @@ describe.each(RECORDS)('a %s', (_, schema, sample) => {
     expect(schema.safeParse(sample).error).toBeUndefined();
   });
 
-  it('is refused with an issue on the way to its one wrong field', () => {
-    fc.assert(
+  it('is refused with an issue on the way to its one wrong field', async () => {
+    await fc.assert(
       fc.property(fc.constantFrom(...leavesOf(sample)), wrongValue, (path, wrong) => {
         const issues = expectRefusal(schema, replaceAt(sample, path, wrong));
         const isOnTheWay = (issue: z.core.$ZodIssue) =>
@@ -100,9 +100,9 @@ describe.each(RECORDS)('a %s', (_, schema, sample) => {
     );
   });
 
-  it('is refused as text, cut or whole, and when its members are only inherited', () => {
+  it('is refused as text, cut or whole, and when its members are only inherited', async () => {
     const text = JSON.stringify(sample);
-    fc.assert(
+    await fc.assert(
       fc.property(fc.nat(text.length), (end) => {
         expectRefusal(schema, text.slice(0, end));
         expect(parseProductImagesField(text.slice(0, end))).toEqual([]);
@@ -119,7 +119,7 @@ describe.each(RECORDS)('a %s', (_, schema, sample) => {
   });
 });
 
-it('lets nothing but the validation error out of any contract, and changes nothing', () => {
+it('lets nothing but the validation error out of any contract, and changes nothing', async () => {
   const anything = fc.anything({
     key: fc.oneof(
       fc.constantFrom(...PROTOTYPE_NAMES, 'id', 'section', 'kind', 'limit', 'items'),
@@ -132,7 +132,7 @@ it('lets nothing but the validation error out of any contract, and changes nothi
     maxDepth: 4,
   });
   const prototypeMembers = Reflect.ownKeys(Object.prototype);
-  fc.assert(
+  await fc.assert(
     fc.property(fc.constantFrom(...API_V2_ENDPOINT_LIST), anything, ({ input, output }, value) => {
       const before = structuredClone(value);
       for (const schema of [input, output]) {
@@ -149,7 +149,7 @@ it('lets nothing but the validation error out of any contract, and changes nothi
   expect(Reflect.ownKeys(Object.prototype)).toEqual(prototypeMembers);
 });
 
-it('reads settings out of anything, and checks a settlement of any numbers', () => {
+it('reads settings out of anything, and checks a settlement of any numbers', async () => {
   const keys = [
     'purchasePricing',
     'byShop',
@@ -163,7 +163,7 @@ it('reads settings out of anything, and checks a settlement of any numbers', () 
     key: fc.constantFrom(...keys, 'specAxisLabels', 'retailPoints', '__proto__'),
     maxDepth: 4,
   });
-  fc.assert(
+  await fc.assert(
     fc.property(stored, fc.constantFrom(...keys, ...PROTOTYPE_NAMES), (settings, shopId) => {
       const sections = [
         ['purchase-pricing', readPurchasePricingFromTenantSettings(settings, shopId)],
@@ -177,7 +177,7 @@ it('reads settings out of anything, and checks a settlement of any numbers', () 
       }
     }),
   );
-  fc.assert(
+  await fc.assert(
     fc.property(fc.double(), fc.double(), fc.option(fc.double()), (totalAmount, discount, paidAmount) => {
       validatePreorderSettlementAgainstTotal({ totalAmount, discount, paidAmount });
     }),

@@ -1,6 +1,11 @@
 import { z } from 'zod';
+import {
+  aiChatBodySchema,
+  suggestProductNamesRequestSchema,
+  suggestProductNamesResponseSchema,
+} from '../ai-sales/requests.ts';
 import { ocrTableDataSchema, salesOrderOcrRecognizeDataSchema } from '../ocr/records.ts';
-import { defineV2Command } from './envelopes.ts';
+import { defineV2Command, defineV2Stream } from './envelopes.ts';
 
 const MISSING_IMAGE = '请提供图片数据或媒体资源ID';
 
@@ -17,6 +22,29 @@ const recognition = {
   timeout: 'long',
   input: recognizedImageSchema,
 } as const;
+
+/** Answered by a stream of events, which has a parser of its own. */
+export const aiChatContract = defineV2Stream({
+  name: 'ai.chat',
+  path: '/streams/ai.chat',
+  auth: 'session',
+  shopScoped: true,
+  permission: 'assistant.use',
+  input: aiChatBodySchema,
+  output: z.unknown(),
+});
+
+export const aiSuggestProductNamesContract = defineV2Command({
+  name: 'ai.suggestProductNames',
+  auth: 'session',
+  shopScoped: true,
+  permission: 'goods.product.create',
+  rateLimit: 'ai',
+  idempotency: 'none',
+  transactional: false,
+  input: suggestProductNamesRequestSchema,
+  output: suggestProductNamesResponseSchema,
+});
 
 export const ocrRecognizePurchaseTableContract = defineV2Command({
   name: 'ocr.recognizePurchaseTable',

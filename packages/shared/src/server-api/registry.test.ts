@@ -72,6 +72,11 @@ describe('the registry', () => {
       { kind: 'query', method: 'POST', path: '/queries/media.getAccessUrlsBatch' },
     ],
     ['auth.sendSmsCode', { auth: 'public', rateLimit: 'sms', timeout: 'default' }],
+    [
+      'ai.chat',
+      { kind: 'stream', path: '/streams/ai.chat', auth: 'session', rateLimit: 'ai', timeout: 'stream' },
+    ],
+    ['ai.suggestProductNames', { auth: 'session', rateLimit: 'ai', timeout: 'default' }],
     ['settings.patch', { shopScoped: true, idempotency: 'optional', transactional: true }],
   ])('declares %s to the server', (name, members) => {
     expect(findV2EndpointContract(name)).toMatchObject(members);

@@ -61,6 +61,8 @@ const CONTRACTS = [
   share.wechatMpGetCustomerBindQrContract,
   share.wechatMpRevokeCustomerBindingContract,
   share.wechatMpReopenCustomerBindingContract,
+  recognition.aiChatContract,
+  recognition.aiSuggestProductNamesContract,
   recognition.ocrRecognizePurchaseTableContract,
   recognition.ocrRecognizeSalesOrderContract,
   mini.miniLoginContract,

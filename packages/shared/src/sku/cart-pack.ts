@@ -1,5 +1,5 @@
-import { normalizeZero, roundDecimal } from '../money/decimal.ts';
-import { UNIT_PRICE_DECIMAL_PLACES } from '../money/quantity.ts';
+import { normalizeZero } from '../money/decimal.ts';
+import { roundUnitPrice } from '../money/quantity.ts';
 import { packQuantityFromBase, toBaseQty, toPiecePrice } from '../pricing/pack-display.ts';
 import { displayUnitPrice, isValidPackRatio } from '../units/pack.ts';
 
@@ -42,7 +42,7 @@ export function convertCartPackQuantity(
 }
 
 export function convertCartDisplayUnitPrice(price: number, toPack: boolean, ratio: MaybeRatio): number {
-  if (!isValidPackRatio(ratio)) return roundDecimal(price, UNIT_PRICE_DECIMAL_PLACES);
+  if (!isValidPackRatio(ratio)) return roundUnitPrice(price);
   return toPack ? displayUnitPrice(price, ratio) : toPiecePrice(price, ratio);
 }
 

@@ -1,7 +1,9 @@
 import { lineAmount, safeAdd } from '../money/amount.ts';
 import { roundDecimal } from '../money/decimal.ts';
-import { addQuantities, QUANTITY_DECIMAL_PLACES, UNIT_PRICE_DECIMAL_PLACES } from '../money/quantity.ts';
+import { addQuantities, QUANTITY_DECIMAL_PLACES, roundUnitPrice } from '../money/quantity.ts';
 import { compareSizeNamesForDisplay, sortSizeQuantitiesForDisplay } from './size-order.ts';
+
+export { roundUnitPrice } from '../money/quantity.ts';
 
 export interface SkuQuantityRow {
   readonly skuBusinessId: string;
@@ -45,10 +47,6 @@ export const compareSizeNames = compareSizeNamesForDisplay;
 
 export function roundCurrency(value: number): number {
   return roundDecimal(value, 2);
-}
-
-export function roundUnitPrice(value: number): number {
-  return roundDecimal(value, UNIT_PRICE_DECIMAL_PLACES);
 }
 
 export function formatQtyBadge(qty: number, options: NegativeQuantityOptions = {}): string {

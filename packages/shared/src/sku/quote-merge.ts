@@ -1,5 +1,5 @@
-import { normalizeZero, roundDecimal } from '../money/decimal.ts';
-import { subtractQuantities, UNIT_PRICE_DECIMAL_PLACES, unitPricesEqual } from '../money/quantity.ts';
+import { normalizeZero } from '../money/decimal.ts';
+import { roundUnitPrice, subtractQuantities, unitPricesEqual } from '../money/quantity.ts';
 import { toBaseQty } from '../pricing/pack-display.ts';
 import {
   isExplicitFiniteUnitPrice,
@@ -33,8 +33,6 @@ export interface MatrixCartSubmitOptions {
   readonly requiredCustomerId?: string;
   readonly requirePrice?: boolean;
 }
-
-const roundUnitPrice = (price: number): number => roundDecimal(price, UNIT_PRICE_DECIMAL_PLACES);
 
 export function resolveCatalogDefaultPiecePrice(params: {
   /** "cost"; every other mode prices at retail. */

@@ -56,9 +56,9 @@ describe('cleaning', () => {
     expect(cleanCode(code)).toBe(cleaned);
   });
 
-  it('leaves a cleaned code without the segment separator and as it is when cleaned again', () => {
+  it('leaves a cleaned code without the segment separator and as it is when cleaned again', async () => {
     const noisy = fc.string({ unit: fc.constantFrom('_', ' ', '补', '新', '#', '(', ')', '（', '）', 'A') });
-    fc.assert(
+    await fc.assert(
       fc.property(noisy, (code) => {
         const cleaned = cleanCode(code);
         expect(cleaned).not.toContain('__');

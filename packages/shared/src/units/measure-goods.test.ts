@@ -156,8 +156,8 @@ describe('round trips between the units of a dimension', () => {
   );
   const ticks = fc.integer({ min: -1e10, max: 1e10 });
 
-  it('bring a quantity back whenever it converts exactly, and a draft close to it', () => {
-    fc.assert(
+  it('bring a quantity back whenever it converts exactly, and a draft close to it', async () => {
+    await fc.assert(
       fc.property(fc.constantFrom(...unitPairs), ticks, ({ source, target }, tick) => {
         const quantity = tick / 10 ** source.decimals + 0;
         const draft = convertDraftMeasureQuantity(quantity, source.id, target.id);
@@ -177,8 +177,8 @@ describe('round trips between the units of a dimension', () => {
     );
   });
 
-  it('keep the amount: converted quantity at converted price', () => {
-    fc.assert(
+  it('keep the amount: converted quantity at converted price', async () => {
+    await fc.assert(
       fc.property(
         fc.constantFrom(...unitPairs),
         fc.integer({ min: 1, max: 1e6 }),

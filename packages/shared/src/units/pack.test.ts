@@ -57,8 +57,8 @@ describe('pack conversions', () => {
     expect(toBaseQtyNumber(2, null)).toBe(2);
   });
 
-  it('brings every whole number of packs back', () => {
-    fc.assert(
+  it('brings every whole number of packs back', async () => {
+    await fc.assert(
       fc.property(
         fc.integer({ min: -1e6, max: 1e6 }),
         fc.integer({ min: 2, max: 10_000 }),

@@ -13,7 +13,7 @@ export const PIECE_PRICE_SCALE = 8;
 
 export const PACK_UNIT_PRESETS = ['手', '盒', '包', '箱', '袋', '组', '打', '套', '卷', '捆', '扎'] as const;
 
-const DEFAULT_PACK_UNIT = '盒';
+export const DEFAULT_PACK_UNIT = '盒';
 const CENT_DECIMALS = 2;
 
 export function asBaseQty(value: number): BaseQty {

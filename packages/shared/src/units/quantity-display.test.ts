@@ -35,8 +35,8 @@ describe('formatQuantityNumber', () => {
     expect(formatQuantityNumber(value, { decimals })).toBe(expected);
   });
 
-  it('reads back as the quantity when the decimals suffice', () => {
-    fc.assert(
+  it('reads back as the quantity when the decimals suffice', async () => {
+    await fc.assert(
       fc.property(fc.integer({ min: -1e12, max: 1e12 }), fc.boolean(), (ticks, grouping) => {
         const quantity = ticks / 10_000;
         const text = formatQuantityNumber(quantity, { decimals: 4, grouping });

@@ -96,8 +96,13 @@ function visibleText(quantity: number, decimals: number): string {
 
 function groupWholeDigits(text: string): string {
   const [whole = '', fraction] = text.split('.');
-  const grouped = whole.replace(/\B(?=(?:\d{3})+$)/g, ',');
+  const grouped = groupThousands(whole);
   return fraction === undefined ? grouped : `${grouped}.${fraction}`;
+}
+
+/** The digits of a whole number with commas between groups of three. */
+export function groupThousands(whole: string): string {
+  return whole.replace(/\B(?=(?:\d{3})+$)/g, ',');
 }
 
 /** A magnitude below one in positional notation, which `String` gives up for small values. */

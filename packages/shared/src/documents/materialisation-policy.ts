@@ -1,0 +1,46 @@
+/** How strictly a bill's scene creates the SKUs that its lines name but the catalogue lacks. */
+export interface SceneMaterialization {
+  /** At 0 a cell counted as zero becomes a SKU too, and the cells need not add up to the line's quantity. */
+  readonly minQuantity: 0 | 1;
+  /** A single-spec line with a locked quantity may still be split by colour and size. */
+  readonly allowSingleSpecRefinement: boolean;
+  /** Colours and sizes without a quantity don't hold the line back. */
+  readonly allowUnallocatedCatalogEntries: boolean;
+  readonly requiresPricedSubmitLines: boolean;
+  /** Where a new SKU takes its cost from, if not from the shop's baseline for the product. */
+  readonly newSkuCostSource?: 'lineUnitPrice' | 'lineUnitPriceIfPositive';
+}
+
+const PRICED_DOCUMENT: SceneMaterialization = {
+  minQuantity: 1,
+  allowSingleSpecRefinement: false,
+  allowUnallocatedCatalogEntries: true,
+  requiresPricedSubmitLines: true,
+};
+
+export const sceneMaterialization = {
+  sales: { ...PRICED_DOCUMENT, allowSingleSpecRefinement: true },
+  purchase: { ...PRICED_DOCUMENT, newSkuCostSource: 'lineUnitPrice' },
+  purchaseReturn: PRICED_DOCUMENT,
+  salesExchangeOut: PRICED_DOCUMENT,
+  salesExchangeReturn: PRICED_DOCUMENT,
+  inventoryCheck: {
+    ...PRICED_DOCUMENT,
+    minQuantity: 0,
+    requiresPricedSubmitLines: false,
+    newSkuCostSource: 'lineUnitPriceIfPositive',
+  },
+  inventoryTransfer: { ...PRICED_DOCUMENT, requiresPricedSubmitLines: false },
+} as const satisfies Readonly<Record<string, SceneMaterialization>>;
+export type DocumentScene = keyof typeof sceneMaterialization;
+
+/** The most colours times sizes that may be set up at once. */
+export const MAX_MATRIX_SKU_COMBINATIONS = 200;
+
+const policiesByScene: ReadonlyMap<string, SceneMaterialization> = new Map(
+  Object.entries(sceneMaterialization),
+);
+
+export function findSceneMaterialization(scene: string): SceneMaterialization | undefined {
+  return policiesByScene.get(scene);
+}

@@ -1,0 +1,39 @@
+export const COPY_FAILED_AFTER_VOID_MESSAGE = '单据已作废，但复制开单失败，请手动使用「复制开单」重试';
+
+export interface DocumentReopening<VoidResult> {
+  readonly voidResult: VoidResult;
+  /** Copies the voided document into a new bill. A failed copy can be tried again. */
+  readonly continueReopen: () => Promise<'copied' | 'copy_failed'>;
+}
+
+export function shouldShowVoidAndReopenAction({
+  isCancelled,
+  canVoid,
+  canCreate,
+}: {
+  readonly isCancelled: boolean;
+  readonly canVoid: boolean;
+  readonly canCreate: boolean;
+}): boolean {
+  return !isCancelled && canVoid && canCreate;
+}
+
+/** Voids a document and leaves the copy to a second step, so that its void shows before the new bill opens. */
+export async function startDocumentReopen<VoidResult>(
+  voidDocument: () => Promise<VoidResult>,
+  copyDocument: () => Promise<unknown>,
+): Promise<DocumentReopening<VoidResult>> {
+  const voidResult = await voidDocument();
+  return {
+    voidResult,
+    continueReopen: async () => {
+      try {
+        await copyDocument();
+        return 'copied';
+      } catch {
+        // Whatever the reason, the document stays voided and the user copies it by hand.
+        return 'copy_failed';
+      }
+    },
+  };
+}

@@ -1,0 +1,180 @@
+import { resolveLineTotalCost } from '../cost/line-cost.ts';
+import { buildReceiptBillNo } from '../documents/bill-number.ts';
+import { DEFAULT_PAYMENT_METHOD } from '../finance/checkout-methods.ts';
+import { type FlowAction, withCancel } from '../finance/money-flow.ts';
+import type { LinePackFields } from '../units/measure-units.ts';
+import type { StockMovementType } from '../vocabulary/codes.ts';
+import {
+  buildStockRow,
+  type LedgerAllocationRow,
+  type LedgerArFlowRow,
+  type LedgerAssetFlowRow,
+  type LedgerReceiptRow,
+  type LedgerStockRow,
+} from './rows.ts';
+
+/** What the rows of one event have in common. */
+export interface LedgerEvent {
+  readonly tenantId: string;
+  readonly shopId: string;
+  readonly customerId: string;
+  /** The document that the rows point to. */
+  readonly billNo: string;
+  /** The business time. */
+  readonly billDate: Date;
+  /** When it was done; the business time when absent. */
+  readonly operatedAt?: Date | undefined;
+  readonly operatedBy: string;
+}
+
+export interface DocumentCancellation {
+  readonly tenantId: string;
+  readonly shopId: string;
+  readonly customerId: string;
+  readonly billNo: string;
+  readonly cancelledBy: string;
+  readonly cancelledAt: Date;
+  readonly operatedAt?: Date | undefined;
+}
+
+/** A line whose goods move, as compiled or as stored. */
+export interface MovedLine extends LinePackFields {
+  readonly skuBusinessId: string;
+  readonly sku?: string | null | undefined;
+  readonly quantity: number;
+  readonly totalCost?: number | null | undefined;
+  /** Counts only without a `totalCost`. */
+  readonly unitCost?: number | null | undefined;
+}
+
+/** An amount that goes to, or came from, one open document. */
+export interface DocumentAllocation {
+  readonly orderTable: string;
+  readonly orderBillNo: string;
+  readonly allocatedAmount: number;
+}
+
+export function cancellationEvent(document: DocumentCancellation): LedgerEvent {
+  const { tenantId, shopId, customerId, billNo, cancelledBy, cancelledAt, operatedAt } = document;
+  return {
+    tenantId,
+    shopId,
+    customerId,
+    billNo,
+    billDate: cancelledAt,
+    operatedAt,
+    operatedBy: cancelledBy,
+  };
+}
+
+export function stockRows(
+  event: LedgerEvent,
+  lines: readonly MovedLine[],
+  type: StockMovementType,
+  referenceType: string,
+): LedgerStockRow[] {
+  return lines.map((line) =>
+    buildStockRow({
+      tenantId: event.tenantId,
+      shopId: event.shopId,
+      skuBusinessId: line.skuBusinessId,
+      sku: line.sku,
+      type,
+      absQuantity: line.quantity,
+      referenceType,
+      referenceNo: event.billNo,
+      operatedBy: event.operatedBy,
+      occurredAt: event.billDate,
+      totalCost: resolveLineTotalCost(line),
+      isPackPrice: line.isPackPrice,
+      packRatio: line.packRatio,
+      packUnitName: line.packUnitName,
+    }),
+  );
+}
+
+export function arFlow(
+  event: LedgerEvent,
+  row: Pick<LedgerArFlowRow, 'flowType' | 'amount' | 'referenceType' | 'remark'>,
+): LedgerArFlowRow {
+  return {
+    tenantId: event.tenantId,
+    shopId: event.shopId,
+    partnerType: 'customer',
+    partnerId: event.customerId,
+    flowType: row.flowType,
+    amount: row.amount,
+    referenceType: row.referenceType,
+    referenceNo: event.billNo,
+    occurredAt: event.billDate,
+    operatedAt: event.operatedAt ?? event.billDate,
+    operatedBy: event.operatedBy,
+    remark: row.remark,
+  };
+}
+
+export function assetFlow(
+  event: LedgerEvent,
+  row: Pick<LedgerAssetFlowRow, 'assetType' | 'flowType' | 'delta' | 'referenceType' | 'remark'>,
+): LedgerAssetFlowRow {
+  return {
+    tenantId: event.tenantId,
+    shopId: event.shopId,
+    customerId: event.customerId,
+    assetType: row.assetType,
+    flowType: row.flowType,
+    delta: row.delta,
+    referenceType: row.referenceType,
+    referenceNo: event.billNo,
+    occurredAt: event.billDate,
+    operatedAt: event.operatedAt ?? event.billDate,
+    operatedBy: event.operatedBy,
+    remark: row.remark,
+  };
+}
+
+type ReceiptFields = Pick<LedgerReceiptRow, 'amount' | 'referenceType' | 'remark' | 'receiptKind'> & {
+  readonly customerName: string;
+  readonly paymentMethod?: string | null | undefined;
+  /** The documents that it pays, where these aren't its source. */
+  readonly referenceNo?: string | undefined;
+};
+
+export function receiptRow(event: LedgerEvent, action: FlowAction, row: ReceiptFields): LedgerReceiptRow {
+  return {
+    tenantId: event.tenantId,
+    shopId: event.shopId,
+    billNo: buildReceiptBillNo(event.billNo, action),
+    customerId: event.customerId,
+    customerName: row.customerName,
+    receiptDate: event.billDate,
+    amount: row.amount,
+    paymentMethod: row.paymentMethod || DEFAULT_PAYMENT_METHOD,
+    receiptKind: row.receiptKind,
+    referenceType: row.referenceType,
+    referenceNo: row.referenceNo ?? event.billNo,
+    remark: row.remark,
+    createdBy: event.operatedBy,
+  };
+}
+
+export function allocationRows(
+  event: LedgerEvent,
+  action: FlowAction,
+  allocations: readonly DocumentAllocation[],
+  sourceType?: string,
+): LedgerAllocationRow[] {
+  return allocations
+    .filter(({ allocatedAmount }) => allocatedAmount > 0)
+    .map(({ orderTable, orderBillNo, allocatedAmount }) => ({
+      tenantId: event.tenantId,
+      shopId: event.shopId,
+      orderTable,
+      orderBillNo,
+      action,
+      sourceType,
+      sourceBillNo: event.billNo,
+      amount: withCancel(allocatedAmount, action),
+      operatedBy: event.operatedBy,
+    }));
+}

@@ -1,0 +1,59 @@
+import {
+  extractItemNoRecallFragments,
+  extractItemNoTokens,
+  extractProductChineseName,
+} from './item-number.ts';
+import { readingsOf } from './pinyin.ts';
+import { canonicalizeProductCodeIdentityKey, type OptionalText } from './product-code.ts';
+
+const PRODUCT_PINYIN_MAX_LENGTH = 500;
+
+/** A product as a person says, types or has it recognised: an item number, a name, or both. */
+export interface SpokenProductIdentity {
+  readonly raw: string;
+  readonly codeKey: string;
+  readonly itemNos: readonly string[];
+  readonly itemNoKeys: readonly string[];
+  readonly itemNoRecallKeys: readonly string[];
+  readonly chineseName: string;
+  readonly namePinyin: string | undefined;
+  readonly namePinyinSyllables: readonly string[];
+}
+
+export function deriveProductNamePinyinSyllables(text: OptionalText): readonly string[] {
+  return syllablesOf(extractProductChineseName(text));
+}
+
+/** What a product's `pinyin` field holds. */
+export function deriveProductNamePinyin(text: OptionalText): string | undefined {
+  return joinSyllables(deriveProductNamePinyinSyllables(text));
+}
+
+export function parseSpokenProductIdentity(text: OptionalText): SpokenProductIdentity {
+  const raw = text?.trim() ?? '';
+  const codeKey = canonicalizeProductCodeIdentityKey(raw);
+  const itemNos = extractItemNoTokens(codeKey);
+  const chineseName = extractProductChineseName(raw);
+  const namePinyinSyllables = syllablesOf(chineseName);
+  return {
+    raw,
+    codeKey,
+    itemNos,
+    itemNoKeys: itemNos.map(canonicalizeProductCodeIdentityKey),
+    itemNoRecallKeys: extractItemNoRecallFragments(codeKey).map(canonicalizeProductCodeIdentityKey),
+    chineseName,
+    namePinyin: joinSyllables(namePinyinSyllables),
+    namePinyinSyllables,
+  };
+}
+
+function syllablesOf(chineseName: string): readonly string[] {
+  if (chineseName === '') return [];
+  return readingsOf(chineseName)
+    .map((reading) => reading.toLowerCase().replace(/[^a-z]/g, ''))
+    .filter((syllable) => syllable !== '');
+}
+
+function joinSyllables(syllables: readonly string[]): string | undefined {
+  return syllables.join('').slice(0, PRODUCT_PINYIN_MAX_LENGTH) || undefined;
+}

@@ -1,0 +1,72 @@
+export const RETAIL_BLOCKING_ERROR_PATTERN =
+  /请返回原单核对|请先恢复收银|本单待确认|交易正在确认|正在等待收银确认/;
+export const INVENTORY_SNAPSHOT_CONFLICT_PATTERN = /inventory snapshot conflict/i;
+
+/** Another trade of the bill is still waiting for the server's answer. */
+export function isRetailBlockingErrorMessage(message: string): boolean {
+  return RETAIL_BLOCKING_ERROR_PATTERN.test(message);
+}
+
+export function isInventorySnapshotConflictMessage(message: string): boolean {
+  return INVENTORY_SNAPSHOT_CONFLICT_PATTERN.test(message);
+}
+
+export function formatRetailOrInventoryError(message: string): string {
+  if (isRetailBlockingErrorMessage(message)) {
+    return '该笔待确认交易正在核实，不影响为其他客户开单，可点击上方提示条查一下进度';
+  }
+  if (isInventorySnapshotConflictMessage(message)) return '库存已变动，请刷新库存后重新核对盘点';
+  return message;
+}
+
+export interface RecoveredTrade {
+  readonly billNo?: string | null | undefined;
+  readonly operationId: string;
+}
+
+export interface UnsettledTrade extends RecoveredTrade {
+  readonly message?: string | null | undefined;
+}
+
+export interface RetailRecoveryNotice {
+  readonly confirmed?: readonly RecoveredTrade[] | undefined;
+  readonly rejected?: readonly UnsettledTrade[] | undefined;
+  readonly needsReview?: readonly UnsettledTrade[] | undefined;
+  readonly remainingCount?: number | undefined;
+  readonly rejectedPrefix?: string | undefined;
+  readonly needsReviewPrefix?: string | undefined;
+  readonly emptyMessage?: string | undefined;
+  readonly separator?: string | undefined;
+}
+
+/** What became of each pending trade, in one line. */
+export function formatRetailRecoveryNotice({
+  confirmed = [],
+  rejected = [],
+  needsReview = [],
+  remainingCount = 0,
+  rejectedPrefix = '未成交已清理',
+  needsReviewPrefix = '请核对历史流水/单据，切勿直接重录',
+  emptyMessage = '',
+  separator = '；',
+}: RetailRecoveryNotice): string {
+  const groups = [
+    describeTrades('已确认入账', confirmed.map(referenceOf)),
+    describeTrades(rejectedPrefix, rejected.map(withMessage)),
+    describeTrades(needsReviewPrefix, needsReview.map(withMessage)),
+    remainingCount > 0 ? `仍有 ${remainingCount} 笔待确认，请检查网络后重试` : '',
+  ];
+  return groups.filter(Boolean).join(separator) || emptyMessage;
+}
+
+function describeTrades(heading: string, trades: readonly string[]): string {
+  return trades.length > 0 ? `${heading}：${trades.join('、')}` : '';
+}
+
+function referenceOf({ billNo, operationId }: RecoveredTrade): string {
+  return billNo || operationId;
+}
+
+function withMessage(trade: UnsettledTrade): string {
+  return `${referenceOf(trade)}（${trade.message ?? ''}）`;
+}

@@ -1,0 +1,58 @@
+import {
+  getTerminalEventPermission,
+  isSettlementAllocationOrderTable,
+  normalizeDocumentHeaderTable,
+} from '../sync/manifest.ts';
+import { allow, NO_POLICY, readText, type SyncWrite, type SyncWriteDecision } from './decision.ts';
+
+type PermissionsByHeader = ReadonlyMap<string, readonly string[]>;
+
+export const ORDER_HEADER_CREATE_PERMISSION: PermissionsByHeader = new Map([
+  ['sales_orders', ['sales.create']],
+  ['sales_exchanges', ['sales.return']],
+  ['purchase_orders', ['goods.purchase.create']],
+  // Both the purchase screen and the one for returns, which opens to whoever may void, write returns.
+  ['purchase_returns', ['goods.purchase.create', 'goods.purchase.void']],
+  ['inventory_checks', ['goods.inventory_check.create']],
+  ['inventory_transfers', ['goods.inventory_transfer.create']],
+]);
+
+/** Who settles a document restates its paid amount, without the right to write such documents. */
+const PAYMENT_ALLOCATION_PERMISSIONS: PermissionsByHeader = new Map([
+  ['sales_orders', ['sales.create', 'sales.final_payment', 'sales.return']],
+  ['purchase_orders', ['goods.purchase.create', 'goods.purchase.void']],
+  ['sales_exchanges', ['sales.return', 'sales.final_payment']],
+]);
+
+const PAYMENT_ALLOCATION = { eventType: 'modified', paidAmount: 0 } as const;
+
+/** A line needs what its header needs. */
+export function resolveDocumentWritePermission({ table, operation, record }: SyncWrite): SyncWriteDecision {
+  // A change or a voiding is a new version: no version is ever removed.
+  if (operation === 'delete') return NO_POLICY;
+  const header = normalizeDocumentHeaderTable(table);
+  const event = readText(record, 'eventType') ?? readText(record, 'status');
+
+  const terminal = event === undefined ? undefined : getTerminalEventPermission(header, event);
+  if (terminal !== undefined) return allow(terminal, `${header}.${event}`);
+
+  const allocation = PAYMENT_ALLOCATION_PERMISSIONS.get(header);
+  if (allocation && event === PAYMENT_ALLOCATION.eventType && record.paidAmount !== undefined) {
+    return allow(allocation, `${header}.payment_allocation`);
+  }
+  const create = ORDER_HEADER_CREATE_PERMISSION.get(header);
+  return create ? allow(create, `${header}.create`) : NO_POLICY;
+}
+
+export function resolveSettlementAllocationPermission({ record }: SyncWrite): SyncWriteDecision {
+  const orderTable = readText(record, 'orderTable');
+  if (orderTable === undefined || !isSettlementAllocationOrderTable(orderTable)) return NO_POLICY;
+  const settled = resolveDocumentWritePermission({
+    table: orderTable,
+    operation: 'create',
+    record: PAYMENT_ALLOCATION,
+  });
+  return settled.allowed
+    ? allow(settled.requiredPermissions, `${orderTable}.settlement_allocation`)
+    : NO_POLICY;
+}

@@ -1,0 +1,106 @@
+import { SYNC_ERROR_CODES } from '../sync/errors.ts';
+import type { SyncGuardResult } from './push-guards.ts';
+
+export interface SupplierLinkRefs {
+  readonly productBusinessId?: unknown;
+  readonly skuBusinessId?: unknown;
+  readonly supplierId?: unknown;
+}
+
+/** What was found for the references of a link. */
+export interface SupplierLinkParents {
+  readonly product?: object | null | undefined;
+  readonly sku?: { readonly productBusinessId?: unknown } | null | undefined;
+  readonly supplier?: { readonly tenantId?: unknown } | null | undefined;
+}
+
+const REFERENCES = ['productBusinessId', 'skuBusinessId', 'supplierId'] as const;
+
+/** Whether a link of a SKU to a supplier hangs on a product, its own SKU and a supplier of the tenant. */
+export function evaluateProductSkuSupplierParentIntegrity({
+  tenantId,
+  refs,
+  resolved,
+  linkIsDeleted,
+}: {
+  readonly tenantId: string;
+  readonly refs: SupplierLinkRefs;
+  readonly resolved: SupplierLinkParents;
+  readonly linkIsDeleted?: boolean | null | undefined;
+}): SyncGuardResult {
+  if (linkIsDeleted === true) return { ok: true };
+  const missing = REFERENCES.find((field) => trimmed(refs[field]) === '');
+  if (missing !== undefined) {
+    return {
+      ok: false,
+      code: SYNC_ERROR_CODES.REQUIRED_FIELD_MISSING,
+      field: missing,
+      message: `Missing ${missing} in product_sku_suppliers record`,
+    };
+  }
+  const productId = trimmed(refs.productBusinessId);
+  const skuId = trimmed(refs.skuBusinessId);
+  const supplierId = trimmed(refs.supplierId);
+  if (!resolved.product) {
+    return orphan('productBusinessId', `Product parent not found for productBusinessId=${productId}`);
+  }
+  if (!resolved.sku) return orphan('skuBusinessId', `SKU parent not found for skuBusinessId=${skuId}`);
+  if (trimmed(resolved.sku.productBusinessId) !== productId) {
+    return orphan(
+      'skuBusinessId',
+      `SKU skuBusinessId=${skuId} does not belong to productBusinessId=${productId}`,
+    );
+  }
+  if (resolved.supplier?.tenantId !== tenantId) {
+    return orphan('supplierId', `Supplier not found for supplierId=${supplierId} in tenant ${tenantId}`);
+  }
+  return { ok: true };
+}
+
+function orphan(field: (typeof REFERENCES)[number], message: string): SyncGuardResult {
+  return { ok: false, code: SYNC_ERROR_CODES.FK_VIOLATION, field, message };
+}
+
+export type SupplierLinkIdentityVerdict =
+  | { readonly ok: true }
+  | {
+      readonly ok: false;
+      /** Of the live link that holds the SKU and supplier. */
+      readonly canonicalBusinessId: string;
+      readonly conflictValue: string;
+      readonly message: string;
+    };
+
+/** Takes the ids as they are: who compares keys has trimmed them or not, on both sides. */
+export function buildSkuSupplierIdentityKey(skuBusinessId: string, supplierId: string): string {
+  return `${skuBusinessId}::${supplierId}`;
+}
+
+/** A SKU has one live link to a supplier. A link without a full identity is left to the other checks. */
+export function evaluateProductSkuSupplierIdentityConflict(link: {
+  readonly linkIsDeleted?: boolean | null | undefined;
+  readonly skuBusinessId?: unknown;
+  readonly supplierId?: unknown;
+  readonly incomingBusinessId?: unknown;
+  readonly canonicalHeadBusinessId?: unknown;
+}): SupplierLinkIdentityVerdict {
+  const skuBusinessId = trimmed(link.skuBusinessId);
+  const supplierId = trimmed(link.supplierId);
+  const incomingBusinessId = trimmed(link.incomingBusinessId);
+  const canonicalBusinessId = trimmed(link.canonicalHeadBusinessId);
+  const isIdentified = skuBusinessId !== '' && supplierId !== '' && incomingBusinessId !== '';
+  const isTaken = canonicalBusinessId !== '' && canonicalBusinessId !== incomingBusinessId;
+  if (link.linkIsDeleted === true || !isIdentified || !isTaken) return { ok: true };
+
+  const conflictValue = buildSkuSupplierIdentityKey(skuBusinessId, supplierId);
+  return {
+    ok: false,
+    canonicalBusinessId,
+    conflictValue,
+    message: `SKU supplier link already exists for ${conflictValue}`,
+  };
+}
+
+function trimmed(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
