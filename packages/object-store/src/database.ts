@@ -1,0 +1,104 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { Clause } from './clauses.ts';
+import { Collection } from './collection.ts';
+import type { Model, ModelClass } from './model.ts';
+import type { Query } from './query.ts';
+import type { Storage } from './storage.ts';
+
+/** A collection found by its table's name: its columns are checked when a query runs, not by the compiler. */
+export interface AnyCollection extends Collection<Model> {
+  query(...clauses: readonly Clause<never>[]): Query<Model>;
+}
+
+interface Turn {
+  readonly label: string;
+  readonly isWriting: boolean;
+  isOver: boolean;
+}
+
+/** The models over one storage. Reads answer at once; every change goes through one queued writer. */
+export class Database {
+  readonly storage: Storage;
+  /** By table name. */
+  readonly collections: ReadonlyMap<string, AnyCollection>;
+  /** The models with a prepared change that no batch has stored yet. */
+  readonly uncommitted = new Set<Model>();
+  private readonly turns = new AsyncLocalStorage<Turn>();
+  private lastTurn: Promise<unknown> = Promise.resolve();
+  private resets = 0;
+
+  constructor(storage: Storage, models: readonly ModelClass[]) {
+    this.storage = storage;
+    this.collections = new Map(models.map((model) => [model.table.name, new Collection(this, model)]));
+  }
+
+  collection<M extends Model>(model: ModelClass<M>): Collection<M> {
+    const collection = this.collections.get(model.table.name);
+    if (!collection) throw new Error(`The database has no table ${model.table.name}`);
+    return collection as unknown as Collection<M>;
+  }
+
+  /**
+   * Runs work as the only writer, after all turns queued before it. Reads inside it see its own batches.
+   * The label names the write in errors. A write cannot be opened inside another turn: it would wait for itself.
+   */
+  async write<Result>(work: () => Result | Promise<Result>, label = 'write'): Promise<Result> {
+    const current = this.currentTurn();
+    if (current)
+      throw new Error(`${label} cannot be queued inside ${current.label}, which it would wait for`);
+    return this.queue({ label, isWriting: true, isOver: false }, work);
+  }
+
+  /** Runs work while no write does, so that all its reads see one state. Inside another turn it joins that one. */
+  async read<Result>(work: () => Result | Promise<Result>, label = 'read'): Promise<Result> {
+    return this.currentTurn() ? work() : this.queue({ label, isWriting: false, isOver: false }, work);
+  }
+
+  /** Stores the prepared changes in their order, all or none. Only inside `write`. */
+  batch(models: readonly Model[]): void {
+    this.assertWriting();
+    const prepared = new Set(models);
+    this.storage.transaction(() => {
+      for (const model of prepared) model.collection.store(model);
+    });
+    for (const model of prepared) model.collection.settle(model);
+  }
+
+  assertWriting(): void {
+    if (!this.currentTurn()?.isWriting) throw new Error('The database can only be changed inside write()');
+  }
+
+  /** Grows with every reset, so that work that spans several writes can tell whether its data are still there. */
+  get resetCount(): number {
+    return this.resets;
+  }
+
+  assertNotResetSince(resetCount: number): void {
+    if (this.resets !== resetCount) throw new Error('The database was reset in the meantime');
+  }
+
+  /** Removes everything, the key-value storage included. Only inside `write`. */
+  reset(): void {
+    this.assertWriting();
+    this.storage.reset();
+    this.resets++;
+    for (const model of this.uncommitted) model.clearPrepared();
+  }
+
+  private currentTurn(): Turn | undefined {
+    const turn = this.turns.getStore();
+    return turn?.isOver ? undefined : turn;
+  }
+
+  private queue<Result>(turn: Turn, work: () => Result | Promise<Result>): Promise<Result> {
+    const result = this.lastTurn
+      .then(() => this.turns.run(turn, work))
+      .finally(() => {
+        turn.isOver = true;
+      });
+    // Only the end counts for the next turn; the result belongs to the caller.
+    const ended = () => undefined;
+    this.lastTurn = result.then(ended, ended);
+    return result;
+  }
+}

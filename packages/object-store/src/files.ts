@@ -1,0 +1,57 @@
+import { backup, DatabaseSync } from 'node:sqlite';
+
+/** The schema version (`user_version`) of a database file, read without changing it. */
+export function readFileVersion(file: string): number {
+  return withFile(file, (connection) =>
+    Number(connection.prepare('pragma user_version').get()?.user_version),
+  );
+}
+
+/** SQLite's own check of a database file: 'ok', or what it found. */
+export function quickCheck(file: string): string {
+  return withFile(file, (connection) => {
+    const rows = connection.prepare('pragma quick_check').all();
+    return rows.map(({ quick_check: finding }) => String(finding)).join('\n');
+  });
+}
+
+/** Copies a database, also one in use, to a file that stands for itself, without a write-ahead log beside it. */
+export async function backUpFile(file: string, target: string): Promise<void> {
+  const source = new DatabaseSync(file, { readOnly: true });
+  try {
+    await backup(source, target, { rate: 10_000 });
+  } finally {
+    source.close();
+  }
+  const copy = new DatabaseSync(target);
+  try {
+    copy.exec('pragma journal_mode = delete');
+  } finally {
+    copy.close();
+  }
+}
+
+const ERROR_NAMES: Readonly<Record<number, string>> = {
+  5: 'SQLITE_BUSY',
+  6: 'SQLITE_LOCKED',
+  10: 'SQLITE_IOERR',
+  11: 'SQLITE_CORRUPT',
+  13: 'SQLITE_FULL',
+  19: 'SQLITE_CONSTRAINT',
+  26: 'SQLITE_NOTADB',
+};
+
+/** SQLite's name for the cause of a failure ('SQLITE_BUSY'), when it is one of those that a user can act on. */
+export function sqliteErrorName(error: unknown): string | null {
+  if (!(error instanceof Error) || !('errcode' in error)) return null;
+  return ERROR_NAMES[Number(error.errcode) & 0xff] ?? null;
+}
+
+function withFile<Result>(file: string, work: (connection: DatabaseSync) => Result): Result {
+  const connection = new DatabaseSync(file, { readOnly: true });
+  try {
+    return work(connection);
+  } finally {
+    connection.close();
+  }
+}

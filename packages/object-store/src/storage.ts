@@ -1,0 +1,225 @@
+import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import type { Value } from './column.ts';
+import { type Migration, migrationSql, migrationsBetween } from './migrations.ts';
+import { createPendingIndexSql, LOCAL_STORAGE_SQL, type Schema, setupSql } from './schema.ts';
+import { quoteIdentifier } from './table.ts';
+
+export type SqlValue = string | number | null;
+export type SqlValues = readonly SqlValue[];
+
+/** A row of raw SQL, as SQLite gives it: booleans are 1 and 0. */
+export type SqlRow = Readonly<Record<string, SqlValue>>;
+
+export interface StorageOptions {
+  /** The path of the file, created when it is missing, or ':memory:'. */
+  readonly file: string;
+  readonly schema: Schema;
+  readonly migrations?: readonly Migration[];
+}
+
+interface Prepared {
+  readonly statement: StatementSync;
+  /** The names of the result's columns, once they are asked for. */
+  names: readonly string[] | null;
+}
+
+const STATEMENTS_KEPT = 500;
+const openOnes = new Set<Storage>();
+
+/** The storages that this process holds open. */
+export function openStorages(): readonly Storage[] {
+  return [...openOnes];
+}
+
+/** One SQLite file, set up or migrated to its schema, with its raw SQL and its key-value storage. */
+export class Storage {
+  readonly schema: Schema;
+  readonly migrations: readonly Migration[];
+  /** The version that the file had before it was migrated, if it was. */
+  readonly migratedFrom: number | null;
+  private readonly connection: DatabaseSync;
+  private readonly statements = new Map<string, Prepared>();
+
+  constructor({ file, schema, migrations = [] }: StorageOptions) {
+    this.schema = schema;
+    this.migrations = migrations;
+    this.connection = new DatabaseSync(file, { timeout: 5000, returnArrays: true });
+    try {
+      // A commit is on the disk when it returns, so that a power cut loses no sale.
+      this.connection.exec(`
+        pragma journal_mode = wal;
+        pragma synchronous = full;
+        pragma journal_size_limit = 67108864;
+        pragma cache_size = -65536;
+        pragma temp_store = memory;
+      `);
+      this.migratedFrom = this.bringUpToDate();
+    } catch (error) {
+      this.connection.close();
+      throw error;
+    }
+    openOnes.add(this);
+  }
+
+  /** From then on everything but another `close` is refused. */
+  close(): void {
+    if (!openOnes.delete(this)) return;
+    this.statements.clear();
+    this.connection.close();
+  }
+
+  /** All rows of a query with its `?` bound. */
+  all<Row extends object = SqlRow>(sql: string, params: readonly Value[] = []): Row[] {
+    const prepared = this.prepare(sql);
+    const rows = prepared.statement.all(...bindable(params)) as unknown as SqlValues[];
+    const names = columnNames(prepared);
+    return rows.map((values) => toRow<Row>(names, values));
+  }
+
+  /** The first row of a query. */
+  first<Row extends object = SqlRow>(sql: string, params: readonly Value[] = []): Row | null {
+    const prepared = this.prepare(sql);
+    const values = prepared.statement.get(...bindable(params)) as unknown as SqlValues | undefined;
+    return values ? toRow<Row>(columnNames(prepared), values) : null;
+  }
+
+  /** The rows of a query one by one, in constant memory. */
+  *iterate<Row extends object = SqlRow>(sql: string, params: readonly Value[] = []): Generator<Row> {
+    const prepared = this.compile(sql);
+    const names = columnNames(prepared);
+    for (const values of iterateValues(prepared, params)) yield toRow<Row>(names, values);
+  }
+
+  /** The rows of a query as lists of values, in the order of its columns. */
+  allValues(sql: string, params: readonly Value[]): SqlValues[] {
+    return this.prepare(sql).statement.all(...bindable(params)) as unknown as SqlValues[];
+  }
+
+  iterateValues(sql: string, params: readonly Value[]): Iterable<SqlValues> {
+    return iterateValues(this.compile(sql), params);
+  }
+
+  /** Runs one statement with its `?` bound and answers how many rows it changed. */
+  run(sql: string, params: readonly Value[] = []): number {
+    return this.runValues(sql, bindable(params));
+  }
+
+  runValues(sql: string, values: SqlValues): number {
+    return Number(this.prepare(sql).statement.run(...values).changes);
+  }
+
+  /** Runs statements without parameters, all or none of them. */
+  execute(...statements: readonly string[]): void {
+    this.transaction(() => {
+      for (const sql of statements) this.connection.exec(sql);
+    });
+    // A kept `select *` may have other columns now.
+    this.statements.clear();
+  }
+
+  /** Runs synchronous work whose changes are stored together or not at all. */
+  transaction<Result>(work: () => Result): Result {
+    this.connection.exec('begin immediate');
+    try {
+      const result = work();
+      if (result instanceof Promise) throw new TypeError('The work of a transaction cannot wait');
+      this.connection.exec('commit');
+      return result;
+    } catch (error) {
+      // Some failures, such as a full disk, have ended the transaction already.
+      if (this.connection.isTransaction) this.connection.exec('rollback');
+      throw error;
+    }
+  }
+
+  getLocal(key: string): string | null {
+    return (
+      this.first<{ value: string }>('select value from local_storage where key = ?', [key])?.value ?? null
+    );
+  }
+
+  setLocal(key: string, value: string): void {
+    this.run(
+      'insert into local_storage values (?, ?) on conflict (key) do update set value = excluded.value',
+      [key, value],
+    );
+  }
+
+  removeLocal(key: string): void {
+    this.run('delete from local_storage where key = ?', [key]);
+  }
+
+  /** Empties the file and sets it up anew. */
+  reset(): void {
+    this.transaction(() => {
+      const tables = this.all<{ name: string }>(
+        `select name from sqlite_master where type = 'table' and name not like 'sqlite_%'`,
+      );
+      for (const { name } of tables) this.connection.exec(`drop table ${quoteIdentifier(name)}`);
+      this.setUp();
+    });
+    this.statements.clear();
+  }
+
+  private bringUpToDate(): number | null {
+    const { schema, migrations } = this;
+    const version = this.first<{ user_version: number }>('pragma user_version')?.user_version ?? 0;
+    if (version === schema.version) return null;
+    if (version === 0) {
+      this.transaction(() => this.setUp());
+      return null;
+    }
+    const steps = migrationsBetween(migrations, version, schema.version);
+    const oldest = Math.min(...migrations.map(({ toVersion }) => toVersion)) - 1;
+    if (version > schema.version || version < oldest) {
+      throw new Error(`No migration leads from version ${version} of the database to ${schema.version}`);
+    }
+    // One transaction: a migration that fails leaves the old file as it was.
+    this.execute(
+      LOCAL_STORAGE_SQL,
+      ...migrationSql(steps),
+      ...schema.tables.map(({ name }) => createPendingIndexSql(name)),
+      `pragma user_version = ${schema.version}`,
+    );
+    return version;
+  }
+
+  private setUp(): void {
+    this.connection.exec(setupSql(this.schema));
+    this.connection.exec(`pragma user_version = ${this.schema.version}`);
+  }
+
+  private prepare(sql: string): Prepared {
+    const kept = this.statements.get(sql);
+    if (kept) return kept;
+    const [oldest] = this.statements.keys();
+    if (this.statements.size >= STATEMENTS_KEPT && oldest !== undefined) this.statements.delete(oldest);
+    const prepared = this.compile(sql);
+    this.statements.set(sql, prepared);
+    return prepared;
+  }
+
+  /** A statement of one's own, for a walk through rows during which the kept ones may be used again. */
+  private compile(sql: string): Prepared {
+    return { statement: this.connection.prepare(sql), names: null };
+  }
+}
+
+function bindable(params: readonly Value[]): SqlValue[] {
+  return params.map((value) => (typeof value === 'boolean' ? Number(value) : value));
+}
+
+function iterateValues({ statement }: Prepared, params: readonly Value[]): Iterable<SqlValues> {
+  return statement.iterate(...bindable(params)) as unknown as Iterable<SqlValues>;
+}
+
+function columnNames(prepared: Prepared): readonly string[] {
+  prepared.names ??= prepared.statement.columns().map(({ name }) => name);
+  return prepared.names;
+}
+
+function toRow<Row extends object>(names: readonly string[], values: SqlValues): Row {
+  const row: Record<string, SqlValue> = {};
+  for (let i = 0; i < names.length; i++) row[names[i] as string] = values[i] as SqlValue;
+  return row as Row;
+}
