@@ -9,6 +9,7 @@ import {
 } from '../product-identity/name-suggestions.ts';
 import { SCREEN_AGENT_CONTEXT_SCHEMAS } from '../screen-agent/contexts.ts';
 import { SCREEN_AGENT_PROTOCOL_VERSION, type ScreenAgentScreenId } from '../screen-agent/steps.ts';
+import { trimmedText } from '../server-api/fields.ts';
 
 const MAX_SYLLABLES = 64;
 const MAX_SYLLABLE_LENGTH = 32;
@@ -122,14 +123,14 @@ export const aiChatBodySchema = z
   });
 export type AiChatBody = z.infer<typeof aiChatBodySchema>;
 
-const trimmedText = (maxLength: number) => z.string().trim().min(1).max(maxLength);
-const suggestedNameSchema = trimmedText(PRODUCT_NAME_SUGGESTION_MAX_CODE_LENGTH);
-const typedCodeSchema = trimmedText(PRODUCT_NAME_SUGGESTION_MAX_INPUT_CODE_LENGTH);
+const filledText = (maxLength: number) => trimmedText(maxLength).min(1);
+const suggestedNameSchema = filledText(PRODUCT_NAME_SUGGESTION_MAX_CODE_LENGTH);
+const typedCodeSchema = filledText(PRODUCT_NAME_SUGGESTION_MAX_INPUT_CODE_LENGTH);
 
 export const suggestProductNamesRequestSchema = z.object({
   productCode: typedCodeSchema,
-  pinyinSyllables: z.array(trimmedText(MAX_SYLLABLE_LENGTH)).max(MAX_SYLLABLES),
-  spokenText: trimmedText(PRODUCT_NAME_SUGGESTION_MAX_SPOKEN_TEXT_LENGTH).optional(),
+  pinyinSyllables: z.array(filledText(MAX_SYLLABLE_LENGTH)).max(MAX_SYLLABLES),
+  spokenText: filledText(PRODUCT_NAME_SUGGESTION_MAX_SPOKEN_TEXT_LENGTH).optional(),
   existingProducts: z.array(typedCodeSchema).max(PRODUCT_NAME_SUGGESTION_MAX_EXISTING_PRODUCTS).default([]),
   excludedCandidates: z
     .array(suggestedNameSchema)

@@ -70,6 +70,20 @@ describe('moving average', () => {
     expect(calculateMovingAverageCost({ movements }).cogsBySku.size).toBe(0);
   });
 
+  it('restarts when the stock ran out, whatever value was left over', () => {
+    const movements = movementsOf(
+      ['purchase', 1, { totalCost: 10 }],
+      ['purchase_return', -1, { totalCost: -9 }],
+      ['purchase', 2, { unitCost: 4 }],
+      ['purchase', 2, { unitCost: 6 }],
+    );
+    expect(stepsOf(movements).slice(1)).toEqual([
+      ['purchase_return', 0, 10, 1, 0],
+      ['purchase', 2, 4, 8, 0],
+      ['purchase', 4, 5, 20, 0],
+    ]);
+  });
+
   it('has no cost basis without a cost', () => {
     const result = calculateMovingAverageCost({
       movements: movementsOf(['purchase', 2], ['sale_return', 1]),

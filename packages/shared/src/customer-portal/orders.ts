@@ -1,10 +1,10 @@
 import { amountsEqual, lineAmount, safeAdd } from '../money/amount.ts';
-import { addQuantities } from '../money/quantity.ts';
 import {
   assertDecimalSumFits,
   assertFitsDecimalBounds,
   DecimalBoundsError,
-} from '../money/stored-decimals.ts';
+} from '../money/decimal-bounds.ts';
+import { addQuantities } from '../money/quantity.ts';
 import {
   type DetailBillingDisplay,
   type DetailBillingInput,
@@ -16,7 +16,7 @@ import { continuousUnitSymbol, resolveContinuousLineUnit } from '../units/measur
 import { DEFAULT_PACK_UNIT, isValidPackRatio } from '../units/pack.ts';
 import { PRODUCT_STATUS } from '../vocabulary/codes.ts';
 
-export { DecimalBoundsError } from '../money/stored-decimals.ts';
+export { DecimalBoundsError } from '../money/decimal-bounds.ts';
 
 type OptionalText = string | null | undefined;
 type OptionalPrice = number | null | undefined;

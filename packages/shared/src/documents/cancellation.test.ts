@@ -78,11 +78,11 @@ describe('reference types', () => {
     ['sales_return', undefined],
     ['constructor', undefined],
   ])('let %s be pushed with %s', (type, permission) => {
-    const permissions = {
-      sales: 'sales.create',
-      purchase: 'purchase.create',
-      purchase_cancellation: 'purchase.void',
-    };
+    const permissions = new Map([
+      ['sales', 'sales.create'],
+      ['purchase', 'purchase.create'],
+      ['purchase_cancellation', 'purchase.void'],
+    ]);
     expect(resolveReferenceTypeSyncPermission(type, permissions)).toBe(permission);
   });
 });

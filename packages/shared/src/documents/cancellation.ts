@@ -88,20 +88,12 @@ function cancellationTypeOf(referenceType: string): string {
   return isCancellation ? referenceType : referenceType + CANCELLATION_SUFFIX;
 }
 
-/** Whoever may push rows of a type may push their cancellations, unless these have a permission of their own. */
-export function resolveReferenceTypeSyncPermission(
+/** Whoever may push rows of a type may push their cancellations, unless these have an entry of their own. */
+export function resolveReferenceTypeSyncPermission<Permission>(
   referenceType: string,
-  permissions: Readonly<Record<string, string | undefined>>,
-): string | undefined {
-  const own = permissionOf(referenceType, permissions);
-  if (own) return own;
-  const base = CANCELLATION_REFERENCE_SOURCE_MAP.get(referenceType);
-  return base === undefined ? undefined : permissionOf(base, permissions);
-}
-
-function permissionOf(
-  referenceType: string,
-  permissions: Readonly<Record<string, string | undefined>>,
-): string | undefined {
-  return Object.hasOwn(permissions, referenceType) ? permissions[referenceType] : undefined;
+  permissions: ReadonlyMap<string, Permission>,
+): Permission | undefined {
+  const cancelled = CANCELLATION_REFERENCE_SOURCE_MAP.get(referenceType);
+  const own = permissions.get(referenceType);
+  return own ?? (cancelled === undefined ? undefined : permissions.get(cancelled));
 }

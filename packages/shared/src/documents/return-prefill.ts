@@ -1,9 +1,11 @@
 import { roundUnitPrice } from '../money/quantity.ts';
-import { allocateSalesReportAmounts, type SalesReportSlices } from '../reports/amount-allocation.ts';
+import {
+  allocateSalesReportAmounts,
+  type ReportAmountLine,
+  type ReportLine,
+  type ReportOrder,
+} from '../reports/amount-allocation.ts';
 import { asPiecePrice, type PiecePrice } from '../units/pack.ts';
-
-type SaleHead = SalesReportSlices['orders'][number];
-type SaleLine = SalesReportSlices['orderDetails'][number];
 
 /** A line of a sale, less its share of the sale's discount. */
 export interface SalesReturnLineAmounts {
@@ -13,24 +15,25 @@ export interface SalesReturnLineAmounts {
   readonly netAmount: number;
 }
 
-/** Throws when the sale's totals disagree with its lines: then there is nothing to go by. */
 export function allocateSalesReturnLineAmounts(
-  order: SaleHead,
-  lines: readonly SaleLine[],
+  order: ReportOrder,
+  lines: readonly ReportLine[],
 ): SalesReturnLineAmounts[] {
-  const { orderDetails } = allocateSalesReportAmounts({
-    orders: [order],
-    orderDetails: lines,
-    exchanges: [],
-    outDetails: [],
-    returnDetails: [],
-  });
-  return orderDetails.map(({ source, grossAmount, discountAmount, netAmount }) => ({
+  return spreadSaleDiscount(order, lines).map(({ source, grossAmount, discountAmount, netAmount }) => ({
     lineBusinessId: source.lineBusinessId,
     grossAmount,
     discountAmount,
     netAmount,
   }));
+}
+
+/** Throws when the sale's totals disagree with its lines: then there is nothing to go by. */
+export function spreadSaleDiscount<Line extends ReportLine>(
+  order: ReportOrder,
+  lines: readonly Line[],
+): readonly ReportAmountLine<Line>[] {
+  const sale = { orders: [order], orderDetails: lines, exchanges: [], outDetails: [], returnDetails: [] };
+  return allocateSalesReportAmounts<Line>(sale).orderDetails;
 }
 
 export function returnUnitPriceFromNetAmount(netAmount: number, quantity: number): PiecePrice | undefined {

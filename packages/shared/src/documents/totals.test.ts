@@ -51,7 +51,7 @@ describe('a document', () => {
   it.each([
     [{ status: 'cancelled', finalAmount: 50, paidAmount: 0 }, false],
     [{ status: 'confirmed', finalAmount: 50, paidAmount: 49.99 }, true],
-    [{ status: 'confirmed', finalAmount: 50, paidAmount: 60 }, false],
+    [{ status: 'confirmed', finalAmount: 50, paidAmount: 50 }, false],
   ])('%o has something left to settle: %s', (document, expected) => {
     expect(hasUnsettledBalance(document)).toBe(expected);
   });
@@ -85,7 +85,7 @@ describe('a purchase', () => {
     const now = new Date(5);
     const params = { billNo: 'PO-1', items: [1], paymentMethod: 'cash', totalAmount: 1, billDate: null };
     const totals = calculatePurchaseTotals(hundred);
-    expect(preparePurchaseOrderEventData(params, totals, false, now)).toStrictEqual({
+    expect(preparePurchaseOrderEventData(params, totals, undefined, now)).toStrictEqual({
       billNo: 'PO-1',
       ...totals,
       billDate: now,

@@ -6,6 +6,7 @@ import {
   createInMemoryBusinessValidity,
   effectGroupKeyOf,
   filterEffectiveBusinessRows,
+  isCancellationMarkerRow,
   mapEffectiveBusinessRows,
   projectDetailRowsByEffectiveHeaders,
   projectEffectiveRows,
@@ -70,6 +71,11 @@ describe('a ledger row', () => {
       { ...sold, referenceType: 'purchase' },
     ];
     expect(effectiveOnes('stock_movements', [sold, marker, ...others])).toEqual([2, 3, 4, 5, 6]);
+    expect([sold, marker].map((row) => isCancellationMarkerRow('stock_movements', row))).toEqual([
+      false,
+      true,
+    ]);
+    expect(isCancellationMarkerRow('receipts', marker)).toBe(false);
     expect(
       effectiveOnes('stock_movements', [sold], { stock_movements: [{ ...marker, isDeleted: true }] }),
     ).toEqual([0]);

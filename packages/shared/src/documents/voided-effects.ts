@@ -91,9 +91,13 @@ export function effectGroupKeyOf(table: string, row: BusinessEffectRow): string 
   return `${key}|${normalizeEffectReferenceNo(table, row.referenceNo)}|${referenceFamilyOf(row.referenceType)}`;
 }
 
-export function isCancellationMarkerRow(table: string, { referenceType }: BusinessEffectRow): boolean {
+export function isCancellationMarkerRow(table: string, row: BusinessEffectRow): boolean {
   const rule = getVoidedEffectRule(table);
-  return rule?.kind === 'effectPair' && !!referenceType && rule.cancellationReferenceTypes.has(referenceType);
+  return rule?.kind === 'effectPair' && isMarkerOf(rule.cancellationReferenceTypes)(row);
+}
+
+function isMarkerOf(markerTypes: ReadonlySet<string>): VoidedTest {
+  return ({ referenceType }) => !!referenceType && markerTypes.has(referenceType);
 }
 
 /** What has to be read to judge the rows. */
@@ -219,8 +223,7 @@ function groupTest(
   markerTypes: ReadonlySet<string>,
   evidence: readonly BusinessEffectRow[],
 ): VoidedTest {
-  const isMarker = ({ referenceType }: BusinessEffectRow) =>
-    !!referenceType && markerTypes.has(referenceType);
+  const isMarker = isMarkerOf(markerTypes);
   const cancelledGroups = new Set<string>();
   for (const row of evidence) {
     if (!row.isDeleted && isMarker(row)) cancelledGroups.add(effectGroupKeyOf(table, row));

@@ -91,6 +91,11 @@ describe('a settlement of selected documents', () => {
     });
   });
 
+  it('asks for what else is open, the opening debt included', () => {
+    expect(select(300, [A], true).error).toBe('所选未结金额不足，还需选择 ¥50.00');
+    expect(select(600, [A, B]).error).toBe('所选未结金额不足，还需选择 ¥250.00');
+  });
+
   it('keeps an excess as an advance once everything is selected', () => {
     expect(select(600, [A, B], true)).toMatchObject({
       canSubmit: true,

@@ -54,7 +54,9 @@ it('allows only the writes that the system makes, each under its permission', ()
   expect(permission('points', 'redeem', 'sales')).toBe('sales.create');
   expect(resolveCustomerAssetWriteRule('points', 'adjust', 'sales')).toBeNull();
   expect(resolveCustomerAssetWriteRule('points', 'adjust', undefined)).toBeNull();
-  expect([isCustomerAssetType('coupon'), isActiveCustomerAssetType('coupon')]).toEqual([true, false]);
+  const types = ['stored_value', 'points', 'coupon', 'miles'];
+  expect(types.map(isCustomerAssetType)).toEqual([true, true, true, false]);
+  expect(types.map(isActiveCustomerAssetType)).toEqual([true, true, false, false]);
 });
 
 it('sums balances in cents and leaves deleted flows out', () => {
@@ -79,7 +81,7 @@ it('puts both ends into a period, and a flow without a business time where it wa
   const flows = [
     storedValue(100, { occurredAt: at(0) }),
     storedValue(20, { occurredAt: at(1).getTime() }),
-    storedValue(-5, { createdAt: at(2).toISOString() }),
+    storedValue(-5, { createdAt: at(3).toISOString() }),
     storedValue(1, { occurredAt: at(3).getTime() + 1 }),
   ];
   expect(calculateAssetPeriod(flows, 'stored_value', at(1), at(3))).toEqual({
@@ -178,12 +180,11 @@ it('summarises the points that a document moved', () => {
 });
 
 it('gives each sale of a batch the points that the one before it left', () => {
-  const first = { referenceNo: 'S1', operatedAt: at(0) };
   const flows = [
     points(40, { id: 'c', referenceNo: 'S2', operatedAt: at(5) }),
     points(500, { id: 'old', referenceNo: 'S0', operatedAt: at(59) }),
-    points(-300, { id: 'a', flowType: 'redeem', ...first }),
-    points(25, { id: 'b', ...first }),
+    points(25, { id: 'b', referenceNo: 'S1', operatedAt: at(0) }),
+    points(-300, { id: 'a', flowType: 'redeem', referenceNo: 'S1', operatedAt: at(9) }),
     points(1),
   ];
   expect(resolveBatchPointsAvailableBefore(flows, new Set(['a', 'b', 'c']))).toEqual({

@@ -1,5 +1,5 @@
 import type { DateValue } from '../calendar/business-day.ts';
-import { normalizePaymentSourceBillNo, normalizeReceiptSourceBillNo } from '../documents/bill-number.ts';
+import { normalizeEffectReferenceNo } from '../documents/voided-effects.ts';
 import { toCents } from '../money/amount.ts';
 import { wholeUnits } from './arithmetic.ts';
 import {
@@ -276,7 +276,7 @@ function belongsTo(flow: CustomerAssetFlowLike, { family, referenceNo }: Documen
 
 /** A flow names its document by the bare number, where a caller may hold that of its receipt or payment. */
 function normalizedReferenceNo(referenceNo: string | null | undefined): string {
-  return normalizePaymentSourceBillNo(normalizeReceiptSourceBillNo(referenceNo));
+  return normalizeEffectReferenceNo(CUSTOMER_ASSET_FLOWS_TABLE, referenceNo);
 }
 
 function flowsOf(

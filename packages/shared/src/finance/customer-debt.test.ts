@@ -84,16 +84,17 @@ describe('what a customer owed before a document', () => {
   });
 
   it.each([
-    ['cash', 527],
-    ['balance', 507],
+    ['cash', 532],
+    ['balance', 512],
   ])('is moved by an exchange paid by %s to %d', (paymentMethod, totalDebt) => {
     const flows = [
+      flow('sales_exchange_in', 'EX-0', 5, 4),
       flow('sales_exchange_in', 'EX-1', 50, 10),
       flow('sales_exchange_in_cancel', 'EX-1', -50, 20),
     ];
     const exchange = { kind: 'sales_exchange', billNo: 'EX-1', netAmount: '50', paidAmount: 30 } as const;
     expect(debtOf(flows, { ...exchange, paymentMethod })).toMatchObject({
-      previousDebt: 507,
+      previousDebt: 512,
       currentBalance: 20,
       totalDebt,
     });

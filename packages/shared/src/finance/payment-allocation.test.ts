@@ -65,6 +65,7 @@ it.each([
 
 it.each([
   [{ documentType: 'sales_exchanges', totalAmount: -30, settledAmount: -30 }, 'confirmed'],
+  [{ documentType: 'salesReturn', totalAmount: 0, settledAmount: 0 }, 'confirmed'],
   [{ documentType: 'salesReturn', totalAmount: 40, settledAmount: 10 }, 'partial'],
   [{ documentType: 'sales_orders', totalAmount: 0, settledAmount: 0 }, 'completed'],
   [{ status: 'draft', cancelledAt: '2026-01-01' }, 'cancelled'],
@@ -111,7 +112,8 @@ describe('the texts that link a receipt to its documents', () => {
     expect(formatBoundedLinkedReferenceNo(billNos, 'OWN')).toHaveLength(482);
     expect(formatBoundedLinkedReferenceNo([], ' OWN ')).toBe('OWN');
     expect(formatBoundedLinkedReferenceNo('too long', 'OWN', 2)).toBe('OW');
-    expect(joinFittingLinkedBillNos(['AA', 'BBBB', 'C'], 5)).toBe('AA');
+    const joined = [5, 7].map((limit) => joinFittingLinkedBillNos(['AA', 'BBBB', 'C'], limit));
+    expect(joined).toEqual(['AA', 'AA,BBBB']);
   });
 });
 

@@ -82,8 +82,8 @@ export function calculateMaxRedeemablePoints(input: {
   const cents = toCents(input.postManualDiscountAmount);
   if (!(available > 0) || cents <= 0) return NOTHING_REDEEMABLE;
 
-  // At least one cent stays to be paid.
-  const maxDiscountCents = Math.min(floorMulDiv(cents, rules.maxRedeemPercent, 100), cents - 1);
+  // Never the whole amount: the rules allow 99 percent at most, and the share is rounded down.
+  const maxDiscountCents = floorMulDiv(cents, rules.maxRedeemPercent, 100);
   const maxGroups = Math.min(
     Math.floor(maxDiscountCents / (rules.redeemYuan * 100)),
     Math.floor(available / rules.redeemPoints),

@@ -69,6 +69,7 @@ describe('the points of a sale', () => {
     [{ pointsUsed: 100, pointsDiscountAmount: 1.5 }, '积分抵扣金额与兑换比例不匹配'],
     [{ pointsUsed: 0, pointsDiscountAmount: 1 }, '积分抵扣数量与抵扣金额不匹配'],
     [{ pointsUsed: Number.NaN, pointsDiscountAmount: 0 }, '积分抵扣参数无效'],
+    [{ pointsUsed: -100, pointsDiscountAmount: 1 }, '积分抵扣参数无效'],
     [{ pointsUsed: 100, pointsDiscountAmount: 1, availablePoints: 50, totalAmount: 1 }, '可用积分不足'],
     [{ pointsUsed: 100, pointsDiscountAmount: 1, availablePoints: undefined }, '可用积分不足'],
     [{ pointsUsed: 100, pointsDiscountAmount: 1, manualDiscountAmount: 200 }, '积分抵扣超出本单上限'],
@@ -135,6 +136,7 @@ describe('points over lines', () => {
     [[100, 100, 100], 10, [4, 3, 3]],
     [[0, 0, 0], 10, [4, 3, 3]],
     [[1, 2], 2, [1, 1]],
+    [[2, 1], 2, [1, 1]],
     [[5, -5], 3, [3, 0]],
     [[1, 1], 0, [0, 0]],
   ])('weights %o share %d as %o', (weights, total, shares) => {

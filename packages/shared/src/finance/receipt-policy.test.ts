@@ -154,4 +154,15 @@ describe('the preview of an automatic settlement', () => {
     const plan = planAutoSettlementAllocation({ amount, partnerBalance, candidates });
     expect(describeAutoSettlementPreview(direction, plan)).toBe(text);
   });
+
+  it('counts the documents that it settles in part', () => {
+    const open = { orderTable: 'sales_orders', billDate: 1, createdAt: 1, unpaidAmount: 20 } as const;
+    const candidates = ['A', 'B'].map((billNo) => ({ ...open, id: billNo, billNo }));
+    const plan = planAutoSettlementAllocation({ amount: 30, partnerBalance: 40, candidates });
+    const partly = plan.allocations.slice(1);
+    const allocations = [...plan.allocations, ...partly];
+    expect(describeAutoSettlementPreview('receipt', { ...plan, allocations, partiallySettledCount: 2 })).toBe(
+      '本笔收款后，客户仍欠 ¥10，优先结清 1 笔欠款，另有 2 笔结清部分',
+    );
+  });
 });

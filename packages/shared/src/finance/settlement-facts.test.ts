@@ -198,6 +198,7 @@ describe('how a document was settled', () => {
     const linkedAllocations = [{ ...source, amount: 10 }];
     const facts = deriveDocumentSettlementFacts({ ...sale, kind, linkedAllocations });
     expect([facts.linkedCash, facts.linkedReturnCredit]).toEqual(isCredit ? [0, 10] : [10, 0]);
+    expect(facts.settled).toBe(30);
   });
 
   it('always adds up, with no more cash in a document than its amount', async () => {

@@ -66,7 +66,7 @@ function describePartSettlement(plan: Allocations): string {
   if (partiallySettledCount === 0) return `结清 ${fullySettledCount} 笔欠款`;
   if (allocations.length === 1) return `冲抵 1 笔欠款（该笔还欠 ¥${left}）`;
   if (partiallySettledCount > 1) {
-    return `优先结清最早 ${fullySettledCount} 笔欠款，另有 ${partiallySettledCount} 笔结清部分`;
+    return `优先结清 ${fullySettledCount} 笔欠款，另有 ${partiallySettledCount} 笔结清部分`;
   }
   return fullySettledCount > 0
     ? `优先结清最早 ${fullySettledCount} 笔欠款，另 1 笔还欠 ¥${left}`

@@ -19,7 +19,7 @@ export interface LedgerLineItem extends LinePackFields, ProductMeasureFields {
   readonly sizeName?: string | null | undefined;
   readonly quantity: number;
   readonly unitPrice: number;
-  /** Stands in place of price times quantity. */
+  /** Stands in place of price times quantity on the line; the total of a sale doesn't follow it. */
   readonly amount?: number | null | undefined;
   /** The cost of a piece, for want of anything better. */
   readonly costPrice?: number | null | undefined;

@@ -115,6 +115,17 @@ describe('an exchange', () => {
       ],
     ],
     [{ returnItems: [returned], outItems: [line()] }, []],
+    [
+      {
+        hasOriginalOrder: false,
+        returnItems: [returned],
+        outItems: [line()],
+        pointsRefunded: 200,
+        pointsClawback: 50,
+        pointsEarned: 8,
+      },
+      [['grant', 8, 'sales_exchange_out']],
+    ],
   ])('settled from stored value with %o moves only the assets %j', (fields, assets) => {
     expect(money(compileExchangeLedger(exchange({ ...retail, ...fields })))).toStrictEqual({
       ...nothing,

@@ -38,6 +38,8 @@ export interface ExchangeLedgerInput extends LedgerEvent, CounterSettlement {
   readonly outItems: readonly LedgerLineItem[];
   readonly storedValueEverEnabled: boolean;
   readonly originalOrderMethod?: string | null | undefined;
+  /** Without the sale that the goods came from, no points are given or taken back. */
+  readonly hasOriginalOrder: boolean;
   readonly pointsRefunded: number;
   readonly pointsClawback: number;
   readonly pointsEarned: number;
@@ -226,8 +228,13 @@ const POINTS_PURPOSES: Readonly<Record<string, string>> = {
 };
 
 function pointsFlows(input: ExchangeLedgerInput): LedgerAssetFlowRow[] {
-  const { pointsRefunded, pointsClawback: pointsClawedBack, pointsEarned } = input;
-  return buildExpectedExchangePointsFlows({ pointsRefunded, pointsClawedBack, pointsEarned }).map((flow) =>
+  const { hasOriginalOrder, pointsEarned } = input;
+  const points = {
+    pointsRefunded: hasOriginalOrder ? input.pointsRefunded : 0,
+    pointsClawedBack: hasOriginalOrder ? input.pointsClawback : 0,
+    pointsEarned,
+  };
+  return buildExpectedExchangePointsFlows(points).map((flow) =>
     assetFlow(input, {
       ...flow,
       remark: `销售退换货 ${input.billNo} ${POINTS_PURPOSES[flow.flowType]}`,

@@ -1,6 +1,10 @@
 import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import { createInMemoryBusinessValidity, projectEffectiveRows } from '../documents/voided-effects.ts';
+import {
+  type BusinessEffectRow,
+  createInMemoryBusinessValidity,
+  projectEffectiveRows,
+} from '../documents/voided-effects.ts';
 import { calculateMaxRedeemablePoints } from '../finance/points-earning.ts';
 import { safeAdd, safeSubtract, sumLineAmounts } from '../money/amount.ts';
 import { normalizeZero } from '../money/decimal.ts';
@@ -8,7 +12,7 @@ import { addQuantities } from '../money/quantity.ts';
 import { calculateBatchInOutStock } from '../stock/movement-sign.ts';
 import type { LedgerLineItem } from './detail-rows.ts';
 import { compileCancelExchangeLedger, compileExchangeLedger, type ExchangeLedgerInput } from './exchange.ts';
-import { compileCancelReceiptLedger, compileLinkedReceiptLedger } from './receipt.ts';
+import { compileCancelReceiptLedger, compileLinkedReceiptLedger, compileTopUpLedger } from './receipt.ts';
 import type { CompiledLedger } from './rows.ts';
 import { compileCancelSaleLedger, compileSaleLedger, type SaleLedgerInput } from './sale.ts';
 import { exchange, line, pointsRules, sale } from './testing/documents.ts';
@@ -66,12 +70,32 @@ function expectStockUntouched(...ledgers: readonly Ledger[]): void {
   }
 }
 
+/** Some readers add up every row, others leave out what was voided: neither may find anything. */
+function expectNoneEffective(...ledgers: readonly Ledger[]): void {
+  const rowsByTable = {
+    stock_movements: ledgers.flatMap(({ stockMovements = [] }) => stockMovements),
+    partner_ar_flows: ledgers.flatMap(({ arFlows = [] }) => arFlows),
+    receipts: ledgers.flatMap(({ receipts = [] }) => receipts),
+  };
+  const validity = createInMemoryBusinessValidity(new Map());
+  for (const [table, rows] of Object.entries(rowsByTable)) {
+    expect(projectEffectiveRows<BusinessEffectRow>({ table, rows, validity })).toStrictEqual([]);
+  }
+}
+
 function deepFreeze<Value>(value: Value): Value {
   if (typeof value === 'object' && value !== null && !Object.isFrozen(value)) {
     Object.freeze(value);
     Object.values(value).forEach(deepFreeze);
   }
   return value;
+}
+
+/** A ledger depends on its input alone and leaves it as it was. */
+function compile<Input, Compiled>(compiler: (input: Input) => Compiled, input: Input): Compiled {
+  const ledger = compiler(deepFreeze(input));
+  expect(compiler(input)).toStrictEqual(ledger);
+  return ledger;
 }
 
 const percent = fc.integer({ min: 0, max: 100 });
@@ -143,7 +167,7 @@ describe('any sale', () => {
   it('adds up to its totals to the cent', async () => {
     await fc.assert(
       fc.property(sales, (input) => {
-        const ledger = compileSaleLedger(input);
+        const ledger = compile(compileSaleLedger, input);
         const { totals, details } = ledger;
         const { finalAmount, paidAmount } = totals;
         const usesStoredValue = input.paymentMethod === 'balance';
@@ -166,7 +190,7 @@ describe('any sale', () => {
     await fc.assert(
       fc.property(sales, (input) => {
         const ledger = compileSaleLedger(input);
-        const cancellation = compileCancelSaleLedger({
+        const cancellation = compile(compileCancelSaleLedger, {
           ...input,
           ...ledger.totals,
           embeddedPaidAmount: ledger.totals.paidAmount,
@@ -177,14 +201,7 @@ describe('any sale', () => {
         const left = effectOfCancelled('sales_orders', input.billNo, ledger, cancellation);
         expect(left).toStrictEqual(earlier);
         expectStockUntouched(ledger, cancellation);
-      }),
-    );
-  });
-
-  it('compiles to the same ledger every time and leaves its input alone', async () => {
-    await fc.assert(
-      fc.property(sales, (input) => {
-        expect(compileSaleLedger(deepFreeze(input))).toStrictEqual(compileSaleLedger(structuredClone(input)));
+        expectNoneEffective(ledger, cancellation);
       }),
     );
   });
@@ -224,7 +241,7 @@ describe('any exchange', () => {
   it('adds up to its totals to the cent', async () => {
     await fc.assert(
       fc.property(exchanges, (input) => {
-        const ledger = compileExchangeLedger(input);
+        const ledger = compile(compileExchangeLedger, input);
         const { netAmount, paidAmount, totalOutAmount, totalReturnAmount, discountAmount } = ledger.totals;
         const usesStoredValue = input.paymentMethod === 'balance';
         const quantityOf = (lines: readonly LedgerLineItem[]) =>
@@ -247,7 +264,7 @@ describe('any exchange', () => {
     await fc.assert(
       fc.property(exchanges, (input) => {
         const ledger = compileExchangeLedger(input);
-        const cancellation = compileCancelExchangeLedger({
+        const cancellation = compile(compileCancelExchangeLedger, {
           ...input,
           ...ledger,
           netAmount: ledger.totals.netAmount,
@@ -258,6 +275,7 @@ describe('any exchange', () => {
         const left = effectOfCancelled('sales_exchanges', input.billNo, ledger, cancellation);
         expect(left).toStrictEqual(earlier);
         expectStockUntouched(ledger, cancellation);
+        expectNoneEffective(ledger, cancellation);
       }),
     );
   });
@@ -277,7 +295,7 @@ it('any receipt for open documents pays none beyond what it owes and leaves noth
         effectivePaidAmount,
       }));
       const event = { ...sale(), billNo: 'RC-1', amount };
-      const ledger = compileLinkedReceiptLedger({ ...event, linkedOrders });
+      const ledger = compile(compileLinkedReceiptLedger, { ...event, linkedOrders });
       const unpaid = open.map(([final, paid]) => Math.max(0, safeSubtract(final, paid)));
       expect(effectOf(ledger).allocated).toBe(Math.min(amount, safeAdd(...unpaid)));
       for (const { paidAmount, id } of ledger.allocationSummaries) {
@@ -286,13 +304,41 @@ it('any receipt for open documents pays none beyond what it owes and leaves noth
         );
       }
 
-      const voiding = compileCancelReceiptLedger({
+      const voiding = compile(compileCancelReceiptLedger, {
         ...event,
         sourceBillNo: 'RC-1',
         deallocations: ledger.allocations.map((row) => ({ ...row, allocatedAmount: row.amount })),
       });
       const receipts = [ledger.receipt, voiding.receipt];
       expect(effectOf({ ...ledger, receipts }, voiding)).toStrictEqual(nothing);
+      expectNoneEffective({ ...ledger, receipts }, voiding);
     }),
   );
+});
+
+it('the goods of one SKU that a document hands out cost what their stock is worth', () => {
+  const items = Array.from({ length: 3 }, () =>
+    line({ preciseCost: { inventoryValue: 10, inventoryQty: 3 } }),
+  );
+  const sold = compileSaleLedger(sale({ items })).details;
+  const exchanged = compileExchangeLedger(exchange({ outItems: items })).outDetails;
+  for (const details of [sold, exchanged]) {
+    expect(details.map(({ lineIndex, totalCost }) => [lineIndex, totalCost])).toStrictEqual([
+      [1, 3.33],
+      [2, 3.34],
+      [3, 3.33],
+    ]);
+  }
+});
+
+it('a voided top-up takes its stored value back', () => {
+  const event = { ...sale({ billNo: 'RC-1' }), amount: 100 };
+  const { assetFlow } = compile(compileTopUpLedger, event);
+  const voiding = { ...event, sourceBillNo: 'RC-1', receiptKind: 'stored_value_top_up', deallocations: [] };
+  const { receipt } = compile(compileCancelReceiptLedger, { ...voiding, storedValueBalance: 100 });
+  const remaining = (receipts: readonly BusinessEffectRow[]) => {
+    const validity = createInMemoryBusinessValidity(new Map([['receipts', receipts]]));
+    return projectEffectiveRows({ table: 'customer_asset_flows', rows: [assetFlow], validity });
+  };
+  expect([remaining([]), remaining([receipt])]).toStrictEqual([[assetFlow], []]);
 });

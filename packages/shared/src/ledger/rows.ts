@@ -1,7 +1,6 @@
 import type { CustomerAssetType } from '../finance/customer-asset-types.ts';
 import type { OrderPaymentStatus } from '../finance/payment-allocation.ts';
 import { centsToYuan, toCents } from '../money/amount.ts';
-
 import { type DecimalInput, normalizeZero } from '../money/decimal.ts';
 import { resolveStockQuantity } from '../stock/movement-sign.ts';
 import type { LinePackFields } from '../units/measure-units.ts';

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { compileCancelSaleLedger, compileSaleLedger } from './sale.ts';
-import { line, sale } from './testing/documents.ts';
+import { line, pointsRules, sale } from './testing/documents.ts';
 
 const money = ({
   arFlows,
@@ -94,20 +94,21 @@ describe('a sale', () => {
   });
 
   it('takes points for a discount and gives points for the rest', () => {
-    const points = { effectivePointsEnabled: true, availablePointsBefore: 5000, requestedPointsUsed: 1000 };
-    const ledger = compileSaleLedger(sale({ ...points, discountAmount: 5 }));
+    const points = { effectivePointsEnabled: true, availablePointsBefore: 5000, requestedPointsUsed: 500 };
+    const pointsSettings = { ...pointsRules, redeemYuan: 2 };
+    const ledger = compileSaleLedger(sale({ ...points, pointsSettings, discountAmount: 5 }));
     expect(ledger.totals).toStrictEqual({
       totalQuantity: 1,
       totalAmount: 100,
       discountAmount: 15,
-      pointsUsed: 1000,
+      pointsUsed: 500,
       pointsDiscountAmount: 10,
       pointsEarned: 85,
       finalAmount: 85,
       paidAmount: 0,
     });
     expect(money(ledger).assets).toStrictEqual([
-      ['points', 'redeem', -1000, '销售单 SO-1 积分抵现'],
+      ['points', 'redeem', -500, '销售单 SO-1 积分抵现'],
       ['points', 'grant', 85, '销售单 SO-1 消费获赠积分'],
     ]);
     const walkIn = compileSaleLedger(sale({ effectivePointsEnabled: true, walkIn: true }));

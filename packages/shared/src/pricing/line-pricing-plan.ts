@@ -1,6 +1,8 @@
 import { mulDivDecimal, roundDecimal } from '../money/decimal.ts';
 import { roundUnitPrice, UNIT_PRICE_DECIMAL_PLACES } from '../money/quantity.ts';
 
+const RATE_DECIMALS = 8;
+
 /** The last digit that a suggested retail price is moved to; null for none. */
 export type RetailTailDigit = 8 | 9 | null;
 
@@ -57,7 +59,9 @@ export function calculateRetailPrice(
   tailDigit: RetailTailDigit,
 ): number {
   if (!Number.isFinite(costPrice) || costPrice <= 0) return 0;
-  const markedUp = (decimals: number) => mulDivDecimal(costPrice, 100 + markupRatePercent, 100, decimals);
+  // Floating point adds 100 and 33.33 to 133.32999999999998, which would miss a price just at the half.
+  const ratePercent = roundDecimal(100 + markupRatePercent, RATE_DECIMALS);
+  const markedUp = (decimals: number) => mulDivDecimal(costPrice, ratePercent, 100, decimals);
   const exact = markedUp(16);
   if (exact > 0 && exact < 1) return markedUp(UNIT_PRICE_DECIMAL_PLACES);
   return applyTailDigitToBase(markedUp(0), tailDigit);

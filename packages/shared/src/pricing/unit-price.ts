@@ -1,6 +1,6 @@
+import { fitsDecimalBounds } from '../money/decimal-bounds.ts';
 import { formatAmountCompact } from '../money/display.ts';
 import { unitPricesEqual } from '../money/quantity.ts';
-import { fitsDecimalBounds } from '../money/stored-decimals.ts';
 
 export interface PricedUnitPrice {
   readonly kind: 'priced';

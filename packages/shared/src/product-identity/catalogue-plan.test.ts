@@ -128,7 +128,8 @@ it('plans SKUs of products that exist', () => {
   const sku = { tenantId: 't1', productBusinessId: 'p1' };
   const { skus, colors, sizes, products } = analyzeSkuCreationRequirements([
     { ...sku, colorName: '红', costPrice: 3 },
-    { ...sku, colorName: '红', sizeName: '', costPrice: Number.NaN },
+    { ...sku, colorName: '红', sizeName: '', costPrice: 5 },
+    { ...sku, colorName: '红', sizeName: ' ', costPrice: Number.NaN },
   ]);
   expect([...skus.values()]).toEqual([
     {

@@ -245,8 +245,8 @@ export function analyzeSkuCreationRequirements(
   const colors = new Map<string, AttributeRequirement>();
   const sizes = new Map<string, AttributeRequirement>();
   for (const { tenantId, productBusinessId, costPrice, retailPrice, ...names } of items) {
-    const colorName = cleanAttributeName(names.colorName || DEFAULT_SKU_IDENTIFIERS.COLOR_NAME);
-    const sizeName = cleanAttributeName(names.sizeName || DEFAULT_SKU_IDENTIFIERS.SIZE_NAME);
+    const colorName = attributeNameOr(DEFAULT_SKU_IDENTIFIERS.COLOR_NAME, names.colorName);
+    const sizeName = attributeNameOr(DEFAULT_SKU_IDENTIFIERS.SIZE_NAME, names.sizeName);
     const key = keyOf(productBusinessId, colorName, sizeName);
     skus.set(key, {
       key,
@@ -275,14 +275,19 @@ function requireAttribute(
   return key;
 }
 
+/** A blank name is none: no colour or size may be stored without a name. */
+function attributeNameOr(byDefault: string, given: OptionalText): string {
+  return cleanAttributeName(given ?? '') || byDefault;
+}
+
 function colorNameOf(item: CatalogMaterializationItem, fields: readonly IdentifierField[]): string {
   const given = item.specMode === 'multi' ? item.colorName || extractColorFromFields(fields) : undefined;
-  return cleanAttributeName(given?.trim() || DEFAULT_SKU_IDENTIFIERS.COLOR_NAME);
+  return attributeNameOr(DEFAULT_SKU_IDENTIFIERS.COLOR_NAME, given);
 }
 
 function sizeNameOf(item: CatalogMaterializationItem, fields: readonly IdentifierField[]): string {
   const given = item.specMode === 'multi' ? item.sizeName || extractSizeFromFields(fields) : undefined;
-  return cleanAttributeName(given?.trim() || DEFAULT_SKU_IDENTIFIERS.SIZE_NAME);
+  return attributeNameOr(DEFAULT_SKU_IDENTIFIERS.SIZE_NAME, given);
 }
 
 function packFieldsOf({ isPackPrice, packRatio, packUnitName }: PackFields): PackFields {

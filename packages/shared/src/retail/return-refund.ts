@@ -1,7 +1,13 @@
+import { spreadSaleDiscount } from '../documents/return-prefill.ts';
 import type { OriginalPointsLine } from '../finance/points-returns.ts';
 import { amountsEqual, toCents } from '../money/amount.ts';
 import { addQuantities } from '../money/quantity.ts';
-import { allocateSalesReportAmounts, type SalesReportSlices } from '../reports/amount-allocation.ts';
+import {
+  allocateSalesReportAmounts,
+  type ReportExchange,
+  type ReportLine,
+  type ReportOrder,
+} from '../reports/amount-allocation.ts';
 import { type Refusal, refuse } from './refusal.ts';
 import {
   indexOriginalSaleLines,
@@ -25,14 +31,18 @@ export interface SkuLineVersion extends SaleLineVersion {
 export type OriginalDiscountedLine = OriginalPointsLine;
 
 type Method = string | null | undefined;
-type SaleHeader = SalesReportSlices['orders'][number];
-type SaleLine = SalesReportSlices['orderDetails'][number] & { readonly id: string };
-type ReturnLine = SalesReportSlices['returnDetails'][number] & {
-  readonly originalDetailId?: string | null | undefined;
-};
 
+interface SaleLine extends ReportLine {
+  readonly id: string;
+}
+
+interface ReturnLine extends ReportLine {
+  readonly originalDetailId?: string | null | undefined;
+}
+
+/** The sale as it was made: the first version of its header, which agrees with the first versions of its lines. */
 interface OriginalSale {
-  readonly originalOrder: SaleHeader;
+  readonly originalOrder: ReportOrder;
   readonly originalOpeningDetails: readonly SaleLine[];
 }
 
@@ -40,9 +50,9 @@ export interface CumulativeReturnInput extends OriginalSale {
   readonly openingIdByEventId: ReadonlyMap<string, string>;
   readonly touchedOpeningIds: readonly string[];
   /** The exchanges in force against the sale, the one being recorded among them, with all their lines. */
-  readonly activeExchanges: SalesReportSlices['exchanges'];
+  readonly activeExchanges: readonly ReportExchange[];
   readonly activeReturnDetails: readonly ReturnLine[];
-  readonly activeOutDetails: SalesReportSlices['outDetails'];
+  readonly activeOutDetails: readonly ReportLine[];
 }
 
 interface RefundContext {
@@ -95,19 +105,12 @@ export function shouldEnforceRetailReturnRefundPolicy(
 
 /** Throws when the sale's totals disagree with its lines. */
 export function computeOriginalSaleDiscountedLines(sale: OriginalSale): OriginalDiscountedLine[] {
-  const { orderDetails } = allocateSalesReportAmounts({
-    orders: [sale.originalOrder],
-    orderDetails: sale.originalOpeningDetails,
-    exchanges: [],
-    outDetails: [],
-    returnDetails: [],
-  });
-  const netAmounts = new Map(orderDetails.map(({ source, netAmount }) => [source, netAmount]));
-  return sale.originalOpeningDetails.map((line) => ({
-    id: line.id,
-    lineBusinessId: line.lineBusinessId,
-    quantity: Number(line.quantity),
-    netAmount: netAmounts.get(line) ?? 0,
+  const lines = spreadSaleDiscount(sale.originalOrder, sale.originalOpeningDetails);
+  return lines.map(({ source, netAmount }) => ({
+    id: source.id,
+    lineBusinessId: source.lineBusinessId,
+    quantity: Number(source.quantity),
+    netAmount,
   }));
 }
 
@@ -146,22 +149,21 @@ const NOTHING_RETURNED = { quantity: 0, refundedCents: 0 };
 
 /** What came back of each original line, and the money that went out for it. */
 function returnsByOpening(input: CumulativeReturnInput): Map<string, typeof NOTHING_RETURNED> {
-  const { returnDetails } = allocateSalesReportAmounts({
+  const { returnDetails } = allocateSalesReportAmounts<ReturnLine>({
     orders: [],
     orderDetails: [],
     exchanges: input.activeExchanges,
     outDetails: input.activeOutDetails,
     returnDetails: input.activeReturnDetails,
   });
-  const netAmounts = new Map(returnDetails.map(({ source, netAmount }) => [source, netAmount]));
   const returns = new Map<string, typeof NOTHING_RETURNED>();
-  for (const line of input.activeReturnDetails) {
-    const openingId = line.originalDetailId && input.openingIdByEventId.get(line.originalDetailId);
+  for (const { source, netAmount } of returnDetails) {
+    const openingId = source.originalDetailId && input.openingIdByEventId.get(source.originalDetailId);
     if (!openingId) continue;
     const before = returns.get(openingId) ?? NOTHING_RETURNED;
     returns.set(openingId, {
-      quantity: addQuantities(before.quantity, Number(line.quantity)),
-      refundedCents: before.refundedCents - toCents(netAmounts.get(line) ?? 0),
+      quantity: addQuantities(before.quantity, Number(source.quantity)),
+      refundedCents: before.refundedCents - toCents(netAmount),
     });
   }
   return returns;

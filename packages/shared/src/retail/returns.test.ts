@@ -260,13 +260,15 @@ describe('a negotiated amount', () => {
 });
 
 describe('an item whose SKU stands on two original lines', () => {
-  const expand = (
-    item: { quantity: number; amount: number; originalDetailId?: string },
-    retailEnabled: boolean,
-  ) => {
+  interface Returned {
+    readonly quantity: number;
+    readonly amount: number;
+    readonly originalDetailId?: string;
+  }
+  const expand = (item: Returned, retailEnabled: boolean, ...others: readonly Returned[]) => {
     const result = expandMultiLineSkuReturnItems({
       outItems: [],
-      returnItems: [{ skuBusinessId: 'RED', unitPrice: 0, ...item }],
+      returnItems: [item, ...others].map((each) => ({ skuBusinessId: 'RED', unitPrice: 0, ...each })),
       retailEnabled,
       retailEverEnabled: retailEnabled,
       paymentMethod: 'cash',
@@ -284,7 +286,17 @@ describe('an item whose SKU stands on two original lines', () => {
 
   it('is split over them at the quoted amounts under the refund policy', () => {
     expect(expand({ quantity: 5, amount: 60 }, true)).toEqual(quoted);
+    expect(expand({ quantity: 5, amount: 70 }, true)).toEqual(quoted);
     expect(expand({ quantity: 5, amount: 70.01 }, true)).toBe('退货金额超出原单可退上限');
+  });
+
+  it('gets what the items that name their line leave', () => {
+    expect(
+      expand({ quantity: 4, amount: 80 }, true, { quantity: 3, amount: 30, originalDetailId: 'a' }),
+    ).toEqual([
+      ['b', 4, 20, 80],
+      ['a', 3, 0, 30],
+    ]);
   });
 
   it('keeps the negotiated amount without it', () => {

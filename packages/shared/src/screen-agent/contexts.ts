@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { trimmedText } from '../server-api/fields.ts';
 import { SPEC_AXIS_LABEL_MAX_LENGTH } from '../tenant/feature-settings.ts';
 import { BASE_UNIT_MAX_LENGTH } from '../units/base-units.ts';
 import { CONTINUOUS_UNIT_IDS } from '../units/measure-units.ts';
@@ -7,8 +8,8 @@ import type { ScreenAgentScreenId } from './steps.ts';
 
 const MAX_AXIS_VALUES = 20;
 
-const baseUnitNameSchema = z.string().trim().min(1).max(BASE_UNIT_MAX_LENGTH);
-const axisLabelSchema = z.string().trim().min(1).max(SPEC_AXIS_LABEL_MAX_LENGTH);
+const baseUnitNameSchema = trimmedText(BASE_UNIT_MAX_LENGTH).min(1);
+const axisLabelSchema = trimmedText(SPEC_AXIS_LABEL_MAX_LENGTH).min(1);
 const specAxesSchema = z.strictObject({ axis1: axisLabelSchema, axis2: axisLabelSchema });
 const axisValuesSchema = z.array(z.string().trim().min(1)).max(MAX_AXIS_VALUES);
 const continuousUnitSchema = z.enum(CONTINUOUS_UNIT_IDS);

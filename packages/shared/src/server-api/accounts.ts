@@ -1,6 +1,12 @@
 import { z } from 'zod';
 import { tenantFeatureFlagsSchema } from './feature-flags.ts';
-import { createApiSuccessSchema, createDataParser, phoneSchema } from './fields.ts';
+import {
+  createApiSuccessSchema,
+  createDataParser,
+  limitedText,
+  phoneSchema,
+  statusSchema,
+} from './fields.ts';
 
 export const idParamSchema = z.object({ id: z.guid('无效的 ID 格式') });
 
@@ -117,12 +123,12 @@ export const setInitialPasswordSchema = z
     message: '两次输入的密码不一致',
   });
 
-export const createTenantSchema = z.object({ name: z.string().min(1, '店铺名称不能为空').max(100) });
+export const createTenantSchema = z.object({ name: limitedText(100).min(1, '店铺名称不能为空') });
 
 export const userInputSchema = z.object({
   username: z.string().min(1),
   name: z.string().min(1),
   mobile: z.string().optional(),
   email: z.email().optional(),
-  status: z.enum(['active', 'inactive']).default('active'),
+  status: statusSchema,
 });

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { authShopDtoSchema } from './accounts.ts';
+import { authShopDtoSchema, authUserDtoSchema } from './accounts.ts';
 import { APP_PLATFORMS, appVersionPolicyDataSchema } from './app-version.ts';
 import { defineV2Bootstrap } from './envelopes.ts';
 import { tenantFeatureFlagsSchema } from './feature-flags.ts';
@@ -23,13 +23,7 @@ export const v2BootstrapDataSchema = z.object({
     pendingInvitationsCount: z.int().min(0),
     tenantFeatureFlags: tenantFeatureFlagsSchema.optional(),
   }),
-  user: z.object({
-    id: z.guid(),
-    username: z.string().min(1),
-    name: z.string().min(1),
-    phone: z.string().optional(),
-    isSuperAdmin: z.boolean(),
-  }),
+  user: authUserDtoSchema.omit({ tenantId: true, shopId: true, shops: true }),
   tenant: z.object({ id: z.guid(), name: z.string().min(1) }).nullable(),
   shops: z.array(authShopDtoSchema),
   currentShop: authShopDtoSchema.nullable(),

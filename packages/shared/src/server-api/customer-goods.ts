@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { CONTINUOUS_UNIT_IDS } from '../units/measure-units.ts';
-import { createApiSuccessSchema, createPageLimitSchema, isoDateOnlySchema } from './fields.ts';
+import { createApiSuccessSchema, createPageLimitSchema, isoDateOnlySchema, isoTimeSchema } from './fields.ts';
 import { wechatMiniProductImageFieldsSchema } from './media.ts';
 
 const measureUnitSchema = z.enum(CONTINUOUS_UNIT_IDS);
@@ -41,7 +41,7 @@ export const customerGoodsDocumentItemSchema = z.object({
   id: z.string().min(1),
   eventType: customerGoodsDocumentEventTypeSchema,
   billNo: z.string().min(1),
-  billDate: z.iso.datetime({ offset: true }),
+  billDate: isoTimeSchema,
   primaryAmount: z.number(),
   primaryQuantity: z.number(),
   /** The two sides of an exchange. */

@@ -5,8 +5,10 @@ import {
   codeSchema,
   createApiSuccessSchema,
   isoDateOnlySchema,
+  nameSchema,
   paginationSchema,
   phoneSchema,
+  trimmedText,
   unformatPhoneNumber,
 } from './fields.ts';
 import { camelToSnake, keysToCamel, keysToSnake, snakeToCamel } from './key-case.ts';
@@ -26,6 +28,13 @@ it('refuses a field with its own sentence', () => {
   expect(issueOf(phoneSchema, unformatPhoneNumber('138 0000\u30000000'))).toBeUndefined();
   expect(issueOf(phoneSchema, '12800000000')).toBe('手机号格式不正确');
   expect(issueOf(phoneSchema, '13800000000\n')).toBe('手机号格式不正确');
+});
+
+it('measures texts as the columns do', () => {
+  expect(issueOf(nameSchema, '😀'.repeat(50))).toBeUndefined();
+  expect(issueOf(nameSchema, '😀'.repeat(51))).toBe('名称长度不能超过100');
+  expect(trimmedText(4).parse(' 😀😀 ')).toBe('😀😀');
+  expect(trimmedText(3).safeParse(' 😀😀 ').error?.issues).toMatchObject([{ code: 'too_big', maximum: 3 }]);
 });
 
 it('pages by fifty unless told otherwise', () => {

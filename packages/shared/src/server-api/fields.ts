@@ -1,22 +1,49 @@
 import { z } from 'zod';
 import { ERROR_CODES } from '../errors/codes.ts';
 import { decimalAmountSchema, decimalQuantitySchema4 } from '../money/stored-decimals.ts';
+import { CHINA_PHONE_REGEX } from '../text/phone-number.ts';
 
-export const CHINA_PHONE_REGEX = /^1[3-9][0-9]{9}$/;
+export { CHINA_PHONE_REGEX };
 
-export const uuidSchema = z
-  .string('无效的ID格式')
-  .regex(/^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i, '无效的ID格式');
+/** Counted like the columns, in UTF-16 code units: `max` would take an emoji for one character. */
+export function limitedText(maxLength: number, message?: string) {
+  return z.string().check(limitLength(maxLength, message));
+}
+
+export function trimmedText(maxLength: number, message?: string) {
+  return z.string().trim().check(limitLength(maxLength, message));
+}
+
+function limitLength(maximum: number, message: string | undefined): z.core.CheckFn<string> {
+  return ({ value: input, issues }) => {
+    if (input.length <= maximum) return;
+    issues.push({
+      code: 'too_big',
+      origin: 'string',
+      maximum,
+      inclusive: true,
+      input,
+      message,
+      continue: true,
+    });
+  };
+}
+
+/** Not `z.int()`: it ends the check of the whole record, where a wrong number should be one issue among others. */
+export const wholeNumberSchema = z.number().refine(Number.isInteger, '必须为整数');
+
+export const uuidSchema = z.guid('无效的ID格式');
 export const isoDateOnlySchema = z.iso.date('日期必须为有效的 YYYY-MM-DD');
+export const isoTimeSchema = z.iso.datetime({ offset: true });
 export const statusSchema = z.enum(['active', 'inactive']).default('active');
 export const priceSchema = decimalAmountSchema.describe('价格');
 export const amountSchema = decimalAmountSchema.describe('金额');
 export const quantitySchema = decimalQuantitySchema4.describe('数量');
 export const phoneSchema = z.string().regex(CHINA_PHONE_REGEX, '手机号格式不正确').describe('手机号');
 export const emailSchema = z.email('邮箱格式不正确').describe('邮箱');
-export const codeSchema = z.string().min(1, '编码不能为空').max(50, '编码长度不能超过50').describe('编码');
-export const nameSchema = z.string().min(1, '名称不能为空').max(100, '名称长度不能超过100').describe('名称');
-export const remarkSchema = z.string().max(500, '备注长度不能超过500').optional().describe('备注');
+export const codeSchema = limitedText(50, '编码长度不能超过50').min(1, '编码不能为空').describe('编码');
+export const nameSchema = limitedText(100, '名称长度不能超过100').min(1, '名称不能为空').describe('名称');
+export const remarkSchema = limitedText(500, '备注长度不能超过500').optional().describe('备注');
 export const billNoSchema = z.string().min(1, '单据号不能为空').describe('单据号');
 export const paginationSchema = z.object({
   limit: z.coerce.number().min(1).max(100).default(50).describe('每页数量'),

@@ -8,7 +8,7 @@ import {
   customerGoodsSkusQuerySchema,
 } from './customer-goods.ts';
 import { defineV2Command, defineV2Query } from './envelopes.ts';
-import { createPageLimitSchema, uuidSchema } from './fields.ts';
+import { createPageLimitSchema, limitedText, uuidSchema } from './fields.ts';
 import { customerOrderRequestDetailDataSchema, preorderCreateLineSchema } from './preorders.ts';
 import {
   customerStatementDocumentSchema,
@@ -121,7 +121,7 @@ export const miniSubmitOrderContract = defineV2Command({
   transactional: true,
   input: requestIdSchema.extend({
     shopId: z.guid(),
-    remark: z.string().max(500).optional(),
+    remark: limitedText(500).optional(),
     items: z.array(preorderCreateLineSchema).min(1).max(200),
   }),
   output: requestIdSchema,

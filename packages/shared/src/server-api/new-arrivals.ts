@@ -3,7 +3,9 @@ import {
   createApiSuccessSchema,
   createDataParser,
   createPageLimitSchema,
+  limitedText,
   numericInputSchema,
+  trimmedText,
 } from './fields.ts';
 import { mediaAssetDtoSchema } from './media.ts';
 
@@ -87,8 +89,8 @@ export const newArrivalsFeedQuerySchema = z.object({
   limit: createPageLimitSchema(20),
   cursor: z.string().optional(),
   daysAgo: numericInputSchema.pipe(z.int().min(1).max(365)).optional(),
-  marketplace: z.string().max(100).optional(),
-  category: z.string().max(50).optional(),
+  marketplace: limitedText(100).optional(),
+  category: limitedText(50).optional(),
 });
 
 export const newArrivalsMineQuerySchema = z.strictObject({
@@ -96,7 +98,6 @@ export const newArrivalsMineQuerySchema = z.strictObject({
   cursor: z.string().optional(),
 });
 
-const trimmedText = (maxLength: number) => z.string().trim().max(maxLength);
 const textOrAbsent = (maxLength: number) =>
   trimmedText(maxLength)
     .transform((text) => text || undefined)

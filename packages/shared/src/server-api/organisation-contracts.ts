@@ -12,6 +12,8 @@ import {
 } from './organisation.ts';
 
 const emptySchema = z.object({});
+/** Not even there, when the server has nothing to say beyond its success. */
+const anySchema = z.unknown().optional();
 const deletedSchema = z.object({ deleted: z.literal(true) });
 
 const inShop = { auth: 'user', shopScoped: true } as const;
@@ -31,7 +33,7 @@ export const orgGetStaffContract = defineV2Query({
   ...inShop,
   permission: 'settings.staff.view',
   input: idParamSchema,
-  output: z.unknown(),
+  output: anySchema,
 });
 
 export const orgAddStaffContract = defineV2Command({
@@ -39,7 +41,7 @@ export const orgAddStaffContract = defineV2Command({
   ...command,
   permission: 'settings.staff.create',
   input: addStaffSchema,
-  output: z.unknown(),
+  output: anySchema,
 });
 
 export const orgUpdateStaffContract = defineV2Command({
@@ -47,7 +49,7 @@ export const orgUpdateStaffContract = defineV2Command({
   ...command,
   permission: 'settings.staff.edit',
   input: idParamSchema.extend(updateStaffSchema.shape),
-  output: z.unknown(),
+  output: anySchema,
 });
 
 export const orgDeleteStaffContract = defineV2Command({
@@ -63,7 +65,7 @@ export const orgUpdateStaffShopRolesContract = defineV2Command({
   ...command,
   permission: 'settings.staff.edit',
   input: idParamSchema.extend(updateStaffShopRolesSchema.shape),
-  output: z.unknown(),
+  output: anySchema,
 });
 
 export const orgListRolesContract = defineV2Query({
@@ -79,7 +81,7 @@ export const orgCreateRoleContract = defineV2Command({
   ...onceOnlyCommand,
   permission: 'settings.role.create',
   input: roleInputSchema,
-  output: z.unknown(),
+  output: anySchema,
 });
 
 export const orgUpdateRoleContract = defineV2Command({
@@ -87,7 +89,7 @@ export const orgUpdateRoleContract = defineV2Command({
   ...command,
   permission: 'settings.role.edit',
   input: idParamSchema.extend(roleInputSchema.shape),
-  output: z.unknown(),
+  output: anySchema,
 });
 
 export const orgDeleteRoleContract = defineV2Command({
@@ -111,7 +113,7 @@ export const orgCreateShopContract = defineV2Command({
   ...onceOnlyCommand,
   permission: 'settings.merchant.edit',
   input: createShopSchema,
-  output: z.unknown(),
+  output: anySchema,
 });
 
 export const orgUpdateShopContract = defineV2Command({
@@ -119,7 +121,7 @@ export const orgUpdateShopContract = defineV2Command({
   ...command,
   permission: 'settings.merchant.edit',
   input: idParamSchema.extend(updateShopSchema.shape),
-  output: z.unknown(),
+  output: anySchema,
 });
 
 export const orgListInvitationsContract = defineV2Query({

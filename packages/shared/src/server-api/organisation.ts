@@ -3,7 +3,14 @@ import {
   isPermissionCode,
   PURCHASE_FLOW_PERMISSIONS_REQUIRING_PRICE_VISIBILITY,
 } from '../access/permissions.ts';
-import { createApiSuccessSchema, createDataParser, numericInputSchema, phoneSchema } from './fields.ts';
+import {
+  createApiSuccessSchema,
+  createDataParser,
+  limitedText,
+  numericInputSchema,
+  phoneSchema,
+  trimmedText,
+} from './fields.ts';
 
 export const systemStaffRoleDtoSchema = z.object({
   id: z.guid(),
@@ -135,7 +142,7 @@ export function parseDeclineInvitationResponse(answer: unknown) {
   return declineInvitationResponseSchema.parse(answer);
 }
 
-const staffNameSchema = z.string().trim().min(1, '请输入姓名').max(50, '姓名最多50个字符');
+const staffNameSchema = trimmedText(50, '姓名最多50个字符').min(1, '请输入姓名');
 const staffStatusSchema = z.enum(['active', 'disabled']);
 
 export const addStaffSchema = z.object({
@@ -169,7 +176,7 @@ export const listStaffQuerySchema = z.object({
   shopId: absentWhenBlank(z.guid('无效的门店ID')),
   roleId: absentWhenBlank(z.guid('无效的角色ID')),
   status: absentWhenBlank(staffStatusSchema),
-  search: absentWhenBlank(z.string().trim().max(100, '搜索关键词最多100个字符')),
+  search: absentWhenBlank(trimmedText(100, '搜索关键词最多100个字符')),
 });
 
 /** A form sends its empty fields as empty texts. */
@@ -183,7 +190,7 @@ function absentWhenBlank<Field extends z.ZodType>(field: Field) {
     .optional();
 }
 
-const shopNameSchema = z.string().min(1, 'name 不能为空').max(200);
+const shopNameSchema = limitedText(200).min(1, 'name 不能为空');
 
 export const createShopSchema = z.object({ name: shopNameSchema, isDefault: z.boolean().optional() });
 export const updateShopSchema = z.object({ name: shopNameSchema });

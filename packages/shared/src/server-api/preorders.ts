@@ -8,9 +8,7 @@ import {
 } from '../money/stored-decimals.ts';
 import { STORED_VALUE_METHOD } from '../retail/settlement.ts';
 import { normalizeRegisteredSkuAttributes } from '../sku/sku-code.ts';
-import { createPageLimitSchema, uuidSchema } from './fields.ts';
-
-const isoTimeSchema = z.iso.datetime({ offset: true });
+import { createPageLimitSchema, isoTimeSchema, limitedText, uuidSchema } from './fields.ts';
 
 /** "submitted" waits for its pickup, "finish" is done; any other status counts as waiting. */
 const customerOrderStatusSchema = z.string().min(1);
@@ -110,7 +108,7 @@ export const manualPreorderCreateSchema = z
   .strictObject({
     requestId: uuidSchema,
     customerId: uuidSchema,
-    remark: z.string().max(500).optional(),
+    remark: limitedText(500).optional(),
     settlement: preorderSettlementSchema.optional(),
     items: z.array(preorderCreateLineSchema).min(1).max(200),
   })

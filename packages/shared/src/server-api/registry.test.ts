@@ -1,6 +1,7 @@
 import { describe, expect, expectTypeOf, it } from 'vitest';
 import { ALL_PERMISSIONS } from '../access/permissions.ts';
 import { v2BootstrapDataSchema } from './bootstrap.ts';
+import { createV2SuccessSchema } from './envelopes.ts';
 import {
   API_V2_ENDPOINT_LIST,
   API_V2_ENDPOINTS,
@@ -132,7 +133,7 @@ describe('the bootstrap', () => {
 });
 
 describe('contracts refuse before sending, or an answer that breaks them', () => {
-  const { upload: _, ...answer } = { asset: mediaAsset, upload: undefined };
+  const answer = { asset: mediaAsset };
   const upload = { method: 'PUT', url: 'https://oss.example/1', headers: { 'x-a': '1' } };
 
   it.each([
@@ -162,6 +163,13 @@ describe('contracts refuse before sending, or an answer that breaks them', () =>
     ],
   ] as const)('%s %s %j: %s', (name, side, record, accepted) => {
     expect(getV2EndpointContract(name)[side].safeParse(record).success).toBe(accepted);
+  });
+
+  it('takes a success without data where the data is not looked at', () => {
+    const answer = { success: true, meta: { requestId: 'r1', serverTime: 1 } };
+    const isTaken = (name: 'org.updateStaff' | 'auth.logout') =>
+      createV2SuccessSchema(getV2EndpointContract(name).output).safeParse(answer).success;
+    expect([isTaken('org.updateStaff'), isTaken('auth.logout')]).toEqual([true, false]);
   });
 
   it('recognises a picture that is sent or uploaded', () => {

@@ -140,6 +140,9 @@ describe('base units', () => {
       baseUnit: { defaultUnit: '盒', presets: ['盒', ...presets.slice(0, 23)] },
     });
     expect(mergeBaseUnitSettingsIntoTenantSettings(settings, { reset: true })).toEqual({ other: 1 });
+    expect(
+      mergeBaseUnitSettingsIntoTenantSettings({}, { reset: true, defaultUnit: '盒', presets: ['盒'] }),
+    ).toEqual({ baseUnit: { defaultUnit: '盒', presets: ['盒'] } });
   });
 
   it('refuses an update with the reason at the name', () => {

@@ -21,7 +21,7 @@ import {
   retailSettlementEnabledFromSettings,
 } from '../tenant/retail-settings.ts';
 import { type TenantSettings, toSettingsRecord } from '../tenant/settings-record.ts';
-import { createApiSuccessSchema, createDataParser } from './fields.ts';
+import { createApiSuccessSchema, createDataParser, limitedText, trimmedText } from './fields.ts';
 
 const switchSchema = z.object({ enabled: z.boolean() });
 export type SwitchSettings = z.infer<typeof switchSchema>;
@@ -66,7 +66,7 @@ export const barcodeSettingsResponseSchema = createApiSuccessSchema(barcodeSetti
 export const parseBarcodeSettings = createDataParser(barcodeSettingsResponseSchema);
 export const readBarcodeSettingsFromTenantSettings = createSwitchReader(barcodeEnabledFromSettings);
 
-const axisLabelSchema = z.string().trim().min(1).max(SPEC_AXIS_LABEL_MAX_LENGTH);
+const axisLabelSchema = trimmedText(SPEC_AXIS_LABEL_MAX_LENGTH).min(1);
 
 export const specAxisLabelsDtoSchema = z
   .object({ color: axisLabelSchema, size: axisLabelSchema })
@@ -79,11 +79,11 @@ export const specAxisLabelsSettingsResponseSchema = createApiSuccessSchema(specA
 export const parseSpecAxisLabelsSettings = createDataParser(specAxisLabelsSettingsResponseSchema);
 export const readSpecAxisLabelsSettingsFromTenantSettings = specAxisLabelsFromSettings;
 
-const qrPayloadSchema = z.string().max(2048).default('');
+const qrPayloadSchema = limitedText(2048).default('');
 
 /** An empty QR payload prints no code. */
 export const systemPrintSettingsDtoSchema = z.object({
-  salesReceiptFooterContact: z.string().max(500, '销售单底部信息最多 500 个字符').default(''),
+  salesReceiptFooterContact: limitedText(500, '销售单底部信息最多 500 个字符').default(''),
   showProductBarcode: z.boolean().default(true),
   showCumulativeDebt: z.boolean().default(true),
   showRepurchaseMark: z.boolean().default(true),

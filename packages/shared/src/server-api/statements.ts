@@ -1,11 +1,10 @@
 import { z } from 'zod';
-import { createApiSuccessSchema, isoDateOnlySchema } from './fields.ts';
+import { createApiSuccessSchema, isoDateOnlySchema, isoTimeSchema, limitedText } from './fields.ts';
 import { specAxisLabelsDtoSchema } from './settings.ts';
 
 const moneySchema = z.number().min(0);
-const timeSchema = z.iso.datetime({ offset: true });
 const shareTokenSchema = z.string().min(16);
-const labelSchema = z.string().min(1).max(50);
+const labelSchema = limitedText(50).min(1);
 
 /** Days as YYYY-MM-DD texts sort by date. */
 const endsAfterStart = (period: {
@@ -23,12 +22,12 @@ export const customerStatementEventTypeSchema = z.enum([
 
 export const customerStatementMetaSchema = z
   .object({
-    customerName: z.string().min(1).max(200),
-    shopName: z.string().min(1).max(200),
-    tenantName: z.string().max(200).optional(),
+    customerName: limitedText(200).min(1),
+    shopName: limitedText(200).min(1),
+    tenantName: limitedText(200).optional(),
     periodStart: isoDateOnlySchema,
     periodEnd: isoDateOnlySchema,
-    generatedAt: timeSchema,
+    generatedAt: isoTimeSchema,
     specAxisLabels: specAxisLabelsDtoSchema.optional(),
   })
   .refine(endsAfterStart, periodIssue);
@@ -69,16 +68,16 @@ export const customerStatementGoodsImpactSchema = z.object({
 });
 
 export const customerStatementDocumentLineSchema = z.object({
-  productCode: z.string().min(1).max(100),
-  productName: z.string().max(200).optional(),
-  colorName: z.string().max(50).nullish(),
-  sizeName: z.string().max(50).nullish(),
+  productCode: limitedText(100).min(1),
+  productName: limitedText(200).optional(),
+  colorName: limitedText(50).nullish(),
+  sizeName: limitedText(50).nullish(),
   quantity: z.number(),
   unitPrice: z.number().min(0),
   amount: z.number(),
   isPackPrice: z.boolean().optional(),
   packRatio: z.int().nullish(),
-  packUnitName: z.string().max(50).nullish(),
+  packUnitName: limitedText(50).nullish(),
   baseUnitName: z.string().optional(),
   showBaseUnitPriceSuffix: z.boolean().optional(),
   quantityText: z.string().optional(),
@@ -89,26 +88,26 @@ export const customerStatementDocumentLineSchema = z.object({
 });
 
 export const customerStatementLinkedDocumentSchema = z.object({
-  billNo: z.string().min(1).max(100),
-  label: z.string().min(1).max(20),
+  billNo: limitedText(100).min(1),
+  label: limitedText(20).min(1),
   amount: moneySchema.optional(),
 });
 
 export const customerStatementDocumentSchema = z.object({
-  id: z.string().min(1).max(100),
+  id: limitedText(100).min(1),
   eventType: customerStatementEventTypeSchema,
-  eventNo: z.string().min(1).max(100),
+  eventNo: limitedText(100).min(1),
   eventDate: isoDateOnlySchema,
-  title: z.string().min(1).max(100),
-  description: z.string().max(500).default(''),
+  title: limitedText(100).min(1),
+  description: limitedText(500).default(''),
   accountImpact: customerStatementAmountImpactSchema.optional(),
   moneyImpact: customerStatementAmountImpactSchema.optional(),
   goodsImpact: customerStatementGoodsImpactSchema.optional(),
   arDelta: z.number(),
   balanceSettled: z.number().optional(),
   storedValueDelta: z.number().optional(),
-  receiptKind: z.string().max(50).optional(),
-  remark: z.string().max(500).nullish(),
+  receiptKind: limitedText(50).optional(),
+  remark: limitedText(500).nullish(),
   lines: z.array(customerStatementDocumentLineSchema).max(200).optional(),
   linkedDocuments: z.array(customerStatementLinkedDocumentSchema).max(500).optional(),
 });
@@ -137,7 +136,7 @@ export const createCustomerStatementResponseDataSchema = z.object({
   id: z.guid(),
   token: shareTokenSchema,
   shareUrl: z.url(),
-  expiresAt: timeSchema,
+  expiresAt: isoTimeSchema,
 });
 export const createCustomerStatementResponseSchema = createApiSuccessSchema(
   createCustomerStatementResponseDataSchema,
@@ -145,7 +144,7 @@ export const createCustomerStatementResponseSchema = createApiSuccessSchema(
 
 export const publicCustomerStatementDataSchema = z.object({
   snapshot: customerStatementSnapshotSchema,
-  expiresAt: timeSchema,
+  expiresAt: isoTimeSchema,
 });
 
 export const wechatMiniStatementQuerySchema = z
@@ -161,13 +160,13 @@ export const documentTicketTableSchema = z.literal('sales_orders');
 
 export const createDocumentTicketBodySchema = z.object({
   table: documentTicketTableSchema,
-  billNo: z.string().min(1).max(64),
+  billNo: limitedText(64).min(1),
 });
 
 export const createDocumentTicketResponseDataSchema = z.object({
   token: shareTokenSchema,
   path: z.string().min(1),
-  expiresAt: timeSchema,
+  expiresAt: isoTimeSchema,
 });
 export const createDocumentTicketResponseSchema = createApiSuccessSchema(
   createDocumentTicketResponseDataSchema,

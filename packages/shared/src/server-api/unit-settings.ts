@@ -49,25 +49,24 @@ export const DEFAULT_BASE_UNIT_SETTINGS: BaseUnitSettingsDto = {
 
 const baseUnitResetSchema = z.strictObject({ reset: z.literal(true) });
 
-export const saveBaseUnitSettingsBodySchema = z
-  .object({
-    /** Tells the body from a reset. */
-    reset: z.literal(false).optional(),
-    defaultUnit: customBaseUnitNameSchema,
-    presets: z
-      .array(customBaseUnitNameSchema)
-      .max(MAX_BASE_UNIT_PRESETS, `预设单位最多可填 ${MAX_BASE_UNIT_PRESETS} 项`)
-      .optional(),
-  })
-  .transform(({ defaultUnit, presets }) => ({
-    defaultUnit,
-    presets: normalizeBaseUnitPresets(defaultUnit, presets),
-  }));
+const baseUnitChoiceSchema = z.object({
+  defaultUnit: customBaseUnitNameSchema,
+  presets: z
+    .array(customBaseUnitNameSchema)
+    .refine(({ length }) => length <= MAX_BASE_UNIT_PRESETS, `预设单位最多可填 ${MAX_BASE_UNIT_PRESETS} 项`)
+    .optional(),
+});
 
-export const updateBaseUnitSettingsBodySchema = z.discriminatedUnion('reset', [
-  baseUnitResetSchema,
-  saveBaseUnitSettingsBodySchema,
-]);
+function completeChoice({ defaultUnit, presets }: z.infer<typeof baseUnitChoiceSchema>) {
+  return { defaultUnit, presets: normalizeBaseUnitPresets(defaultUnit, presets) };
+}
+
+export const saveBaseUnitSettingsBodySchema = baseUnitChoiceSchema.transform(completeChoice);
+
+// In a union, a transform or the `max` of a list would turn the sentences for the user into "matches neither form".
+export const updateBaseUnitSettingsBodySchema = z
+  .union([baseUnitResetSchema, baseUnitChoiceSchema])
+  .transform((body) => ('reset' in body ? body : completeChoice(body)));
 
 export const baseUnitSettingsResponseSchema = createApiSuccessSchema(baseUnitSettingsDtoSchema);
 export const parseBaseUnitSettings = createDataParser(baseUnitSettingsResponseSchema);

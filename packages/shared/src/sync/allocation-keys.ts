@@ -3,6 +3,7 @@ import { amountsEqual, centsToYuan, safeSubtract, toCents } from '../money/amoun
 import { isFiniteNumber } from '../money/decimal.ts';
 import { sha256Hex } from './digest.ts';
 import { getSettlementAllocationDirectionForOrderTable, type SettlementDirection } from './manifest.ts';
+import { textOf } from './values.ts';
 
 /**
  * How much of a receipt, payment or return credit settles which document is a ledger of rows that any device and the
@@ -288,8 +289,4 @@ function readText(row: AllocationRow, wireName: string, localName: string): stri
 
 function readValue(row: NonNullable<AllocationRow>, wireName: string, localName: string): unknown {
   return row[wireName] ?? row[localName];
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

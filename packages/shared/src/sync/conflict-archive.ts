@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { uuidSchema } from '../server-api/fields.ts';
+import { limitedText, uuidSchema } from '../server-api/fields.ts';
 import { syncRecordSchema } from './payload.ts';
 
 export { sha256Hex, utf8ByteLength } from './digest.ts';
@@ -27,7 +27,7 @@ export type SyncConflictArchiveRow = z.infer<typeof syncConflictArchiveRowSchema
 
 export const syncConflictArchivePayloadSchema = z.object({
   version: z.literal(SYNC_CONFLICT_ARCHIVE_VERSION),
-  reason: z.string().min(1).max(100),
+  reason: limitedText(100).min(1),
   createdAt: z.int().positive().optional(),
   rows: z.array(syncConflictArchiveRowSchema).min(1),
 });
@@ -41,7 +41,7 @@ export const syncConflictArchiveRequestSchema = z.discriminatedUnion('operation'
       .int()
       .min(0)
       .max(SYNC_CONFLICT_ARCHIVE_MAX_PARTS - 1),
-    payload: z.string().min(1).max(SYNC_CONFLICT_ARCHIVE_PART_BYTES),
+    payload: limitedText(SYNC_CONFLICT_ARCHIVE_PART_BYTES).min(1),
     digest: digestSchema,
   }),
   z.object({

@@ -1,4 +1,4 @@
-import { formatDecimalBoundsMessage, getDecimalMax } from '../money/stored-decimals.ts';
+import { fitsDecimalBounds, formatDecimalBoundsMessage } from '../money/decimal-bounds.ts';
 import type { SyncTable } from './manifest-entries.ts';
 import type { SyncRecord } from './payload.ts';
 
@@ -12,7 +12,19 @@ interface DecimalType {
 }
 type DecimalTypes = Readonly<Record<string, DecimalType>>;
 
-export const SYNC_FIELD_MAX_LENGTHS: Readonly<Partial<Record<SyncTable, TextLimits>>> = {
+const LINE_TEXTS = {
+  billNo: 50,
+  eventType: 20,
+  productCode: 500,
+  sku: 500,
+  colorName: 500,
+  sizeName: 500,
+  packUnitName: 50,
+} as const;
+const PARTNER_FLOW_TEXTS = { partnerType: 20, flowType: 20, referenceType: 50, referenceNo: 500 } as const;
+const SUPPLIER_LINK_TEXTS = { eventType: 20, supplierProductCode: 500, packUnitName: 50 } as const;
+
+export const SYNC_FIELD_MAX_LENGTHS = {
   tenants: { name: 500, status: 20 },
   shops: { code: 500, name: 500, phone: 20, mobile: 20, status: 20 },
   users: {
@@ -68,8 +80,8 @@ export const SYNC_FIELD_MAX_LENGTHS: Readonly<Partial<Record<SyncTable, TextLimi
     axis2Label: 20,
   },
   product_skus: { sku: 500, eventType: 20, barcode: 500, originBillNo: 50 },
-  product_suppliers: { eventType: 20, supplierProductCode: 500, packUnitName: 50 },
-  product_sku_suppliers: { eventType: 20, supplierProductCode: 500, packUnitName: 50 },
+  product_suppliers: SUPPLIER_LINK_TEXTS,
+  product_sku_suppliers: SUPPLIER_LINK_TEXTS,
   purchase_orders: { billNo: 50, eventType: 20, supplierName: 500, status: 20 },
   purchase_order_details: {
     billNo: 50,
@@ -89,15 +101,7 @@ export const SYNC_FIELD_MAX_LENGTHS: Readonly<Partial<Record<SyncTable, TextLimi
     paymentType: 20,
     paymentMethod: 20,
   },
-  sales_order_details: {
-    billNo: 50,
-    eventType: 20,
-    productCode: 500,
-    sku: 500,
-    colorName: 500,
-    sizeName: 500,
-    packUnitName: 50,
-  },
+  sales_order_details: LINE_TEXTS,
   purchase_returns: { billNo: 50, eventType: 20, supplierName: 500, status: 20 },
   purchase_return_details: {
     billNo: 50,
@@ -109,44 +113,12 @@ export const SYNC_FIELD_MAX_LENGTHS: Readonly<Partial<Record<SyncTable, TextLimi
     packUnitName: 50,
   },
   sales_exchanges: { paymentMethod: 20, billNo: 50, eventType: 20, customerName: 500, status: 20 },
-  sales_exchange_return_details: {
-    billNo: 50,
-    eventType: 20,
-    productCode: 500,
-    sku: 500,
-    colorName: 500,
-    sizeName: 500,
-    packUnitName: 50,
-  },
-  sales_exchange_out_details: {
-    billNo: 50,
-    eventType: 20,
-    productCode: 500,
-    sku: 500,
-    colorName: 500,
-    sizeName: 500,
-    packUnitName: 50,
-  },
+  sales_exchange_return_details: LINE_TEXTS,
+  sales_exchange_out_details: LINE_TEXTS,
   inventory_checks: { billNo: 50, eventType: 20, status: 20 },
-  inventory_check_details: {
-    billNo: 50,
-    eventType: 20,
-    productCode: 500,
-    sku: 500,
-    colorName: 500,
-    sizeName: 500,
-    packUnitName: 50,
-  },
+  inventory_check_details: LINE_TEXTS,
   inventory_transfers: { billNo: 50, eventType: 20, status: 20 },
-  inventory_transfer_details: {
-    billNo: 50,
-    eventType: 20,
-    productCode: 500,
-    sku: 500,
-    colorName: 500,
-    sizeName: 500,
-    packUnitName: 50,
-  },
+  inventory_transfer_details: LINE_TEXTS,
   stock_movements: { sku: 500, type: 50, referenceType: 50, referenceNo: 500, packUnitName: 50 },
   payments: { billNo: 50, supplierName: 500, paymentMethod: 20, referenceType: 50, referenceNo: 500 },
   receipts: {
@@ -158,7 +130,7 @@ export const SYNC_FIELD_MAX_LENGTHS: Readonly<Partial<Record<SyncTable, TextLimi
     referenceNo: 500,
   },
   expenses: { billNo: 50, expenseType: 500, paymentMethod: 20, payee: 500 },
-  partner_ar_flows: { partnerType: 20, flowType: 20, referenceType: 50, referenceNo: 500 },
+  partner_ar_flows: PARTNER_FLOW_TEXTS,
   customer_asset_flows: { assetType: 30, flowType: 20, referenceType: 50, referenceNo: 500 },
   settlement_allocations: {
     direction: 10,
@@ -170,13 +142,13 @@ export const SYNC_FIELD_MAX_LENGTHS: Readonly<Partial<Record<SyncTable, TextLimi
     action: 10,
     origin: 20,
   },
-  partner_wallet_flows: { partnerType: 20, flowType: 20, referenceType: 50, referenceNo: 500 },
+  partner_wallet_flows: PARTNER_FLOW_TEXTS,
   stock_alerts: { alertType: 20, status: 20 },
   operation_logs: { operationType: 50, module: 50, action: 50, resourceType: 50 },
   customer_tags: { name: 500, color: 20 },
   print_templates: { name: 500, templateType: 50, paperSize: 20 },
   sales_drafts: { status: 20 },
-};
+} as const satisfies Partial<Record<SyncTable, TextLimits>>;
 
 const UNIT_PRICE: DecimalType = { precision: 19, scale: 8 };
 const AMOUNT: DecimalType = { precision: 15, scale: 2 };
@@ -186,7 +158,15 @@ const CREDIT_LIMIT: DecimalType = { precision: 12, scale: 2 };
 const DISCOUNT_RATE: DecimalType = { precision: 5, scale: 4 };
 const POINTS_RATE: DecimalType = { precision: 5, scale: 2 };
 
-export const SYNC_FIELD_DECIMAL_LIMITS: Readonly<Partial<Record<SyncTable, DecimalTypes>>> = {
+const EXCHANGE_LINE_NUMBERS = {
+  quantity: QUANTITY,
+  unitPrice: UNIT_PRICE,
+  amount: AMOUNT,
+  unitCostSnapshot: UNIT_PRICE,
+  totalCost: AMOUNT,
+} as const;
+
+export const SYNC_FIELD_DECIMAL_LIMITS = {
   member_levels: { discount: DISCOUNT_RATE, minAmount: AMOUNT, pointsRate: POINTS_RATE },
   customers: { creditLimit: CREDIT_LIMIT },
   products: {
@@ -239,20 +219,8 @@ export const SYNC_FIELD_DECIMAL_LIMITS: Readonly<Partial<Record<SyncTable, Decim
     totalQuantity: QUANTITY,
     paidAmount: AMOUNT,
   },
-  sales_exchange_return_details: {
-    quantity: QUANTITY,
-    unitPrice: UNIT_PRICE,
-    amount: AMOUNT,
-    unitCostSnapshot: UNIT_PRICE,
-    totalCost: AMOUNT,
-  },
-  sales_exchange_out_details: {
-    quantity: QUANTITY,
-    unitPrice: UNIT_PRICE,
-    amount: AMOUNT,
-    unitCostSnapshot: UNIT_PRICE,
-    totalCost: AMOUNT,
-  },
+  sales_exchange_return_details: EXCHANGE_LINE_NUMBERS,
+  sales_exchange_out_details: EXCHANGE_LINE_NUMBERS,
   inventory_checks: { totalQuantity: QUANTITY, diffQuantity: QUANTITY, diffAmount: AMOUNT },
   inventory_check_details: { bookQuantity: QUANTITY, actualQuantity: QUANTITY, costPrice: UNIT_PRICE },
   inventory_transfers: { totalQuantity: QUANTITY },
@@ -266,7 +234,7 @@ export const SYNC_FIELD_DECIMAL_LIMITS: Readonly<Partial<Record<SyncTable, Decim
   settlement_allocations: { amount: AMOUNT },
   partner_wallet_flows: { amount: AMOUNT, depositAmount: AMOUNT, creditAmount: AMOUNT },
   stock_alerts: { currentQuantity: ALERT_QUANTITY, deficit: ALERT_QUANTITY },
-};
+} as const satisfies Partial<Record<SyncTable, DecimalTypes>>;
 
 export const SYNC_FIELD_LABELS: ReadonlyMap<string, string> = new Map([
   ['billNo', '单据号'],
@@ -342,10 +310,7 @@ export function validateSyncRecordDecimalBounds(
   for (const [field, type] of DECIMAL_TYPES.get(table) ?? []) {
     const stored = resolveSyncDecimalFieldValue(record, field);
     if (stored == null) continue;
-    const value = toNumber(stored);
-    // Movements out of stock are negative.
-    const isSigned = table === 'stock_movements' && field === 'quantity';
-    const problem = findDecimalProblem(field, isSigned ? Math.abs(value) : value, type);
+    const problem = findDecimalProblem(field, readWireNumber(stored), type);
     if (problem !== undefined) addIssue(field, problem);
   }
 }
@@ -353,7 +318,7 @@ export function validateSyncRecordDecimalBounds(
 function findDecimalProblem(field: string, value: number, type: DecimalType): string | undefined {
   const { precision, scale } = type;
   if (!Number.isFinite(value)) return `${field} 必须是有效数字`;
-  if (value > getDecimalMax(precision, scale)) return formatDecimalBoundsMessage(field, precision, scale);
+  if (!fitsDecimalBounds(value, precision, scale)) return formatDecimalBoundsMessage(field, precision, scale);
   return Number(value.toFixed(scale)) === value ? undefined : `${field}最多允许 ${scale} 位小数`;
 }
 
@@ -365,7 +330,7 @@ export function resolveSyncDecimalFieldValue(record: SyncRecord, field: string):
 }
 
 /** Older peers send numbers as texts. */
-export function toNumber(value: unknown): number {
+export function readWireNumber(value: unknown): number {
   if (typeof value === 'number') return value;
   return typeof value === 'string' || typeof value === 'boolean' ? Number(value) : Number.NaN;
 }

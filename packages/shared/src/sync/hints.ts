@@ -1,6 +1,8 @@
 import { z } from 'zod';
-import { uuidSchema } from '../server-api/fields.ts';
+import { limitedText, uuidSchema } from '../server-api/fields.ts';
 import { API_ENDPOINTS } from './endpoints.ts';
+import type { SyncRecord } from './payload.ts';
+import { isRecord } from './values.ts';
 
 /**
  * A hint says that the tenant's data changed, never what changed: whoever accepts it synchronises. It comes over the
@@ -30,7 +32,7 @@ export const SYNC_HINT_WS_CLOSE_CODES = {
   CONNECTION_LIMIT_EXCEEDED: 4008,
 } as const;
 
-const deviceIdSchema = z.string().min(1).max(200);
+const deviceIdSchema = limitedText(200).min(1);
 
 export const syncHintWsPayloadSchema = z.object({
   type: z.literal(JPUSH_SYNC_HINT_TYPE),
@@ -149,10 +151,9 @@ export function parseJpushSyncHintPayload(message: unknown): SyncHintPayload | n
   });
 }
 
-function toRecord(value: unknown): Readonly<Record<string, unknown>> | undefined {
+function toRecord(value: unknown): SyncRecord | undefined {
   if (typeof value === 'string') return toRecord(parseJson(value));
-  const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value);
-  return isRecord ? (value as Readonly<Record<string, unknown>>) : undefined;
+  return isRecord(value) ? value : undefined;
 }
 
 function parseJson(text: string): unknown {

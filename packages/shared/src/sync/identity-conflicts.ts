@@ -3,6 +3,7 @@ import { buildSkuSupplierIdentityKey } from '../write-policy/supplier-link-paren
 import type { IdentityConflict } from './conflict-records.ts';
 import { PRODUCT_AGGREGATE_CHILD_TABLE_LIST } from './manifest.ts';
 import type { SyncChangeSetInput, SyncRecord } from './payload.ts';
+import { textOf } from './values.ts';
 
 /**
  * Two devices can create the same product, SKU or supplier link offline, under two business ids. When a pull brings
@@ -14,8 +15,7 @@ type MaybeRecord = SyncRecord | null | undefined;
 /** The first of the fields that holds text, trimmed. */
 export function readSyncRecordField(record: MaybeRecord, ...fields: readonly string[]): string {
   for (const field of fields) {
-    const value = record?.[field];
-    const text = typeof value === 'string' ? value.trim() : '';
+    const text = textOf(record?.[field]);
     if (text) return text;
   }
   return '';

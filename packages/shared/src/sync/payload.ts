@@ -1,15 +1,12 @@
 import { z } from 'zod';
 import { camelToSnake, snakeToCamel } from '../server-api/key-case.ts';
+import { isRecord } from './values.ts';
 
 /** A row with column names, or a record with wire names. */
 export type SyncRecord = Readonly<Record<string, unknown>>;
 
 /** Any record, handed on as it came. */
 export const syncRecordSchema = z.custom<SyncRecord>(isRecord, 'Invalid input: expected record');
-
-function isRecord(value: unknown): boolean {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
 
 export interface SyncTableChanges {
   readonly created: readonly SyncRecord[];

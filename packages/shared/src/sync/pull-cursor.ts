@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { wholeNumberSchema } from '../server-api/fields.ts';
 import { fnv1a32 } from './digest.ts';
 
 export const SYNC_PULL_CURSOR_VERSION = 3;
@@ -28,17 +29,14 @@ export type SyncPullReason = (typeof SYNC_PULL_REASONS)[number];
 const REASON_FORM = /^[a-z][a-z0-9_]*$/;
 const CURSOR_FORM = /^[A-Za-z0-9_-]+$/;
 
-// Whole numbers of any size: a double holds them as whole numbers too.
-const wholeNumberSchema = z.number().min(0).refine(Number.isInteger);
-
 const syncPullCursorSchema = z.object({
   v: z.literal(SYNC_PULL_CURSOR_VERSION),
   tenantId: z.string().min(1),
-  until: wholeNumberSchema.positive(),
+  until: wholeNumberSchema.min(1),
   schemaVersion: wholeNumberSchema.min(1),
   planKey: z.string().min(1),
   table: z.string().min(1),
-  afterLastModifiedMs: wholeNumberSchema.nullable(),
+  afterLastModifiedMs: wholeNumberSchema.min(0).nullable(),
 });
 
 /** Where the server stands in a paged pull. To clients it is a text that they send back as it came. */

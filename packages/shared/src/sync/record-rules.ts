@@ -21,7 +21,7 @@ import {
   SETTLEMENT_ALLOCATION_CLIENT_ORIGIN,
   SETTLEMENT_ALLOCATION_DIRECTIONS,
 } from './allocation-keys.ts';
-import { toNumber } from './field-limits.ts';
+import { readWireNumber } from './field-limits.ts';
 import {
   getSettlementAllocationDirectionForOrderTable,
   SETTLEMENT_ALLOCATION_ORDER_TABLE_LIST,
@@ -119,7 +119,7 @@ export function validateStockMovementSignedQuantity(record: SyncRecord, addIssue
     addIssue('type', 'stock movement type is required');
     return;
   }
-  const problem = findQuantityProblem(type, toNumber(record.quantity));
+  const problem = findQuantityProblem(type, readWireNumber(record.quantity));
   const isKnown = INBOUND_TYPES.includes(type) || OUTBOUND_TYPES.includes(type);
   if (problem !== undefined) addIssue('quantity', problem);
   else if (!isKnown) addIssue('type', `unsupported stock movement type: ${type}`);
@@ -158,7 +158,7 @@ export function validateSettlementAllocation(record: SyncRecord, addIssue: Repor
 
   if (
     isSettlementAllocationAction(action) &&
-    !isSettlementAllocationAmountSignValid(action, toNumber(record.amount))
+    !isSettlementAllocationAmountSignValid(action, readWireNumber(record.amount))
   ) {
     addIssue(
       'amount',
@@ -179,7 +179,7 @@ export function validateSettlementAllocation(record: SyncRecord, addIssue: Repor
 function validateAllocationAnchor(record: SyncRecord, addIssue: ReportRecordIssue): void {
   const { orderSequence, orderEventId, sourceType, direction } = record;
   if (orderSequence !== null) {
-    const isVersion = Number.isInteger(orderSequence) && toNumber(orderSequence) >= 1;
+    const isVersion = Number.isInteger(orderSequence) && readWireNumber(orderSequence) >= 1;
     if (!isVersion) addIssue('orderSequence', 'orderSequence must be null or a positive integer');
     return;
   }

@@ -33,6 +33,13 @@ it('trims the bill number and keeps what it does not know', () => {
   expect(parseSyncRecord('sales_orders', record)).toEqual({ ...record, billNo: 'SO-1' });
 });
 
+it('says in words what is wrong', () => {
+  const record = { ...records.customer_asset_flows, id: 'x', shopId: 'x' };
+  expect(() => parseSyncRecord('customer_asset_flows', record)).toThrow(
+    /^id 无效的ID格式; shopId must be a UUID$/,
+  );
+});
+
 it('lists the issues of the rules only when the fields have their types', () => {
   const tooLong = { customerName: 'x'.repeat(501) };
   expect(issuesOf('sales_orders', { eventId: 'x', sequence: 1.5, ...tooLong }).map(([path]) => path)).toEqual(
@@ -179,6 +186,12 @@ describe('the limits of the server', () => {
     ],
     ['receipts', { amount: 0.1 + 0.2 }, [['amount', 'amount最多允许 2 位小数']]],
     ['receipts', { amount: 'abc' }, [['amount', 'amount 必须是有效数字']]],
+    ['receipts', { amount: -9_999_999_999_999.99 }, []],
+    [
+      'receipts',
+      { amount: -10_000_000_000_000 },
+      [['amount', 'amount超出允许范围（DECIMAL(15,2)，最大 9999999999999.99）']],
+    ],
     ['receipts', { amount: '' }, []],
     ['sales_order_details', { unitPrice: 99_999_999_999.99998 }, []],
     [

@@ -70,7 +70,16 @@ export function getSyncRecordSchema(table: string): SyncRecordSchema {
 
 /** The record as checked. Throws the schema's error, which lists every issue. */
 export function parseSyncRecord(table: string, record: unknown): CheckedSyncRecord {
-  return getSyncRecordSchema(table).parse(record);
+  const { data, error } = getSyncRecordSchema(table).safeParse(record);
+  if (!error) return data;
+  // Users read it when a write is refused. By itself it would be the issues as JSON.
+  error.message = error.issues.map(describeIssue).join('; ');
+  throw error;
+}
+
+function describeIssue({ path, message }: z.core.$ZodIssue): string {
+  const field = path.join('.');
+  return message.startsWith(field) ? message : `${field} ${message}`;
 }
 
 function createRecordSchema(contract: SyncTableContract): SyncRecordSchema {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { uuidSchema } from '../server-api/fields.ts';
+import { limitedText, uuidSchema } from '../server-api/fields.ts';
 import { refineSyncPushPayload } from './conflicts.ts';
 import { fnv1a32 } from './digest.ts';
 import { syncPushFieldsSchema, syncPushResponseSchema } from './messages.ts';
@@ -21,7 +21,7 @@ export type RetailCommandKind = z.infer<typeof retailCommandKindSchema>;
 
 const commandFields = {
   operationId: uuidSchema,
-  clientRequestId: z.string().min(1).max(128).optional(),
+  clientRequestId: limitedText(128).min(1).optional(),
   commandKind: retailCommandKindSchema.optional(),
 };
 

@@ -1,8 +1,9 @@
 import { toDate } from '../calendar/business-day.ts';
 import { formatBusinessCalendarDay } from '../calendar/business-time.ts';
-import { toNumber } from './field-limits.ts';
+import { readWireNumber } from './field-limits.ts';
 import type { SyncChangeSetInput, SyncRecord } from './payload.ts';
 import type { RetailCommandKind } from './retail-operations.ts';
+import { isRecord, textOf } from './values.ts';
 
 /**
  * A trade without what a device makes up each time: ids, bill numbers, times and the order of rows. Two submissions of
@@ -85,7 +86,8 @@ function isCreateRetailPayload(
     ) ||
     readRowBuckets(changes, 'receipts').some(
       (row) =>
-        (row.receiptKind ?? row.receipt_kind) === 'stored_value_top_up' && toNumber(row.amount ?? 0) > 0,
+        (row.receiptKind ?? row.receipt_kind) === 'stored_value_top_up' &&
+        readWireNumber(row.amount ?? 0) > 0,
     )
   );
 }
@@ -102,7 +104,7 @@ function readRowBuckets(changes: SyncChangeSetInput, ...tables: readonly string[
 function collectGeneratedBillAliases(changes: SyncChangeSetInput): string[] {
   const billNos = new Set<string>();
   for (const row of readRowBuckets(changes, 'sales_orders', 'sales_exchanges', 'receipts')) {
-    const billNo = trimmedText(row.billNo ?? row.bill_no);
+    const billNo = textOf(row.billNo ?? row.bill_no);
     if (!billNo) continue;
     const isReceipt = billNo.startsWith(RECEIPT_PREFIX);
     billNos.add(billNo).add(isReceipt ? billNo.slice(RECEIPT_PREFIX.length) : RECEIPT_PREFIX + billNo);
@@ -138,12 +140,12 @@ function isMadeUp(
   { isCreate, isPointsAdjustment, generatedBillNos }: Trade,
 ): boolean {
   if (VOLATILE_KEYS.has(key)) return true;
-  const referenceType = trimmedText(row.referenceType ?? row.reference_type);
+  const referenceType = textOf(row.referenceType ?? row.reference_type);
   const isReferenceNo = REFERENCE_NO_KEYS.includes(key);
   if (isPointsAdjustment && isReferenceNo && referenceType === 'points_manual_adjust') return true;
   if (!isCreate) return false;
 
-  const text = trimmedText(row[key]);
+  const text = textOf(row[key]);
   const isGenerated = generatedBillNos.includes(text);
   if (BILL_NO_KEYS.includes(key)) return isGenerated || text === '';
   if (SOURCE_BILL_NO_KEYS.includes(key)) return isGenerated;
@@ -173,14 +175,6 @@ function readTime(value: unknown): number | undefined {
   if (typeof value !== 'string' || value.trim() === '') return undefined;
   const time = Number(value);
   return Number.isFinite(time) ? time : toDate(value)?.getTime();
-}
-
-function isRecord(value: unknown): value is SyncRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-function trimmedText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }
 
 function compareCodeUnits(a: string, b: string): number {

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { uuidSchema } from '../server-api/fields.ts';
 import { getDetailTablesForHeader, isDocumentEventSourcedDetailTable } from './manifest.ts';
 import type { SyncRecord } from './payload.ts';
+import { isRecord } from './values.ts';
 
 const codeText = (label: string) => z.string(`${label}不能为空`).trim().min(1, `${label}不能为空`);
 
@@ -15,11 +16,11 @@ export const documentLineSnapshotDisplaySchema = z.object({
 
 export const documentLineSnapshotCoreSchema = documentLineSnapshotDisplaySchema.extend({
   skuBusinessId: uuidSchema,
-  productBusinessId: uuidSchema.optional(),
+  productBusinessId: uuidSchema.nullish(),
 });
 
 export const documentLineSnapshotCoreWithoutSkuBusinessIdSchema = documentLineSnapshotCoreSchema.extend({
-  skuBusinessId: uuidSchema.optional(),
+  skuBusinessId: uuidSchema.nullish(),
 });
 
 export type DocumentLineSnapshotSchema =
@@ -153,10 +154,6 @@ const LEGACY_HEAD_ROW_KEYS: LegacyKeys = [
 /** The legacy keys are told even when other fields fail, so that one answer names all that has to change. */
 function isWholeRecord({ value }: { readonly value: unknown }): boolean {
   return isRecord(value);
-}
-
-function isRecord(value: unknown): value is SyncRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function refuseLegacyRowKeys(

@@ -1,3 +1,5 @@
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { measure, report } from '@marwinto/tools/bench';
 import { parseSyncPullResponse } from './messages.ts';
 import { convertPayloadToSyncChanges } from './payload.ts';
@@ -42,3 +44,21 @@ report(
   measure(() => convertPayloadToSyncChanges(changes)),
   { maxMs: 50 },
 );
+
+setFlagsFromString('--expose-gc');
+const collectGarbage: () => void = runInNewContext('gc');
+
+/** What the result of the work holds in memory, in KiB. */
+function keptBy(work: () => unknown): number {
+  collectGarbage();
+  const before = process.memoryUsage().heapUsed;
+  const results = [work()];
+  collectGarbage();
+  const kept = process.memoryUsage().heapUsed - before;
+  return results.length && Math.round(kept / 1024);
+}
+
+const plain = keptBy(() => JSON.parse(page));
+const checked = keptBy(readPage);
+console.log(`      a checked page holds ${checked} KiB, the bare records ${plain} KiB`);
+if (checked > plain * 1.2) process.exitCode = 1;

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { uuidSchema } from '../server-api/fields.ts';
+import { uuidSchema, wholeNumberSchema } from '../server-api/fields.ts';
 import { getSyncManifestEntry, type SyncStrategy } from './manifest-entries.ts';
 
 /** What every record of a table must carry. */
@@ -76,8 +76,7 @@ export const COMMON_FK_FIELDS: readonly string[] = [
   'referenceId',
 ];
 
-// Not `z.int()`: it ends the check of the whole record, where a wrong number should be one issue among others.
-const sequenceSchema = z.number().refine(Number.isInteger, '必须为整数').min(1);
+const sequenceSchema = wholeNumberSchema.min(1);
 const eventTypeSchema = z.string().min(1);
 const prevEventIdSchema = uuidSchema.nullable().optional();
 

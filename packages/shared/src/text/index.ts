@@ -1,2 +1,3 @@
 export * from './matching.ts';
+export * from './phone-number.ts';
 export * from './retry.ts';

@@ -2,7 +2,6 @@ import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import {
   displayUnitPrice,
-  isSamePackUnitName,
   isValidPackRatio,
   resolveCartAddQuantity,
   roundToFactor,
@@ -75,18 +74,4 @@ it('starts a new line with one and adds nothing to an existing one, unless a qua
   expect(resolveCartAddQuantity(null, true)).toBe(0);
   expect(resolveCartAddQuantity(0, false)).toBe(0);
   expect(resolveCartAddQuantity(5, true)).toBe(5);
-});
-
-it.each([
-  ['香', '箱', true],
-  [' 箱 ', '箱', true],
-  ['B O X', 'box', true],
-  ['大 香', '大箱', true],
-  ['盒', '箱', false],
-  ['箱', 'xiang1', false],
-  ['', '', false],
-  ['箱', '', false],
-  [undefined, '箱', false],
-])('hears %j for the pack unit %j: %s', (spoken, catalog, expected) => {
-  expect(isSamePackUnitName(spoken, catalog)).toBe(expected);
 });

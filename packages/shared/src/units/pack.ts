@@ -1,4 +1,3 @@
-import { pinyin } from 'pinyin-pro';
 import { mulDivDecimal, roundDecimal } from '../money/decimal.ts';
 
 declare const unitOfValue: unique symbol;
@@ -72,29 +71,4 @@ export function resolveCartAddQuantity(quantity: number | null | undefined, exis
 /** The pack unit as it follows a quantity. */
 export function formatPackUnitSuffix(packUnitName: string | null | undefined): string {
   return packUnitName?.trim() || DEFAULT_PACK_UNIT;
-}
-
-/** The form in which pack unit names are compared. */
-export function normalizePackUnitName(value: unknown): string {
-  return typeof value === 'string' ? value.replace(/\s+/g, '').toLowerCase() : '';
-}
-
-const pinyinKeys = new Map<string, string>();
-
-export function packUnitPinyinKey(value: unknown): string {
-  const name = normalizePackUnitName(value);
-  if (!/[\u4e00-\u9fff]/.test(name)) return name;
-  const known = pinyinKeys.get(name);
-  if (known !== undefined) return known;
-  const key = normalizePackUnitName(pinyin(name, { toneType: 'none', separator: '' }));
-  pinyinKeys.set(name, key);
-  return key;
-}
-
-/** Heard and recognised names often hold another character of the same reading. */
-export function isSamePackUnitName(spokenUnit: unknown, catalogPackUnitName: unknown): boolean {
-  const spoken = normalizePackUnitName(spokenUnit);
-  const catalog = normalizePackUnitName(catalogPackUnitName);
-  if (spoken === '' || catalog === '') return false;
-  return spoken === catalog || packUnitPinyinKey(spoken) === packUnitPinyinKey(catalog);
 }

@@ -8,10 +8,12 @@ import {
   amountSchema,
   billNoSchema,
   codeSchema,
+  limitedText,
   nameSchema,
   priceSchema,
   remarkSchema,
   statusSchema,
+  trimmedText,
   uuidSchema,
 } from '../server-api/fields.ts';
 import { hasDuplicateSpecAxisLabels, SPEC_AXIS_LABELS_DUPLICATE_ERROR } from '../sku/spec-axis-labels.ts';
@@ -39,7 +41,7 @@ export const salesOrderItemInputSchema = documentLineSnapshotCoreSchema.extend({
   amount: amountSchema,
   isPackPrice: flagSchema,
   packRatio: z.number().refine(isValidPackRatio, '包装换算比须为不小于 2 的整数').nullish(),
-  packUnitName: z.string().max(50).nullish(),
+  packUnitName: limitedText(50).nullish(),
 });
 
 export const salesExchangeItemSchema = salesOrderItemInputSchema.extend({
@@ -130,15 +132,10 @@ export const productSkuInputSchema = z.object({
   isPackPrice: flagSchema,
 });
 
-const specAxisLabelSchema = z
-  .string()
-  .trim()
-  .refine(
-    // Counted like the columns: `max` would take a character outside the basic plane for one.
-    ({ length }) => length <= SPEC_AXIS_LABEL_MAX_LENGTH,
-    `规格名称最多 ${SPEC_AXIS_LABEL_MAX_LENGTH} 个字符`,
-  )
-  .nullish();
+const specAxisLabelSchema = trimmedText(
+  SPEC_AXIS_LABEL_MAX_LENGTH,
+  `规格名称最多 ${SPEC_AXIS_LABEL_MAX_LENGTH} 个字符`,
+).nullish();
 export const productSpecAxisLabelFields = {
   axis1Label: specAxisLabelSchema,
   axis2Label: specAxisLabelSchema,

@@ -4,7 +4,7 @@ import {
   decimalQuantitySchema4,
   nonNegativeDecimalQuantitySchema4,
 } from '../money/stored-decimals.ts';
-import { uuidSchema } from '../server-api/fields.ts';
+import { uuidSchema, wholeNumberSchema } from '../server-api/fields.ts';
 import { mediaReferenceSchema } from '../server-api/media.ts';
 import type { MatrixPricingState } from '../sku/matrix-pricing.ts';
 import { buildValidationIssue, findSchemaIssues, type IssuePath, type ValidationIssue } from './issues.ts';
@@ -16,8 +16,6 @@ export const nonNegativeNumberSchema = decimalAmountSchema;
 export const optionalTextSchema = z.string().trim().optional();
 export const specModeSchema = z.enum(['single', 'multi']);
 
-/** Not `z.int()`: it would keep the rules between a record's fields from being checked. */
-export const wholeNumberSchema = z.number().refine(Number.isInteger, '必须为整数');
 export const packRatioSchema = wholeNumberSchema.min(2, '包装换算比须为不小于 2 的整数').nullish();
 
 /** What identifies a new product that was entered on a purchase document. */

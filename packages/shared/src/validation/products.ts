@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { decimalQuantitySchema4 } from '../money/stored-decimals.ts';
 import { resolveCreateCostPrice } from '../pricing/unit-price.ts';
+import { wholeNumberSchema } from '../server-api/fields.ts';
 import { isSameBaseOrPackUnitExact, validateBaseUnitName } from '../units/base-units.ts';
 import { isValidProductQuantity } from '../units/measure-goods.ts';
 import { CONTINUOUS_UNIT_IDS } from '../units/measure-units.ts';
@@ -27,7 +28,6 @@ import {
   packRatioSchema,
   purchaseDraftIdentifierFieldsSchema,
   uuidStringSchema,
-  wholeNumberSchema,
 } from './line-schemas.ts';
 
 const nullableTextSchema = z.string().trim().nullish();

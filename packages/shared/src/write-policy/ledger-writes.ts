@@ -1,4 +1,4 @@
-import { CANCELLATION_REFERENCE_SOURCE_MAP } from '../documents/cancellation.ts';
+import { resolveReferenceTypeSyncPermission } from '../documents/cancellation.ts';
 import { resolveCustomerAssetWriteRule } from '../finance/customer-asset-types.ts';
 import { OPENING_BALANCE_ADJUSTMENT, openingBalancePermission } from '../finance/opening-balance.ts';
 import { STORED_VALUE_TOP_UP } from '../retail/settlement.ts';
@@ -84,7 +84,10 @@ const FALLBACK_PERMISSIONS: ReadonlyMap<string, string> = new Map([
 
 export function resolveReferenceFlowPermission({ table, record }: SyncWrite): SyncWriteDecision {
   const referenceType = readText(record, 'referenceType');
-  const ofCause = referenceType === undefined ? undefined : permissionsOfCause(referenceType);
+  const ofCause =
+    referenceType === undefined
+      ? undefined
+      : resolveReferenceTypeSyncPermission(referenceType, REFERENCE_TYPE_PERMISSIONS);
   if (referenceType !== undefined && ofCause !== undefined) return allow(ofCause, referenceType);
 
   if (referenceType === OPENING_BALANCE_ADJUSTMENT) {
@@ -100,13 +103,6 @@ export function resolveReferenceFlowPermission({ table, record }: SyncWrite): Sy
 }
 
 const OPENING_BALANCE_ACTION = 'opening_balance.adjustment';
-
-/** A cancellation without an entry of its own needs what the cancelled row needed. */
-function permissionsOfCause(referenceType: string): Permissions | undefined {
-  const cancelled = CANCELLATION_REFERENCE_SOURCE_MAP.get(referenceType);
-  const own = REFERENCE_TYPE_PERMISSIONS.get(referenceType);
-  return own ?? (cancelled === undefined ? undefined : REFERENCE_TYPE_PERMISSIONS.get(cancelled));
-}
 
 /** The balance with which a partner is created: the right to create customers covers theirs. */
 function resolveAdjustmentPermission(record: SyncRecord): Permissions | undefined {

@@ -1,4 +1,5 @@
 import { SYNC_ERROR_CODES } from '../sync/errors.ts';
+import { textOf } from '../sync/values.ts';
 import type { SyncGuardResult } from './push-guards.ts';
 
 export interface SupplierLinkRefs {
@@ -29,7 +30,7 @@ export function evaluateProductSkuSupplierParentIntegrity({
   readonly linkIsDeleted?: boolean | null | undefined;
 }): SyncGuardResult {
   if (linkIsDeleted === true) return { ok: true };
-  const missing = REFERENCES.find((field) => trimmed(refs[field]) === '');
+  const missing = REFERENCES.find((field) => textOf(refs[field]) === '');
   if (missing !== undefined) {
     return {
       ok: false,
@@ -38,14 +39,14 @@ export function evaluateProductSkuSupplierParentIntegrity({
       message: `Missing ${missing} in product_sku_suppliers record`,
     };
   }
-  const productId = trimmed(refs.productBusinessId);
-  const skuId = trimmed(refs.skuBusinessId);
-  const supplierId = trimmed(refs.supplierId);
+  const productId = textOf(refs.productBusinessId);
+  const skuId = textOf(refs.skuBusinessId);
+  const supplierId = textOf(refs.supplierId);
   if (!resolved.product) {
     return orphan('productBusinessId', `Product parent not found for productBusinessId=${productId}`);
   }
   if (!resolved.sku) return orphan('skuBusinessId', `SKU parent not found for skuBusinessId=${skuId}`);
-  if (trimmed(resolved.sku.productBusinessId) !== productId) {
+  if (textOf(resolved.sku.productBusinessId) !== productId) {
     return orphan(
       'skuBusinessId',
       `SKU skuBusinessId=${skuId} does not belong to productBusinessId=${productId}`,
@@ -84,10 +85,10 @@ export function evaluateProductSkuSupplierIdentityConflict(link: {
   readonly incomingBusinessId?: unknown;
   readonly canonicalHeadBusinessId?: unknown;
 }): SupplierLinkIdentityVerdict {
-  const skuBusinessId = trimmed(link.skuBusinessId);
-  const supplierId = trimmed(link.supplierId);
-  const incomingBusinessId = trimmed(link.incomingBusinessId);
-  const canonicalBusinessId = trimmed(link.canonicalHeadBusinessId);
+  const skuBusinessId = textOf(link.skuBusinessId);
+  const supplierId = textOf(link.supplierId);
+  const incomingBusinessId = textOf(link.incomingBusinessId);
+  const canonicalBusinessId = textOf(link.canonicalHeadBusinessId);
   const isIdentified = skuBusinessId !== '' && supplierId !== '' && incomingBusinessId !== '';
   const isTaken = canonicalBusinessId !== '' && canonicalBusinessId !== incomingBusinessId;
   if (link.linkIsDeleted === true || !isIdentified || !isTaken) return { ok: true };
@@ -99,8 +100,4 @@ export function evaluateProductSkuSupplierIdentityConflict(link: {
     conflictValue,
     message: `SKU supplier link already exists for ${conflictValue}`,
   };
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

@@ -58,6 +58,7 @@ export function exchange(fields: Partial<ExchangeLedgerInput> = {}): ExchangeLed
     returnItems: [],
     outItems: [],
     storedValueEverEnabled: false,
+    hasOriginalOrder: true,
     pointsRefunded: 0,
     pointsClawback: 0,
     pointsEarned: 0,

@@ -1,0 +1,232 @@
+import * as fc from 'fast-check';
+import { describe, expect, it } from 'vitest';
+import { ZodError, type z } from 'zod';
+import { isSettlementAllocationReplayEquivalent } from './allocation-keys.ts';
+import { syncConflictArchiveRequestSchema } from './conflict-archive.ts';
+import { conflictSchema, detectUniqueConstraintConflict } from './conflicts.ts';
+import { parseJpushSyncHintPayload, syncHintWsServerMessageSchema } from './hints.ts';
+import {
+  detectProductSkuIdentityPullConflict,
+  ensureIncomingProductAggregateIndexes,
+} from './identity-conflicts.ts';
+import { getOrderedSyncManifestTables } from './manifest.ts';
+import { syncPullResponseSchema, syncPushRequestSchema, syncPushResponseSchema } from './messages.ts';
+import { convertPayloadToSyncChanges, keysToCamelPlain } from './payload.ts';
+import { decodeSyncPullCursor } from './pull-cursor.ts';
+import { getSyncRecordSchema } from './record-schemas.ts';
+import { buildFinancialReverseSideEffectReplayKey } from './reverse-keys.ts';
+import { documentServerHeadSchema, documentSnapshotSchema } from './snapshots.ts';
+import { records, type SampleTable } from './testing/records.ts';
+
+const PROTOTYPE_NAMES = ['__proto__', 'constructor', 'prototype', 'toString', 'valueOf', 'toJSON'];
+
+/** An object with one own member of such a name, as a hostile peer's text makes it. */
+const prototypeMember = fc
+  .constantFrom(...PROTOTYPE_NAMES)
+  .map((name): unknown => JSON.parse(`{"${name}":{"${name}":1}}`));
+const wrongType = fc.oneof(prototypeMember, fc.constantFrom([[[]]], Number.NaN));
+const hugeText = fc.integer({ min: 501, max: 200_000 }).map((length) => '张'.repeat(length));
+const notUuid = fc.oneof(
+  wrongType,
+  hugeText,
+  fc.constantFrom('', ' ', "' OR 1=1 --", '5f0c1f6e8f5d4a869f0a000000000001', '__proto__'),
+);
+const notNumber = fc.oneof(prototypeMember, fc.constantFrom('abc', '1e999', Number.NaN, '-∞'));
+
+const BASE = { id: notUuid, tenantId: notUuid, isDeleted: wrongType, lastModified: wrongType };
+const VERSION = {
+  ...BASE,
+  billNo: fc.oneof(wrongType, hugeText, fc.constantFrom('', ' \t')),
+  sequence: fc.oneof(wrongType, fc.constantFrom(0, -1, 1.5, '1', null)),
+  eventType: fc.oneof(wrongType, hugeText, fc.constant('')),
+  isLatest: fc.oneof(wrongType, fc.constantFrom(1, 'true', null)),
+  eventId: notUuid,
+  prevEventId: notUuid,
+};
+
+/** What breaks one field, and no other, of a good record. */
+const BREAKERS: Readonly<Partial<Record<SampleTable, Readonly<Record<string, fc.Arbitrary<unknown>>>>>> = {
+  customers: { ...BASE, name: hugeText, creditLimit: notNumber },
+  products: {
+    ...BASE,
+    businessId: notUuid,
+    specMode: fc.oneof(
+      wrongType,
+      hugeText.map(() => 'Multi'),
+    ),
+    images: fc.oneof(prototypeMember, fc.constantFrom('[', '{}', '[{"assetId":1}]', 7)),
+    costPrice: notNumber,
+  },
+  sales_orders: { ...VERSION, customerName: hugeText, finalAmount: notNumber },
+  sales_order_details: { ...VERSION, lineBusinessId: notUuid, skuBusinessId: notUuid, unitPrice: notNumber },
+  receipts: { ...BASE, referenceNo: hugeText, amount: notNumber },
+  customer_asset_flows: { ...BASE, shopId: notUuid, customerId: notUuid },
+  settlement_allocations: {
+    ...BASE,
+    shopId: notUuid,
+    orderTable: fc.constantFrom(...PROTOTYPE_NAMES, null, 1),
+  },
+};
+
+const brokenRecord = fc
+  .constantFrom(...Object.entries(BREAKERS))
+  .chain(([table, breakers]) =>
+    fc
+      .constantFrom(...Object.entries(breakers))
+      .chain(([field, wrong]) => wrong.map((value) => ({ table: table as SampleTable, field, value }))),
+  );
+const goodRecord = fc
+  .constantFrom(...Object.keys(records))
+  .map((table) => ({ table: table as SampleTable, field: undefined, value: undefined }));
+
+function expectRefusal(schema: z.ZodType, value: unknown): readonly z.core.$ZodIssue[] {
+  const before = structuredClone(value);
+  let thrown: unknown;
+  try {
+    schema.parse(value);
+  } catch (error) {
+    thrown = error;
+  }
+  expect(value).toEqual(before);
+  expect(thrown).toBeInstanceOf(ZodError);
+  return thrown instanceof ZodError ? thrown.issues : [];
+}
+
+it('names each broken record of a push by its table, its place and its field, and no other', async () => {
+  await fc.assert(
+    fc.property(fc.array(fc.oneof(brokenRecord, goodRecord), { minLength: 1, maxLength: 20 }), (pushed) => {
+      const changes: Record<string, { created: object[]; updated: object[]; deleted: string[] }> = {};
+      const broken = new Set<string>();
+      pushed.forEach(({ table, field, value }, index) => {
+        changes[table] ??= { created: [], updated: [], deleted: ['x'] };
+        const bucket = index % 2 === 0 ? 'created' : 'updated';
+        const list = changes[table][bucket];
+        if (field) broken.add(`changes.${table}.${bucket}.${list.length}.${field}`);
+        list.push(field ? { ...records[table], [field]: value } : records[table]);
+      });
+      const push = { changes, schemaVersion: 27 };
+      if (broken.size === 0) {
+        expect(syncPushRequestSchema.parse(push)).toEqual(push);
+        return;
+      }
+
+      const issues = expectRefusal(syncPushRequestSchema, push);
+      const places = issues.map(({ path }) => path.slice(0, 5).join('.'));
+      expect(new Set(places)).toEqual(broken);
+    }),
+    { numRuns: 500 },
+  );
+});
+
+describe('a push', () => {
+  const push = { changes: { customers: { created: [records.customers], updated: [] } }, schemaVersion: 27 };
+  const text = JSON.stringify(push);
+
+  it('is refused when its text was cut, or when it is still text', () => {
+    for (let end = 0; end <= text.length; end++) {
+      expectRefusal(syncPushRequestSchema, text.slice(0, end));
+      if (end < text.length) expect(() => JSON.parse(text.slice(0, end))).toThrow(SyntaxError);
+    }
+  });
+
+  it('is what the last of two equal keys says', () => {
+    const twice = text.replace('"name":', '"id":"x","name":');
+    expect(expectRefusal(syncPushRequestSchema, JSON.parse(twice))[0]?.path.at(-1)).toBe('id');
+  });
+
+  it('is refused for each table that nobody synchronises, without a look at its records', () => {
+    const unknown = ['drafts', 'constructor', 'toString', 'sales_orders; DROP TABLE shops'];
+    const changes = {
+      ...push.changes,
+      ...Object.fromEntries(unknown.map((table) => [table, { created: [{}] }])),
+    };
+    expect(expectRefusal(syncPushRequestSchema, { ...push, changes }).map(({ message }) => message)).toEqual(
+      unknown.map((table) => `Unknown sync table: ${table}`),
+    );
+  });
+});
+
+const KEYS = ['id', 'type', 'changes', 'created', 'table', 'operation', 'entityKey', 'images', 'business_id'];
+const anything = fc.anything({
+  key: fc.oneof(fc.constantFrom(...PROTOTYPE_NAMES, ...KEYS, ...Object.keys(records)), fc.string()),
+  withNullPrototype: true,
+  withBigInt: true,
+  withDate: true,
+  withSparseArray: true,
+  maxDepth: 4,
+});
+
+it('lets nothing but the validation error out, and changes nothing', async () => {
+  const schemas: z.ZodType[] = [
+    ...getOrderedSyncManifestTables().map(getSyncRecordSchema),
+    syncPullResponseSchema,
+    syncPushResponseSchema,
+    conflictSchema,
+    documentSnapshotSchema,
+    documentServerHeadSchema,
+    syncConflictArchiveRequestSchema,
+    syncHintWsServerMessageSchema,
+  ];
+  const prototypeMembers = Reflect.ownKeys(Object.prototype);
+  await fc.assert(
+    fc.property(
+      fc.constantFrom(...schemas),
+      fc.constantFrom(...Object.values(records), {}),
+      anything,
+      (schema, good, any) => {
+        const value = typeof any === 'object' && !Array.isArray(any) ? { ...good, ...any } : any;
+        const before = structuredClone(value);
+        try {
+          schema.parse(value);
+        } catch (error) {
+          expect(error).toBeInstanceOf(ZodError);
+        }
+        expect(structuredClone(value)).toEqual(before);
+      },
+    ),
+    { numRuns: 5000 },
+  );
+  expect(Reflect.ownKeys(Object.prototype)).toEqual(prototypeMembers);
+});
+
+it('reads rows and texts of any kind', async () => {
+  const anyRow = fc.dictionary(
+    fc.constantFrom(...KEYS, ...PROTOTYPE_NAMES, 'direction', 'amount', '_status'),
+    anything,
+  );
+  await fc.assert(
+    fc.property(anyRow, anyRow, fc.string(), (row, other, text) => {
+      isSettlementAllocationReplayEquivalent(row, other);
+      buildFinancialReverseSideEffectReplayKey(row);
+      detectProductSkuIdentityPullConflict({ incomingRecord: row, localSkus: [other] });
+      detectUniqueConstraintConflict({
+        table: 'suppliers',
+        localRecords: [row],
+        incomingRecord: other,
+        uniqueFields: KEYS,
+      });
+      ensureIncomingProductAggregateIndexes({ product_skus: { created: [row, other] } });
+      const { products } = convertPayloadToSyncChanges({ products: { created: [row] } });
+      expect(Object.getPrototypeOf(products?.created[0])).toBe(Object.prototype);
+      expect(Object.getPrototypeOf(keysToCamelPlain(row))).toBe(Object.prototype);
+      expect(decodeSyncPullCursor(text)).toBeNull();
+      expect(parseJpushSyncHintPayload(text)).toBeNull();
+    }),
+  );
+});
+
+it('refuses huge texts at once', () => {
+  for (const unit of ['5f0c1f6e-', ' ', '[', '{"a":']) {
+    const text = unit.repeat(2_000_000 / unit.length);
+    const record = {
+      ...records.products,
+      id: text,
+      businessId: text,
+      specMode: text,
+      images: text,
+      billNo: text,
+    };
+    expect(getSyncRecordSchema('products').safeParse(record).success).toBe(false);
+    expect(decodeSyncPullCursor(text)).toBeNull();
+  }
+}, 2000);
