@@ -1,5 +1,5 @@
 // Runs on whatever Node the machine has, before anything is installed: plain JavaScript, built-in modules only.
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -12,28 +12,29 @@ const stamp = join(root, 'node_modules', '.installed');
 
 /** Installs the locked packages, unless these very ones are in place. */
 export function install() {
-  const wanted = fingerprint();
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint()) return;
   console.log('Installing packages …');
   // `npm ci` would delete the program that is running this script, where an earlier install brought it.
   const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci';
-  const { status } = npm([command, '--loglevel=error']);
+  const { status } = npm([command, '--loglevel=error', '--fetch-retry-maxtimeout=10000']);
   if (status !== 0) {
     fail(
-      'The packages could not be installed: check the connection to the npm registry, then run the command again.',
+      'The packages could not be installed: mend what npm names above, most often the connection, then run the command again.',
     );
   }
-  writeFileSync(stamp, wanted);
+  // Only now: the lock file may have been brought up to date.
+  writeFileSync(stamp, fingerprint());
 }
 
-/** Runs a file with the Node that the packages bring, and ends with its exit code. */
+/** Runs a file with the Node that the packages bring. The two end together, with the same exit code. */
 export function runWithOwnNode(file, args = []) {
-  const { status, error } = spawnSync(ownNode(), [join(root, file), ...args], {
-    cwd: root,
-    stdio: 'inherit',
-  });
-  if (error) fail(`${file} could not be started: ${error.message}`);
-  process.exit(status === null ? 1 : status);
+  const child = spawn(ownNode(), [join(root, file), ...args], { cwd: root, stdio: 'inherit' });
+  child.once('error', (error) => fail(`${file} could not be started: ${error.message}`));
+  child.once('exit', (code) => process.exit(code ?? 1));
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => child.kill());
+  // An npm that is told to end ends the shell that it has put in between, and nobody else.
+  const shell = process.ppid;
+  setInterval(() => process.ppid === shell || child.kill(), 500);
 }
 
 function fingerprint() {

@@ -1,29 +1,21 @@
 import { spawnSync } from 'node:child_process';
+import { findBrowser } from '@marwinto/desktop-host';
 
-/** The end-to-end tests draw Chinese text in a real browser: brings both where the system's packages can. */
+/** Installs what it takes to draw the pages, Chinese text included, or ends with a sentence that says what to do. */
 export function prepareBrowser(): void {
-  const missing = [!hasBrowser() && 'chromium', !hasChineseFont() && 'fonts-noto-cjk'].filter(
+  const missing = [!findBrowser() && 'chromium', !hasChineseFont() && 'fonts-noto-cjk'].filter(
     (name) => name !== false,
   );
   if (missing.length === 0) return;
-  if (process.platform !== 'linux' || process.getuid?.() !== 0 || !succeeds('apt-get', ['--version'])) {
-    console.error(`Please install ${missing.join(' and ')}, then run the command again.`);
-    process.exit(1);
+  const names = missing.join(' and ');
+  const canInstall = process.platform === 'linux' && process.getuid?.() === 0;
+  if (canInstall && succeeds('apt-get', ['--version'])) {
+    console.log(`Installing ${names} …`);
+    succeeds('apt-get', ['update', '-qq']);
+    if (succeeds('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing])) return;
   }
-  console.log(`Installing ${missing.join(' and ')} …`);
-  const installed =
-    succeeds('apt-get', ['update', '-qq']) &&
-    succeeds('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing]);
-  if (installed) return;
-  console.error(
-    `${missing.join(' and ')} could not be installed: install by hand, then run the command again.`,
-  );
+  console.error(`Please install ${names}, then run the command again.`);
   process.exit(1);
-}
-
-function hasBrowser(): boolean {
-  if (process.platform === 'win32') return true;
-  return ['chromium', 'google-chrome', 'microsoft-edge'].some((name) => succeeds(name, ['--version']));
 }
 
 function hasChineseFont(): boolean {

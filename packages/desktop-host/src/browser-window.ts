@@ -14,7 +14,6 @@ export class BrowserWindow implements DesktopHost {
   readonly painted: Promise<void>;
   readonly closed: Promise<void>;
   readonly #browser: Browser;
-  readonly #targetId: string;
   readonly #session: Session;
   readonly #settings: HostSettings;
   readonly #bridge: Bridge;
@@ -27,14 +26,12 @@ export class BrowserWindow implements DesktopHost {
 
   constructor(
     browser: Browser,
-    targetId: string,
     session: Session,
     settings: HostSettings,
     displays: readonly Display[],
     isDark: boolean,
   ) {
     this.#browser = browser;
-    this.#targetId = targetId;
     this.#session = session;
     this.#settings = settings;
     this.#bridge = new Bridge(session);
@@ -97,7 +94,9 @@ export class BrowserWindow implements DesktopHost {
 
   async #applyPlace({ maximized, x: left, y: top, width, height }: WindowPlace): Promise<void> {
     const { connection } = this.#browser;
-    const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId: this.#targetId });
+    const { windowId } = await connection.send('Browser.getWindowForTarget', {
+      targetId: this.#session.targetId,
+    });
     const setBounds = (bounds: Partial<WindowBounds>) =>
       connection.send('Browser.setWindowBounds', { windowId, bounds });
     if (maximized) {
@@ -187,7 +186,7 @@ export class BrowserWindow implements DesktopHost {
 
   async #readPlace(): Promise<void> {
     const { bounds } = await this.#browser.connection.send('Browser.getWindowForTarget', {
-      targetId: this.#targetId,
+      targetId: this.#session.targetId,
     });
     if (bounds.windowState === 'maximized') this.#place = { ...this.#place, maximized: true };
     if (bounds.windowState !== 'normal') return;
@@ -212,8 +211,8 @@ export class BrowserWindow implements DesktopHost {
   /** The application has one window: any other was asked for by a link, a shortcut or a second start. */
   #receiveWindow(target: TargetInfo): void {
     const { targetId, type, openerId } = target;
-    if (type !== 'page' || targetId === this.#targetId) return;
-    const takePopup = openerId === this.#targetId ? this.#awaitedPopups.shift() : undefined;
+    if (type !== 'page' || targetId === this.#session.targetId) return;
+    const takePopup = openerId === this.#session.targetId ? this.#awaitedPopups.shift() : undefined;
     if (takePopup) {
       takePopup(target);
       return;
@@ -222,7 +221,7 @@ export class BrowserWindow implements DesktopHost {
     this.#settle(
       connection
         .send('Target.closeTarget', { targetId })
-        .then(() => connection.send('Target.activateTarget', { targetId: this.#targetId })),
+        .then(() => connection.send('Target.activateTarget', { targetId: this.#session.targetId })),
     );
   }
 

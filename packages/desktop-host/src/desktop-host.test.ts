@@ -158,20 +158,27 @@ describe('the window', () => {
     expect(changed).toHaveBeenCalledWith(sample.host.isDark);
   });
 
-  it('edits by its context menu', async () => {
+  it('edits by its context menu, in a modal dialog too', async () => {
     const { host } = sample;
     await host.copyText('贴上的字');
     const asked = vi.fn();
     host.on('context-menu', asked);
-    await inPage(`document.querySelector('textarea').select()`);
-    await click(30, 90, 'right');
-    await eventually(() => expect(asked).toHaveBeenCalledTimes(1));
-    expect(asked.mock.calls[0]?.[0]).toMatchObject({ isEditable: true, editFlags: { canCut: true } });
-    host.popUpMenu([{ label: '粘贴', action: 'paste', enabled: true }]);
-    await eventually(async () => {
-      await click(50, 105);
-      expect(await inPage(`document.querySelector('textarea').value`)).toContain('贴上的字');
-    });
+    const field = `document.querySelector('textarea')`;
+    for (const place of ['document.body', `document.querySelector('dialog')`]) {
+      await inPage(
+        `${place}.append(${field}); ${place}.showModal?.(); ${field}.value = '一'; ${field}.select()`,
+      );
+      await click(30, 90, 'right');
+      await eventually(() => expect(asked).toHaveBeenCalled());
+      expect(asked.mock.lastCall?.[0]).toMatchObject({ isEditable: true, editFlags: { canCut: true } });
+      asked.mockClear();
+      host.popUpMenu([{ label: '粘贴', action: 'paste', enabled: true }]);
+      await eventually(async () => {
+        await click(50, 105);
+        expect(await inPage(`${field}.value`)).toContain('贴上的字');
+      });
+    }
+    await inPage(`document.querySelector('dialog').close()`);
 
     await inPage(
       `getSelection().selectAllChildren(document.querySelector('p')), document.activeElement.blur()`,
@@ -179,8 +186,8 @@ describe('the window', () => {
     await inPage(
       `document.querySelector('p').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`,
     );
-    await eventually(() => expect(asked).toHaveBeenCalledTimes(2));
-    expect(asked.mock.calls[1]?.[0]).toMatchObject({ isEditable: false, selectionText: '正文' });
+    await eventually(() => expect(asked).toHaveBeenCalled());
+    expect(asked.mock.lastCall?.[0]).toMatchObject({ isEditable: false, selectionText: '正文' });
   });
 
   it('closes only when its question allows it', async () => {
@@ -242,7 +249,8 @@ describe('the ends of the two processes', () => {
   });
 
   it('tells why the browser could not start', async () => {
-    const settings = { ...sampleSettings(directory), program: '/nowhere/chromium' };
-    await expect(openHost(settings)).rejects.toThrow('/nowhere/chromium');
+    vi.stubEnv('CHROME_PATH', '/nowhere/chromium');
+    await expect(openHost(sampleSettings(directory))).rejects.toThrow('/nowhere/chromium');
+    vi.unstubAllEnvs();
   });
 });

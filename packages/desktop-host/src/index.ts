@@ -1,3 +1,4 @@
+export { findBrowser } from './browser/find-browser.ts';
 export { WindowGoneError } from './browser/protocol.ts';
 export * from './host.ts';
 export { AlreadyOpenError, openHost } from './open-host.ts';

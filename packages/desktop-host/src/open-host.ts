@@ -12,16 +12,12 @@ export class AlreadyOpenError extends Error {
 export async function openHost(settings: HostSettings): Promise<DesktopHost> {
   const browser = launchBrowser(settings, join(settings.dataDirectory, 'browser'), windowOptions(settings));
   try {
-    const { connection } = browser;
-    const { targetInfos } = await connection.send('Target.getTargets', {});
-    const target = targetInfos.find(({ type }) => type === 'page');
-    if (!target) throw new Error('The browser has opened no window');
-    const session = await connection.attach(target.targetId);
+    const session = await browser.connection.attachToFirstPage();
     const [displays, isDark] = await Promise.all([
       readDisplays(session),
       session.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`),
     ]);
-    const window = new BrowserWindow(browser, target.targetId, session, settings, displays, isDark === true);
+    const window = new BrowserWindow(browser, session, settings, displays, isDark === true);
     await window.prepare();
     return window;
   } catch (error) {

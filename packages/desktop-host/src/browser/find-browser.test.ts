@@ -19,3 +19,7 @@ it.each<[string, string, readonly string[], string | undefined]>([
   const environment = { PATH, 'ProgramFiles(x86)': 'C:\\Program Files (x86)' };
   expect(findBrowser(platform, environment, (file) => installed.includes(file))).toBe(found);
 });
+
+it('takes the one that is named over any other', () => {
+  expect(findBrowser('linux', { PATH, CHROME_PATH: '/opt/chrome' }, () => true)).toBe('/opt/chrome');
+});

@@ -29,12 +29,16 @@ const WINDOWS_PROGRAMS = [
   'Chromium\\Application\\chrome.exe',
 ];
 
-/** The installed Chromium, Chrome or Edge: the first on PATH, else at the places where they install themselves. */
+/**
+ * The browser that CHROME_PATH names, or an installed Chromium, Chrome or Edge: the first on PATH, else at the
+ * places where they install themselves.
+ */
 export function findBrowser(
   platform: string = process.platform,
   environment: Environment = process.env,
   isProgram: (file: string) => boolean = canExecute,
 ): string | undefined {
+  if (environment.CHROME_PATH) return environment.CHROME_PATH;
   const folders = (environment.PATH ?? environment.Path ?? '').split(delimiter).filter(Boolean);
   const named = (folder: string) => (NAMES[platform] ?? []).map((name) => join(folder, name));
   return [...folders.flatMap(named), ...usualPlaces(platform, environment, named)].find(isProgram);

@@ -1,13 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { findBrowser } from './find-browser.ts';
 import { Connection } from './protocol.ts';
 
 export interface BrowserSettings {
-  /** The program to use in place of the one that is found. */
-  readonly program?: string | undefined;
   readonly headless?: boolean | undefined;
   /** The language of the browser's own dialogs, such as "zh-CN". */
   readonly language?: string | undefined;
@@ -33,17 +32,21 @@ const QUIET = [
   '--hide-crash-restore-bubble',
   // The browser keeps no passwords for us, so it needn't ask for the keyring.
   '--password-store=basic',
+  // A page counts as hidden when its own file dialog covers it, and the dialog would close at once.
+  '--disable-backgrounding-occluded-windows',
 ];
 
 /** Starts the browser with nothing but a pipe between the two processes: when either ends, so does the other. */
 export function launchBrowser(
-  { program = findBrowser(), headless = false, language }: BrowserSettings,
-  profile: string,
+  { headless = false, language }: BrowserSettings,
+  folder: string,
   options: readonly string[],
 ): Browser {
+  const program = findBrowser();
   if (program === undefined) {
     throw new Error('没有找到可用的浏览器，请安装 Chromium、Chrome 或 Edge');
   }
+  const profile = reachableFolder(program, folder);
   prepareProfile(profile);
   const child = spawn(
     program,
@@ -71,11 +74,17 @@ export function launchBrowser(
   };
 }
 
+/** Ubuntu's Chromium is a snap: the hidden folders of the user are closed to it, but it has one of its own. */
+function reachableFolder(program: string, folder: string): string {
+  const isSnap = program.includes('chromium') && existsSync('/snap/bin/chromium');
+  return isSnap ? folder.replace(`${homedir()}/.`, `${homedir()}/snap/chromium/common/`) : folder;
+}
+
 /** What a browser offers on the web is out of place in an application: translations, stored passwords, addresses. */
 function prepareProfile(profile: string): void {
   const preferences = join(profile, 'Default', 'Preferences');
   if (existsSync(preferences)) return;
-  mkdirSync(join(profile, 'Default'), { recursive: true });
+  mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 });
   writeFileSync(
     preferences,
     JSON.stringify({

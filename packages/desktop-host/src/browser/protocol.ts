@@ -1,4 +1,5 @@
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 /** The commands of the debugging protocol that the host uses: what goes out, what comes back. */
 export interface Commands {
@@ -221,7 +222,17 @@ export class Connection {
 
   async attach(targetId: string): Promise<Session> {
     const { sessionId } = await this.send('Target.attachToTarget', { targetId, flatten: true });
-    return new Session(this, sessionId);
+    return new Session(this, sessionId, targetId);
+  }
+
+  /** Attaches to the page that the browser starts with, which may come a moment after its first answer. */
+  async attachToFirstPage(): Promise<Session> {
+    for (;;) {
+      const { targetInfos } = await this.send('Target.getTargets', {});
+      const page = targetInfos.find(({ type }) => type === 'page');
+      if (page) return await this.attach(page.targetId);
+      await sleep(10);
+    }
   }
 
   #receive(message: Message): void {
@@ -260,10 +271,12 @@ export class Connection {
 /** The protocol as one page speaks it. */
 export class Session {
   readonly id: string;
+  readonly targetId: string;
   readonly #connection: Connection;
 
-  constructor(connection: Connection, id: string) {
+  constructor(connection: Connection, id: string, targetId: string) {
     this.id = id;
+    this.targetId = targetId;
     this.#connection = connection;
   }
 

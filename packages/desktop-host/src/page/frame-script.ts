@@ -81,8 +81,9 @@ function reportPlace(post: Post): void {
   });
   addEventListener('beforeunload', () => {
     const rectangle = { x: screenX, y: screenY, width: outerWidth, height: outerHeight };
-    // A minimised window has no place of its own.
-    post(['closing', document.hidden ? null : rectangle]);
+    // Minimised or filling the screen, a window is away from its own place.
+    const isAway = document.hidden || matchMedia('(display-mode: fullscreen)').matches;
+    post(['closing', isAway ? null : rectangle]);
   });
 }
 
@@ -122,11 +123,14 @@ function offerMenu(post: Post): void {
     button:disabled { opacity: 0.4; }
     hr { border: 0; border-top: 1px solid light-dark(#e5e7eb, #374151); margin: 4px 0; }`);
   let pointer = { x: 0, y: 0 };
+  let surroundings: Element = document.documentElement;
 
   addEventListener('contextmenu', (event) => {
     event.preventDefault();
     pointer = { x: event.clientX, y: event.clientY };
     const [target] = event.composedPath();
+    // Outside a modal dialog everything is inert, a menu too.
+    surroundings = (target instanceof Element && target.closest(':modal')) || document.documentElement;
     post([
       'menu',
       {
@@ -170,7 +174,7 @@ function offerMenu(post: Post): void {
       if (event.newState === 'closed') host.remove();
     });
     root.append(menu);
-    document.documentElement.append(host);
+    surroundings.append(host);
     menu.showPopover();
     menu.style.left = `${Math.max(0, Math.min(pointer.x, innerWidth - menu.offsetWidth))}px`;
     menu.style.top = `${Math.max(0, Math.min(pointer.y, innerHeight - menu.offsetHeight))}px`;

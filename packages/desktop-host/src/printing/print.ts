@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type BrowserSettings, launchBrowser } from '../browser/launch.ts';
@@ -46,13 +46,10 @@ export async function printSilently(
   const profile = await mkdtemp(join(tmpdir(), 'print-'));
   const browser = launchBrowser({ ...settings, headless: true }, profile, ['about:blank']);
   try {
-    const { targetInfos } = await browser.connection.send('Target.getTargets', {});
-    const target = targetInfos.find(({ type }) => type === 'page');
-    if (!target) throw new Error('The browser has opened no page');
-    const session = await browser.connection.attach(target.targetId);
+    const session = await browser.connection.attachToFirstPage();
     await show(session, html);
     const send = process.platform === 'win32' ? printPicture : printDocument;
-    await send(session, options);
+    await send(session, options, profile);
   } finally {
     browser.kill();
     await browser.ended;
@@ -95,7 +92,11 @@ async function printDocument(session: Session, { title, printer }: PrintOptions)
 }
 
 /** Windows has no program of its own that prints a document unasked, but it prints pictures. */
-async function printPicture(session: Session, { title, printer }: PrintOptions): Promise<void> {
+async function printPicture(
+  session: Session,
+  { title, printer }: PrintOptions,
+  folder: string,
+): Promise<void> {
   const { width, height, breaks } = await layOut(session);
   await session.send('Emulation.setDeviceMetricsOverride', {
     width,
@@ -103,10 +104,13 @@ async function printPicture(session: Session, { title, printer }: PrintOptions):
     deviceScaleFactor: SCALE,
     mobile: false,
   });
-  const { data: picture } = await session.send('Page.captureScreenshot', {
+  const { data } = await session.send('Page.captureScreenshot', {
     clip: { x: 0, y: 0, width, height, scale: 1 },
     captureBeyondViewport: true,
   });
+  // Windows PowerShell refuses JSON of more than two megabytes.
+  const picture = join(folder, 'page.png');
+  await writeFile(picture, data, 'base64');
   await runPowerShell(PRINT_PICTURE, {
     title,
     printer: printer ?? '',
@@ -119,8 +123,7 @@ async function printPicture(session: Session, { title, printer }: PrintOptions):
 /** Fills sheet after sheet, each down to the last line of text that it holds whole. */
 const PRINT_PICTURE = `
 Add-Type -AssemblyName System.Drawing
-$stream = New-Object IO.MemoryStream (,[Convert]::FromBase64String($data.picture))
-$picture = [Drawing.Image]::FromStream($stream)
+$picture = [Drawing.Image]::FromFile($data.picture)
 $job = New-Object Drawing.Printing.PrintDocument
 $job.DocumentName = $data.title
 $job.PrintController = New-Object Drawing.Printing.StandardPrintController

@@ -1,7 +1,16 @@
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, expect, it } from 'vitest';
+import { delimiter, join } from 'node:path';
+import { afterAll, expect, it, vi } from 'vitest';
 import { openSecrets } from './secrets.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'secrets-'));
@@ -39,4 +48,24 @@ it('opens nothing that was changed, renamed or encrypted with another key', asyn
   bytes[bytes.length - 1] = (bytes.at(-1) ?? 0) ^ 1;
   writeFileSync(file, bytes);
   expect(secrets.read('login')).toBeUndefined();
+});
+
+it.skipIf(process.platform === 'win32')('keeps its key in the keyring, or for good in a file', async () => {
+  vi.stubEnv('PATH', `${root}${delimiter}${process.env.PATH}`);
+  const installKeyring = (script: string): void => {
+    writeFileSync(join(root, 'secret-tool'), `#!/bin/sh\ncd '${root}'\n${script}`);
+    chmodSync(join(root, 'secret-tool'), 0o755);
+  };
+  const open = (name: string) => openSecrets(join(root, name));
+  try {
+    installKeyring('exit 1');
+    (await open('locked')).write('login', TEXT);
+    installKeyring('if [ "$1" = store ]; then cat > keyring; else cat keyring; fi');
+    (await open('unlocked')).write('login', TEXT);
+    expect(readdirSync(join(root, 'unlocked'))).toEqual(['login.secret']);
+    expect((await open('unlocked')).read('login')).toBe(TEXT);
+    expect((await open('locked')).read('login')).toBe(TEXT);
+  } finally {
+    vi.unstubAllEnvs();
+  }
 });

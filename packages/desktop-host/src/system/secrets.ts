@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { run, runPowerShell } from './run.ts';
 
@@ -11,12 +11,6 @@ export interface SecretStore {
   clear(name: string): void;
 }
 
-/** Keeps the key that the files are encrypted with. */
-interface KeyKeeper {
-  read(): Promise<Buffer | undefined>;
-  write(key: Buffer): Promise<void>;
-}
-
 const KEY_BYTES = 32;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
@@ -24,7 +18,9 @@ const TAG_BYTES = 16;
 /** Fails when no key can be read or kept: then nothing can be stored safely. */
 export async function openSecrets(directory: string): Promise<SecretStore> {
   mkdirSync(directory, { recursive: true, mode: 0o700 });
-  const key = await obtainKey(keepersFor(process.platform, directory));
+  const key = await (process.platform === 'win32'
+    ? windowsKey(join(directory, 'key.dpapi'))
+    : desktopKey(join(directory, 'key')));
   const fileOf = (name: string): string => join(directory, `${encodeURIComponent(name)}.secret`);
   return {
     read(name) {
@@ -39,67 +35,61 @@ export async function openSecrets(directory: string): Promise<SecretStore> {
   };
 }
 
-/** The first keeper that has a key gives it; without one, a new key goes to the first that takes it. */
-async function obtainKey(keepers: readonly KeyKeeper[]): Promise<Buffer> {
-  for (const keeper of keepers) {
-    const key = await keeper.read().catch(() => undefined);
-    if (key?.length === KEY_BYTES) return key;
+/** Windows encrypts the key for the account, so that only its owner's programs can open it. */
+async function windowsKey(file: string): Promise<Buffer> {
+  if (existsSync(file)) {
+    const key = await convertForAccount('Unprotect', readFileSync(file));
+    if (key.length === KEY_BYTES) return key;
   }
   const key = randomBytes(KEY_BYTES);
-  let reason: unknown;
-  for (const keeper of keepers) {
+  writeWhole(file, await convertForAccount('Protect', key));
+  return key;
+}
+
+/**
+ * Nothing comes back of what another account has encrypted. Any other failure is passed on: a new key in place
+ * of one that can't be opened just now would make every secret unreadable.
+ */
+async function convertForAccount(operation: 'Protect' | 'Unprotect', bytes: Buffer): Promise<Buffer> {
+  const text = await runPowerShell(
+    `Add-Type -AssemblyName System.Security
+    $bytes = [Convert]::FromBase64String($data)
     try {
-      await keeper.write(key);
-      return key;
-    } catch (error) {
-      reason = error;
-    }
+      [Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${operation}($bytes, $null, 'CurrentUser'))
+    } catch [Security.Cryptography.CryptographicException] {
+      if ('${operation}' -eq 'Protect') { throw }
+    }`,
+    bytes.toString('base64'),
+  );
+  return Buffer.from(text, 'base64');
+}
+
+/** The desktop's keyring keeps the key, or else a file: once there is one, it holds, whatever the keyring says. */
+async function desktopKey(file: string): Promise<Buffer> {
+  const kept = existsSync(file) ? readFileSync(file) : await askKeyring('lookup', file);
+  if (kept?.length === KEY_BYTES) return kept;
+  const key = randomBytes(KEY_BYTES);
+  if (!(await askKeyring('store', file, key))) writeWhole(file, key);
+  return key;
+}
+
+/** Nothing comes back where no keyring is installed, or the user leaves it locked. */
+async function askKeyring(
+  command: 'lookup' | 'store',
+  file: string,
+  key?: Buffer,
+): Promise<Buffer | undefined> {
+  const label = command === 'store' ? [`--label=${file}`] : [];
+  try {
+    const answer = await run('secret-tool', [command, ...label, 'file', file], {
+      input: key?.toString('base64') ?? '',
+      // The user may have to type the keyring's password.
+      timeoutMs: 60_000,
+    });
+    return Buffer.from(answer, 'base64');
+  } catch {
+    return undefined;
   }
-  throw new Error('No key can be kept for secrets', { cause: reason });
-}
-
-function keepersFor(platform: string, directory: string): readonly KeyKeeper[] {
-  if (platform === 'win32') return [windowsAccount(join(directory, 'key.dpapi'))];
-  return [secretService(directory), keyFile(join(directory, 'key'))];
-}
-
-/** Windows encrypts the key for the account, so that only its owner's programs can open it. */
-function windowsAccount(file: string): KeyKeeper {
-  const convert = async (operation: 'Protect' | 'Unprotect', bytes: Buffer): Promise<Buffer> => {
-    const text = await runPowerShell(
-      `Add-Type -AssemblyName System.Security
-      $bytes = [Convert]::FromBase64String($data)
-      [Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${operation}($bytes, $null, 'CurrentUser'))`,
-      bytes.toString('base64'),
-    );
-    return Buffer.from(text, 'base64');
-  };
-  return {
-    read: async () => await convert('Unprotect', readFileSync(file)),
-    write: async (key) => writeWhole(file, await convert('Protect', key)),
-  };
-}
-
-/** The desktop's keyring, where one is installed and unlocked. */
-function secretService(directory: string): KeyKeeper {
-  const attributes = ['directory', directory];
-  const options = { timeoutMs: 5000 };
-  return {
-    async read() {
-      return Buffer.from(await run('secret-tool', ['lookup', ...attributes], options), 'base64');
-    },
-    async write(key) {
-      const args = ['store', `--label=${directory}`, ...attributes];
-      await run('secret-tool', args, { ...options, input: key.toString('base64') });
-    },
-  };
-}
-
-function keyFile(file: string): KeyKeeper {
-  return {
-    read: async () => readFileSync(file),
-    write: async (key) => writeWhole(file, key),
-  };
 }
 
 function encrypt(key: Buffer, name: string, text: string): Buffer {
@@ -121,6 +111,6 @@ function decrypt(key: Buffer, name: string, bytes: Buffer): string {
 }
 
 function writeWhole(file: string, bytes: Buffer): void {
-  writeFileSync(`${file}.tmp`, bytes, { mode: 0o600 });
+  writeFileSync(`${file}.tmp`, bytes, { mode: 0o600, flush: true });
   renameSync(`${file}.tmp`, file);
 }

@@ -9,7 +9,7 @@ const FILES: Readonly<Record<string, string>> = {
   'page/index.html': `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>样品</title>
 <link rel="stylesheet" href="/page.css">
 <script>globalThis.inlineScriptRan = true</script>
-<textarea>一 二</textarea><p>正文</p><a href="https://example.com/">链接</a>
+<textarea>一 二</textarea><p>正文</p><a href="https://example.com/">链接</a><dialog></dialog>
 <script src="/page.js"></script></html>`,
   'page/page.css':
     'body { margin: 0 } textarea { position: fixed; inset: 0 auto auto 0; width: 200px; height: 100px }',

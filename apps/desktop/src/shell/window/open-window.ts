@@ -40,8 +40,6 @@ export interface Application {
   readonly probeFile: string;
   /** Serves the page's requests from before its first line runs. */
   connectSession(window: DesktopHost, pageFile: string): void;
-  /** The browser to use in place of the one that is found. */
-  readonly browser?: string | undefined;
   readonly headless?: boolean | undefined;
   readonly args?: readonly string[];
 }
@@ -49,7 +47,8 @@ export interface Application {
 /** Runs the application in its window, or the migration probe without one, and answers with the exit code. */
 export async function openWindow(application: Application): Promise<number> {
   const probeDirectory = join(application.dataDirectory, 'compatibility-probe');
-  mkdirSync(probeDirectory, { recursive: true });
+  // The books of the shop lie here: nobody else on this computer is to read them.
+  mkdirSync(probeDirectory, { recursive: true, mode: 0o700 });
   const version = probeVersion(application.args ?? process.argv.slice(2));
   if (version !== undefined) return await runProbe(application.probeFile, version, probeDirectory);
 
@@ -76,13 +75,12 @@ function runProbe(program: string, version: string, directory: string): Promise<
 }
 
 async function openMainWindow(application: Application): Promise<DesktopHost> {
-  const { dataDirectory, pageFile, browser, headless } = application;
+  const { dataDirectory, pageFile, headless } = application;
   const stateFile = join(dataDirectory, 'window-state.json');
   const saved = readWindowState(stateFile);
   const bounds = resolveInitialBounds(saved, []);
   const window = await openHost({
     dataDirectory,
-    program: browser,
     headless,
     language: 'zh-CN',
     title: TITLE,

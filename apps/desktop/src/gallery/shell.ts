@@ -1,0 +1,24 @@
+import { join } from 'node:path';
+import { dataDirectory } from '@marwinto/desktop-host';
+import { connectSession } from '../shell/bridge/dispatcher.ts';
+import { createCatalogReader } from '../shell/catalog-host/index.ts';
+import { openWindow } from '../shell/window/index.ts';
+import type { CatalogAction } from '../worker/messages.ts';
+
+const application = join(import.meta.dirname, '..', '..');
+const directory = dataDirectory('lanpu-gallery');
+const readCatalog = createCatalogReader({ program: join(import.meta.dirname, 'worker.ts') });
+const scope = { online: false, tenantId: 'gallery', userId: 'gallery', shopId: 'gallery', permissions: [] };
+
+process.exitCode = await openWindow({
+  dataDirectory: directory,
+  pageFile: join(application, 'dist', 'gallery', 'index.html'),
+  probeFile: join(application, 'src', 'probe', 'main.ts'),
+  connectSession(window) {
+    connectSession(window);
+    window.handle('notes', (action) =>
+      readCatalog(directory, scope, '', {}, undefined, action as CatalogAction),
+    );
+  },
+});
+await readCatalog.close();

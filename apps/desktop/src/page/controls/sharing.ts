@@ -1,0 +1,95 @@
+import { formatDate } from '@marwinto/shared/calendar';
+import { account } from '../account.ts';
+import { cleanErrorMessage, formatDesktopFriendlyError } from './error-message.ts';
+
+const DAY_MS = 86_400_000;
+
+/** How a screen hears of work that it has asked for. */
+export interface Reporters {
+  setBusy(isBusy: boolean): void;
+  setError(message: string): void;
+  setStatus(message: string): void;
+}
+
+/** Answers whether the text has reached the clipboard. */
+export async function copyDesktopText(text: string): Promise<boolean> {
+  if (!text) return false;
+  if (await account.copyText?.(text).catch(() => false)) return true;
+  try {
+    await navigator.clipboard.writeText(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export interface StatementLinkRequest extends Reporters {
+  readonly customerId: string;
+  readonly customerName: string;
+  /** Day keys; empty ones stand for the last 30 days. */
+  readonly startDay: string;
+  readonly endDay: string;
+}
+
+export async function shareCustomerStatementLink(request: StatementLinkRequest): Promise<void> {
+  const { createCustomerStatementShareLink: createLink } = account;
+  if (!createLink) return;
+  const { customerId, customerName, startDay, endDay } = request;
+  const now = Date.now();
+  await reporting(request, '生成对账单分享链接失败', cleanErrorMessage, async () => {
+    const { shareUrl } = await createLink({
+      customerId,
+      periodStart: startDay.trim() || formatDate(now - 29 * DAY_MS),
+      periodEnd: endDay.trim() || formatDate(now),
+    });
+    const isCopied = await copyDesktopText(shareUrl);
+    return isCopied ? `${customerName}对账单链接已复制：${shareUrl}` : `对账单分享链接：${shareUrl}`;
+  });
+}
+
+export interface TicketLinkRequest extends Reporters {
+  /** The document's table, such as "sales_exchanges". */
+  readonly table: string;
+  readonly billNo: string;
+}
+
+export async function shareDocumentTicketLink(request: TicketLinkRequest): Promise<void> {
+  const { createDocumentTicketShareLink: createLink } = account;
+  if (!createLink) return;
+  await reporting(request, '生成电子小票链接失败', cleanErrorMessage, async () => {
+    const { path } = await createLink({ table: request.table, billNo: request.billNo });
+    return (await copyDesktopText(path)) ? `电子小票链接已复制：${path}` : `电子小票路径：${path}`;
+  });
+}
+
+export interface PrintRequest extends Reporters {
+  /** The printable kind, such as "salesExchange". */
+  readonly docKind: string;
+  readonly billNo: string;
+}
+
+export async function printDesktopDocument(request: PrintRequest): Promise<void> {
+  const { docKind, billNo } = request;
+  await reporting(request, '打印单据失败', formatDesktopFriendlyError, async () => {
+    const { title } = await account.printDocumentTicket(docKind, billNo);
+    return `已提交打印 ${title || billNo}`;
+  });
+}
+
+async function reporting(
+  { setBusy, setError, setStatus }: Reporters,
+  fallback: string,
+  messageOf: typeof cleanErrorMessage,
+  work: () => Promise<string>,
+): Promise<void> {
+  setBusy(true);
+  setError('');
+  setStatus('');
+  try {
+    setStatus(await work());
+  } catch (cause) {
+    setError(messageOf(cause, fallback));
+  } finally {
+    setBusy(false);
+  }
+}

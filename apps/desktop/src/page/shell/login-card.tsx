@@ -1,0 +1,111 @@
+import { type FormEvent, type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import { Button, Field, Notice } from '../controls/index.ts';
+
+const PHONE_DIGITS = 11;
+const CODE_DIGITS = 4;
+
+export interface LoginCardProps {
+  /** What the card waits for. */
+  readonly waitingFor?: 'code' | 'login' | undefined;
+  readonly error?: string;
+  readonly isCodeSent?: boolean;
+  /** Seconds until another code may be asked for. */
+  readonly resendIn?: number;
+  onSendCode(phone: string): void;
+  onLogin(phone: string, code: string): void;
+}
+
+export function LoginCard({
+  waitingFor,
+  error,
+  isCodeSent = false,
+  resendIn = 0,
+  onSendCode,
+  onLogin,
+}: LoginCardProps) {
+  const [phone, setPhone] = useState('');
+  const [code, setCode] = useState('');
+  const [complaint, setComplaint] = useState('');
+  const phoneInput = useRef<HTMLInputElement>(null);
+  const codeInput = useRef<HTMLInputElement>(null);
+  const isCodeFresh = resendIn > 0;
+  const canSendCode = !waitingFor && !isCodeFresh;
+
+  useEffect(() => {
+    if (isCodeFresh) codeInput.current?.focus();
+  }, [isCodeFresh]);
+
+  function isComplete(text: string, digits: number, name: string, input: RefObject<HTMLElement | null>) {
+    const isMissing = text.length < digits;
+    setComplaint(isMissing ? `请输入 ${digits} 位${name}` : '');
+    if (isMissing) input.current?.focus();
+    return !isMissing;
+  }
+
+  const isPhoneComplete = () => isComplete(phone, PHONE_DIGITS, '手机号', phoneInput);
+  const isCodeComplete = () => isComplete(code, CODE_DIGITS, '验证码', codeInput);
+
+  function sendCode(): void {
+    if (canSendCode && isPhoneComplete()) onSendCode(phone);
+  }
+
+  function sendCodeOnEnter(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || code) return;
+    event.preventDefault();
+    sendCode();
+  }
+
+  function login(event: FormEvent): void {
+    event.preventDefault();
+    if (!waitingFor && isPhoneComplete() && isCodeComplete()) onLogin(phone, code);
+  }
+
+  return (
+    <form className="login-form" aria-label="登录" onSubmit={login}>
+      <header>
+        <h2>登录</h2>
+        <p>使用手机号和短信验证码</p>
+      </header>
+      <Field label="手机号">
+        <input
+          ref={phoneInput}
+          type="tel"
+          autoComplete="off"
+          // biome-ignore lint/a11y/noAutofocus: the card is all that the page is for.
+          autoFocus
+          value={phone}
+          onChange={(event) => setPhone(digitsOf(event.target.value, PHONE_DIGITS))}
+          onKeyDown={sendCodeOnEnter}
+        />
+      </Field>
+      <div className="login-code">
+        <Field label="验证码">
+          <input
+            ref={codeInput}
+            inputMode="numeric"
+            autoComplete="off"
+            value={code}
+            onChange={(event) => setCode(digitsOf(event.target.value, CODE_DIGITS))}
+          />
+        </Field>
+        <Button disabled={!canSendCode} onClick={sendCode}>
+          {sendLabel(waitingFor === 'code', isCodeSent, resendIn)}
+        </Button>
+      </div>
+      <Button variant="primary" type="submit" disabled={waitingFor === 'login'}>
+        {waitingFor === 'login' ? '正在登录…' : '登录'}
+      </Button>
+      <Notice tone="error">{complaint || error}</Notice>
+    </form>
+  );
+}
+
+function digitsOf(text: string, most: number): string {
+  return text.replace(/\D/g, '').slice(0, most);
+}
+
+function sendLabel(isSending: boolean, isCodeSent: boolean, resendIn: number): string {
+  if (isSending) return '正在发送…';
+  if (resendIn > 0) return `${resendIn} 秒后重发`;
+  return isCodeSent ? '重新发送' : '获取验证码';
+}

@@ -1,0 +1,37 @@
+import type { ReactNode } from 'react';
+import { BrandMark, Icon, type IconName } from '../controls/index.ts';
+import { Ridges } from './ridges.tsx';
+
+const FEATURES: readonly (readonly [icon: IconName, text: string])[] = [
+  ['cashier', '键盘即可完成开单与收款'],
+  ['offline', '断网照常开单，恢复网络后上传'],
+  ['reports', '今日看板与畅滞销一目了然'],
+];
+
+/** Frames the login card. */
+export function LoginLayout({ children }: { readonly children: ReactNode }) {
+  return (
+    <main className="login">
+      <Ridges />
+      <div className="login-content">
+        <section className="login-pitch">
+          <p className="login-brand">
+            <BrandMark size={28} />
+            岚铺
+          </p>
+          <h1>门店经营，一台电脑就够了</h1>
+          <p className="login-summary">收银开单、进销存、资金往来与经营报表，与手机端共用同一套账。</p>
+          <ul>
+            {FEATURES.map(([icon, text]) => (
+              <li key={icon}>
+                <Icon name={icon} size={20} />
+                {text}
+              </li>
+            ))}
+          </ul>
+        </section>
+        <section className="login-card">{children}</section>
+      </div>
+    </main>
+  );
+}

@@ -1,0 +1,213 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { CatalogAction } from '../../worker/messages.ts';
+import { type CatalogReader, createCatalogReader } from './index.ts';
+
+interface FakeWorker {
+  readonly folder: string;
+  /** What the host has posted, the latest last. */
+  readonly received: Record<string, unknown>[];
+  readonly kill: () => void;
+  post(message: object): void;
+  exit(): void;
+}
+
+const scope = { online: true, tenantId: 't', userId: 'u', shopId: 's', permissions: ['*'] };
+const CANCELLED = '同步已取消';
+
+let directory: string;
+let workers: FakeWorker[];
+let readCatalog: CatalogReader;
+
+beforeEach(() => {
+  directory = mkdtempSync(join(tmpdir(), 'catalog-host-'));
+  workers = [];
+  readCatalog = createCatalogReader({ program: 'worker.ts', fork: startFake });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(directory, { recursive: true });
+});
+
+function startFake(_program: string, _args: readonly string[], folder: string) {
+  const received: Record<string, unknown>[] = [];
+  const listeners = { message: (_: unknown): void => undefined, exit: (_: number | null): void => undefined };
+  const kill = vi.fn();
+  workers.push({
+    folder,
+    received,
+    kill,
+    post: (message) => listeners.message(message),
+    exit: () => listeners.exit(0),
+  });
+  return {
+    postMessage: (message: object) => void received.push({ ...message }),
+    kill,
+    onMessage(listener: (message: unknown) => void) {
+      listeners.message = listener;
+    },
+    onExit(listener: (code: number | null) => void) {
+      listeners.exit = listener;
+    },
+  };
+}
+
+const read = (action?: CatalogAction, signal?: AbortSignal, sync = {}) =>
+  readCatalog(directory, scope, '', sync, signal, action);
+
+/** The message that a worker gets next, with the worker. */
+async function next(kind: string, count = 1) {
+  return await vi.waitFor(() => {
+    const found = workers.flatMap((worker) =>
+      worker.received.filter((message) => message.kind === kind).map((message) => ({ worker, message })),
+    )[count - 1];
+    if (!found) throw new Error(`No worker has got ${count} of ${kind}`);
+    const { runId } = found.message;
+    return {
+      ...found,
+      complete: (answer: object) => found.worker.post({ kind: 'complete', runId, ...answer }),
+    };
+  });
+}
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+describe('runs', () => {
+  it('take turns on one worker, and each shop has its own', async () => {
+    const answers = [read({ kind: 'quote' }), read()];
+    const first = await next('run');
+    expect(first.message).toEqual({ kind: 'run', runId: 1, scope, keyword: '', action: { kind: 'quote' } });
+    expect(first.worker.folder).toMatch(/catalog\/[0-9a-f]{64}\/initial$/);
+    await settled();
+    expect(first.worker.received).toHaveLength(1);
+    first.worker.post({ kind: 'failed', runId: 7, message: 'of an earlier run' });
+    first.complete({ receipt: 'quote', catalog: 'view' });
+    (await next('run', 2)).complete({ catalog: 'view' });
+    expect(await Promise.all(answers)).toEqual(['quote', 'view']);
+
+    const other = readCatalog(directory, { ...scope, shopId: 'other' }, '', {});
+    (await next('shutdown')).worker.exit();
+    const third = await next('run', 3);
+    expect(dirname(third.worker.folder)).not.toBe(dirname(first.worker.folder));
+    third.complete({ catalog: 'other view' });
+    expect(await other).toBe('other view');
+  });
+
+  it('can be cancelled while they wait; once begun, only when they write nothing', async () => {
+    const [waiting, reading, writing] = [1, 2, 3].map(() => new AbortController());
+    const begun = read({ kind: 'quote' }, reading?.signal);
+    const queued = read({ kind: 'submit' }, waiting?.signal);
+    const submitted = read({ kind: 'submit' }, writing?.signal);
+    const first = await next('run');
+
+    waiting?.abort();
+    reading?.abort();
+    await expect(begun).rejects.toThrow(CANCELLED);
+    await settled();
+    expect(first.worker.received).toHaveLength(1);
+    first.complete({ receipt: 'too late' });
+    await expect(queued).rejects.toThrow(CANCELLED);
+
+    const second = await next('run', 2);
+    writing?.abort();
+    second.complete({ catalog: 'sold' });
+    expect(await submitted).toBe('sold');
+    await expect(read({ kind: 'submit' }, AbortSignal.abort())).rejects.toThrow(CANCELLED);
+  });
+
+  it('fail as the worker says, or with the worker, and the next one is served again', async () => {
+    const refused = read();
+    const { worker, message } = await next('run');
+    worker.post({ kind: 'failed', runId: message.runId, message: '库存不足', status: 409, code: 'STOCK' });
+    await expect(refused).rejects.toMatchObject({ message: '库存不足', status: 409, code: 'STOCK' });
+
+    const lost = read();
+    (await next('run', 2)).worker.exit();
+    await expect(lost).rejects.toThrow('目录进程已退出');
+    const served = read();
+    (await next('run', 3)).complete({ catalog: 'view' });
+    expect(await served).toBe('view');
+    expect(workers).toHaveLength(2);
+  });
+});
+
+describe('a catalog that the server no longer knows', () => {
+  it.each([
+    ['submit', 'fresh view'],
+    ['preorderCatalog', 'repeated'],
+  ])('is begun anew; %s is answered with the %s', async (kind, expected) => {
+    const answer = read({ kind });
+    const first = await next('run');
+    first.worker.post({ kind: 'failed', runId: first.message.runId, message: 'CATALOG_CURSOR_EXPIRED' });
+    (await next('shutdown')).worker.exit();
+    const second = await next('run', 2);
+    expect(second.message.action).toBeUndefined();
+    second.complete({ catalog: 'fresh view' });
+    if (expected === 'repeated') (await next('run', 3)).complete({ receipt: 'repeated' });
+    expect(await answer).toBe(expected);
+
+    const catalog = dirname(second.worker.folder);
+    expect(readFileSync(join(catalog, 'generation'), 'utf8')).toBe(basename(second.worker.folder));
+    expect(readdirSync(catalog).sort()).toEqual(
+      ['generation', 'initial', basename(second.worker.folder)].sort(),
+    );
+    writeFileSync(join(catalog, 'generation'), 'initial\n');
+    await expect(read()).rejects.toThrow('目录版本标记损坏');
+  });
+});
+
+describe('requests to the server', () => {
+  it('go through the session of the run, and fail in the worker as they did here', async () => {
+    const refusal = Object.assign(new Error('拒绝'), { status: 403, code: 'NO' });
+    const sync = {
+      push: vi.fn(async () => 'pushed'),
+      v2Command: vi.fn(async () => Promise.reject(refusal)),
+    };
+    const controller = new AbortController();
+    const run = read({ kind: 'quote' }, controller.signal, sync);
+    const { worker } = await next('run');
+    worker.post({ kind: 'push', rpcId: 1, payload: 'changes', shopId: 's' });
+    worker.post({ kind: 'v2Command', rpcId: 2, payload: { name: 'n', input: 'i', idempotencyKey: 'k' } });
+    worker.post({ kind: 'pull', rpcId: 3, payload: {} });
+    await vi.waitFor(() => expect(worker.received).toHaveLength(4));
+    expect(worker.received.slice(1).sort((a, b) => Number(a.rpcId) - Number(b.rpcId))).toEqual([
+      { rpcId: 1, page: 'pushed' },
+      { rpcId: 2, error: { message: '拒绝', status: 403, code: 'NO' } },
+      { rpcId: 3, error: { message: 'Sync transport missing handler: pull' } },
+    ]);
+    expect(sync.push).toHaveBeenCalledWith('changes', expect.any(AbortSignal), 's');
+    const [name, input, options] = sync.v2Command.mock.lastCall as unknown as [
+      string,
+      string,
+      { signal: AbortSignal },
+    ];
+    expect([name, input, options]).toEqual([
+      'n',
+      'i',
+      { signal: expect.any(AbortSignal), idempotencyKey: 'k' },
+    ]);
+    controller.abort();
+    expect(options.signal.aborted).toBe(true);
+    await expect(run).rejects.toThrow(CANCELLED);
+  });
+});
+
+it('ends its worker after the last run, by force when it must', async () => {
+  const run = read();
+  const first = await next('run');
+  vi.useFakeTimers();
+  const closed = vi.fn();
+  const closing = readCatalog.close().then(closed);
+  first.complete({ catalog: 'view' });
+  await run;
+  await vi.advanceTimersByTimeAsync(2999);
+  expect(first.worker.received.at(-1)).toEqual({ kind: 'shutdown', runId: 2 });
+  expect(first.worker.kill).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(first.worker.kill).toHaveBeenCalledOnce();
+  expect(closed).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(300);
+  await closing;
+});

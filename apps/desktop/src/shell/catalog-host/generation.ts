@@ -1,0 +1,42 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CatalogScope } from '../../worker/messages.ts';
+
+/** Part of the name of every catalog's folder: another number would leave all of them behind. */
+const ORIGINAL_CATALOG_NAMESPACE = 24;
+const MARKER = /^(initial|[a-f0-9-]{36})$/;
+
+/** The folder of everything that this device keeps for one user in one shop. */
+export function openCatalogDirectory(directory: string, { tenantId, userId, shopId }: CatalogScope): string {
+  const identity = JSON.stringify([tenantId, userId, shopId, ORIGINAL_CATALOG_NAMESPACE]);
+  const key = createHash('sha256').update(identity).digest('hex');
+  const catalog = join(directory, 'catalog', key);
+  mkdirSync(catalog, { recursive: true });
+  return catalog;
+}
+
+/** The folder of the database that is in use now. */
+export function currentGeneration(catalog: string): string {
+  const marker = readMarker(join(catalog, 'generation'));
+  if (!MARKER.test(marker)) throw new Error('目录版本标记损坏');
+  return join(catalog, marker);
+}
+
+/** Puts an empty folder in the place of the current one, which stays on the disk. */
+export function startGeneration(catalog: string): string {
+  const id = randomUUID();
+  const marker = join(catalog, 'generation');
+  writeFileSync(`${marker}.tmp`, id);
+  renameSync(`${marker}.tmp`, marker);
+  return join(catalog, id);
+}
+
+function readMarker(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return 'initial';
+    throw error;
+  }
+}

@@ -1,0 +1,129 @@
+import { openStorages } from '@marwinto/object-store';
+import type {
+  CatalogAction,
+  CatalogScope,
+  FailedRun,
+  RunAnswer,
+  RunMessage,
+  ShutdownMessage,
+  SyncTransport,
+  TransportReply,
+} from './messages.ts';
+import { createWorkerTransport, ServerRequests } from './transport.ts';
+
+/** The open catalog of one tenant. */
+export interface CatalogSession {
+  run(scope: CatalogScope, keyword: string, action?: CatalogAction): Promise<RunAnswer>;
+  close(): Promise<void>;
+}
+
+export type OpenSession = (transport: SyncTransport, tenantId: string) => Promise<CatalogSession>;
+
+/** The channel to the shell. */
+export interface ParentPort {
+  /** Calls `sent` once the message has left this process. */
+  postMessage(message: object, sent?: () => void): void;
+  onMessage(listener: (message: unknown) => void): void;
+  exit(): void;
+}
+
+const shell: ParentPort = {
+  postMessage: (message, sent) => void process.send?.(message, undefined, undefined, sent),
+  onMessage: (listener) => void process.on('message', listener),
+  exit: () => process.exit(0),
+};
+
+/** Serves the shell's runs on the catalog in the working directory, one after the other, until it ends them. */
+export function serveCatalog(openSession: OpenSession, port = shell): void {
+  const worker = new CatalogWorker(openSession, port);
+  port.onMessage((message) => worker.receive(message));
+}
+
+class CatalogWorker {
+  readonly #openSession: OpenSession;
+  readonly #port: ParentPort;
+  readonly #requests: ServerRequests;
+  readonly #transport: SyncTransport;
+  #activeRunId: number | null = null;
+  #session: CatalogSession | null = null;
+  #sessionTenantId: string | null = null;
+  #queue: Promise<void> = Promise.resolve();
+
+  constructor(openSession: OpenSession, port: ParentPort) {
+    this.#openSession = openSession;
+    this.#port = port;
+    this.#requests = new ServerRequests((request) =>
+      port.postMessage({ ...request, runId: this.#activeRunId }),
+    );
+    this.#transport = createWorkerTransport(this.#requests);
+  }
+
+  receive(message: unknown): void {
+    if (typeof message !== 'object' || message === null) return;
+    if ('rpcId' in message && typeof message.rpcId === 'number') {
+      // Never queued: the run at work is the one that waits for it.
+      this.#requests.settle(message as TransportReply);
+      return;
+    }
+    const { kind } = message as { readonly kind?: unknown };
+    if (kind === 'run') this.#enqueue(() => this.#handleRun(message as RunMessage));
+    if (kind === 'shutdown') this.#enqueue(() => this.#handleShutdown(message as ShutdownMessage));
+  }
+
+  #enqueue(task: () => Promise<void>): void {
+    this.#queue = this.#queue.then(task);
+  }
+
+  async #handleRun({ runId, scope, keyword, action }: RunMessage): Promise<void> {
+    try {
+      const session = await this.#sessionOf(scope.tenantId);
+      this.#activeRunId = runId;
+      const answer = await session.run(scope, keyword, action);
+      this.#activeRunId = null;
+      this.#port.postMessage({ kind: 'complete', runId, ...answer });
+    } catch (error) {
+      this.#activeRunId = null;
+      this.#port.postMessage({ kind: 'failed', runId, ...failureOf(error) });
+    }
+  }
+
+  async #sessionOf(tenantId: string): Promise<CatalogSession> {
+    if (this.#session && this.#sessionTenantId === tenantId) return this.#session;
+    await this.#closeSession();
+    this.#session = await this.#openSession(this.#transport, tenantId);
+    this.#sessionTenantId = tenantId;
+    return this.#session;
+  }
+
+  async #closeSession(): Promise<void> {
+    const session = this.#session;
+    this.#session = null;
+    this.#sessionTenantId = null;
+    // A session that can't end well must not keep the next one from opening, nor the process from ending.
+    await session?.close().catch(() => undefined);
+    closeAllSqliteBridges();
+  }
+
+  async #handleShutdown({ runId }: ShutdownMessage): Promise<void> {
+    this.#requests.rejectPendingRpcs('目录进程正在关闭');
+    await this.#closeSession();
+    this.#port.postMessage({ kind: 'shutdown_ok', runId }, () => this.#port.exit());
+  }
+}
+
+/** Also closes what a session has left open that failed half-way. */
+export function closeAllSqliteBridges(): void {
+  for (const storage of openStorages()) {
+    try {
+      storage.close();
+    } catch {
+      // The others are to be closed all the same.
+    }
+  }
+}
+
+function failureOf(error: unknown): FailedRun {
+  if (typeof error !== 'object' || error === null) return { message: String(error) };
+  const { message, status, code, migrationDiagnostic }: FailedRun = error;
+  return { message, status, code, migrationDiagnostic };
+}

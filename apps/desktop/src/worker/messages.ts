@@ -1,0 +1,86 @@
+import type { RetailPointsSettings, RetailSettlementSettings } from '@marwinto/shared/server-api';
+import type { MeasureDimension } from '@marwinto/shared/units';
+
+/** For whom the worker works, and with which of the tenant's settings, as far as they are known. */
+export interface CatalogScope {
+  readonly online: boolean;
+  readonly tenantId: string;
+  readonly userId: string;
+  readonly shopId: string;
+  /** `*` stands for every permission. */
+  readonly permissions: readonly string[];
+  readonly retailSettlement?: RetailSettlementSettings;
+  readonly retailPoints?: RetailPointsSettings;
+  readonly enabledMeasureDimensions?: readonly MeasureDimension[];
+  readonly defaultBaseUnit?: string;
+}
+
+export interface CatalogAction {
+  readonly kind: string;
+  readonly [field: string]: unknown;
+}
+
+export interface RunMessage {
+  readonly kind: 'run';
+  readonly runId: number;
+  readonly scope: CatalogScope;
+  /** The text of the quick search, if any. */
+  readonly keyword: string;
+  readonly action?: CatalogAction | undefined;
+}
+
+export interface ShutdownMessage {
+  readonly kind: 'shutdown';
+  readonly runId: number;
+}
+
+/** The outcome of a run: the receipt of one operation, or the whole view of the catalog. */
+export type RunAnswer = { readonly receipt?: unknown } | { readonly catalog: unknown };
+
+export interface FailedRun {
+  readonly message?: string | undefined;
+  readonly status?: number | undefined;
+  readonly code?: string | undefined;
+  readonly migrationDiagnostic?: unknown;
+}
+
+export type WorkerMessage =
+  | ({ readonly kind: 'complete'; readonly runId: number } & RunAnswer)
+  | ({ readonly kind: 'failed'; readonly runId: number } & FailedRun)
+  | { readonly kind: 'shutdown_ok'; readonly runId: number };
+
+export const TRANSPORT_METHODS = ['pull', 'push', 'v2Command', 'conflictArchive'] as const;
+export type TransportMethod = (typeof TRANSPORT_METHODS)[number];
+
+/** Work that the worker can't do without the network. */
+export interface TransportRequest {
+  readonly kind: TransportMethod;
+  readonly rpcId: number;
+  readonly runId: number | null;
+  readonly payload: unknown;
+  readonly shopId?: string | undefined;
+}
+
+export type TransportReply =
+  | { readonly rpcId: number; readonly page: unknown }
+  | { readonly rpcId: number; readonly error: TransportFailure };
+
+export interface TransportFailure {
+  readonly status?: number | undefined;
+  readonly code?: string | undefined;
+  readonly message?: string | undefined;
+}
+
+export interface CommandOptions {
+  readonly signal?: AbortSignal | undefined;
+  readonly shopId?: string | undefined;
+  readonly idempotencyKey?: string | undefined;
+}
+
+/** The road to the server, in the worker by way of the shell. */
+export interface SyncTransport {
+  pull(request: unknown, signal?: AbortSignal): Promise<unknown>;
+  push(request: unknown, signal?: AbortSignal, shopId?: string): Promise<unknown>;
+  v2Command(name: string, input: unknown, options?: CommandOptions): Promise<unknown>;
+  conflictArchive(message: unknown, signal?: AbortSignal): Promise<unknown>;
+}

@@ -1,0 +1,56 @@
+import { buildHttpError } from '@marwinto/shared/server-api';
+import type { SyncTransport, TransportReply, TransportRequest } from './messages.ts';
+
+interface Waiting {
+  resolve(page: unknown): void;
+  reject(error: Error): void;
+}
+
+type Request = Pick<TransportRequest, 'kind' | 'payload' | 'shopId'>;
+
+/** The requests to the server that the shell performs for this process, and who waits for them. */
+export class ServerRequests {
+  readonly #post: (request: Request & { readonly rpcId: number }) => void;
+  readonly #pending = new Map<number, Waiting>();
+  #nextId = 1;
+
+  constructor(post: (request: Request & { readonly rpcId: number }) => void) {
+    this.#post = post;
+  }
+
+  send(request: Request): Promise<unknown> {
+    const rpcId = this.#nextId++;
+    return new Promise((resolve, reject) => {
+      this.#pending.set(rpcId, { resolve, reject });
+      this.#post({ ...request, rpcId });
+    });
+  }
+
+  /** A reply that nobody waits for any more is dropped. */
+  settle(reply: TransportReply): void {
+    const waiting = this.#pending.get(reply.rpcId);
+    this.#pending.delete(reply.rpcId);
+    if (!('error' in reply)) {
+      waiting?.resolve(reply.page);
+      return;
+    }
+    const { status, code, message } = reply.error;
+    waiting?.reject(buildHttpError(status, { code }, message));
+  }
+
+  rejectPendingRpcs(message: string): void {
+    for (const { reject } of this.#pending.values()) reject(new Error(message));
+    this.#pending.clear();
+  }
+}
+
+/** Signals stay behind: a request that has been sent is cancelled by the shell alone. */
+export function createWorkerTransport(requests: ServerRequests): SyncTransport {
+  return {
+    pull: (payload) => requests.send({ kind: 'pull', payload }),
+    push: (payload, _signal, shopId) => requests.send({ kind: 'push', payload, shopId }),
+    v2Command: (name, input, { shopId, idempotencyKey } = {}) =>
+      requests.send({ kind: 'v2Command', payload: { name, input, idempotencyKey }, shopId }),
+    conflictArchive: (payload) => requests.send({ kind: 'conflictArchive', payload }),
+  };
+}

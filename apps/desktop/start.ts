@@ -1,0 +1,44 @@
+import { enableCompileCache } from 'node:module';
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+import { buildPage } from './build-page.ts';
+
+// Also for the processes that the application starts.
+process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, 'dist', 'compiled');
+enableCompileCache(process.env.NODE_COMPILE_CACHE);
+
+const { values } = parseArgs({
+  options: { gallery: { type: 'boolean' }, 'probe-version': { type: 'string' } },
+  strict: false,
+});
+
+// The migration probe needs neither a display nor a page.
+if (values['probe-version'] === undefined) {
+  if (!hasDisplay()) fail('There is no display here: the application opens on a desktop.');
+  await bringBrowser();
+  await buildPage(values.gallery ? 'gallery' : 'page');
+}
+
+try {
+  await import(values.gallery ? './src/gallery/shell.ts' : './src/shell/main.ts');
+} catch (error) {
+  // A plain error is a sentence for whoever starts the application; any other is a fault of the program.
+  if (!(error instanceof Error) || error.name !== 'Error') throw error;
+  fail(error.message);
+}
+
+function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
+
+async function bringBrowser(): Promise<void> {
+  const { findBrowser } = await import('@marwinto/desktop-host');
+  if (findBrowser()) return;
+  const { prepareBrowser } = await import('../../scripts/prepare-browser.ts');
+  prepareBrowser();
+}
+
+function fail(sentence: string): never {
+  console.error(sentence);
+  process.exit(1);
+}
