@@ -1,0 +1,28 @@
+import { ERROR_CODES } from '@marwinto/shared/errors';
+
+/** An error with a sentence for the user. */
+export class AppError extends Error {
+  override readonly name: string = 'AppError';
+  readonly code: string;
+  readonly userMessage: string;
+
+  constructor(message: string, code: string, userMessage: string = message, options?: ErrorOptions) {
+    super(message, options);
+    this.code = code;
+    this.userMessage = userMessage;
+  }
+}
+
+/** The refusal of a write. Nothing of it was stored. */
+export class ValidationError extends AppError {
+  override readonly name: string = 'ValidationError';
+
+  constructor(message: string, userMessage?: string, options?: ErrorOptions) {
+    super(message, ERROR_CODES.VALIDATION_ERROR, userMessage, options);
+  }
+}
+
+/** The refusal of a row that the server would refuse when it is pushed. */
+export function refusedForSync(reason: string, cause?: unknown): ValidationError {
+  return new ValidationError(`数据不符合同步提交要求，未写入本地数据库：${reason}`, undefined, { cause });
+}

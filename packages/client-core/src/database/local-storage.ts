@@ -1,0 +1,17 @@
+import type { Database } from '@marwinto/object-store';
+
+/** Texts that outlive the program. */
+export interface KeyValueStorage {
+  readonly getItem: (key: string) => Promise<string | null>;
+  readonly setItem: (key: string, value: string) => Promise<void>;
+  readonly removeItem: (key: string) => Promise<void>;
+}
+
+/** Lives in the database's file, and goes with it. */
+export function createDatabaseLocalStorage({ storage }: Database): KeyValueStorage {
+  return {
+    getItem: async (key) => storage.getLocal(key),
+    setItem: async (key, value) => storage.setLocal(key, value),
+    removeItem: async (key) => storage.removeLocal(key),
+  };
+}

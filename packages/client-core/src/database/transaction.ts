@@ -1,0 +1,39 @@
+import type { Model } from '@marwinto/object-store';
+import type { ProjectionInvalidation } from '../projections/protocol/invalidations.ts';
+
+/** Collects what one write stores. */
+export class DbTransaction {
+  private readonly prepared: Model[] = [];
+  private readonly invalidations: ProjectionInvalidation[] = [];
+  private isCommitted = false;
+
+  /** In the order in which they were added. */
+  get ops(): readonly Model[] {
+    return this.prepared;
+  }
+
+  /** Beyond those that follow from the rows. */
+  get projectionInvalidations(): readonly ProjectionInvalidation[] {
+    return this.invalidations;
+  }
+
+  /** Takes models with a prepared change, one by one or in lists. Nothing in their place is fine. */
+  add(...items: readonly (Model | null | undefined | readonly (Model | null | undefined)[])[]): void {
+    this.assertOpen();
+    this.prepared.push(...items.flat().filter((model) => model != null));
+  }
+
+  invalidateProjection(...invalidations: readonly ProjectionInvalidation[]): void {
+    this.assertOpen();
+    this.invalidations.push(...invalidations);
+  }
+
+  /** Whoever still holds the transaction can't slip a row into a later write. */
+  markCommitted(): void {
+    this.isCommitted = true;
+  }
+
+  private assertOpen(): void {
+    if (this.isCommitted) throw new Error('DbTransaction already committed');
+  }
+}

@@ -1,0 +1,133 @@
+import type { LocalSyncWriteContext, LocalSyncWriteMode } from '@marwinto/shared/write-policy';
+import type { OfflineWriteOperation } from './offline-rules.ts';
+
+/** Says that a user may start an operation now. */
+export interface OfflineWritePermit {
+  readonly operation: OfflineWriteOperation;
+}
+
+/** Who writes where. Rows of other tenants, shops and users are refused. */
+export interface SyncWriteContext extends LocalSyncWriteContext {
+  readonly tenantId: string;
+  readonly userId: string;
+  /** In the shop; `*` grants everything. */
+  readonly permissions: readonly string[];
+}
+
+/**
+ * How the rows of a write are treated: a user's are judged and pushed, the system's are either pushed as they are or
+ * stay on this device.
+ */
+export type DbWriteMode = LocalSyncWriteMode;
+
+export interface UserWriteAuthority {
+  readonly mode: 'userWrite';
+  readonly offlineOp: OfflineWriteOperation;
+  readonly syncContext: SyncWriteContext;
+}
+
+export type SystemWriteReason = 'projection_rebuild' | 'sync_replay' | 'local_metadata';
+
+export interface SystemWriteAuthority {
+  readonly mode: Exclude<DbWriteMode, 'userWrite'>;
+  readonly reason: SystemWriteReason;
+  /** Of the document that is reconciled. */
+  readonly syncContext?: SyncWriteContext | undefined;
+}
+
+/** The proof that a write may happen. Only this module makes one that holds. */
+export type DbWriteAuthority = UserWriteAuthority | SystemWriteAuthority;
+
+/** Throws when the write context is no longer the one in which the permit was given. */
+type Validator = () => void;
+
+// A record that is not in here was made elsewhere, whatever it looks like.
+const permitValidators = new WeakMap<object, Validator>();
+const authorityValidators = new WeakMap<object, Validator>();
+
+/** For the offline write policy alone. */
+export function issueOfflineWritePermit(
+  operation: OfflineWriteOperation,
+  validator: Validator,
+): OfflineWritePermit {
+  return issue(permitValidators, { operation }, validator);
+}
+
+/** The authority expires together with the permit. */
+export function authorizeUserSyncWrite(
+  permit: OfflineWritePermit,
+  syncContext: SyncWriteContext,
+): UserWriteAuthority {
+  const validator = permitValidators.get(permit);
+  if (!validator) {
+    throw new Error('Missing or forged OfflineWritePermit: obtain one via assertOfflineWriteAllowed(...)');
+  }
+  // What the context leaves open is not compared with the rows.
+  if (!syncContext.tenantId || !syncContext.userId) throw new Error('A user write names its tenant and user');
+  return issueUserAuthority(permit.operation, syncContext, validator);
+}
+
+/** For documents and whatever else belongs to one shop. */
+export function authorizeRequiredUserSyncWrite(
+  permit: OfflineWritePermit,
+  syncContext: SyncWriteContext & { readonly shopId: string },
+): UserWriteAuthority {
+  if (!syncContext.shopId) throw new Error('A write to a shop names the shop');
+  return authorizeUserSyncWrite(permit, syncContext);
+}
+
+/** A cancellation can leave the shop open until its document is read: see `withUserWriteAuthorityShopId`. */
+export const authorizeCancelSyncWrite = authorizeUserSyncWrite;
+
+/** The same authority for the given shop, unless it names one already. */
+export function withUserWriteAuthorityShopId(
+  authority: DbWriteAuthority,
+  shopId: string,
+): UserWriteAuthority {
+  const validator = validate(authority);
+  if (authority.mode !== 'userWrite') throw new Error('Expected UserWriteAuthority when deriving shopId');
+  const { offlineOp, syncContext } = authority;
+  return issueUserAuthority(offlineOp, { ...syncContext, shopId: syncContext.shopId ?? shopId }, validator);
+}
+
+/** Without a mode, the rows stay on this device. */
+export function authorizeSystemSyncWrite(
+  reason: SystemWriteReason,
+  { mode = 'localOnly', syncContext }: Partial<Omit<SystemWriteAuthority, 'reason'>> = {},
+): SystemWriteAuthority {
+  return issue(authorityValidators, { mode, reason, syncContext }, () => undefined);
+}
+
+/** Throws unless the authority was made here and still holds. */
+export function assertValidDbWriteAuthority(authority: DbWriteAuthority): void {
+  validate(authority);
+}
+
+function validate(authority: DbWriteAuthority): Validator {
+  const validator = authorityValidators.get(authority);
+  if (!validator) {
+    throw new Error(
+      'Missing or forged DbWriteAuthority: obtain a UserWriteAuthority via assertOfflineWriteAllowed(...) or a SystemWriteAuthority via authorizeSystemSyncWrite(...)',
+    );
+  }
+  validator();
+  return validator;
+}
+
+function issueUserAuthority(
+  offlineOp: OfflineWriteOperation,
+  syncContext: SyncWriteContext,
+  validator: Validator,
+): UserWriteAuthority {
+  const authority = { mode: 'userWrite', offlineOp, syncContext: Object.freeze({ ...syncContext }) } as const;
+  return issue(authorityValidators, authority, validator);
+}
+
+function issue<Proof extends object>(
+  validators: WeakMap<object, Validator>,
+  proof: Proof,
+  validator: Validator,
+): Readonly<Proof> {
+  validators.set(proof, validator);
+  return Object.freeze(proof);
+}

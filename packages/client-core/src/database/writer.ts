@@ -1,0 +1,173 @@
+import { type Database, Model } from '@marwinto/object-store';
+import { convertSyncChangesToPayload, type SyncChangeSet } from '@marwinto/shared/sync';
+import { ProjectionWriteContext } from '../projections/protocol/write-context.ts';
+import { ValidationError } from './errors.ts';
+import { runPostCommitHooks } from './post-commit-hooks.ts';
+import { operationOf } from './prepared-models.ts';
+import { healPreparedModelsFromDisk } from './recovery.ts';
+import { assertSupplierLinkParents } from './supplier-link-preflight.ts';
+import { validatePreparedOpsForSync } from './sync-validation.ts';
+import { DbTransaction } from './transaction.ts';
+import { assertValidDbWriteAuthority, type DbWriteAuthority } from './write-authority.ts';
+
+/** One write. No other can change what it reads before its rows are stored. */
+export interface DbWriteSpec<Result, Read = undefined> {
+  readonly read?: (transaction: DbTransaction) => Read | Promise<Read>;
+  /** Prepares changes and adds them to the transaction, without waiting for anything. */
+  readonly writeSync: (data: Read, transaction: DbTransaction) => Result;
+  /** May depend on what was read: a cancellation takes the shop of its document. */
+  readonly authority: DbWriteAuthority | ((data: Read) => DbWriteAuthority);
+  /** Takes the checked rows to the server, in place of the database. Afterwards they are as they were. */
+  readonly captureForRemoteCommit?: (ops: readonly Model[]) => unknown;
+  /** The row by which a staged document is found, when the result is not that row. */
+  readonly selectLocator?: (ops: readonly Model[]) => Model | undefined;
+}
+
+/** Stores everything that the write prepares, or nothing, and answers when all hooks have run. */
+export async function dbWriteTransaction<Result, Read = undefined>(
+  database: Database,
+  spec: DbWriteSpec<Result, Read>,
+): Promise<Result> {
+  const { result, committed } = await runWrite(database, spec, async (write) => {
+    const { result, transaction } = write;
+    if (!spec.captureForRemoteCommit) {
+      commit(database, write);
+      return { result, committed: transaction.ops };
+    }
+    if (transaction.ops.length > 0) await spec.captureForRemoteCommit(transaction.ops);
+    return { result, committed: [] };
+  });
+  await runPostCommitHooks(database, committed);
+  return result;
+}
+
+/** A write that has nothing to read. */
+export function dbWriter<Result>(
+  database: Database,
+  prepare: () => { readonly ops: readonly Model[]; readonly result: Result },
+  authority: DbWriteAuthority,
+): Promise<Result> {
+  return dbWriteTransaction(database, {
+    authority,
+    writeSync: (_, transaction) => {
+      const { ops, result } = prepare();
+      transaction.add(ops);
+      return result;
+    },
+  });
+}
+
+/** A settlement as the server takes it. */
+export interface StagedServerTransaction {
+  readonly changes: SyncChangeSet;
+  /** Whether the write's result is itself a row. */
+  readonly returnsModel: boolean;
+  readonly locator: { readonly table: string; readonly id: string };
+}
+
+/** Runs a write to learn what it would store, and stores nothing. */
+export function stageServerTransaction<Result, Read = undefined>(
+  database: Database,
+  spec: DbWriteSpec<Result, Read>,
+): Promise<StagedServerTransaction> {
+  return runWrite(database, spec, ({ result, transaction: { ops } }) => {
+    const changes = convertSyncChangesToPayload(changesOf(ops));
+    const located = result instanceof Model ? result : spec.selectLocator?.(ops);
+    if (!located) throw new ValidationError('结算单据缺失');
+    return {
+      changes,
+      returnsModel: result instanceof Model,
+      locator: { table: located.collection.table.name, id: located.id },
+    };
+  });
+}
+
+interface PreparedWrite<Result> {
+  readonly result: Result;
+  readonly authority: DbWriteAuthority;
+  readonly transaction: DbTransaction;
+}
+
+/** Whatever goes wrong, or is not stored on purpose, leaves the database and its models as they were. */
+async function runWrite<Result, Read, Outcome>(
+  database: Database,
+  spec: DbWriteSpec<Result, Read>,
+  finish: (write: PreparedWrite<Result>) => Outcome | Promise<Outcome>,
+): Promise<Outcome> {
+  // What is refused anyway need not wait for its turn.
+  if (typeof spec.authority !== 'function') assertValidDbWriteAuthority(spec.authority);
+  return database.write(async () => {
+    const transaction = new DbTransaction();
+    try {
+      const data = (await spec.read?.(transaction)) as Read;
+      // From here to the batch nothing waits, so the authority still holds when the rows are stored.
+      const outcome = await finish(prepare(database, spec, data, transaction));
+      transaction.markCommitted();
+      return outcome;
+    } finally {
+      healPreparedModelsFromDisk(database);
+    }
+  });
+}
+
+function prepare<Result, Read>(
+  database: Database,
+  spec: DbWriteSpec<Result, Read>,
+  data: Read,
+  transaction: DbTransaction,
+): PreparedWrite<Result> {
+  const authority = typeof spec.authority === 'function' ? spec.authority(data) : spec.authority;
+  assertValidDbWriteAuthority(authority);
+  const result = spec.writeSync(data, transaction);
+  if (result instanceof Promise)
+    throw new Error('writeSync must not wait: a part of its rows would be stored');
+  assertNoneForgotten(database, transaction.ops);
+  validatePreparedOpsForSync(transaction.ops, authority);
+  return { result, authority, transaction };
+}
+
+/** A sale without one of its movements is worse than none. */
+function assertNoneForgotten(database: Database, ops: readonly Model[]): void {
+  const added = new Set(ops);
+  for (const model of database.uncommitted) {
+    if (added.has(model)) continue;
+    throw new Error(
+      `${model.collection.table.name}/${model.id} is prepared but not added to the transaction`,
+    );
+  }
+}
+
+function commit(database: Database, { authority, transaction }: PreparedWrite<unknown>): void {
+  const { ops, projectionInvalidations } = transaction;
+  if (authority.mode === 'userWrite') {
+    assertSupplierLinkParents(database, authority.syncContext.tenantId, ops);
+  }
+  if (authority.mode === 'localOnly') ops.forEach(markAsSynced);
+  new ProjectionWriteContext(database).commit(ops, projectionInvalidations);
+}
+
+/** Prepares that rows which the server will never take no longer wait to be pushed. */
+export function prepareMarkModelsAsSynced(models: readonly Model[]): Model[] {
+  return models.map((model) => model.prepareUpdate(markAsSynced));
+}
+
+function markAsSynced(model: Model): void {
+  if (operationOf(model) === 'delete') return;
+  model.raw._status = 'synced';
+  model.raw._changed = '';
+}
+
+function changesOf(ops: readonly Model[]): SyncChangeSet {
+  const tables = Map.groupBy(ops, ({ collection }) => collection.table.name);
+  return Object.fromEntries(
+    [...tables].map(([table, models]) => {
+      const rows = Object.groupBy(models, operationOf);
+      if (rows.delete) throw new ValidationError('结算不能删除历史记录');
+      return [table, { created: rawsOf(rows.create), updated: rawsOf(rows.update), deleted: [] }];
+    }),
+  );
+}
+
+function rawsOf(models: readonly Model[] = []) {
+  return models.map(({ raw }) => raw);
+}

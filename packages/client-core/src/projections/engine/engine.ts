@@ -1,0 +1,179 @@
+import type { Database } from '@marwinto/object-store';
+import { authorizeSystemSyncWrite } from '../../database/write-authority.ts';
+import { dbWriteTransaction } from '../../database/writer.ts';
+import { createLogger, type Logger } from '../../diagnostics/logger.ts';
+import { measureSessionDiagnostic, recordSessionDiagnostic } from '../../diagnostics/session-diagnostics.ts';
+import { lastCountedRow, markAllCounted, removeCountedMark } from '../counted-rows.ts';
+import { beginFullProjectionBuild, fetchProjectionMeta, finishProjectionGeneration } from '../generations.ts';
+import { acknowledgeProjectionHints, readProjectionHints } from '../hints.ts';
+import { tenantIdsOfLedger } from '../ledgers.ts';
+import type { ProjectionScope } from '../protocol/invalidations.ts';
+import {
+  isCompleteBuild,
+  isProjectionMetaReady,
+  PROJECTION_SPECS,
+  type ProjectionKind,
+  type ProjectionMetaRow,
+  type ProjectionSpec,
+  snapshotProjectionMeta,
+} from '../protocol/specs.ts';
+import { type ProjectionRebuildGate, projectionRebuildGates } from './rebuild-gate.ts';
+
+const CHECK_EVERY_MS = 24 * 60 * 60 * 1000;
+
+/**
+ * Keeps the sums of one projection equal to the ledger that they are made of. What is left to do stands in the
+ * database, so any number of engines may serve one, and what an interrupted rebuild leaves is never taken for complete.
+ */
+export abstract class ProjectionEngine {
+  protected readonly database: Database;
+  private readonly kind: ProjectionKind;
+  private readonly spec: ProjectionSpec;
+  private readonly gate: ProjectionRebuildGate;
+  private readonly log: Logger;
+
+  constructor(database: Database, kind: ProjectionKind) {
+    this.database = database;
+    this.kind = kind;
+    this.spec = PROJECTION_SPECS[kind];
+    this.gate = projectionRebuildGates(database)[kind];
+    this.log = createLogger(`${kind}Projection`);
+  }
+
+  /** Adds up the whole ledger of a tenant. Answers how many stored rows had to change. */
+  protected abstract projectAll(tenantId: string): Promise<number>;
+
+  /** Brings the sums up to date that may have changed. */
+  protected abstract projectScopes(tenantId: string, scopes: readonly ProjectionScope[]): Promise<void>;
+
+  /** Adds the rows of the ledger that come after one to the sums of those before. */
+  protected abstract addRowsAfter(tenantId: string, last: number): void;
+
+  /** Brings a tenant up to date, then all others that are behind. */
+  ensureProjectionReadyForTenant(tenantId: string): Promise<void> {
+    return this.gate.runExclusive(async () => {
+      await this.processPendingTenants(tenantId);
+      await this.checkOnceADay(tenantId);
+    });
+  }
+
+  /** Brings all tenants up to date. Who asks while another call waits for its turn shares that one. */
+  rebuildPendingTenants(): Promise<void> {
+    return this.gate.runCoalesced(() => this.processPendingTenants());
+  }
+
+  /** Adds up everything of a tenant anew, whatever state its sums are in. */
+  initialBuildForTenant(tenantId: string): Promise<void> {
+    return this.gate.runExclusive(async () => {
+      await this.requestFullRebuild(tenantId);
+      await this.processTenant(tenantId);
+    });
+  }
+
+  /**
+   * Takes in what the ledger has gained since the sums were complete. False when that is not all that has happened to
+   * it. Only inside a transaction.
+   */
+  protected catchUp(tenantId: string): boolean {
+    const last = lastCountedRow(this.database, this.kind, tenantId);
+    if (last === undefined) return false;
+    this.addRowsAfter(tenantId, last);
+    markAllCounted(this.database, this.kind, tenantId);
+    return true;
+  }
+
+  /** The failure of one tenant is thrown when all others have had their turn. */
+  private async processPendingTenants(...first: readonly string[]): Promise<void> {
+    const errors: unknown[] = [];
+    for (const tenantId of new Set([...first, ...this.pendingTenantIds()])) {
+      try {
+        await this.processTenant(tenantId);
+      } catch (error) {
+        this.log.error('pending rebuild failed; dirty generation retained', { tenantId, error });
+        errors.push(error);
+      }
+    }
+    if (errors.length > 0) throw errors[0];
+  }
+
+  private async processTenant(tenantId: string): Promise<void> {
+    if (!this.fetchMeta(tenantId)) await this.requestFullRebuild(tenantId);
+    const meta = this.fetchMeta(tenantId);
+    if (!meta) return;
+    if (isProjectionMetaReady(this.spec, meta)) {
+      this.markIfUnmarked(tenantId);
+      return;
+    }
+    const generation = snapshotProjectionMeta(this.spec, meta);
+    const scopes = isCompleteBuild(this.spec, meta)
+      ? await readProjectionHints(generation, this.database)
+      : undefined;
+    if (scopes) {
+      await measureSessionDiagnostic('projection.scoped_update', { ...generation }, () =>
+        this.projectScopes(tenantId, scopes),
+      );
+    } else {
+      if (!(await beginFullProjectionBuild(this.database, generation))) return;
+      await measureSessionDiagnostic('projection.full_build', { ...generation }, () =>
+        this.recount(tenantId),
+      );
+    }
+    // A write that came in meanwhile has begun another generation, which is left to the next run.
+    if (!(await finishProjectionGeneration(this.database, generation))) return;
+    await acknowledgeProjectionHints(generation, this.database);
+  }
+
+  /** The first to find complete sums after the start of the program says so, before a write makes them incomplete. */
+  private markIfUnmarked(tenantId: string): void {
+    const { database, kind } = this;
+    if (lastCountedRow(database, kind, tenantId) === undefined) markAllCounted(database, kind, tenantId);
+  }
+
+  private async recount(tenantId: string): Promise<number> {
+    // The parts of the ledger are read at different times, so there is no row up to which it is contained.
+    removeCountedMark(this.database, this.kind, tenantId);
+    const corrections = await this.projectAll(tenantId);
+    this.database.storage.setLocal(this.checkedAtKey(tenantId), String(Date.now()));
+    return corrections;
+  }
+
+  /**
+   * Only a fault can have left sums wrong that count as complete. Looking for one takes time in proportion to the
+   * ledger, so not every call does it. What it finds is right again at once; should it overlook a write that comes in
+   * meanwhile, that one's scopes are still to be projected.
+   */
+  private async checkOnceADay(tenantId: string): Promise<void> {
+    const checkedAt = Number(this.database.storage.getLocal(this.checkedAtKey(tenantId)));
+    if (Math.abs(Date.now() - checkedAt) < CHECK_EVERY_MS) return;
+    const corrections = await this.recount(tenantId);
+    recordSessionDiagnostic('projection.consistency_result', { kind: this.kind, tenantId, corrections });
+    await this.processTenant(tenantId);
+  }
+
+  private checkedAtKey(tenantId: string): string {
+    return `projection-checked-at:${this.kind}:${tenantId}`;
+  }
+
+  private requestFullRebuild(tenantId: string): Promise<void> {
+    return dbWriteTransaction(this.database, {
+      authority: authorizeSystemSyncWrite('projection_rebuild'),
+      writeSync: (_, transaction) => {
+        transaction.invalidateProjection({ kind: this.kind, tenantId, scopes: [], fullRebuild: true });
+      },
+    });
+  }
+
+  private fetchMeta(tenantId: string): ProjectionMetaRow | undefined {
+    return fetchProjectionMeta(this.database, this.spec, tenantId);
+  }
+
+  /** Also tenants whose ledger was never added up. */
+  private pendingTenantIds(): string[] {
+    const known = this.database.collection(this.spec.meta).query().rows();
+    const tenantIds = new Set([
+      ...known.map((meta) => meta.tenant_id),
+      ...tenantIdsOfLedger(this.database, this.kind),
+    ]);
+    return [...tenantIds].filter((id) => !isProjectionMetaReady(this.spec, this.fetchMeta(id)));
+  }
+}

@@ -1,0 +1,3 @@
+export * from './engine.ts';
+export * from './rebuild-gate.ts';
+export * from './triggers.ts';

@@ -1,0 +1,51 @@
+import type { Database } from '@marwinto/object-store';
+import { registerPostCommitHook } from '../../database/post-commit-hooks.ts';
+import { createLogger } from '../../diagnostics/logger.ts';
+import { projectionKindForSource } from '../protocol/invalidations.ts';
+import type { ProjectionKind } from '../protocol/specs.ts';
+import type { ProjectionEngine } from './engine.ts';
+
+const log = createLogger('projectionWriteHook');
+
+/** Has stock added up after every write that changes it. Answers how to end that. */
+export function registerInventoryProjectionWriteHook(
+  database: Database,
+  getService: () => ProjectionEngine,
+): () => void {
+  return rebuildAfterWrites(database, 'inventory', getService);
+}
+
+/** Has balances added up after every write that changes them. Answers how to end that. */
+export function registerPartnerAccountProjectionWriteHook(
+  database: Database,
+  getService: () => ProjectionEngine,
+): () => void {
+  return rebuildAfterWrites(database, 'partnerAccount', getService);
+}
+
+function rebuildAfterWrites(
+  database: Database,
+  kind: ProjectionKind,
+  getService: () => ProjectionEngine,
+): () => void {
+  return registerPostCommitHook(database, (_, committed) => {
+    if (!committed.some(({ collection }) => projectionKindForSource(collection.table.name) === kind)) return;
+    // Whoever writes does not wait for this: he may be the one who holds the rebuilds off.
+    getService()
+      .rebuildPendingTenants()
+      .catch((error: unknown) => log.error('pending rebuild failed after a write', error));
+  });
+}
+
+/** Has a projection brought up to date after every pull. */
+export class ProjectionSyncHandler {
+  private readonly service: ProjectionEngine;
+
+  constructor(service: ProjectionEngine) {
+    this.service = service;
+  }
+
+  onDidPullChanges(): Promise<void> {
+    return this.service.rebuildPendingTenants();
+  }
+}

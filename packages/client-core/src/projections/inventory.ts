@@ -1,0 +1,51 @@
+import type { Database } from '@marwinto/object-store';
+import { writeDerivedChunks, writeDerivedRows } from './derived-rows.ts';
+import { ProjectionEngine } from './engine/engine.ts';
+import {
+  readProductIdsOfSkus,
+  readProjectedProductIds,
+  sumAllStock,
+  sumStockAfterRow,
+} from './inventory-queries.ts';
+import type { ProjectionScope } from './protocol/invalidations.ts';
+import { addStock, recountStock, replaceStock } from './stock-balances.ts';
+
+/** Bounds for how long others wait for one write. Products whose movements are read in it take longer. */
+const PRODUCTS_PER_WRITE = 500;
+const RECOUNTED_PRODUCTS_PER_WRITE = 100;
+
+/** The stock of every SKU and every product, by shop. */
+export class InventoryProjectionService extends ProjectionEngine {
+  constructor(database: Database) {
+    super(database, 'inventory');
+  }
+
+  protected async projectAll(tenantId: string): Promise<number> {
+    const { database } = this;
+    const sums = await sumAllStock(database, tenantId);
+    const productIds = readProjectedProductIds(database, tenantId);
+    return writeDerivedChunks(database, productIds, PRODUCTS_PER_WRITE, (chunk) =>
+      replaceStock(database, { tenantId, productIds: chunk }, sums),
+    );
+  }
+
+  protected async projectScopes(tenantId: string, scopes: readonly ProjectionScope[]): Promise<void> {
+    const { database } = this;
+    const idsOf = (type: ProjectionScope['type']) =>
+      scopes.filter((scope) => scope.type === type).map(({ id }) => id);
+    const isCaughtUp = await writeDerivedRows(database, () => this.catchUp(tenantId));
+    const moved = isCaughtUp ? [] : readProductIdsOfSkus(database, tenantId, idsOf('movement'));
+    // A SKU that has changed names its products too.
+    const changed = new Set([...idsOf('product'), ...moved]);
+    await writeDerivedChunks(database, [...changed], RECOUNTED_PRODUCTS_PER_WRITE, (productIds) => {
+      this.catchUp(tenantId);
+      return recountStock(database, { tenantId, productIds });
+    });
+  }
+
+  protected addRowsAfter(tenantId: string, last: number): void {
+    for (const [shopId, added] of sumStockAfterRow(this.database, tenantId, last)) {
+      addStock(this.database, tenantId, shopId, added);
+    }
+  }
+}

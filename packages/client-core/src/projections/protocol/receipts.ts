@@ -1,0 +1,32 @@
+import type { Database } from '@marwinto/object-store';
+import { DatabaseListeners } from '../../database/listeners.ts';
+import type { ProjectionScope } from './invalidations.ts';
+import type { ProjectionKind } from './specs.ts';
+
+/** How a committed batch has moved a tenant's projection to its next generation. */
+export interface ProjectionReceipt {
+  readonly kind: ProjectionKind;
+  readonly tenantId: string;
+  /** Each once; none when everything has to be rebuilt. */
+  readonly scopes: readonly ProjectionScope[];
+  /** Null when the tenant did not have exactly one generation. */
+  readonly previousMetaId: string | null;
+  readonly previousReady: boolean;
+  readonly projectionVersion: number;
+  readonly metaId: string;
+  readonly fullRebuild: boolean;
+}
+
+/** Is told at once, before another write can run, and must not fail. */
+export type ProjectionReceiptListener = (receipts: readonly ProjectionReceipt[]) => void;
+
+const listeners = new DatabaseListeners<ProjectionReceiptListener>();
+
+/** Answers how to stop listening. */
+export function onProjectionReceipts(database: Database, listener: ProjectionReceiptListener): () => void {
+  return listeners.add(database, listener);
+}
+
+export function publishProjectionReceipts(database: Database, receipts: readonly ProjectionReceipt[]): void {
+  for (const listener of listeners.of(database)) listener(receipts);
+}
