@@ -1,0 +1,196 @@
+import {
+  SalesExchange,
+  SalesExchangeOutDetail,
+  SalesExchangeReturnDetail,
+} from '@marwinto/client-core/database/schema';
+import {
+  calculateExchangePointsPlan,
+  calculateReturnPointsPlan,
+  type ExchangePointsPlan,
+  planReturnCreditAllocation,
+} from '@marwinto/shared/finance';
+import {
+  compileCancelExchangeLedger,
+  compileExchangeLedger,
+  type LedgerLineItem,
+} from '@marwinto/shared/ledger';
+import { safeSubtract, sumLineAmounts } from '@marwinto/shared/money';
+import { getAllocatableSalesExchangeReturnCredit } from '@marwinto/shared/sync';
+import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
+import type { Business, Sale, ShopEvent } from './business.ts';
+import { lineItem, pickStock, takeFromStock } from './lines.ts';
+import { toCandidate } from './open-documents.ts';
+import { type Bill, costedColumns, row } from './rows.ts';
+import { RETURN_REASONS } from './words.ts';
+
+const STORED_VALUE = 'balance';
+
+/** Some goods of a recent sale come back, and often others go out in their place. */
+export function exchange(business: Business): ShopEvent | undefined {
+  const { random, write, books, isRetail } = business;
+  // A discount would have to be split over the goods that come back.
+  const original = business.recall(
+    ({ sale }) => sale?.isRetail === isRetail && sale.totals.discountAmount === 0,
+  );
+  if (!original?.sale) return undefined;
+  const { sale } = original;
+  const { customer } = sale;
+  const { shopId, billNo: originalBillNo } = original.bill;
+
+  const returned = random.sample(sale.lines, random.between(1, 3));
+  const returnItems = returned.map(({ id, detail }) => ({
+    ...detail,
+    measureUnit: undefined,
+    originalDetailId: id,
+    originalLineCost: { totalCost: detail.totalCost, baseQty: detail.quantity },
+    reason: random.pick(RETURN_REASONS),
+  }));
+  const outItems = random.chance(0.6) ? pickReplacements(business, shopId) : [];
+  const netAmount = safeSubtract(sumLineAmounts(outItems), sumLineAmounts(returnItems));
+  if (sale.paymentMethod === STORED_VALUE && !hasStoredValue(business, shopId, sale, netAmount))
+    return undefined;
+
+  const points = planPoints(sale, returnItems, outItems, isRetail);
+  if (books.assetBalance('points', shopId, customer.id) < points.pointsClawedBack) return undefined;
+
+  const bill = business.bill('EX', shopId);
+  const paidAmount = isRetail || customer.isWalkIn || random.chance(0.6) ? netAmount : 0;
+  const credit = planReturnCreditAllocation({
+    creditAmount: getAllocatableSalesExchangeReturnCredit({ isCancelled: false, netAmount, paidAmount }),
+    preferredOrderBillNo: originalBillNo,
+    candidates: books.receivables.of(shopId, customer.id).map(toCandidate),
+  });
+  const returnCreditAllocations = credit.allocations.map(({ orderTable, billNo, allocatedAmount }) => ({
+    orderTable,
+    orderBillNo: billNo,
+    allocatedAmount,
+  }));
+  const ledger = compileExchangeLedger({
+    ...bill,
+    customerId: customer.id,
+    customerName: customer.name,
+    walkIn: customer.isWalkIn,
+    paymentMethod: sale.paymentMethod,
+    paidAmount,
+    discountAmount: 0,
+    returnItems,
+    outItems,
+    retailEnabled: isRetail,
+    storedValueEverEnabled: isRetail,
+    storedValueBalance: books.assetBalance('stored_value', shopId, customer.id),
+    hasOriginalOrder: true,
+    originalOrderMethod: isRetail ? sale.paymentMethod : undefined,
+    pointsRefunded: points.pointsRefunded,
+    pointsClawback: points.pointsClawedBack,
+    pointsEarned: points.pointsEarned,
+    returnCreditAllocations,
+  });
+
+  const { totals } = ledger;
+  const header = {
+    ...write.header(bill),
+    bill_date: bill.billDate.getTime(),
+    status: 'confirmed',
+    customer_id: customer.id,
+    customer_name: customer.name,
+    return_total_amount: totals.totalReturnAmount,
+    out_total_amount: totals.totalOutAmount,
+    discount_amount: totals.discountAmount,
+    net_amount: totals.netAmount,
+    paid_amount: totals.paidAmount,
+    total_quantity: totals.totalQuantity,
+    payment_method: ledger.paymentMethod,
+    original_order_id: sale.orderId,
+  };
+  const rows = [
+    row(SalesExchange, header),
+    ...ledger.returnDetails.map((detail) =>
+      row(SalesExchangeReturnDetail, {
+        ...write.line(bill, detail),
+        ...costedColumns(detail),
+        exchange_id: header.id,
+        original_detail_id: detail.originalDetailId ?? null,
+        reason: detail.reason ?? null,
+      }),
+    ),
+    ...ledger.outDetails.map((detail) =>
+      row(SalesExchangeOutDetail, {
+        ...write.line(bill, detail),
+        ...costedColumns(detail),
+        exchange_id: header.id,
+      }),
+    ),
+    ...write.ledger(bill, ledger),
+  ];
+  books.receivables.add(bill, {
+    id: header.id,
+    orderTable: 'sales_exchanges',
+    partner: customer,
+    finalAmount: totals.netAmount,
+    paidAmount: totals.paidAmount,
+  });
+  const reverse = (cancellation: Bill) =>
+    write.ledger(
+      cancellation,
+      compileCancelExchangeLedger({
+        ...bill,
+        customerId: customer.id,
+        customerName: customer.name,
+        cancelledBy: cancellation.operatedBy,
+        cancelledAt: cancellation.billDate,
+        netAmount: totals.netAmount,
+        paidAmount: totals.paidAmount,
+        paymentMethod: ledger.paymentMethod,
+        storedValueBalance: books.assetBalance('stored_value', shopId, customer.id),
+        returnDetails: ledger.returnDetails,
+        outDetails: ledger.outDetails,
+        returnCreditDeallocations: returnCreditAllocations,
+      }),
+    );
+  business.remember({ bill, rows, reverse });
+  return { kind: 'exchange', rows };
+}
+
+function pickReplacements(business: Business, shopId: string): LedgerLineItem[] {
+  const { random, isRetail } = business;
+  return pickStock(business, shopId, [1, 1], [1, 2]).map((sku) => {
+    const { retailPrice, wholesalePrice } = sku.product;
+    const quantity = takeFromStock(random, sku, shopId, [1, 3]);
+    return lineItem(sku, shopId, quantity, isRetail ? retailPrice : wholesalePrice);
+  });
+}
+
+function hasStoredValue({ books }: Business, shopId: string, { customer }: Sale, amount: number): boolean {
+  return books.assetBalance('stored_value', shopId, customer.id) >= amount;
+}
+
+/** No other goods of the sale have come back before. */
+function planPoints(
+  { customer, totals, lines }: Sale,
+  returnItems: readonly LedgerLineItem[],
+  outItems: readonly LedgerLineItem[],
+  isRetail: boolean,
+): ExchangePointsPlan {
+  return calculateExchangePointsPlan({
+    rules: DEFAULT_RETAIL_POINTS_RULES,
+    hasOriginalOrder: true,
+    walkIn: customer.isWalkIn,
+    effectivePointsEnabled: isRetail,
+    outTotalAmount: sumLineAmounts(outItems),
+    exchangeDiscountAmount: 0,
+    returnPointsPlan: calculateReturnPointsPlan({
+      originalOrder: totals,
+      originalLines: lines.map(({ id, lineBusinessId, detail }) => ({
+        id,
+        lineBusinessId,
+        quantity: detail.quantity,
+        netAmount: detail.amount,
+      })),
+      priorActiveExchanges: [],
+      priorActiveQtyByLine: new Map(),
+      currentReturnQtyByLine: new Map(
+        returnItems.map(({ originalDetailId, quantity }) => [originalDetailId ?? '', quantity]),
+      ),
+    }),
+  });
+}

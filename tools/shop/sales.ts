@@ -1,0 +1,175 @@
+import { SalesOrder, SalesOrderDetail } from '@marwinto/client-core/database/schema';
+import { calculateMaxRedeemablePoints, type OrderPaymentStatus } from '@marwinto/shared/finance';
+import { compileCancelSaleLedger, compileSaleLedger, type LedgerLineItem } from '@marwinto/shared/ledger';
+import { lineAmount, safeSubtract, sumLineAmounts } from '@marwinto/shared/money';
+import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
+import type { Business, ShopEvent } from './business.ts';
+import { lineItem, pickStock, takeFromStock } from './lines.ts';
+import type { Customer } from './partners.ts';
+import { costedColumns, row } from './rows.ts';
+import { SALE_REMARKS } from './words.ts';
+
+export const COUNTER_METHODS = ['wechat', 'wechat', 'alipay', 'cash'] as const;
+
+interface Settlement {
+  readonly paymentMethod: string;
+  readonly discountAmount: number;
+  readonly paidAmount: number;
+  readonly requestedPointsUsed?: number;
+}
+
+export function sell(business: Business): ShopEvent | undefined {
+  const { random, write, books, isRetail } = business;
+  const shopId = business.pickShop();
+  const customer = pickCustomer(business);
+  const skus = isRetail
+    ? pickStock(business, shopId, [1, 3], [1, 2])
+    : pickStock(business, shopId, [1, 4], [1, 6]);
+  if (skus.length === 0) return undefined;
+
+  const items = skus.map((sku) => {
+    const { retailPrice, wholesalePrice } = sku.product;
+    const quantity = takeFromStock(random, sku, shopId, isRetail ? [1, 2] : [1, 6]);
+    return lineItem(sku, shopId, quantity, isRetail ? retailPrice : wholesalePrice);
+  });
+  const bill = business.bill('SO', shopId);
+  const settlement = isRetail
+    ? settleAtOnce(business, shopId, customer, items)
+    : settleOnAccount(business, customer, items);
+  const remark = random.chance(0.1) ? random.pick(SALE_REMARKS) : undefined;
+  const ledger = compileSaleLedger({
+    ...bill,
+    ...settlement,
+    customerId: customer.id,
+    customerName: customer.name,
+    walkIn: customer.isWalkIn,
+    remark,
+    items,
+    retailEnabled: isRetail,
+    storedValueBalance: books.assetBalance('stored_value', shopId, customer.id),
+    effectivePointsEnabled: isRetail,
+    pointsSettings: DEFAULT_RETAIL_POINTS_RULES,
+    availablePointsBefore: books.assetBalance('points', shopId, customer.id),
+  });
+
+  const { totals } = ledger;
+  const header = {
+    ...write.header(bill),
+    bill_date: bill.billDate.getTime(),
+    status: ledger.status satisfies OrderPaymentStatus,
+    customer_id: customer.id,
+    customer_name: customer.name,
+    total_quantity: totals.totalQuantity,
+    total_amount: totals.totalAmount,
+    discount_amount: totals.discountAmount,
+    points_discount_amount: totals.pointsDiscountAmount,
+    final_amount: totals.finalAmount,
+    paid_amount: totals.paidAmount,
+    payment_method: settlement.paymentMethod,
+    remark: remark ?? null,
+  };
+  const lines = ledger.details.map((detail) => ({
+    detail,
+    columns: {
+      ...write.line(bill, detail),
+      ...costedColumns(detail),
+      order_id: header.id,
+      final_amount: detail.finalAmount,
+    },
+  }));
+  const rows = [
+    row(SalesOrder, header),
+    ...write.ledger(bill, ledger),
+    ...lines.map(({ columns }) => row(SalesOrderDetail, columns)),
+  ];
+  books.receivables.add(bill, {
+    id: header.id,
+    orderTable: 'sales_orders',
+    partner: customer,
+    finalAmount: totals.finalAmount,
+    paidAmount: totals.paidAmount,
+  });
+  business.remember({
+    bill,
+    rows,
+    sale: {
+      customer,
+      isRetail,
+      paymentMethod: settlement.paymentMethod,
+      orderId: header.id,
+      totals,
+      lines: lines.map(({ detail, columns }) => ({
+        detail,
+        id: columns.id,
+        lineBusinessId: columns.line_business_id,
+      })),
+    },
+    reverse: (cancellation) =>
+      write.ledger(
+        cancellation,
+        compileCancelSaleLedger({
+          ...bill,
+          customerId: customer.id,
+          customerName: customer.name,
+          cancelledBy: cancellation.operatedBy,
+          cancelledAt: cancellation.billDate,
+          finalAmount: totals.finalAmount,
+          embeddedPaidAmount: totals.paidAmount,
+          paymentMethod: settlement.paymentMethod,
+          details: ledger.details,
+        }),
+      ),
+  });
+  return { kind: 'sale', rows };
+}
+
+/** Consumers often stay unknown, wholesale customers seldom do. */
+export function pickCustomer({ random, customers, isRetail }: Business): Customer {
+  const [walkIn] = customers;
+  return walkIn && random.chance(isRetail ? 0.4 : 0.1) ? walkIn : random.pickEarly(customers);
+}
+
+/** A retail sale is paid in full, from stored value where there is enough, with points where they count. */
+function settleAtOnce(
+  { random, books }: Business,
+  shopId: string,
+  customer: Customer,
+  items: readonly LedgerLineItem[],
+): Settlement {
+  const totalAmount = sumLineAmounts(items);
+  const redeemable =
+    customer.isWalkIn || random.chance(0.5)
+      ? undefined
+      : calculateMaxRedeemablePoints({
+          postManualDiscountAmount: totalAmount,
+          availablePoints: books.assetBalance('points', shopId, customer.id),
+          rules: DEFAULT_RETAIL_POINTS_RULES,
+        });
+  const paidAmount = safeSubtract(totalAmount, redeemable?.maxDiscountAmount ?? 0);
+  const paysFromStoredValue =
+    !customer.isWalkIn && books.assetBalance('stored_value', shopId, customer.id) >= paidAmount;
+  return {
+    paymentMethod: paysFromStoredValue ? 'balance' : random.pick(COUNTER_METHODS),
+    discountAmount: 0,
+    paidAmount,
+    ...(redeemable && { requestedPointsUsed: redeemable.maxPoints }),
+  };
+}
+
+/** Wholesale totals are often rounded down to tens, and paid in part or later. */
+function settleOnAccount(
+  { random }: Business,
+  customer: Customer,
+  items: readonly LedgerLineItem[],
+): Settlement {
+  const totalAmount = sumLineAmounts(items);
+  const roundedDown = Math.floor(totalAmount / 10) * 10;
+  const finalAmount = random.chance(0.3) && roundedDown > 0 ? roundedDown : totalAmount;
+  const paysInFull = customer.isWalkIn || random.chance(0.6);
+  const paidShare = random.chance(0.3) ? random.between(1, 9) / 10 : 0;
+  return {
+    paymentMethod: random.pick([...COUNTER_METHODS, 'other']),
+    discountAmount: safeSubtract(totalAmount, finalAmount),
+    paidAmount: paysInFull ? finalAmount : lineAmount(finalAmount, paidShare),
+  };
+}

@@ -1,0 +1,145 @@
+import { Expense } from '@marwinto/client-core/database/schema';
+import { buildExpenseReverseBillNo } from '@marwinto/shared/documents';
+import {
+  allocatePaymentToOrders,
+  buildFinanceLinkedPaymentDisplayRemark,
+  cancelAwareRefType,
+  type FlowAction,
+  formatBoundedLinkedReferenceNo,
+  withCancel,
+} from '@marwinto/shared/finance';
+import { compileCancelReceiptLedger, compileLinkedReceiptLedger } from '@marwinto/shared/ledger';
+import { lineAmount, safeAdd } from '@marwinto/shared/money';
+import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
+import type { Business, ShopEvent } from './business.ts';
+import { type OpenDocument, unpaidAmountOf } from './open-documents.ts';
+import type { Random } from './random.ts';
+import { type Bill, row, type ShopRow } from './rows.ts';
+import { accountRow, allocationsOf, paymentRow } from './supplier-money.ts';
+import { EXPENSES } from './words.ts';
+
+const METHODS = ['wechat', 'alipay', 'cash', 'other'] as const;
+
+/** A customer pays for earlier documents, sometimes together with the balance of before. */
+export function collectReceipt(business: Business): ShopEvent | undefined {
+  const { random, books, write, isRetail } = business;
+  const picked = isRetail ? undefined : books.receivables.pick(random);
+  if (!picked) return undefined;
+  const { shopId, partner: customer } = picked;
+  const open = books.receivables.of(shopId, customer.id);
+  const balance = books.accountBalance(shopId, customer.id);
+  const payment = {
+    customerId: customer.id,
+    customerName: customer.name,
+    paymentMethod: random.pick(METHODS),
+    amount: amountPaid(random, open, balance),
+  };
+
+  const bill = business.bill('RC', shopId);
+  const ledger = compileLinkedReceiptLedger({
+    ...bill,
+    ...payment,
+    retailEnabled: false,
+    linkedOrders: open.map((document) => ({ ...document, effectivePaidAmount: document.settledAmount })),
+  });
+  const rows = write.ledger(bill, ledger);
+  business.remember({
+    bill,
+    rows,
+    reverse: (cancellation) =>
+      write.ledger(
+        cancellation,
+        compileCancelReceiptLedger({
+          ...cancellation,
+          ...payment,
+          sourceBillNo: bill.billNo,
+          storedValueBalance: 0,
+          deallocations: ledger.allocationSummaries.map((summary) => ({
+            ...summary,
+            orderBillNo: summary.billNo,
+          })),
+        }),
+      ),
+  });
+  return { kind: 'receipt', rows };
+}
+
+export function paySupplier(business: Business): ShopEvent | undefined {
+  const { random, books, write } = business;
+  const picked = books.payables.pick(random);
+  if (!picked) return undefined;
+  const { shopId, partner: supplier } = picked;
+  const open = books.payables.of(shopId, supplier.id);
+  const paid = amountPaid(random, open, -books.accountBalance(shopId, supplier.id));
+  const allocations = allocatePaymentToOrders(
+    open.map((document) => ({ ...document, unpaidAmount: unpaidAmountOf(document) })),
+    paid,
+  );
+  const billNos = allocations
+    .filter(({ allocatedAmount }) => allocatedAmount > 0)
+    .map(({ billNo }) => billNo);
+  const paymentMethod = random.pick(METHODS);
+
+  const moneyRows = (entry: Bill, action: FlowAction): ShopRow[] => {
+    const amount = withCancel(paid, action);
+    const referenceType = cancelAwareRefType(REFERENCE_TYPES.MANUAL_PAYMENT, action);
+    const remark = action === 'create' ? buildFinanceLinkedPaymentDisplayRemark(billNos) : '';
+    const referenceNo =
+      action === 'create' ? formatBoundedLinkedReferenceNo(billNos, entry.billNo) : entry.billNo;
+    return [
+      paymentRow(write, entry, action, {
+        supplier,
+        amount,
+        paymentMethod,
+        referenceType,
+        referenceNo,
+        remark,
+      }),
+      accountRow(write, entry, supplier, {
+        flowType: 'payment',
+        amount,
+        referenceType,
+        remark: remark || `手动付款: ${supplier.name}`,
+      }),
+      ...write.allocations(entry, allocationsOf(entry, action, allocations)),
+    ];
+  };
+  const bill = business.bill('PM', shopId);
+  const rows = moneyRows(bill, 'create');
+  business.remember({ bill, rows, reverse: (cancellation) => moneyRows(cancellation, 'cancel') });
+  return { kind: 'payment', rows };
+}
+
+export function spend(business: Business): ShopEvent {
+  const { random, write } = business;
+  const expense = random.pick(EXPENSES);
+  const amount = random.between(...expense.amount);
+  const paymentMethod = random.pick(METHODS);
+  const expenseRow = (entry: Bill, billNo: string, action: FlowAction) =>
+    row(Expense, {
+      ...write.stamp(entry),
+      shop_id: entry.shopId,
+      bill_no: billNo,
+      expense_date: entry.billDate.getTime(),
+      expense_type: expense.type,
+      amount: withCancel(amount, action),
+      payment_method: paymentMethod,
+      payee: expense.payee,
+      description: expense.description,
+    });
+
+  const bill = business.bill('EXP');
+  const rows = [expenseRow(bill, bill.billNo, 'create')];
+  const reverse = (cancellation: Bill) => [
+    expenseRow(cancellation, buildExpenseReverseBillNo(bill.billNo), 'cancel'),
+  ];
+  business.remember({ bill, rows, reverse });
+  return { kind: 'expense', rows };
+}
+
+/** Mostly all that is open, else half of it, now and then the whole balance. */
+function amountPaid(random: Random, open: readonly OpenDocument<unknown>[], balance: number): number {
+  const unpaid = safeAdd(...open.map(unpaidAmountOf));
+  if (balance > unpaid && random.chance(0.3)) return balance;
+  return random.chance(0.7) ? unpaid : lineAmount(unpaid, 0.5);
+}
