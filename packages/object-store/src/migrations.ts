@@ -36,10 +36,6 @@ export function migrationsBetween(migrations: readonly Migration[], from: number
     .sort((a, b) => a.toVersion - b.toVersion);
 }
 
-export function migrationSql(migrations: readonly Migration[]): string[] {
-  return migrations.flatMap(({ actions }) => actions.map(actionSql));
-}
-
 export function schemaAdditions(migrations: readonly Migration[]): SchemaAdditions {
   const tables = new Set<string>();
   const columns = new Map<string, string[]>();
@@ -55,13 +51,18 @@ export function schemaAdditions(migrations: readonly Migration[]): SchemaAdditio
   };
 }
 
-function actionSql(action: MigrationAction): string {
-  switch (action.type) {
-    case 'createTable':
-      return createTableSql(action.table);
-    case 'addColumns':
-      return addColumnsSql(action.table);
-    case 'sql':
-      return action.sql;
-  }
+/**
+ * What one action does to a file that has these columns already. An older program may have added some of them in a
+ * version of its own, which is no reason to refuse its file.
+ */
+export function actionSql(
+  action: MigrationAction,
+  columnsOf: (table: string) => ReadonlySet<string>,
+): string {
+  if (action.type === 'sql') return action.sql;
+  const { name, columns } = action.table;
+  const present = columnsOf(name);
+  if (action.type === 'createTable' && present.size === 0) return createTableSql(action.table);
+  const missing = Object.entries(columns).filter(([column]) => !present.has(column));
+  return addColumnsSql({ name, columns: Object.fromEntries(missing) });
 }

@@ -1,6 +1,6 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import type { Value } from './column.ts';
-import { type Migration, migrationSql, migrationsBetween } from './migrations.ts';
+import { actionSql, type Migration, migrationsBetween } from './migrations.ts';
 import { createPendingIndexSql, LOCAL_STORAGE_SQL, type Schema, setupSql } from './schema.ts';
 import { quoteIdentifier } from './table.ts';
 
@@ -175,13 +175,21 @@ export class Storage {
       throw new Error(`No migration leads from version ${version} of the database to ${schema.version}`);
     }
     // One transaction: a migration that fails leaves the old file as it was.
-    this.execute(
-      LOCAL_STORAGE_SQL,
-      ...migrationSql(steps),
-      ...schema.tables.map(({ name }) => createPendingIndexSql(name)),
-      `pragma user_version = ${schema.version}`,
-    );
+    this.transaction(() => {
+      this.connection.exec(LOCAL_STORAGE_SQL);
+      for (const action of steps.flatMap(({ actions }) => actions)) {
+        this.connection.exec(actionSql(action, (table) => this.columnsOf(table)));
+      }
+      for (const { name } of schema.tables) this.connection.exec(createPendingIndexSql(name));
+      this.connection.exec(`pragma user_version = ${schema.version}`);
+    });
     return version;
+  }
+
+  private columnsOf(table: string): ReadonlySet<string> {
+    return new Set(
+      this.all<{ name: string }>('select name from pragma_table_info(?)', [table]).map(({ name }) => name),
+    );
   }
 
   private setUp(): void {

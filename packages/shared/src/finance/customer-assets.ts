@@ -1,6 +1,7 @@
 import type { DateValue } from '../calendar/business-day.ts';
 import { normalizeEffectReferenceNo } from '../documents/voided-effects.ts';
 import { toCents } from '../money/amount.ts';
+import { compareCodeUnits } from '../text/code-units.ts';
 import { wholeUnits } from './arithmetic.ts';
 import {
   CUSTOMER_ASSET_FLOW_SIGNS,
@@ -10,7 +11,7 @@ import {
   isCustomerAssetType,
   toAssetMinorUnits,
 } from './customer-asset-types.ts';
-import { compareCodeUnits, toTimestampMs } from './ordering.ts';
+import { toTimestampMs } from './ordering.ts';
 
 export * from './customer-asset-types.ts';
 

@@ -5,9 +5,3 @@ export function toTimestampMs(value: DateValue): number {
   if (typeof value === 'number') return Number.isFinite(value) ? value : 0;
   return toDate(value)?.getTime() ?? 0;
 }
-
-/** The order of ids, the same on every machine. */
-export function compareCodeUnits(left: string, right: string): number {
-  if (left === right) return 0;
-  return left < right ? -1 : 1;
-}

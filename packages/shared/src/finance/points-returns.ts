@@ -1,7 +1,7 @@
 import { toCents } from '../money/amount.ts';
 import { toQuantityTicks } from '../money/quantity.ts';
+import { compareCodeUnits } from '../text/code-units.ts';
 import { openCents, roundHalfUpShare, wholeUnits, yuanOf } from './arithmetic.ts';
-import { compareCodeUnits } from './ordering.ts';
 import {
   calculateEarnedPoints,
   type ExpectedPointsFlow,

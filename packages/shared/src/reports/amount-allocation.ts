@@ -1,6 +1,7 @@
 import { asCents, type Cents, centsToYuan, toCents } from '../money/amount.ts';
 import { isFiniteNumber } from '../money/decimal.ts';
 import { sqlRoundHalfUpCents } from '../money/sql-amounts.ts';
+import { compareCodeUnits } from '../text/code-units.ts';
 
 export interface ReportDocument {
   readonly tenantId: string;
@@ -287,11 +288,6 @@ function totalsOf(...families: readonly (readonly ReportAmountLine[])[]): Report
     discount = addCents(discount, toCents(line.discountAmount));
   }
   return { netAmount: centsToYuan(net), discountAmount: centsToYuan(discount) };
-}
-
-function compareCodeUnits(left: string, right: string): number {
-  if (left === right) return 0;
-  return left < right ? -1 : 1;
 }
 
 /**

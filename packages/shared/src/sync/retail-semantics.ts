@@ -1,5 +1,6 @@
 import { toDate } from '../calendar/business-day.ts';
 import { formatBusinessCalendarDay } from '../calendar/business-time.ts';
+import { compareCodeUnits } from '../text/code-units.ts';
 import { readWireNumber } from './field-limits.ts';
 import type { SyncChangeSetInput, SyncRecord } from './payload.ts';
 import type { RetailCommandKind } from './retail-operations.ts';
@@ -175,9 +176,4 @@ function readTime(value: unknown): number | undefined {
   if (typeof value !== 'string' || value.trim() === '') return undefined;
   const time = Number(value);
   return Number.isFinite(time) ? time : toDate(value)?.getTime();
-}
-
-function compareCodeUnits(a: string, b: string): number {
-  if (a === b) return 0;
-  return a < b ? -1 : 1;
 }

@@ -51,6 +51,21 @@ it('leaves the old file usable when a step fails', () => {
   migrated.close();
 });
 
+it('takes over tables and columns that an older program has added in its own way', () => {
+  const old = createHistoricalFile(file, 24);
+  old.execute(
+    'alter table sales_exchanges add column payment_method text',
+    `insert into sales_exchanges (id, payment_method) values ('exchange', 'cash')`,
+    'create table customer_asset_flows (id text primary key not null, _status text, _changed text, tenant_id text)',
+  );
+  old.close();
+
+  const migrated = new Storage({ file, schema, migrations });
+  expect(structureOf(migrated)).toEqual(structureOf(new Storage({ file: ':memory:', schema })));
+  expect(migrated.all('select payment_method from sales_exchanges')).toEqual([{ payment_method: 'cash' }]);
+  migrated.close();
+});
+
 describe('prices of packs become prices of pieces', () => {
   const pack = { is_pack_price: 1, pack_ratio: 12 };
 
