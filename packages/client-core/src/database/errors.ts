@@ -1,4 +1,4 @@
-import { ERROR_CODES } from '@marwinto/shared/errors';
+import { ERROR_CODES, looksTechnical, normalizeUserErrorMessage } from '@marwinto/shared/errors';
 
 /** An error with a sentence for the user. */
 export class AppError extends Error {
@@ -22,7 +22,14 @@ export class ValidationError extends AppError {
   }
 }
 
-/** The refusal of a row that the server would refuse when it is pushed. */
+/**
+ * The refusal of a row that the server would refuse when it is pushed. Most reasons are English and name columns, for
+ * whoever looks for the fault. The user message says it in Chinese.
+ */
 export function refusedForSync(reason: string, cause?: unknown): ValidationError {
-  return new ValidationError(`数据不符合同步提交要求，未写入本地数据库：${reason}`, undefined, { cause });
+  const refusal = '数据不符合同步提交要求，未写入本地数据库：';
+  const readable = looksTechnical(reason)
+    ? normalizeUserErrorMessage(reason, { fallback: '数据有误，或不属于当前店铺' }).message
+    : reason;
+  return new ValidationError(refusal + reason, refusal + readable, { cause });
 }

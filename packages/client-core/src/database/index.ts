@@ -4,10 +4,26 @@ export * from './local-storage.ts';
 export * from './offline-policy.ts';
 export * from './offline-rules.ts';
 export * from './post-commit-hooks.ts';
+export { prepareMarkModelsAsSynced } from './prepared-models.ts';
 export * from './queries.ts';
 export * from './recovery.ts';
 export * from './schema/index.ts';
 export * from './transaction.ts';
-export * from './write-authority.ts';
+// Without the issue of permits, which belongs to the offline policy.
+export {
+  assertValidDbWriteAuthority,
+  authorizeCancelSyncWrite,
+  authorizeRequiredUserSyncWrite,
+  authorizeSystemSyncWrite,
+  authorizeUserSyncWrite,
+  type DbWriteAuthority,
+  type DbWriteMode,
+  type OfflineWritePermit,
+  type SyncWriteContext,
+  type SystemWriteAuthority,
+  type SystemWriteReason,
+  type UserWriteAuthority,
+  withUserWriteAuthorityShopId,
+} from './write-authority.ts';
 export * from './write-permissions.ts';
 export * from './writer.ts';

@@ -77,6 +77,11 @@ test('a write that needs the latest state synchronises first', async () => {
   remove();
   await policy.assertOfflineWriteAllowed('product.update');
   expect(synchronised.at(-1)).toBe('new product.update');
+
+  policy.registerPreWriteSyncHookCallback(() => {
+    throw new Error('not ready');
+  });
+  await policy.assertOfflineWriteAllowed('product.update');
 });
 
 describe('an authority', () => {

@@ -71,8 +71,11 @@ export function createOfflineWritePolicy(ports: OfflineWritePolicyPorts): Offlin
       assertCurrent();
       const isOffline = await checkConnection();
       if (!isOffline && preWriteSync && OFFLINE_WRITE_RULES[operation].preWriteSync) {
-        // The write does not need the news: without them it is checked against what is here.
-        await preWriteSync(operation).catch(() => undefined);
+        try {
+          await preWriteSync(operation);
+        } catch {
+          // The write does not need the news: without them it is checked against what is here.
+        }
         await checkConnection();
       }
       return issueOfflineWritePermit(operation, assertCurrent);

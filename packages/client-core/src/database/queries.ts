@@ -13,21 +13,16 @@ import {
   take,
 } from '@marwinto/object-store';
 import { Color, Size } from './schema/catalogue.ts';
+import type { BillKey } from './schema/document-versions.ts';
 import { Supplier } from './schema/partners.ts';
 
-export { findLiveHead as findLatestByBusinessId } from './schema/product-heads.ts';
+export { type BillKey, historyByBillNo } from './schema/document-versions.ts';
+export { findLatestByBusinessId, findLatestByBusinessIdIncludingDeleted } from './schema/product-heads.ts';
 
 type TenantRow = AnyRow & { tenant_id: string };
 type VersionRow = TenantRow & { is_latest: boolean; is_deleted: boolean };
-type HeadRow = VersionRow & { business_id: string };
 type DocumentRow = VersionRow & { bill_no: string; sequence: number };
 type LineRow = DocumentRow & { sort_order: number };
-
-/** What all versions of a document have in common. */
-export interface BillKey {
-  readonly tenantId: string;
-  readonly billNo: string;
-}
 
 /** The most values that one statement looks for. */
 export const SQLITE_ONE_OF_CHUNK_SIZE = 200;
@@ -127,17 +122,6 @@ export function findLatestHeaderByBillNo<M extends Model<DocumentRow>>(
   return latestHeaderByBillNo(database, model, key).firstRow();
 }
 
-/** Every version, deleted ones too, from the first. */
-export function historyByBillNo<M extends Model<DocumentRow>>(
-  database: Database,
-  model: ModelClass<M>,
-  { tenantId, billNo }: BillKey,
-): Query<M> {
-  return database
-    .collection(model)
-    .query(eq('tenant_id', tenantId), eq('bill_no', billNo), sortBy('sequence'));
-}
-
 /** In the order of the document. */
 export function listLatestDetailsByBillNo<M extends Model<LineRow>>(
   database: Database,
@@ -152,18 +136,6 @@ export function listLatestDetailsByBillNo<M extends Model<LineRow>>(
     sortBy('sort_order'),
     sortBy('sequence'),
   ).rows();
-}
-
-export function findLatestByBusinessIdIncludingDeleted<M extends Model<HeadRow>>(
-  database: Database,
-  model: ModelClass<M>,
-  tenantId: string,
-  businessId: string,
-): RowOf<M> | null {
-  return database
-    .collection(model)
-    .query(eq('tenant_id', tenantId), eq('business_id', businessId), eq('is_latest', true))
-    .firstRow();
 }
 
 /** A row that is missing or outside the scope is an answer, not a failure. */

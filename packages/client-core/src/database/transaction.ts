@@ -3,13 +3,13 @@ import type { ProjectionInvalidation } from '../projections/protocol/invalidatio
 
 /** Collects what one write stores. */
 export class DbTransaction {
-  private readonly prepared: Model[] = [];
+  private readonly prepared = new Set<Model>();
   private readonly invalidations: ProjectionInvalidation[] = [];
   private isCommitted = false;
 
-  /** In the order in which they were added. */
+  /** Each once, in the order in which they were added. */
   get ops(): readonly Model[] {
-    return this.prepared;
+    return [...this.prepared];
   }
 
   /** Beyond those that follow from the rows. */
@@ -20,7 +20,7 @@ export class DbTransaction {
   /** Takes models with a prepared change, one by one or in lists. Nothing in their place is fine. */
   add(...items: readonly (Model | null | undefined | readonly (Model | null | undefined)[])[]): void {
     this.assertOpen();
-    this.prepared.push(...items.flat().filter((model) => model != null));
+    for (const model of items.flat()) if (model) this.prepared.add(model);
   }
 
   invalidateProjection(...invalidations: readonly ProjectionInvalidation[]): void {

@@ -1,6 +1,9 @@
+import { setImmediate } from 'node:timers/promises';
 import { type Database, generateId, type Model } from '@marwinto/object-store';
 import { describe, expect, test } from 'vitest';
+import { PostLoginSyncPendingError } from './offline-policy.ts';
 import { registerPostCommitHook } from './post-commit-hooks.ts';
+import { prepareMarkModelsAsSynced } from './prepared-models.ts';
 import { Color } from './schema/catalogue.ts';
 import { InventoryProjectionMeta } from './schema/projections.ts';
 import { SalesOrder, SalesOrderDetail } from './schema/sales-orders.ts';
@@ -12,7 +15,7 @@ import {
   type DbWriteAuthority,
   withUserWriteAuthorityShopId,
 } from './write-authority.ts';
-import { dbWriter, dbWriteTransaction, prepareMarkModelsAsSynced, stageServerTransaction } from './writer.ts';
+import { dbWriter, dbWriteTransaction, stageServerTransaction } from './writer.ts';
 
 const skus = [
   { skuId: generateId(), productId: generateId() },
@@ -171,14 +174,15 @@ test('the system decides whether its rows are pushed', async () => {
   await database.write(() => database.batch(prepareMarkModelsAsSynced([color])));
   expect(color.raw).toMatchObject({ name: '蓝', _status: 'synced', _changed: '' });
 
-  expect(await statusAfter(system, () => color.prepareDestroyPermanently())).toEqual([
-    'synced',
-    '',
-    undefined,
-  ]);
+  const destroy = () => {
+    const doomed = color.prepareDestroyPermanently();
+    expect(prepareMarkModelsAsSynced([doomed])).toEqual([]);
+    return doomed;
+  };
+  expect(await statusAfter(system, destroy)).toEqual(['synced', '', undefined]);
 });
 
-test('the authority may follow from what was read, and must hold until the rows are stored', async () => {
+test('the authority may follow from what was read', async () => {
   const database = openTestDatabase();
   const seller = await authorizeSeller();
   const shops: unknown[] = [];
@@ -199,6 +203,39 @@ test('the authority may follow from what was read, and must hold until the rows 
   await expect(sell(() => forged, 'SO-2')).rejects.toThrow('Missing or forged DbWriteAuthority');
   expect(shops).toEqual([SHOP]);
   expect(database.collection(SalesOrder).query().count()).toBe(1);
+});
+
+test('an authority that ends while its write waits for its turn stores nothing', async () => {
+  const database = openTestDatabase();
+  let isPending = false;
+  const authority = await authorizeSeller({}, { pending: () => isPending });
+  const sell = () =>
+    dbWriter(database, () => ({ ops: prepareSale(database, 'SO-1', skus), result: undefined }), authority);
+  const longWrite = dbWriteTransaction(database, {
+    authority: system,
+    read: async () => {
+      await setImmediate();
+      isPending = true;
+    },
+    writeSync: () => undefined,
+  });
+  const sale = sell();
+  await longWrite;
+  await expect(sale).rejects.toThrow(PostLoginSyncPendingError);
+  expect(database.collection(SalesOrder).query().count()).toBe(0);
+  isPending = false;
+  await sell();
+  expect(database.collection(SalesOrder).query().count()).toBe(1);
+});
+
+test('a write is not held up by what others have left unfinished', async () => {
+  const database = openTestDatabase();
+  const color = await storeColor(database);
+  color.prepareUpdate((row) => {
+    row.name = '蓝';
+  });
+  await storeColor(database, '绿');
+  expect(color).toMatchObject({ name: '红', preparedState: null });
 });
 
 test('an invalidation alone is stored, nothing at all is not', async () => {
@@ -248,14 +285,14 @@ describe('a write for the server', () => {
   test('is handed over in place of being stored', async () => {
     const database = openTestDatabase();
     const before = contentOf(database);
-    let captured: readonly unknown[] = [];
+    let captured: readonly string[] = [];
     const result = await dbWriteTransaction(database, {
       authority: await authorizeSeller(),
       writeSync: (_, transaction) => {
         transaction.add(prepareSale(database, 'SO-1', skus));
         return 'SO-1';
       },
-      captureForRemoteCommit: async (ops) => {
+      captureForRemoteCommit: (ops) => {
         captured = ops.map(({ collection }) => collection.table.name);
       },
     });
@@ -276,7 +313,7 @@ describe('a write for the server', () => {
         authority: system,
         writeSync: (_, transaction) => {
           const rows = prepareSale(database, 'SO-1', skus);
-          transaction.add(rows);
+          transaction.add(rows, rows[0]);
           return choose(rows);
         },
         ...(locate && { selectLocator: locate }),

@@ -3,7 +3,7 @@ import { convertSyncChangesToPayload, type SyncChangeSet } from '@marwinto/share
 import { ProjectionWriteContext } from '../projections/protocol/write-context.ts';
 import { ValidationError } from './errors.ts';
 import { runPostCommitHooks } from './post-commit-hooks.ts';
-import { operationOf } from './prepared-models.ts';
+import { markPreparedAsSynced, operationOf } from './prepared-models.ts';
 import { healPreparedModelsFromDisk } from './recovery.ts';
 import { assertSupplierLinkParents } from './supplier-link-preflight.ts';
 import { validatePreparedOpsForSync } from './sync-validation.ts';
@@ -13,12 +13,18 @@ import { assertValidDbWriteAuthority, type DbWriteAuthority } from './write-auth
 /** One write. No other can change what it reads before its rows are stored. */
 export interface DbWriteSpec<Result, Read = undefined> {
   readonly read?: (transaction: DbTransaction) => Read | Promise<Read>;
-  /** Prepares changes and adds them to the transaction, without waiting for anything. */
+  /**
+   * Prepares changes and adds them to the transaction, without waiting for anything. What was prepared before the write
+   * had its turn is dropped.
+   */
   readonly writeSync: (data: Read, transaction: DbTransaction) => Result;
   /** May depend on what was read: a cancellation takes the shop of its document. */
   readonly authority: DbWriteAuthority | ((data: Read) => DbWriteAuthority);
-  /** Takes the checked rows to the server, in place of the database. Afterwards they are as they were. */
-  readonly captureForRemoteCommit?: (ops: readonly Model[]) => unknown;
+  /**
+   * Gets the checked rows in place of the database, for a commit by the server. It copies them and returns: right
+   * afterwards they are as they were, and a request would hold up every other write.
+   */
+  readonly captureForRemoteCommit?: (ops: readonly Model[]) => undefined;
   /** The row by which a staged document is found, when the result is not that row. */
   readonly selectLocator?: (ops: readonly Model[]) => Model | undefined;
 }
@@ -28,13 +34,13 @@ export async function dbWriteTransaction<Result, Read = undefined>(
   database: Database,
   spec: DbWriteSpec<Result, Read>,
 ): Promise<Result> {
-  const { result, committed } = await runWrite(database, spec, async (write) => {
+  const { result, committed } = await runWrite(database, spec, (write) => {
     const { result, transaction } = write;
     if (!spec.captureForRemoteCommit) {
       commit(database, write);
       return { result, committed: transaction.ops };
     }
-    if (transaction.ops.length > 0) await spec.captureForRemoteCommit(transaction.ops);
+    if (transaction.ops.length > 0) spec.captureForRemoteCommit(transaction.ops);
     return { result, committed: [] };
   });
   await runPostCommitHooks(database, committed);
@@ -92,16 +98,18 @@ interface PreparedWrite<Result> {
 async function runWrite<Result, Read, Outcome>(
   database: Database,
   spec: DbWriteSpec<Result, Read>,
-  finish: (write: PreparedWrite<Result>) => Outcome | Promise<Outcome>,
+  finish: (write: PreparedWrite<Result>) => Outcome,
 ): Promise<Outcome> {
   // What is refused anyway need not wait for its turn.
   if (typeof spec.authority !== 'function') assertValidDbWriteAuthority(spec.authority);
   return database.write(async () => {
+    // What somebody has prepared and left must not be taken for a part of this write.
+    healPreparedModelsFromDisk(database);
     const transaction = new DbTransaction();
     try {
       const data = (await spec.read?.(transaction)) as Read;
-      // From here to the batch nothing waits, so the authority still holds when the rows are stored.
-      const outcome = await finish(prepare(database, spec, data, transaction));
+      // From here on nothing waits, so the authority still holds when the rows are stored.
+      const outcome = finish(prepare(database, spec, data, transaction));
       transaction.markCommitted();
       return outcome;
     } finally {
@@ -142,19 +150,8 @@ function commit(database: Database, { authority, transaction }: PreparedWrite<un
   if (authority.mode === 'userWrite') {
     assertSupplierLinkParents(database, authority.syncContext.tenantId, ops);
   }
-  if (authority.mode === 'localOnly') ops.forEach(markAsSynced);
+  if (authority.mode === 'localOnly') markPreparedAsSynced(ops);
   new ProjectionWriteContext(database).commit(ops, projectionInvalidations);
-}
-
-/** Prepares that rows which the server will never take no longer wait to be pushed. */
-export function prepareMarkModelsAsSynced(models: readonly Model[]): Model[] {
-  return models.map((model) => model.prepareUpdate(markAsSynced));
-}
-
-function markAsSynced(model: Model): void {
-  if (operationOf(model) === 'delete') return;
-  model.raw._status = 'synced';
-  model.raw._changed = '';
 }
 
 function changesOf(ops: readonly Model[]): SyncChangeSet {

@@ -13,7 +13,7 @@ import { isDefaultSkuByFields, type SpecMode } from '@marwinto/shared/sku';
 import type { ProductStatus } from '@marwinto/shared/vocabulary';
 import { packForm, productHead, synchronised } from './columns.ts';
 import { Supplier } from './partners.ts';
-import { findLiveHead } from './product-heads.ts';
+import { findLatestByBusinessId } from './product-heads.ts';
 
 /**
  * Categories, brands, sizes, colours and suppliers are named by the id of their row. Products and SKUs are named by
@@ -153,7 +153,7 @@ export class ProductSku extends model('product_skus', {
   }
 
   getCurrentState() {
-    return findLiveHead(this.collection.database, ProductSku, this.tenantId, this.businessId);
+    return findLatestByBusinessId(this.collection.database, ProductSku, this.tenantId, this.businessId);
   }
 
   getEventHistory() {
@@ -196,11 +196,11 @@ export class ProductSupplier extends model('product_suppliers', {
   }
 
   fetchLatestProduct() {
-    return findLiveHead(this.collection.database, Product, this.tenantId, this.productBusinessId);
+    return findLatestByBusinessId(this.collection.database, Product, this.tenantId, this.productBusinessId);
   }
 
   getCurrentState() {
-    return findLiveHead(this.collection.database, ProductSupplier, this.tenantId, this.businessId);
+    return findLatestByBusinessId(this.collection.database, ProductSupplier, this.tenantId, this.businessId);
   }
 }
 
@@ -215,14 +215,19 @@ export class ProductSkuSupplier extends model('product_sku_suppliers', {
   }
 
   fetchLatestProduct() {
-    return findLiveHead(this.collection.database, Product, this.tenantId, this.productBusinessId);
+    return findLatestByBusinessId(this.collection.database, Product, this.tenantId, this.productBusinessId);
   }
 
   fetchLatestSku() {
-    return findLiveHead(this.collection.database, ProductSku, this.tenantId, this.skuBusinessId);
+    return findLatestByBusinessId(this.collection.database, ProductSku, this.tenantId, this.skuBusinessId);
   }
 
   getCurrentState() {
-    return findLiveHead(this.collection.database, ProductSkuSupplier, this.tenantId, this.businessId);
+    return findLatestByBusinessId(
+      this.collection.database,
+      ProductSkuSupplier,
+      this.tenantId,
+      this.businessId,
+    );
   }
 }

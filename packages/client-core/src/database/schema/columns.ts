@@ -43,7 +43,7 @@ export const productHead = {
   business_id: text.indexed,
 };
 
-/** One version of a document. */
+/** One version of a document. Tables get these columns from `documentModel`. */
 export const documentHeader = {
   ...synchronised,
   ...version,
@@ -66,7 +66,7 @@ export const packForm = {
   pack_unit_name: text.optional,
 };
 
-/** One version of a document's line, with the names of its goods as they were then. */
+/** One version of a document's line, with the names of its goods as they were then; from `documentLineModel`. */
 export const documentLine = {
   ...synchronised,
   ...version,

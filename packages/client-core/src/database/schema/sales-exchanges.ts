@@ -1,9 +1,8 @@
-import { date, model, number, text } from '@marwinto/object-store';
-import { documentHeader, documentLine } from './columns.ts';
+import { date, number, text } from '@marwinto/object-store';
+import { documentLineModel, documentModel } from './document-models.ts';
 
 /** Goods come back, others go out in their place, or both; the difference is settled. */
-export class SalesExchange extends model('sales_exchanges', {
-  ...documentHeader,
+export class SalesExchange extends documentModel('sales_exchanges', {
   bill_date: date,
   customer_id: text,
   customer_name: text.optional,
@@ -31,7 +30,6 @@ export class SalesExchange extends model('sales_exchanges', {
 }
 
 const exchangeLine = {
-  ...documentLine,
   exchange_id: text,
   quantity: number,
   unit_price: number,
@@ -40,7 +38,7 @@ const exchangeLine = {
   total_cost: number,
 };
 
-export class SalesExchangeReturnDetail extends model('sales_exchange_return_details', {
+export class SalesExchangeReturnDetail extends documentLineModel('sales_exchange_return_details', {
   ...exchangeLine,
   reason: text.optional,
   /** The version row of the sold line that comes back. */
@@ -51,7 +49,7 @@ export class SalesExchangeReturnDetail extends model('sales_exchange_return_deta
   }
 }
 
-export class SalesExchangeOutDetail extends model('sales_exchange_out_details', exchangeLine) {
+export class SalesExchangeOutDetail extends documentLineModel('sales_exchange_out_details', exchangeLine) {
   get exchange() {
     return this.related(SalesExchange, this.exchangeId);
   }

@@ -1,16 +1,8 @@
-import { type Database, date, eq, model, number, text } from '@marwinto/object-store';
-import { isDocumentTerminalCancelled } from '@marwinto/shared/documents';
-import { documentHeader, documentLine } from './columns.ts';
-import {
-  ordersRecreatedFrom,
-  versionAt,
-  versionsOfBill,
-  versionsOfEvent,
-  versionsOfLine,
-} from './document-versions.ts';
+import { type Database, date, eq, number, text } from '@marwinto/object-store';
+import { documentLineModel, orderModel } from './document-models.ts';
+import { historyByBillNo, listEvents } from './document-versions.ts';
 
-export class SalesOrder extends model('sales_orders', {
-  ...documentHeader,
+export class SalesOrder extends orderModel('sales_orders', {
   bill_date: date,
   customer_id: text,
   customer_name: text.optional,
@@ -22,60 +14,17 @@ export class SalesOrder extends model('sales_orders', {
   paid_amount: number,
   payment_type: text.optional,
   payment_method: text.optional,
-  /** A version row of the order that this one was re-created from. */
-  original_order_id: text.optional.indexed,
 }) {
-  get isLatestEvent() {
-    return this.isLatest;
-  }
-
-  get isCreation() {
-    return this.eventType === 'created';
-  }
-
-  get isCancellation() {
-    return this.eventType === 'cancelled';
-  }
-
-  get isCancelled() {
-    return isDocumentTerminalCancelled(this);
-  }
-
-  get canBeCancelled() {
-    return this.status === 'confirmed' && !this.isCancelled;
-  }
-
-  getEventHistory() {
-    return versionsOfBill(this.collection.database, SalesOrder, this.tenantId, this.billNo);
-  }
-
-  getStateAt(time: Date | number) {
-    return versionAt(SalesOrder, this, time);
-  }
-
-  getOriginalOrder() {
-    return this.related(SalesOrder, this.originalOrderId);
-  }
-
-  getRecreatedOrders() {
-    return ordersRecreatedFrom(SalesOrder, this);
-  }
-
   static getOrdersByOperator(database: Database, tenantId: string, operatorId: string) {
-    return versionsOfEvent(database, SalesOrder, tenantId, 'created')
-      .with(eq('operated_by', operatorId))
-      .rows();
+    return listEvents(database, SalesOrder, tenantId, 'created', eq('operated_by', operatorId));
   }
 
   static getCancelledOrdersByUser(database: Database, tenantId: string, userId: string) {
-    return versionsOfEvent(database, SalesOrder, tenantId, 'cancelled')
-      .with(eq('cancelled_by', userId))
-      .rows();
+    return listEvents(database, SalesOrder, tenantId, 'cancelled', eq('cancelled_by', userId));
   }
 }
 
-export class SalesOrderDetail extends model('sales_order_details', {
-  ...documentLine,
+export class SalesOrderDetail extends documentLineModel('sales_order_details', {
   order_id: text,
   quantity: number,
   unit_price: number,
@@ -88,23 +37,7 @@ export class SalesOrderDetail extends model('sales_order_details', {
     return this.related(SalesOrder, this.orderId);
   }
 
-  get isCreation() {
-    return this.eventType === 'created';
-  }
-
-  get isCancellation() {
-    return this.eventType === 'cancelled';
-  }
-
-  get isModification() {
-    return this.eventType === 'modified';
-  }
-
-  getEventHistory() {
-    return versionsOfLine(SalesOrderDetail, this);
-  }
-
   static listDetailEventsByBillNo(database: Database, tenantId: string, billNo: string) {
-    return versionsOfBill(database, SalesOrderDetail, tenantId, billNo);
+    return historyByBillNo(database, SalesOrderDetail, { tenantId, billNo }).rows();
   }
 }

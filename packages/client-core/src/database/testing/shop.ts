@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Database, generateId, type Model, type ModelClass, Storage } from '@marwinto/object-store';
-import { createOfflineWritePolicy } from '../offline-policy.ts';
+import { createOfflineWritePolicy, type OfflineWritePolicyPorts } from '../offline-policy.ts';
 import { PartnerArFlow, Receipt, StockMovement } from '../schema/ledgers.ts';
 import { MOBILE_MODEL_CLASSES } from '../schema/registry.ts';
 import { SalesOrder, SalesOrderDetail } from '../schema/sales-orders.ts';
@@ -40,14 +40,17 @@ export function openTemporaryDatabase(): TemporaryDatabase {
   };
 }
 
-const policy = createOfflineWritePolicy({
-  salesOnly: true,
-  pending: () => false,
-  isOffline: async () => false,
-});
-
 /** A seller at the counter of `SHOP`. */
-export async function authorizeSeller(context: Partial<SyncWriteContext> = {}): Promise<UserWriteAuthority> {
+export async function authorizeSeller(
+  context: Partial<SyncWriteContext> = {},
+  ports: Partial<OfflineWritePolicyPorts> = {},
+): Promise<UserWriteAuthority> {
+  const policy = createOfflineWritePolicy({
+    salesOnly: true,
+    pending: () => false,
+    isOffline: async () => false,
+    ...ports,
+  });
   return authorizeRequiredUserSyncWrite(await policy.assertOfflineWriteAllowed('sales.order.create'), {
     tenantId: TENANT,
     shopId: SHOP,

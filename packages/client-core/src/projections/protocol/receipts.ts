@@ -1,5 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import { DatabaseListeners } from '../../database/listeners.ts';
+import { createLogger } from '../../diagnostics/logger.ts';
 import type { ProjectionScope } from './invalidations.ts';
 import type { ProjectionKind } from './specs.ts';
 
@@ -17,16 +18,24 @@ export interface ProjectionReceipt {
   readonly fullRebuild: boolean;
 }
 
-/** Is told at once, before another write can run, and must not fail. */
+/** Is told at once, before another write can run. */
 export type ProjectionReceiptListener = (receipts: readonly ProjectionReceipt[]) => void;
 
 const listeners = new DatabaseListeners<ProjectionReceiptListener>();
+const log = createLogger('projectionReceipts');
 
 /** Answers how to stop listening. */
 export function onProjectionReceipts(database: Database, listener: ProjectionReceiptListener): () => void {
   return listeners.add(database, listener);
 }
 
+/** Never fails: a sale that is stored must not look as if it were not. */
 export function publishProjectionReceipts(database: Database, receipts: readonly ProjectionReceipt[]): void {
-  for (const listener of listeners.of(database)) listener(receipts);
+  for (const listener of listeners.of(database)) {
+    try {
+      listener(receipts);
+    } catch (error) {
+      log.error('projection receipts were not taken', error);
+    }
+  }
 }

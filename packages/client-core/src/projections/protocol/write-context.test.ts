@@ -145,6 +145,9 @@ test('a batch that fails changes nothing and ends its context', async () => {
 test('who listens hears of each change, unless the writer tells it later', async () => {
   const database = openTestDatabase();
   const heard: ProjectionReceipt[] = [];
+  onProjectionReceipts(database, () => {
+    throw new Error('Nobody may take a stored change for a failed one');
+  });
   const stop = onProjectionReceipts(database, (receipts) => void heard.push(...receipts));
   const change: ProjectionInvalidation = {
     kind: 'inventory',
