@@ -22,7 +22,8 @@ export function cachedShopFile(size: ShopSize): ShopFile {
   const file = join(CACHE_FOLDER, `${name}-${digestOfOutput()}.db`);
   if (!existsSync(file)) {
     mkdirSync(CACHE_FOLDER, { recursive: true });
-    for (const outdated of globSync(`${name}-*`, { cwd: CACHE_FOLDER })) rmSync(join(CACHE_FOLDER, outdated));
+    for (const outdated of globSync(`${name}-*.db`, { cwd: CACHE_FOLDER }))
+      rmSync(join(CACHE_FOLDER, outdated));
     writeShopFile(file, shop);
   }
   return { ...shop, file };
@@ -31,7 +32,8 @@ export function cachedShopFile(size: ShopSize): ShopFile {
 /** Whatever changes the rows of a large business changes this folder's code or the rows of a small one. */
 function digestOfOutput(): string {
   const hash = createHash('sha256');
-  for (const source of globSync('*.ts', { cwd: import.meta.dirname }).sort()) {
+  const tests = ['*.test.ts', '*.bench.ts'];
+  for (const source of globSync('*.ts', { cwd: import.meta.dirname, exclude: tests }).sort()) {
     hash.update(readFileSync(join(import.meta.dirname, source)));
   }
   for (const event of generateShop(SAMPLE).events()) hash.update(JSON.stringify(event));

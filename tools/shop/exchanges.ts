@@ -12,6 +12,7 @@ import {
 import {
   compileCancelExchangeLedger,
   compileExchangeLedger,
+  type LedgerDetailRow,
   type LedgerLineItem,
 } from '@marwinto/shared/ledger';
 import { safeSubtract, sumLineAmounts } from '@marwinto/shared/money';
@@ -20,6 +21,7 @@ import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import type { Business, Sale, ShopEvent } from './business.ts';
 import { lineItem, pickStock, takeFromStock } from './lines.ts';
 import { toCandidate } from './open-documents.ts';
+import type { Random } from './random.ts';
 import { type Bill, costedColumns, row } from './rows.ts';
 import { RETURN_REASONS } from './words.ts';
 
@@ -40,6 +42,8 @@ export function exchange(business: Business): ShopEvent | undefined {
   const returned = random.sample(sale.lines, random.between(1, 3));
   const returnItems = returned.map(({ id, detail }) => ({
     ...detail,
+    quantity: returnedQuantity(random, detail),
+    amount: undefined,
     measureUnit: undefined,
     originalDetailId: id,
     originalLineCost: { totalCost: detail.totalCost, baseQty: detail.quantity },
@@ -149,6 +153,11 @@ export function exchange(business: Business): ShopEvent | undefined {
     );
   business.remember({ bill, rows, reverse });
   return { kind: 'exchange', rows };
+}
+
+/** Packs and lengths come back whole. */
+function returnedQuantity(random: Random, { quantity, isPackPrice, packUnitName }: LedgerDetailRow): number {
+  return isPackPrice || packUnitName ? quantity : random.between(1, quantity);
 }
 
 function pickReplacements(business: Business, shopId: string): LedgerLineItem[] {

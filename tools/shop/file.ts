@@ -1,18 +1,28 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { DEFAULT_STATISTICS_SQL, MOBILE_MODEL_CLASSES, schema } from '@marwinto/client-core/database/schema';
-import { type AnyRow, Database, quoteIdentifier, Storage, type Value } from '@marwinto/object-store';
+import { type AnyCollection, Database, quoteIdentifier, Storage, type Value } from '@marwinto/object-store';
 import type { GeneratedShop } from './generate.ts';
-import type { ShopRow } from './rows.ts';
+import { collectionOf, type ShopRow } from './rows.ts';
 
-/** Nothing is kept for a rollback: until the file is complete it goes by another name. */
+/** Nothing is kept for a rollback: a file that is not complete is thrown away. */
 const BULK_PRAGMAS = ['journal_mode = off', 'synchronous = off', 'cache_size = -500000', 'threads = 4'];
 
-/** Writes a whole business into a new database file, at nearly the speed of bare SQLite. */
+/** Writes a whole business into a new database file, at a rate near that of bare SQLite. */
 export function writeShopFile(file: string, shop: GeneratedShop): void {
   if (existsSync(file)) throw new Error(`${file} exists already`);
-  const unfinished = `${file}.unfinished`;
-  rmSync(unfinished, { force: true });
-  const storage = new Storage({ file: unfinished, schema });
+  // Others may be writing the same shop at this moment.
+  const unfinished = `${file}.${randomUUID()}`;
+  try {
+    writeInBulk(unfinished, shop);
+    renameSync(unfinished, file);
+  } finally {
+    rmSync(unfinished, { force: true });
+  }
+}
+
+function writeInBulk(file: string, shop: GeneratedShop): void {
+  const storage = new Storage({ file, schema });
   try {
     for (const pragma of BULK_PRAGMAS) storage.run(`pragma ${pragma}`);
     // To sort an index once takes far less time than to keep it sorted.
@@ -26,26 +36,27 @@ export function writeShopFile(file: string, shop: GeneratedShop): void {
   } finally {
     storage.close();
   }
-  renameSync(unfinished, file);
 }
 
 function insertAll(storage: Storage, shop: GeneratedShop): void {
-  const { collections } = new Database(storage, MOBILE_MODEL_CLASSES);
-  const inserts = Object.fromEntries(
-    Array.from(collections, ([table, { sql }]) => [table, insertInto(storage, table, sql.emptyRow)]),
-  );
+  const database = new Database(storage, MOBILE_MODEL_CLASSES);
+  const inserts = new Map<string, ReturnType<typeof insertInto>>();
   for (const { rows, changes = [] } of shop.events()) {
-    for (const { table, values } of rows) inserts[table]?.(values);
+    for (const { table, values } of rows) {
+      const insert = inserts.get(table) ?? insertInto(collectionOf(database, table));
+      inserts.set(table, insert);
+      insert(values);
+    }
     for (const change of changes) update(storage, change);
   }
 }
 
-function insertInto(storage: Storage, table: string, emptyRow: Readonly<AnyRow>) {
+function insertInto({ database, sql: { quotedName, emptyRow } }: AnyCollection) {
   const defaults = Object.entries<Value>({ ...emptyRow, _status: 'synced' });
   const names = defaults.map(([name]) => quoteIdentifier(name));
-  const sql = `insert into ${quoteIdentifier(table)} (${names}) values (${names.map(() => '?')})`;
+  const sql = `insert into ${quotedName} (${names}) values (${names.map(() => '?')})`;
   return (values: ShopRow['values']) => {
-    storage.run(
+    database.storage.run(
       sql,
       defaults.map(([name, value]) => values[name] ?? value),
     );

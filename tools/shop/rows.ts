@@ -6,7 +6,7 @@ import {
   SettlementAllocation,
   StockMovement,
 } from '@marwinto/client-core/database/schema';
-import type { AnyRow, Model, ModelClass } from '@marwinto/object-store';
+import type { AnyCollection, AnyRow, Database, Model, ModelClass } from '@marwinto/object-store';
 import type {
   CompiledLedger,
   LedgerAllocationRow,
@@ -33,6 +33,12 @@ export function row<M extends Model>(
   values: Readonly<Partial<M['raw']>> & { readonly id: string },
 ): ShopRow {
   return { table: table.name, values };
+}
+
+export function collectionOf(database: Database, table: string): AnyCollection {
+  const collection = database.collections.get(table);
+  if (!collection) throw new Error(`The database has no table ${table}`);
+  return collection;
 }
 
 /** What the rows of one event have in common. */

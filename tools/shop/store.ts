@@ -1,8 +1,9 @@
 import { authorizeSystemSyncWrite, dbWriteTransaction } from '@marwinto/client-core/database';
-import type { AnyCollection, Database } from '@marwinto/object-store';
+import type { Database } from '@marwinto/object-store';
 import type { GeneratedShop } from './generate.ts';
+import { collectionOf } from './rows.ts';
 
-/** Writes a business event by event, as the client writes what it receives. For more than a few thousand rows, write a file. */
+/** Writes a small business event by event, as the client writes what it receives. A file is written far quicker. */
 export async function storeShop(database: Database, shop: GeneratedShop): Promise<void> {
   const authority = authorizeSystemSyncWrite('sync_replay');
   for (const { rows, changes = [] } of shop.events()) {
@@ -20,10 +21,4 @@ export async function storeShop(database: Database, shop: GeneratedShop): Promis
       },
     });
   }
-}
-
-function collectionOf(database: Database, table: string): AnyCollection {
-  const collection = database.collections.get(table);
-  if (!collection) throw new Error(`The database has no table ${table}`);
-  return collection;
 }

@@ -3,11 +3,13 @@ import { type Database, eq, generateId, type SqlRow, Storage } from '@marwinto/o
 import { buildInOutStockQuantitySqlExpressions } from '@marwinto/shared/stock';
 import { type Measured, measure, measureEach, report } from '@marwinto/tools/bench';
 import { type OpenShop, openShop } from '@marwinto/tools/shop';
+import { createDatabaseLocalStorage } from './database/local-storage.ts';
 import { createOfflineWritePolicy } from './database/offline-policy.ts';
 import { PartnerAccountBalance, SkuInventoryBalance } from './database/schema/projections.ts';
 import { schema } from './database/schema/schema.ts';
 import { authorizeRequiredUserSyncWrite } from './database/write-authority.ts';
 import { dbWriter } from './database/writer.ts';
+import { bindProjectionHintStorage } from './projections/hints.ts';
 import { InventoryProjectionService } from './projections/inventory.ts';
 import { PartnerAccountProjectionService } from './projections/partner-accounts.ts';
 
@@ -26,16 +28,22 @@ report('open the database', opened, { maxMs: 200 });
 
 // Rebuilds
 
-const stock = new InventoryProjectionService(database);
-const firstBuild = await measureEach(() => stock.initialBuildForTenant(tenantId), { rounds: 1, warmUp: 0 });
-const rebuild = await measureEach(() => stock.initialBuildForTenant(tenantId), { rounds: 5 });
+const projections = projectionsOf(large);
+const buildStock = () => projections.stock.initialBuildForTenant(tenantId);
+const firstBuild = await measureEach(buildStock, { rounds: 1, warmUp: 0 });
+const rebuild = await measureEach(buildStock, { rounds: 5 });
 const beside = { name: 'its bare sums', measured: await measureBareSums() };
 report('add up all stock for the first time', firstBuild, { beside, maxRatio: 3 });
 report('add up all stock again', rebuild, { beside, maxRatio: 3 });
 
-await new PartnerAccountProjectionService(database).initialBuildForTenant(tenantId);
-await new InventoryProjectionService(small.database).initialBuildForTenant(tenantId);
-await new PartnerAccountProjectionService(small.database).initialBuildForTenant(tenantId);
+/** As the client keeps them while it runs. */
+function projectionsOf({ database }: OpenShop) {
+  bindProjectionHintStorage(database, createDatabaseLocalStorage(database));
+  return {
+    stock: new InventoryProjectionService(database),
+    accounts: new PartnerAccountProjectionService(database),
+  };
+}
 
 async function measureBareSums(): Promise<Measured> {
   const { inScaled, outScaled } = buildInOutStockQuantitySqlExpressions({
@@ -55,6 +63,7 @@ async function measureBareSums(): Promise<Measured> {
 
 // Single balances
 
+await projections.accounts.initialBuildForTenant(tenantId);
 const stocks = database.collection(SkuInventoryBalance);
 const someStocks = stocks.query().rows().slice(0, 1000);
 const accounts = database.collection(PartnerAccountBalance);
@@ -90,26 +99,47 @@ function measureNext<Item>(items: readonly Item[], work: (item: Item) => unknown
 
 // Sales
 
-const sellLarge = await prepareSales(large);
-const sellSmall = await prepareSales(small);
-const times: { readonly large: number[]; readonly small: number[] } = { large: [], small: [] };
+const counters = { large: await openCounter(large, projections), small: await openCounter(small) };
+const sales: Times = { large: [], small: [] };
+const updates: Times = { large: [], small: [] };
 for (let sale = 0; sale < SALES; sale++) {
   // In turns, so that a busy moment of the machine falls on both.
-  times.large.push((await measureEach(sellLarge, { rounds: 1, warmUp: 0 })).median);
-  times.small.push((await measureEach(sellSmall, { rounds: 1, warmUp: 0 })).median);
+  for (const size of ['large', 'small'] as const) {
+    const { sell, update } = counters[size];
+    sales[size].push(await timeOf(sell));
+    updates[size].push(await timeOf(update));
+  }
 }
-report(`commit a sale of ${LINES_OF_A_SALE} lines`, middle(times.large), {
-  maxMs: 15,
-  beside: { name: 'with a tenth of the history', measured: middle(times.small) },
-  maxRatio: 1.2,
-});
+reportBoth(`commit a sale of ${LINES_OF_A_SALE} lines`, sales, 1.2);
+reportBoth('bring stock and balances up to date after it', updates, 2);
 
 large.close();
 small.close();
 
+type Times = Readonly<Record<'large' | 'small', number[]>>;
+
+async function timeOf(work: () => Promise<void>): Promise<number> {
+  const { median } = await measureEach(work, { rounds: 1, warmUp: 0 });
+  return median;
+}
+
+function reportBoth(name: string, times: Times, maxRatio: number): void {
+  const beside = { name: 'with a tenth of the history', measured: middle(times.small) };
+  report(name, middle(times.large), { maxMs: 15, beside, maxRatio });
+}
+
 function middle(times: readonly number[]): Measured {
   const sorted = times.slice(WARM_UP).sort((one, other) => one - other);
   return { median: sorted[sorted.length >> 1] ?? Number.NaN, fastest: sorted[0] ?? Number.NaN };
+}
+
+async function openCounter(shop: OpenShop, { stock, accounts } = projectionsOf(shop)) {
+  const update = async () => {
+    await stock.ensureProjectionReadyForTenant(shop.tenantId);
+    await accounts.ensureProjectionReadyForTenant(shop.tenantId);
+  };
+  await update();
+  return { update, sell: await prepareSales(shop) };
 }
 
 /** Answers a function that sells the goods of an earlier sale again, as its cashier would, and of another each time. */
