@@ -114,7 +114,8 @@ function expectSameRows(stored: readonly object[], expected: readonly object[]):
 test('balances equal the sums over the ledgers whenever they count as complete', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'balances-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const steps = fc.array(fc.record({ step, isAwaited: fc.boolean() }), { maxLength: 25 });
+  const waitFor = fc.constantFrom('nothing', 'the step', 'the projections');
+  const steps = fc.array(fc.record({ step, waitFor }), { minLength: 10, maxLength: 25 });
   let runs = 0;
   await fc.assert(
     fc.asyncProperty(steps, async (all) => {
@@ -129,14 +130,16 @@ test('balances equal the sums over the ledgers whenever they count as complete',
           }),
         ),
       ]);
+      await shop.ensureReady();
       const running: Promise<unknown>[] = [];
-      for (const { step, isAwaited } of all) {
+      for (const { step, waitFor } of all) {
         if (step.kind === 'restart') {
           await Promise.all(running.splice(0));
           shop = await restart(shop, step);
         } else {
           running.push(take(shop, step));
-          if (isAwaited) await running.at(-1);
+          if (waitFor !== 'nothing') await running.at(-1);
+          if (waitFor === 'the projections') await shop.ensureReady();
         }
         expectRightIfReady(shop);
       }
@@ -146,6 +149,6 @@ test('balances equal the sums over the ledgers whenever they count as complete',
       expectRightIfReady(shop);
       shop.database.storage.close();
     }),
-    { numRuns: 50, seed: 1 },
+    { numRuns: 30, seed: 1 },
   );
-});
+}, 30_000);

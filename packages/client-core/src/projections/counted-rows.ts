@@ -17,7 +17,7 @@ export function markAllCounted({ storage }: Database, kind: ProjectionKind, tena
   const removeMarks = `begin delete from counted_rows where ledger = '${table}'; end`;
   storage.run(
     `create temp trigger if not exists ${table}_changed
-    after update of id on main.${table} ${removeMarks}`,
+    after update of ${counted.join(', ')} on main.${table} ${removeMarks}`,
   );
   storage.run(
     `create temp trigger if not exists ${table}_deleted after delete on main.${table} ${removeMarks}`,

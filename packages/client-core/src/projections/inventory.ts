@@ -37,10 +37,9 @@ export class InventoryProjectionService extends ProjectionEngine {
     const moved = isCaughtUp ? [] : readProductIdsOfSkus(database, tenantId, idsOf('movement'));
     // A SKU that has changed names its products too.
     const changed = new Set([...idsOf('product'), ...moved]);
-    await writeDerivedChunks(database, [...changed], RECOUNTED_PRODUCTS_PER_WRITE, (productIds) => {
-      this.catchUp(tenantId);
-      return recountStock(database, { tenantId, productIds });
-    });
+    await writeDerivedChunks(database, [...changed], RECOUNTED_PRODUCTS_PER_WRITE, (productIds) =>
+      recountStock(database, { tenantId, productIds }),
+    );
   }
 
   protected addRowsAfter(tenantId: string, last: number): void {
