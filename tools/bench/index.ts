@@ -72,7 +72,7 @@ function timeCalls(work: () => unknown, calls: number): number {
   return spent;
 }
 
-function summarise(times: readonly number[]): Measured {
+export function summarise(times: readonly number[]): Measured {
   const sorted = [...times].sort((a, b) => a - b);
   return { median: sorted[sorted.length >> 1] ?? Number.NaN, fastest: sorted[0] ?? Number.NaN };
 }

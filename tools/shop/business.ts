@@ -161,9 +161,10 @@ export class Business {
 
   /** Takes a recent document out of the memory, because only one thing can be made of it. */
   recall(suits: (document: RecentDocument) => boolean): RecentDocument | undefined {
-    const document = this.recent[this.random.between(0, this.recent.length - 1)];
+    const index = this.random.between(0, this.recent.length - 1);
+    const document = this.recent[index];
     if (!document || !suits(document)) return undefined;
-    this.recent.splice(this.recent.indexOf(document), 1);
+    this.recent.splice(index, 1);
     return document;
   }
 

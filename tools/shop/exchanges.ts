@@ -19,7 +19,7 @@ import { safeSubtract, sumLineAmounts } from '@marwinto/shared/money';
 import { getAllocatableSalesExchangeReturnCredit } from '@marwinto/shared/sync';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import type { Business, Sale, ShopEvent } from './business.ts';
-import { lineItem, pickStock, takeFromStock } from './lines.ts';
+import { itemsToSell, pickStock } from './lines.ts';
 import { toCandidate } from './open-documents.ts';
 import type { Random } from './random.ts';
 import { type Bill, costedColumns, row } from './rows.ts';
@@ -49,10 +49,12 @@ export function exchange(business: Business): ShopEvent | undefined {
     originalLineCost: { totalCost: detail.totalCost, baseQty: detail.quantity },
     reason: random.pick(RETURN_REASONS),
   }));
-  const outItems = random.chance(0.6) ? pickReplacements(business, shopId) : [];
+  const outItems = random.chance(0.6)
+    ? itemsToSell(business, shopId, pickStock(business, shopId, [1, 1], [1, 2]), [1, 3])
+    : [];
   const netAmount = safeSubtract(sumLineAmounts(outItems), sumLineAmounts(returnItems));
-  if (sale.paymentMethod === STORED_VALUE && !hasStoredValue(business, shopId, sale, netAmount))
-    return undefined;
+  const storedValueBalance = books.assetBalance('stored_value', shopId, customer.id);
+  if (sale.paymentMethod === STORED_VALUE && storedValueBalance < netAmount) return undefined;
 
   const points = planPoints(sale, returnItems, outItems, isRetail);
   if (books.assetBalance('points', shopId, customer.id) < points.pointsClawedBack) return undefined;
@@ -81,7 +83,7 @@ export function exchange(business: Business): ShopEvent | undefined {
     outItems,
     retailEnabled: isRetail,
     storedValueEverEnabled: isRetail,
-    storedValueBalance: books.assetBalance('stored_value', shopId, customer.id),
+    storedValueBalance,
     hasOriginalOrder: true,
     originalOrderMethod: isRetail ? sale.paymentMethod : undefined,
     pointsRefunded: points.pointsRefunded,
@@ -158,19 +160,6 @@ export function exchange(business: Business): ShopEvent | undefined {
 /** Packs and lengths come back whole. */
 function returnedQuantity(random: Random, { quantity, isPackPrice, packUnitName }: LedgerDetailRow): number {
   return isPackPrice || packUnitName ? quantity : random.between(1, quantity);
-}
-
-function pickReplacements(business: Business, shopId: string): LedgerLineItem[] {
-  const { random, isRetail } = business;
-  return pickStock(business, shopId, [1, 1], [1, 2]).map((sku) => {
-    const { retailPrice, wholesalePrice } = sku.product;
-    const quantity = takeFromStock(random, sku, shopId, [1, 3]);
-    return lineItem(sku, shopId, quantity, isRetail ? retailPrice : wholesalePrice);
-  });
-}
-
-function hasStoredValue({ books }: Business, shopId: string, { customer }: Sale, amount: number): boolean {
-  return books.assetBalance('stored_value', shopId, customer.id) >= amount;
 }
 
 /** No other goods of the sale have come back before. */

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { DEFAULT_STATISTICS_SQL, MOBILE_MODEL_CLASSES, schema } from '@marwinto/client-core/database/schema';
-import { type AnyCollection, Database, quoteIdentifier, Storage, type Value } from '@marwinto/object-store';
+import { type AnyRow, Database, quoteIdentifier, Storage } from '@marwinto/object-store';
 import type { GeneratedShop } from './generate.ts';
-import { collectionOf, type ShopRow } from './rows.ts';
+import type { ShopRow } from './rows.ts';
 
 /** Nothing is kept for a rollback: a file that is not complete is thrown away. */
 const BULK_PRAGMAS = ['journal_mode = off', 'synchronous = off', 'cache_size = -500000', 'threads = 4'];
@@ -40,27 +40,13 @@ function writeInBulk(file: string, shop: GeneratedShop): void {
 
 function insertAll(storage: Storage, shop: GeneratedShop): void {
   const database = new Database(storage, MOBILE_MODEL_CLASSES);
-  const inserts = new Map<string, ReturnType<typeof insertInto>>();
   for (const { rows, changes = [] } of shop.events()) {
     for (const { table, values } of rows) {
-      const insert = inserts.get(table) ?? insertInto(collectionOf(database, table));
-      inserts.set(table, insert);
-      insert(values);
+      const { sql } = database.collectionNamed(table);
+      sql.insert(storage, { ...sql.emptyRow, _status: 'synced', ...values } as AnyRow);
     }
     for (const change of changes) update(storage, change);
   }
-}
-
-function insertInto({ database, sql: { quotedName, emptyRow } }: AnyCollection) {
-  const defaults = Object.entries<Value>({ ...emptyRow, _status: 'synced' });
-  const names = defaults.map(([name]) => quoteIdentifier(name));
-  const sql = `insert into ${quotedName} (${names}) values (${names.map(() => '?')})`;
-  return (values: ShopRow['values']) => {
-    database.storage.run(
-      sql,
-      defaults.map(([name, value]) => values[name] ?? value),
-    );
-  };
 }
 
 function update(storage: Storage, { table, values: { id, ...changed } }: ShopRow): void {

@@ -16,12 +16,16 @@ export function pickStock(business: Business, shopId: string, styles: Range, sku
   const picked = new Map<string, readonly Sku[]>();
   for (let attempt = 0; picked.size < wanted && attempt < STYLES_TRIED; attempt++) {
     const product = random.pickLate(catalogue.products);
-    const stocked = product.skus.filter((sku) => stepsInStock(sku, shopId) > 0);
+    const stocked = product.skus.filter((sku) => isInStock(sku, shopId));
     if (stocked.length > 0) {
       picked.set(product.businessId, random.sample(stocked, random.between(...skusPerStyle)));
     }
   }
   return [...picked.values()].flat();
+}
+
+export function isInStock(sku: Sku, shopId: string): boolean {
+  return stepsInStock(sku, shopId) > 0;
 }
 
 /** Pieces, packs or half metres. */
@@ -32,6 +36,20 @@ export function quantityOf(sku: Sku, steps: number): number {
 /** A quantity that the shop has. */
 export function takeFromStock(random: Random, sku: Sku, shopId: string, steps: Range): number {
   return quantityOf(sku, Math.min(random.between(...steps), stepsInStock(sku, shopId)));
+}
+
+/** Some of each SKU, at the price that customers pay now. */
+export function itemsToSell(
+  { random, isRetail }: Business,
+  shopId: string,
+  skus: readonly Sku[],
+  steps: Range,
+): LedgerLineItem[] {
+  return skus.map((sku) => {
+    const { retailPrice, wholesalePrice } = sku.product;
+    const quantity = takeFromStock(random, sku, shopId, steps);
+    return lineItem(sku, shopId, quantity, isRetail ? retailPrice : wholesalePrice);
+  });
 }
 
 export function lineItem(sku: Sku, shopId: string, quantity: number, unitPrice: number): LedgerLineItem {

@@ -1,5 +1,6 @@
+import { getOrderUnpaid } from '@marwinto/shared/documents';
 import type { SettlementCandidate } from '@marwinto/shared/finance';
-import { safeAdd, safeSubtract } from '@marwinto/shared/money';
+import { safeAdd } from '@marwinto/shared/money';
 import type { Random } from './random.ts';
 import type { Bill } from './rows.ts';
 
@@ -80,7 +81,7 @@ export class OpenDocuments<Partner extends { readonly id: string }> {
 }
 
 export function unpaidAmountOf({ finalAmount, settledAmount }: OpenDocument<unknown>): number {
-  return safeSubtract(finalAmount, settledAmount);
+  return getOrderUnpaid({ finalAmount, paidAmount: settledAmount });
 }
 
 /** In the form in which the planners take it. */

@@ -5,6 +5,7 @@ import {
   Supplier as SupplierTable,
 } from '@marwinto/client-core/database/schema';
 import { deriveFullPinyin } from '@marwinto/shared/product-identity';
+import type { PartnerType } from '@marwinto/shared/server-api';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import type { Product } from './catalogue.ts';
@@ -91,7 +92,7 @@ export function openAccounts(
     ),
     contact: random.pick(SURNAMES) + random.pick(GIVEN_NAMES),
   }));
-  const opening = (partnerType: 'customer' | 'supplier', share: number) => (partner: { id: string }) =>
+  const opening = (partnerType: PartnerType, share: number) => (partner: { id: string }) =>
     random.chance(share) ? [openingBalance(bill, partnerType, partner.id, random, write)] : [];
 
   return {
@@ -121,7 +122,7 @@ export function openAccounts(
 
 function openingBalance(
   bill: Bill,
-  partnerType: 'customer' | 'supplier',
+  partnerType: PartnerType,
   partnerId: string,
   random: Random,
   write: RowWriter,

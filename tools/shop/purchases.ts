@@ -8,10 +8,10 @@ import { calculatePurchaseTotals } from '@marwinto/shared/documents';
 import { planReturnCreditAllocation, resolveOrderPaymentStatus } from '@marwinto/shared/finance';
 import { buildDetailRows } from '@marwinto/shared/ledger';
 import { lineAmount, safeDivide } from '@marwinto/shared/money';
-import { REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '@marwinto/shared/vocabulary';
+import { PAYMENT_METHODS, REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '@marwinto/shared/vocabulary';
 import type { Business, ShopEvent } from './business.ts';
 import { type Product, type Sku, stockOf } from './catalogue.ts';
-import { lineItem, quantityOf, type Range, takeFromStock } from './lines.ts';
+import { isInStock, lineItem, quantityOf, type Range, takeFromStock } from './lines.ts';
 import { toCandidate } from './open-documents.ts';
 import type { Supplier } from './partners.ts';
 import { type Bill, costedColumns, row, type ShopRow } from './rows.ts';
@@ -20,7 +20,7 @@ import { allocationsOf, purchaseMoney, returnMoney } from './supplier-money.ts';
 
 const PIECES_BOUGHT: Range = [4, 24];
 const STYLES_RESTOCKED = 20;
-const METHODS = ['wechat', 'alipay', 'cash', 'other'] as const;
+const METHODS = Object.values(PAYMENT_METHODS);
 
 /** New styles are filed with the purchase that brings the first of them. */
 export function buyNewStyles(business: Business): ShopEvent {
@@ -129,9 +129,7 @@ export function returnPurchase(business: Business): ShopEvent | undefined {
   const { random, catalogue, books, write } = business;
   const shopId = business.pickShop();
   const { supplier } = random.pick(catalogue.products);
-  const stocked = supplier.products
-    .flatMap(({ skus }) => skus)
-    .filter((sku) => takeFromStock(random, sku, shopId, [1, 1]) > 0);
+  const stocked = supplier.products.flatMap(({ skus }) => skus).filter((sku) => isInStock(sku, shopId));
   if (stocked.length === 0) return undefined;
 
   const bill = business.bill('PR', shopId);

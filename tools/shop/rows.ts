@@ -6,7 +6,7 @@ import {
   SettlementAllocation,
   StockMovement,
 } from '@marwinto/client-core/database/schema';
-import type { AnyCollection, AnyRow, Database, Model, ModelClass } from '@marwinto/object-store';
+import type { AnyRow, Model, ModelClass } from '@marwinto/object-store';
 import type {
   CompiledLedger,
   LedgerAllocationRow,
@@ -14,6 +14,7 @@ import type {
   LedgerDetailRow,
   LedgerStockRow,
 } from '@marwinto/shared/ledger';
+import type { PartnerType } from '@marwinto/shared/server-api';
 import {
   buildSettlementAllocationKey,
   resolveSettlementAllocationSourceKind,
@@ -33,12 +34,6 @@ export function row<M extends Model>(
   values: Readonly<Partial<M['raw']>> & { readonly id: string },
 ): ShopRow {
   return { table: table.name, values };
-}
-
-export function collectionOf(database: Database, table: string): AnyCollection {
-  const collection = database.collections.get(table);
-  if (!collection) throw new Error(`The database has no table ${table}`);
-  return collection;
 }
 
 /** What the rows of one event have in common. */
@@ -160,7 +155,7 @@ export class RowWriter {
     ];
   }
 
-  stock(bill: Bill, movements: readonly (LedgerStockRow & { readonly remark?: string })[]): ShopRow[] {
+  stock(bill: Bill, movements: readonly LedgerStockRow[]): ShopRow[] {
     return movements.map((movement) =>
       row(StockMovement, {
         ...this.stamp(bill),
@@ -175,7 +170,6 @@ export class RowWriter {
         operated_by: movement.operatedBy,
         occurred_at: movement.occurredAt.getTime(),
         operated_at: movement.occurredAt.getTime(),
-        remark: movement.remark ?? null,
         ...packColumns(movement),
       }),
     );
@@ -236,7 +230,7 @@ export class RowWriter {
 
 /** A customer's flow as it is compiled, or a supplier's. */
 export interface PartnerFlow extends Omit<LedgerArFlowRow, 'partnerType'> {
-  readonly partnerType: 'customer' | 'supplier';
+  readonly partnerType: PartnerType;
 }
 
 function flowColumns(flow: Omit<LedgerArFlowRow, 'partnerType' | 'partnerId' | 'amount'>) {

@@ -4,7 +4,7 @@ import { compileCancelSaleLedger, compileSaleLedger, type LedgerLineItem } from 
 import { lineAmount, safeSubtract, sumLineAmounts } from '@marwinto/shared/money';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import type { Business, ShopEvent } from './business.ts';
-import { lineItem, pickStock, takeFromStock } from './lines.ts';
+import { itemsToSell, pickStock } from './lines.ts';
 import type { Customer } from './partners.ts';
 import { costedColumns, row } from './rows.ts';
 import { SALE_REMARKS } from './words.ts';
@@ -27,11 +27,7 @@ export function sell(business: Business): ShopEvent | undefined {
     : pickStock(business, shopId, [1, 4], [1, 6]);
   if (skus.length === 0) return undefined;
 
-  const items = skus.map((sku) => {
-    const { retailPrice, wholesalePrice } = sku.product;
-    const quantity = takeFromStock(random, sku, shopId, isRetail ? [1, 2] : [1, 6]);
-    return lineItem(sku, shopId, quantity, isRetail ? retailPrice : wholesalePrice);
-  });
+  const items = itemsToSell(business, shopId, skus, isRetail ? [1, 2] : [1, 6]);
   const bill = business.bill('SO', shopId);
   const settlement = isRetail
     ? settleAtOnce(business, shopId, customer, items)
@@ -124,7 +120,7 @@ export function sell(business: Business): ShopEvent | undefined {
 }
 
 /** Consumers often stay unknown, wholesale customers seldom do. */
-export function pickCustomer({ random, customers, isRetail }: Business): Customer {
+function pickCustomer({ random, customers, isRetail }: Business): Customer {
   const [walkIn] = customers;
   return walkIn && random.chance(isRetail ? 0.4 : 0.1) ? walkIn : random.pickEarly(customers);
 }

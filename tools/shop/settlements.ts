@@ -8,60 +8,69 @@ import {
   formatBoundedLinkedReferenceNo,
   withCancel,
 } from '@marwinto/shared/finance';
-import { compileCancelReceiptLedger, compileLinkedReceiptLedger } from '@marwinto/shared/ledger';
+import {
+  type CompiledLedger,
+  compileCancelReceiptLedger,
+  compileLinkedReceiptLedger,
+} from '@marwinto/shared/ledger';
 import { lineAmount, safeAdd } from '@marwinto/shared/money';
-import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
+import { PAYMENT_METHODS, REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import type { Business, ShopEvent } from './business.ts';
-import { type OpenDocument, unpaidAmountOf } from './open-documents.ts';
+import { type OpenDocument, toCandidate, unpaidAmountOf } from './open-documents.ts';
 import type { Random } from './random.ts';
 import { type Bill, row, type ShopRow } from './rows.ts';
 import { accountRow, allocationsOf, paymentRow } from './supplier-money.ts';
 import { EXPENSES } from './words.ts';
 
-const METHODS = ['wechat', 'alipay', 'cash', 'other'] as const;
+const METHODS = Object.values(PAYMENT_METHODS);
 
 /** A customer pays for earlier documents, sometimes together with the balance of before. */
 export function collectReceipt(business: Business): ShopEvent | undefined {
-  const { random, books, write, isRetail } = business;
+  const { random, books, isRetail } = business;
   const picked = isRetail ? undefined : books.receivables.pick(random);
   if (!picked) return undefined;
   const { shopId, partner: customer } = picked;
   const open = books.receivables.of(shopId, customer.id);
-  const balance = books.accountBalance(shopId, customer.id);
-  const payment = {
-    customerId: customer.id,
-    customerName: customer.name,
-    paymentMethod: random.pick(METHODS),
-    amount: amountPaid(random, open, balance),
-  };
-
   const bill = business.bill('RC', shopId);
   const ledger = compileLinkedReceiptLedger({
     ...bill,
-    ...payment,
+    customerId: customer.id,
+    customerName: customer.name,
+    paymentMethod: random.pick(METHODS),
+    amount: amountPaid(random, open, books.accountBalance(shopId, customer.id)),
     retailEnabled: false,
     linkedOrders: open.map((document) => ({ ...document, effectivePaidAmount: document.settledAmount })),
   });
+  return { kind: 'receipt', rows: bookReceipt(business, bill, ledger) };
+}
+
+/** Writes down what a customer has paid, and how to take it back. */
+export function bookReceipt(
+  business: Business,
+  bill: Bill,
+  ledger: Pick<CompiledLedger, 'receipt'> & Partial<CompiledLedger>,
+): readonly ShopRow[] {
+  const { books, write } = business;
+  const { receipt, allocationSummaries = [] } = ledger;
+  const { customerId, customerName, paymentMethod, amount, receiptKind } = receipt;
   const rows = write.ledger(bill, ledger);
-  business.remember({
-    bill,
-    rows,
-    reverse: (cancellation) =>
-      write.ledger(
-        cancellation,
-        compileCancelReceiptLedger({
-          ...cancellation,
-          ...payment,
-          sourceBillNo: bill.billNo,
-          storedValueBalance: 0,
-          deallocations: ledger.allocationSummaries.map((summary) => ({
-            ...summary,
-            orderBillNo: summary.billNo,
-          })),
-        }),
-      ),
-  });
-  return { kind: 'receipt', rows };
+  const reverse = (cancellation: Bill) =>
+    write.ledger(
+      cancellation,
+      compileCancelReceiptLedger({
+        ...cancellation,
+        customerId,
+        customerName,
+        paymentMethod,
+        amount,
+        receiptKind,
+        sourceBillNo: bill.billNo,
+        storedValueBalance: books.assetBalance('stored_value', bill.shopId, customerId),
+        deallocations: allocationSummaries.map((summary) => ({ ...summary, orderBillNo: summary.billNo })),
+      }),
+    );
+  business.remember({ bill, rows, reverse });
+  return rows;
 }
 
 export function paySupplier(business: Business): ShopEvent | undefined {
@@ -71,10 +80,7 @@ export function paySupplier(business: Business): ShopEvent | undefined {
   const { shopId, partner: supplier } = picked;
   const open = books.payables.of(shopId, supplier.id);
   const paid = amountPaid(random, open, -books.accountBalance(shopId, supplier.id));
-  const allocations = allocatePaymentToOrders(
-    open.map((document) => ({ ...document, unpaidAmount: unpaidAmountOf(document) })),
-    paid,
-  );
+  const allocations = allocatePaymentToOrders(open.map(toCandidate), paid);
   const billNos = allocations
     .filter(({ allocatedAmount }) => allocatedAmount > 0)
     .map(({ billNo }) => billNo);

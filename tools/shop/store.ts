@@ -1,7 +1,6 @@
 import { authorizeSystemSyncWrite, dbWriteTransaction } from '@marwinto/client-core/database';
 import type { Database } from '@marwinto/object-store';
 import type { GeneratedShop } from './generate.ts';
-import { collectionOf } from './rows.ts';
 
 /** Writes a small business event by event, as the client writes what it receives. A file is written far quicker. */
 export async function storeShop(database: Database, shop: GeneratedShop): Promise<void> {
@@ -11,9 +10,10 @@ export async function storeShop(database: Database, shop: GeneratedShop): Promis
       authority,
       writeSync: (_, transaction) => {
         transaction.add(
-          rows.map(({ table, values }) => collectionOf(database, table).prepareCreateFromRaw(values)),
+          rows.map(({ table, values }) => database.collectionNamed(table).prepareCreateFromRaw(values)),
           changes.map(({ table, values }) =>
-            collectionOf(database, table)
+            database
+              .collectionNamed(table)
               .find(values.id)
               .prepareUpdate(({ raw }) => Object.assign(raw, values)),
           ),

@@ -1,4 +1,4 @@
-import { type Measured, report } from '@marwinto/tools/bench';
+import { report, summarise } from '@marwinto/tools/bench';
 import { startApplication } from './application.ts';
 
 await (await startApplication()).close();
@@ -37,9 +37,4 @@ async function timeCalls({ action, rounds }: { action: object; rounds: number })
     times.push((performance.now() - start) / 12);
   }
   return times;
-}
-
-function summarise(times: readonly number[]): Measured {
-  const sorted = times.toSorted((a, b) => a - b);
-  return { median: sorted[sorted.length >> 1] ?? Number.NaN, fastest: sorted[0] ?? Number.NaN };
 }

@@ -1,13 +1,12 @@
 import { DatabaseSync } from 'node:sqlite';
 import { type Database, eq, generateId, type SqlRow, Storage } from '@marwinto/object-store';
 import { buildInOutStockQuantitySqlExpressions } from '@marwinto/shared/stock';
-import { type Measured, measure, measureEach, report } from '@marwinto/tools/bench';
+import { type Measured, measure, measureEach, report, summarise } from '@marwinto/tools/bench';
 import { type OpenShop, openShop } from '@marwinto/tools/shop';
 import { createDatabaseLocalStorage } from './database/local-storage.ts';
-import { createOfflineWritePolicy } from './database/offline-policy.ts';
 import { PartnerAccountBalance, SkuInventoryBalance } from './database/schema/projections.ts';
 import { schema } from './database/schema/schema.ts';
-import { authorizeRequiredUserSyncWrite } from './database/write-authority.ts';
+import { authorizeSeller } from './database/testing/shop.ts';
 import { dbWriter } from './database/writer.ts';
 import { bindProjectionHintStorage } from './projections/hints.ts';
 import { InventoryProjectionService } from './projections/inventory.ts';
@@ -129,8 +128,7 @@ function reportBoth(name: string, times: Times, maxRatio: number): void {
 }
 
 function middle(times: readonly number[]): Measured {
-  const sorted = times.slice(WARM_UP).sort((one, other) => one - other);
-  return { median: sorted[sorted.length >> 1] ?? Number.NaN, fastest: sorted[0] ?? Number.NaN };
+  return summarise(times.slice(WARM_UP));
 }
 
 async function openCounter(shop: OpenShop, { stock, accounts } = projectionsOf(shop)) {
@@ -144,12 +142,6 @@ async function openCounter(shop: OpenShop, { stock, accounts } = projectionsOf(s
 
 /** Answers a function that sells the goods of an earlier sale again, as its cashier would, and of another each time. */
 async function prepareSales({ database, tenantId }: OpenShop): Promise<() => Promise<void>> {
-  const policy = createOfflineWritePolicy({
-    salesOnly: true,
-    pending: () => false,
-    isOffline: async () => false,
-  });
-  const permit = await policy.assertOfflineWriteAllowed('sales.order.create');
   const sold = database.storage.all<SoldOrder>(
     `select id, bill_no as billNo, shop_id as shopId, operated_by as userId from sales_orders
     where is_latest = 1 and status <> 'cancelled' and payment_method <> 'balance'
@@ -160,17 +152,13 @@ async function prepareSales({ database, tenantId }: OpenShop): Promise<() => Pro
     const order = sold[index % sold.length];
     if (!order) throw new Error(`The shop has no sale of ${LINES_OF_A_SALE} lines`);
     const { shopId, userId } = order;
-    return { rows: copyOfSale(database, order), shopId, userId };
+    return { rows: copyOfSale(database, order), seller: { tenantId, shopId, userId } };
   });
   return async () => {
-    const { rows = [], shopId = '', userId = '' } = sales.pop() ?? {};
-    const authority = authorizeRequiredUserSyncWrite(permit, {
-      tenantId,
-      shopId,
-      userId,
-      permissions: ['sales.create'],
-    });
-    const prepare = () => rows.map(({ collection, row }) => collection.prepareCreateFromRaw(row));
+    const sale = sales.pop();
+    if (!sale) throw new Error('All sales are sold');
+    const prepare = () => sale.rows.map(({ collection, row }) => collection.prepareCreateFromRaw(row));
+    const authority = await authorizeSeller(sale.seller);
     await dbWriter(database, () => ({ ops: prepare(), result: undefined }), authority);
   };
 }

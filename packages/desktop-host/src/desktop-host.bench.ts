@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Measured, measureEach, report } from '@marwinto/tools/bench';
+import { type Measured, measureEach, report, summarise } from '@marwinto/tools/bench';
 import { startChild } from './system/child.ts';
 import { openSample, type SampleWindow } from './testing/sample-window.ts';
 
@@ -27,7 +27,7 @@ window.host.handle('echo', (message) => {
 
 /** The page's clock is too coarse for one call, so it times them by the dozen. */
 async function measureInPage(message: unknown, rounds: number): Promise<Measured> {
-  const measured = await window?.page.evaluate(`(async () => {
+  const times = await window?.page.evaluate(`(async () => {
     const message = ${JSON.stringify(message)};
     const times = [];
     for (let round = 0; round < ${rounds}; round++) {
@@ -35,10 +35,9 @@ async function measureInPage(message: unknown, rounds: number): Promise<Measured
       for (let call = 0; call < 12; call++) await desktop.request('echo', message);
       times.push((performance.now() - start) / 12);
     }
-    times.sort((a, b) => a - b);
-    return { median: times[times.length >> 1], fastest: times[0] };
+    return times;
   })()`);
-  return measured as Measured;
+  return summarise(times as number[]);
 }
 
 const row = { id: '0f8fad5b-d9cb-469f-a165-70867728950e', name: '圆领短袖 T 恤', price: 12.5, stock: 3 };

@@ -121,9 +121,12 @@ describe('the page', () => {
   });
 
   it('is never left for another address, nor joined by another window', async () => {
-    await inPage(`document.querySelector('a').click(); open('https://example.com/'); 0`);
+    await inPage(`document.querySelector('a').click()`);
+    // A call of its own: the click has used up the user's leave to open a window.
+    await inPage(`globalThis.other = open('https://example.com/'); 0`);
     await eventually(async () => {
-      expect(await inPage(`[location.href, document.querySelector('p').textContent]`)).toEqual([
+      expect(await inPage(`[other.closed, location.href, document.querySelector('p').textContent]`)).toEqual([
+        true,
         'https://page.invalid/index.html',
         '正文',
       ]);

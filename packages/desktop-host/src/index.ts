@@ -1,9 +1,7 @@
 export { findBrowser } from './browser/find-browser.ts';
-export { WindowGoneError } from './browser/protocol.ts';
 export * from './host.ts';
 export { AlreadyOpenError, openHost } from './open-host.ts';
 export type { Handler } from './page/bridge.ts';
-export type { PageBridge } from './page/bridge-script.ts';
 export type {
   ClosingQuestion,
   ContextMenuRequest,

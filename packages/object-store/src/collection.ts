@@ -1,5 +1,5 @@
 import type { Clause } from './clauses.ts';
-import { emptyValue, normalise } from './column.ts';
+import { normalise } from './column.ts';
 import type { Database } from './database.ts';
 import { HeldModels } from './held-models.ts';
 import { generateId } from './ids.ts';
@@ -109,15 +109,8 @@ export class Collection<M extends Model> {
       _changed: typeof source._changed === 'string' ? source._changed : '',
     };
     for (const { name, column } of this.sql.columns)
-      raw[name] = this.valueFrom(source, name) ?? emptyValue(column);
+      raw[name] = normalise(source[name], column, this.table.name, name);
     return raw;
-  }
-
-  /** One value of a record from outside in the form of its column; undefined when the record lacks it. */
-  valueFrom(source: Readonly<Record<string, unknown>>, name: string): AnyRow[string] | undefined {
-    const column = this.table.columns[name];
-    const value = source[name];
-    return column && value !== undefined ? normalise(value, column, this.table.name, name) : undefined;
   }
 
   /** Writes a model's prepared change, inside the transaction of a batch. */

@@ -3,16 +3,6 @@ export type Value = string | number | boolean | null;
 
 export type ColumnKind = 'text' | 'number' | 'boolean' | 'date';
 
-interface Traits {
-  readonly kind: ColumnKind;
-  readonly isOptional: boolean;
-  readonly isIndexed: boolean;
-  readonly isReadonly: boolean;
-  readonly isTrimmed: boolean;
-  readonly isCreationTime: boolean;
-  readonly property: string | undefined;
-}
-
 /**
  * One column of a table. Its modifiers are read like words: `text.optional.indexed`.
  *
@@ -24,8 +14,7 @@ export class Column<
   Field = unknown,
   Access extends 'writable' | 'readonly' = 'writable' | 'readonly',
   Property extends string | undefined = string | undefined,
-> implements Traits
-{
+> {
   declare readonly types: {
     readonly stored: Stored;
     readonly field: Field;
@@ -33,21 +22,16 @@ export class Column<
     readonly property: Property;
   };
   readonly kind: ColumnKind;
-  readonly isOptional: boolean;
-  readonly isIndexed: boolean;
-  readonly isReadonly: boolean;
-  readonly isTrimmed: boolean;
-  readonly isCreationTime: boolean;
-  readonly property: string | undefined;
+  readonly isOptional: boolean = false;
+  readonly isIndexed: boolean = false;
+  readonly isReadonly: boolean = false;
+  readonly isTrimmed: boolean = false;
+  readonly isCreationTime: boolean = false;
+  readonly property: string | undefined = undefined;
 
-  constructor(traits: Pick<Traits, 'kind'> & Partial<Traits>) {
+  constructor(traits: Pick<Column, 'kind'> & Partial<Column>) {
     this.kind = traits.kind;
-    this.isOptional = traits.isOptional ?? false;
-    this.isIndexed = traits.isIndexed ?? false;
-    this.isReadonly = traits.isReadonly ?? false;
-    this.isTrimmed = traits.isTrimmed ?? false;
-    this.isCreationTime = traits.isCreationTime ?? false;
-    this.property = traits.property;
+    Object.assign(this, traits);
   }
 
   /** May be empty (null). A column without it holds '', 0 or false until it is set. */

@@ -33,9 +33,13 @@ export class Database {
   }
 
   collection<M extends Model>(model: ModelClass<M>): Collection<M> {
-    const collection = this.collections.get(model.table.name);
-    if (!collection) throw new Error(`The database has no table ${model.table.name}`);
-    return collection as unknown as Collection<M>;
+    return this.collectionNamed(model.table.name) as unknown as Collection<M>;
+  }
+
+  collectionNamed(table: string): AnyCollection {
+    const collection = this.collections.get(table);
+    if (!collection) throw new Error(`The database has no table ${table}`);
+    return collection;
   }
 
   /**

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { type Measured, measureEach, report } from '@marwinto/tools/bench';
+import { type Measured, measureEach, report, summarise } from '@marwinto/tools/bench';
 import { boolean, creationTime, Database, date, model, number, Storage, text } from './index.ts';
 
 /** The store beside bare `node:sqlite`, on the same table, with the same durability, in the same run. */
@@ -105,8 +105,7 @@ async function compare(
 }
 
 function middle(measured: readonly Measured[]): Measured {
-  const sorted = measured.map(({ median }) => median).sort((a, b) => a - b);
-  return { median: sorted[sorted.length >> 1] ?? Number.NaN, fastest: sorted[0] ?? Number.NaN };
+  return summarise(measured.map(({ median }) => median));
 }
 
 await compare(

@@ -21,6 +21,7 @@ import {
   sortBy,
   take,
 } from './index.ts';
+import { buildSelect } from './query-sql.ts';
 import { addBooks, type Book, openLibrary } from './testing/library.ts';
 
 const library = openLibrary();
@@ -82,15 +83,22 @@ describe('a query', () => {
     );
   });
 
-  it('takes lists of any length and finds their rows by the index', () => {
+  it('takes lists of any length', () => {
     const many = Array.from({ length: 50_000 }, (_, index) => `none-${index}`);
     expect(idsOf(books.query(oneOf('id', [...many, 'b', "'"])).rows())).toBe('b');
     expect(books.query(notOneOf('id', many)).count()).toBe(4);
-    const plan = library.storage.all<{ detail: string }>(
-      'explain query plan select * from books where id in (select value from json_each(?))',
-      ['[]'],
-    );
-    expect(plan[0]?.detail).toMatch(/^SEARCH books USING INDEX/);
+  });
+
+  it.each<[string, Clause<Book['raw']>]>([
+    ['the ids of a list', oneOf('id', ['a', 'b'])],
+    ['an indexed column', eq('shelf_id', 'a')],
+    ['what waits to be pushed', notEq('_status', 'synced')],
+    ['what was created here', eq('_status', 'created')],
+    ['what was changed or deleted here', oneOf('_status', ['updated', 'deleted'])],
+  ])('finds %s by an index', (_, clause) => {
+    const { sql, params } = buildSelect(books.sql, [clause], 'rows');
+    const [step] = library.storage.all<{ detail: string }>(`explain query plan ${sql}`, params);
+    expect(step?.detail).toContain('books USING INDEX ');
   });
 
   it('refuses what is no column, whatever it spells', () => {

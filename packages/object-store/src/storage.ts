@@ -70,10 +70,8 @@ export class Storage {
 
   /** All rows of a query with its `?` bound. */
   all<Row extends object = SqlRow>(sql: string, params: readonly Value[] = []): Row[] {
-    const prepared = this.prepare(sql);
-    const rows = prepared.statement.all(...bindable(params)) as unknown as SqlValues[];
-    const names = columnNames(prepared);
-    return rows.map((values) => toRow<Row>(names, values));
+    const names = columnNames(this.prepare(sql));
+    return this.allValues(sql, params).map((values) => toRow<Row>(names, values));
   }
 
   /** The first row of a query. */
@@ -101,11 +99,7 @@ export class Storage {
 
   /** Runs one statement with its `?` bound and answers how many rows it changed. */
   run(sql: string, params: readonly Value[] = []): number {
-    return this.runValues(sql, bindable(params));
-  }
-
-  runValues(sql: string, values: SqlValues): number {
-    return Number(this.prepare(sql).statement.run(...values).changes);
+    return Number(this.prepare(sql).statement.run(...bindable(params)).changes);
   }
 
   /** Runs statements without parameters, all or none of them. */

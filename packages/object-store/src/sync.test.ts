@@ -48,7 +48,7 @@ describe('changes from the server', () => {
     await pull({
       created: [
         { id: 'new', title: 'taken over', pages: '7', colour: 'red', _status: 'deleted' },
-        { id: 'mine', title: 'new', pages: 2, remark: null, _status: 'synced', _changed: '' },
+        { id: 'mine', title: 'new', pages: 2, remark: null, constructor: 1, _status: 'synced', _changed: '' },
       ],
       updated: [
         { id: 'deleted here', title: 'new' },

@@ -1,3 +1,4 @@
+import { normalise } from './column.ts';
 import type { AnyCollection, Database } from './database.ts';
 import { migrationsBetween, type SchemaAdditions, schemaAdditions } from './migrations.ts';
 import type { AnyRow } from './table.ts';
@@ -69,10 +70,10 @@ export function getPullSchema(database: Database): PullSchema {
 export function collectLocalChanges(database: Database): ChangeSet {
   const changes: ChangeSet = {};
   const { storage } = database;
-  for (const [table, { sql }] of database.collections) {
-    const created = sql.readByStatus(storage, 'created');
-    const updated = sql.readByStatus(storage, 'updated');
-    const deleted = sql.readByStatus(storage, 'deleted').map(({ id }) => id);
+  for (const [table, collection] of database.collections) {
+    const created = collection.sql.readByStatus(storage, 'created');
+    const updated = collection.sql.readByStatus(storage, 'updated');
+    const deleted = collection.deletedIds();
     if (created.length + updated.length + deleted.length > 0) changes[table] = { created, updated, deleted };
   }
   return changes;
@@ -91,7 +92,7 @@ export function markChangesAsSynced(
   const { storage } = database;
   const marked = storage.transaction(() =>
     Object.entries(changes).map(([table, { created, updated, deleted }]) => {
-      const collection = collectionOf(database, table);
+      const collection = database.collectionNamed(table);
       const { sql } = collection;
       const rejected = new Set(rejectedIds[table]);
       const pushed = new Map([...created, ...updated].map((row) => [row.id, row]));
@@ -126,7 +127,7 @@ export function applyRemoteChanges(database: Database, changes: RemoteChanges): 
   database.assertWriting();
   const tables = Object.entries(changes).map(([table, change]) => ({
     ...change,
-    collection: collectionOf(database, table),
+    collection: database.collectionNamed(table),
   }));
   const merged = database.storage.transaction(() => {
     // Rows go before others come, so that a row may take over the unique key of one that the server has removed.
@@ -178,20 +179,14 @@ function merge(collection: AnyCollection, records: readonly RemoteRecord[]): Any
   return held;
 }
 
-function withRemoteValues(collection: AnyCollection, local: AnyRow, record: RemoteRecord): AnyRow {
+function withRemoteValues({ sql }: AnyCollection, local: AnyRow, record: RemoteRecord): AnyRow {
   const row = { ...local };
   const changedHere = new Set(local._changed.split(','));
-  for (const name of Object.keys(record)) {
-    const value = changedHere.has(name) ? undefined : collection.valueFrom(record, name);
-    if (value !== undefined) row[name] = value;
+  for (const { name, column } of sql.columns) {
+    const value = record[name];
+    if (value !== undefined && !changedHere.has(name)) row[name] = normalise(value, column, sql.name, name);
   }
   return row;
-}
-
-function collectionOf(database: Database, table: string): AnyCollection {
-  const collection = database.collections.get(table);
-  if (!collection) throw new Error(`The database has no table ${table}`);
-  return collection;
 }
 
 function idOf({ table }: AnyCollection, { id }: RemoteRecord): string {

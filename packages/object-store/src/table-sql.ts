@@ -68,9 +68,9 @@ export class TableSql {
   }
 
   insert(storage: Storage, row: Readonly<AnyRow>): void {
-    storage.runValues(
+    storage.run(
       this.insertSql,
-      this.names.map((name) => toSql(row[name])),
+      this.names.map((name) => row[name] ?? null),
     );
   }
 
@@ -117,10 +117,6 @@ export class TableSql {
     }
     return row as Row;
   }
-}
-
-function toSql(value: Value | undefined): SqlValue {
-  return typeof value === 'boolean' ? Number(value) : (value ?? null);
 }
 
 /** The test for rows with these ids. A list costs more to look into than one id. */

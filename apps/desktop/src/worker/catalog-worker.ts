@@ -8,6 +8,8 @@ import type {
   ShutdownMessage,
   SyncTransport,
   TransportReply,
+  TransportRequest,
+  WorkerMessage,
 } from './messages.ts';
 import { createWorkerTransport, ServerRequests } from './transport.ts';
 
@@ -22,7 +24,7 @@ export type OpenSession = (transport: SyncTransport, tenantId: string) => Promis
 /** The channel to the shell. */
 export interface ParentPort {
   /** Calls `sent` once the message has left this process. */
-  postMessage(message: object, sent?: () => void): void;
+  postMessage(message: WorkerMessage | TransportRequest, sent?: () => void): void;
   onMessage(listener: (message: unknown) => void): void;
   exit(): void;
 }
@@ -79,11 +81,11 @@ class CatalogWorker {
       const session = await this.#sessionOf(scope.tenantId);
       this.#activeRunId = runId;
       const answer = await session.run(scope, keyword, action);
-      this.#activeRunId = null;
       this.#port.postMessage({ kind: 'complete', runId, ...answer });
     } catch (error) {
-      this.#activeRunId = null;
       this.#port.postMessage({ kind: 'failed', runId, ...failureOf(error) });
+    } finally {
+      this.#activeRunId = null;
     }
   }
 

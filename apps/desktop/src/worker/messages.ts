@@ -37,10 +37,7 @@ export interface ShutdownMessage {
 /** The outcome of a run: the receipt of one operation, or the whole view of the catalog. */
 export type RunAnswer = { readonly receipt?: unknown } | { readonly catalog: unknown };
 
-export interface FailedRun {
-  readonly message?: string | undefined;
-  readonly status?: number | undefined;
-  readonly code?: string | undefined;
+export interface FailedRun extends TransportFailure {
   readonly migrationDiagnostic?: unknown;
 }
 

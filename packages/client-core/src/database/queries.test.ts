@@ -11,7 +11,7 @@ import {
   findLatestHeaderByBillNo,
   findOptionalById,
   forEachChunk,
-  historyByBillNo,
+  listHistoryByBillNo,
   listLatestDetailsByBillNo,
 } from './queries.ts';
 import { Color, Product } from './schema/catalogue.ts';
@@ -70,11 +70,7 @@ test('a document is read as it is now, or with its history', async () => {
   ]);
   expect(findLatestHeaderByBillNo(database, SalesOrder, key)?.sequence).toBe(2);
   expect(findLatestHeaderByBillNo(database, SalesOrder, { ...key, billNo: 'SO-2' })).toBeNull();
-  expect(
-    historyByBillNo(database, SalesOrder, key)
-      .rows()
-      .map(({ sequence }) => sequence),
-  ).toEqual([1, 2, 3]);
+  expect(listHistoryByBillNo(database, SalesOrder, key).map(({ sequence }) => sequence)).toEqual([1, 2, 3]);
   expect(listLatestDetailsByBillNo(database, SalesOrderDetail, key).map(({ sequence }) => sequence)).toEqual([
     9, 5,
   ]);

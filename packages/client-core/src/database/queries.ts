@@ -1,28 +1,19 @@
 import {
   type AnyRow,
-  type Clause,
   type Collection,
   type Condition,
   type Database,
   eq,
   type Model,
   type ModelClass,
-  type Query,
   type RowOf,
-  sortBy,
-  take,
 } from '@marwinto/object-store';
 import { Color, Size } from './schema/catalogue.ts';
-import type { BillKey } from './schema/document-versions.ts';
 import { Supplier } from './schema/partners.ts';
 
-export { type BillKey, historyByBillNo } from './schema/document-versions.ts';
-export { findLatestByBusinessId, findLatestByBusinessIdIncludingDeleted } from './schema/product-heads.ts';
+export * from './schema/versions.ts';
 
 type TenantRow = AnyRow & { tenant_id: string };
-type VersionRow = TenantRow & { is_latest: boolean; is_deleted: boolean };
-type DocumentRow = VersionRow & { bill_no: string; sequence: number };
-type LineRow = DocumentRow & { sort_order: number };
 
 /** The most values that one statement looks for. */
 export const SQLITE_ONE_OF_CHUNK_SIZE = 200;
@@ -86,56 +77,6 @@ export async function forEachChunk<Item>(
   run: (chunk: readonly Item[]) => unknown,
 ): Promise<void> {
   for (const chunk of chunksOf(items, size)) await run(chunk);
-}
-
-/** The versions that count: not replaced by a newer one, and not deleted. */
-export function latest<M extends Model<VersionRow>>(
-  database: Database,
-  model: ModelClass<M>,
-  ...clauses: readonly Clause<M['raw']>[]
-): Query<M> {
-  return database.collection(model).query(NOT_DELETED, eq('is_latest', true), ...clauses);
-}
-
-export function latestByTenant<M extends Model<VersionRow>>(
-  database: Database,
-  model: ModelClass<M>,
-  tenantId: string,
-  ...clauses: readonly Clause<M['raw']>[]
-): Query<M> {
-  return latest(database, model, eq('tenant_id', tenantId), ...clauses);
-}
-
-export function latestHeaderByBillNo<M extends Model<DocumentRow>>(
-  database: Database,
-  model: ModelClass<M>,
-  { tenantId, billNo }: BillKey,
-): Query<M> {
-  return latestByTenant(database, model, tenantId, eq('bill_no', billNo), take(1));
-}
-
-export function findLatestHeaderByBillNo<M extends Model<DocumentRow>>(
-  database: Database,
-  model: ModelClass<M>,
-  key: BillKey,
-): RowOf<M> | null {
-  return latestHeaderByBillNo(database, model, key).firstRow();
-}
-
-/** In the order of the document. */
-export function listLatestDetailsByBillNo<M extends Model<LineRow>>(
-  database: Database,
-  model: ModelClass<M>,
-  { tenantId, billNo }: BillKey,
-): RowOf<M>[] {
-  return latestByTenant(
-    database,
-    model,
-    tenantId,
-    eq('bill_no', billNo),
-    sortBy('sort_order'),
-    sortBy('sequence'),
-  ).rows();
 }
 
 /** A row that is missing or outside the scope is an answer, not a failure. */

@@ -92,7 +92,11 @@ test('hints outlive the program until their generation is complete', async () =>
 
 test('an unreadable document is as good as none', async () => {
   const storage = memoryStorage();
-  await storage.setItem(PROJECTION_HINT_KEYS.inventory, '{"version":2,"tenants":{"t":{"to":"g1"}}}');
+  const hints = { from: 'g0', to: 'g1', projectionVersion: 5, scopes: [{ type: 'shop', id: 's' }] };
+  await storage.setItem(
+    PROJECTION_HINT_KEYS.inventory,
+    JSON.stringify({ version: 2, tenants: { t: hints } }),
+  );
   const database = openTestDatabase();
   bindProjectionHintStorage(database, storage);
   expect(await readProjectionHints(generation('g1'), database)).toBeUndefined();

@@ -1,6 +1,7 @@
 import { type Database, eq, oneOf } from '@marwinto/object-store';
 import { buildPartnerArBalanceCentsSql, partnerArBalanceFromCents } from '@marwinto/shared/finance';
 import { safeAdd, sqlRoundHalfUpCents } from '@marwinto/shared/money';
+import type { PartnerType } from '@marwinto/shared/server-api';
 import { PartnerAccountBalance } from '../database/schema/projections.ts';
 import {
   type DerivedValues,
@@ -21,7 +22,7 @@ type StoredBalance = PartnerAccountBalance['raw'];
 /** What flows of one partner in one shop come to, with the signs of the ledger. */
 interface FlowSum {
   readonly shopId: string;
-  readonly partnerType: 'customer' | 'supplier';
+  readonly partnerType: PartnerType;
   readonly partnerId: string;
   readonly cents: number;
 }

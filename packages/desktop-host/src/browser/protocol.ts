@@ -131,7 +131,6 @@ interface ScreenInfo {
   readonly availTop: number;
   readonly availWidth: number;
   readonly availHeight: number;
-  readonly isPrimary: boolean;
 }
 
 export interface TargetInfo {

@@ -38,8 +38,8 @@ export function sampleSettings(dataDirectory = mkdtempSync(join(tmpdir(), 'windo
 /** Opens a small page in a window that nobody sees. */
 export async function openSample(settings = sampleSettings()): Promise<SampleWindow> {
   const { host, page } = await openWithSession(settings);
+  mkdirSync(join(settings.dataDirectory, 'page'), { recursive: true });
   for (const [name, text] of Object.entries(FILES)) {
-    mkdirSync(join(settings.dataDirectory, 'page'), { recursive: true });
     writeFileSync(join(settings.dataDirectory, name), text);
   }
   const ready = new Promise((resolve) => host.handle('ready', resolve));

@@ -9,7 +9,7 @@ import {
   toDateOrNow,
 } from './business-day.ts';
 
-const DAY_MS = 86_400_000;
+export const DAY_MS = 86_400_000;
 
 /** The same two ends as an `InclusiveDayRange`, by the names that recent-day lists use. */
 export interface DayRange {

@@ -15,8 +15,6 @@ export type BusinessSqlDateBoundary = 'start' | 'exclusiveEnd';
 
 export const BUSINESS_DATE_ONLY_PATTERN = BUSINESS_CALENDAR_DAY_REGEX;
 
-// Exact from midnight to midnight: business time has no daylight saving.
-const DAY_MS = 86_400_000;
 const COLUMN_REF = /^(?:[a-z_][a-z0-9_]*\.)?[a-z_][a-z0-9_]*$/i;
 const DATE_TIME_TEXT = /^\d{4}-\d{2}-\d{2}T/;
 
@@ -39,8 +37,7 @@ export function assertValidBusinessCalendarDate(isoDate: string): void {
 
 export function normalizeBusinessDateOnlyForSql(isoDate: string, boundary: BusinessSqlDateBoundary): string {
   assertValidBusinessCalendarDate(isoDate);
-  const midnight = businessInstant(isoDate, '00:00:00');
-  return utcTimestamp(boundary === 'start' ? midnight : new Date(midnight.getTime() + DAY_MS));
+  return utcTimestamp(businessInstant(isoDate, boundary === 'start' ? '00:00:00' : '24:00:00'));
 }
 
 export function resolveBusinessSqlDateBoundary(paramName: string): BusinessSqlDateBoundary {

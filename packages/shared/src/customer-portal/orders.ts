@@ -10,6 +10,7 @@ import {
   type DetailBillingInput,
   resolveDetailBillingDisplay,
 } from '../pricing/pack-display.ts';
+import type { MaybePrice } from '../pricing/unit-price.ts';
 import { isSkipSkuAttributeName } from '../sku/spec-axis-labels.ts';
 import { isValidProductQuantity } from '../units/measure-goods.ts';
 import { continuousUnitSymbol, resolveContinuousLineUnit } from '../units/measure-units.ts';
@@ -19,7 +20,6 @@ import { PRODUCT_STATUS } from '../vocabulary/codes.ts';
 export { DecimalBoundsError } from '../money/decimal-bounds.ts';
 
 type OptionalText = string | null | undefined;
-type OptionalPrice = number | null | undefined;
 
 const DEFAULT_SPEC_LABEL = '默认规格';
 /** Occurs in no id, so that no two fingerprints are equal by chance. */
@@ -33,9 +33,9 @@ export const CUSTOMER_ORDER_ERROR_CODES = {
 export interface CustomerPriceSources {
   readonly retailPrice: number;
   /** What the customer paid last for the SKU. */
-  readonly skuLatestPiece?: OptionalPrice;
+  readonly skuLatestPiece?: MaybePrice;
   /** What the customer paid last for any SKU of the product. */
-  readonly productLatestPiece?: OptionalPrice;
+  readonly productLatestPiece?: MaybePrice;
 }
 
 export interface CatalogPriceRow {
@@ -45,12 +45,12 @@ export interface CatalogPriceRow {
 }
 
 export interface CustomerHistoryPrices {
-  readonly skuLatestPieceByBusinessId: ReadonlyMap<string, OptionalPrice>;
-  readonly productLatestPieceByBusinessId: ReadonlyMap<string, OptionalPrice>;
+  readonly skuLatestPieceByBusinessId: ReadonlyMap<string, MaybePrice>;
+  readonly productLatestPieceByBusinessId: ReadonlyMap<string, MaybePrice>;
 }
 
 export interface SubmittedLine {
-  readonly catalogRetailPrice: OptionalPrice;
+  readonly catalogRetailPrice: MaybePrice;
   readonly baseQuantity: number;
   /** Id of a continuous unit; absent for goods counted in pieces. */
   readonly measureUnit?: OptionalText;

@@ -93,7 +93,6 @@ export function resolveReferenceTypeSyncPermission<Permission>(
   referenceType: string,
   permissions: ReadonlyMap<string, Permission>,
 ): Permission | undefined {
-  const cancelled = CANCELLATION_REFERENCE_SOURCE_MAP.get(referenceType);
-  const own = permissions.get(referenceType);
-  return own ?? (cancelled === undefined ? undefined : permissions.get(cancelled));
+  const source = CANCELLATION_REFERENCE_SOURCE_MAP.get(referenceType) ?? referenceType;
+  return permissions.get(referenceType) ?? permissions.get(source);
 }

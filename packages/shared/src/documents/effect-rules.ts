@@ -1,3 +1,4 @@
+import type { PartnerType } from '../server-api/fields.ts';
 import {
   DOCUMENT_CANCEL_SIDE_EFFECT_REFERENCE_TYPES,
   getReversedFlowVoidedRule,
@@ -126,7 +127,7 @@ export function isPartnerFlowTable(table: string): boolean {
  * The partner type that a row must have for the source to void it. Customers' deposits come in as receipts and
  * suppliers' go out as payments, under the same reference type.
  */
-export function partnerTypeVoidedBy(sourceTable: string, table: string): 'customer' | 'supplier' | undefined {
+export function partnerTypeVoidedBy(sourceTable: string, table: string): PartnerType | undefined {
   if (table !== 'partner_wallet_flows' || !getReversedFlowVoidedRule(sourceTable)) return undefined;
   return sourceTable === 'receipts' ? 'customer' : 'supplier';
 }

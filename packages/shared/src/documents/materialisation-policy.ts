@@ -32,7 +32,6 @@ export const sceneMaterialization = {
   },
   inventoryTransfer: { ...PRICED_DOCUMENT, requiresPricedSubmitLines: false },
 } as const satisfies Readonly<Record<string, SceneMaterialization>>;
-export type DocumentScene = keyof typeof sceneMaterialization;
 
 /** The most colours times sizes that may be set up at once. */
 export const MAX_MATRIX_SKU_COMBINATIONS = 200;

@@ -1,6 +1,5 @@
 import { OPENING_BALANCE_SOURCES } from '../finance/opening-balance.ts';
-import type { PartnerFlowSelection } from '../finance/partner-period.ts';
-import { assertPartnerFlowSelection } from '../finance/partner-period.ts';
+import { assertPartnerFlowSelection, type PartnerFlowSelection } from '../finance/partner-period.ts';
 import { sqlStringLiteral } from '../stock/movement-sign.ts';
 import {
   getDocumentVoidedRule,
@@ -141,15 +140,15 @@ function notVoidedBy(
   { dialect }: Scope,
 ): string {
   const { yes, no, unindexed } = TOKENS[dialect];
-  const rule = getDocumentVoidedRule(sourceTable);
+  const reversal = getReversedFlowVoidedRule(sourceTable);
   const partnerType = partnerTypeVoidedBy(sourceTable, table);
   const conditions = [
     `${unindexed}bv_source.tenant_id = ${alias}.tenant_id`,
     `${unindexed}bv_source.is_deleted = ${no}`,
     `${family(alias)} IN (${literals(families)})`,
     ...(partnerType ? [`${alias}.partner_type = ${sqlStringLiteral(partnerType)}`] : []),
-    ...(rule?.kind === 'reversedFlow'
-      ? [`bv_source.bill_no = ${reverseBillNo(rule, `${alias}.reference_no`)}`]
+    ...(reversal
+      ? [`bv_source.bill_no = ${reverseBillNo(reversal, `${alias}.reference_no`)}`]
       : [
           `bv_source.bill_no = ${alias}.reference_no`,
           `${unindexed}bv_source.is_latest = ${yes}`,

@@ -9,6 +9,7 @@ import {
 } from './bill-number.ts';
 import { type CancellableDocument, isDocumentTerminalCancelled } from './cancellation.ts';
 import {
+  type BusinessEffectSource,
   businessEffectSources,
   effectKeyFieldsOf,
   getVoidedEffectRule,
@@ -136,7 +137,7 @@ function groupReferenceNos(table: string, referenceNo: string): string[] {
 }
 
 function sourceEvidenceRequest(
-  { table, families }: { readonly table: string; readonly families: readonly string[] },
+  { table, families }: BusinessEffectSource,
   rows: readonly BusinessEffectRow[],
 ): BusinessValidityEvidenceRequest {
   const reversal = getReversedFlowVoidedRule(table);
@@ -234,8 +235,7 @@ function groupTest(
 
 function sourceTests(table: string, validity: BusinessValidity): (VoidedTest | undefined)[] {
   return businessEffectSources(table).map(({ table: sourceTable, families }) => {
-    const rule = getDocumentVoidedRule(sourceTable);
-    const reversal = rule?.kind === 'reversedFlow' ? rule : undefined;
+    const reversal = getReversedFlowVoidedRule(sourceTable);
     const isVoidedSource = (source: BusinessEffectRow) =>
       reversal ? !!source.billNo?.startsWith(reversal.reversePrefix) : isDocumentTerminalCancelled(source);
     const voided = billKeysOf((validity.rowsByTable.get(sourceTable) ?? []).filter(isVoidedSource));

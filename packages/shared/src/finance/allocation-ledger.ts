@@ -1,5 +1,7 @@
+import { safeAdd } from '../money/amount.ts';
+import { centsToUnit } from '../money/sql-amounts.ts';
 import type { SettlementDirection } from './allocation-planner.ts';
-import { readCents, yuanOf } from './arithmetic.ts';
+import { readCents } from './arithmetic.ts';
 
 /**
  * How much of a receipt, payment or return credit was applied to which document. A row with an order sequence is
@@ -35,20 +37,12 @@ export interface SettlementBreakdown {
   readonly linkedTotal: number;
 }
 
-interface SourceSum {
-  cents: number;
-  decoupledCents: number;
-  hasDecoupled: boolean;
-  hasHeaderBaked: boolean;
-  sourceType: string | null | undefined;
-}
-
 /** Reversed sources count too: the header's paid amount still includes them. */
 export function sumHeaderBakedLinked(
   rows: readonly SettlementLedgerRow[],
   kind: SettlementDirection,
 ): number {
-  return yuanOf(sumCents(activeRowsForKind(rows, kind).filter(isHeaderBaked)));
+  return centsToUnit(sumCents(activeRowsForKind(rows, kind).filter(isHeaderBaked)));
 }
 
 export function sumHeaderBakedLinkedByOrder({
@@ -70,11 +64,10 @@ export function buildSettlementBreakdownFromLedger(
   const counted = activeRowsForKind(rows, kind).filter(
     ({ sourceBillNo }) => !cancelledSources?.has(sourceBillNo),
   );
-  const sources = [...aggregateBySource(counted)].filter(([, { cents }]) => cents > 0);
-  return {
-    linkedAllocations: sources.map(([sourceBillNo, sum]) => linkedAllocation(sourceBillNo, sum, kind)),
-    linkedTotal: yuanOf(sources.reduce((total, [, { cents }]) => total + cents, 0)),
-  };
+  const linkedAllocations = [...Map.groupBy(counted, ({ sourceBillNo }) => sourceBillNo)]
+    .map(([sourceBillNo, rowsOfSource]) => linkedAllocation(sourceBillNo, rowsOfSource, kind))
+    .filter(({ amount }) => amount > 0);
+  return { linkedAllocations, linkedTotal: safeAdd(...linkedAllocations.map(({ amount }) => amount)) };
 }
 
 export function buildSettlementBreakdownsFromRows({
@@ -97,7 +90,7 @@ export function netLinkedAllocationFromLedger(
   sourceBillNo: string,
 ): number {
   const own = rows.filter((row) => !row.isDeleted && row.sourceBillNo === sourceBillNo);
-  return yuanOf(Math.max(0, sumCents(own)));
+  return centsToUnit(Math.max(0, sumCents(own)));
 }
 
 /** The sale that a receipt was only ever allocated to, as long as it still pays something of it. */
@@ -134,38 +127,20 @@ function sumCents(rows: readonly SettlementLedgerRow[]): number {
   return rows.reduce((sum, { amount }) => sum + readCents(amount), 0);
 }
 
-function aggregateBySource(rows: readonly SettlementLedgerRow[]): ReadonlyMap<string, SourceSum> {
-  const sums = new Map<string, SourceSum>();
-  for (const row of rows) {
-    const sum = sums.get(row.sourceBillNo) ?? {
-      cents: 0,
-      decoupledCents: 0,
-      hasDecoupled: false,
-      hasHeaderBaked: false,
-      sourceType: undefined,
-    };
-    sums.set(row.sourceBillNo, sum);
-    const cents = readCents(row.amount);
-    sum.cents += cents;
-    sum.sourceType ??= row.sourceType;
-    if (isHeaderBaked(row)) {
-      sum.hasHeaderBaked = true;
-    } else {
-      sum.hasDecoupled = true;
-      sum.decoupledCents += cents;
-    }
-  }
-  return sums;
-}
-
-function linkedAllocation(sourceBillNo: string, sum: SourceSum, kind: SettlementDirection): LinkedAllocation {
+function linkedAllocation(
+  sourceBillNo: string,
+  rows: readonly SettlementLedgerRow[],
+  kind: SettlementDirection,
+): LinkedAllocation {
+  const decoupled = rows.filter((row) => !isHeaderBaked(row));
+  const sourceType = rows.find((row) => row.sourceType != null)?.sourceType;
   return {
     sourceBillNo,
-    amount: yuanOf(sum.cents),
+    amount: centsToUnit(sumCents(rows)),
     kind,
-    ...(sum.sourceType && { sourceType: sum.sourceType }),
-    ...(sum.hasDecoupled && { decoupledAmount: yuanOf(sum.decoupledCents) }),
-    ...(sum.hasDecoupled && !sum.hasHeaderBaked && { orderSequence: null }),
+    ...(sourceType && { sourceType }),
+    ...(decoupled.length > 0 && { decoupledAmount: centsToUnit(sumCents(decoupled)) }),
+    ...(decoupled.length === rows.length && { orderSequence: null }),
   };
 }
 

@@ -1,8 +1,9 @@
 import type { DateValue } from '../calendar/business-day.ts';
 import { toCents } from '../money/amount.ts';
+import { centsToUnit } from '../money/sql-amounts.ts';
 import { STORED_VALUE_TOP_UP } from '../retail/settlement.ts';
 import type { SettlementDirection } from '../sync/manifest-entries.ts';
-import { openCents, yuanOf } from './arithmetic.ts';
+import { openCents } from './arithmetic.ts';
 import { toTimestampMs } from './ordering.ts';
 
 export type { SettlementDirection };
@@ -118,19 +119,19 @@ export function allocateToDocuments(
       billNo,
       orderTable,
       ...(documentType && { documentType }),
-      allocatedAmount: yuanOf(allocated),
-      unpaidBefore: yuanOf(unpaid),
-      unpaidAfter: yuanOf(unpaid - allocated),
+      allocatedAmount: centsToUnit(allocated),
+      unpaidBefore: centsToUnit(unpaid),
+      unpaidAfter: centsToUnit(unpaid - allocated),
       fullySettled: allocated === unpaid,
     });
   }
   const fullySettledCount = allocations.filter(({ fullySettled }) => fullySettled).length;
   return {
     allocations,
-    allocatedDocsTotal: yuanOf(cents - remaining),
+    allocatedDocsTotal: centsToUnit(cents - remaining),
     fullySettledCount,
     partiallySettledCount: allocations.length - fullySettledCount,
-    unallocatedExcess: yuanOf(remaining),
+    unallocatedExcess: centsToUnit(remaining),
   };
 }
 
@@ -153,13 +154,13 @@ function planSettlementAllocation(
     .filter((candidate) => !selected || selected.has(settlementCandidateKey(candidate)))
     .sort(compareSettlementCandidatesFifo);
   return {
-    amount: yuanOf(amount),
-    partnerBalance: yuanOf(balance),
-    totalUnpaidDocs: yuanOf(totalUnpaid),
-    openingDebtRemaining: yuanOf(openingDebt),
-    coveredOpeningDebt: yuanOf(covered),
+    amount: centsToUnit(amount),
+    partnerBalance: centsToUnit(balance),
+    totalUnpaidDocs: centsToUnit(totalUnpaid),
+    openingDebtRemaining: centsToUnit(openingDebt),
+    coveredOpeningDebt: centsToUnit(covered),
     ...allocateToDocuments(amount - covered, payable),
-    projectedPartnerBalance: yuanOf(balance - amount),
+    projectedPartnerBalance: centsToUnit(balance - amount),
   };
 }
 
@@ -188,8 +189,8 @@ export function planSelectedSettlementAllocation(
     ...plan,
     canSubmit: error === null,
     error,
-    selectedUnpaidTotal: yuanOf(selectedTotal),
-    missingAmount: yuanOf(missing),
+    selectedUnpaidTotal: centsToUnit(selectedTotal),
+    missingAmount: centsToUnit(missing),
     allSelected,
     zeroAllocationKeys: selected
       .sort(compareSettlementCandidatesFifo)
@@ -205,7 +206,7 @@ function selectionError(choice: {
 }): string | null {
   if (choice.amount <= 0) return '请先填写有效收付款金额';
   if (choice.isStale) return '所选单据已变化，请重新选单';
-  if (choice.missing > 0) return `所选未结金额不足，还需选择 ¥${yuanOf(choice.missing).toFixed(2)}`;
+  if (choice.missing > 0) return `所选未结金额不足，还需选择 ¥${centsToUnit(choice.missing).toFixed(2)}`;
   return null;
 }
 

@@ -1,15 +1,17 @@
 import type { DateValue } from '../calendar/business-day.ts';
 import { toCents } from '../money/amount.ts';
+import { centsToUnit } from '../money/sql-amounts.ts';
 import { STORED_VALUE_TOP_UP } from '../retail/settlement.ts';
 import {
   allocateToDocuments,
   compareSettlementCandidatesFifo,
   type DocumentAllocations,
+  type FifoOrdered,
   type SettlementCandidate,
   type SettlementOrderTable,
   totalOpenCents,
 } from './allocation-planner.ts';
-import { openCents, yuanOf } from './arithmetic.ts';
+import { openCents } from './arithmetic.ts';
 
 export interface ReturnCreditAllocationPlan extends DocumentAllocations {
   readonly creditAmount: number;
@@ -74,8 +76,8 @@ export function planReturnCreditAllocation(params: {
   const preferred = params.candidates.filter(isPreferred);
   const others = params.candidates.filter((candidate) => !isPreferred(candidate));
   return {
-    creditAmount: yuanOf(credit),
-    totalUnpaidDocs: yuanOf(totalOpenCents(params.candidates)),
+    creditAmount: centsToUnit(credit),
+    totalUnpaidDocs: centsToUnit(totalOpenCents(params.candidates)),
     ...allocateToDocuments(credit, [...preferred, ...others.sort(compareSettlementCandidatesFifo)]),
   };
 }
@@ -123,17 +125,17 @@ export function planBackfillSettlementAllocations(params: {
     }
   }
   return {
-    cap: yuanOf(cap),
-    totalUnallocatedSources: yuanOf(totalUnallocated),
-    totalUnpaidDocs: yuanOf(totalUnpaid),
-    totalAllocated: yuanOf(budget - left),
+    cap: centsToUnit(cap),
+    totalUnallocatedSources: centsToUnit(totalUnallocated),
+    totalUnpaidDocs: centsToUnit(totalUnpaid),
+    totalAllocated: centsToUnit(budget - left),
     settledOrderCount: documents.filter(({ remaining }) => remaining === 0).length,
     steps,
   };
 }
 
 /** Oldest first, without those that have nothing left. */
-function openItems<Item extends Parameters<typeof compareSettlementCandidatesFifo>[0]>(
+function openItems<Item extends FifoOrdered>(
   items: readonly Item[],
   remainingCents: (item: Item) => number,
 ): Remainder<Item>[] {
@@ -162,7 +164,7 @@ function backfillStep(
     orderBillNo: item.billNo,
     orderTable: item.orderTable,
     ...(item.documentType && { documentType: item.documentType }),
-    amount: yuanOf(amount),
+    amount: centsToUnit(amount),
     fullySettled: remaining === 0,
   };
 }
@@ -183,13 +185,13 @@ export function buildPartnerBalanceReconciliationSummary(params: {
   const deficit = Math.max(0, -gap);
   const fromSources = Math.min(unallocated, deficit);
   return {
-    partnerBalance: yuanOf(balance),
-    totalUnpaidDocs: yuanOf(unpaid),
+    partnerBalance: centsToUnit(balance),
+    totalUnpaidDocs: centsToUnit(unpaid),
     hasGap: gap !== 0,
-    gapAmount: yuanOf(gap),
-    openingDebtPart: yuanOf(Math.max(0, gap)),
-    unallocatedSourcePart: yuanOf(fromSources),
-    otherCreditOrReturnPart: yuanOf(deficit - fromSources),
-    reconcilableAmount: yuanOf(Math.min(unallocated, backfillCap(balance, unpaid))),
+    gapAmount: centsToUnit(gap),
+    openingDebtPart: centsToUnit(Math.max(0, gap)),
+    unallocatedSourcePart: centsToUnit(fromSources),
+    otherCreditOrReturnPart: centsToUnit(deficit - fromSources),
+    reconcilableAmount: centsToUnit(Math.min(unallocated, backfillCap(balance, unpaid))),
   };
 }

@@ -1,5 +1,6 @@
 import { toCents } from '../money/amount.ts';
-import { wholeUnits, yuanOf } from './arithmetic.ts';
+import { centsToUnit } from '../money/sql-amounts.ts';
+import { wholeUnits } from './arithmetic.ts';
 
 export interface CustomerAssetSpec {
   /** The asset counts whole units; the others are yuan. */
@@ -118,5 +119,5 @@ export function toAssetMinorUnits(assetType: CustomerAssetType, delta: number | 
 }
 
 export function fromAssetMinorUnits(assetType: CustomerAssetType, minor: number): number {
-  return CUSTOMER_ASSET_SPECS[assetType].integerOnly ? wholeUnits(minor) : yuanOf(minor);
+  return CUSTOMER_ASSET_SPECS[assetType].integerOnly ? wholeUnits(minor) : centsToUnit(minor);
 }

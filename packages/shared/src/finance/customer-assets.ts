@@ -201,19 +201,16 @@ export function resolveBatchPointsAvailableBefore(
 function addToBatch(documents: Map<string, BatchDocument>, flow: CustomerAssetFlowLike, id: string): void {
   const reference = documentOf(flow);
   const key = `${reference.family}:${reference.referenceNo}`;
+  const document = documents.get(key) ?? {
+    ...reference,
+    netDelta: 0,
+    operatedAt: Number.POSITIVE_INFINITY,
+    createdAt: Number.POSITIVE_INFINITY,
+    smallestId: id,
+  };
+  documents.set(key, document);
   const operatedAt = toTimestampMs(flow.operatedAt ?? flow.createdAt ?? flow.occurredAt);
   const createdAt = toTimestampMs(flow.createdAt ?? flow.operatedAt ?? flow.occurredAt);
-  const document = documents.get(key);
-  if (!document) {
-    documents.set(key, {
-      ...reference,
-      netDelta: wholeUnits(flow.delta),
-      operatedAt,
-      createdAt,
-      smallestId: id,
-    });
-    return;
-  }
   document.netDelta += wholeUnits(flow.delta);
   document.operatedAt = Math.min(document.operatedAt, operatedAt);
   document.createdAt = Math.min(document.createdAt, createdAt);

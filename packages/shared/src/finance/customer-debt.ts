@@ -118,41 +118,23 @@ export function findEarliestArAnchor<Flow extends DebtFlow>({
   return candidates.toSorted((left, right) => timeOf(left) - timeOf(right))[0];
 }
 
-export function findSalesOrderAnchor<Flow extends DebtFlow>(
-  flows: readonly Flow[],
-  billNo: string,
-  onDuplicate?: OnDuplicate,
-): Flow | undefined {
-  const matches = ({ referenceNo, referenceType, flowType, amount }: Flow) =>
+const anchorFinder =
+  (matches: OwnFlowTest) =>
+  <Flow extends DebtFlow>(
+    flows: readonly Flow[],
+    billNo: string,
+    onDuplicate?: OnDuplicate,
+  ): Flow | undefined =>
+    findEarliestArAnchor({ flows, matches: (flow) => matches(flow, billNo), onDuplicate });
+
+export const findSalesOrderAnchor = anchorFinder(
+  ({ referenceNo, referenceType, flowType, amount }, billNo) =>
     referenceNo === billNo &&
     referenceType === REFERENCE_TYPES.SALES &&
-    (flowType === 'receivable' || toDebtSnapshotNumber(amount) > 0);
-  return findEarliestArAnchor({ flows, matches, onDuplicate });
-}
-
-export function findReceiptAnchor<Flow extends DebtFlow>(
-  flows: readonly Flow[],
-  billNo: string,
-  onDuplicate?: OnDuplicate,
-): Flow | undefined {
-  return findEarliestArAnchor({
-    flows,
-    matches: (flow) => isReceiptOwnDocumentFlow(flow, billNo),
-    onDuplicate,
-  });
-}
-
-export function findSalesExchangeAnchor<Flow extends DebtFlow>(
-  flows: readonly Flow[],
-  billNo: string,
-  onDuplicate?: OnDuplicate,
-): Flow | undefined {
-  return findEarliestArAnchor({
-    flows,
-    matches: (flow) => isSalesExchangeOwnDocumentFlow(flow, billNo),
-    onDuplicate,
-  });
-}
+    (flowType === 'receivable' || toDebtSnapshotNumber(amount) > 0),
+);
+export const findReceiptAnchor = anchorFinder(isReceiptOwnDocumentFlow);
+export const findSalesExchangeAnchor = anchorFinder(isSalesExchangeOwnDocumentFlow);
 
 export function calculatePreviousDebtBeforeCutoff<Flow extends DebtFlow>({
   flows,

@@ -1,7 +1,7 @@
 import { safeSubtract, toCents } from '../money/amount.ts';
 import { centsToUnit, sqlRoundHalfUpCents } from '../money/sql-amounts.ts';
 import type { PartnerType } from '../server-api/fields.ts';
-import { yuanOf } from './arithmetic.ts';
+import { openCents } from './arithmetic.ts';
 
 /** The fields of a flow that its partner's balance depends on. */
 export interface BalanceFlow {
@@ -67,7 +67,7 @@ function sumBySign(flows: readonly BalanceFlow[]): { readonly raised: number; re
     if (cents > 0) raised += cents;
     else lowered -= cents;
   }
-  return { raised: yuanOf(raised), lowered: yuanOf(lowered) };
+  return { raised: centsToUnit(raised), lowered: centsToUnit(lowered) };
 }
 
 export function calculatePartnerNetBalanceFromArFlows(
@@ -110,8 +110,8 @@ export function calculatePartnerMovement(
 
 /** What the partners owe together. One partner's prepayment doesn't reduce another's debt. */
 export function sumPositivePartnerBalances(balances: readonly number[]): number {
-  const owed = balances.reduce((sum, balance) => sum + Math.max(0, toCents(balance)), 0);
-  return yuanOf(owed);
+  const owed = balances.reduce((sum, balance) => sum + openCents(balance), 0);
+  return centsToUnit(owed);
 }
 
 /**

@@ -1,7 +1,8 @@
 import { parseCommaSeparatedBillNos } from '../documents/bill-number.ts';
 import { type CancellableDocument, isDocumentTerminalCancelled } from '../documents/cancellation.ts';
 import { safeAdd, safeSubtract, toCents } from '../money/amount.ts';
-import { openCents, yuanOf } from './arithmetic.ts';
+import { centsToUnit } from '../money/sql-amounts.ts';
+import { openCents } from './arithmetic.ts';
 
 /** How far a document is paid: not at all, in part, or with nothing left to pay. */
 export type OrderPaymentStatus = 'confirmed' | 'partial' | 'completed';
@@ -37,12 +38,12 @@ export function allocatePaymentToOrders(
   return orders.map(({ id, billNo, unpaidAmount }) => {
     const allocated = Math.min(remaining, openCents(unpaidAmount));
     remaining -= allocated;
-    return { id, billNo, allocatedAmount: yuanOf(allocated) };
+    return { id, billNo, allocatedAmount: centsToUnit(allocated) };
   });
 }
 
 export function calculateTotalUnpaid(orders: readonly Pick<OrderToAllocate, 'unpaidAmount'>[]): number {
-  return yuanOf(orders.reduce((sum, { unpaidAmount }) => sum + toCents(unpaidAmount), 0));
+  return centsToUnit(orders.reduce((sum, { unpaidAmount }) => sum + toCents(unpaidAmount), 0));
 }
 
 export function resolveOrderPaymentStatus(finalAmount: number, paidAmount: number): OrderPaymentStatus {
@@ -60,7 +61,7 @@ export function clampAllocationAmount(
   const requested = openCents(requestedAmount);
   const clamped = Math.min(requested, unpaid);
   const shouldSkip = clamped === 0;
-  const clampedAmount = yuanOf(clamped);
+  const clampedAmount = centsToUnit(clamped);
   const newPaidAmount = shouldSkip ? currentPaidAmount : safeAdd(currentPaidAmount, clampedAmount);
   return {
     clampedAmount,

@@ -2,6 +2,7 @@ import { centsToYuan, safeAdd, safeSubtract, toCents } from '../money/amount.ts'
 import { normalizeZero } from '../money/decimal.ts';
 import type { RetailPointsRules } from '../tenant/retail-settings.ts';
 import { floorMulDiv, wholeUnits } from './arithmetic.ts';
+import { NEGATIVE_CUSTOMER_ASSET_FLOW_TYPES } from './customer-asset-types.ts';
 import type { CustomerAssetFlowLike } from './customer-assets.ts';
 
 export type { RetailPointsRules };
@@ -157,7 +158,7 @@ export function expectedPointsFlow(
 ): ExpectedPointsFlow[] {
   const magnitude = wholeUnits(points);
   if (magnitude <= 0) return [];
-  const spends = flowType === 'redeem' || flowType === 'clawback';
+  const spends = NEGATIVE_CUSTOMER_ASSET_FLOW_TYPES.some((type) => type === flowType);
   return [{ assetType: 'points', flowType, delta: spends ? -magnitude : magnitude, referenceType }];
 }
 

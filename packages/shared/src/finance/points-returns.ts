@@ -1,7 +1,8 @@
 import { toCents } from '../money/amount.ts';
+import { mulDivDecimal } from '../money/decimal.ts';
 import { toQuantityTicks } from '../money/quantity.ts';
-import { compareCodeUnits } from '../text/code-units.ts';
-import { openCents, roundHalfUpShare, wholeUnits, yuanOf } from './arithmetic.ts';
+import { centsToUnit } from '../money/sql-amounts.ts';
+import { apportionByWeight, openCents, wholeUnits } from './arithmetic.ts';
 import {
   calculateEarnedPoints,
   type ExpectedPointsFlow,
@@ -63,7 +64,7 @@ export type PointsAdjustEligibility =
 
 const INSUFFICIENT_POINTS = '可用积分不足';
 
-/** Splits points over lines by weight. The shares always add up to the total: largest remainders round up. */
+/** Splits points over lines by what the lines are worth, or evenly where none is worth anything. */
 export function apportionIntegerPoints(
   rows: readonly PointsApportionmentRow[],
   totalPoints: number,
@@ -71,25 +72,10 @@ export function apportionIntegerPoints(
   if (!Number.isInteger(totalPoints) || totalPoints < 0) throw new Error('分摊积分总量无效');
   if (rows.length === 0 || totalPoints === 0) return rows.map(() => 0);
 
-  const ownWeight = ({ weightCents }: PointsApportionmentRow) => BigInt(Math.max(0, Math.trunc(weightCents)));
-  const weightOf = rows.some((row) => ownWeight(row) > 0n) ? ownWeight : () => 1n;
-  const weightSum = rows.reduce((sum, row) => sum + weightOf(row), 0n);
-  const shares = rows.map((row) => {
-    const product = weightOf(row) * BigInt(totalPoints);
-    return {
-      lineBusinessId: row.lineBusinessId,
-      points: Number(product / weightSum),
-      remainder: product % weightSum,
-    };
-  });
-
-  const leftOver = totalPoints - shares.reduce((sum, { points }) => sum + points, 0);
-  const byRemainder = shares.toSorted(
-    (left, right) =>
-      Number(right.remainder - left.remainder) || compareCodeUnits(left.lineBusinessId, right.lineBusinessId),
-  );
-  for (const share of byRemainder.slice(0, leftOver)) share.points += 1;
-  return shares.map(({ points }) => points);
+  const ownWeight = ({ weightCents }: PointsApportionmentRow) => Math.max(0, Math.trunc(weightCents));
+  const weightOf = rows.some((row) => ownWeight(row) > 0) ? ownWeight : () => 1;
+  const lines = rows.map((row) => ({ lineBusinessId: row.lineBusinessId, weight: weightOf(row) }));
+  return apportionByWeight(totalPoints, lines);
 }
 
 /**
@@ -123,7 +109,7 @@ function returnedPointsOf(line: OriginalPointsLine, linePoints: number, input: R
     toQuantityTicks(input.priorActiveQtyByLine.get(line.id) ?? 0) +
     toQuantityTicks(input.currentReturnQtyByLine.get(line.id) ?? 0);
   if (sold <= 0 || returned <= 0) return 0;
-  return roundHalfUpShare(linePoints, Math.min(returned, sold), sold);
+  return mulDivDecimal(linePoints, Math.min(returned, sold), sold, 0);
 }
 
 export function calculateExchangePointsPlan(input: {
@@ -143,7 +129,7 @@ export function calculateExchangePointsPlan(input: {
   return {
     pointsRefunded: returns ? pointsOf(input.returnPointsPlan.pointsRefunded) : 0,
     pointsClawedBack: returns ? pointsOf(input.returnPointsPlan.pointsClawedBack) : 0,
-    pointsEarned: earns ? calculateEarnedPoints(yuanOf(paidForOut), input.rules) : 0,
+    pointsEarned: earns ? calculateEarnedPoints(centsToUnit(paidForOut), input.rules) : 0,
   };
 }
 

@@ -1,8 +1,9 @@
+import { centsToUnit } from '../money/sql-amounts.ts';
 import { STORED_VALUE_METHOD } from '../retail/settlement.ts';
 import { isReturnCreditAllocationSource } from '../sync/allocation-keys.ts';
 import type { LinkedAllocation } from './allocation-ledger.ts';
 import type { SettlementDirection } from './allocation-planner.ts';
-import { readCents, toFiniteNumber, yuanOf } from './arithmetic.ts';
+import { readCents, toFiniteNumber } from './arithmetic.ts';
 
 type Amount = number | string | null | undefined;
 
@@ -96,13 +97,13 @@ export function deriveDocumentSettlementFacts(input: DocumentSettlementFactsInpu
   const balanceSettled = settled - cashSettled - linkedReturnCredit;
   if (balanceSettled !== 0 && !usesStoredValue) warn('unexplained');
   return {
-    settled: yuanOf(settled),
-    embeddedCash: yuanOf(embeddedCash),
-    linkedCash: yuanOf(linkedCash),
-    linkedReturnCredit: yuanOf(linkedReturnCredit),
-    cashSettled: yuanOf(cashSettled),
-    balanceSettled: yuanOf(balanceSettled),
-    netArDelta: usesStoredValue ? 0 : yuanOf(documentCents - embeddedCash),
+    settled: centsToUnit(settled),
+    embeddedCash: centsToUnit(embeddedCash),
+    linkedCash: centsToUnit(linkedCash),
+    linkedReturnCredit: centsToUnit(linkedReturnCredit),
+    cashSettled: centsToUnit(cashSettled),
+    balanceSettled: centsToUnit(balanceSettled),
+    netArDelta: usesStoredValue ? 0 : centsToUnit(documentCents - embeddedCash),
     cashSource,
     warnings,
   };

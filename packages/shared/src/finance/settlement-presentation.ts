@@ -5,6 +5,7 @@ import {
   formatSalesSettlementMethod,
   STORED_VALUE_METHOD,
   STORED_VALUE_TOP_UP,
+  shouldShowStoredValueSettlement,
   topUpReceiptLabel,
 } from '../retail/settlement.ts';
 import type { PartnerType } from '../server-api/fields.ts';
@@ -104,7 +105,7 @@ export function resolveDocumentPrintPolicy(document: {
 }): DocumentPrintPolicy {
   const isStoredValue = usesStoredValue(document.paymentMethod);
   const isTopUp = document.receiptKind === STORED_VALUE_TOP_UP;
-  const showStoredValueSettlement = document.retailMode === true || isStoredValue;
+  const showStoredValueSettlement = shouldShowStoredValueSettlement(document);
   return {
     showStoredValueSettlement,
     allowStoredValueBalance: !document.isVoided && (isStoredValue || isTopUp),

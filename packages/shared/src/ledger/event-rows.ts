@@ -9,6 +9,7 @@ import {
   type LedgerAllocationRow,
   type LedgerArFlowRow,
   type LedgerAssetFlowRow,
+  type LedgerFlowRow,
   type LedgerReceiptRow,
   type LedgerStockRow,
 } from './rows.ts';
@@ -27,14 +28,9 @@ export interface LedgerEvent {
   readonly operatedBy: string;
 }
 
-export interface DocumentCancellation {
-  readonly tenantId: string;
-  readonly shopId: string;
-  readonly customerId: string;
-  readonly billNo: string;
+export interface DocumentCancellation extends Omit<LedgerEvent, 'billDate' | 'operatedBy'> {
   readonly cancelledBy: string;
   readonly cancelledAt: Date;
-  readonly operatedAt?: Date | undefined;
 }
 
 /** A line whose goods move, as compiled or as stored. */
@@ -55,16 +51,7 @@ export interface DocumentAllocation {
 }
 
 export function cancellationEvent(document: DocumentCancellation): LedgerEvent {
-  const { tenantId, shopId, customerId, billNo, cancelledBy, cancelledAt, operatedAt } = document;
-  return {
-    tenantId,
-    shopId,
-    customerId,
-    billNo,
-    billDate: cancelledAt,
-    operatedAt,
-    operatedBy: cancelledBy,
-  };
+  return { ...document, billDate: document.cancelledAt, operatedBy: document.cancelledBy };
 }
 
 export function stockRows(
@@ -93,37 +80,28 @@ export function stockRows(
   );
 }
 
+type FlowFields = Pick<LedgerFlowRow, 'flowType' | 'referenceType' | 'remark'>;
+
 export function arFlow(
   event: LedgerEvent,
-  row: Pick<LedgerArFlowRow, 'flowType' | 'amount' | 'referenceType' | 'remark'>,
+  row: FlowFields & Pick<LedgerArFlowRow, 'amount'>,
 ): LedgerArFlowRow {
-  return {
-    tenantId: event.tenantId,
-    shopId: event.shopId,
-    partnerType: 'customer',
-    partnerId: event.customerId,
-    flowType: row.flowType,
-    amount: row.amount,
-    referenceType: row.referenceType,
-    referenceNo: event.billNo,
-    occurredAt: event.billDate,
-    operatedAt: event.operatedAt ?? event.billDate,
-    operatedBy: event.operatedBy,
-    remark: row.remark,
-  };
+  return { ...flowRow(event, row), partnerType: 'customer', partnerId: event.customerId, amount: row.amount };
 }
 
 export function assetFlow(
   event: LedgerEvent,
-  row: Pick<LedgerAssetFlowRow, 'assetType' | 'flowType' | 'delta' | 'referenceType' | 'remark'>,
+  row: FlowFields & Pick<LedgerAssetFlowRow, 'assetType' | 'delta'>,
 ): LedgerAssetFlowRow {
+  const { assetType, delta } = row;
+  return { ...flowRow(event, row), customerId: event.customerId, assetType, delta };
+}
+
+function flowRow(event: LedgerEvent, row: FlowFields): LedgerFlowRow {
   return {
     tenantId: event.tenantId,
     shopId: event.shopId,
-    customerId: event.customerId,
-    assetType: row.assetType,
     flowType: row.flowType,
-    delta: row.delta,
     referenceType: row.referenceType,
     referenceNo: event.billNo,
     occurredAt: event.billDate,

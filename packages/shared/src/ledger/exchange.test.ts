@@ -1,17 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import { compileCancelExchangeLedger, compileExchangeLedger } from './exchange.ts';
-import { exchange, line } from './testing/documents.ts';
+import { bookedMoney, exchange, line } from './testing/documents.ts';
 
 type Ledger = ReturnType<typeof compileCancelExchangeLedger>;
 
-const money = ({ arFlows, receipts, assetFlows, allocations }: Ledger) => ({
-  ar: arFlows.map(({ flowType, amount, referenceType, remark }) => [flowType, amount, referenceType, remark]),
-  receipts: receipts.map(({ billNo, amount, referenceType, remark }) => [
-    billNo,
-    amount,
-    referenceType,
-    remark,
-  ]),
+const money = ({ assetFlows, allocations, ...rows }: Ledger) => ({
+  ...bookedMoney(rows),
   assets: assetFlows.map(({ flowType, delta, referenceType }) => [flowType, delta, referenceType]),
   allocations: allocations.map(({ orderBillNo, action, amount }) => [orderBillNo, action, amount]),
 });

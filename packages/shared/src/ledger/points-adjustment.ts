@@ -1,12 +1,9 @@
 import { evaluatePointsAdjustEligibility } from '../finance/points-returns.ts';
 import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
-import { assetFlow } from './event-rows.ts';
+import { assetFlow, type LedgerEvent } from './event-rows.ts';
 import type { CompiledLedger } from './rows.ts';
 
-export interface PointsAdjustLedgerInput {
-  readonly tenantId: string;
-  readonly shopId: string;
-  readonly customerId: string;
+export interface PointsAdjustLedgerInput extends Omit<LedgerEvent, 'billNo' | 'billDate'> {
   /** Retail settlement and points are both on. */
   readonly pointsEnabled: boolean;
   readonly walkIn: boolean;
@@ -14,9 +11,7 @@ export interface PointsAdjustLedgerInput {
   readonly currentBalance: number;
   readonly reason: string;
   readonly referenceNo: string;
-  readonly operatedBy: string;
   readonly occurredAt: Date;
-  readonly operatedAt?: Date | undefined;
 }
 
 export function compilePointsAdjustLedger(input: PointsAdjustLedgerInput): Pick<CompiledLedger, 'assetFlow'> {

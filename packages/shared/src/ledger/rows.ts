@@ -1,4 +1,5 @@
 import type { CustomerAssetType } from '../finance/customer-asset-types.ts';
+import type { FlowAction } from '../finance/money-flow.ts';
 import type { OrderPaymentStatus } from '../finance/payment-allocation.ts';
 import { centsToYuan, toCents } from '../money/amount.ts';
 import { type DecimalInput, normalizeZero } from '../money/decimal.ts';
@@ -66,14 +67,11 @@ export interface LedgerReceiptRow {
   readonly createdBy: string;
 }
 
-export interface LedgerArFlowRow {
+/** A change of what a customer owes or has. */
+export interface LedgerFlowRow {
   readonly tenantId: string;
   readonly shopId: string;
-  readonly partnerType: 'customer';
-  readonly partnerId: string;
   readonly flowType: string;
-  /** Positive raises what the customer owes. */
-  readonly amount: number;
   readonly referenceType: string;
   readonly referenceNo: string;
   readonly occurredAt: Date;
@@ -82,20 +80,18 @@ export interface LedgerArFlowRow {
   readonly remark: string;
 }
 
-export interface LedgerAssetFlowRow {
-  readonly tenantId: string;
-  readonly shopId: string;
+export interface LedgerArFlowRow extends LedgerFlowRow {
+  readonly partnerType: 'customer';
+  readonly partnerId: string;
+  /** Positive raises what the customer owes. */
+  readonly amount: number;
+}
+
+export interface LedgerAssetFlowRow extends LedgerFlowRow {
   readonly customerId: string;
   readonly assetType: CustomerAssetType;
-  readonly flowType: string;
   /** Yuan of stored value, or whole points. */
   readonly delta: number;
-  readonly referenceType: string;
-  readonly referenceNo: string;
-  readonly occurredAt: Date;
-  readonly operatedAt: Date;
-  readonly operatedBy: string;
-  readonly remark: string;
 }
 
 export interface LedgerAllocationRow {
@@ -104,7 +100,7 @@ export interface LedgerAllocationRow {
   readonly orderTable: string;
   readonly orderBillNo: string;
   /** `cancel` takes an allocation back, with a negative amount. */
-  readonly action: 'create' | 'cancel';
+  readonly action: FlowAction;
   /** Left out where it follows from the source's bill number. */
   readonly sourceType?: string | undefined;
   readonly sourceBillNo: string;

@@ -1,19 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import { compileCancelSaleLedger, compileSaleLedger } from './sale.ts';
-import { line, pointsRules, sale } from './testing/documents.ts';
+import { bookedMoney, line, pointsRules, sale } from './testing/documents.ts';
 
-const money = ({
-  arFlows,
-  receipts,
-  assetFlows,
-}: Omit<ReturnType<typeof compileCancelSaleLedger>, 'stockMovements'>) => ({
-  ar: arFlows.map(({ flowType, amount, referenceType, remark }) => [flowType, amount, referenceType, remark]),
-  receipts: receipts.map(({ billNo, amount, referenceType, remark }) => [
-    billNo,
-    amount,
-    referenceType,
-    remark,
-  ]),
+const money = ({ assetFlows, ...rows }: ReturnType<typeof compileCancelSaleLedger>) => ({
+  ...bookedMoney(rows),
   assets: assetFlows.map(({ assetType, flowType, delta, remark }) => [assetType, flowType, delta, remark]),
 });
 

@@ -8,7 +8,13 @@ import {
   normalizeZero,
   roundDivBigIntHalfAway,
 } from './decimal.ts';
-import { QUANTITY_DECIMAL_PLACES, UNIT_PRICE_DECIMAL_PLACES } from './quantity.ts';
+import {
+  QUANTITY_DECIMAL_PLACES,
+  toQuantityTicks,
+  toUnitPriceTicks,
+  toUnitPriceTicksBigInt,
+  UNIT_PRICE_DECIMAL_PLACES,
+} from './quantity.ts';
 
 declare const centsUnit: unique symbol;
 
@@ -61,15 +67,14 @@ export function lineAmountCents(
   baseQty: number | null | undefined,
 ): Cents {
   if (!isFiniteNumber(piecePrice) || !isFiniteNumber(baseQty)) return asCents(0);
-  const price = decimalToScaledNumber(piecePrice, UNIT_PRICE_DECIMAL_PLACES);
-  const quantity = decimalToScaledNumber(baseQty, QUANTITY_DECIMAL_PLACES);
+  const price = toUnitPriceTicks(piecePrice);
+  const quantity = toQuantityTicks(baseQty);
   if (Number.isSafeInteger(price) && Number.isSafeInteger(quantity)) {
     const certain = roundIfCertain((price * quantity) / PRODUCT_TO_CENTS_DIVISOR);
     if (!Number.isNaN(certain)) return asCents(certain);
   }
   const product =
-    decimalToScaledBigInt(piecePrice, UNIT_PRICE_DECIMAL_PLACES) *
-    decimalToScaledBigInt(baseQty, QUANTITY_DECIMAL_PLACES);
+    toUnitPriceTicksBigInt(piecePrice) * decimalToScaledBigInt(baseQty, QUANTITY_DECIMAL_PLACES);
   return asCents(Number(roundDivBigIntHalfAway(product, BigInt(PRODUCT_TO_CENTS_DIVISOR))));
 }
 

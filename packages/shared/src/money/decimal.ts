@@ -3,6 +3,8 @@ import { POWERS_OF_TEN, roundIfCertain, scaleIfCertain } from './certain-roundin
 /** A number, read by its shortest decimal form (0.1 is exactly one tenth), or a decimal text. */
 export type DecimalInput = number | string;
 
+export type Sign = 'positive' | 'negative' | 'zero';
+
 /** The value is `digits` × 10^`exponent`. */
 interface DecimalParts {
   readonly digits: bigint;
@@ -25,6 +27,11 @@ export function normalizeZero(value: number): number {
   return value === 0 ? 0 : value;
 }
 
+export function signOf(value: number): Sign {
+  if (value > 0) return 'positive';
+  return value < 0 ? 'negative' : 'zero';
+}
+
 export function roundDivBigIntHalfAway(numerator: bigint, divisor: bigint): bigint {
   if (divisor === 0n) return 0n;
   const quotient = numerator / divisor;
@@ -42,6 +49,12 @@ export function decimalToScaledBigInt(value: DecimalInput, scale: number): bigin
 export function decimalToScaledNumber(value: DecimalInput, scale: number): number {
   const certain = scaleIfCertain(value, scale);
   return Number.isNaN(certain) ? Number(scaleExactly(value, scale)) : certain;
+}
+
+/** The decimal digits of `decimalToScaledBigInt`. */
+export function decimalToScaledDigits(value: DecimalInput, scale: number): string {
+  const certain = scaleIfCertain(value, scale);
+  return String(Number.isNaN(certain) ? scaleExactly(value, scale) : certain);
 }
 
 export function scaledBigIntToNumber(scaled: bigint, scale: number): number {

@@ -1,10 +1,11 @@
 import {
   groupThousands,
+  plainDecimalText,
   type QuantityDisplayOptions,
   resolveQuantityDisplay,
 } from '../units/quantity-display.ts';
 import { formatQuantityTotal } from '../units/quantity-totals.ts';
-import { decimalToScaledBigInt, decimalToScaledNumber, isFiniteNumber } from './decimal.ts';
+import { isFiniteNumber, type Sign, signOf } from './decimal.ts';
 
 export interface AmountDisplayOptions {
   /** At most two decimals without trailing zeros, or always two. */
@@ -17,7 +18,7 @@ export interface AmountDisplayOptions {
 
 export interface SignedAmount {
   readonly text: string;
-  readonly sign: 'positive' | 'negative' | 'zero';
+  readonly sign: Sign;
   readonly color: string;
 }
 
@@ -88,25 +89,14 @@ export function formatSalesExchangePieceSummary(
   return `退${returned} 换${out}`;
 }
 
-function signOf(amount: number): SignedAmount['sign'] {
-  if (amount > 0) return 'positive';
-  return amount < 0 ? 'negative' : 'zero';
-}
-
 function formatMagnitude(magnitude: number, { mode, grouping }: AmountDisplayOptions): string {
   if (!isFiniteNumber(magnitude)) return String(magnitude);
-  const cents = decimalToScaledNumber(magnitude, 2);
-  const digits = String(Number.isSafeInteger(cents) ? cents : decimalToScaledBigInt(magnitude, 2)).padStart(
-    3,
-    '0',
-  );
-  const whole = digits.slice(0, -2);
-  const fraction = digits.slice(-2);
-  const decimals = mode === 'fixed' ? fraction : withoutTrailingZeros(fraction);
-  return (grouping ? groupThousands(whole) : whole) + (decimals && `.${decimals}`);
+  const compact = plainDecimalText(magnitude, 2);
+  const text = mode === 'fixed' ? withBothDecimals(compact) : compact;
+  return grouping ? groupThousands(text) : text;
 }
 
-function withoutTrailingZeros(fraction: string): string {
-  if (!fraction.endsWith('0')) return fraction;
-  return fraction === '00' ? '' : fraction.slice(0, 1);
+function withBothDecimals(compact: string): string {
+  const text = compact.includes('.') ? compact : `${compact}.`;
+  return text.padEnd(text.indexOf('.') + 3, '0');
 }

@@ -1,6 +1,7 @@
 import { scaleIfCertain } from './certain-rounding.ts';
 import {
   decimalToScaledBigInt,
+  decimalToScaledDigits,
   decimalToScaledNumber,
   isFiniteNumber,
   normalizeZero,
@@ -79,8 +80,7 @@ export function toUnitPriceTicksBigInt(price: number): bigint {
 
 /** Equal for exactly the prices that `unitPricesEqual` finds equal. */
 export function unitPriceKey(price: number): string {
-  const ticks = toUnitPriceTicks(price);
-  return String(Number.isSafeInteger(ticks) ? ticks : toUnitPriceTicksBigInt(price));
+  return decimalToScaledDigits(price, UNIT_PRICE_DECIMAL_PLACES);
 }
 
 export function toUnitPriceTicks(price: number): number {

@@ -13,6 +13,7 @@ import { mapCells } from './matrix-cells.ts';
 import {
   isExplicitFiniteUnitPrice,
   isWritableUnitPrice,
+  type MaybePrice,
   type PriceKind,
   priced,
   readExplicitPrice,
@@ -38,8 +39,6 @@ export type CartPriceLayer = keyof CartLinePricing;
 /** An absent field leaves its layer, null removes it; a price that cannot be stored is ignored. */
 export type CartLinePricingPatch = { readonly [Layer in CartPriceLayer]?: number | null };
 
-type MaybePrice = number | null | undefined;
-
 /** The first layer with a price is the active one, whatever the prices are. */
 const LAYER_ORDER: readonly CartPriceLayer[] = ['entered', 'history', 'catalog'];
 
@@ -55,12 +54,8 @@ export function resolveActiveCartPriceLayer(
 }
 
 export function resolveActivePrice(pricing: CartLinePricing | null | undefined): number | null {
-  if (!pricing) return null;
-  for (const layer of LAYER_ORDER) {
-    const price = pricing[layer];
-    if (isExplicitFiniteUnitPrice(price)) return price;
-  }
-  return null;
+  const layer = resolveActiveCartPriceLayer(pricing);
+  return layer && (pricing?.[layer] ?? null);
 }
 
 export function resolveUnitPrice(pricing: CartLinePricing | null | undefined): UnitPrice {

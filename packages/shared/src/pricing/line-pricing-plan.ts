@@ -1,17 +1,13 @@
 import { mulDivDecimal, roundDecimal } from '../money/decimal.ts';
 import { roundUnitPrice, UNIT_PRICE_DECIMAL_PLACES } from '../money/quantity.ts';
+import type { PurchasePricingConfig, PurchasePricingSettings } from '../server-api/settings.ts';
 
 const RATE_DECIMALS = 8;
 
 /** The last digit that a suggested retail price is moved to; null for none. */
-export type RetailTailDigit = 8 | 9 | null;
+type RetailTailDigit = PurchasePricingConfig['tailDigit'];
 
-export interface PurchasePricing {
-  readonly markupRatePercent: number;
-  readonly tailDigit: RetailTailDigit;
-  /** Whether the shop has set its own pricing. */
-  readonly configured?: boolean;
-}
+type PurchasePricing = PurchasePricingConfig & Partial<PurchasePricingSettings>;
 
 interface PriceOperation {
   readonly kind: string;

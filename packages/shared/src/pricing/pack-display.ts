@@ -3,11 +3,7 @@ import { formatAmountCompact, formatCurrencyFixed, formatQuantityDisplay } from 
 import { QUANTITY_DECIMAL_PLACES, subtractQuantities } from '../money/quantity.ts';
 import { normalizeBaseUnitName } from '../units/base-units.ts';
 import { formatContinuousUnitPrice } from '../units/measure-goods.ts';
-import {
-  type LinePackFields,
-  type ProductMeasureFields,
-  resolveContinuousLineUnit,
-} from '../units/measure-units.ts';
+import { type LinePackFields, resolveContinuousLineUnit } from '../units/measure-units.ts';
 import {
   asBaseQty,
   asPiecePrice,
@@ -35,7 +31,9 @@ import {
   measureFromLineSnapshot,
   measureQuantityUnitName,
   type QuantityMeasure,
+  UNNAMED_PIECE_UNIT,
 } from '../units/quantity-measure.ts';
+import type { QuantityUnitItem } from '../units/quantity-totals.ts';
 import { formatSkuPriceRangeLabel, type PriceKind, type SkuPriceSummary } from './unit-price.ts';
 
 export { resolveContinuousLineUnit } from '../units/measure-units.ts';
@@ -45,11 +43,13 @@ export const PIECE_PRICE_FACTOR = 10 ** PIECE_PRICE_SCALE;
 
 export const PACK_PRICE_REQUIRES_CONVERSION_MESSAGE = '按包装计价的商品须设置包装换算（不小于 2 的整数）';
 
-/** A line's or a product's pack fields with whatever else is known of how its price reads. */
-export interface ReadPriceFields extends LinePackFields, ProductMeasureFields {
-  readonly baseUnitName?: string | null | undefined;
+/** A line or a product with whatever is known of how its price reads. */
+export interface ReadPriceFields extends QuantityUnitItem {
   readonly showBaseUnitPriceSuffix?: boolean | null | undefined;
 }
+
+/** The pack unit name of a document line also tells the unit that it is measured in. */
+type CountedLine = Omit<QuantityUnitItem, 'measureUnit'>;
 
 export interface CountedTextParts {
   readonly primary: string;
@@ -57,13 +57,12 @@ export interface CountedTextParts {
   readonly gloss: string | undefined;
 }
 
-export interface DetailBillingInput extends LinePackFields {
+export interface DetailBillingInput extends CountedLine {
   /** In base units. */
   readonly quantity: number;
   /** Per base unit. */
   readonly unitPrice: number;
   readonly amount: number;
-  readonly baseUnitName?: string | null | undefined;
   readonly showBaseUnitPriceSuffix?: boolean | null | undefined;
 }
 
@@ -74,11 +73,8 @@ export interface DetailBillingDisplay {
   readonly lineText: string;
 }
 
-interface PrintLineFields {
-  readonly isPackPrice?: boolean | null | undefined;
+interface PrintLineFields extends Omit<CountedLine, 'packRatio'> {
   readonly ratio?: number | null | undefined;
-  readonly packUnitName?: string | null | undefined;
-  readonly baseUnitName?: string | null | undefined;
 }
 
 export interface PrintQuantityInput extends PrintLineFields {
@@ -187,10 +183,7 @@ export function displayReadPriceSummary<Summary extends SkuPriceSummary | null |
 }
 
 /** The quantity in base units, with a gloss in packs whether or not the line is priced per pack. */
-export function formatCountedTextParts(
-  baseQuantity: number,
-  pack: LinePackFields & { readonly baseUnitName?: string | null | undefined },
-): CountedTextParts {
+export function formatCountedTextParts(baseQuantity: number, pack: CountedLine): CountedTextParts {
   const unit = resolveContinuousLineUnit(pack);
   if (unit) {
     return { primary: formatQuantityNumber(baseQuantity, { decimals: unit.decimals }), gloss: undefined };
@@ -198,15 +191,13 @@ export function formatCountedTextParts(
   return { primary: formatQuantityDisplay(baseQuantity), gloss: packGloss(Math.abs(baseQuantity), pack) };
 }
 
-function packGloss(
-  magnitude: number,
-  pack: LinePackFields & { readonly baseUnitName?: string | null | undefined },
-): string | undefined {
+function packGloss(magnitude: number, pack: CountedLine): string | undefined {
   const ratio = pack.packRatio;
   if (!isValidPackRatio(ratio) || !Number.isFinite(magnitude) || magnitude < ratio) return undefined;
   const packs = Math.floor(magnitude / ratio);
   const rest = subtractQuantities(magnitude, packs * ratio);
-  const restText = rest === 0 ? '' : `+${rest}${normalizeBaseUnitName(pack.baseUnitName) ?? '个'}`;
+  const restText =
+    rest === 0 ? '' : `+${rest}${normalizeBaseUnitName(pack.baseUnitName) ?? UNNAMED_PIECE_UNIT}`;
   return `(=${packs}${formatPackUnitSuffix(pack.packUnitName)}${restText})`;
 }
 

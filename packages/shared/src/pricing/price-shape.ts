@@ -8,6 +8,7 @@ import {
   buildSkuPriceSummary,
   formatSkuPriceRangeLabel,
   isExplicitFiniteUnitPrice,
+  type MaybePrice,
   type PriceKind,
   readExplicitPrice,
   readSkuPrice,
@@ -17,8 +18,6 @@ import {
   type SkuPriceSummary,
   summarizePrices,
 } from './unit-price.ts';
-
-type MaybePrice = number | null | undefined;
 
 export interface SkuPriceShapeBundle {
   readonly shape: SkuPriceShape;
@@ -165,9 +164,9 @@ export function resolveArchivePriceLabelForScene(params: {
 }): string | null {
   const { scene, costSummary, retailSummary, displayRatio } = params;
   const kind = resolvePriceKindForCartScene(scene);
-  const pack = { isPackPrice: displayRatio != null, packRatio: displayRatio ?? undefined };
+  const pack = { isPackPrice: displayRatio != null, packRatio: displayRatio };
   const summary = displayReadPriceSummary(kind === 'cost' ? costSummary : retailSummary, pack);
-  return summary ? formatSkuPriceRangeLabel(summary, kind) : null;
+  return formatSkuPriceRangeLabel(summary, kind);
 }
 
 export function deriveEditSkuPriceMode(

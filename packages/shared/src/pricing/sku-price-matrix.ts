@@ -22,6 +22,7 @@ import {
 import { cellName, mapCells } from './matrix-cells.ts';
 import {
   isExplicitFiniteUnitPrice,
+  type MaybePrice,
   type PriceKind,
   readExplicitPrice,
   readSkuPrice,
@@ -29,8 +30,6 @@ import {
   type UnitPrice,
   unitPriceFrom,
 } from './unit-price.ts';
-
-type MaybePrice = number | null | undefined;
 
 /** Catalogue prices by allocation key, for cells without a price layer of their own. */
 export type CatalogUnitPriceByKey = Readonly<Record<string, number | null | undefined>>;

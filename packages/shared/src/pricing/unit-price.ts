@@ -40,7 +40,7 @@ export interface SkuPriceSummary extends PriceRangeSummary {
   readonly missingSkuBusinessId?: string;
 }
 
-type MaybePrice = number | null | undefined;
+export type MaybePrice = number | null | undefined;
 
 type SkuPrices = Pick<SkuPriceInput, 'retailPrice' | 'costPrice'>;
 

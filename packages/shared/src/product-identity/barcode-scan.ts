@@ -17,7 +17,6 @@ const GS1_LINK_FORMS = [
 ] as const;
 const GS1_PAREN_GTIN = /\(01\)(\d{14}|\d{13}|\d{12}|\d{8})/;
 const GS1_ELEMENT_PREFIX_GTIN = /^(?:\][A-Za-z]\d)?01(\d{14})/;
-const GTIN = /^(?:\d{8}|\d{12,14})$/;
 
 export type ProductBarcodeIdentityResult =
   | { readonly status: 'usable'; readonly identity: string }
@@ -124,7 +123,6 @@ function toRetailGtinIdentity(gtin: string): string {
 }
 
 function hasValidGtinCheckDigit(digits: string): boolean {
-  if (!GTIN.test(digits)) return false;
   let sum = 0;
   for (let place = 0; place < digits.length; place++) {
     const digit = Number(digits.at(-1 - place));

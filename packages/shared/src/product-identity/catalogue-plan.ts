@@ -5,26 +5,21 @@ import {
   readPurchaseOcrFieldValue,
 } from '../ocr/field-vocabulary.ts';
 import { joinExcludedIdentifierFieldsToCode } from '../ocr/identity.ts';
-import { resolveCreateCostPrice } from '../pricing/unit-price.ts';
+import { type MaybePrice, resolveCreateCostPrice } from '../pricing/unit-price.ts';
 import {
   CODE_SEPARATOR,
   cleanAttributeName,
   composeSkuCode,
   DEFAULT_SKU_IDENTIFIERS,
 } from '../sku/sku-code.ts';
+import type { SpecMode } from '../sku/sku-state.ts';
+import type { LinePackFields } from '../units/measure-units.ts';
+import type { QuantityUnitItem } from '../units/quantity-totals.ts';
 import { normalizeStoredProductCode, type OptionalText } from './product-code.ts';
 import { normalizeSpuCodeFromFields } from './spu-code.ts';
 
-type OptionalPrice = number | null | undefined;
-
 const COLOR_FIELD_NAME = '颜色';
 const SIZE_FIELD_NAME = '尺码';
-
-interface PackFields {
-  readonly isPackPrice?: boolean | null | undefined;
-  readonly packRatio?: number | null | undefined;
-  readonly packUnitName?: OptionalText;
-}
 
 /** What a later line of the same product may still add. */
 interface ProductMetadata {
@@ -38,25 +33,19 @@ interface ProductMetadata {
   readonly axis2Label?: OptionalText;
 }
 
-interface ProductUnitNames {
-  /** Id of a continuous unit. */
-  readonly measureUnit?: OptionalText;
-  readonly baseUnitName?: OptionalText;
-}
-
-export interface CatalogMaterializationItem extends PackFields, ProductMetadata, ProductUnitNames {
+export interface CatalogMaterializationItem extends QuantityUnitItem, ProductMetadata {
   readonly identifierFields?: readonly IdentifierField[] | null | undefined;
-  readonly specMode?: 'single' | 'multi' | undefined;
-  readonly costPrice?: OptionalPrice;
-  readonly retailPrice?: OptionalPrice;
-  readonly supplierPrice?: OptionalPrice;
+  readonly specMode?: SpecMode | undefined;
+  readonly costPrice?: MaybePrice;
+  readonly retailPrice?: MaybePrice;
+  readonly supplierPrice?: MaybePrice;
   readonly colorName?: OptionalText;
   readonly sizeName?: OptionalText;
 }
 
 export interface ProductCreationItem extends CatalogMaterializationItem {
   /** The purchase unit price. */
-  readonly unitPrice?: OptionalPrice;
+  readonly unitPrice?: MaybePrice;
 }
 
 export interface SkuCreationItem {
@@ -64,8 +53,8 @@ export interface SkuCreationItem {
   readonly productBusinessId: string;
   readonly colorName?: OptionalText;
   readonly sizeName?: OptionalText;
-  readonly costPrice?: OptionalPrice;
-  readonly retailPrice?: OptionalPrice;
+  readonly costPrice?: MaybePrice;
+  readonly retailPrice?: MaybePrice;
 }
 
 export interface CatalogMaterializationContext {
@@ -80,13 +69,13 @@ export interface ProductCreationContext {
   readonly supplierId: string;
 }
 
-export interface ProductRequirement extends PackFields, ProductMetadata, ProductUnitNames {
+export interface ProductRequirement extends QuantityUnitItem, ProductMetadata {
   readonly key: string;
   readonly tenantId: string;
   readonly productCode: string;
-  readonly specMode: 'single' | 'multi';
-  readonly costPrice: OptionalPrice;
-  readonly retailPrice: OptionalPrice;
+  readonly specMode: SpecMode;
+  readonly costPrice: MaybePrice;
+  readonly retailPrice: MaybePrice;
   readonly originBillNo: string;
 }
 
@@ -98,8 +87,8 @@ interface PlannedSku {
   readonly sizeKey: string;
   readonly colorName: string;
   readonly sizeName: string;
-  readonly costPrice: OptionalPrice;
-  readonly retailPrice: OptionalPrice;
+  readonly costPrice: MaybePrice;
+  readonly retailPrice: MaybePrice;
   readonly originBillNo: string;
 }
 
@@ -119,7 +108,7 @@ export interface AttributeRequirement {
   readonly name: string;
 }
 
-export interface SupplierLinkRequirement extends PackFields {
+export interface SupplierLinkRequirement extends LinePackFields {
   readonly key: string;
   readonly tenantId: string;
   readonly productKey: string;
@@ -290,7 +279,7 @@ function sizeNameOf(item: CatalogMaterializationItem, fields: readonly Identifie
   return attributeNameOr(DEFAULT_SKU_IDENTIFIERS.SIZE_NAME, given);
 }
 
-function packFieldsOf({ isPackPrice, packRatio, packUnitName }: PackFields): PackFields {
+function packFieldsOf({ isPackPrice, packRatio, packUnitName }: LinePackFields): LinePackFields {
   return { isPackPrice, packRatio: packRatio ?? undefined, packUnitName: packUnitName ?? undefined };
 }
 
@@ -353,6 +342,6 @@ function isContradicted(planned: OptionalText, given: OptionalText): boolean {
   return Boolean(planned && given) && planned !== given;
 }
 
-function higherPrice(price: OptionalPrice, other: OptionalPrice): OptionalPrice {
+function higherPrice(price: MaybePrice, other: MaybePrice): MaybePrice {
   return price == null || other == null ? (price ?? other) : Math.max(price, other);
 }

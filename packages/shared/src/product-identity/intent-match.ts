@@ -61,13 +61,15 @@ export function analyzeProductSearchIntentMatch(
     if (match === 'literal') literal++;
     else if (match !== 'none') soundalike++;
   }
+  const nLiteral = coverageOf('nLiteral', literal, nTerms.length + bareMatch);
+  const nPinyin = coverageOf('nPinyin', soundalike, nTerms.length);
   return {
     hTier,
-    nLiteralTier: coverageTierFromMatchedCount(literal, nTerms.length + bareMatch),
-    nPinyinTier: coverageTierFromMatchedCount(soundalike, nTerms.length),
+    nLiteralTier: nLiteral.tier,
+    nPinyinTier: nPinyin.tier,
     hReason: H_REASONS[hTier],
-    nLiteralReason: coverageReason('nLiteral', literal, nTerms.length + bareMatch),
-    nPinyinReason: coverageReason('nPinyin', soundalike, nTerms.length),
+    nLiteralReason: nLiteral.reason,
+    nPinyinReason: nPinyin.reason,
   };
 }
 
@@ -130,12 +132,12 @@ function hasBareKeywordLiteralMatch(intent: ProductSearchIntent, productCode: st
   return keyword !== '' && productCode.toLowerCase().includes(keyword);
 }
 
-function coverageTierFromMatchedCount(matched: number, total: number): CoverageTier {
-  if (total === 0 || matched === 0) return 0;
-  return matched === total ? 3 : 1;
-}
-
-function coverageReason(label: string, matched: number, total: number): string {
-  if (total === 0 || matched === 0) return `${label}=none`;
-  return matched === total ? `${label}=all` : `${label}=partial(${matched}/${total})`;
+function coverageOf(
+  label: string,
+  matched: number,
+  total: number,
+): { readonly tier: CoverageTier; readonly reason: string } {
+  if (matched === 0) return { tier: 0, reason: `${label}=none` };
+  if (matched === total) return { tier: 3, reason: `${label}=all` };
+  return { tier: 1, reason: `${label}=partial(${matched}/${total})` };
 }

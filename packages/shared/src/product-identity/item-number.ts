@@ -107,7 +107,7 @@ export function selectItemNo({ tokens, countOf, countOfAll }: ItemNoCounts): Ite
   const rarest = tokens.filter((_, index) => counts[index] === smallest);
   if (smallest === 0) return { kind: 'absent', tokens: rarest };
   const telling = rarest.filter((token) => !isItemNoTieBreakNoise(token));
-  return { kind: 'selected', tokens: rarest.length > 1 && telling.length > 0 ? telling : rarest };
+  return { kind: 'selected', tokens: telling.length > 0 ? telling : rarest };
 }
 
 export function resolveItemNoCandidates<Candidate extends { readonly productCode?: OptionalText }>({

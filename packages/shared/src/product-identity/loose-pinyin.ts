@@ -1,4 +1,10 @@
-import { chineseCharactersOf, deriveFullPinyin, everyReadingOf, readingsOf } from './pinyin.ts';
+import {
+  chineseCharactersOf,
+  deriveFullPinyin,
+  everyReadingOf,
+  pinyinLettersOf,
+  readingsOf,
+} from './pinyin.ts';
 import { remember } from './remember.ts';
 
 const MAX_VARIANTS_PER_CHAR = 8;
@@ -8,7 +14,6 @@ const TIE_BREAK_MISS_SCORE = 99;
 export const CJK_TIER3_PREFILTER_LIMIT = 100;
 
 const ONE_CHINESE_CHARACTER = /^[\u4e00-\u9fff]$/;
-const NOT_A_LETTER = /[^a-z]+/g;
 /** zh, ch and sh sound like z, c and s to many speakers, and ang, eng and ing like an, en and in. */
 const CONFUSED_SOUND = /([zcs])h|([aei]n)g/g;
 
@@ -37,12 +42,10 @@ interface LabelSound {
 
 export const normalizeCjkSearchKeyword = chineseCharactersOf;
 
-const normalizeSyllable = (reading: string): string => reading.toLowerCase().replace(NOT_A_LETTER, '');
-
-const loosePinyin = (text: string): string => normalizeSyllable(text).replace(CONFUSED_SOUND, '$1$2');
+const loosePinyin = (text: string): string => pinyinLettersOf(text).replace(CONFUSED_SOUND, '$1$2');
 
 export function cjkSyllablesFromLabel(label: string): readonly string[] {
-  return readingsOf(chineseCharactersOf(label)).map(normalizeSyllable);
+  return readingsOf(chineseCharactersOf(label)).map(pinyinLettersOf);
 }
 
 /** Speakers use some four hundred syllables. Numbered, each is compared with a character only once. */
@@ -58,7 +61,7 @@ const labelSoundOf = remember(
 
 export function expandCjkCharPinyinVariants(char: string): readonly string[] {
   if (!ONE_CHINESE_CHARACTER.test(char)) return [];
-  const syllables = everyReadingOf(char).map(normalizeSyllable);
+  const syllables = everyReadingOf(char).map(pinyinLettersOf);
   const variants = new Set(syllables.flatMap((syllable) => [syllable, loosePinyin(syllable)]));
   return [...variants]
     .filter((variant) => variant.length >= MIN_SYLLABLE_LENGTH)

@@ -1,6 +1,6 @@
 import { isFiniteNumber } from '../money/decimal.ts';
 import { codeContainsItemNo } from './item-number.ts';
-import { hasChineseCharacter } from './pinyin.ts';
+import { hasChineseCharacter, pinyinLettersOf } from './pinyin.ts';
 import {
   canonicalizeProductCodeIdentityKey,
   type OptionalText,
@@ -186,7 +186,7 @@ function scoreSimilarity(probe: SpokenProductIdentity, product: ArchiveProduct):
 }
 
 function scorePinyin(probe: SpokenProductIdentity, stored: OptionalText): number {
-  const pinyin = stored?.toLowerCase().replace(/[^a-z]/g, '');
+  const pinyin = pinyinLettersOf(stored ?? '');
   if (!pinyin || !probe.namePinyin) return 0;
   if (pinyin === probe.namePinyin) return 35;
   if (pinyin.includes(probe.namePinyin) || probe.namePinyin.includes(pinyin)) return 20;

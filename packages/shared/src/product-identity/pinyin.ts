@@ -4,12 +4,14 @@ import { remember } from './remember.ts';
 
 /** ü is written v, as people type it: a search for "lvse" has to find 绿色. */
 const TONELESS = { toneType: 'none', v: true, type: 'array' } as const;
-const MAX_PINYIN_LENGTH = 500;
+/** Of a stored pinyin field. */
+export const MAX_PINYIN_LENGTH = 500;
 
 const CHINESE_CHARACTER = /[\u4e00-\u9fff]/;
 const NOT_CHINESE = /[^\u4e00-\u9fff]+/g;
 const CHINESE_RUN = /[\u4e00-\u9fff]+/g;
 const WHITE_SPACE = /\s+/g;
+const NOT_A_LETTER = /[^a-z]+/g;
 const INITIAL = /^(?:[zcs]h|[bpmfdtnlgkhjqxrzcsyw])/;
 
 export function hasChineseCharacter(text: string): boolean {
@@ -32,6 +34,11 @@ export const readingsOf = remember((chineseText: string): readonly string[] => p
 
 export function everyReadingOf(chineseCharacter: string): readonly string[] {
   return pinyin(chineseCharacter, { ...TONELESS, multiple: true });
+}
+
+/** A reading as it is compared with others: its letters alone. */
+export function pinyinLettersOf(reading: string): string {
+  return reading.toLowerCase().replace(NOT_A_LETTER, '');
 }
 
 /** What names are compared by when they may only sound alike. */

@@ -1,9 +1,11 @@
+import { CODE_SEPARATOR } from '../sku/sku-code.ts';
+
 export type OptionalText = string | null | undefined;
 
 export const PRODUCT_CODE_CANONICAL_NORMALIZATION_VERSION = 2;
 /** Counted in code points of the canonical form. */
 export const STORED_PRODUCT_CODE_MAX_LENGTH = 50;
-export const SKU_CODE_SEPARATOR = '__';
+export const SKU_CODE_SEPARATOR = CODE_SEPARATOR;
 
 /** Most codes are stored canonically, and a ranking canonicalises thousands of them. */
 const ALREADY_CANONICAL = /^[!-`{-~\u4e00-\u9fff]+(?: [!-`{-~\u4e00-\u9fff]+)*$/;

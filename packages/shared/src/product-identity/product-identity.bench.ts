@@ -1,8 +1,8 @@
 import { measure, measureEach, report } from '@marwinto/tools/bench';
+import { DAY_MS } from '../calendar/report-ranges.ts';
 import { parseKeyboardWedgeBarcodeInput, resolveBarcodeScanMatch } from './barcode-scan.ts';
 import { buildProductSearchIntent } from './search-intent.ts';
 import { type ProductSearchRankable, sortUnifiedProductSearchResults } from './search-ranking.ts';
-import { DAY_MS } from './shop-activity.ts';
 
 const NOW = Date.UTC(2026, 5, 1);
 const MATERIALS = ['雪纺', '纯棉', '亚麻', '针织', '牛仔', '真丝', '蕾丝', '灯芯绒', '羊毛', '长绒棉'];

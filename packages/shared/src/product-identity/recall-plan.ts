@@ -65,7 +65,7 @@ export function buildProductSearchRecallPlan(
   const { limit = DEFAULT_LIMIT, statusFilter = 'active' } = options;
   const { maxTotalCandidates = Math.max(DEFAULT_MAX_TOTAL_CANDIDATES, limit) } = options;
   const cap = (value: number) => Math.max(1, Math.min(maxTotalCandidates, value));
-  const containsLimit = cap(Math.max(limit * 4, limit));
+  const containsLimit = cap(limit * 4);
 
   const groups: readonly ProductSearchRecallGroup[] = [
     {

@@ -1,4 +1,5 @@
 import { unitPricesEqual } from '../money/quantity.ts';
+import type { SpecMode } from '../sku/sku-state.ts';
 import {
   isExactProductBarcodeIdentityMatch,
   isWholeProductCodeExactMatch,
@@ -30,7 +31,7 @@ export interface SalesProductIntent extends SpokenPrices {
   readonly forceNew?: boolean | undefined;
   readonly quantity?: number | undefined;
   readonly matrixQuantities?: readonly SalesIntentCell[] | undefined;
-  readonly specMode?: 'single' | 'multi' | undefined;
+  readonly specMode?: SpecMode | undefined;
   readonly catalogCostPrice?: number | null | undefined;
   readonly pricingPlan?: readonly unknown[] | undefined;
   readonly openingStock?: number | undefined;
@@ -73,7 +74,7 @@ export function findUniqueExactSalesProductMatch<Candidate extends VoiceProductC
 /** Fits an intent to a product that exists: a sale doesn't change the catalogue. */
 export function resolveExistingSalesProductIntent(
   intent: SalesProductIntent,
-  existingSpecMode: 'single' | 'multi',
+  existingSpecMode: SpecMode,
 ): ExistingSalesProductResult {
   if (hasCatalogueData(intent)) return { ok: false, error: 'catalog_fields_require_new_product' };
 

@@ -1,4 +1,6 @@
-import { DAY_MS, getProductShopActivityRecencyMs, type ProductShopActivity } from './shop-activity.ts';
+import { DAY_MS } from '../calendar/report-ranges.ts';
+import { isFiniteNumber } from '../money/decimal.ts';
+import { getProductShopActivityRecencyMs, type ProductShopActivity } from './shop-activity.ts';
 
 /** What a search is for. */
 export type ProductSearchScene =
@@ -84,7 +86,7 @@ function purchaseComponent(
 }
 
 function inventoryOf({ inventory }: ProductSearchRankingSignals): number | undefined {
-  return Number.isFinite(inventory) ? (inventory ?? undefined) : undefined;
+  return isFiniteNumber(inventory) ? inventory : undefined;
 }
 
 function purchaseInventoryTier(inventory: number | undefined): number {

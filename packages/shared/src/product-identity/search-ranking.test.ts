@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { DAY_MS } from '../calendar/report-ranges.ts';
 import type { ProductSearchRankingSignals, ProductSearchScene } from './scene-tier.ts';
 import { buildProductSearchIntent } from './search-intent.ts';
 import {
@@ -8,7 +9,7 @@ import {
   type ProductSearchRankable,
   sortUnifiedProductSearchResults,
 } from './search-ranking.ts';
-import { buildProductShopActivityHint, DAY_MS, isProductShopActivityHint } from './shop-activity.ts';
+import { buildProductShopActivityHint, isProductShopActivityHint } from './shop-activity.ts';
 
 const NOW = Date.UTC(2026, 0, 1);
 const daysAgo = (days: number) => NOW - days * DAY_MS;

@@ -1,4 +1,5 @@
-import { analyzeProductSearchIntentMatch, type ProductSearchIntentMatchAnalysis } from './intent-match.ts';
+import { compareCodeUnits } from '../text/code-units.ts';
+import { analyzeProductSearchIntentMatch } from './intent-match.ts';
 import {
   type CjkSyllableScore,
   normalizeCjkSearchKeyword,
@@ -36,15 +37,6 @@ export interface ProductSearchRankingCache {
   readonly rankKeyByProductKey: ReadonlyMap<string, ProductSearchRankKey>;
   readonly nowMs: number;
 }
-
-const NO_INTENT_MATCH: ProductSearchIntentMatchAnalysis = {
-  hTier: 0,
-  nLiteralTier: 0,
-  nPinyinTier: 0,
-  hReason: 'h=none',
-  nLiteralReason: 'nLiteral=none',
-  nPinyinReason: 'nPinyin=none',
-};
 
 export function buildProductSearchRankKey(
   item: ProductSearchRankable,
@@ -89,8 +81,8 @@ export function compareUnifiedProductSearchResults(
     buildProductSearchRankKey(item, intent, scene, rankingTime);
   return (
     compareRankKeys(rankKeyOf(a).key, rankKeyOf(b).key) ||
-    compareStableIdentifier(a.productCode ?? '', b.productCode ?? '') ||
-    compareStableIdentifier(a.productBusinessId || a.id, b.productBusinessId || b.id)
+    compareCodeUnits(a.productCode ?? '', b.productCode ?? '') ||
+    compareCodeUnits(a.productBusinessId || a.id, b.productBusinessId || b.id)
   );
 }
 
@@ -117,26 +109,19 @@ function compareRankKeys(a: readonly number[], b: readonly number[]): number {
   return 0;
 }
 
-/** By code units: the order must not depend on the locale of the machine that pages the search. */
-function compareStableIdentifier(a: string, b: string): number {
-  if (a === b) return 0;
-  return a < b ? -1 : 1;
-}
-
 /** Reads the keyword once for all the products that it ranks. */
 function rankKeyBuilder(
   intent: ProductSearchIntent,
   scene: string,
   nowMs: number,
 ): (item: ProductSearchRankable) => ProductSearchRankKey {
-  const hasKeyword = intent.rawKeyword !== '';
   const query = intent.cleanedKeyword || intent.normalizedKeyword;
   const queryKey = canonicalizeProductCodeIdentityKey(query || intent.rawKeyword);
-  const chineseKeyword = hasKeyword ? normalizeCjkSearchKeyword(query) : '';
+  const chineseKeyword = normalizeCjkSearchKeyword(query);
 
   return ({ productCode, signals }) => {
     const code = productCode ?? '';
-    const match = hasKeyword ? analyzeProductSearchIntentMatch(intent, code) : NO_INTENT_MATCH;
+    const match = analyzeProductSearchIntentMatch(intent, code);
     const sound = chineseKeyword ? scoreCjkBySyllableAlignment({ label: code }, chineseKeyword) : undefined;
     const isWholeCode = queryKey !== '' && queryKey === canonicalizeProductCodeIdentityKey(code);
     const coverage = cjkCoverageComponent(sound, chineseKeyword.length);

@@ -1,3 +1,5 @@
+import { DAY_MS } from '../calendar/report-ranges.ts';
+import { isFiniteNumber } from '../money/decimal.ts';
 import {
   INBOUND_TYPES,
   PRODUCT_SHOP_ACTIVITY_HINT_DAYS,
@@ -5,7 +7,7 @@ import {
   STOCK_MOVEMENT_TYPES,
 } from '../vocabulary/codes.ts';
 
-export const DAY_MS = 86_400_000;
+export { DAY_MS };
 
 type OptionalTime = number | null | undefined;
 
@@ -27,7 +29,7 @@ export function productShopActivityLookbackCutoffMs(nowMs: number): number {
   return nowMs - PRODUCT_SHOP_ACTIVITY_LOOKBACK_DAYS * DAY_MS;
 }
 
-const timeOrZero = (time: OptionalTime): number => (Number.isFinite(time) ? (time ?? 0) : 0);
+const timeOrZero = (time: OptionalTime): number => (isFiniteNumber(time) ? time : 0);
 
 export function getProductShopActivityRecencyMs(
   lastSaleAtMs: OptionalTime,

@@ -24,6 +24,7 @@ export const LEGACY_VOICE_NUMERIC_SIZE_TERMS: readonly string[] = [
   ...numbersFrom(220, 280, 5),
 ];
 
-export const PRODUCT_CODE_SIZE_TERMS: ReadonlySet<string> = new Set(
-  [...OCR_SIZE_TERMS, ...LEGACY_VOICE_NUMERIC_SIZE_TERMS].map((term) => term.trim().toUpperCase()),
-);
+export const PRODUCT_CODE_SIZE_TERMS: ReadonlySet<string> = new Set([
+  ...OCR_SIZE_TERMS,
+  ...LEGACY_VOICE_NUMERIC_SIZE_TERMS,
+]);

@@ -3,10 +3,8 @@ import {
   extractItemNoTokens,
   extractProductChineseName,
 } from './item-number.ts';
-import { readingsOf } from './pinyin.ts';
+import { MAX_PINYIN_LENGTH, pinyinLettersOf, readingsOf } from './pinyin.ts';
 import { canonicalizeProductCodeIdentityKey, type OptionalText } from './product-code.ts';
-
-const PRODUCT_PINYIN_MAX_LENGTH = 500;
 
 /** A product as a person says, types or has it recognised: an item number, a name, or both. */
 export interface SpokenProductIdentity {
@@ -39,8 +37,8 @@ export function parseSpokenProductIdentity(text: OptionalText): SpokenProductIde
     raw,
     codeKey,
     itemNos,
-    itemNoKeys: itemNos.map(canonicalizeProductCodeIdentityKey),
-    itemNoRecallKeys: extractItemNoRecallFragments(codeKey).map(canonicalizeProductCodeIdentityKey),
+    itemNoKeys: itemNos,
+    itemNoRecallKeys: extractItemNoRecallFragments(codeKey),
     chineseName,
     namePinyin: joinSyllables(namePinyinSyllables),
     namePinyinSyllables,
@@ -50,10 +48,10 @@ export function parseSpokenProductIdentity(text: OptionalText): SpokenProductIde
 function syllablesOf(chineseName: string): readonly string[] {
   if (chineseName === '') return [];
   return readingsOf(chineseName)
-    .map((reading) => reading.toLowerCase().replace(/[^a-z]/g, ''))
+    .map(pinyinLettersOf)
     .filter((syllable) => syllable !== '');
 }
 
 function joinSyllables(syllables: readonly string[]): string | undefined {
-  return syllables.join('').slice(0, PRODUCT_PINYIN_MAX_LENGTH) || undefined;
+  return syllables.join('').slice(0, MAX_PINYIN_LENGTH) || undefined;
 }

@@ -1,7 +1,8 @@
+import { apportionByWeight } from '../finance/arithmetic.ts';
 import { asCents, type Cents, centsToYuan, toCents } from '../money/amount.ts';
 import { isFiniteNumber } from '../money/decimal.ts';
 import { sqlRoundHalfUpCents } from '../money/sql-amounts.ts';
-import { compareCodeUnits } from '../text/code-units.ts';
+import { isNonBlankText } from '../sync/values.ts';
 
 export interface ReportDocument {
   readonly tenantId: string;
@@ -166,10 +167,7 @@ function checkExchange<Line extends ReportLine>(
   return { outShare, returnShare: asCents(discount - outShare) };
 }
 
-/**
- * Each line gets its exact proportional share rounded down; the cents left over go to the largest remainders, so that
- * the shares always add up to the discount.
- */
+/** Only lines with a positive amount carry a discount. */
 function spreadDiscount<Line extends ReportLine>(
   lines: readonly LineCents<Line>[],
   discount: Cents,
@@ -177,23 +175,15 @@ function spreadDiscount<Line extends ReportLine>(
 ): ReportAmountLine<Line>[] {
   if (discount < 0) throw new ReportDataError('Negative report discount');
   if (discount === 0) return lines.map((line) => amountLine(line, 0, direction));
-  const totalWeight = positiveGrossOf(lines);
-  if (totalWeight === 0) throw new ReportDataError('Nonzero discount has no positive allocation basis');
-
-  let left: number = discount;
-  const shares = lines.map((line) => {
-    const product = BigInt(Math.max(0, line.cents)) * BigInt(discount);
-    const cents = Number(product / BigInt(totalWeight));
-    left -= cents;
-    return { line, cents, remainder: Number(product % BigInt(totalWeight)) };
-  });
-  const byRemainder = shares.toSorted(
-    (a, b) =>
-      b.remainder - a.remainder ||
-      compareCodeUnits(a.line.source.lineBusinessId, b.line.source.lineBusinessId),
-  );
-  for (const share of byRemainder.slice(0, left)) share.cents += 1;
-  return shares.map(({ line, cents }) => amountLine(line, cents, direction));
+  if (positiveGrossOf(lines) === 0) {
+    throw new ReportDataError('Nonzero discount has no positive allocation basis');
+  }
+  const weighted = lines.map(({ source, cents }) => ({
+    lineBusinessId: source.lineBusinessId,
+    weight: Math.max(0, cents),
+  }));
+  const shares = apportionByWeight(discount, weighted);
+  return lines.map((line, index) => amountLine(line, shares[index] ?? 0, direction));
 }
 
 function amountLine<Line extends ReportLine>(
@@ -227,7 +217,7 @@ function groupByDocument<Header extends ReportDocument, Line extends ReportLine>
   const seen = new Set<string>();
   for (const source of lines) {
     const key = documentKey(source);
-    if (!isFilledText(source.lineBusinessId)) {
+    if (!isNonBlankText(source.lineBusinessId)) {
       throw new ReportDataError('Missing report line business identity');
     }
     const lineKey = pairKey(key, source.lineBusinessId);
@@ -241,7 +231,7 @@ function groupByDocument<Header extends ReportDocument, Line extends ReportLine>
 }
 
 function documentKey({ tenantId, billNo }: ReportDocument): string {
-  if (!isFilledText(tenantId) || !isFilledText(billNo)) {
+  if (!isNonBlankText(tenantId) || !isNonBlankText(billNo)) {
     throw new ReportDataError('Missing report document identity');
   }
   return pairKey(tenantId, billNo);
@@ -250,10 +240,6 @@ function documentKey({ tenantId, billNo }: ReportDocument): string {
 /** The length keeps apart pairs that read the same when joined. */
 function pairKey(first: string, second: string): string {
   return `${first.length}:${first}${second}`;
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
 }
 
 function moneyCents(value: unknown, field: string): Cents {

@@ -1,4 +1,3 @@
-import { yuanOf } from '../finance/arithmetic.ts';
 import {
   calculateReturnPointsPlan,
   type ReturnPointsInput,
@@ -6,6 +5,7 @@ import {
 } from '../finance/points-returns.ts';
 import { lineAmount, safeAdd, safeDivide, safeSubtract, toCents } from '../money/amount.ts';
 import { addQuantities, quantityFromTicks, subtractQuantities, toQuantityTicks } from '../money/quantity.ts';
+import { centsToUnit } from '../money/sql-amounts.ts';
 import { type Refusal, refuse } from './refusal.ts';
 import { shouldEnforceRetailReturnRefundPolicy } from './return-refund.ts';
 import { refundableLineAmount } from './settlement.ts';
@@ -156,7 +156,7 @@ export function allocateNegotiatedReturnPartAmounts(
     const exceeds = Math.abs(rounded) > Math.abs(remaining);
     const share = exceeds || index === ticks.length - 1 ? remaining : rounded;
     remaining -= share;
-    return yuanOf(share);
+    return centsToUnit(share);
   });
 }
 

@@ -192,14 +192,7 @@ export function evaluateRetailReturnRefundPolicy(
     const originalDiscountedLines = computeOriginalSaleDiscountedLines(input);
     return { ok: true, enforceRefundPolicy: false, originalDiscountedLines };
   }
-  const { retailEnabled, originalOrderMethod, paymentMethod, netAmount, paidAmount } = input;
-  const method = evaluateRetailReturnRefundMethod({
-    retailEnabled,
-    originalOrderMethod,
-    paymentMethod,
-    netAmount,
-    paidAmount,
-  });
+  const method = evaluateRetailReturnRefundMethod({ ...input, walkIn: false });
   const verdict = method.ok ? evaluateCumulativeReturnRefundAllowance(input) : method;
   return { ...verdict, enforceRefundPolicy: true };
 }

@@ -1,8 +1,10 @@
 import { z } from 'zod';
-import { roundHalfUpShare, yuanOf } from '../finance/arithmetic.ts';
 import type { RetailPointsRules } from '../finance/points-earning.ts';
 import { amountsEqual, toCents } from '../money/amount.ts';
+import { mulDivDecimal } from '../money/decimal.ts';
 import { toQuantityTicks } from '../money/quantity.ts';
+import { centsToUnit } from '../money/sql-amounts.ts';
+import { isOneOf } from '../sync/values.ts';
 import {
   effectiveRetailMinimumSchemaVersion,
   effectiveRetailPointsEnabledFromSettings,
@@ -60,10 +62,6 @@ export function isV2SalesPaymentMethod(value: unknown): value is V2SalesPaymentM
   return isOneOf(V2_SALES_PAYMENT_METHODS, value);
 }
 
-function isOneOf<Item>(list: readonly Item[], value: unknown): value is Item {
-  return list.some((item) => item === value);
-}
-
 /** A sale's settlement says 储值 where lists of payment methods say 余额. */
 export function formatSalesSettlementMethod(method: Method): string {
   return method === STORED_VALUE_METHOD ? '储值' : formatPaymentMethodLabel(method);
@@ -91,12 +89,12 @@ export function retailSettlementAmounts(
 ): RetailSettlementAmounts {
   const total = moneyCents(amount);
   if (method === STORED_VALUE_METHOD) {
-    return { externalAmount: 0, arDelta: 0, storedValueDelta: yuanOf(-total) };
+    return { externalAmount: 0, arDelta: 0, storedValueDelta: centsToUnit(-total) };
   }
   const external = moneyCents(paid);
   return {
-    externalAmount: yuanOf(external),
-    arDelta: yuanOf(total - external),
+    externalAmount: centsToUnit(external),
+    arDelta: centsToUnit(total - external),
     storedValueDelta: 0,
   };
 }
@@ -141,8 +139,8 @@ export function refundableLineAmount(
   const prior = moneyCents(previouslyRefunded);
   if (net < 0 || prior < 0) throw new Error('退款金额无效');
 
-  const share = roundHalfUpShare(net, returned, total);
-  return yuanOf(Math.max(0, share - prior));
+  const share = mulDivDecimal(net, returned, total, 0);
+  return centsToUnit(Math.max(0, share - prior));
 }
 
 function quantityTicks(quantity: number): number {
@@ -206,7 +204,7 @@ export function evaluateRetailTopUpEligibility(topUp: {
 
   const cents = toCents(Number(topUp.amount));
   if (!Number.isSafeInteger(cents) || cents <= 0) return refuse('充值金额必须大于 0');
-  return { ok: true, amount: yuanOf(cents) };
+  return { ok: true, amount: centsToUnit(cents) };
 }
 
 export function evaluateRetailTopUpCancelConsistency(topUp: {
@@ -227,10 +225,9 @@ export function evaluateRetailTopUpCancelConsistency(topUp: {
 }
 
 export function resolveTenantRetailPolicySnapshot(settings: unknown): TenantRetailPolicySnapshot {
-  const retailEnabled = retailSettlementEnabledFromSettings(settings);
   return {
-    retailEnabled,
-    retailEverEnabled: retailEnabled || effectiveRetailMinimumSchemaVersion(settings) > 0,
+    retailEnabled: retailSettlementEnabledFromSettings(settings),
+    retailEverEnabled: effectiveRetailMinimumSchemaVersion(settings) > 0,
     pointsEnabled: effectiveRetailPointsEnabledFromSettings(settings),
     pointsEverEnabled: retailPointsEverEnabledFromSettings(settings),
     pointsRules: retailPointsRulesFromSettings(settings),

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { createApiSuccessSchema } from './fields.ts';
+import { createApiSuccessSchema, createDataParser } from './fields.ts';
 
 export const APP_VERSION_POLICY_API_PATH = '/system/app-version-policy';
 
@@ -119,9 +119,7 @@ export function evaluateVersionGate({
   return verdict === 'force' ? { blocked: true, verdict, policy } : { blocked: false, verdict };
 }
 
-export function parseAppVersionPolicyResponse(data: unknown): AppVersionPolicy {
-  return appVersionPolicyResponseSchema.parse(data).data;
-}
+export const parseAppVersionPolicyResponse = createDataParser(appVersionPolicyResponseSchema);
 
 export function safeParseAppVersionPolicyResponse(data: unknown) {
   return appVersionPolicyResponseSchema.transform(({ data: policy }) => policy).safeParse(data);

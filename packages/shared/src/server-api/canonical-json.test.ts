@@ -1,6 +1,21 @@
 import { createHash } from 'node:crypto';
 import { expect, it } from 'vitest';
-import { canonicalJsonStringify } from './canonical-json.ts';
+import { canonicalizeJsonValue, canonicalJsonStringify } from './canonical-json.ts';
+
+it.each([
+  [{ c: [{ y: 2, x: 1 }], a: undefined, b: 1 }, '{"b":1,"c":[{"x":1,"y":2}]}'],
+  [{ 2: 'b', 10: 'a', Z: 1, a: 2 }, '{"10":"a","2":"b","Z":1,"a":2}'],
+  [
+    { at: new Date(Date.UTC(2026, 0, 2, 3, 4, 5, 6)), none: null },
+    '{"at":"2026-01-02T03:04:05.006Z","none":null}',
+  ],
+  [[undefined, Number.NaN, -0, 1e21, 1e-7], '[null,null,0,1e+21,1e-7]'],
+  [{ 商品: '"\u0001\ud800\n衣' }, '{"商品":"\\"\\u0001\\ud800\\n衣"}'],
+  [JSON.parse('{"b":1,"__proto__":{"d":1,"c":2}}'), '{"__proto__":{"c":2,"d":1},"b":1}'],
+])('writes %j as %s', (value, text) => {
+  expect(canonicalJsonStringify(value)).toBe(text);
+  expect(canonicalJsonStringify(canonicalizeJsonValue(value))).toBe(text);
+});
 
 /** The digests were taken with another program, of texts written by hand: other devices compute the same. */
 it.each([

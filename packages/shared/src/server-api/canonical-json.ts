@@ -1,3 +1,5 @@
+import { compareCodeUnits } from '../text/code-units.ts';
+
 /** The value with every record's members sorted and those without a value left out. */
 export function canonicalizeJsonValue(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(canonicalizeJsonValue);
@@ -25,5 +27,5 @@ export function canonicalJsonStringify(value: unknown): string {
 function sortedMembers(record: object): [string, unknown][] {
   return Object.entries(record)
     .filter(([, member]) => member !== undefined)
-    .sort(([a], [b]) => (a < b ? -1 : 1));
+    .sort(([a], [b]) => compareCodeUnits(a, b));
 }

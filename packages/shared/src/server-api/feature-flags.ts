@@ -1,37 +1,20 @@
 import { z } from 'zod';
 
-export const TENANT_FEATURE_FLAG_DEFAULTS = {
-  aiAssistantEnabled: false,
-  voiceInputEnabled: true,
-  newArrivalsHomeEnabled: false,
-  voiceCloudAsrEnabled: false,
-} as const;
+/** Always gives all flags: a default stands in for each that is missing. */
+export const tenantFeatureFlagsSchema = z.object({
+  aiAssistantEnabled: z.boolean().default(false),
+  voiceInputEnabled: z.boolean().default(true),
+  newArrivalsHomeEnabled: z.boolean().default(false),
+  voiceCloudAsrEnabled: z.boolean().default(false),
+});
+export type TenantFeatureFlags = Readonly<z.infer<typeof tenantFeatureFlagsSchema>>;
 
-export type TenantFeatureFlags = Readonly<Record<keyof typeof TENANT_FEATURE_FLAG_DEFAULTS, boolean>>;
+export const TENANT_FEATURE_FLAG_DEFAULTS: TenantFeatureFlags = tenantFeatureFlagsSchema.parse({});
 
-/** All flags: a default stands in for each that is missing or no boolean. */
+/** Refuses nothing: a flag that is no boolean counts as missing. */
 export function mergeTenantFeatureFlags(
   partial?: { readonly [Flag in keyof TenantFeatureFlags]?: unknown } | null,
 ): TenantFeatureFlags {
-  const read = (flag: keyof TenantFeatureFlags) => {
-    const value = partial?.[flag];
-    return typeof value === 'boolean' ? value : TENANT_FEATURE_FLAG_DEFAULTS[flag];
-  };
-  return {
-    aiAssistantEnabled: read('aiAssistantEnabled'),
-    voiceInputEnabled: read('voiceInputEnabled'),
-    newArrivalsHomeEnabled: read('newArrivalsHomeEnabled'),
-    voiceCloudAsrEnabled: read('voiceCloudAsrEnabled'),
-  };
+  const flags = Object.entries(partial ?? {}).filter(([, value]) => typeof value === 'boolean');
+  return tenantFeatureFlagsSchema.parse(Object.fromEntries(flags));
 }
-
-const flagSchema = z.boolean().optional();
-
-export const tenantFeatureFlagsSchema = z
-  .object({
-    aiAssistantEnabled: flagSchema,
-    voiceInputEnabled: flagSchema,
-    newArrivalsHomeEnabled: flagSchema,
-    voiceCloudAsrEnabled: flagSchema,
-  })
-  .transform(mergeTenantFeatureFlags);

@@ -12,6 +12,7 @@ import {
   unformatPhoneNumber,
 } from './fields.ts';
 import { camelToSnake, keysToCamel, keysToSnake, snakeToCamel } from './key-case.ts';
+import { loadableLoading, loadableReady, readLoadableOr, readLoadableValue } from './loadable.ts';
 import { createRequestIdSession } from './request-id.ts';
 
 const issueOf = (schema: z.ZodType, value: unknown) => schema.safeParse(value).error?.issues[0]?.message;
@@ -83,4 +84,10 @@ it('holds one request id until the form is reset', () => {
     'id-2',
   ]);
   expect(createRequestIdSession().current()).toMatch(/^[0-9a-f-]{36}$/);
+});
+
+it('has no value to read until it is loaded', () => {
+  const states = [loadableLoading<number>(), loadableReady(0)];
+  expect(states.map(readLoadableValue)).toEqual([undefined, 0]);
+  expect(states.map((state) => readLoadableOr(state, 7))).toEqual([7, 0]);
 });

@@ -67,10 +67,6 @@ export const moneyFlowActionSchema = z.enum(['create', 'cancel']);
 export const paymentTypeSchema = z.enum(['cash']);
 export const refundDestinationSchema = z.enum(['cash']);
 export const partnerTypeSchema = z.enum(['customer', 'supplier']);
-export type ArFlowType = z.infer<typeof arFlowTypeSchema>;
-export type WalletFlowType = z.infer<typeof walletFlowTypeSchema>;
-export type BalanceFlowType = z.infer<typeof balanceFlowTypeSchema>;
-export type MoneyFlowAction = z.infer<typeof moneyFlowActionSchema>;
 export type PartnerType = z.infer<typeof partnerTypeSchema>;
 
 export const apiErrorSchema = z.object({

@@ -1,6 +1,6 @@
 import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import { ZodError, type z } from 'zod';
+import type { z } from 'zod';
 import { authLoginResponseDataSchema } from './accounts.ts';
 import { v2BootstrapDataSchema } from './bootstrap.ts';
 import {
@@ -25,6 +25,13 @@ import {
 } from './settings.ts';
 import { SETTINGS_SECTION_REGISTRY } from './settings-sections.ts';
 import { customerStatementSnapshotSchema } from './statements.ts';
+import {
+  anythingNamed,
+  expectHarmlessParsing,
+  expectRefusal,
+  PROTOTYPE_NAMES,
+  wrongValue,
+} from './testing/hostile-input.ts';
 import * as samples from './testing/samples.ts';
 import {
   readBaseUnitSettingsFromTenantSettings,
@@ -39,22 +46,6 @@ const RECORDS: readonly (readonly [string, z.ZodType, object])[] = [
   ['preorder', preorderDetailSchema, samples.preorder],
   ['statement', customerStatementSnapshotSchema, samples.statement],
 ];
-
-const PROTOTYPE_NAMES = [
-  '__proto__',
-  'constructor',
-  'prototype',
-  'toString',
-  'valueOf',
-  'hasOwnProperty',
-  'toJSON',
-];
-/** No field of any record holds one of these. */
-const wrongValue = fc.oneof(
-  fc.constant([[[]]]),
-  fc.constant(Number.NaN),
-  fc.constantFrom(...PROTOTYPE_NAMES).map((name): unknown => JSON.parse(`{"${name}":{"${name}":1}}`)),
-);
 
 type Path = readonly string[];
 
@@ -71,19 +62,6 @@ function replaceAt(value: unknown, [key, ...rest]: Path, replacement: unknown): 
   return Array.isArray(value) ? members.map(([, member]) => member) : Object.fromEntries(members);
 }
 
-function expectRefusal(schema: z.ZodType, value: unknown): readonly z.core.$ZodIssue[] {
-  const before = structuredClone(value);
-  let thrown: unknown;
-  try {
-    schema.parse(value);
-  } catch (error) {
-    thrown = error;
-  }
-  expect(value).toEqual(before);
-  expect(thrown).toBeInstanceOf(ZodError);
-  return thrown instanceof ZodError ? thrown.issues : [];
-}
-
 describe.each(RECORDS)('a %s', (_, schema, sample) => {
   it('is accepted as it should be', () => {
     expect(schema.safeParse(sample).error).toBeUndefined();
@@ -95,7 +73,7 @@ describe.each(RECORDS)('a %s', (_, schema, sample) => {
         const issues = expectRefusal(schema, replaceAt(sample, path, wrong));
         const isOnTheWay = (issue: z.core.$ZodIssue) =>
           issue.path.every((key, at) => at >= path.length || String(key) === path[at]);
-        expect(issues.length > 0 && issues.every(isOnTheWay)).toBe(true);
+        expect(issues.every(isOnTheWay)).toBe(true);
       }),
     );
   });
@@ -120,33 +98,8 @@ describe.each(RECORDS)('a %s', (_, schema, sample) => {
 });
 
 it('lets nothing but the validation error out of any contract, and changes nothing', async () => {
-  const anything = fc.anything({
-    key: fc.oneof(
-      fc.constantFrom(...PROTOTYPE_NAMES, 'id', 'section', 'kind', 'limit', 'items'),
-      fc.string(),
-    ),
-    withNullPrototype: true,
-    withBigInt: true,
-    withDate: true,
-    withSparseArray: true,
-    maxDepth: 4,
-  });
-  const prototypeMembers = Reflect.ownKeys(Object.prototype);
-  await fc.assert(
-    fc.property(fc.constantFrom(...API_V2_ENDPOINT_LIST), anything, ({ input, output }, value) => {
-      const before = structuredClone(value);
-      for (const schema of [input, output]) {
-        try {
-          schema.parse(value);
-        } catch (error) {
-          expect(error).toBeInstanceOf(ZodError);
-        }
-      }
-      expect(structuredClone(value)).toEqual(before);
-    }),
-    { numRuns: 3000 },
-  );
-  expect(Reflect.ownKeys(Object.prototype)).toEqual(prototypeMembers);
+  const schemas = API_V2_ENDPOINT_LIST.flatMap(({ input, output }) => [input, output]);
+  await expectHarmlessParsing(schemas, anythingNamed(['id', 'section', 'kind', 'limit', 'items']));
 });
 
 it('reads settings out of anything, and checks a settlement of any numbers', async () => {

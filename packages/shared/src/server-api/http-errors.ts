@@ -59,12 +59,12 @@ export function classifyHttpError(status: number | undefined, responseBody: unkn
 export function buildHttpError(
   status: number | undefined,
   responseBody: unknown,
-  fallbackMessage?: string,
+  fallbackMessage = '请求失败',
   { overrideMessage }: { readonly overrideMessage?: string } = {},
 ): ApiClientError {
   const { message, error, code } = fieldsOf(responseBody);
-  const text = overrideMessage ?? message ?? error ?? fallbackMessage ?? '请求失败';
-  return createApiClientError(typeof text === 'string' ? text : (fallbackMessage ?? '请求失败'), {
+  const text = overrideMessage ?? message ?? error;
+  return createApiClientError(typeof text === 'string' ? text : fallbackMessage, {
     status,
     code: typeof code === 'string' ? code : undefined,
     responseBody,

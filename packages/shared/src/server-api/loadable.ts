@@ -15,3 +15,11 @@ export function isLoadableReady<Value>(
 ): state is Extract<Loadable<Value>, { readonly status: 'ready' }> {
   return state.status === 'ready';
 }
+
+export function readLoadableValue<Value>(state: Loadable<Value>): Value | undefined {
+  return isLoadableReady(state) ? state.value : undefined;
+}
+
+export function readLoadableOr<Value>(state: Loadable<Value>, whileLoading: Value): Value {
+  return isLoadableReady(state) ? state.value : whileLoading;
+}

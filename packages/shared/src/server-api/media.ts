@@ -91,21 +91,14 @@ function withoutTrailingSlashes(url: string): string {
 
 /** The valid references of an images field, in whatever form it was stored; never throws. */
 export function parseProductImagesField(field: unknown): MediaReference[] {
-  return imageEntriesOf(field).flatMap((entry) => mediaReferenceSchema.safeParse(entry).data ?? []);
+  // Some fields hold JSON text of JSON text.
+  const entries = readJsonText(readJsonText(field));
+  if (!Array.isArray(entries)) return [];
+  return entries.flatMap((entry) => mediaReferenceSchema.safeParse(entry).data ?? []);
 }
 
 export function parseFirstProductImageRef(field: unknown): MediaReference | undefined {
-  for (const entry of imageEntriesOf(field)) {
-    const { data: reference } = mediaReferenceSchema.safeParse(entry);
-    if (reference) return reference;
-  }
-  return undefined;
-}
-
-/** Some fields hold JSON text of JSON text. */
-function imageEntriesOf(field: unknown): readonly unknown[] {
-  const entries = readJsonText(readJsonText(field));
-  return Array.isArray(entries) ? entries : [];
+  return parseProductImagesField(field)[0];
 }
 
 function readJsonText(value: unknown): unknown {

@@ -1,3 +1,4 @@
+import { isFiniteNumber } from '../money/decimal.ts';
 import { CONTINUOUS_UNIT_PRICE_DECIMALS, formatContinuousUnitPrice } from '../units/measure-goods.ts';
 
 export const CONTINUOUS_PRICE_MAX_DECIMALS = CONTINUOUS_UNIT_PRICE_DECIMALS;
@@ -72,6 +73,5 @@ function presentCountedLine(input: LinePresentationInput): LinePresentationPrimi
 
 /** Any ratio from 2 counts here, whole or not: the caller's conversions decide what it means. */
 function resolveShownRatio({ isPackPrice, packRatio }: LinePresentationInput): number | undefined {
-  const hasRatio = isPackPrice && packRatio != null && Number.isFinite(packRatio) && packRatio >= 2;
-  return hasRatio ? packRatio : undefined;
+  return isPackPrice && isFiniteNumber(packRatio) && packRatio >= 2 ? packRatio : undefined;
 }

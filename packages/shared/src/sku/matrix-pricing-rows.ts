@@ -12,6 +12,7 @@ import { CODE_SEPARATOR } from './sku-code.ts';
 import {
   buildSkuAllocationKey,
   createMatrixSkuState,
+  createSkuAllocation,
   type SkuMatrixAllocation,
   type SkuMatrixCatalog,
 } from './sku-state.ts';
@@ -60,18 +61,14 @@ export function skuRowsToMatrixPricing(
   const allocations: Record<string, SkuMatrixAllocation> = {};
   const overrides: Record<string, CellPriceOverrides> = {};
   for (const row of rows) {
-    const { colorId, colorName, sizeId, sizeName, costPrice, retailPrice } = row;
-    const key = buildSkuAllocationKey(colorId, sizeId);
+    const { costPrice, retailPrice } = row;
+    const color = { id: row.colorId, name: row.colorName };
+    const size = { id: row.sizeId, name: row.sizeName };
+    const key = buildSkuAllocationKey(color.id, size.id);
     const ownCost = !areCatalogPricesEqual(costPrice, uniform.cost);
     const ownRetail = !areCatalogPricesEqual(retailPrice, uniform.archiveRetail);
     allocations[key] = {
-      key,
-      colorId,
-      colorName,
-      sizeId,
-      sizeName,
-      quantity: row.inventory,
-      inventory: 0,
+      ...createSkuAllocation(color, size, row.inventory),
       ...(ownCost && isExplicitFiniteUnitPrice(costPrice) && { entered: asPiecePrice(costPrice) }),
       ...(ownRetail && {
         archiveRetailPrice: isExplicitFiniteUnitPrice(retailPrice) ? asPiecePrice(retailPrice) : null,

@@ -1,5 +1,6 @@
 import { unitPriceKey, unitPricesEqual } from '../money/quantity.ts';
 import { mapCells } from '../pricing/matrix-cells.ts';
+import type { MaybePrice } from '../pricing/unit-price.ts';
 import { isWritableUnitPrice, readExplicitPrice } from '../pricing/unit-price.ts';
 import { normalizeProductQuantity } from '../units/measure-goods.ts';
 import { asPiecePrice, type PiecePrice } from '../units/pack.ts';
@@ -14,8 +15,6 @@ import {
 } from './sku-state.ts';
 
 export type MatrixPriceField = 'cost' | 'archiveRetail';
-
-type MaybePrice = number | null | undefined;
 
 /** The prices of the whole product; a cell follows them until it has a price of its own. */
 export interface MatrixPricingUniform {

@@ -57,9 +57,12 @@ export function formatQtyBadge(qty: number, options: NegativeQuantityOptions = {
   return String(roundDecimal(qty, QUANTITY_DECIMAL_PLACES));
 }
 
-function quantityOf(qtyBySku: NumberBySku, sku: SkuQuantityRow, options: NegativeQuantityOptions): number {
-  const quantity = qtyBySku[sku.skuBusinessId] ?? 0;
+function allowedQuantity(quantity: number, options: NegativeQuantityOptions): number {
   return options.allowNegative ? quantity : Math.max(0, quantity);
+}
+
+function quantityOf(qtyBySku: NumberBySku, sku: SkuQuantityRow, options: NegativeQuantityOptions): number {
+  return allowedQuantity(qtyBySku[sku.skuBusinessId] ?? 0, options);
 }
 
 export function groupSkusByColor<Row extends SkuQuantityRow>(
@@ -96,8 +99,8 @@ export function bumpColorAllSizes(
 ): Record<string, number> {
   const { decimals = QUANTITY_DECIMAL_PLACES } = options;
   return mapSkus(colorSkus, (sku) => {
-    const quantity = roundDecimal(addQuantities(quantityOf(qtyBySku, sku, options), delta), decimals);
-    return options.allowNegative ? quantity : Math.max(0, quantity);
+    const quantity = addQuantities(quantityOf(qtyBySku, sku, options), delta);
+    return roundDecimal(allowedQuantity(quantity, options), decimals);
   });
 }
 
@@ -107,7 +110,7 @@ export function fillColorSizeColumn(
   options: ColorQuantityOptions = {},
 ): Record<string, number> {
   const { decimals = QUANTITY_DECIMAL_PLACES } = options;
-  const quantity = options.allowNegative || targetQty >= 0 ? roundDecimal(targetQty, decimals) : 0;
+  const quantity = roundDecimal(allowedQuantity(targetQty, options), decimals);
   return mapSkus(colorSkus, () => quantity);
 }
 

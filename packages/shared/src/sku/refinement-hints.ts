@@ -7,6 +7,7 @@ import {
   allocationPrices,
   buildSkuAllocationKey,
   createMatrixSkuState,
+  createSkuAllocation,
   isMatrixSkuState,
   type SkuCatalogSize,
   type SkuState,
@@ -142,6 +143,7 @@ export function applySkuHintToMatrixState(params: {
     : createMatrixSkuState({ policy: specMode === 'single' ? 'optional' : 'required' });
   const key = buildSkuAllocationKey(color.id, size.id);
   const previous = base.allocations[key];
+  const target = quantityMode === 'add' ? addQuantities(previous?.quantity ?? 0, quantity) : quantity;
   return {
     ...base,
     catalog: {
@@ -151,16 +153,7 @@ export function applySkuHintToMatrixState(params: {
     },
     allocations: {
       ...base.allocations,
-      [key]: {
-        key,
-        colorId: color.id,
-        colorName: color.name,
-        sizeId: size.id,
-        sizeName: size.name,
-        quantity: quantityMode === 'add' ? addQuantities(previous?.quantity ?? 0, quantity) : quantity,
-        inventory: 0,
-        ...allocationPrices(previous),
-      },
+      [key]: { ...createSkuAllocation(color, size, target), ...allocationPrices(previous) },
     },
   };
 }

@@ -1,4 +1,4 @@
-import { DEFAULT_SKU_IDENTIFIERS } from './sku-code.ts';
+import { isReservedSkuAttributeName } from './sku-code.ts';
 import { isApparelSizeAxisLabel, isSkipSkuAttributeName } from './spec-axis-labels.ts';
 
 type SizeCategory = 'letter' | 'number' | 'mixed' | 'one-size' | 'other';
@@ -46,7 +46,6 @@ const SIZE_CATEGORY_ORDER: Readonly<Record<SizeCategory, number>> = {
   other: 4,
 };
 
-const WHOLE_NUMBER_NAME = /^\d+(?:\.\d+)?$/;
 const FIRST_NUMBER = /\d+(?:\.\d+)?/;
 
 const collator = new Intl.Collator('zh-Hans-CN');
@@ -62,13 +61,9 @@ function parseSizeToken(sizeName: string): SizeToken {
   const letterRank = LETTER_SIZE_ORDER.get(compact);
   if (letterRank !== undefined) return { category: 'letter', rank: letterRank, name };
 
-  const number = FIRST_NUMBER.exec(compact);
-  if (!number) return { category: 'other', rank: 0, name };
-  return {
-    category: WHOLE_NUMBER_NAME.test(compact) ? 'number' : 'mixed',
-    rank: Number(number[0]),
-    name,
-  };
+  const number = FIRST_NUMBER.exec(compact)?.[0];
+  if (number === undefined) return { category: 'other', rank: 0, name };
+  return { category: number === compact ? 'number' : 'mixed', rank: Number(number), name };
 }
 
 function compareSizeTokens(a: SizeToken, b: SizeToken): number {
@@ -81,10 +76,6 @@ export function compareSizeNamesForDisplay(aName: string, bName: string): number
   return compareSizeTokens(parseSizeToken(aName), parseSizeToken(bName));
 }
 
-function isDefaultAttributeName(name: string): boolean {
-  return name === DEFAULT_SKU_IDENTIFIERS.COLOR_NAME || name === DEFAULT_SKU_IDENTIFIERS.SIZE_NAME;
-}
-
 /** An axis not named as a size axis is ordered by size only when most of its values read like sizes. */
 export function shouldUseApparelSizeOrdering(
   axisLabel: string | null | undefined,
@@ -93,7 +84,7 @@ export function shouldUseApparelSizeOrdering(
   if (!axisLabel?.trim() || isApparelSizeAxisLabel(axisLabel)) return true;
   const candidates = names
     .map((name) => name.trim())
-    .filter((name) => name !== '' && !isSkipSkuAttributeName(name) && !isDefaultAttributeName(name));
+    .filter((name) => name !== '' && !isSkipSkuAttributeName(name) && !isReservedSkuAttributeName(name));
   const sizeLike = candidates.filter((name) => {
     const { category } = parseSizeToken(name);
     return category === 'letter' || category === 'number';
@@ -105,16 +96,8 @@ export function sortSizeQuantitiesForDisplay<T extends { readonly sizeName: stri
   sizes: readonly T[],
   options?: { readonly axisLabel?: string | null },
 ): T[] {
-  const axisLabel = options?.axisLabel;
-  if (
-    axisLabel &&
-    !shouldUseApparelSizeOrdering(
-      axisLabel,
-      sizes.map((size) => size.sizeName),
-    )
-  ) {
-    return [...sizes];
-  }
+  const names = sizes.map((size) => size.sizeName);
+  if (!shouldUseApparelSizeOrdering(options?.axisLabel, names)) return [...sizes];
   return sizes
     .map((size) => ({ size, token: parseSizeToken(size.sizeName) }))
     .sort((a, b) => compareSizeTokens(a.token, b.token))

@@ -118,6 +118,23 @@ export function buildSkuAllocationKey(colorId: string, sizeId: string): string {
   return `${colorId}${CODE_SEPARATOR}${sizeId}`;
 }
 
+/** The cell of a colour and a size, without stock and prices. */
+export function createSkuAllocation(
+  color: SkuCatalogColor,
+  size: SkuCatalogSize,
+  quantity: number,
+): SkuMatrixAllocation {
+  return {
+    key: buildSkuAllocationKey(color.id, size.id),
+    colorId: color.id,
+    colorName: color.name,
+    sizeId: size.id,
+    sizeName: size.name,
+    quantity,
+    inventory: 0,
+  };
+}
+
 export function calculateSkuStateQuantity(state: SkuState): number {
   if (!isMatrixSkuState(state)) return 0;
   return addQuantities(...Object.values(state.allocations).map((cell) => cell.quantity));
@@ -147,15 +164,7 @@ export function applyColorTotalDelta(state: SkuState, colorId: string, delta: nu
       const quantity = Math.max(0, addQuantities(cell.quantity, delta));
       if (!quantitiesEqual(quantity, cell.quantity)) changed[key] = { ...cell, quantity };
     } else if (delta > 0) {
-      changed[key] = {
-        key,
-        colorId,
-        colorName: color.name,
-        sizeId: size.id,
-        sizeName: size.name,
-        quantity: delta,
-        inventory: 0,
-      };
+      changed[key] = createSkuAllocation(color, size, delta);
     }
   }
   if (Object.keys(changed).length === 0) return state;
@@ -187,12 +196,7 @@ export function reconcileMatrixSkuCatalog(state: SkuState): SkuState {
       const key = buildSkuAllocationKey(color.id, size.id);
       const previous = state.allocations[key];
       allocations[key] = {
-        key,
-        colorId: color.id,
-        colorName: color.name,
-        sizeId: size.id,
-        sizeName: size.name,
-        quantity: previous?.quantity ?? 0,
+        ...createSkuAllocation(color, size, previous?.quantity ?? 0),
         inventory: previous?.inventory ?? 0,
         ...allocationPrices(previous),
       };

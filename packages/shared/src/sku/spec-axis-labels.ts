@@ -145,11 +145,8 @@ export function formatVisibleSkuSpecText(
   if (visible.length > 0) return visible.join(options.separator ?? ' ');
   if (options.fallbackWhenAllSkip === false) return undefined;
 
-  const skipped = (axis: SpecAxis, rawName: unknown): string[] => {
-    const name = trimmedText(rawName);
-    if (name === '' || DEFAULT_SINGLE_ATTRIBUTE_NAMES.has(name)) return [];
-    return [specAxisValueDisplayName(options.labels, axis, name)];
-  };
+  const skipped = (axis: SpecAxis, name: string | null | undefined): string[] =>
+    isSkipSkuAttributeName(name) ? [specAxisValueDisplayName(options.labels, axis, name)] : [];
   const fallback = [...skipped('color', input?.colorName), ...skipped('size', input?.sizeName)];
   return fallback.length > 0 ? fallback.join(options.fallbackSeparator ?? ' / ') : undefined;
 }

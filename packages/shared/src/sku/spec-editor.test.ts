@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { isMatrixSkuState, type MatrixSkuState } from './sku-state.ts';
+import type { MatrixSkuState } from './sku-state.ts';
 import type { ProductDraftAxisChange } from './spec-axis-edit.ts';
 import {
   applyProductDraftSpecCommand,
@@ -232,5 +232,4 @@ it('a refused command leaves the state as it was', () => {
   const before = structuredClone(matrix);
   expect(change(matrix, [add('axis1', '蓝'), removeColor('绿'), add('axis1', '紫')])).toBe('value_not_found');
   expect(matrix).toEqual(before);
-  expect(isMatrixSkuState(matrix)).toBe(true);
 });

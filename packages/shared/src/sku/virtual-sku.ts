@@ -160,8 +160,6 @@ function addToGroup(group: OpenGroup, line: VirtualSkuDocumentLine, amount: numb
   group.amount = safeAdd(group.amount, amount);
   group.productCode ||= line.productCode ?? '';
   group.sku ||= line.sku ?? '';
-  group.colorName ||= line.colorName || group.colorName;
-  group.sizeName ||= line.sizeName || group.sizeName;
   if (!group.baseUnitName && line.baseUnitName) group.baseUnitName = line.baseUnitName;
   // The price per pack is shown from the stored piece price; an average would no longer multiply back to it.
   if (!group.isPackPrice && group.quantity > 0) group.unitPrice = group.amount / group.quantity;

@@ -6,7 +6,7 @@ export const PRODUCT_CODE_DIGIT_MAP: ReadonlyMap<string, string> = new Map([
   ['幺', '1'],
 ]);
 
-const SPOKEN_DIGIT = '零〇幺一二三四五六七八九';
+const SPOKEN_DIGIT = [...PRODUCT_CODE_DIGIT_MAP.keys()].join('');
 const SPOKEN_DIGITS = new RegExp(`[${SPOKEN_DIGIT}]`, 'g');
 const ASCII_LOWER_CASE = /[a-z]+/g;
 const SPOKEN_CONNECTOR = new RegExp(

@@ -1,4 +1,5 @@
 import { SYNC_ERROR_CODES } from '../sync/errors.ts';
+import { readField } from '../sync/values.ts';
 import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
 import { evaluateDeleteInducedZeroingAuthz, type PermissionsByShop } from './delete-zeroing-permissions.ts';
 
@@ -36,18 +37,6 @@ export type DeleteInducedCrossShopBypass =
       readonly field: 'shopId';
       readonly message: string;
     };
-
-const COLUMNS = {
-  shopId: 'shop_id',
-  actualQuantity: 'actual_quantity',
-  businessId: 'business_id',
-  productBusinessId: 'product_business_id',
-  skuBusinessId: 'sku_business_id',
-  billNo: 'bill_no',
-  referenceNo: 'reference_no',
-  referenceType: 'reference_type',
-  eventType: 'event_type',
-} as const;
 
 const NO_BYPASS = { ok: true, bypass: false } as const;
 const BYPASS = { ok: true, bypass: true } as const;
@@ -183,11 +172,8 @@ function isOfDeletedProduct(record: StoredRecord, evidence: DeleteInducedBatchEv
   return productId !== undefined && evidence.softDeletedProductBusinessIds.has(productId);
 }
 
-function readField(record: StoredRecord, name: keyof typeof COLUMNS): unknown {
-  return record[name] ?? record[COLUMNS[name]];
-}
-
-function readText(record: StoredRecord, name: keyof typeof COLUMNS): string | undefined {
+/** Reads a field under its wire name, then under its column's. */
+function readText(record: StoredRecord, name: string): string | undefined {
   const value = readField(record, name);
   return typeof value === 'string' && value !== '' ? value : undefined;
 }

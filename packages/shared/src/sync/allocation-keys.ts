@@ -3,7 +3,7 @@ import { amountsEqual, centsToYuan, safeSubtract, toCents } from '../money/amoun
 import { isFiniteNumber } from '../money/decimal.ts';
 import { sha256Hex } from './digest.ts';
 import { getSettlementAllocationDirectionForOrderTable, type SettlementDirection } from './manifest.ts';
-import { textOf } from './values.ts';
+import { isOneOf, textOf } from './values.ts';
 
 /**
  * How much of a receipt, payment or return credit settles which document is a ledger of rows that any device and the
@@ -69,10 +69,6 @@ const SOURCES = {
 
 function sourcesOf(direction: string) {
   return direction === 'receipt' ? SOURCES.receipt : SOURCES.payment;
-}
-
-function isOneOf<Item>(list: readonly Item[], value: unknown): value is Item {
-  return list.some((item) => item === value);
 }
 
 export function isSettlementAllocationSourceType(value: unknown): value is SettlementAllocationSourceType {
@@ -176,9 +172,8 @@ export function isDecoupledSettlementAllocationRow(row: AllocationRow): boolean 
 
 /** A document and its receipt, payment or their cancellations are one source. */
 export function normalizeAllocationSourceBillNoForKey(sourceType: string, sourceBillNo: string): string {
-  const { cash, credit, sourceOf } = SOURCES.receipt;
-  const isReceiptSide = sourceType === cash || sourceType === credit;
-  return (isReceiptSide ? sourceOf : SOURCES.payment.sourceOf)(sourceBillNo.trim());
+  const direction = isSettlementAllocationSourceConsistent('receipt', sourceType) ? 'receipt' : 'payment';
+  return SOURCES[direction].sourceOf(sourceBillNo.trim());
 }
 
 /**

@@ -1,5 +1,4 @@
 import type { z } from 'zod';
-import { camelToSnake } from '../server-api/key-case.ts';
 import type {
   RejectedMutation,
   SequenceConflict,
@@ -12,6 +11,7 @@ import {
   readSyncRecordField,
 } from './identity-conflicts.ts';
 import {
+  getEntityKeyFieldForTable,
   getEntityTypeForTable,
   getSyncManifestEntry,
   isDocumentEventSourcedTable,
@@ -19,6 +19,7 @@ import {
 } from './manifest.ts';
 import type { SyncChangeSetInput, SyncRecord } from './payload.ts';
 import { getSyncRecordSchema } from './record-schemas.ts';
+import { readField } from './values.ts';
 
 export * from './conflict-records.ts';
 
@@ -72,8 +73,8 @@ export function resolveRejectedMutationEntityKey(
   const value = entityKeyValue?.trim();
   if (!value) return {};
   const entityType = isSyncManifestTable(table) ? getSyncManifestEntry(table).entityType : undefined;
-  if (!entityType) return { entityKey: { field: 'bill_no', value } };
-  return { entityType, entityKey: { field: entityType === 'product' ? 'business_id' : 'bill_no', value } };
+  const entityKey = { field: getEntityKeyFieldForTable(table) ?? 'bill_no', value };
+  return entityType ? { entityType, entityKey } : { entityKey };
 }
 
 /** Whether a pulled version has the number of a version that was written here and isn't pushed yet. */
@@ -143,10 +144,6 @@ export function detectUniqueConstraintConflict({
     };
   }
   return undefined;
-}
-
-function readField(record: SyncRecord, field: string): unknown {
-  return record[field] ?? record[camelToSnake(field)];
 }
 
 /** A deleted conversion leaves its product free for another; a deleted partner keeps its name or number. */

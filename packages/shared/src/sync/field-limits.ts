@@ -12,15 +12,15 @@ interface DecimalType {
 }
 type DecimalTypes = Readonly<Record<string, DecimalType>>;
 
-const LINE_TEXTS = {
+const COMMON_LINE_TEXTS = {
   billNo: 50,
   eventType: 20,
   productCode: 500,
   sku: 500,
   colorName: 500,
   sizeName: 500,
-  packUnitName: 50,
 } as const;
+const LINE_TEXTS = { ...COMMON_LINE_TEXTS, packUnitName: 50 } as const;
 const PARTNER_FLOW_TEXTS = { partnerType: 20, flowType: 20, referenceType: 50, referenceNo: 500 } as const;
 const SUPPLIER_LINK_TEXTS = { eventType: 20, supplierProductCode: 500, packUnitName: 50 } as const;
 
@@ -83,16 +83,7 @@ export const SYNC_FIELD_MAX_LENGTHS = {
   product_suppliers: SUPPLIER_LINK_TEXTS,
   product_sku_suppliers: SUPPLIER_LINK_TEXTS,
   purchase_orders: { billNo: 50, eventType: 20, supplierName: 500, status: 20 },
-  purchase_order_details: {
-    billNo: 50,
-    eventType: 20,
-    productCode: 500,
-    sku: 500,
-    colorName: 500,
-    sizeName: 500,
-    barcode: 500,
-    packUnitName: 50,
-  },
+  purchase_order_details: { ...COMMON_LINE_TEXTS, barcode: 500, packUnitName: 50 },
   sales_orders: {
     billNo: 50,
     eventType: 20,

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { limitedText, uuidSchema } from '../server-api/fields.ts';
 import { API_ENDPOINTS } from './endpoints.ts';
 import type { SyncRecord } from './payload.ts';
-import { isRecord } from './values.ts';
+import { isRecord, textOf } from './values.ts';
 
 /**
  * A hint says that the tenant's data changed, never what changed: whoever accepts it synchronises. It comes over the
@@ -139,34 +139,28 @@ export function parseJpushSyncHintPayload(message: unknown): SyncHintPayload | n
   const hint = [toRecord(outer?.extras), toRecord(outer?.content), outer].find(
     (record) => record?.type === JPUSH_SYNC_HINT_TYPE,
   );
-  const tenantId = trimmedText(hint?.tenantId);
-  const excludeUserId = trimmedText(hint?.excludeUserId);
+  const tenantId = textOf(hint?.tenantId);
   const hintAt = readTime(hint?.hintAt);
-  if (!tenantId || excludeUserId === undefined || hintAt === undefined) return null;
+  if (!tenantId || typeof hint?.excludeUserId !== 'string' || hintAt === undefined) return null;
   return buildJpushSyncHintPayload({
     tenantId,
-    excludeUserId,
-    excludeDeviceId: trimmedText(hint?.excludeDeviceId),
+    excludeUserId: hint.excludeUserId.trim(),
+    excludeDeviceId: textOf(hint.excludeDeviceId),
     hintAt,
   });
 }
 
 function toRecord(value: unknown): SyncRecord | undefined {
-  if (typeof value === 'string') return toRecord(parseJson(value));
-  return isRecord(value) ? value : undefined;
+  const record = typeof value === 'string' ? parseJson(value) : value;
+  return isRecord(record) ? record : undefined;
 }
 
 function parseJson(text: string): unknown {
   try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === 'string' ? undefined : value;
+    return JSON.parse(text);
   } catch {
     return undefined;
   }
-}
-
-function trimmedText(value: unknown): string | undefined {
-  return typeof value === 'string' ? value.trim() : undefined;
 }
 
 function readTime(value: unknown): number | undefined {

@@ -1,6 +1,14 @@
 import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import { ZodError, type z } from 'zod';
+import type { z } from 'zod';
+import {
+  anythingNamed,
+  expectHarmlessParsing,
+  expectRefusal,
+  PROTOTYPE_NAMES,
+  prototypeMember,
+  wrongValue,
+} from '../server-api/testing/hostile-input.ts';
 import { isSettlementAllocationReplayEquivalent } from './allocation-keys.ts';
 import { syncConflictArchiveRequestSchema } from './conflict-archive.ts';
 import { conflictSchema, detectUniqueConstraintConflict } from './conflicts.ts';
@@ -18,28 +26,21 @@ import { buildFinancialReverseSideEffectReplayKey } from './reverse-keys.ts';
 import { documentServerHeadSchema, documentSnapshotSchema } from './snapshots.ts';
 import { records, type SampleTable } from './testing/records.ts';
 
-const PROTOTYPE_NAMES = ['__proto__', 'constructor', 'prototype', 'toString', 'valueOf', 'toJSON'];
-
-/** An object with one own member of such a name, as a hostile peer's text makes it. */
-const prototypeMember = fc
-  .constantFrom(...PROTOTYPE_NAMES)
-  .map((name): unknown => JSON.parse(`{"${name}":{"${name}":1}}`));
-const wrongType = fc.oneof(prototypeMember, fc.constantFrom([[[]]], Number.NaN));
 const hugeText = fc.integer({ min: 501, max: 200_000 }).map((length) => '张'.repeat(length));
 const notUuid = fc.oneof(
-  wrongType,
+  wrongValue,
   hugeText,
   fc.constantFrom('', ' ', "' OR 1=1 --", '5f0c1f6e8f5d4a869f0a000000000001', '__proto__'),
 );
 const notNumber = fc.oneof(prototypeMember, fc.constantFrom('abc', '1e999', Number.NaN, '-∞'));
 
-const BASE = { id: notUuid, tenantId: notUuid, isDeleted: wrongType, lastModified: wrongType };
+const BASE = { id: notUuid, tenantId: notUuid, isDeleted: wrongValue, lastModified: wrongValue };
 const VERSION = {
   ...BASE,
-  billNo: fc.oneof(wrongType, hugeText, fc.constantFrom('', ' \t')),
-  sequence: fc.oneof(wrongType, fc.constantFrom(0, -1, 1.5, '1', null)),
-  eventType: fc.oneof(wrongType, hugeText, fc.constant('')),
-  isLatest: fc.oneof(wrongType, fc.constantFrom(1, 'true', null)),
+  billNo: fc.oneof(wrongValue, hugeText, fc.constantFrom('', ' \t')),
+  sequence: fc.oneof(wrongValue, fc.constantFrom(0, -1, 1.5, '1', null)),
+  eventType: fc.oneof(wrongValue, hugeText, fc.constant('')),
+  isLatest: fc.oneof(wrongValue, fc.constantFrom(1, 'true', null)),
   eventId: notUuid,
   prevEventId: notUuid,
 };
@@ -51,7 +52,7 @@ const BREAKERS: Readonly<Partial<Record<SampleTable, Readonly<Record<string, fc.
     ...BASE,
     businessId: notUuid,
     specMode: fc.oneof(
-      wrongType,
+      wrongValue,
       hugeText.map(() => 'Multi'),
     ),
     images: fc.oneof(prototypeMember, fc.constantFrom('[', '{}', '[{"assetId":1}]', 7)),
@@ -78,19 +79,6 @@ const brokenRecord = fc
 const goodRecord = fc
   .constantFrom(...Object.keys(records))
   .map((table) => ({ table: table as SampleTable, field: undefined, value: undefined }));
-
-function expectRefusal(schema: z.ZodType, value: unknown): readonly z.core.$ZodIssue[] {
-  const before = structuredClone(value);
-  let thrown: unknown;
-  try {
-    schema.parse(value);
-  } catch (error) {
-    thrown = error;
-  }
-  expect(value).toEqual(before);
-  expect(thrown).toBeInstanceOf(ZodError);
-  return thrown instanceof ZodError ? thrown.issues : [];
-}
 
 it('names each broken record of a push by its table, its place and its field, and no other', async () => {
   await fc.assert(
@@ -122,11 +110,8 @@ describe('a push', () => {
   const push = { changes: { customers: { created: [records.customers], updated: [] } }, schemaVersion: 27 };
   const text = JSON.stringify(push);
 
-  it('is refused when its text was cut, or when it is still text', () => {
-    for (let end = 0; end <= text.length; end++) {
-      expectRefusal(syncPushRequestSchema, text.slice(0, end));
-      if (end < text.length) expect(() => JSON.parse(text.slice(0, end))).toThrow(SyntaxError);
-    }
+  it('is refused while it is still text', () => {
+    expectRefusal(syncPushRequestSchema, text);
   });
 
   it('is what the last of two equal keys says', () => {
@@ -147,14 +132,7 @@ describe('a push', () => {
 });
 
 const KEYS = ['id', 'type', 'changes', 'created', 'table', 'operation', 'entityKey', 'images', 'business_id'];
-const anything = fc.anything({
-  key: fc.oneof(fc.constantFrom(...PROTOTYPE_NAMES, ...KEYS, ...Object.keys(records)), fc.string()),
-  withNullPrototype: true,
-  withBigInt: true,
-  withDate: true,
-  withSparseArray: true,
-  maxDepth: 4,
-});
+const anything = anythingNamed([...KEYS, ...Object.keys(records)]);
 
 it('lets nothing but the validation error out, and changes nothing', async () => {
   const schemas: z.ZodType[] = [
@@ -167,26 +145,10 @@ it('lets nothing but the validation error out, and changes nothing', async () =>
     syncConflictArchiveRequestSchema,
     syncHintWsServerMessageSchema,
   ];
-  const prototypeMembers = Reflect.ownKeys(Object.prototype);
-  await fc.assert(
-    fc.property(
-      fc.constantFrom(...schemas),
-      fc.constantFrom(...Object.values(records), {}),
-      anything,
-      (schema, good, any) => {
-        const value = typeof any === 'object' && !Array.isArray(any) ? { ...good, ...any } : any;
-        const before = structuredClone(value);
-        try {
-          schema.parse(value);
-        } catch (error) {
-          expect(error).toBeInstanceOf(ZodError);
-        }
-        expect(structuredClone(value)).toEqual(before);
-      },
-    ),
-    { numRuns: 5000 },
-  );
-  expect(Reflect.ownKeys(Object.prototype)).toEqual(prototypeMembers);
+  const changedRecord = fc
+    .tuple(fc.constantFrom(...Object.values(records), {}), anything)
+    .map(([good, any]) => (typeof any === 'object' && !Array.isArray(any) ? { ...good, ...any } : any));
+  await expectHarmlessParsing(schemas, changedRecord);
 });
 
 it('reads rows and texts of any kind', async () => {

@@ -21,6 +21,23 @@ export function readSyncRecordField(record: MaybeRecord, ...fields: readonly str
   return '';
 }
 
+const FIELDS = {
+  id: ['id'],
+  businessId: ['business_id', 'businessId'],
+  productBusinessId: ['product_business_id', 'productBusinessId'],
+  skuBusinessId: ['sku_business_id', 'skuBusinessId'],
+  supplierId: ['supplier_id', 'supplierId'],
+  colorId: ['color_id', 'colorId'],
+  sizeId: ['size_id', 'sizeId'],
+  code: ['code'],
+  sku: ['sku'],
+} as const;
+type FieldName = keyof typeof FIELDS;
+
+function read(record: MaybeRecord, field: FieldName): string {
+  return readSyncRecordField(record, ...FIELDS[field]);
+}
+
 /** The records by the text of a field, which may stand under its wire name or its column name. */
 export function indexRecordsByTrimmedField(
   records: readonly SyncRecord[],
@@ -47,9 +64,7 @@ function groupRecords(
 
 /** The business id of the product that a row of the product tables belongs to. */
 export function readProductAggregateBusinessId(table: string, record: MaybeRecord): string {
-  return table === 'products'
-    ? readSyncRecordField(record, 'business_id', 'businessId')
-    : readSyncRecordField(record, 'product_business_id', 'productBusinessId');
+  return read(record, table === 'products' ? 'businessId' : 'productBusinessId');
 }
 
 export function isActiveIncomingSyncRecord(record: SyncRecord): boolean {
@@ -107,10 +122,8 @@ export function collectIncomingSkuCodeUpdates(
   changes: SyncChangeSetInput,
   productBusinessId: string,
 ): Map<string, string> {
-  const codes = listActiveIncomingProductAggregateRows(changes, 'product_skus', productBusinessId).map(
-    (row) =>
-      [readSyncRecordField(row, 'business_id', 'businessId'), readSyncRecordField(row, 'sku')] as const,
-  );
+  const rows = listActiveIncomingProductAggregateRows(changes, 'product_skus', productBusinessId);
+  const codes = rows.map((row) => [read(row, 'businessId'), read(row, 'sku')] as const);
   return new Map(codes.filter(([businessId, code]) => businessId && code));
 }
 
@@ -121,24 +134,6 @@ interface IdentityRule extends Pick<IdentityConflict, 'table' | 'conflictField' 
   readonly isSame: (incoming: SyncRecord, local: SyncRecord) => boolean;
   readonly conflictValue: (incoming: SyncRecord, local: SyncRecord) => string;
   readonly entityKeyValue: (incoming: SyncRecord, local: SyncRecord) => string;
-}
-
-type FieldName = keyof typeof FIELDS;
-
-const FIELDS = {
-  id: ['id'],
-  businessId: ['business_id', 'businessId'],
-  productBusinessId: ['product_business_id', 'productBusinessId'],
-  skuBusinessId: ['sku_business_id', 'skuBusinessId'],
-  supplierId: ['supplier_id', 'supplierId'],
-  colorId: ['color_id', 'colorId'],
-  sizeId: ['size_id', 'sizeId'],
-  code: ['code'],
-  sku: ['sku'],
-} as const;
-
-function read(record: SyncRecord, field: FieldName): string {
-  return readSyncRecordField(record, ...FIELDS[field]);
 }
 
 function agree(incoming: SyncRecord, local: SyncRecord, ...fields: readonly FieldName[]): boolean {

@@ -1,3 +1,4 @@
+import { EXPENSE_REVERSE_PREFIX, PAYMENT_PREFIXES, RECEIPT_PREFIXES } from '../documents/bill-number.ts';
 import {
   CUSTOMER_ASSET_LEDGER_SCHEMA_VERSION,
   PACK_UNIT_SCHEMA_VERSION,
@@ -264,9 +265,13 @@ const ENTRIES = {
   }),
   inventory_transfer_details: documentDetail(300, 'inventory_transfers', 'transfer_id'),
   stock_movements: shopAppendOnly(310),
-  payments: shopAppendOnly(320, { documentVoidedRule: reversedFlow('PMT-CAN-', 'PMT-') }),
-  receipts: shopAppendOnly(330, { documentVoidedRule: reversedFlow('RCT-CAN-', 'RCT-') }),
-  expenses: shopAppendOnly(340, { documentVoidedRule: reversedFlow('REV-') }),
+  payments: shopAppendOnly(320, {
+    documentVoidedRule: reversedFlow(PAYMENT_PREFIXES.cancel, PAYMENT_PREFIXES.create),
+  }),
+  receipts: shopAppendOnly(330, {
+    documentVoidedRule: reversedFlow(RECEIPT_PREFIXES.cancel, RECEIPT_PREFIXES.create),
+  }),
+  expenses: shopAppendOnly(340, { documentVoidedRule: reversedFlow(EXPENSE_REVERSE_PREFIX) }),
   partner_ar_flows: shopAppendOnly(350),
   customer_asset_flows: shopAppendOnly(360, {
     mobileMinSchemaVersion: CUSTOMER_ASSET_LEDGER_SCHEMA_VERSION,

@@ -30,18 +30,13 @@ const ORDERED_ENTRIES: readonly (readonly [string, SyncManifestEntry])[] = Objec
 );
 const ORDERED_TABLES = ORDERED_ENTRIES.map(([table]) => table);
 
-/** The head of a product comes before the rows that hang on it. */
-export const PRODUCT_AGGREGATE_TABLE_LIST = [
-  'products',
-  'product_skus',
-  'product_suppliers',
-  'product_sku_suppliers',
-] as const;
 export const PRODUCT_AGGREGATE_CHILD_TABLE_LIST = [
   'product_skus',
   'product_suppliers',
   'product_sku_suppliers',
 ] as const;
+/** The head of a product comes before the rows that hang on it. */
+export const PRODUCT_AGGREGATE_TABLE_LIST = ['products', ...PRODUCT_AGGREGATE_CHILD_TABLE_LIST] as const;
 export const PRODUCT_AGGREGATE_TABLES: ReadonlySet<string> = new Set(PRODUCT_AGGREGATE_TABLE_LIST);
 
 export const DOCUMENT_EVENT_SOURCED_DETAIL_TABLES = tablesWhere(

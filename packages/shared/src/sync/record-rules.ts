@@ -8,6 +8,8 @@ import {
 import { hasQuantityPrecision, QUANTITY_DECIMAL_PLACES } from '../money/quantity.ts';
 import { uuidSchema } from '../server-api/fields.ts';
 import { mediaReferenceSchema } from '../server-api/media.ts';
+import { hasDuplicateSpecAxisLabels } from '../sku/spec-axis-labels.ts';
+import { SPEC_AXIS_LABEL_MAX_LENGTH } from '../tenant/feature-settings.ts';
 import { validateBaseUnitName } from '../units/base-units.ts';
 import { hasValidProductQuantityUnit } from '../units/measure-units.ts';
 import { INBOUND_TYPES, OUTBOUND_TYPES } from '../vocabulary/codes.ts';
@@ -27,14 +29,12 @@ import {
   SETTLEMENT_ALLOCATION_ORDER_TABLE_LIST,
 } from './manifest.ts';
 import type { SyncRecord } from './payload.ts';
+import { textOf } from './values.ts';
 
 /** The rules of single tables, beyond the types of their fields. Each reports all that it finds. */
 
 export type ReportRecordIssue = (path: PropertyKey | readonly PropertyKey[], message: string) => void;
 export type RecordRule = (record: SyncRecord, addIssue: ReportRecordIssue) => void;
-
-/** Shorter than the column, which also holds the labels of older clients. */
-const AXIS_LABEL_MAX_LENGTH = 12;
 
 const productImagesSchema = z.array(mediaReferenceSchema).max(1, '商品最多只能上传1张图片');
 
@@ -104,12 +104,15 @@ function validateProductUnits(record: SyncRecord, addIssue: ReportRecordIssue): 
   if (!validateBaseUnitName(baseUnitName).ok) addIssue('baseUnitName', 'Invalid product baseUnitName');
 }
 
+/** Labels are shorter than their columns, which also hold those of older clients. */
 function validateAxisLabels(record: SyncRecord, addIssue: ReportRecordIssue): void {
-  const first = textOrUndefined(record.axis1Label)?.trim();
-  const second = textOrUndefined(record.axis2Label)?.trim();
-  if (first && first.length > AXIS_LABEL_MAX_LENGTH) addIssue('axis1Label', 'Invalid product axis1Label');
-  if (second && second.length > AXIS_LABEL_MAX_LENGTH) addIssue('axis2Label', 'Invalid product axis2Label');
-  if (first && first === second) addIssue('axis2Label', 'Product axis labels must differ');
+  for (const field of ['axis1Label', 'axis2Label']) {
+    const { length } = textOf(record[field]);
+    if (length > SPEC_AXIS_LABEL_MAX_LENGTH) addIssue(field, `Invalid product ${field}`);
+  }
+  if (hasDuplicateSpecAxisLabels({ color: record.axis1Label, size: record.axis2Label })) {
+    addIssue('axis2Label', 'Product axis labels must differ');
+  }
 }
 
 /** Stock that comes in is positive, stock that goes out negative: totals are plain sums. */

@@ -22,8 +22,6 @@ import {
 } from './record-rules.ts';
 import { getDocumentLineSnapshotSchemaForDetailTable } from './snapshots.ts';
 
-export { validateSyncRecordDecimalBounds, validateSyncRecordFieldLengths } from './field-limits.ts';
-
 /** What every record has. Fields that no schema names pass and stay. */
 const recordSchema = z.looseObject({
   id: uuidSchema,

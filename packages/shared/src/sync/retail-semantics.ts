@@ -1,5 +1,6 @@
 import { toDate } from '../calendar/business-day.ts';
 import { formatBusinessCalendarDay } from '../calendar/business-time.ts';
+import { RECEIPT_PREFIXES } from '../documents/bill-number.ts';
 import { compareCodeUnits } from '../text/code-units.ts';
 import { readWireNumber } from './field-limits.ts';
 import type { SyncChangeSetInput, SyncRecord } from './payload.ts';
@@ -55,8 +56,6 @@ const ROW_LISTS = ['created', 'updated', 'deleted'];
 const CREATE_COMMANDS: readonly RetailCommandKind[] = ['sale.create', 'exchange.create', 'receipt.top_up'];
 const GENERATED_REFERENCE_TYPES = ['sale', 'sales', 'sales_exchange', 'stored_value_top_up'];
 
-const RECEIPT_PREFIX = 'RCT-';
-
 // Fixed, because every side that compares trades has to order their rows alike.
 const collator = new Intl.Collator('en');
 
@@ -107,8 +106,10 @@ function collectGeneratedBillAliases(changes: SyncChangeSetInput): string[] {
   for (const row of readRowBuckets(changes, 'sales_orders', 'sales_exchanges', 'receipts')) {
     const billNo = textOf(row.billNo ?? row.bill_no);
     if (!billNo) continue;
-    const isReceipt = billNo.startsWith(RECEIPT_PREFIX);
-    billNos.add(billNo).add(isReceipt ? billNo.slice(RECEIPT_PREFIX.length) : RECEIPT_PREFIX + billNo);
+    const isReceipt = billNo.startsWith(RECEIPT_PREFIXES.create);
+    billNos
+      .add(billNo)
+      .add(isReceipt ? billNo.slice(RECEIPT_PREFIXES.create.length) : RECEIPT_PREFIXES.create + billNo);
   }
   // "RCT-SO-1" has to be masked as a whole before "SO-1" is.
   return [...billNos].filter((billNo) => billNo !== '').sort((a, b) => b.length - a.length);

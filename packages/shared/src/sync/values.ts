@@ -1,9 +1,23 @@
+import { camelToSnake } from '../server-api/key-case.ts';
 import type { SyncRecord } from './payload.ts';
 
 /** Readers of values that may be of any kind, as they come in the records of other devices and older versions. */
 
 export function isRecord(value: unknown): value is SyncRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The value of a field under its name on the wire or in the database. */
+export function readField(record: SyncRecord, name: string): unknown {
+  return record[name] ?? record[camelToSnake(name)];
+}
+
+export function isOneOf<Item>(list: readonly Item[], value: unknown): value is Item {
+  return list.some((item) => item === value);
+}
+
+export function isNonBlankText(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== '';
 }
 
 /** The text without the blanks around it; empty for what is no text. */

@@ -1,19 +1,7 @@
 import { expect, it } from 'vitest';
+import { SYNC_FIELD_MAX_LENGTHS } from '../sync/field-limits.ts';
 import { resolveMigrationFullBackfillTables } from './schema-versions.ts';
 
-const PACK_TABLES = [
-  'products',
-  'product_skus',
-  'product_unit_conversions',
-  'sales_order_details',
-  'purchase_order_details',
-  'purchase_return_details',
-  'sales_exchange_out_details',
-  'sales_exchange_return_details',
-  'inventory_check_details',
-  'inventory_transfer_details',
-  'stock_movements',
-];
 const SETTLEMENT_TABLES = [
   'sales_exchanges',
   'receipts',
@@ -27,9 +15,9 @@ it.each([
   [{ from: 26 }, 27, ['customer_asset_flows', 'sales_orders']],
   [{ from: 27 }, 27, []],
   [{ from: 28 }, 27, []],
-  [{ from: 10 }, 11, PACK_TABLES],
+  [{ from: 9 }, 10, ['products', 'product_skus']],
   [{ from: 15 }, 16, []],
-  [{ from: 9 }, 27, [...PACK_TABLES, 'product_suppliers', 'product_sku_suppliers', ...SETTLEMENT_TABLES]],
+  [{ from: 12 }, 24, ['product_suppliers', 'product_sku_suppliers', 'products', 'product_skus']],
   [
     { from: 24, tables: ['tags'], columns: [{ table: 'receipts', columns: ['note'] }] },
     27,
@@ -39,4 +27,12 @@ it.each([
   [undefined, 27, []],
 ])('%j to %d pulls %j in full', (migration, schemaVersion, tables) => {
   expect(resolveMigrationFullBackfillTables(migration, schemaVersion)).toEqual(tables);
+});
+
+it('pulls in full whatever names a pack unit, once pack units came', () => {
+  const packed = Object.entries(SYNC_FIELD_MAX_LENGTHS).flatMap(([table, fields]) =>
+    'packUnitName' in fields ? [table] : [],
+  );
+  const pulled = resolveMigrationFullBackfillTables({ from: 10 }, 13);
+  expect(new Set(pulled)).toEqual(new Set(['products', 'product_skus', ...packed]));
 });

@@ -1,5 +1,10 @@
-import { decimalToScaledNumber, mulDivDecimal, roundDecimal } from '../money/decimal.ts';
-import { addQuantities, hasQuantityPrecision, QUANTITY_DECIMAL_PLACES } from '../money/quantity.ts';
+import { decimalToScaledNumber, isFiniteNumber, mulDivDecimal, roundDecimal } from '../money/decimal.ts';
+import {
+  addQuantities,
+  hasQuantityPrecision,
+  QUANTITY_DECIMAL_PLACES,
+  UNIT_PRICE_DECIMAL_PLACES,
+} from '../money/quantity.ts';
 import {
   type ContinuousUnit,
   continuousUnitSymbol,
@@ -28,7 +33,7 @@ export {
 } from './measure-units.ts';
 
 /** The decimals at which unit prices are converted between units. */
-export const CONTINUOUS_UNIT_PRICE_DECIMALS = 8;
+export const CONTINUOUS_UNIT_PRICE_DECIMALS = UNIT_PRICE_DECIMAL_PLACES;
 
 /** A conversion for an editor, which shows an inexact result and says so. */
 export interface DraftConversion {
@@ -71,7 +76,7 @@ export function isValidProductQuantity(
   product?: MaybeProduct,
   options: { readonly signed?: boolean | undefined } = {},
 ): boolean {
-  if (value == null || !Number.isFinite(value)) return false;
+  if (!isFiniteNumber(value)) return false;
   if (value < 0 && !options.signed) return false;
   const unit = resolveProductMeasureUnit(product);
   return unit ? hasQuantityPrecision(value, unit.decimals) : Number.isSafeInteger(value);

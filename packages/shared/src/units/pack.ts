@@ -1,4 +1,6 @@
+import { POWERS_OF_TEN } from '../money/certain-rounding.ts';
 import { mulDivDecimal, roundDecimal } from '../money/decimal.ts';
+import { UNIT_PRICE_DECIMAL_PLACES } from '../money/quantity.ts';
 
 declare const unitOfValue: unique symbol;
 
@@ -8,11 +10,12 @@ export type BaseQty = number & { readonly [unitOfValue]: 'BaseQty' };
 /** A price in yuan per base unit. */
 export type PiecePrice = number & { readonly [unitOfValue]: 'PiecePrice' };
 
-export const PIECE_PRICE_SCALE = 8;
+export const PIECE_PRICE_SCALE = UNIT_PRICE_DECIMAL_PLACES;
 
 export const PACK_UNIT_PRESETS = ['手', '盒', '包', '箱', '袋', '组', '打', '套', '卷', '捆', '扎'] as const;
 
 export const DEFAULT_PACK_UNIT = '盒';
+
 const CENT_DECIMALS = 2;
 
 export function asBaseQty(value: number): BaseQty {
@@ -27,21 +30,11 @@ export function isValidPackRatio(value: unknown): value is number {
   return typeof value === 'number' && Number.isInteger(value) && value >= 2;
 }
 
-function powerOfTenScale(factor: number): number | undefined {
-  let rest = factor;
-  let scale = 0;
-  while (rest >= 10 && rest % 10 === 0) {
-    rest /= 10;
-    scale += 1;
-  }
-  return rest === 1 ? scale : undefined;
-}
-
 /** Rounds half away from zero to a multiple of 1 / factor, on the decimal text for powers of ten. */
 export function roundToFactor(value: number, factor: number): number {
   if (!Number.isFinite(value)) return value;
-  const scale = powerOfTenScale(factor);
-  if (scale !== undefined) return roundDecimal(value, scale);
+  const scale = POWERS_OF_TEN.indexOf(factor);
+  if (scale >= 0) return roundDecimal(value, scale);
   const magnitude = Math.round(Math.abs(value) * factor) / factor;
   return value < 0 && magnitude !== 0 ? -magnitude : magnitude;
 }

@@ -1,4 +1,4 @@
-import { decimalToScaledBigInt, roundDecimal } from '../money/decimal.ts';
+import { decimalToScaledDigits, isFiniteNumber, roundDecimal, type Sign, signOf } from '../money/decimal.ts';
 
 export interface QuantityDisplayOptions {
   /** Most decimals to show, 2 by default. */
@@ -25,7 +25,7 @@ export interface QuantityDisplayParts {
   readonly approximate: boolean;
   /** The value isn't zero, but rounds to zero at the requested decimals. */
   readonly tiny: boolean;
-  readonly direction: 'positive' | 'negative' | 'zero';
+  readonly direction: Sign;
 }
 
 const DEFAULT_DECIMALS = 2;
@@ -36,9 +36,7 @@ const SMALLEST_TEXT = '0.000001';
 /** The value in positional notation, rounded half away from zero, without trailing zeros. */
 export function plainDecimalText(value: number, decimals: number): string {
   if (Number.isSafeInteger(value)) return String(value);
-  const digits = decimalToScaledBigInt(Math.abs(value), decimals)
-    .toString()
-    .padStart(decimals + 1, '0');
+  const digits = decimalToScaledDigits(Math.abs(value), decimals).padStart(decimals + 1, '0');
   const whole = digits.slice(0, digits.length - decimals);
   const fraction = digits.slice(digits.length - decimals).replace(/0+$/, '');
   const text = fraction === '' ? whole : `${whole}.${fraction}`;
@@ -48,7 +46,7 @@ export function plainDecimalText(value: number, decimals: number): string {
 /** A non-zero quantity never shows as 0: it gets as many decimals as it takes, up to six. */
 export function formatQuantityNumber(value: unknown, options: QuantityDisplayOptions = {}): string {
   const text = visibleText(finiteOrZero(value), resolveDisplayDecimals(options.decimals));
-  return options.grouping ? groupWholeDigits(text) : text;
+  return options.grouping ? groupThousands(text) : text;
 }
 
 export function resolveQuantityDisplay(
@@ -58,8 +56,8 @@ export function resolveQuantityDisplay(
   const quantity = finiteOrZero(value);
   const numericText = formatQuantityNumber(quantity, options);
   const tiny = quantity !== 0 && roundDecimal(quantity, resolveDisplayDecimals(options.decimals)) === 0;
-  const direction = quantity > 0 ? 'positive' : quantity < 0 ? 'negative' : 'zero';
-  const prefixText = direction === 'negative' ? '-' : direction === 'positive' && options.signed ? '+' : '';
+  const direction = signOf(quantity);
+  const prefixText = { positive: options.signed ? '+' : '', negative: '-', zero: '' }[direction];
   const digitsText = numericText.replace('-', '');
   const text = prefixText + digitsText;
   return {
@@ -76,11 +74,11 @@ export function resolveQuantityDisplay(
 }
 
 function finiteOrZero(value: unknown): number {
-  return typeof value === 'number' && Number.isFinite(value) ? value : 0;
+  return isFiniteNumber(value) ? value : 0;
 }
 
 function resolveDisplayDecimals(decimals: number | undefined): number {
-  if (decimals === undefined || !Number.isFinite(decimals)) return DEFAULT_DECIMALS;
+  if (!isFiniteNumber(decimals)) return DEFAULT_DECIMALS;
   return Math.min(Math.max(Math.trunc(decimals), 0), MOST_DECIMALS);
 }
 
@@ -94,15 +92,9 @@ function visibleText(quantity: number, decimals: number): string {
   return quantity < 0 ? `-${SMALLEST_TEXT}` : SMALLEST_TEXT;
 }
 
-function groupWholeDigits(text: string): string {
-  const [whole = '', fraction] = text.split('.');
-  const grouped = groupThousands(whole);
-  return fraction === undefined ? grouped : `${grouped}.${fraction}`;
-}
-
-/** The digits of a whole number with commas between groups of three. */
-export function groupThousands(whole: string): string {
-  return whole.replace(/\B(?=(?:\d{3})+$)/g, ',');
+/** Puts commas between groups of three whole digits; decimals stay as they are. */
+export function groupThousands(text: string): string {
+  return text.replace(/(?<!\.\d*)\B(?=(?:\d{3})+(?!\d))/g, ',');
 }
 
 /** A magnitude below one in positional notation, which `String` gives up for small values. */

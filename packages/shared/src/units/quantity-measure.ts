@@ -64,7 +64,7 @@ export interface MeasuredValue<Value extends number = number> {
 }
 
 /** Names the pieces of a pack whose product has no base unit of its own. */
-const UNNAMED_PIECE_UNIT = '个';
+export const UNNAMED_PIECE_UNIT = '个';
 const PIECE_PRICE_DECIMALS = 2;
 
 export const PIECE_MEASURE: PieceMeasure = Object.freeze({ kind: 'piece' });

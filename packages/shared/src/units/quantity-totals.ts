@@ -42,34 +42,32 @@ export interface QuantityUnitItem extends ProductMeasureFields, LinePackFields {
 /** "screen" counts pack-priced lines in packs, "base" in base units. */
 export type QuantityView = 'base' | 'screen';
 
-interface TotalNumberOptions {
+interface TotalTextOptions {
   /** "+" before a total above zero. */
   readonly signed?: boolean | undefined;
   readonly grouping?: boolean | undefined;
   readonly decimals?: number | undefined;
-}
-
-export interface QuantityTotalOptions extends TotalNumberOptions {
-  readonly pieceSuffix?: string | undefined;
-  readonly piecePrefix?: string | undefined;
   readonly continuousPrefix?: string | undefined;
   readonly mixedPrefix?: string | undefined;
+}
+
+export interface QuantityTotalOptions extends TotalTextOptions {
+  readonly pieceSuffix?: string | undefined;
+  readonly piecePrefix?: string | undefined;
   /** A blank before the piece suffix, off by default. */
   readonly spaced?: boolean | undefined;
 }
 
-export interface UnifiedQuantityTotalOptions extends TotalNumberOptions {
+export interface UnifiedQuantityTotalOptions extends TotalTextOptions {
   readonly prefix?: string | undefined;
-  readonly continuousPrefix?: string | undefined;
   readonly discretePrefix?: string | undefined;
-  readonly mixedPrefix?: string | undefined;
   /** A blank before a discrete unit's name, on by default. */
   readonly spaced?: boolean | undefined;
 }
 
 const PIECE_DECIMALS = 2;
 
-function totalNumber(quantity: number, options: TotalNumberOptions, decimals: number): string {
+function totalNumber(quantity: number, options: TotalTextOptions, decimals: number): string {
   const sign = options.signed && quantity > 0 ? '+' : '';
   return (
     sign +

@@ -7,6 +7,7 @@ import {
 import { uuidSchema, wholeNumberSchema } from '../server-api/fields.ts';
 import { mediaReferenceSchema } from '../server-api/media.ts';
 import type { MatrixPricingState } from '../sku/matrix-pricing.ts';
+import { isNonBlankText, isRecord } from '../sync/values.ts';
 import { buildValidationIssue, findSchemaIssues, type IssuePath, type ValidationIssue } from './issues.ts';
 import type { SubmitCartLine } from './submit-lines.ts';
 
@@ -44,10 +45,6 @@ function isMatrixPricingState(value: unknown): boolean {
   return value.matrix.mode === 'matrix' && value.uniform != null && value.overrides != null;
 }
 
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === 'object' && value !== null;
-}
-
 export const salesProductCatalogDraftSchema = z.object({
   spuCostPrice: nonNegativeNumberSchema.nullable(),
   spuRetailPrice: nonNegativeNumberSchema.nullable(),
@@ -70,15 +67,20 @@ export const salesNewProductDraftSchema = z.object({
   packUnitName: z.string().nullish(),
 });
 
+/** How a line names its goods, which need not exist yet. */
+export const draftLineGoodsFields = {
+  productBusinessId: optionalTextSchema,
+  skuBusinessId: optionalTextSchema,
+  productCode: optionalTextSchema,
+  sku: optionalTextSchema,
+  colorName: optionalTextSchema,
+  sizeName: optionalTextSchema,
+};
+
 /** One line of a sale or an exchange, which may bring the draft of a product that doesn't exist yet. */
 export const salesDraftItemSchema = z
   .object({
-    productBusinessId: optionalTextSchema,
-    skuBusinessId: optionalTextSchema,
-    productCode: optionalTextSchema,
-    sku: optionalTextSchema,
-    colorName: optionalTextSchema,
-    sizeName: optionalTextSchema,
+    ...draftLineGoodsFields,
     specMode: specModeSchema.optional(),
     quantity: decimalQuantitySchema4,
     unitPrice: nonNegativeNumberSchema.optional(),
@@ -113,10 +115,6 @@ const STRICT_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}
 export const tempBusinessIdPrefixes = ['temp_', 'new_'] as const;
 
 export const UNRESOLVABLE_LINE_MESSAGE = '明细必须包含可解析的商品或规格引用';
-
-export function isNonBlankText(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
-}
 
 export function isStrictUuid(value: unknown): boolean {
   return typeof value === 'string' && STRICT_UUID.test(value.trim());

@@ -14,6 +14,7 @@ import {
 } from './issues.ts';
 import {
   type DraftLine,
+  draftLineGoodsFields,
   nonBlankStringSchema,
   nonNegativeNumberSchema,
   optionalTextSchema,
@@ -51,12 +52,7 @@ export interface PurchaseReturnPersistenceInput {
 }
 
 export const purchaseDraftItemSchema = z.object({
-  productBusinessId: optionalTextSchema,
-  skuBusinessId: optionalTextSchema,
-  productCode: optionalTextSchema,
-  sku: optionalTextSchema,
-  colorName: optionalTextSchema,
-  sizeName: optionalTextSchema,
+  ...draftLineGoodsFields,
   identifierFields: purchaseDraftIdentifierFieldsSchema.optional(),
   quantity: decimalQuantitySchema4,
   unitPrice: nonNegativeNumberSchema,

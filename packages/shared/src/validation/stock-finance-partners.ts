@@ -178,23 +178,19 @@ export interface CustomerPersistenceInput extends Omit<SupplierPersistenceInput,
 }
 
 /** An empty text is a value: only what is missing is replaced. */
-function paymentMethodOf({ paymentMethod }: MoneyPersistenceInput): unknown {
-  return paymentMethod ?? PAYMENT_METHODS.CASH;
-}
-
-function present(value: unknown): unknown {
-  return value ?? undefined;
+function withMoneyDefaults<Input extends MoneyPersistenceInput>(input: Input) {
+  return {
+    ...input,
+    paymentMethod: input.paymentMethod ?? PAYMENT_METHODS.CASH,
+    remark: input.remark ?? undefined,
+  };
 }
 
 export const validateReceiptForPersistence = createPersistenceValidator<ReceiptPersistenceInput>(
   receiptInputSchema,
   (input) => ({
-    shopId: input.shopId,
-    customerId: input.customerId,
-    amount: input.amount,
+    ...withMoneyDefaults(input),
     receiptDate: input.billDate ?? input.receiptDate ?? new Date(),
-    paymentMethod: paymentMethodOf(input),
-    remark: present(input.remark),
   }),
 );
 export const assertReceiptForPersistence = createPersistenceAssertion<ReceiptPersistenceInput>(
@@ -204,12 +200,8 @@ export const assertReceiptForPersistence = createPersistenceAssertion<ReceiptPer
 export const validatePaymentForPersistence = createPersistenceValidator<PaymentPersistenceInput>(
   paymentInputSchema,
   (input) => ({
-    shopId: input.shopId,
-    supplierId: input.supplierId,
-    amount: input.amount,
+    ...withMoneyDefaults(input),
     paymentDate: input.billDate ?? input.paymentDate ?? new Date(),
-    paymentMethod: paymentMethodOf(input),
-    remark: present(input.remark),
   }),
 );
 export const assertPaymentForPersistence = createPersistenceAssertion<PaymentPersistenceInput>(
@@ -219,12 +211,8 @@ export const assertPaymentForPersistence = createPersistenceAssertion<PaymentPer
 export const validateExpenseForPersistence = createPersistenceValidator<ExpensePersistenceInput>(
   expenseInputSchema,
   (input) => ({
-    shopId: input.shopId,
-    expenseType: input.expenseType,
-    amount: input.amount,
+    ...withMoneyDefaults({ ...input, remark: input.remark ?? input.description }),
     expenseDate: input.billDate ?? input.expenseDate ?? new Date(),
-    paymentMethod: paymentMethodOf(input),
-    remark: present(input.remark ?? input.description),
   }),
 );
 export const assertExpenseForPersistence = createPersistenceAssertion<ExpensePersistenceInput>(
@@ -233,7 +221,7 @@ export const assertExpenseForPersistence = createPersistenceAssertion<ExpensePer
 
 export const validateCustomerForPersistence = createPersistenceValidator<CustomerPersistenceInput>(
   customerInputSchema,
-  (input) => ({ ...input, phone: input.phone ?? input.mobile, remark: present(input.remark) }),
+  (input) => ({ ...input, phone: input.phone ?? input.mobile, remark: input.remark ?? undefined }),
 );
 export const assertCustomerForPersistence = createPersistenceAssertion<CustomerPersistenceInput>(
   validateCustomerForPersistence,
@@ -241,7 +229,7 @@ export const assertCustomerForPersistence = createPersistenceAssertion<CustomerP
 
 export const validateSupplierForPersistence = createPersistenceValidator<SupplierPersistenceInput>(
   supplierInputSchema,
-  (input) => ({ ...input, remark: present(input.remark) }),
+  (input) => ({ ...input, remark: input.remark ?? undefined }),
 );
 export const assertSupplierForPersistence = createPersistenceAssertion<SupplierPersistenceInput>(
   validateSupplierForPersistence,

@@ -11,14 +11,12 @@ export const ORDER_STATUS = {
   COMPLETED: 'completed',
   CANCELLED: 'cancelled',
 } as const;
-export type OrderStatus = (typeof ORDER_STATUS)[keyof typeof ORDER_STATUS];
 
 export const USER_STATUS = {
   ACTIVE: 'active',
   PENDING_PASSWORD: 'pending_password',
   DISABLED: 'disabled',
 } as const;
-export type UserStatus = (typeof USER_STATUS)[keyof typeof USER_STATUS];
 
 export const STOCK_MOVEMENT_TYPES = {
   PURCHASE: 'purchase',

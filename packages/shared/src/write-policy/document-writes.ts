@@ -3,6 +3,7 @@ import {
   isSettlementAllocationOrderTable,
   normalizeDocumentHeaderTable,
 } from '../sync/manifest.ts';
+import type { SyncRecord } from '../sync/payload.ts';
 import { allow, NO_POLICY, readText, type SyncWrite, type SyncWriteDecision } from './decision.ts';
 
 type PermissionsByHeader = ReadonlyMap<string, readonly string[]>;
@@ -24,35 +25,36 @@ const PAYMENT_ALLOCATION_PERMISSIONS: PermissionsByHeader = new Map([
   ['sales_exchanges', ['sales.return', 'sales.final_payment']],
 ]);
 
-const PAYMENT_ALLOCATION = { eventType: 'modified', paidAmount: 0 } as const;
-
 /** A line needs what its header needs. */
 export function resolveDocumentWritePermission({ table, operation, record }: SyncWrite): SyncWriteDecision {
   // A change or a voiding is a new version: no version is ever removed.
   if (operation === 'delete') return NO_POLICY;
   const header = normalizeDocumentHeaderTable(table);
-  const event = readText(record, 'eventType') ?? readText(record, 'status');
+  const event = readEvent(record);
 
   const terminal = event === undefined ? undefined : getTerminalEventPermission(header, event);
   if (terminal !== undefined) return allow(terminal, `${header}.${event}`);
 
   const allocation = PAYMENT_ALLOCATION_PERMISSIONS.get(header);
-  if (allocation && event === PAYMENT_ALLOCATION.eventType && record.paidAmount !== undefined) {
-    return allow(allocation, `${header}.payment_allocation`);
-  }
+  if (allocation && isPaymentAllocation(record)) return allow(allocation, `${header}.payment_allocation`);
   const create = ORDER_HEADER_CREATE_PERMISSION.get(header);
   return create ? allow(create, `${header}.create`) : NO_POLICY;
 }
 
+function readEvent(record: SyncRecord): string | undefined {
+  return readText(record, 'eventType') ?? readText(record, 'status');
+}
+
+/** A version of a header that restates what has been paid. */
+export function isPaymentAllocation(record: SyncRecord): boolean {
+  return readEvent(record) === 'modified' && record.paidAmount !== undefined;
+}
+
+/** An allocation needs what restating the paid amount of its document needs. */
 export function resolveSettlementAllocationPermission({ record }: SyncWrite): SyncWriteDecision {
-  const orderTable = readText(record, 'orderTable');
-  if (orderTable === undefined || !isSettlementAllocationOrderTable(orderTable)) return NO_POLICY;
-  const settled = resolveDocumentWritePermission({
-    table: orderTable,
-    operation: 'create',
-    record: PAYMENT_ALLOCATION,
-  });
-  return settled.allowed
-    ? allow(settled.requiredPermissions, `${orderTable}.settlement_allocation`)
+  const orderTable = readText(record, 'orderTable') ?? '';
+  const allocation = PAYMENT_ALLOCATION_PERMISSIONS.get(orderTable);
+  return allocation && isSettlementAllocationOrderTable(orderTable)
+    ? allow(allocation, `${orderTable}.settlement_allocation`)
     : NO_POLICY;
 }

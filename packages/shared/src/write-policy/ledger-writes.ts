@@ -2,6 +2,7 @@ import { resolveReferenceTypeSyncPermission } from '../documents/cancellation.ts
 import { resolveCustomerAssetWriteRule } from '../finance/customer-asset-types.ts';
 import { OPENING_BALANCE_ADJUSTMENT, openingBalancePermission } from '../finance/opening-balance.ts';
 import { STORED_VALUE_TOP_UP } from '../retail/settlement.ts';
+import type { PartnerType } from '../server-api/fields.ts';
 import { getTerminalEventPermission } from '../sync/manifest.ts';
 import type { SyncRecord } from '../sync/payload.ts';
 import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
@@ -83,12 +84,9 @@ const FALLBACK_PERMISSIONS: ReadonlyMap<string, string> = new Map([
 ]);
 
 export function resolveReferenceFlowPermission({ table, record }: SyncWrite): SyncWriteDecision {
-  const referenceType = readText(record, 'referenceType');
-  const ofCause =
-    referenceType === undefined
-      ? undefined
-      : resolveReferenceTypeSyncPermission(referenceType, REFERENCE_TYPE_PERMISSIONS);
-  if (referenceType !== undefined && ofCause !== undefined) return allow(ofCause, referenceType);
+  const referenceType = readText(record, 'referenceType') ?? '';
+  const ofCause = resolveReferenceTypeSyncPermission(referenceType, REFERENCE_TYPE_PERMISSIONS);
+  if (ofCause !== undefined) return allow(ofCause, referenceType);
 
   if (referenceType === OPENING_BALANCE_ADJUSTMENT) {
     const partnerType = readPartnerType(record);
@@ -112,19 +110,22 @@ function resolveAdjustmentPermission(record: SyncRecord): Permissions | undefine
   return partnerType === 'customer' ? [permission, 'customer.create'] : permission;
 }
 
-function readPartnerType({ partnerType }: SyncRecord): 'customer' | 'supplier' | undefined {
+function readPartnerType({ partnerType }: SyncRecord): PartnerType | undefined {
   return partnerType === 'customer' || partnerType === 'supplier' ? partnerType : undefined;
 }
 
 export function resolveReceiptPermission(write: SyncWrite): SyncWriteDecision {
   const { receiptKind, referenceType } = write.record;
-  const isTopUp =
-    receiptKind === STORED_VALUE_TOP_UP &&
-    (referenceType === REFERENCE_TYPES.MANUAL_RECEIPT ||
-      referenceType === REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION);
-  return isTopUp
+  return receiptKind === STORED_VALUE_TOP_UP && isManualReceipt(write.record)
     ? allow('customer.recharge', `${STORED_VALUE_TOP_UP}.${referenceType}`)
     : resolveReferenceFlowPermission(write);
+}
+
+export function isManualReceipt({ referenceType }: SyncRecord): boolean {
+  return (
+    referenceType === REFERENCE_TYPES.MANUAL_RECEIPT ||
+    referenceType === REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION
+  );
 }
 
 export function resolveCustomerAssetFlowPermission({ record }: SyncWrite): SyncWriteDecision {

@@ -15,7 +15,7 @@ import {
 } from '../sync/manifest.ts';
 import type { SyncRecord } from '../sync/payload.ts';
 import { parseSyncRecord } from '../sync/record-schemas.ts';
-import { SYNC_RECORD_PRINCIPAL_FIELDS, type SyncWriteOperation } from './decision.ts';
+import { SYNC_RECORD_PRINCIPAL_FIELDS, type SyncWrite, type SyncWriteOperation } from './decision.ts';
 import { resolveSyncTableAccess, resolveSyncWritePermission } from './sync-writes.ts';
 
 /** The system's own rows are never pushed ("localOnly") or come from a replay that has judged them. */
@@ -39,11 +39,7 @@ export interface LocalSyncWriteOptions {
   readonly deleteInducedBatchEvidence?: DeleteInducedBatchEvidence | undefined;
 }
 
-export interface LocalSyncBatchEntry {
-  readonly table: string;
-  readonly operation: SyncWriteOperation;
-  readonly record: SyncRecord;
-}
+export type LocalSyncBatchEntry = SyncWrite;
 
 export const UUID_REGEX = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 

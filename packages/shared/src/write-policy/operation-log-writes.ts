@@ -57,9 +57,9 @@ export const OPERATION_LOG_RESOURCE_PERMISSIONS: ReadonlyMap<string, ReadonlyMap
 ]);
 
 export function resolveOperationLogPermission({ record }: SyncWrite): SyncWriteDecision {
-  const action = readText(record, 'action');
-  const ofAction = action === undefined ? undefined : OPERATION_LOG_ACTION_PERMISSIONS.get(action);
-  if (action !== undefined && ofAction !== undefined) return allow(ofAction, action);
+  const action = readText(record, 'action') ?? '';
+  const ofAction = OPERATION_LOG_ACTION_PERMISSIONS.get(action);
+  if (ofAction !== undefined) return allow(ofAction, action);
 
   const resource = readText(record, 'resourceType') ?? readText(record, 'module') ?? '';
   const operationType = readText(record, 'operationType') ?? '';

@@ -1,6 +1,7 @@
 import { hasAnyPermission } from '../access/permissions.ts';
 import { toDate } from '../calendar/business-day.ts';
 import type { SyncRecord } from '../sync/payload.ts';
+import { isPaymentAllocation } from './document-writes.ts';
 
 /** Who may write such documents may change any of their fields. */
 const BASE_PERMISSIONS = {
@@ -84,8 +85,7 @@ export function requiresPaymentAllocationFieldScope({
 }): boolean {
   return (
     isPaymentAllocationHeaderTable(table) &&
-    (record.eventType || record.status) === 'modified' &&
-    record.paidAmount !== undefined &&
+    isPaymentAllocation(record) &&
     !hasAnyPermission(permissions, [BASE_PERMISSIONS[table]])
   );
 }

@@ -2,7 +2,6 @@ import {
   allow,
   isDelete,
   NO_POLICY,
-  readText,
   type SyncWrite,
   type SyncWriteDecision,
   type SyncWriteRule,
@@ -39,7 +38,7 @@ function resolveProductChildWritePermission({ withSales }: { readonly withSales:
 
 /** The event says it too, on rows that are judged before they are marked. */
 function isProductDelete(write: SyncWrite): boolean {
-  return isDelete(write) || readText(write.record, 'eventType') === 'deleted';
+  return isDelete(write) || write.record.eventType === 'deleted';
 }
 
 export const PRODUCT_WRITE_POLICIES: ReadonlyMap<string, SyncWriteRule> = new Map([

@@ -3,6 +3,7 @@ import { resolveCustomerAssetWriteRule } from '../finance/customer-asset-types.t
 import type { SyncChangeSet, SyncRecord } from '../sync/payload.ts';
 import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
 import { readText } from './decision.ts';
+import { isManualReceipt } from './ledger-writes.ts';
 
 export type RetailEffectFamily = 'sale' | 'exchange' | 'receipt';
 export type RetailEffectEvent = 'created' | 'cancelled';
@@ -111,13 +112,6 @@ export function validateAppendOnlyPushChanges(changes: SyncChangeSet): AppendOnl
 
 function createdRows(changes: SyncChangeSet, table: string): readonly SyncRecord[] {
   return changes[table]?.created ?? [];
-}
-
-function isManualReceipt({ referenceType }: SyncRecord): boolean {
-  return (
-    referenceType === REFERENCE_TYPES.MANUAL_RECEIPT ||
-    referenceType === REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION
-  );
 }
 
 function causeKey(family: RetailEffectFamily, event: string, billNo: string): string {

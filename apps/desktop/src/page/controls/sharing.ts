@@ -1,6 +1,6 @@
 import { formatDate } from '@marwinto/shared/calendar';
 import { account } from '../account.ts';
-import { cleanErrorMessage, formatDesktopFriendlyError } from './error-message.ts';
+import { cleanErrorMessage } from './error-message.ts';
 
 const DAY_MS = 86_400_000;
 
@@ -36,7 +36,7 @@ export async function shareCustomerStatementLink(request: StatementLinkRequest):
   if (!createLink) return;
   const { customerId, customerName, startDay, endDay } = request;
   const now = Date.now();
-  await reporting(request, '生成对账单分享链接失败', cleanErrorMessage, async () => {
+  await reporting(request, '生成对账单分享链接失败', async () => {
     const { shareUrl } = await createLink({
       customerId,
       periodStart: startDay.trim() || formatDate(now - 29 * DAY_MS),
@@ -56,7 +56,7 @@ export interface TicketLinkRequest extends Reporters {
 export async function shareDocumentTicketLink(request: TicketLinkRequest): Promise<void> {
   const { createDocumentTicketShareLink: createLink } = account;
   if (!createLink) return;
-  await reporting(request, '生成电子小票链接失败', cleanErrorMessage, async () => {
+  await reporting(request, '生成电子小票链接失败', async () => {
     const { path } = await createLink({ table: request.table, billNo: request.billNo });
     return (await copyDesktopText(path)) ? `电子小票链接已复制：${path}` : `电子小票路径：${path}`;
   });
@@ -70,7 +70,7 @@ export interface PrintRequest extends Reporters {
 
 export async function printDesktopDocument(request: PrintRequest): Promise<void> {
   const { docKind, billNo } = request;
-  await reporting(request, '打印单据失败', formatDesktopFriendlyError, async () => {
+  await reporting(request, '打印单据失败', async () => {
     const { title } = await account.printDocumentTicket(docKind, billNo);
     return `已提交打印 ${title || billNo}`;
   });
@@ -79,7 +79,6 @@ export async function printDesktopDocument(request: PrintRequest): Promise<void>
 async function reporting(
   { setBusy, setError, setStatus }: Reporters,
   fallback: string,
-  messageOf: typeof cleanErrorMessage,
   work: () => Promise<string>,
 ): Promise<void> {
   setBusy(true);
@@ -88,7 +87,7 @@ async function reporting(
   try {
     setStatus(await work());
   } catch (cause) {
-    setError(messageOf(cause, fallback));
+    setError(cleanErrorMessage(cause, fallback));
   } finally {
     setBusy(false);
   }

@@ -1,5 +1,5 @@
 import type { Child } from '@marwinto/desktop-host';
-import type { FailedRun, RunMessage, TransportRequest } from '../../worker/messages.ts';
+import type { FailedRun, RunMessage, TransportFailure, TransportRequest } from '../../worker/messages.ts';
 import { isTransportRequest } from './transport.ts';
 
 const EXIT_LIMIT_MS = 3000;
@@ -120,8 +120,8 @@ function errorOf({ message, status, code, migrationDiagnostic }: FailedRun): Err
   return Object.assign(new Error(message || '目录读取失败'), { status, code, migrationDiagnostic });
 }
 
-function describe(error: unknown): FailedRun {
+function describe(error: unknown): TransportFailure {
   if (!(error instanceof Error)) return { message: String(error) };
-  const { message, status, code }: FailedRun = error;
+  const { message, status, code }: TransportFailure = error;
   return { status, code, message };
 }

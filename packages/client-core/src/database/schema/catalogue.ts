@@ -13,7 +13,7 @@ import { isDefaultSkuByFields, type SpecMode } from '@marwinto/shared/sku';
 import type { ProductStatus } from '@marwinto/shared/vocabulary';
 import { packForm, productHead, synchronised } from './columns.ts';
 import { Supplier } from './partners.ts';
-import { findLatestByBusinessId } from './product-heads.ts';
+import { findLatestByBusinessId, latestByTenant } from './versions.ts';
 
 /**
  * Categories, brands, sizes, colours and suppliers are named by the id of their row. Products and SKUs are named by
@@ -164,16 +164,13 @@ export class ProductSku extends model('product_skus', {
   }
 
   static getProductSkus(database: Database, tenantId: string, productBusinessId: string) {
-    return database
-      .collection(ProductSku)
-      .query(
-        eq('tenant_id', tenantId),
-        eq('product_business_id', productBusinessId),
-        eq('is_latest', true),
-        eq('is_deleted', false),
-        sortBy('sku'),
-      )
-      .rows();
+    return latestByTenant(
+      database,
+      ProductSku,
+      tenantId,
+      eq('product_business_id', productBusinessId),
+      sortBy('sku'),
+    ).rows();
   }
 }
 

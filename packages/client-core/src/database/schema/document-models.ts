@@ -1,8 +1,20 @@
-import { type Columns, eq, model, sortBy, text } from '@marwinto/object-store';
+import {
+  type AnyRow,
+  type Columns,
+  type Condition,
+  type Database,
+  eq,
+  type Model,
+  type ModelClass,
+  model,
+  type RowOf,
+  sortBy,
+  text,
+} from '@marwinto/object-store';
 import { isDocumentTerminalCancelled } from '@marwinto/shared/documents';
 import { documentHeader, documentLine } from './columns.ts';
-import { historyByBillNo } from './document-versions.ts';
 import { classOf, modelWith } from './shared-members.ts';
+import { historyByBillNo, listHistoryByBillNo } from './versions.ts';
 
 /** Some documents know more events than others, and one names no SKU on some of its lines. */
 type AnyEvent<C extends Columns> = Omit<C, 'event_type'> & { event_type: typeof text };
@@ -35,7 +47,7 @@ export const documentModel = modelWith(documentHeader, (name, columns: AnyEvent<
     }
 
     getEventHistory() {
-      return historyByBillNo(this.collection.database, classOf(this), this).rows();
+      return listHistoryByBillNo(this.collection.database, classOf(this), this);
     }
 
     /** The version that held at a time; null before the first one. */
@@ -99,3 +111,25 @@ export const documentLineModel = modelWith(documentLine, (name, columns: AnyLine
     }
   };
 });
+
+type EventRow = AnyRow & { tenant_id: string; event_type: string; is_deleted: boolean; created_at: number };
+
+/** The versions that record one kind of event, here by one user, newest first. */
+export function listEvents<M extends Model<EventRow>>(
+  database: Database,
+  model: ModelClass<M>,
+  tenantId: string,
+  eventType: string,
+  by: Condition<M['raw']>,
+): RowOf<M>[] {
+  return database
+    .collection(model)
+    .query(
+      eq('tenant_id', tenantId),
+      eq('event_type', eventType),
+      eq('is_deleted', false),
+      by,
+      sortBy('created_at', 'desc'),
+    )
+    .rows();
+}

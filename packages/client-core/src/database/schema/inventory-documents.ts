@@ -2,8 +2,8 @@ import { type Database, date, eq, number, text, textOf } from '@marwinto/object-
 import { resolveTotalCostFromPiece } from '@marwinto/shared/cost';
 import type { DocumentEventType } from '@marwinto/shared/documents';
 import { subtractQuantities } from '@marwinto/shared/money';
-import { documentLineModel, documentModel } from './document-models.ts';
-import { historyByBillNo, listEvents } from './document-versions.ts';
+import { documentLineModel, documentModel, listEvents } from './document-models.ts';
+import { listHistoryByBillNo } from './versions.ts';
 
 /** A check of this client is complete when it is created. Others can leave it 'in_progress' and complete it later. */
 const checkEvent = textOf<DocumentEventType | 'completed'>();
@@ -71,7 +71,7 @@ export class InventoryCheckDetail extends documentLineModel('inventory_check_det
   }
 
   static listDetailEventsByBillNo(database: Database, tenantId: string, billNo: string) {
-    return historyByBillNo(database, InventoryCheckDetail, { tenantId, billNo }).rows();
+    return listHistoryByBillNo(database, InventoryCheckDetail, { tenantId, billNo });
   }
 }
 

@@ -1,4 +1,7 @@
 import { date, model, number, text, textOf } from '@marwinto/object-store';
+import type { SettlementDirection } from '@marwinto/shared/finance';
+import type { PartnerType } from '@marwinto/shared/server-api';
+import type { SettlementAllocationAction } from '@marwinto/shared/sync';
 import type { StockMovementType } from '@marwinto/shared/vocabulary';
 import { packForm, synchronised } from './columns.ts';
 
@@ -67,63 +70,51 @@ export class Expense extends model('expenses', {
   description: text,
 }) {}
 
-/**
- * What a customer owes grows with positive amounts; what the shop owes a supplier grows with negative ones.
- */
-export class PartnerArFlow extends model('partner_ar_flows', {
+const flow = {
   ...synchronised,
   shop_id: text,
-  partner_type: textOf<'customer' | 'supplier'>(),
-  partner_id: text,
   flow_type: text,
-  amount: number,
-  reference_type: text,
-  reference_no: text.indexed,
-  remark: text,
-  operated_by: text,
-  occurred_at: date,
-  operated_at: date,
-}) {}
-
-export class PartnerWalletFlow extends model('partner_wallet_flows', {
-  ...synchronised,
-  shop_id: text,
-  partner_type: textOf<'customer' | 'supplier'>(),
-  partner_id: text,
-  flow_type: text,
-  amount: number,
-  /** Of a deposit, the part that was paid in money and the part that was credited without payment. */
-  deposit_amount: number,
-  credit_amount: number,
-  reference_type: text,
-  reference_no: text.indexed,
-  remark: text,
-  operated_by: text,
-  occurred_at: date,
-  operated_at: date,
-}) {}
-
-/** Stored value in yuan, points in whole numbers. */
-export class CustomerAssetFlow extends model('customer_asset_flows', {
-  ...synchronised,
-  shop_id: text,
-  customer_id: text,
-  asset_type: text,
-  flow_type: text,
-  delta: number,
   reference_type: text,
   reference_no: text,
   remark: text,
   operated_by: text,
   occurred_at: date,
   operated_at: date,
+};
+
+const partnerFlow = {
+  ...flow,
+  partner_type: textOf<PartnerType>(),
+  partner_id: text,
+  amount: number,
+  reference_no: text.indexed,
+};
+
+/**
+ * What a customer owes grows with positive amounts; what the shop owes a supplier grows with negative ones.
+ */
+export class PartnerArFlow extends model('partner_ar_flows', partnerFlow) {}
+
+export class PartnerWalletFlow extends model('partner_wallet_flows', {
+  ...partnerFlow,
+  /** Of a deposit, the part that was paid in money and the part that was credited without payment. */
+  deposit_amount: number,
+  credit_amount: number,
+}) {}
+
+/** Stored value in yuan, points in whole numbers. */
+export class CustomerAssetFlow extends model('customer_asset_flows', {
+  ...flow,
+  customer_id: text,
+  asset_type: text,
+  delta: number,
 }) {}
 
 /** Which receipt, payment or return credit settled how much of which order. */
 export class SettlementAllocation extends model('settlement_allocations', {
   ...synchronised,
   shop_id: text,
-  direction: textOf<'receipt' | 'payment'>(),
+  direction: textOf<SettlementDirection>(),
   source_type: text,
   source_bill_no: text.indexed,
   order_table: text,
@@ -132,7 +123,7 @@ export class SettlementAllocation extends model('settlement_allocations', {
   order_sequence: number.optional,
   order_event_id: text.optional,
   allocation_key: text,
-  action: textOf<'allocate' | 'cancel'>(),
+  action: textOf<SettlementAllocationAction>(),
   amount: number,
   origin: text,
   operated_by: text.optional,

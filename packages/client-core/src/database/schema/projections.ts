@@ -1,4 +1,5 @@
 import { boolean, model, number, text, textOf } from '@marwinto/object-store';
+import type { PartnerType } from '@marwinto/shared/server-api';
 import type { ProductStatus } from '@marwinto/shared/vocabulary';
 import { synchronised } from './columns.ts';
 
@@ -34,7 +35,7 @@ export class ProductInventoryBalance extends model('product_inventory_balances',
 export class PartnerAccountBalance extends model('partner_account_balances', {
   tenant_id: text,
   shop_id: text,
-  partner_type: textOf<'customer' | 'supplier'>(),
+  partner_type: textOf<PartnerType>(),
   partner_id: text.indexed,
   balance: number,
   updated_at: number,

@@ -1,9 +1,8 @@
 import { type Database, date, eq, number, text, textOf } from '@marwinto/object-store';
 import type { DocumentEventType } from '@marwinto/shared/documents';
 import { ProductSku } from './catalogue.ts';
-import { documentLineModel, documentModel, orderModel } from './document-models.ts';
-import { historyByBillNo, listEvents } from './document-versions.ts';
-import { findLatestByBusinessId } from './product-heads.ts';
+import { documentLineModel, documentModel, listEvents, orderModel } from './document-models.ts';
+import { findLatestByBusinessId, listHistoryByBillNo } from './versions.ts';
 
 export class PurchaseOrder extends orderModel('purchase_orders', {
   bill_date: date,
@@ -44,7 +43,7 @@ export class PurchaseOrderDetail extends documentLineModel('purchase_order_detai
   }
 
   static listDetailEventsByBillNo(database: Database, tenantId: string, billNo: string) {
-    return historyByBillNo(database, PurchaseOrderDetail, { tenantId, billNo }).rows();
+    return listHistoryByBillNo(database, PurchaseOrderDetail, { tenantId, billNo });
   }
 }
 
@@ -89,6 +88,6 @@ export class PurchaseReturnDetail extends documentLineModel('purchase_return_det
   }
 
   static listDetailEventsByBillNo(database: Database, tenantId: string, billNo: string) {
-    return historyByBillNo(database, PurchaseReturnDetail, { tenantId, billNo }).rows();
+    return listHistoryByBillNo(database, PurchaseReturnDetail, { tenantId, billNo });
   }
 }

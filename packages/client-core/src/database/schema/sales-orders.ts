@@ -1,6 +1,6 @@
 import { type Database, date, eq, number, text } from '@marwinto/object-store';
-import { documentLineModel, orderModel } from './document-models.ts';
-import { historyByBillNo, listEvents } from './document-versions.ts';
+import { documentLineModel, listEvents, orderModel } from './document-models.ts';
+import { listHistoryByBillNo } from './versions.ts';
 
 export class SalesOrder extends orderModel('sales_orders', {
   bill_date: date,
@@ -38,6 +38,6 @@ export class SalesOrderDetail extends documentLineModel('sales_order_details', {
   }
 
   static listDetailEventsByBillNo(database: Database, tenantId: string, billNo: string) {
-    return historyByBillNo(database, SalesOrderDetail, { tenantId, billNo }).rows();
+    return listHistoryByBillNo(database, SalesOrderDetail, { tenantId, billNo });
   }
 }

@@ -61,6 +61,17 @@ test('a write wakes the projections, which add up no more than it has brought', 
   expect(events.filter((event) => event.endsWith('build.started'))).toEqual([]);
 });
 
+/** Sells thirty times while everything is brought up to date. */
+async function ensureReadyWhileTrading(): Promise<void> {
+  const running = [shop.ensureReady()];
+  for (let round = 0; round < 30; round++) {
+    running.push(trade(1));
+    await undefined;
+  }
+  await Promise.all(running);
+  await shop.ensureReady();
+}
+
 test('what is written during an update is counted once', async () => {
   await shop.write(() =>
     shop.database
@@ -73,13 +84,7 @@ test('what is written during an update is counted once', async () => {
         }),
       ),
   );
-  const running = [shop.ensureReady()];
-  for (let round = 0; round < 30; round++) {
-    running.push(trade(1));
-    await undefined;
-  }
-  await Promise.all(running);
-  await shop.ensureReady();
+  await ensureReadyWhileTrading();
   expect(balances()).toEqual([40, 40]);
 });
 
@@ -114,13 +119,7 @@ test('once a day everything is compared with the ledgers, also while the shop tr
   onTestFinished(() => {
     vi.useRealTimers();
   });
-  const running = [shop.ensureReady()];
-  for (let round = 0; round < 30; round++) {
-    running.push(trade(1));
-    await undefined;
-  }
-  await Promise.all(running);
-  await shop.ensureReady();
+  await ensureReadyWhileTrading();
   expect(balances()).toEqual([40, 40]);
 });
 

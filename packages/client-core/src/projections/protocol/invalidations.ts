@@ -1,5 +1,7 @@
 import type { Model } from '@marwinto/object-store';
+import type { PartnerType } from '@marwinto/shared/server-api';
 import { operationOf } from '../../database/prepared-models.ts';
+import { LEDGERS } from '../ledgers.ts';
 import type { ProjectionKind } from './specs.ts';
 
 /** A slice of a projection that has changed. Products and SKUs go by their business ids. */
@@ -9,7 +11,7 @@ export type ProjectionScope =
   | {
       readonly type: 'partner';
       readonly shopId: string;
-      readonly partnerType: 'customer' | 'supplier';
+      readonly partnerType: PartnerType;
       readonly id: string;
     };
 
@@ -73,15 +75,7 @@ const SOURCES: ReadonlyMap<string, ProjectionSource> = new Map<string, Projectio
     'stock_movements',
     {
       kind: 'inventory',
-      columns: [
-        'tenant_id',
-        'shop_id',
-        'sku_business_id',
-        'quantity',
-        'type',
-        'reference_type',
-        'is_deleted',
-      ],
+      columns: LEDGERS.inventory.counted,
       scopesOf: (row) => {
         const shopId = textOf(row.shop_id);
         const id = textOf(row.sku_business_id);

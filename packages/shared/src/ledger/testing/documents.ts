@@ -1,5 +1,6 @@
 import type { LedgerLineItem } from '../detail-rows.ts';
 import type { ExchangeLedgerInput } from '../exchange.ts';
+import type { CompiledLedger } from '../rows.ts';
 import type { SaleLedgerInput } from '../sale.ts';
 
 export const pointsRules = {
@@ -64,5 +65,23 @@ export function exchange(fields: Partial<ExchangeLedgerInput> = {}): ExchangeLed
     pointsEarned: 0,
     returnCreditAllocations: [],
     ...fields,
+  };
+}
+
+/** What a ledger books on the customer's account and takes in, a list for each row. */
+export function bookedMoney({ arFlows, receipts }: Pick<CompiledLedger, 'arFlows' | 'receipts'>) {
+  return {
+    ar: arFlows.map(({ flowType, amount, referenceType, remark }) => [
+      flowType,
+      amount,
+      referenceType,
+      remark,
+    ]),
+    receipts: receipts.map(({ billNo, amount, referenceType, remark }) => [
+      billNo,
+      amount,
+      referenceType,
+      remark,
+    ]),
   };
 }

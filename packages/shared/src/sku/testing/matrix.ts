@@ -1,6 +1,6 @@
 import {
-  buildSkuAllocationKey,
   createMatrixSkuState,
+  createSkuAllocation,
   type MatrixSkuState,
   type SkuMatrixAllocation,
   type SkuMatrixCatalog,
@@ -24,18 +24,8 @@ export function matrixOf(
 ): MatrixSkuState {
   const allocations = Object.entries(cells).map(([names, fields]) => {
     const [colorId = '', sizeId = ''] = names.split(' ');
-    const key = buildSkuAllocationKey(colorId, sizeId);
-    const cell: SkuMatrixAllocation = {
-      key,
-      colorId,
-      colorName: colorId,
-      sizeId,
-      sizeName: sizeId,
-      quantity: 0,
-      inventory: 0,
-      ...(typeof fields === 'number' ? { quantity: fields } : fields),
-    };
-    return [key, cell] as const;
+    const cell = createSkuAllocation({ id: colorId, name: colorId }, { id: sizeId, name: sizeId }, 0);
+    return [cell.key, { ...cell, ...(typeof fields === 'number' ? { quantity: fields } : fields) }] as const;
   });
   return createMatrixSkuState({
     policy: options.policy ?? 'required',
