@@ -20,6 +20,8 @@ export async function buildPage(name: 'page' | 'gallery'): Promise<void> {
   const wanted = fingerprint();
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
 
+  // Started by a test, the page would otherwise be built for development, and kept for whoever starts it next.
+  process.env.NODE_ENV = 'production';
   const { build } = await import('vite');
   await build({
     configFile: join(application, 'vite.config.ts'),

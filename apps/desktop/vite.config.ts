@@ -8,6 +8,7 @@ export default defineConfig({
   root: join(source, 'page'),
   publicDir: join(source, 'page', 'public'),
   plugins: [react()],
+  css: { modules: { localsConvention: 'camelCaseOnly' } },
   build: {
     outDir: join(import.meta.dirname, 'dist', 'page'),
     emptyOutDir: true,

@@ -1,7 +1,10 @@
 export type { ShopEvent, ShopEventKind, ShopIdentity, ShopSize } from './business.ts';
 export { cachedShopFile, type ShopFile } from './cache.ts';
+export { exchangeRows } from './exchanges.ts';
 export { writeShopFile } from './file.ts';
 export { type GeneratedShop, generateShop } from './generate.ts';
 export { type OpenShop, openShop } from './open.ts';
-export type { ShopRow } from './rows.ts';
+export { type Bill, RowWriter, type ShopRow } from './rows.ts';
+export { saleRows } from './sales.ts';
 export { storeShop } from './store.ts';
+export { cancelVersions } from './voids.ts';

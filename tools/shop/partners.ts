@@ -5,8 +5,8 @@ import {
   Supplier as SupplierTable,
 } from '@marwinto/client-core/database/schema';
 import { deriveFullPinyin } from '@marwinto/shared/product-identity';
-import type { PartnerType } from '@marwinto/shared/server-api';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import type { Product } from './catalogue.ts';
 import type { Random } from './random.ts';

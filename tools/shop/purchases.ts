@@ -4,8 +4,8 @@ import {
   PurchaseReturn,
   PurchaseReturnDetail,
 } from '@marwinto/client-core/database/schema';
-import { calculatePurchaseTotals } from '@marwinto/shared/documents';
-import { planReturnCreditAllocation, resolveOrderPaymentStatus } from '@marwinto/shared/finance';
+import { calculatePurchaseTotals, resolveOrderPaymentStatus } from '@marwinto/shared/documents';
+import { planReturnCreditAllocation } from '@marwinto/shared/finance';
 import { buildDetailRows } from '@marwinto/shared/ledger';
 import { lineAmount, safeDivide } from '@marwinto/shared/money';
 import { PAYMENT_METHODS, REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '@marwinto/shared/vocabulary';

@@ -7,6 +7,11 @@ import {
   StockMovement,
 } from '@marwinto/client-core/database/schema';
 import type { AnyRow, Model, ModelClass } from '@marwinto/object-store';
+import {
+  buildSettlementAllocationKey,
+  resolveSettlementAllocationSourceKind,
+  SETTLEMENT_ALLOCATION_CLIENT_ORIGIN,
+} from '@marwinto/shared/finance';
 import type {
   CompiledLedger,
   LedgerAllocationRow,
@@ -14,13 +19,8 @@ import type {
   LedgerDetailRow,
   LedgerStockRow,
 } from '@marwinto/shared/ledger';
-import type { PartnerType } from '@marwinto/shared/server-api';
-import {
-  buildSettlementAllocationKey,
-  resolveSettlementAllocationSourceKind,
-  SETTLEMENT_ALLOCATION_CLIENT_ORIGIN,
-  type SettlementDirection,
-} from '@marwinto/shared/sync';
+import type { SettlementDirection } from '@marwinto/shared/tables';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
 import type { Random } from './random.ts';
 
 /** A row as its table takes it. Columns that it leaves out are empty. */
@@ -47,9 +47,9 @@ export interface Bill {
 
 /** Makes the rows of the ledgers, each with an id of its own. */
 export class RowWriter {
-  private readonly random: Random;
+  private readonly random: Pick<Random, 'id'>;
 
-  constructor(random: Random) {
+  constructor(random: Pick<Random, 'id'>) {
     this.random = random;
   }
 

@@ -1,12 +1,13 @@
 import { SalesOrder, SalesOrderDetail } from '@marwinto/client-core/database/schema';
-import { calculateMaxRedeemablePoints, type OrderPaymentStatus } from '@marwinto/shared/finance';
+import type { OrderPaymentStatus } from '@marwinto/shared/documents';
+import { calculateMaxRedeemablePoints } from '@marwinto/shared/finance';
 import { compileCancelSaleLedger, compileSaleLedger, type LedgerLineItem } from '@marwinto/shared/ledger';
 import { lineAmount, safeSubtract, sumLineAmounts } from '@marwinto/shared/money';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import type { Business, ShopEvent } from './business.ts';
 import { itemsToSell, pickStock } from './lines.ts';
 import type { Customer } from './partners.ts';
-import { costedColumns, row } from './rows.ts';
+import { type Bill, costedColumns, type RowWriter, row } from './rows.ts';
 import { SALE_REMARKS } from './words.ts';
 
 export const COUNTER_METHODS = ['wechat', 'wechat', 'alipay', 'cash'] as const;
@@ -49,35 +50,8 @@ export function sell(business: Business): ShopEvent | undefined {
   });
 
   const { totals } = ledger;
-  const header = {
-    ...write.header(bill),
-    bill_date: bill.billDate.getTime(),
-    status: ledger.status satisfies OrderPaymentStatus,
-    customer_id: customer.id,
-    customer_name: customer.name,
-    total_quantity: totals.totalQuantity,
-    total_amount: totals.totalAmount,
-    discount_amount: totals.discountAmount,
-    points_discount_amount: totals.pointsDiscountAmount,
-    final_amount: totals.finalAmount,
-    paid_amount: totals.paidAmount,
-    payment_method: settlement.paymentMethod,
-    remark: remark ?? null,
-  };
-  const lines = ledger.details.map((detail) => ({
-    detail,
-    columns: {
-      ...write.line(bill, detail),
-      ...costedColumns(detail),
-      order_id: header.id,
-      final_amount: detail.finalAmount,
-    },
-  }));
-  const rows = [
-    row(SalesOrder, header),
-    ...write.ledger(bill, ledger),
-    ...lines.map(({ columns }) => row(SalesOrderDetail, columns)),
-  ];
+  const { paymentMethod } = settlement;
+  const { header, lines, rows } = saleRows(write, bill, { customer, ledger, paymentMethod, remark });
   books.receivables.add(bill, {
     id: header.id,
     orderTable: 'sales_orders',
@@ -91,7 +65,7 @@ export function sell(business: Business): ShopEvent | undefined {
     sale: {
       customer,
       isRetail,
-      paymentMethod: settlement.paymentMethod,
+      paymentMethod,
       orderId: header.id,
       totals,
       lines: lines.map(({ detail, columns }) => ({
@@ -111,12 +85,57 @@ export function sell(business: Business): ShopEvent | undefined {
           cancelledAt: cancellation.billDate,
           finalAmount: totals.finalAmount,
           embeddedPaidAmount: totals.paidAmount,
-          paymentMethod: settlement.paymentMethod,
+          paymentMethod,
           details: ledger.details,
         }),
       ),
   });
   return { kind: 'sale', rows };
+}
+
+/** What a compiled sale stores. */
+export function saleRows(
+  write: RowWriter,
+  bill: Bill,
+  sale: {
+    readonly customer: Pick<Customer, 'id' | 'name'>;
+    readonly ledger: ReturnType<typeof compileSaleLedger>;
+    readonly paymentMethod: string;
+    readonly remark: string | undefined;
+  },
+) {
+  const { customer, ledger } = sale;
+  const { totals } = ledger;
+  const header = {
+    ...write.header(bill),
+    bill_date: bill.billDate.getTime(),
+    status: ledger.status satisfies OrderPaymentStatus,
+    customer_id: customer.id,
+    customer_name: customer.name,
+    total_quantity: totals.totalQuantity,
+    total_amount: totals.totalAmount,
+    discount_amount: totals.discountAmount,
+    points_discount_amount: totals.pointsDiscountAmount,
+    final_amount: totals.finalAmount,
+    paid_amount: totals.paidAmount,
+    payment_method: sale.paymentMethod,
+    remark: sale.remark ?? null,
+  };
+  const lines = ledger.details.map((detail) => ({
+    detail,
+    columns: {
+      ...write.line(bill, detail),
+      ...costedColumns(detail),
+      order_id: header.id,
+      final_amount: detail.finalAmount,
+    },
+  }));
+  const rows = [
+    row(SalesOrder, header),
+    ...write.ledger(bill, ledger),
+    ...lines.map(({ columns }) => row(SalesOrderDetail, columns)),
+  ];
+  return { header, lines, rows };
 }
 
 /** Consumers often stay unknown, wholesale customers seldom do. */

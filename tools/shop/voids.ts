@@ -3,7 +3,7 @@ import {
   getHeaderTableForDetail,
   getSyncManifestEntry,
   isDocumentEventSourcedHeaderTable,
-} from '@marwinto/shared/sync';
+} from '@marwinto/shared/tables';
 import type { Business, ShopEvent } from './business.ts';
 import type { Bill, RowWriter, ShopRow } from './rows.ts';
 import { VOID_REASONS } from './words.ts';
@@ -29,7 +29,7 @@ export function voidDocument(business: Business): ShopEvent | undefined {
 }
 
 /** The header and every line get a last version, and the ones before give way. */
-function cancelVersions(
+export function cancelVersions(
   write: RowWriter,
   rows: readonly ShopRow[],
   cancellation: Bill,

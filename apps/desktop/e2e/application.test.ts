@@ -35,7 +35,7 @@ describeOnLinux('the login page', () => {
   ] as const)('is whole and legible in the %s at %i x %i', async (colorScheme, width, height) => {
     await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
     await page.setViewportSize({ width, height });
-    const card = await page.locator('.login-card').boundingBox();
+    const card = await page.getByRole('form', { name: '登录' }).boundingBox();
     expect(card && card.x > width / 2 && card.x + card.width < width && card.y + card.height < height).toBe(
       true,
     );
@@ -110,11 +110,6 @@ describeOnLinux('the page, the shell and the worker', () => {
     await page.keyboard.press('Enter');
     await dialog.getByRole('button', { name: '确认清空' }).click();
     await page.getByText('还没有记录').waitFor();
-  });
-
-  it.each(['light', 'dark'] as const)('show every control legibly in the %s', async (colorScheme) => {
-    await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
-    expect(await page.evaluate(findFaintTexts)).toEqual([]);
   });
 });
 

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser } from './browser/launch.ts';
-import { type Session, type TargetInfo, type WindowBounds, WindowGoneError } from './browser/protocol.ts';
+import { Session, type TargetInfo, type WindowBounds, WindowGoneError } from './browser/protocol.ts';
 import type { DesktopHost, Display, HostEvents, HostSettings, WindowPlace, WindowStyle } from './host.ts';
 import { Bridge, type Handler } from './page/bridge.ts';
 import { Frame } from './page/frame.ts';
@@ -9,20 +10,22 @@ import { PAGE_ORIGIN, type Page, servePage } from './page/page-files.ts';
 import { type PrintOptions, printSilently, printWithDialog } from './printing/print.ts';
 import { listPrinters, type Printer } from './printing/printers.ts';
 
+const RELOAD_DELAY_MS = 500;
+
 export class BrowserWindow implements DesktopHost {
   readonly displays: readonly Display[];
   readonly painted: Promise<void>;
   readonly closed: Promise<void>;
-  readonly #browser: Browser;
-  readonly #session: Session;
-  readonly #settings: HostSettings;
-  readonly #bridge: Bridge;
-  readonly #frame: Frame;
-  readonly #events = new EventEmitter();
-  #isDark: boolean;
-  #place: WindowPlace;
-  #question: ClosingQuestion | null = null;
-  readonly #awaitedPopups: ((target: TargetInfo) => void)[] = [];
+  private readonly browser: Browser;
+  private readonly session: Session;
+  private readonly settings: HostSettings;
+  private readonly bridge: Bridge;
+  private readonly frame: Frame;
+  private readonly events = new EventEmitter();
+  isDark: boolean;
+  place: WindowPlace;
+  private question: ClosingQuestion | null = null;
+  private readonly awaitedPopups: ((popup: Session) => void)[] = [];
 
   constructor(
     browser: Browser,
@@ -31,13 +34,13 @@ export class BrowserWindow implements DesktopHost {
     displays: readonly Display[],
     isDark: boolean,
   ) {
-    this.#browser = browser;
-    this.#session = session;
-    this.#settings = settings;
-    this.#bridge = new Bridge(session);
-    this.#frame = new Frame(session);
-    this.#isDark = isDark;
-    this.#place = { x: 0, y: 0, ...settings.place };
+    this.browser = browser;
+    this.session = session;
+    this.settings = settings;
+    this.bridge = new Bridge(session);
+    this.frame = new Frame(session);
+    this.isDark = isDark;
+    this.place = { x: 0, y: 0, ...settings.place };
     this.displays = displays;
     this.closed = browser.ended.then(() => undefined);
     this.painted = new Promise((resolve) => {
@@ -47,55 +50,59 @@ export class BrowserWindow implements DesktopHost {
     });
   }
 
-  get isDark(): boolean {
-    return this.#isDark;
-  }
-
-  get place(): WindowPlace {
-    return this.#place;
-  }
-
   async prepare(): Promise<void> {
-    const { connection } = this.#browser;
-    connection.on('Target.targetCreated', ({ targetInfo }) => this.#receiveWindow(targetInfo));
+    const { connection } = this.browser;
+    connection.on('Target.attachedToTarget', ({ targetInfo, sessionId }) => {
+      this.settle(this.receiveWindow(targetInfo, sessionId));
+    });
     // Other windows, such as a print dialog's, would keep the browser running.
     connection.on('Target.detachedFromTarget', ({ sessionId }) => {
-      if (sessionId === this.#session.id) this.#settle(this.close());
+      if (sessionId === this.session.id) this.settle(this.close());
     });
-    this.#session.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type === 'beforeunload') this.#settle(this.#askToClose());
+    this.session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type === 'beforeunload') this.settle(this.askToClose());
     });
     await Promise.all([
-      connection.send('Target.setDiscoverTargets', { discover: true }),
-      this.#session.send('Page.enable', {}),
+      // Each new window waits until it is known whose it is: a foreign one never sends its first request.
+      connection.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+      }),
+      this.session.send('Page.enable', {}),
       // Bindings outlast a change of the page's process only while this is on.
-      this.#session.send('Runtime.enable', {}),
-      this.#session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      this.#bridge.install(),
-      this.#frame.install((message) => this.#receive(message)),
+      this.session.send('Runtime.enable', {}),
+      this.session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      this.bridge.install(),
+      this.frame.install((message) => this.receive(message)),
       // Only a window with normal bounds of its own can return to them, so it is maximised after its start.
-      this.#place.maximized ? this.#applyPlace(this.#place) : this.#readPlace(),
+      this.place.maximized ? this.applyPlace(this.place) : this.readPlace(),
     ]);
   }
 
   on<E extends keyof HostEvents>(event: E, listener: (...args: HostEvents[E]) => void): void {
-    this.#events.on(event, listener);
+    this.events.on(event, listener);
   }
 
   async load(page: Page): Promise<void> {
-    await servePage(this.#session, page);
-    await this.#session.send('Page.navigate', { url: `${PAGE_ORIGIN}/${page.document}` });
+    await servePage(this.session, page);
+    const open = () => this.session.send('Page.navigate', { url: `${PAGE_ORIGIN}/${page.document}` });
+    this.session.on('Inspector.targetCrashed', () => {
+      // A page that crashes at once must not keep the machine busy.
+      this.settle(sleep(RELOAD_DELAY_MS).then(open));
+    });
+    await open();
   }
 
   setPlace({ maximized = false, ...rectangle }: Partial<WindowPlace>): void {
-    this.#place = { ...this.#place, ...rectangle, maximized };
-    this.#settle(this.#applyPlace(this.#place).then(() => this.#events.emit('placed', this.#place)));
+    this.place = { ...this.place, ...rectangle, maximized };
+    this.settle(this.applyPlace(this.place).then(() => this.events.emit('placed', this.place)));
   }
 
-  async #applyPlace({ maximized, x: left, y: top, width, height }: WindowPlace): Promise<void> {
-    const { connection } = this.#browser;
+  private async applyPlace({ maximized, x: left, y: top, width, height }: WindowPlace): Promise<void> {
+    const { connection } = this.browser;
     const { windowId } = await connection.send('Browser.getWindowForTarget', {
-      targetId: this.#session.targetId,
+      targetId: this.session.targetId,
     });
     const setBounds = (bounds: Partial<WindowBounds>) =>
       connection.send('Browser.setWindowBounds', { windowId, bounds });
@@ -110,37 +117,37 @@ export class BrowserWindow implements DesktopHost {
 
   restyle({ background }: WindowStyle): void {
     const [r = 0, g = 0, b = 0] = Buffer.from(background.slice(1), 'hex');
-    this.#settle(this.#session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } }));
+    this.settle(this.session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } }));
   }
 
   popUpMenu(entries: readonly MenuEntry[]): void {
-    this.#settle(this.#frame.call('popUpMenu', entries));
+    this.settle(this.frame.call('popUpMenu', entries));
   }
 
   guardClosing(question: ClosingQuestion | null): void {
-    this.#question = question;
-    this.#settle(this.#frame.call('guardClosing', question));
+    this.question = question;
+    this.settle(this.frame.call('guardClosing', question));
   }
 
   async close(): Promise<void> {
-    await this.#browser.connection.send('Browser.close', {}).catch(ignoreGone);
+    await this.browser.connection.send('Browser.close', {}).catch(ignoreGone);
     await this.closed;
   }
 
   handle(channel: string, handler: Handler): void {
-    this.#bridge.handle(channel, handler);
+    this.bridge.handle(channel, handler);
   }
 
   send(event: string, payload?: unknown): void {
-    this.#bridge.send(event, payload);
+    this.bridge.send(event, payload);
   }
 
   async copyText(text: string): Promise<void> {
-    await this.#frame.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+    await this.frame.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
   }
 
   async saveFile(suggestedName: string, text: string): Promise<boolean> {
-    return (await this.#frame.call('saveFile', suggestedName, text)) === true;
+    return (await this.frame.call('saveFile', suggestedName, text)) === true;
   }
 
   printers(): Promise<readonly Printer[]> {
@@ -148,85 +155,82 @@ export class BrowserWindow implements DesktopHost {
   }
 
   async print(html: string, options: PrintOptions): Promise<void> {
-    if (options.silent) await printSilently(html, options, this.#settings);
-    else await printWithDialog(html, () => this.#openPopup(), this.#browser.connection);
+    if (options.silent) await printSilently(html, options, this.settings);
+    else await printWithDialog(html, () => this.openPopup(), this.browser.connection);
   }
 
-  #receive(message: FrameMessage): void {
+  private receive(message: FrameMessage): void {
     switch (message[0]) {
       case 'opened':
         // There is no way back to the empty window.
-        this.#settle(this.#session.send('Page.resetNavigationHistory', {}));
-        if (this.#question) this.guardClosing(this.#question);
+        this.settle(this.session.send('Page.resetNavigationHistory', {}));
+        if (this.question) this.guardClosing(this.question);
         break;
       case 'placed':
-        this.#settle(this.#readPlace().then(() => this.#events.emit('placed', this.#place)));
+        this.settle(this.readPlace().then(() => this.events.emit('placed', this.place)));
         break;
       case 'closing':
-        if (message[1] && !this.#place.maximized) this.#place = { ...message[1], maximized: false };
-        this.#events.emit('closing');
+        if (message[1] && !this.place.maximized) this.place = { ...message[1], maximized: false };
+        this.events.emit('closing');
         break;
       case 'theme':
-        this.#isDark = message[1];
-        this.#events.emit('theme-changed', message[1]);
+        this.isDark = message[1];
+        this.events.emit('theme-changed', message[1]);
         break;
       case 'menu':
-        this.#events.emit('context-menu', message[1]);
+        this.events.emit('context-menu', message[1]);
         break;
       case 'edit':
-        this.#settle(this.#edit(message[1]));
+        this.settle(this.edit(message[1]));
         break;
     }
   }
 
-  async #edit(command: string): Promise<void> {
-    await this.#session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
-    await this.#session.send('Input.dispatchKeyEvent', { type: 'keyUp' });
+  private async edit(command: string): Promise<void> {
+    await this.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+    await this.session.send('Input.dispatchKeyEvent', { type: 'keyUp' });
   }
 
-  async #readPlace(): Promise<void> {
-    const { bounds } = await this.#browser.connection.send('Browser.getWindowForTarget', {
-      targetId: this.#session.targetId,
+  private async readPlace(): Promise<void> {
+    const { bounds } = await this.browser.connection.send('Browser.getWindowForTarget', {
+      targetId: this.session.targetId,
     });
-    if (bounds.windowState === 'maximized') this.#place = { ...this.#place, maximized: true };
+    if (bounds.windowState === 'maximized') this.place = { ...this.place, maximized: true };
     if (bounds.windowState !== 'normal') return;
     const { left: x, top: y, width, height } = bounds;
-    this.#place = { x, y, width, height, maximized: false };
+    this.place = { x, y, width, height, maximized: false };
   }
 
-  async #askToClose(): Promise<void> {
+  private async askToClose(): Promise<void> {
     // The browser's own question speaks of lost changes in general; ours takes its place.
-    await this.#session.send('Page.handleJavaScriptDialog', { accept: false });
-    if (await this.#frame.call('askToClose')) await this.close();
+    await this.session.send('Page.handleJavaScriptDialog', { accept: false });
+    if (await this.frame.call('askToClose')) await this.close();
   }
 
-  async #openPopup(): Promise<TargetInfo> {
-    const popup = new Promise<TargetInfo>((resolve) => {
-      this.#awaitedPopups.push(resolve);
+  private async openPopup(): Promise<Session> {
+    const popup = new Promise<Session>((resolve) => {
+      this.awaitedPopups.push(resolve);
     });
-    await this.#frame.evaluate(`void open('about:blank', '', 'popup,width=900,height=700')`);
+    await this.frame.evaluate(`void open('about:blank', '', 'popup,width=900,height=700')`);
     return await popup;
   }
 
   /** The application has one window: any other was asked for by a link, a shortcut or a second start. */
-  #receiveWindow(target: TargetInfo): void {
-    const { targetId, type, openerId } = target;
-    if (type !== 'page' || targetId === this.#session.targetId) return;
-    const takePopup = openerId === this.#session.targetId ? this.#awaitedPopups.shift() : undefined;
-    if (takePopup) {
-      takePopup(target);
+  private async receiveWindow({ targetId, type, openerId }: TargetInfo, sessionId: string): Promise<void> {
+    const { connection } = this.browser;
+    const isOurs = type !== 'page' || targetId === this.session.targetId;
+    const takePopup = !isOurs && openerId === this.session.targetId ? this.awaitedPopups.shift() : undefined;
+    if (isOurs || takePopup) {
+      await connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
+      takePopup?.(new Session(connection, sessionId, targetId));
       return;
     }
-    const { connection } = this.#browser;
-    this.#settle(
-      connection
-        .send('Target.closeTarget', { targetId })
-        .then(() => connection.send('Target.activateTarget', { targetId: this.#session.targetId })),
-    );
+    await connection.send('Target.closeTarget', { targetId });
+    await connection.send('Target.activateTarget', { targetId: this.session.targetId });
   }
 
   /** For work that nobody waits for: it may be overtaken by the end of the window. */
-  #settle(work: Promise<unknown>): void {
+  private settle(work: Promise<unknown>): void {
     work.catch((error: unknown) => {
       if (!(error instanceof WindowGoneError)) console.error(error);
     });

@@ -69,19 +69,12 @@ export class Collection<M extends Model> {
   prepareCreate(build: (model: M) => void): M {
     const raw: AnyRow = { ...this.sql.emptyRow, id: generateId() };
     for (const name of this.sql.creationTimes) raw[name] = Date.now();
-    const model = this.build(raw);
-    model.preparedState = 'create';
-    model.edit(build);
-    this.database.uncommitted.add(model);
-    return model;
+    return this.prepareNew(raw, build);
   }
 
   /** A new row with the values of another, its id and status included; keys that are no columns are left out. */
   prepareCreateFromRaw(source: Readonly<Record<string, unknown>>): M {
-    const model = this.build(this.rowFrom(source));
-    model.preparedState = 'create';
-    this.database.uncommitted.add(model);
-    return model;
+    return this.prepareNew(this.rowFrom(source));
   }
 
   /** The model of a row, if somebody still holds it. */
@@ -146,6 +139,14 @@ export class Collection<M extends Model> {
       const model = this.held(row.id);
       if (model && !model.preparedState) model.raw = row;
     }
+  }
+
+  private prepareNew(raw: Readonly<AnyRow>, build: (model: M) => void = () => undefined): M {
+    const model = this.build(raw);
+    model.preparedState = 'create';
+    model.edit(build);
+    if (this.database.isWriting) this.database.uncommitted.add(model);
+    return model;
   }
 
   private build(raw: Readonly<AnyRow>): M {

@@ -83,6 +83,11 @@ export function emptyValue(column: Column): Value {
   return column.isOptional ? null : EMPTY[column.kind];
 }
 
+/** The refusal of a value that a column can't hold. */
+export class UnfitValueError extends TypeError {
+  override readonly name = 'UnfitValueError';
+}
+
 /**
  * Brings a value from outside the types (a server record, a raw row) into the column's form.
  * Only conversions that lose nothing are made; anything else is refused rather than stored as something else.
@@ -110,5 +115,5 @@ export function normalise(value: unknown, column: Column, table: string, name: s
     }
   }
   const shown = typeof value === 'object' ? JSON.stringify(value) : String(value);
-  throw new TypeError(`${table}.${name} cannot hold ${shown}`);
+  throw new UnfitValueError(`${table}.${name} cannot hold ${shown}`);
 }

@@ -21,7 +21,10 @@ export class Database {
   readonly storage: Storage;
   /** By table name. */
   readonly collections: ReadonlyMap<string, AnyCollection>;
-  /** The models with a prepared change that no batch has stored yet. */
+  /**
+   * The models with a prepared change that no batch has stored yet. A new row that was prepared outside `write` isn't
+   * among them: it belongs to whoever made it, until a batch takes it.
+   */
   readonly uncommitted = new Set<Model>();
   private readonly turns = new AsyncLocalStorage<Turn>();
   private lastTurn: Promise<unknown> = Promise.resolve();
@@ -68,8 +71,12 @@ export class Database {
     for (const model of prepared) model.collection.settle(model);
   }
 
+  get isWriting(): boolean {
+    return this.currentTurn()?.isWriting === true;
+  }
+
   assertWriting(): void {
-    if (!this.currentTurn()?.isWriting) throw new Error('The database can only be changed inside write()');
+    if (!this.isWriting) throw new Error('The database can only be changed inside write()');
   }
 
   /** Grows with every reset, so that work that spans several writes can tell whether its data are still there. */

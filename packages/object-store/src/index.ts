@@ -6,9 +6,11 @@ export {
   type ColumnKind,
   creationTime,
   date,
+  normalise,
   number,
   text,
   textOf,
+  UnfitValueError,
   type Value,
 } from './column.ts';
 export { type AnyCollection, Database } from './database.ts';

@@ -72,18 +72,23 @@ export abstract class Model<Row extends AnyRow = AnyRow> {
 
   /** Sets a column, read-only or not, as a local change that waits to be pushed. */
   setColumn(name: string & keyof Row, value: unknown): void {
+    const raw: AnyRow = this.raw;
+    const before = raw[name];
+    this.setUntracked(name, value);
+    if (raw[name] === before || this.preparedState === 'create') return;
+    raw._changed = withColumn(raw._changed, name);
+    if (raw._status === 'synced') raw._status = 'updated';
+  }
+
+  /** Sets a column as if it had always held the value: nothing waits to be pushed because of it. */
+  setUntracked(name: string & keyof Row, value: unknown): void {
     const { table } = this.collection;
     const column = table.columns[name];
     if (!column) throw new Error(`${table.name} has no column ${name}`);
     if (!this.isEditing)
       throw new Error(`${table.name}.${name} is set outside prepareCreate and prepareUpdate`);
     const raw: AnyRow = this.raw;
-    const next = normalise(value, column, table.name, name);
-    if (raw[name] === next) return;
-    raw[name] = next;
-    if (this.preparedState === 'create') return;
-    raw._changed = withColumn(raw._changed, name);
-    if (raw._status === 'synced') raw._status = 'updated';
+    raw[name] = normalise(value, column, table.name, name);
   }
 
   /** Drops the prepared change and takes the stored row again. Answers whether there is one. */

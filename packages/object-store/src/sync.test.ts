@@ -10,6 +10,7 @@ import {
   getPullSchema,
   markChangesAsSynced,
   number,
+  type RefusedRecord,
   Storage,
   setLastPulledAt,
   setLastPulledSchemaVersion,
@@ -25,9 +26,12 @@ afterEach(() => library.storage.close());
 
 const nothing = { created: [], updated: [], deleted: [] };
 
-function pull(changes: Partial<Parameters<typeof applyRemoteChanges>[1][string]>): Promise<void> {
+function pull(
+  changes: Partial<Parameters<typeof applyRemoteChanges>[1][string]>,
+  options?: Parameters<typeof applyRemoteChanges>[2],
+): Promise<readonly RefusedRecord[]> {
   const { database } = library;
-  return database.write(() => applyRemoteChanges(database, { books: { ...nothing, ...changes } }));
+  return database.write(() => applyRemoteChanges(database, { books: { ...nothing, ...changes } }, options));
 }
 
 function push(changes: ChangeSet, rejected?: Record<string, string[]>): Promise<void> {
@@ -66,15 +70,58 @@ describe('changes from the server', () => {
     expect(Object.keys(collectLocalChanges(database).books ?? {})).toEqual(['created', 'updated', 'deleted']);
   });
 
-  it('come all or not at all', async () => {
+  it('come without those that no row can hold', async () => {
     const { books } = library;
+    await addBooks(library, { id: 'a', pages: 1 }, { id: 'b', pages: 1 });
+    const refused = await pull({
+      created: [{ id: 'twin', title: 'a' }, { pages: 3 }, { id: 'new', pages: 4 }],
+      updated: [
+        { id: 'a', pages: 'many' },
+        { id: 'b', pages: 2 },
+        { id: 'list', pages: [1, 2] },
+      ],
+    });
+    expect(refused).toEqual([
+      { table: 'books', id: undefined, reason: 'The record has no id' },
+      { table: 'books', id: 'a', reason: 'books.pages cannot hold many' },
+      { table: 'books', id: 'twin', reason: 'UNIQUE constraint failed: books.title' },
+      { table: 'books', id: 'list', reason: 'books.pages cannot hold [1,2]' },
+    ]);
+    expect(books.query().rows()).toMatchObject([
+      { id: 'a', pages: 1 },
+      { id: 'b', pages: 2 },
+      { id: 'new', pages: 4 },
+    ]);
+  });
+
+  it('come all or not at all when the file fails', async () => {
+    const { books, database, storage } = library;
     const [held] = await addBooks(library, { id: 'a', pages: 1 });
-    const updated = [{ id: 'a', pages: 2 }, { pages: 3 }];
-    await expect(pull({ updated, deleted: ['b'] })).rejects.toThrow('A record for books has no id');
-    const clash = [{ id: 'b', title: 'a' }];
-    await expect(pull({ created: clash, updated: [{ id: 'a', pages: 2 }] })).rejects.toThrow('UNIQUE');
+    storage.execute('drop table shelves');
+    const changes = {
+      books: { ...nothing, updated: [{ id: 'a', pages: 2 }] },
+      shelves: { ...nothing, created: [{ id: 's' }] },
+    };
+    await expect(database.write(() => applyRemoteChanges(database, changes))).rejects.toThrow('shelves');
     expect(books.query().rows()).toMatchObject([{ id: 'a', pages: 1 }]);
     expect(held?.pages).toBe(1);
+  });
+
+  it('prove that a row created here was pushed, though its answer never came', async () => {
+    const { books } = library;
+    const row = { pages: 2, remark: 'mine', _status: 'created', _changed: 'pages,remark' } as const;
+    await addBooks(library, { id: 'same', _status: 'created' }, { id: 'changed', ...row });
+    const updated = [
+      { id: 'same', title: 'same' },
+      { id: 'changed', title: 'theirs', pages: 2, remark: 'theirs' },
+    ];
+    await pull({ updated });
+    expect(books.query().rows()).toMatchObject([
+      { id: 'same', _status: 'synced', _changed: '' },
+      { id: 'changed', title: 'theirs', remark: 'mine', _status: 'updated', _changed: 'remark' },
+    ]);
+    await pull({ updated }, { appendOnlyTables: new Set(['books']) });
+    expect(books.find('changed').raw).toMatchObject({ remark: 'theirs', _status: 'synced', _changed: '' });
   });
 });
 

@@ -1,5 +1,6 @@
-import { normalise } from './column.ts';
+import { normalise, UnfitValueError } from './column.ts';
 import type { AnyCollection, Database } from './database.ts';
+import { sqliteErrorName } from './files.ts';
 import { migrationsBetween, type SchemaAdditions, schemaAdditions } from './migrations.ts';
 import type { AnyRow } from './table.ts';
 
@@ -24,7 +25,9 @@ export type RemoteChanges = Readonly<
     }
   >
 >;
-type RemoteRecord = Readonly<Record<string, unknown>>;
+export interface RemoteRecord {
+  readonly [column: string]: unknown;
+}
 
 const LAST_PULLED_AT = 'sync.last-pulled-at';
 const LAST_PULLED_VERSION = 'sync.last-pulled-schema-version';
@@ -119,79 +122,141 @@ export function markChangesAsSynced(
   for (const { collection, rows } of marked) collection.refresh(rows);
 }
 
-/**
- * Brings the server's changes into the tables, all or none. Columns that were changed here and not yet pushed keep
- * their values, and a row deleted here stays deleted. Only inside `write`.
- */
-export function applyRemoteChanges(database: Database, changes: RemoteChanges): void {
-  database.assertWriting();
-  const tables = Object.entries(changes).map(([table, change]) => ({
-    ...change,
-    collection: database.collectionNamed(table),
-  }));
-  const merged = database.storage.transaction(() => {
-    // Rows go before others come, so that a row may take over the unique key of one that the server has removed.
-    for (const { collection, deleted } of tables) collection.sql.delete(database.storage, deleted);
-    return tables.map(({ collection, created, updated, deleted }) => {
-      const removed = new Set<unknown>(deleted);
-      return {
-        collection,
-        rows: merge(
-          collection,
-          [...created, ...updated].filter(({ id }) => !removed.has(id)),
-        ),
-      };
-    });
-  });
-  for (const { collection, rows } of merged) collection.refresh(rows);
+export interface ApplyOptions {
+  /** Tables whose rows never change once they are written: the server's copy replaces whatever is here. */
+  readonly appendOnlyTables?: ReadonlySet<string>;
 }
 
-/** Answers the merged rows of which somebody holds the model. */
-function merge(collection: AnyCollection, records: readonly RemoteRecord[]): AnyRow[] {
-  const { sql, database } = collection;
-  const unknown = new Map<string, RemoteRecord>();
-  const held: AnyRow[] = [];
-  for (let start = 0; start < records.length; start += ROWS_MERGED_AT_ONCE) {
-    const some = records
-      .slice(start, start + ROWS_MERGED_AT_ONCE)
-      .map((record) => ({ id: idOf(collection, record), record }));
-    const rows = new Map(
-      sql
-        .readByIds<AnyRow>(
-          database.storage,
-          some.map(({ id }) => id),
-        )
-        .map((row) => [row.id, row]),
-    );
-    for (const { id, record } of some) {
+/** A record of the server that no row can hold, and why. */
+export interface RefusedRecord {
+  readonly table: string;
+  readonly id: unknown;
+  readonly reason: string;
+}
+
+/**
+ * Brings the server's changes into the tables. Columns that were changed here and not yet pushed keep their values, and a
+ * row deleted here stays deleted. Only inside `write`.
+ *
+ * A record that a table can't hold is left out and answered: the server would send it again and again, and everything
+ * after it would never arrive. Any other failure leaves the tables as they were.
+ */
+export function applyRemoteChanges(
+  database: Database,
+  changes: RemoteChanges,
+  { appendOnlyTables = new Set() }: ApplyOptions = {},
+): readonly RefusedRecord[] {
+  database.assertWriting();
+  const merges = Object.entries(changes).map(([table, change]) => ({
+    change,
+    merge: new Merge(database.collectionNamed(table), appendOnlyTables.has(table)),
+  }));
+  database.storage.transaction(() => {
+    // Rows go before others come, so that a row may take over the unique key of one that the server has removed.
+    for (const { change, merge } of merges) merge.collection.sql.delete(database.storage, change.deleted);
+    for (const { change, merge } of merges) {
+      const removed = new Set<unknown>(change.deleted);
+      merge.add([...change.created, ...change.updated].filter(({ id }) => !removed.has(id)));
+    }
+  });
+  for (const { merge } of merges) merge.collection.refresh(merge.held);
+  return merges.flatMap(({ merge }) => merge.refused);
+}
+
+/** Brings the server's records into one table. */
+class Merge {
+  readonly collection: AnyCollection;
+  /** The merged rows of which somebody holds the model. */
+  readonly held: AnyRow[] = [];
+  readonly refused: RefusedRecord[] = [];
+  private readonly isAppendOnly: boolean;
+
+  constructor(collection: AnyCollection, isAppendOnly: boolean) {
+    this.collection = collection;
+    this.isAppendOnly = isAppendOnly;
+  }
+
+  add(records: readonly RemoteRecord[]): void {
+    const identified = records.filter(hasId);
+    for (const { id } of records.filter((record) => !hasId(record))) this.refuse(id, 'The record has no id');
+    const unknown = new Map<string, RemoteRecord>();
+    for (let start = 0; start < identified.length; start += ROWS_MERGED_AT_ONCE) {
+      this.mergeKnown(identified.slice(start, start + ROWS_MERGED_AT_ONCE), unknown);
+    }
+    const { sql, database } = this.collection;
+    for (const [id, record] of unknown) {
+      this.attempt(id, () => {
+        const row = this.collection.rowFrom({ ...record, _status: 'synced', _changed: '' });
+        sql.insert(database.storage, row);
+      });
+    }
+  }
+
+  /** Collects the records of which there is no row yet: an id may come more than once. */
+  private mergeKnown(records: readonly IdentifiedRecord[], unknown: Map<string, RemoteRecord>): void {
+    const { sql, database } = this.collection;
+    const ids = records.map(({ id }) => id);
+    const rows = new Map(sql.readByIds<AnyRow>(database.storage, ids).map((row) => [row.id, row]));
+    for (const record of records) {
+      const { id } = record;
       const local = rows.get(id);
       if (!local) unknown.set(id, { ...unknown.get(id), ...record });
       if (!local || local._status === 'deleted') continue;
-      const row = withRemoteValues(collection, local, record);
-      sql.update(database.storage, local, row);
-      rows.set(id, row);
-      if (collection.held(id)) held.push(row);
+      this.attempt(id, () => {
+        const row = mergeRemoteRecord(this.collection, local, record, this.isAppendOnly);
+        sql.update(database.storage, local, row);
+        rows.set(id, row);
+        if (this.collection.held(id)) this.held.push(row);
+      });
     }
   }
-  for (const record of unknown.values()) {
-    sql.insert(database.storage, collection.rowFrom({ ...record, _status: 'synced', _changed: '' }));
+
+  /** SQLite undoes a refused statement by itself and goes on with the transaction. */
+  private attempt(id: string, work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      const isRefusal = error instanceof UnfitValueError || sqliteErrorName(error) === 'SQLITE_CONSTRAINT';
+      if (!isRefusal || !(error instanceof Error)) throw error;
+      this.refuse(id, error.message);
+    }
   }
-  return held;
+
+  private refuse(id: unknown, reason: string): void {
+    this.refused.push({ table: this.collection.table.name, id, reason });
+  }
 }
 
-function withRemoteValues({ sql }: AnyCollection, local: AnyRow, record: RemoteRecord): AnyRow {
+/** The row that a stored one becomes by a record of the server. Throws when no row can hold the record. */
+export function mergeRemoteRecord(
+  { sql }: AnyCollection,
+  local: AnyRow,
+  record: RemoteRecord,
+  isAppendOnly = false,
+): AnyRow {
   const row = { ...local };
-  const changedHere = new Set(local._changed.split(','));
+  const changedHere = new Set(isAppendOnly ? [] : local._changed.split(',').filter(Boolean));
+  const stillDifferent = new Set(changedHere);
   for (const { name, column } of sql.columns) {
-    const value = record[name];
-    if (value !== undefined && !changedHere.has(name)) row[name] = normalise(value, column, sql.name, name);
+    if (record[name] === undefined) continue;
+    const value = normalise(record[name], column, sql.name, name);
+    if (!changedHere.has(name)) row[name] = value;
+    else if (row[name] === value) stillDifferent.delete(name);
+  }
+  // The server knows a row that was created here, so it was pushed, even if its answer never came.
+  if (isAppendOnly || local._status === 'created') {
+    row._changed = [...stillDifferent].join(',');
+    row._status = row._changed ? 'updated' : 'synced';
   }
   return row;
 }
 
-function idOf({ table }: AnyCollection, { id }: RemoteRecord): string {
-  if (typeof id !== 'string' || !id) throw new Error(`A record for ${table.name} has no id`);
-  return id;
+interface IdentifiedRecord extends RemoteRecord {
+  readonly id: string;
+}
+
+function hasId(record: RemoteRecord): record is IdentifiedRecord {
+  return typeof record.id === 'string' && record.id !== '';
 }
 
 function readNumber(database: Database, key: string): number | null {

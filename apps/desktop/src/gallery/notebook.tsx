@@ -1,13 +1,14 @@
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import {
   Button,
   cleanErrorMessage,
   confirmClear,
   Field,
+  FormPart,
   Notice,
-  Panel,
   RecordList,
   RecordRow,
+  Toolbar,
 } from '../page/controls/index.ts';
 
 interface Note {
@@ -31,35 +32,31 @@ export function Notebook() {
     }
   }
 
-  function write(event: FormEvent): void {
-    event.preventDefault();
-    void run({ kind: 'write', text });
-  }
-
-  const clearButton = (
-    <Button
-      size="sm"
-      confirmation={confirmClear('全部记录', '清空后无法恢复。')}
-      onClick={() => run({ kind: 'clear' })}
-    >
-      清空记录
-    </Button>
-  );
-
   return (
-    <Panel label="本机数据" title="本机数据" accent="inventory" actions={clearButton}>
-      <form className="gallery-stack" onSubmit={write}>
+    <>
+      <FormPart title="记事" onSubmit={() => void run({ kind: 'write', text })}>
         <Field label="记一笔">
           <input value={text} onChange={(event) => setText(event.target.value)} />
         </Field>
         <Notice tone="error">{error}</Notice>
-        <Button type="submit">写入</Button>
-      </form>
+        <Toolbar>
+          <Button type="submit">写入</Button>
+          <Button
+            variant="ghost"
+            confirmation={confirmClear('全部记录', '清空后无法恢复。')}
+            onClick={() => run({ kind: 'clear' })}
+          >
+            清空记录
+          </Button>
+        </Toolbar>
+      </FormPart>
       <RecordList label="已写入" empty="还没有记录">
         {notes.map((note) => (
-          <RecordRow key={note.id}>{note.text}</RecordRow>
+          <RecordRow key={note.id}>
+            <b>{note.text}</b>
+          </RecordRow>
         ))}
       </RecordList>
-    </Panel>
+    </>
   );
 }

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { dataDirectory } from '@marwinto/desktop-host';
-import { connectSession } from '../shell/bridge/dispatcher.ts';
 import { createCatalogReader } from '../shell/catalog-host/index.ts';
 import { openWindow } from '../shell/window/index.ts';
 import type { CatalogAction } from '../worker/messages.ts';
@@ -15,7 +14,6 @@ process.exitCode = await openWindow({
   pageFile: join(application, 'dist', 'gallery', 'index.html'),
   probeFile: join(application, 'src', 'probe', 'main.ts'),
   connectSession(window) {
-    connectSession(window);
     window.handle('notes', (action) =>
       readCatalog(directory, scope, '', {}, undefined, action as CatalogAction),
     );

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { dataDirectory } from '@marwinto/desktop-host';
-import { connectSession } from './bridge/dispatcher.ts';
 import { openWindow } from './window/index.ts';
 
 const application = join(import.meta.dirname, '..', '..');
@@ -9,5 +8,10 @@ process.exitCode = await openWindow({
   dataDirectory: dataDirectory('lanpu'),
   pageFile: join(application, 'dist', 'page', 'index.html'),
   probeFile: join(application, 'src', 'probe', 'main.ts'),
-  connectSession,
+  connectSession(window) {
+    window.handle('account', (operation) => {
+      if (operation === 'currentSession') return null;
+      throw new Error('尚未配置服务器，暂时无法登录');
+    });
+  },
 });

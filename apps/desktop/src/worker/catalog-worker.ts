@@ -42,74 +42,74 @@ export function serveCatalog(openSession: OpenSession, port = shell): void {
 }
 
 class CatalogWorker {
-  readonly #openSession: OpenSession;
-  readonly #port: ParentPort;
-  readonly #requests: ServerRequests;
-  readonly #transport: SyncTransport;
-  #activeRunId: number | null = null;
-  #session: CatalogSession | null = null;
-  #sessionTenantId: string | null = null;
-  #queue: Promise<void> = Promise.resolve();
+  private readonly openSession: OpenSession;
+  private readonly port: ParentPort;
+  private readonly requests: ServerRequests;
+  private readonly transport: SyncTransport;
+  private activeRunId: number | null = null;
+  private session: CatalogSession | null = null;
+  private sessionTenantId: string | null = null;
+  private queue: Promise<void> = Promise.resolve();
 
   constructor(openSession: OpenSession, port: ParentPort) {
-    this.#openSession = openSession;
-    this.#port = port;
-    this.#requests = new ServerRequests((request) =>
-      port.postMessage({ ...request, runId: this.#activeRunId }),
+    this.openSession = openSession;
+    this.port = port;
+    this.requests = new ServerRequests((request) =>
+      port.postMessage({ ...request, runId: this.activeRunId }),
     );
-    this.#transport = createWorkerTransport(this.#requests);
+    this.transport = createWorkerTransport(this.requests);
   }
 
   receive(message: unknown): void {
     if (typeof message !== 'object' || message === null) return;
     if ('rpcId' in message && typeof message.rpcId === 'number') {
       // Never queued: the run at work is the one that waits for it.
-      this.#requests.settle(message as TransportReply);
+      this.requests.settle(message as TransportReply);
       return;
     }
     const { kind } = message as { readonly kind?: unknown };
-    if (kind === 'run') this.#enqueue(() => this.#handleRun(message as RunMessage));
-    if (kind === 'shutdown') this.#enqueue(() => this.#handleShutdown(message as ShutdownMessage));
+    if (kind === 'run') this.enqueue(() => this.handleRun(message as RunMessage));
+    if (kind === 'shutdown') this.enqueue(() => this.handleShutdown(message as ShutdownMessage));
   }
 
-  #enqueue(task: () => Promise<void>): void {
-    this.#queue = this.#queue.then(task);
+  private enqueue(task: () => Promise<void>): void {
+    this.queue = this.queue.then(task);
   }
 
-  async #handleRun({ runId, scope, keyword, action }: RunMessage): Promise<void> {
+  private async handleRun({ runId, scope, keyword, action }: RunMessage): Promise<void> {
     try {
-      const session = await this.#sessionOf(scope.tenantId);
-      this.#activeRunId = runId;
+      const session = await this.sessionOf(scope.tenantId);
+      this.activeRunId = runId;
       const answer = await session.run(scope, keyword, action);
-      this.#port.postMessage({ kind: 'complete', runId, ...answer });
+      this.port.postMessage({ kind: 'complete', runId, ...answer });
     } catch (error) {
-      this.#port.postMessage({ kind: 'failed', runId, ...failureOf(error) });
+      this.port.postMessage({ kind: 'failed', runId, ...failureOf(error) });
     } finally {
-      this.#activeRunId = null;
+      this.activeRunId = null;
     }
   }
 
-  async #sessionOf(tenantId: string): Promise<CatalogSession> {
-    if (this.#session && this.#sessionTenantId === tenantId) return this.#session;
-    await this.#closeSession();
-    this.#session = await this.#openSession(this.#transport, tenantId);
-    this.#sessionTenantId = tenantId;
-    return this.#session;
+  private async sessionOf(tenantId: string): Promise<CatalogSession> {
+    if (this.session && this.sessionTenantId === tenantId) return this.session;
+    await this.closeSession();
+    this.session = await this.openSession(this.transport, tenantId);
+    this.sessionTenantId = tenantId;
+    return this.session;
   }
 
-  async #closeSession(): Promise<void> {
-    const session = this.#session;
-    this.#session = null;
-    this.#sessionTenantId = null;
+  private async closeSession(): Promise<void> {
+    const session = this.session;
+    this.session = null;
+    this.sessionTenantId = null;
     // A session that can't end well must not keep the next one from opening, nor the process from ending.
     await session?.close().catch(() => undefined);
     closeAllSqliteBridges();
   }
 
-  async #handleShutdown({ runId }: ShutdownMessage): Promise<void> {
-    this.#requests.rejectPendingRpcs('目录进程正在关闭');
-    await this.#closeSession();
-    this.#port.postMessage({ kind: 'shutdown_ok', runId }, () => this.#port.exit());
+  private async handleShutdown({ runId }: ShutdownMessage): Promise<void> {
+    this.requests.rejectPendingRpcs('目录进程正在关闭');
+    await this.closeSession();
+    this.port.postMessage({ kind: 'shutdown_ok', runId }, () => this.port.exit());
   }
 }
 

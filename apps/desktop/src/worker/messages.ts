@@ -1,24 +1,6 @@
-import type { RetailPointsSettings, RetailSettlementSettings } from '@marwinto/shared/server-api';
-import type { MeasureDimension } from '@marwinto/shared/units';
+import type { CatalogAction, CatalogScope } from '@marwinto/shared/bridge';
 
-/** For whom the worker works, and with which of the tenant's settings, as far as they are known. */
-export interface CatalogScope {
-  readonly online: boolean;
-  readonly tenantId: string;
-  readonly userId: string;
-  readonly shopId: string;
-  /** `*` stands for every permission. */
-  readonly permissions: readonly string[];
-  readonly retailSettlement?: RetailSettlementSettings;
-  readonly retailPoints?: RetailPointsSettings;
-  readonly enabledMeasureDimensions?: readonly MeasureDimension[];
-  readonly defaultBaseUnit?: string;
-}
-
-export interface CatalogAction {
-  readonly kind: string;
-  readonly [field: string]: unknown;
-}
+export type { CatalogAction, CatalogScope };
 
 export interface RunMessage {
   readonly kind: 'run';
@@ -65,6 +47,8 @@ export type TransportReply =
 export interface TransportFailure {
   readonly status?: number | undefined;
   readonly code?: string | undefined;
+  /** Tells a refusal of the business from a server in trouble, whatever the status. */
+  readonly category?: string | undefined;
   readonly message?: string | undefined;
 }
 

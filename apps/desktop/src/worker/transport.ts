@@ -10,26 +10,26 @@ type Request = Pick<TransportRequest, 'kind' | 'payload' | 'shopId'>;
 
 /** The requests to the server that the shell performs for this process, and who waits for them. */
 export class ServerRequests {
-  readonly #post: (request: Request & { readonly rpcId: number }) => void;
-  readonly #pending = new Map<number, Waiting>();
-  #nextId = 1;
+  private readonly post: (request: Request & { readonly rpcId: number }) => void;
+  private readonly pending = new Map<number, Waiting>();
+  private nextId = 1;
 
   constructor(post: (request: Request & { readonly rpcId: number }) => void) {
-    this.#post = post;
+    this.post = post;
   }
 
   send(request: Request): Promise<unknown> {
-    const rpcId = this.#nextId++;
+    const rpcId = this.nextId++;
     return new Promise((resolve, reject) => {
-      this.#pending.set(rpcId, { resolve, reject });
-      this.#post({ ...request, rpcId });
+      this.pending.set(rpcId, { resolve, reject });
+      this.post({ ...request, rpcId });
     });
   }
 
   /** A reply that nobody waits for any more is dropped. */
   settle(reply: TransportReply): void {
-    const waiting = this.#pending.get(reply.rpcId);
-    this.#pending.delete(reply.rpcId);
+    const waiting = this.pending.get(reply.rpcId);
+    this.pending.delete(reply.rpcId);
     if (!('error' in reply)) {
       waiting?.resolve(reply.page);
       return;
@@ -39,8 +39,8 @@ export class ServerRequests {
   }
 
   rejectPendingRpcs(message: string): void {
-    for (const { reject } of this.#pending.values()) reject(new Error(message));
-    this.#pending.clear();
+    for (const { reject } of this.pending.values()) reject(new Error(message));
+    this.pending.clear();
   }
 }
 

@@ -3,6 +3,7 @@ export * from './errors.ts';
 export * from './local-storage.ts';
 export * from './offline-policy.ts';
 export * from './offline-rules.ts';
+export * from './planner-statistics/index.ts';
 export * from './post-commit-hooks.ts';
 export { prepareMarkModelsAsSynced } from './prepared-models.ts';
 export * from './queries.ts';

@@ -15,6 +15,7 @@ export function validatePreparedOpsForSync(
   { mode, syncContext: context }: DbWriteAuthority,
 ): void {
   const entries = ops.map(toBatchEntry);
+  if (mode === 'userWrite') assertNothingDeleted(entries);
   const deleteInducedBatchEvidence =
     mode === 'userWrite' ? collectDeleteInducedBatchEvidenceFromLocalBatch(entries) : undefined;
   for (const { table, operation, record } of entries) {
@@ -27,6 +28,12 @@ export function validatePreparedOpsForSync(
       throw refusedForSync(reasonOf(error), error);
     }
   }
+}
+
+/** A user deletes by setting `is_deleted`. Movements, receipts and flows that are gone for good can't be explained. */
+function assertNothingDeleted(entries: readonly LocalSyncBatchEntry[]): void {
+  const deleted = entries.find(({ operation }) => operation === 'delete');
+  if (deleted) throw refusedForSync(`Permanent deletion denied for ${deleted.table}`);
 }
 
 function toBatchEntry(model: Model): LocalSyncBatchEntry {

@@ -20,7 +20,12 @@ export class DbTransaction {
   /** Takes models with a prepared change, one by one or in lists. Nothing in their place is fine. */
   add(...items: readonly (Model | null | undefined | readonly (Model | null | undefined)[])[]): void {
     this.assertOpen();
-    for (const model of items.flat()) if (model) this.prepared.add(model);
+    for (const model of items.flat()) {
+      if (!model) continue;
+      this.prepared.add(model);
+      // A new row may have been prepared before its write had its turn: from now on they share their fate.
+      if (model.preparedState) model.collection.database.uncommitted.add(model);
+    }
   }
 
   invalidateProjection(...invalidations: readonly ProjectionInvalidation[]): void {

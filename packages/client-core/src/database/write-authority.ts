@@ -9,7 +9,8 @@ export interface OfflineWritePermit {
 /** Who writes where. Rows of other tenants, shops and users are refused. */
 export interface SyncWriteContext extends LocalSyncWriteContext {
   readonly tenantId: string;
-  readonly userId: string;
+  /** Master data carries no user's name: without one, nobody's name is compared. */
+  readonly userId?: string | undefined;
   /** In the shop; `*` grants everything. */
   readonly permissions: readonly string[];
 }
@@ -62,17 +63,17 @@ export function authorizeUserSyncWrite(
   if (!validator) {
     throw new Error('Missing or forged OfflineWritePermit: obtain one via assertOfflineWriteAllowed(...)');
   }
-  // What the context leaves open is not compared with the rows.
-  if (!syncContext.tenantId || !syncContext.userId) throw new Error('A user write names its tenant and user');
+  if (!syncContext.tenantId) throw new Error('A user write names its tenant');
   return issueUserAuthority(permit.operation, syncContext, validator);
 }
 
 /** For documents and whatever else belongs to one shop. */
 export function authorizeRequiredUserSyncWrite(
   permit: OfflineWritePermit,
-  syncContext: SyncWriteContext & { readonly shopId: string },
+  syncContext: SyncWriteContext & { readonly shopId: string; readonly userId: string },
 ): UserWriteAuthority {
-  if (!syncContext.shopId) throw new Error('A write to a shop names the shop');
+  if (!syncContext.shopId || !syncContext.userId)
+    throw new Error('A write to a shop names the shop and user');
   return authorizeUserSyncWrite(permit, syncContext);
 }
 
@@ -95,7 +96,8 @@ export function authorizeSystemSyncWrite(
   reason: SystemWriteReason,
   { mode = 'localOnly', syncContext }: Partial<Omit<SystemWriteAuthority, 'reason'>> = {},
 ): SystemWriteAuthority {
-  return issue(authorityValidators, { mode, reason, syncContext }, () => undefined);
+  const context = syncContext && frozenCopy(syncContext);
+  return issue(authorityValidators, { mode, reason, syncContext: context }, () => undefined);
 }
 
 /** Throws unless the authority was made here and still holds. */
@@ -119,8 +121,15 @@ function issueUserAuthority(
   syncContext: SyncWriteContext,
   validator: Validator,
 ): UserWriteAuthority {
-  const authority = { mode: 'userWrite', offlineOp, syncContext: Object.freeze({ ...syncContext }) } as const;
+  const authority = { mode: 'userWrite', offlineOp, syncContext: frozenCopy(syncContext) } as const;
   return issue(authorityValidators, authority, validator);
+}
+
+/** What its maker does to the lists of permissions afterwards changes no authority. */
+function frozenCopy(context: SyncWriteContext): SyncWriteContext {
+  const copy = structuredClone(context);
+  Object.freeze(copy.permissions);
+  return Object.freeze(copy);
 }
 
 function issue<Proof extends object>(

@@ -14,8 +14,8 @@ import { assertValidDbWriteAuthority, type DbWriteAuthority } from './write-auth
 export interface DbWriteSpec<Result, Read = undefined> {
   readonly read?: (transaction: DbTransaction) => Read | Promise<Read>;
   /**
-   * Prepares changes and adds them to the transaction, without waiting for anything. What was prepared before the write
-   * had its turn is dropped.
+   * Prepares changes and adds them to the transaction, without waiting for anything. New rows may have been prepared
+   * before the write had its turn; a change of a stored row that was prepared so early is dropped.
    */
   readonly writeSync: (data: Read, transaction: DbTransaction) => Result;
   /** May depend on what was read: a cancellation takes the shop of its document. */

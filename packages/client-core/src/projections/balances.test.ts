@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { calculateBatchInOutStock } from '@marwinto/shared/stock';
 import * as fc from 'fast-check';
-import { expect, onTestFinished, test } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
 import { Product, ProductSku } from '../database/schema/catalogue.ts';
 import { PartnerArFlow, StockMovement } from '../database/schema/ledgers.ts';
 import {
@@ -111,44 +111,48 @@ function expectSameRows(stored: readonly object[], expected: readonly object[]):
   expect(stored).toEqual(expect.arrayContaining(expected.map((row) => expect.objectContaining(row))));
 }
 
-test('balances equal the sums over the ledgers whenever they count as complete', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'balances-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const waitFor = fc.constantFrom('nothing', 'the step', 'the projections');
-  const steps = fc.array(fc.record({ step, waitFor }), { minLength: 10, maxLength: 25 });
-  let runs = 0;
-  await fc.assert(
-    fc.asyncProperty(steps, async (all) => {
-      let shop = new TradingShop(join(folder, `${runs++}.db`));
-      await shop.write(() => [
-        ...PRODUCTS.map((id) => shop.prepareCreate(Product, { business_id: id, is_latest: true, code: id })),
-        ...SKUS.map((id) =>
-          shop.prepareCreate(ProductSku, {
-            business_id: id,
-            product_business_id: 'product-1',
-            is_latest: true,
-          }),
-        ),
-      ]);
-      await shop.ensureReady();
-      const running: Promise<unknown>[] = [];
-      for (const { step, waitFor } of all) {
-        if (step.kind === 'restart') {
-          await Promise.all(running.splice(0));
-          shop = await restart(shop, step);
-        } else {
-          running.push(take(shop, step));
-          if (waitFor !== 'nothing') await running.at(-1);
-          if (waitFor === 'the projections') await shop.ensureReady();
+describe('projected balances', () => {
+  it('balances equal the sums over the ledgers whenever they count as complete', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'balances-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const waitFor = fc.constantFrom('nothing', 'the step', 'the projections');
+    const steps = fc.array(fc.record({ step, waitFor }), { minLength: 10, maxLength: 25 });
+    let runs = 0;
+    await fc.assert(
+      fc.asyncProperty(steps, async (all) => {
+        let shop = new TradingShop(join(folder, `${runs++}.db`));
+        await shop.write(() => [
+          ...PRODUCTS.map((id) =>
+            shop.prepareCreate(Product, { business_id: id, is_latest: true, code: id }),
+          ),
+          ...SKUS.map((id) =>
+            shop.prepareCreate(ProductSku, {
+              business_id: id,
+              product_business_id: 'product-1',
+              is_latest: true,
+            }),
+          ),
+        ]);
+        await shop.ensureReady();
+        const running: Promise<unknown>[] = [];
+        for (const { step, waitFor } of all) {
+          if (step.kind === 'restart') {
+            await Promise.all(running.splice(0));
+            shop = await restart(shop, step);
+          } else {
+            running.push(take(shop, step));
+            if (waitFor !== 'nothing') await running.at(-1);
+            if (waitFor === 'the projections') await shop.ensureReady();
+          }
+          expectRightIfReady(shop);
         }
+        await Promise.all(running);
+        await shop.ensureReady();
+        expect([shop.isReady('inventory'), shop.isReady('partnerAccount')]).toEqual([true, true]);
         expectRightIfReady(shop);
-      }
-      await Promise.all(running);
-      await shop.ensureReady();
-      expect([shop.isReady('inventory'), shop.isReady('partnerAccount')]).toEqual([true, true]);
-      expectRightIfReady(shop);
-      shop.database.storage.close();
-    }),
-    { numRuns: 30, seed: 1 },
-  );
-}, 30_000);
+        shop.database.storage.close();
+      }),
+      { numRuns: 30, seed: 1 },
+    );
+  }, 30_000);
+});

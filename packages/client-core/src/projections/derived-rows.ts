@@ -8,6 +8,7 @@ import {
   type StoreColumns,
 } from '@marwinto/object-store';
 import { forEachChunk } from '../database/queries.ts';
+import type { Pause } from './pause.ts';
 
 /**
  * Changes rows that follow from others, all or none. It does not wait until the disk has them: a power cut can only
@@ -31,11 +32,12 @@ export async function writeDerivedChunks<Item>(
   items: readonly Item[],
   size: number,
   work: (chunk: readonly Item[]) => number,
+  pause: Pause = setImmediate,
 ): Promise<number> {
   let sum = 0;
   await forEachChunk(items, size, async (chunk) => {
     sum += await writeDerivedRows(database, () => work(chunk));
-    await setImmediate();
+    await pause();
   });
   return sum;
 }

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { KeyValueStorage } from '../database/local-storage.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
 import {
@@ -49,57 +49,61 @@ const generation = (metaId: string, projectionVersion = 5) => ({
 const begin = step('g0', 'g1', { previousReady: true });
 const manyScopes = Array.from({ length: 2000 }, (_, index) => stockOf(`${index}`.padStart(100, '0')));
 
-test.each<[string, readonly ProjectionReceipt[], readonly ProjectionScope[] | undefined]>([
-  ['the first change of complete sums', [begin], [stockOf('g1')]],
-  [
-    'changes pile up, each once',
-    [begin, step('g1', 'g2'), step('g2', 'g3', { scopes: [stockOf('g1')] })],
-    [stockOf('g1'), stockOf('g2')],
-  ],
-  ['complete sums begin anew', [begin, step('g1', 'g2', { previousReady: true })], [stockOf('g2')]],
-  ['one change was missed', [begin, step('g2', 'g3')], undefined],
-  ['it began before anything was known', [step('g0', 'g1'), step('g1', 'g2')], undefined],
-  ['everything has to be rebuilt', [begin, step('g1', 'g2', { fullRebuild: true, scopes: [] })], undefined],
-  ['the list has grown too long', [begin, step('g1', 'g2', { scopes: manyScopes })], undefined],
-  ['another tenant', [begin, step('g1', 'g2', { tenantId: 'other' })], undefined],
-])('%s', async (_, receipts, expected) => {
-  const database = openTestDatabase();
-  bindProjectionHintStorage(database, memoryStorage());
-  for (const receipt of receipts) void recordProjectionHints([receipt], database);
-  const last = generation(receipts.at(-1)?.metaId ?? '');
-  expect(await readProjectionHints(last, database)).toEqual(expected);
-});
-
-test('hints outlive the program until their generation is complete', async () => {
-  const storage = memoryStorage();
-  const start = () => {
+describe('hints', () => {
+  it.each<[string, readonly ProjectionReceipt[], readonly ProjectionScope[] | undefined]>([
+    ['the first change of complete sums', [begin], [stockOf('g1')]],
+    [
+      'changes pile up, each once',
+      [begin, step('g1', 'g2'), step('g2', 'g3', { scopes: [stockOf('g1')] })],
+      [stockOf('g1'), stockOf('g2')],
+    ],
+    ['complete sums begin anew', [begin, step('g1', 'g2', { previousReady: true })], [stockOf('g2')]],
+    ['one change was missed', [begin, step('g2', 'g3')], undefined],
+    ['it began before anything was known', [step('g0', 'g1'), step('g1', 'g2')], undefined],
+    ['everything has to be rebuilt', [begin, step('g1', 'g2', { fullRebuild: true, scopes: [] })], undefined],
+    ['the list has grown too long', [begin, step('g1', 'g2', { scopes: manyScopes })], undefined],
+    ['another tenant', [begin, step('g1', 'g2', { tenantId: 'other' })], undefined],
+  ])('%s', async (_, receipts, expected) => {
     const database = openTestDatabase();
-    return { database, stop: bindProjectionHintStorage(database, storage) };
-  };
-  const first = start();
-  await recordProjectionHints([begin], first.database);
-  first.stop();
-  await vi.waitFor(async () => expect(await storage.getItem(PROJECTION_HINT_KEYS.inventory)).toContain('g1'));
+    bindProjectionHintStorage(database, memoryStorage());
+    for (const receipt of receipts) void recordProjectionHints([receipt], database);
+    const last = generation(receipts.at(-1)?.metaId ?? '');
+    expect(await readProjectionHints(last, database)).toEqual(expected);
+  });
 
-  const second = start();
-  expect(await readProjectionHints(generation('g1', 6), second.database)).toBeUndefined();
-  expect(await readProjectionHints(generation('g1'), second.database)).toEqual(begin.scopes);
-  await acknowledgeProjectionHints(generation('g0'), second.database);
-  expect(await readProjectionHints(generation('g1'), second.database)).toEqual(begin.scopes);
-  await acknowledgeProjectionHints(generation('g1'), second.database);
-  expect(await readProjectionHints(generation('g1'), second.database)).toBeUndefined();
-});
+  it('hints outlive the program until their generation is complete', async () => {
+    const storage = memoryStorage();
+    const start = () => {
+      const database = openTestDatabase();
+      return { database, stop: bindProjectionHintStorage(database, storage) };
+    };
+    const first = start();
+    await recordProjectionHints([begin], first.database);
+    first.stop();
+    await vi.waitFor(async () =>
+      expect(await storage.getItem(PROJECTION_HINT_KEYS.inventory)).toContain('g1'),
+    );
 
-test('an unreadable document is as good as none', async () => {
-  const storage = memoryStorage();
-  const hints = { from: 'g0', to: 'g1', projectionVersion: 5, scopes: [{ type: 'shop', id: 's' }] };
-  await storage.setItem(
-    PROJECTION_HINT_KEYS.inventory,
-    JSON.stringify({ version: 2, tenants: { t: hints } }),
-  );
-  const database = openTestDatabase();
-  bindProjectionHintStorage(database, storage);
-  expect(await readProjectionHints(generation('g1'), database)).toBeUndefined();
-  await recordProjectionHints([begin], database);
-  expect(await readProjectionHints(generation('g1'), database)).toEqual(begin.scopes);
+    const second = start();
+    expect(await readProjectionHints(generation('g1', 6), second.database)).toBeUndefined();
+    expect(await readProjectionHints(generation('g1'), second.database)).toEqual(begin.scopes);
+    await acknowledgeProjectionHints(generation('g0'), second.database);
+    expect(await readProjectionHints(generation('g1'), second.database)).toEqual(begin.scopes);
+    await acknowledgeProjectionHints(generation('g1'), second.database);
+    expect(await readProjectionHints(generation('g1'), second.database)).toBeUndefined();
+  });
+
+  it('an unreadable document is as good as none', async () => {
+    const storage = memoryStorage();
+    const hints = { from: 'g0', to: 'g1', projectionVersion: 5, scopes: [{ type: 'shop', id: 's' }] };
+    await storage.setItem(
+      PROJECTION_HINT_KEYS.inventory,
+      JSON.stringify({ version: 2, tenants: { t: hints } }),
+    );
+    const database = openTestDatabase();
+    bindProjectionHintStorage(database, storage);
+    expect(await readProjectionHints(generation('g1'), database)).toBeUndefined();
+    await recordProjectionHints([begin], database);
+    expect(await readProjectionHints(generation('g1'), database)).toEqual(begin.scopes);
+  });
 });

@@ -2,6 +2,7 @@ import type { Database } from '@marwinto/object-store';
 import { buildInOutStockQuantitySqlExpressions, type ScaledInOutStock } from '@marwinto/shared/stock';
 import type { ProductStatus } from '@marwinto/shared/vocabulary';
 import { readLedgerInParts } from './ledgers.ts';
+import type { Pause } from './pause.ts';
 
 /** What came in and went out of each SKU, by shop and then by SKU. */
 export type StockSums = ReadonlyMap<string, ReadonlyMap<string, ScaledInOutStock>>;
@@ -18,10 +19,10 @@ const { inScaled, outScaled } = buildInOutStockQuantitySqlExpressions({
 });
 
 /** Adds up every movement of a tenant. */
-export async function sumAllStock(database: Database, tenantId: string): Promise<StockSums> {
+export async function sumAllStock(database: Database, tenantId: string, pause: Pause): Promise<StockSums> {
   const selected = `shop_id as shopId, sku_business_id as skuId, ${inScaled} as inScaled, ${outScaled} as outScaled`;
   const sums = new Map<string, Map<string, { inScaled: number; outScaled: number }>>();
-  for await (const part of readLedgerInParts<StockSum>(database, 'inventory', selected, tenantId)) {
+  for await (const part of readLedgerInParts<StockSum>(database, 'inventory', selected, tenantId, pause)) {
     for (const { shopId, skuId, inScaled, outScaled } of part) {
       const ofShop = sums.get(shopId) ?? new Map();
       sums.set(shopId, ofShop);

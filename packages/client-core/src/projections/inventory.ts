@@ -7,6 +7,7 @@ import {
   sumAllStock,
   sumStockAfterRow,
 } from './inventory-queries.ts';
+import type { Pause } from './pause.ts';
 import type { ProjectionScope } from './protocol/invalidations.ts';
 import { addStock, recountStock, replaceStock } from './stock-balances.ts';
 
@@ -20,13 +21,13 @@ export class InventoryProjectionService extends ProjectionEngine {
     super(database, 'inventory');
   }
 
-  protected async projectAll(tenantId: string): Promise<number> {
+  protected async projectAll(tenantId: string, pause: Pause): Promise<number> {
     const { database } = this;
-    const sums = await sumAllStock(database, tenantId);
+    const sums = await sumAllStock(database, tenantId, pause);
     const productIds = readProjectedProductIds(database, tenantId);
-    return writeDerivedChunks(database, productIds, PRODUCTS_PER_WRITE, (chunk) =>
-      replaceStock(database, { tenantId, productIds: chunk }, sums),
-    );
+    const replace = (chunk: readonly string[]) =>
+      replaceStock(database, { tenantId, productIds: chunk }, sums);
+    return writeDerivedChunks(database, productIds, PRODUCTS_PER_WRITE, replace, pause);
   }
 
   protected async projectScopes(tenantId: string, scopes: readonly ProjectionScope[]): Promise<void> {

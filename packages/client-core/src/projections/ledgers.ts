@@ -1,5 +1,5 @@
-import { setImmediate } from 'node:timers/promises';
 import type { Database } from '@marwinto/object-store';
+import type { Pause } from './pause.ts';
 import type { ProjectionKind } from './protocol/specs.ts';
 
 /** Where a projection's sums come from. */
@@ -31,13 +31,14 @@ export async function* readLedgerInParts<Row extends object>(
   kind: ProjectionKind,
   selected: string,
   tenantId: string,
+  pause: Pause,
 ): AsyncGenerator<readonly Row[]> {
   const { table } = LEDGERS[kind];
   const sql = `select ${selected} from ${table} where rowid > ? and rowid <= ? and +tenant_id = ? and +is_deleted = 0`;
   const last = storage.first<{ id: number | null }>(`select max(rowid) as id from ${table}`)?.id ?? 0;
   for (let start = 0; start < last; start += ROWS_OF_A_PART) {
     yield storage.all<Row>(sql, [start, start + ROWS_OF_A_PART, tenantId]);
-    await setImmediate();
+    await pause();
   }
 }
 

@@ -1,7 +1,7 @@
 import { type Database, eq, oneOf } from '@marwinto/object-store';
 import { buildPartnerArBalanceCentsSql, partnerArBalanceFromCents } from '@marwinto/shared/finance';
 import { safeAdd, sqlRoundHalfUpCents } from '@marwinto/shared/money';
-import type { PartnerType } from '@marwinto/shared/server-api';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { PartnerAccountBalance } from '../database/schema/projections.ts';
 import {
   type DerivedValues,
@@ -11,6 +11,7 @@ import {
 } from './derived-rows.ts';
 import { ProjectionEngine } from './engine/engine.ts';
 import { readLedgerInParts } from './ledgers.ts';
+import type { Pause } from './pause.ts';
 import type { ProjectionScope } from './protocol/invalidations.ts';
 
 /** Bounds how long others wait for a write of this. */
@@ -33,9 +34,9 @@ export class PartnerAccountProjectionService extends ProjectionEngine {
     super(database, 'partnerAccount');
   }
 
-  protected async projectAll(tenantId: string): Promise<number> {
+  protected async projectAll(tenantId: string, pause: Pause): Promise<number> {
     const { database } = this;
-    const balances = balancesOf(tenantId, await sumAllFlows(database, tenantId));
+    const balances = balancesOf(tenantId, await sumAllFlows(database, tenantId, pause));
     return writeDerivedRows(database, () =>
       replaceBalances(database, storedBalances(database, tenantId), balances),
     );
@@ -71,10 +72,16 @@ export class PartnerAccountProjectionService extends ProjectionEngine {
   }
 }
 
-async function sumAllFlows(database: Database, tenantId: string): Promise<FlowSum[]> {
+async function sumAllFlows(database: Database, tenantId: string, pause: Pause): Promise<FlowSum[]> {
   const selected = `shop_id as shopId, partner_type as partnerType, partner_id as partnerId, ${sqlRoundHalfUpCents('amount')} as cents`;
   const sums = new Map<string, FlowSum>();
-  for await (const part of readLedgerInParts<FlowSum>(database, 'partnerAccount', selected, tenantId)) {
+  for await (const part of readLedgerInParts<FlowSum>(
+    database,
+    'partnerAccount',
+    selected,
+    tenantId,
+    pause,
+  )) {
     for (const flow of part) {
       const account = `${flow.shopId}/${flow.partnerType}/${flow.partnerId}`;
       sums.set(account, { ...flow, cents: (sums.get(account)?.cents ?? 0) + flow.cents });

@@ -73,6 +73,7 @@ export interface Commands {
   'Page.setLifecycleEventsEnabled': [{ readonly enabled: boolean }, Empty];
   'Runtime.addBinding': [{ readonly name: string; readonly executionContextName?: string }, Empty];
   'Runtime.enable': [Empty, Empty];
+  'Runtime.runIfWaitingForDebugger': [Empty, Empty];
   'Runtime.evaluate': [
     {
       readonly expression: string;
@@ -90,11 +91,15 @@ export interface Commands {
   ];
   'Target.closeTarget': [{ readonly targetId: string }, Empty];
   'Target.getTargets': [Empty, { readonly targetInfos: readonly TargetInfo[] }];
-  'Target.setDiscoverTargets': [{ readonly discover: boolean }, Empty];
+  'Target.setAutoAttach': [
+    { readonly autoAttach: boolean; readonly waitForDebuggerOnStart: boolean; readonly flatten: boolean },
+    Empty,
+  ];
 }
 
 /** The events of the debugging protocol that the host listens to. */
 export interface Events {
+  'Inspector.targetCrashed': Empty;
   'Fetch.requestPaused': {
     readonly requestId: string;
     readonly resourceType: string;
@@ -108,8 +113,8 @@ export interface Events {
     readonly payload: string;
     readonly executionContextId: number;
   };
+  'Target.attachedToTarget': { readonly sessionId: string; readonly targetInfo: TargetInfo };
   'Target.detachedFromTarget': { readonly sessionId: string };
-  'Target.targetCreated': { readonly targetInfo: TargetInfo };
 }
 
 type Empty = Record<never, never>;
@@ -170,31 +175,31 @@ export class WindowGoneError extends Error {
 
 /** One end of the debugging pipe: JSON messages, each closed by a zero byte. */
 export class Connection {
-  readonly #output: Writable;
-  readonly #calls = new Map<number, Call>();
-  readonly #listeners = new Map<string, ((params: never) => void)[]>();
-  #lastId = 0;
-  #open = true;
+  private readonly output: Writable;
+  private readonly calls = new Map<number, Call>();
+  private readonly listeners = new Map<string, ((params: never) => void)[]>();
+  private lastId = 0;
+  private open = true;
 
   constructor(output: Writable, input: Readable) {
-    this.#output = output;
+    this.output = output;
     let parts: Buffer[] = [];
     input.on('data', (chunk: Buffer) => {
       let start = 0;
       for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
         parts.push(chunk.subarray(start, end));
-        this.#receive(JSON.parse(Buffer.concat(parts).toString()));
+        this.receive(JSON.parse(Buffer.concat(parts).toString()));
         parts = [];
         start = end + 1;
       }
       if (start < chunk.length) parts.push(chunk.subarray(start));
     });
-    input.on('close', () => this.#end());
+    input.on('close', () => this.end());
     // A broken pipe is the end of the browser, which `close` reports.
-    input.on('error', () => this.#end());
-    output.on('error', () => this.#end());
+    input.on('error', () => this.end());
+    output.on('error', () => this.end());
     this.on('Target.detachedFromTarget', ({ sessionId }) => {
-      this.#abandon((call) => call.sessionId === sessionId, 'the window has closed');
+      this.abandon((call) => call.sessionId === sessionId, 'the window has closed');
     });
   }
 
@@ -204,19 +209,19 @@ export class Connection {
     sessionId?: string,
   ): Promise<Commands[M][1]> {
     return new Promise((resolve, reject) => {
-      if (!this.#open) {
+      if (!this.open) {
         reject(new WindowGoneError(`${method}: the browser has ended`));
         return;
       }
-      this.#lastId += 1;
-      this.#calls.set(this.#lastId, { method, sessionId, resolve, reject });
-      this.#output.write(`${JSON.stringify({ id: this.#lastId, method, params, sessionId })}\0`);
+      this.lastId += 1;
+      this.calls.set(this.lastId, { method, sessionId, resolve, reject });
+      this.output.write(`${JSON.stringify({ id: this.lastId, method, params, sessionId })}\0`);
     });
   }
 
   on<E extends keyof Events>(event: E, listener: (params: Events[E]) => void, sessionId = ''): void {
     const key = `${sessionId} ${event}`;
-    this.#listeners.set(key, [...(this.#listeners.get(key) ?? []), listener]);
+    this.listeners.set(key, [...(this.listeners.get(key) ?? []), listener]);
   }
 
   async attach(targetId: string): Promise<Session> {
@@ -234,34 +239,34 @@ export class Connection {
     }
   }
 
-  #receive(message: Message): void {
+  private receive(message: Message): void {
     if (message.id !== undefined) {
-      this.#settle(message.id, message);
+      this.settle(message.id, message);
       return;
     }
     if (message.method === undefined) return;
-    for (const listener of this.#listeners.get(`${message.sessionId ?? ''} ${message.method}`) ?? []) {
+    for (const listener of this.listeners.get(`${message.sessionId ?? ''} ${message.method}`) ?? []) {
       listener(message.params as never);
     }
   }
 
-  #settle(id: number, { result, error }: Message): void {
-    const call = this.#calls.get(id);
+  private settle(id: number, { result, error }: Message): void {
+    const call = this.calls.get(id);
     if (!call) return;
-    this.#calls.delete(id);
+    this.calls.delete(id);
     if (error) call.reject(new Error(`${call.method}: ${error.message}`));
     else call.resolve(result);
   }
 
-  #end(): void {
-    this.#open = false;
-    this.#abandon(() => true, 'the browser has ended');
+  private end(): void {
+    this.open = false;
+    this.abandon(() => true, 'the browser has ended');
   }
 
-  #abandon(isLost: (call: Call) => boolean, reason: string): void {
-    for (const [id, call] of this.#calls) {
+  private abandon(isLost: (call: Call) => boolean, reason: string): void {
+    for (const [id, call] of this.calls) {
       if (!isLost(call)) continue;
-      this.#calls.delete(id);
+      this.calls.delete(id);
       call.reject(new WindowGoneError(`${call.method}: ${reason}`));
     }
   }
@@ -271,20 +276,20 @@ export class Connection {
 export class Session {
   readonly id: string;
   readonly targetId: string;
-  readonly #connection: Connection;
+  private readonly connection: Connection;
 
   constructor(connection: Connection, id: string, targetId: string) {
     this.id = id;
     this.targetId = targetId;
-    this.#connection = connection;
+    this.connection = connection;
   }
 
   send<M extends keyof Commands>(method: M, params: Commands[M][0]): Promise<Commands[M][1]> {
-    return this.#connection.send(method, params, this.id);
+    return this.connection.send(method, params, this.id);
   }
 
   on<E extends keyof Events>(event: E, listener: (params: Events[E]) => void): void {
-    this.#connection.on(event, listener, this.id);
+    this.connection.on(event, listener, this.id);
   }
 
   /** Evaluates as if the user had just acted, which file dialogs and the clipboard ask for. */

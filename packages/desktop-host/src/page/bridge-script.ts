@@ -33,10 +33,15 @@ export function installBridge(binding: string, key: string): void {
   type Waiting = { resolve(value: unknown): void; reject(error: Error): void };
   type Listeners = Record<number, (payload: unknown) => void>;
   const { parse, stringify } = JSON;
+  const { setPrototypeOf } = Object;
   const { Promise: Answer, Error: Failure } = globalThis;
   const waiting: Record<number, Waiting> = Object.create(null);
   const listeners: Record<string, Listeners> = Object.create(null);
   let lastId = 0;
+
+  // A list without a prototype has no `toJSON` that a script could have put there.
+  const textOf = (id: number | null, channel: string, args: readonly unknown[]): string =>
+    stringify(setPrototypeOf([id, channel, setPrototypeOf(args, null)], null));
 
   // Within a promise, so that a listener's failure is reported by the page and keeps nothing from the next one.
   const call = (listener: Listeners[number] | undefined, payload: unknown): void => {
@@ -61,11 +66,11 @@ export function installBridge(binding: string, key: string): void {
     request: (channel, ...args) =>
       new Answer((resolve, reject) => {
         lastId += 1;
-        const text = stringify([lastId, channel, args]);
+        const text = textOf(lastId, channel, args);
         waiting[lastId] = { resolve, reject };
         post(text);
       }),
-    send: (channel, ...args) => post(stringify([null, channel, args])),
+    send: (channel, ...args) => post(textOf(null, channel, args)),
     on: (event, listener) => {
       lastId += 1;
       const id = lastId;
@@ -76,7 +81,9 @@ export function installBridge(binding: string, key: string): void {
       };
     },
   };
+  // The host refuses other windows before they start, and a script that waits for one would wait for ever.
+  Object.defineProperty(globalThis, 'open', { value: () => null });
   Object.defineProperty(globalThis, binding, { value: receive });
   Object.defineProperty(globalThis, 'desktop', { value: Object.freeze(desktop), enumerable: true });
-  post(stringify([null, '', []]));
+  post(textOf(null, '', []));
 }

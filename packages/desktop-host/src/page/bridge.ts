@@ -8,62 +8,62 @@ const BINDING = 'desktopBridge';
 
 /** The application's end of the page's `window.desktop`. */
 export class Bridge {
-  readonly #session: Session;
-  readonly #key = randomUUID();
-  readonly #handlers = new Map<string, Handler>();
-  #document: number | undefined;
+  private readonly session: Session;
+  private readonly key = randomUUID();
+  private readonly handlers = new Map<string, Handler>();
+  private document: number | undefined;
 
   constructor(session: Session) {
-    this.#session = session;
+    this.session = session;
   }
 
   async install(): Promise<void> {
-    this.#session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === BINDING) this.#receive(JSON.parse(payload), executionContextId);
+    this.session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === BINDING) this.receive(JSON.parse(payload), executionContextId);
     });
     await Promise.all([
-      this.#session.send('Runtime.addBinding', { name: BINDING }),
-      this.#session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `'use strict'; (${installBridge})(${JSON.stringify(BINDING)}, ${JSON.stringify(this.#key)});`,
+      this.session.send('Runtime.addBinding', { name: BINDING }),
+      this.session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `'use strict'; (${installBridge})(${JSON.stringify(BINDING)}, ${JSON.stringify(this.key)});`,
       }),
     ]);
   }
 
   handle(channel: string, handler: Handler): void {
-    this.#handlers.set(channel, handler);
+    this.handlers.set(channel, handler);
   }
 
   send(event: string, payload: unknown): void {
-    if (this.#document !== undefined) this.#post(this.#document, ['event', event, payload]);
+    if (this.document !== undefined) this.post(this.document, ['event', event, payload]);
   }
 
-  #receive([id, channel, args]: PageMessage, document: number): void {
+  private receive([id, channel, args]: PageMessage, document: number): void {
     if (channel === '') {
-      this.#document = document;
+      this.document = document;
       return;
     }
     if (id === null) {
-      this.#run(channel, args).catch((error: unknown) => console.error(`${channel}:`, error));
+      this.run(channel, args).catch((error: unknown) => console.error(`${channel}:`, error));
       return;
     }
-    this.#run(channel, args)
-      .then((value) => this.#post(document, ['answer', id, value]))
+    this.run(channel, args)
+      .then((value) => this.post(document, ['answer', id, value]))
       .catch((error: unknown) => {
-        this.#post(document, ['failure', id, error instanceof Error ? error.message : String(error)]);
+        this.post(document, ['failure', id, error instanceof Error ? error.message : String(error)]);
       });
   }
 
-  async #run(channel: string, args: readonly unknown[]): Promise<unknown> {
-    const handler = this.#handlers.get(channel);
+  private async run(channel: string, args: readonly unknown[]): Promise<unknown> {
+    const handler = this.handlers.get(channel);
     if (!handler) throw new Error(`Nothing answers "${channel}"`);
     return await handler(...args);
   }
 
-  #post(document: number, message: HostMessage): void {
+  private post(document: number, message: HostMessage): void {
     const text = JSON.stringify(JSON.stringify(message));
-    this.#session
+    this.session
       .send('Runtime.evaluate', {
-        expression: `${BINDING}(${JSON.stringify(this.#key)}, ${text})`,
+        expression: `${BINDING}(${JSON.stringify(this.key)}, ${text})`,
         contextId: document,
       })
       // The document that asked has been left meanwhile: nobody waits for this any more.

@@ -105,7 +105,8 @@ function holdBackShortcuts(): void {
     (event) => {
       const keys = event.shiftKey ? withControlAndShift : withControl;
       const isCommand = (event.ctrlKey || event.metaKey) && keys.has(event.key.toLowerCase());
-      if (isCommand || event.key === 'F5' || event.key === 'F12') event.preventDefault();
+      const isTaskManager = event.shiftKey && event.key === 'Escape';
+      if (isCommand || isTaskManager || event.key === 'F5' || event.key === 'F12') event.preventDefault();
     },
     { capture: true },
   );

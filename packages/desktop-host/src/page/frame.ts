@@ -5,23 +5,23 @@ const BINDING = 'windowFrame';
 
 /** The host's end of the window's own script. */
 export class Frame {
-  readonly #session: Session;
-  #document: number | undefined;
+  private readonly session: Session;
+  private document: number | undefined;
 
   constructor(session: Session) {
-    this.#session = session;
+    this.session = session;
   }
 
   async install(receive: (message: FrameMessage) => void): Promise<void> {
-    this.#session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+    this.session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== BINDING) return;
       const message: FrameMessage = JSON.parse(payload);
-      if (message[0] === 'opened') this.#document = executionContextId;
+      if (message[0] === 'opened') this.document = executionContextId;
       receive(message);
     });
     await Promise.all([
-      this.#session.send('Runtime.addBinding', { name: BINDING, executionContextName: BINDING }),
-      this.#session.send('Page.addScriptToEvaluateOnNewDocument', {
+      this.session.send('Runtime.addBinding', { name: BINDING, executionContextName: BINDING }),
+      this.session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: frameScript(BINDING),
         worldName: BINDING,
       }),
@@ -34,7 +34,7 @@ export class Frame {
 
   /** Evaluates in the window's own world, where the page's variables are out of reach. */
   async evaluate(expression: string): Promise<unknown> {
-    if (this.#document === undefined) throw new Error('The window shows no page yet');
-    return await this.#session.evaluate(expression, this.#document);
+    if (this.document === undefined) throw new Error('The window shows no page yet');
+    return await this.session.evaluate(expression, this.document);
   }
 }

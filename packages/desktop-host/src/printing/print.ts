@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type BrowserSettings, launchBrowser } from '../browser/launch.ts';
-import type { Connection, Session, TargetInfo } from '../browser/protocol.ts';
+import type { Connection, Session } from '../browser/protocol.ts';
 import { run, runPowerShell } from '../system/run.ts';
 
 export interface PrintOptions {
@@ -27,14 +27,13 @@ interface Layout {
 
 export async function printWithDialog(
   html: string,
-  openPopup: () => Promise<TargetInfo>,
+  openPopup: () => Promise<Session>,
   connection: Connection,
 ): Promise<void> {
-  const { targetId } = await openPopup();
-  const session = await connection.attach(targetId);
-  await show(session, html);
-  await session.evaluate('print()');
-  await connection.send('Target.closeTarget', { targetId });
+  const popup = await openPopup();
+  await show(popup, html);
+  await popup.evaluate('print()');
+  await connection.send('Target.closeTarget', { targetId: popup.targetId });
 }
 
 /** Lays the page out in a browser without a window, since a page of the visible one would have to be seen. */

@@ -65,6 +65,14 @@ it.skipIf(process.platform === 'win32')('keeps its key in the keyring, or for go
     expect(readdirSync(join(root, 'unlocked'))).toEqual(['login.secret']);
     expect((await open('unlocked')).read('login')).toBe(TEXT);
     expect((await open('locked')).read('login')).toBe(TEXT);
+
+    installKeyring('exit 1');
+    const lockedOnce = await open('unlocked');
+    expect(lockedOnce.read('login')).toBeUndefined();
+    lockedOnce.write('device', 'written meanwhile');
+    installKeyring('if [ "$1" = store ]; then cat > keyring; else cat keyring; fi');
+    const again = await open('unlocked');
+    expect([again.read('login'), again.read('device')]).toEqual([TEXT, 'written meanwhile']);
   } finally {
     vi.unstubAllEnvs();
   }

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { run, runPowerShell } from './run.ts';
 
@@ -11,6 +11,7 @@ export interface SecretStore {
   clear(name: string): void;
 }
 
+const ENDING = '.secret';
 const KEY_BYTES = 32;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
@@ -18,19 +19,25 @@ const TAG_BYTES = 16;
 /** Fails when no key can be read or kept: then nothing can be stored safely. */
 export async function openSecrets(directory: string): Promise<SecretStore> {
   mkdirSync(directory, { recursive: true, mode: 0o700 });
-  const key = await (process.platform === 'win32'
-    ? windowsKey(join(directory, 'key.dpapi'))
-    : desktopKey(join(directory, 'key')));
-  const fileOf = (name: string): string => join(directory, `${encodeURIComponent(name)}.secret`);
+  const fileOf = (name: string): string => join(directory, `${encodeURIComponent(name)}${ENDING}`);
+  const read = (name: string, key: Buffer): string | undefined => {
+    try {
+      return decrypt(key, name, readFileSync(fileOf(name)));
+    } catch {
+      return undefined;
+    }
+  };
+  const opensAll = (key: Buffer): boolean =>
+    readdirSync(directory)
+      .filter((file) => file.endsWith(ENDING))
+      .every((file) => read(decodeURIComponent(file.slice(0, -ENDING.length)), key) !== undefined);
+
+  const keys = await (process.platform === 'win32'
+    ? windowsKey(join(directory, 'key.dpapi')).then((key) => [key] as const)
+    : desktopKeys(join(directory, 'key'), opensAll));
   return {
-    read(name) {
-      try {
-        return decrypt(key, name, readFileSync(fileOf(name)));
-      } catch {
-        return undefined;
-      }
-    },
-    write: (name, text) => writeWhole(fileOf(name), encrypt(key, name, text)),
+    read: (name) => keys.map((key) => read(name, key)).find((text) => text !== undefined),
+    write: (name, text) => writeWhole(fileOf(name), encrypt(keys[0], name, text)),
     clear: (name) => rmSync(fileOf(name), { force: true }),
   };
 }
@@ -64,13 +71,24 @@ async function convertForAccount(operation: 'Protect' | 'Unprotect', bytes: Buff
   return Buffer.from(text, 'base64');
 }
 
-/** The desktop's keyring keeps the key, or else a file: once there is one, it holds, whatever the keyring says. */
-async function desktopKey(file: string): Promise<Buffer> {
-  const kept = existsSync(file) ? readFileSync(file) : await askKeyring('lookup', file);
-  if (kept?.length === KEY_BYTES) return kept;
+/**
+ * The desktop's keyring keeps the key, or else a file. A start with a locked keyring leaves a file too, and then either
+ * key may have encrypted what is here. The keyring is asked only when it must be, since it may ask for a password.
+ */
+async function desktopKeys(
+  file: string,
+  opensAll: (key: Buffer) => boolean,
+): Promise<readonly [Buffer, ...Buffer[]]> {
+  const filed = existsSync(file) ? readFileSync(file) : undefined;
+  const ownKey = filed?.length === KEY_BYTES ? [filed] : [];
+  if (ownKey[0] && opensAll(ownKey[0])) return [ownKey[0]];
+  const kept = await askKeyring('lookup', file);
+  if (kept?.length === KEY_BYTES) return [kept, ...ownKey];
+  if (ownKey[0]) return [ownKey[0]];
   const key = randomBytes(KEY_BYTES);
-  if (!(await askKeyring('store', file, key))) writeWhole(file, key);
-  return key;
+  // What is here already was encrypted with a key that the keyring may only be hiding: it must not be replaced.
+  if (!opensAll(key) || !(await askKeyring('store', file, key))) writeWhole(file, key);
+  return [key];
 }
 
 /** Nothing comes back where no keyring is installed, or the user leaves it locked. */

@@ -29,6 +29,7 @@ export function sampleSettings(dataDirectory = mkdtempSync(join(tmpdir(), 'windo
   return {
     dataDirectory,
     headless: true,
+    language: 'zh-CN',
     title: '样品 <1>',
     place: { x: 20, y: 10, width: 700, height: 500, maximized: false },
     background: { light: '#ffffff', dark: '#000000' },

@@ -1,1 +1,2 @@
-export * from './requests.ts';
+export * from './decision-cards.ts';
+export * from './tool-input.ts';

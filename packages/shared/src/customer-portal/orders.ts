@@ -17,8 +17,6 @@ import { continuousUnitSymbol, resolveContinuousLineUnit } from '../units/measur
 import { DEFAULT_PACK_UNIT, isValidPackRatio } from '../units/pack.ts';
 import { PRODUCT_STATUS } from '../vocabulary/codes.ts';
 
-export { DecimalBoundsError } from '../money/decimal-bounds.ts';
-
 type OptionalText = string | null | undefined;
 
 const DEFAULT_SPEC_LABEL = '默认规格';

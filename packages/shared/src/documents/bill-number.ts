@@ -1,3 +1,4 @@
+import { EXPENSE_REVERSE_PREFIX, PAYMENT_PREFIXES, RECEIPT_PREFIXES } from '../vocabulary/bill-prefixes.ts';
 /** The limit of the bill-number column of every document and ledger table, here and on the server. */
 export const BILL_NO_MAX_LENGTH = 50;
 
@@ -5,9 +6,6 @@ export const BILL_NO_MAX_LENGTH = 50;
 const SUFFIX_ALPHABET = '0123456789abcdefghjkmnpqrstvwxyz';
 const DOCUMENT_BILL_NO = /^[A-Z]+-(\d{4})(\d{2})(\d{2})-\d{6}-[0-9a-z]{3}$/;
 
-export const RECEIPT_PREFIXES = { create: 'RCT-', cancel: 'RCT-CAN-' } as const;
-export const PAYMENT_PREFIXES = { create: 'PMT-', cancel: 'PMT-CAN-' } as const;
-export const EXPENSE_REVERSE_PREFIX = 'REV-';
 const LINKED_FINANCE_REMARK_PREFIXES = ['关联收款: ', '关联付款: '] as const;
 
 export type BillNoAction = 'create' | 'cancel';

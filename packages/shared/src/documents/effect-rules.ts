@@ -1,16 +1,15 @@
-import type { PartnerType } from '../server-api/fields.ts';
 import {
   DOCUMENT_CANCEL_SIDE_EFFECT_REFERENCE_TYPES,
   getReversedFlowVoidedRule,
-  getSyncManifestEntry,
-  isSyncManifestTable,
-} from '../sync/manifest.ts';
+} from '../tables/manifest.ts';
+import { getSyncManifestEntry, isSyncManifestTable } from '../tables/manifest-entries.ts';
+import type { PartnerType } from '../vocabulary/codes.ts';
+import type { ReverseFlowScheme } from './bill-number.ts';
+import { CANCELLATION_REFERENCE_SOURCE_MAP } from './cancellation.ts';
 import {
   FINANCIAL_REVERSE_HEADER_TABLES,
   FINANCIAL_REVERSE_SIDE_EFFECT_REFERENCE_TYPES_BY_TABLE,
-} from '../sync/reverse-keys.ts';
-import type { ReverseFlowScheme } from './bill-number.ts';
-import { CANCELLATION_REFERENCE_SOURCE_MAP } from './cancellation.ts';
+} from './reverse-keys.ts';
 
 /**
  * What makes a row stop counting, as tables. The projection of rows in memory and the condition in SQL both read

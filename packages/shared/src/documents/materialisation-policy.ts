@@ -43,3 +43,8 @@ const policiesByScene: ReadonlyMap<string, SceneMaterialization> = new Map(
 export function findSceneMaterialization(scene: string): SceneMaterialization | undefined {
   return policiesByScene.get(scene);
 }
+
+/** A line whose product is made together with the order. */
+export function isDeferredProductSalesOrderItem(item: { readonly isNewProductDraft?: unknown }): boolean {
+  return item.isNewProductDraft === true;
+}

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { BusinessValidationError } from '../validation/business-checks.ts';
+import { BusinessValidationError } from '../errors/business-validation.ts';
 import { CatalogUnavailableError, isActivePartnerRecord, PartnerUnavailableError } from './partner-links.ts';
 
 it.each([

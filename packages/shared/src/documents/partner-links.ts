@@ -1,4 +1,4 @@
-import { BusinessValidationError } from '../validation/business-checks.ts';
+import { BusinessValidationError } from '../errors/business-validation.ts';
 
 export type DocumentPartnerRole = 'customer' | 'supplier';
 

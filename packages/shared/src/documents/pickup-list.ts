@@ -1,9 +1,19 @@
-import type { PreorderListItem } from '../server-api/preorders.ts';
+/** What the list reads of an order that a customer placed from afar. */
+export interface PickupPreorder {
+  readonly requestId: string;
+  readonly source: 'manual' | 'miniprogram';
+  readonly customerName: string;
+  readonly itemCount: number;
+  readonly totalAmount: number;
+  readonly submittedAt: string;
+  readonly remark?: string | undefined;
+  readonly status: string;
+}
 
-export interface PickupOrderListItem<Preorder extends PreorderListItem = PreorderListItem> {
+export interface PickupOrderListItem<Preorder extends PickupPreorder = PickupPreorder> {
   readonly key: string;
   readonly kind: 'preorder';
-  readonly source: PreorderListItem['source'];
+  readonly source: Preorder['source'];
   readonly id: string;
   readonly customerName: string;
   readonly itemCount: number;
@@ -24,7 +34,7 @@ export interface PreorderPageGeneration {
 }
 
 /** The preorders that wait for their pickup, newest first. */
-export function buildPickupOrderList<Preorder extends PreorderListItem>(
+export function buildPickupOrderList<Preorder extends PickupPreorder>(
   preorders: readonly Preorder[],
 ): PickupOrderListItem<Preorder>[] {
   return preorders
@@ -32,7 +42,7 @@ export function buildPickupOrderList<Preorder extends PreorderListItem>(
     .sort((left, right) => right.timestamp - left.timestamp || left.key.localeCompare(right.key));
 }
 
-function toPickupItem<Preorder extends PreorderListItem>(preorder: Preorder): PickupOrderListItem<Preorder> {
+function toPickupItem<Preorder extends PickupPreorder>(preorder: Preorder): PickupOrderListItem<Preorder> {
   const { requestId, source, customerName, itemCount, totalAmount, submittedAt, remark, status } = preorder;
   return {
     key: `preorder:${requestId}`,

@@ -7,6 +7,7 @@ import {
   preparePurchaseOrderEventData,
   preparePurchaseReturnEventData,
   previewOrderSettlement,
+  resolveOrderPaymentStatus,
 } from './totals.ts';
 
 const hundred = [{ unitPrice: 50, quantity: 2 }];
@@ -112,4 +113,14 @@ describe('a purchase', () => {
       eventType: 'created',
     });
   });
+});
+
+it.each([
+  [100, 0, 'confirmed'],
+  [100, 30, 'partial'],
+  [100, 120, 'completed'],
+  [0, 0, 'completed'],
+  [-50, 0, 'completed'],
+])('a document of %d with %d paid is %s', (finalAmount, paid, status) => {
+  expect(resolveOrderPaymentStatus(finalAmount, paid)).toBe(status);
 });

@@ -1,4 +1,3 @@
-import { type OrderPaymentStatus, resolveOrderPaymentStatus } from '../finance/payment-allocation.ts';
 import { type LineItem, safeSubtract, sumLineAmounts } from '../money/amount.ts';
 import { addQuantities } from '../money/quantity.ts';
 import { type CancellableDocument, isDocumentTerminalCancelled } from './cancellation.ts';
@@ -135,4 +134,12 @@ export function preparePurchaseReturnEventData<Params extends Dated & Pick<Purch
     sequence: 1,
     eventType: 'created',
   };
+}
+
+/** How far a document is paid: not at all, in part, or with nothing left to pay. */
+export type OrderPaymentStatus = 'confirmed' | 'partial' | 'completed';
+
+export function resolveOrderPaymentStatus(finalAmount: number, paidAmount: number): OrderPaymentStatus {
+  if (safeSubtract(finalAmount, paidAmount) <= 0) return 'completed';
+  return paidAmount > 0 ? 'partial' : 'confirmed';
 }

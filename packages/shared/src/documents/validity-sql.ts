@@ -1,11 +1,9 @@
-import { OPENING_BALANCE_SOURCES } from '../finance/opening-balance.ts';
-import { assertPartnerFlowSelection, type PartnerFlowSelection } from '../finance/partner-period.ts';
-import { sqlStringLiteral } from '../stock/movement-sign.ts';
 import {
   getDocumentVoidedRule,
   getHeaderTableForDetail,
   getReversedFlowVoidedRule,
-} from '../sync/manifest.ts';
+} from '../tables/manifest.ts';
+import { sqlIdentifier, sqlStringLiteral } from '../text/sql.ts';
 import type { ReverseFlowScheme } from './bill-number.ts';
 import { DOCUMENT_CANCELLED_STATUS } from './cancellation.ts';
 import {
@@ -39,8 +37,6 @@ const TOKENS: Readonly<Record<BusinessSqlDialect, Tokens>> = {
   postgres: { yes: 'true', no: 'false', unindexed: '', asText: '::text' },
 };
 
-const IDENTIFIER = /^[a-z_][a-z0-9_]*$/;
-
 /**
  * `projectEffectiveRows` and `projectDetailRowsByEffectiveHeaders` inside the database: a condition to join with
  * AND, in which every value stands as a quoted literal. The subqueries use the aliases `bv_header`, `bv_reverse`,
@@ -57,7 +53,7 @@ export function buildEffectiveBusinessSql({
   readonly dialect: BusinessSqlDialect;
   readonly tenantId: string;
 }): string {
-  return effectiveRows(identifier(table), identifier(alias), { dialect, tenantId });
+  return effectiveRows(sqlIdentifier(table), sqlIdentifier(alias), { dialect, tenantId });
 }
 
 function effectiveRows(table: string, alias: string, scope: Scope): string {
@@ -77,7 +73,7 @@ function effectiveHeader(table: string, alias: string, scope: Scope): string[] {
   const headerTable = getHeaderTableForDetail(table);
   if (!headerTable) return [];
   const { yes } = TOKENS[scope.dialect];
-  const header = effectiveRows(identifier(headerTable), 'bv_header', scope);
+  const header = effectiveRows(sqlIdentifier(headerTable), 'bv_header', scope);
   return [
     `${alias}.is_latest = ${yes}`,
     `EXISTS (SELECT 1 FROM ${headerTable} bv_header WHERE bv_header.tenant_id = ${alias}.tenant_id` +
@@ -155,12 +151,12 @@ function notVoidedBy(
           `(bv_source.status = ${sqlStringLiteral(DOCUMENT_CANCELLED_STATUS)} OR bv_source.cancelled_at IS NOT NULL)`,
         ]),
   ];
-  return `NOT EXISTS (SELECT 1 FROM ${identifier(sourceTable)} bv_source WHERE ${conditions.join(' AND ')})`;
+  return `NOT EXISTS (SELECT 1 FROM ${sqlIdentifier(sourceTable)} bv_source WHERE ${conditions.join(' AND ')})`;
 }
 
 /** `isDocumentTerminalCancelled` denied. Without parentheses around the whole: join it with AND only. */
 export function businessDocumentStateSql(alias: string): string {
-  const header = identifier(alias);
+  const header = sqlIdentifier(alias);
   const cancelled = sqlStringLiteral(DOCUMENT_CANCELLED_STATUS);
   return `(${header}.status IS NULL OR ${header}.status <> ${cancelled}) AND ${header}.cancelled_at IS NULL`;
 }
@@ -205,55 +201,6 @@ function mapped(textExpr: string, values: Iterable<readonly [string, string]>): 
   return `CASE ${textExpr} ${cases.join(' ')} ELSE ${textExpr} END`;
 }
 
-export function businessOpeningSourceSql(alias: string): string {
-  const flow = identifier(alias);
-  const equals = (column: string, value: string) =>
-    `COALESCE(${flow}.${column}, '') = ${sqlStringLiteral(value)}`;
-  const sources = OPENING_BALANCE_SOURCES.map(({ referenceType, referenceNo }) => {
-    const isType = equals('reference_type', referenceType);
-    return referenceNo === undefined ? isType : `(${isType} AND ${equals('reference_no', referenceNo)})`;
-  });
-  return `(${sources.join(' OR ')})`;
-}
-
-/** `selectPartnerFlowRows` inside the database, but for deleted rows: leaving them out is the caller's part. */
-export function buildPartnerFlowSelectionSql(
-  alias: string,
-  selection: PartnerFlowSelection,
-  dialect: BusinessSqlDialect,
-): string {
-  const isOpening = businessOpeningSourceSql(alias);
-  assertPartnerFlowSelection(selection);
-  if (selection.kind === 'initial') return isOpening;
-
-  const occurredAt = `${alias}.occurred_at`;
-  const bounds =
-    selection.kind === 'period'
-      ? ([
-          ['>=', selection.start],
-          ['<=', selection.end],
-        ] as const)
-      : ([
-          ['<', selection.before],
-          ['<=', selection.through],
-        ] as const);
-  const withinBounds = bounds.flatMap(([operator, bound]) =>
-    bound ? [`${occurredAt} ${operator} ${timeLiteral(bound, dialect)}`] : [],
-  );
-  const isDated = `(${[`${occurredAt} IS NOT NULL`, ...withinBounds].join(' AND ')})`;
-  return selection.kind === 'period' ? `(NOT ${isOpening} AND ${isDated})` : `(${isOpening} OR ${isDated})`;
-}
-
-function timeLiteral(time: Date, dialect: BusinessSqlDialect): string {
-  return dialect === 'sqlite' ? String(time.getTime()) : `${sqlStringLiteral(time.toISOString())}::timestamp`;
-}
-
 function literals(texts: Iterable<string>): string {
   return Array.from(texts, sqlStringLiteral).join(', ');
-}
-
-/** Names of tables and aliases stand in the text itself, so they have to be plain. */
-function identifier(name: string): string {
-  if (!IDENTIFIER.test(name)) throw new Error('Invalid business SQL identifier');
-  return name;
 }

@@ -1,18 +1,13 @@
 import { DatabaseSync } from 'node:sqlite';
 import * as fc from 'fast-check';
 import { afterAll, beforeEach, describe, expect, it } from 'vitest';
-import { selectPartnerFlowRows } from '../finance/partner-period.ts';
 import {
   getDetailTablesForHeader,
   getHeaderTableForDetail,
   getReversedFlowVoidedRule,
-} from '../sync/manifest.ts';
+} from '../tables/manifest.ts';
 import { buildReverseFlowBillNo } from './bill-number.ts';
-import {
-  buildEffectiveBusinessSql,
-  buildPartnerFlowSelectionSql,
-  businessReverseBillNoSql,
-} from './validity-sql.ts';
+import { buildEffectiveBusinessSql, businessReverseBillNoSql } from './validity-sql.ts';
 import {
   type BusinessEvidenceLoader,
   businessEffectSources,
@@ -237,62 +232,4 @@ it('makes the bill number of a reversal as the finance commands do', () => {
   expect(() => businessReverseBillNoSql('sales_orders', 'r.bill_no')).toThrow(
     'No financial reversal rule for sales_orders',
   );
-});
-
-describe('buildPartnerFlowSelectionSql', () => {
-  const opening = [
-    ['opening_balance_correction', 'any'],
-    ['adjustment', 'OPEN'],
-  ] as const;
-  const others = [
-    ['adjustment', 'other'],
-    ['sales', 'OPEN'],
-    [null, null],
-  ] as const;
-  const at = (ms: number) => new Date(ms);
-  const FLOW = {
-    tenantId: TENANT,
-    shopId: 's1',
-    skuBusinessId: '',
-    customerId: null,
-    partnerType: 'customer',
-    partnerId: 'p1',
-    billNo: '',
-    status: null,
-    cancelledAt: null,
-    isDeleted: false,
-    isLatest: true,
-  };
-
-  it.each([
-    { kind: 'initial' },
-    { kind: 'period' },
-    { kind: 'period', start: at(20) },
-    { kind: 'period', start: at(10), end: at(20) },
-    { kind: 'balance' },
-    { kind: 'balance', before: at(20) },
-    { kind: 'balance', before: at(30), through: at(10) },
-  ] as const)('selects the flows of $kind as the rule in memory does', (selection) => {
-    let id = 0;
-    for (const [referenceType, referenceNo] of [...opening, ...others]) {
-      for (const occurredAt of [null, 10, 20, 30]) {
-        insert('partner_ar_flows', { ...FLOW, id: id++, referenceType, referenceNo, occurredAt });
-      }
-    }
-    const rows = select('partner_ar_flows', ofTenant());
-    const expected = selectPartnerFlowRows(
-      rows.map((row) => ({ ...row, amount: 1 })),
-      selection,
-    );
-    const selected = select('partner_ar_flows', buildPartnerFlowSelectionSql('r', selection, 'sqlite'));
-    expect(selected.map((row) => row.id)).toEqual(expected.map((row) => row.id));
-    expect(selected.length).toBeGreaterThan(0);
-  });
-
-  it('refuses a period that ends before it starts', () => {
-    const selection = { kind: 'period', start: at(2), end: at(1) } as const;
-    expect(() => buildPartnerFlowSelectionSql('r', selection, 'sqlite')).toThrow(
-      'Business period starts after its end',
-    );
-  });
 });

@@ -1,4 +1,4 @@
-import { getDocumentVoidedRule, getReversedFlowVoidedRule } from '../sync/manifest.ts';
+import { getDocumentVoidedRule, getReversedFlowVoidedRule } from '../tables/manifest.ts';
 import {
   buildReverseFlowBillNo,
   normalizePaymentSourceBillNo,

@@ -1,4 +1,4 @@
-import { CJK_CHAR } from '../vocabulary/labels.ts';
+import { hasChineseCharacter } from '../text/chinese.ts';
 
 const LONGEST_SHOWN_MESSAGE = 40;
 const PERMISSION_TEXT = '您没有执行此操作的权限';
@@ -36,7 +36,7 @@ export interface UserErrorMessage {
 /** Whether a message is unfit to be shown to a shop assistant. */
 export function looksTechnical(raw: string): boolean {
   if (TECHNICAL_PATTERNS.some((pattern) => pattern.test(raw))) return true;
-  return !CJK_CHAR.test(raw) && /[a-z]/i.test(raw);
+  return !hasChineseCharacter(raw) && /[a-z]/i.test(raw);
 }
 
 /** Turns whatever was thrown into a short text that can be shown. */

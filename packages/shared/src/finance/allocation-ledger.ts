@@ -1,6 +1,6 @@
 import { safeAdd } from '../money/amount.ts';
 import { centsToUnit } from '../money/sql-amounts.ts';
-import type { SettlementDirection } from './allocation-planner.ts';
+import type { SettlementDirection } from '../tables/manifest-entries.ts';
 import { readCents } from './arithmetic.ts';
 
 /**

@@ -2,11 +2,10 @@ import type { DateValue } from '../calendar/business-day.ts';
 import { toCents } from '../money/amount.ts';
 import { centsToUnit } from '../money/sql-amounts.ts';
 import { STORED_VALUE_TOP_UP } from '../retail/settlement.ts';
-import type { SettlementDirection } from '../sync/manifest-entries.ts';
+import type { SettlementDirection } from '../tables/manifest-entries.ts';
 import { openCents } from './arithmetic.ts';
 import { toTimestampMs } from './ordering.ts';
 
-export type { SettlementDirection };
 export type SettlementAllocationMode = 'auto' | 'manual';
 export type SettlementOrderTable = 'sales_orders' | 'sales_exchanges' | 'purchase_orders';
 

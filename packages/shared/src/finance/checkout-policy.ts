@@ -1,15 +1,17 @@
 import { toCents } from '../money/amount.ts';
 import { STORED_VALUE_METHOD } from '../retail/settlement.ts';
+import { toFiniteNumber } from './arithmetic.ts';
 import {
   allowedMethod,
   checkoutPaymentMethods,
+  DEFAULT_PAYMENT_METHOD,
   isUnconfirmed,
   type RetailMode,
   SALES_CHECKOUT_WHOLESALE_PAYMENT_METHODS,
 } from './checkout-methods.ts';
 
 export type { RetailMode };
-export { SALES_CHECKOUT_WHOLESALE_PAYMENT_METHODS };
+export { DEFAULT_PAYMENT_METHOD, SALES_CHECKOUT_WHOLESALE_PAYMENT_METHODS };
 
 export interface SubmitGuardNotice {
   readonly title: string;
@@ -46,7 +48,7 @@ export interface SalesCheckoutPolicy {
 export function resolveSalesCheckoutPolicy(input: SalesCheckoutPolicyInput): SalesCheckoutPolicy {
   const { retail, isWalkInCustomer, storedValueBalance, paymentMethod } = input;
   const storedValueEnabled = retail === true && !isWalkInCustomer;
-  const resolvedActualAmount = Math.max(0, input.actualAmount);
+  const resolvedActualAmount = Math.max(0, toFiniteNumber(input.actualAmount));
   const availableStoredValue =
     storedValueEnabled && typeof storedValueBalance === 'number'
       ? Math.max(0, storedValueBalance)

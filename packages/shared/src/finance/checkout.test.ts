@@ -103,6 +103,15 @@ describe('the settlement of an exchange', () => {
   };
 
   it.each([
+    ['nothing is due', 100],
+    ['something is due', 120],
+  ])('takes an amount that is no number for 0 when %s', (_, outTotal) => {
+    const policy = policyOf({ retail: false, outTotal, returnTotal: 100, discount: '' });
+    const settlement = { policy, paymentMethod: 'cash', draftPaidAmount: Number.NaN };
+    expect(resolveSalesExchangeSubmitSettlement(settlement).paidAmount).toBe(0);
+  });
+
+  it.each([
     ['5', 0, ''],
     ['  ', 20, ''],
     ['30', 20, '20.00'],

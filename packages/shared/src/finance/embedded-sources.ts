@@ -4,7 +4,7 @@ import {
   REFERENCE_FAMILY_ALIASES,
   referenceFamilyOf,
 } from '../documents/effect-rules.ts';
-import { DOCUMENT_CANCEL_SIDE_EFFECT_REFERENCE_TYPES } from '../sync/manifest.ts';
+import { DOCUMENT_CANCEL_SIDE_EFFECT_REFERENCE_TYPES } from '../tables/manifest.ts';
 import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
 
 export type FinancialTable = 'receipts' | 'payments';

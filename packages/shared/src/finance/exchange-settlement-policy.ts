@@ -2,6 +2,7 @@ import { parseMoney, safeSubtract } from '../money/amount.ts';
 import { normalizeZero } from '../money/decimal.ts';
 import { formatAmountFixed } from '../money/display.ts';
 import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '../retail/settlement.ts';
+import { toFiniteNumber } from './arithmetic.ts';
 import { allowedMethod, checkoutPaymentMethods, isUnconfirmed, type RetailMode } from './checkout-methods.ts';
 import type { SubmitGuardNotice, SubmittedSettlement } from './checkout-policy.ts';
 
@@ -146,7 +147,7 @@ export function resolveSalesExchangeSubmitSettlement(input: {
 }): SubmittedSettlement {
   const { policy } = input;
   const { netAmount } = policy;
-  const typedAmount = Math.abs(input.draftPaidAmount) * Math.sign(netAmount);
+  const typedAmount = Math.abs(toFiniteNumber(input.draftPaidAmount)) * Math.sign(netAmount);
   return {
     paymentMethod: policy.autoRefund
       ? policy.effectivePaymentMethod

@@ -1,7 +1,7 @@
 import { safeSubtract } from '../money/amount.ts';
 import { fitsDecimalBounds } from '../money/decimal-bounds.ts';
 import { formatCurrencyFixed } from '../money/display.ts';
-import type { PartnerType } from '../server-api/fields.ts';
+import type { PartnerType } from '../vocabulary/codes.ts';
 
 /** An opening balance is entered as a debt or a prepayment, and kept as one signed amount: a debt is positive. */
 

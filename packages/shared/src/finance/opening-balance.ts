@@ -1,7 +1,6 @@
-import { z } from 'zod';
-import { amountsEqual, safeSubtract, toCents } from '../money/amount.ts';
-import { fitsDecimalScale, signedDecimalAmountSchema } from '../money/stored-decimals.ts';
-import type { PartnerType } from '../server-api/fields.ts';
+import { safeSubtract, toCents } from '../money/amount.ts';
+import { fitsDecimalBounds, fitsDecimalScale, getDecimalMax } from '../money/decimal-bounds.ts';
+import type { PartnerType } from '../vocabulary/codes.ts';
 import { partnerArBalanceFromCents } from './partner-balance.ts';
 
 /**
@@ -55,7 +54,15 @@ export interface OpeningBalanceSnapshot extends OpeningBalanceScope {
   readonly flowIds: readonly string[];
 }
 
-export type OpeningBalanceAdjustmentChanges = z.infer<typeof openingBalanceAdjustmentChangesSchema>;
+interface BeforeAndAfter<Value> {
+  readonly before: Value;
+  readonly after: Value;
+}
+
+export interface OpeningBalanceAdjustmentChanges {
+  readonly openingBalance: BeforeAndAfter<number>;
+  readonly openingFlowIds: BeforeAndAfter<readonly string[]>;
+}
 
 export interface OpeningBalanceAdjustmentDraft {
   readonly flowType: 'adjust';
@@ -65,20 +72,6 @@ export interface OpeningBalanceAdjustmentDraft {
   readonly amount: number;
   readonly changes: OpeningBalanceAdjustmentChanges;
 }
-
-export type OpeningBalanceAdjustmentVerdict = 'accept' | 'stale' | 'invalid';
-
-const openingAmountSchema = signedDecimalAmountSchema.refine(
-  (amount) => fitsDecimalScale(amount, 2),
-  '金额最多保留两位小数',
-);
-
-const flowIdsSchema = z.array(z.string().min(1)).refine((ids) => new Set(ids).size === ids.length);
-
-export const openingBalanceAdjustmentChangesSchema = z.strictObject({
-  openingBalance: z.object({ before: openingAmountSchema, after: openingAmountSchema }),
-  openingFlowIds: z.object({ before: flowIdsSchema, after: flowIdsSchema }),
-});
 
 export function openingBalancePermission(partnerType: PartnerType): string {
   return partnerType === 'customer' ? 'customer.edit' : 'goods.purchase.manage_supplier';
@@ -122,12 +115,6 @@ export function buildOpeningBalanceSnapshot(
   };
 }
 
-/** Throws what the text or the record breaks. */
-export function parseOpeningBalanceAdjustmentChanges(changes: unknown): OpeningBalanceAdjustmentChanges {
-  const record: unknown = typeof changes === 'string' ? JSON.parse(changes) : changes;
-  return openingBalanceAdjustmentChangesSchema.parse(record);
-}
-
 export function buildOpeningBalanceAdjustment(
   { partnerType, openingBalance, flowIds }: OpeningBalanceSnapshot,
   target: number,
@@ -152,33 +139,13 @@ export function buildOpeningBalanceAdjustment(
 }
 
 function assertOpeningAmount(amount: number): void {
-  const { error } = openingAmountSchema.safeParse(amount);
-  if (error) throw new Error(error.issues[0]?.message, { cause: error });
+  const fault = findOpeningAmountFault(amount);
+  if (fault !== undefined) throw new Error(fault);
 }
 
-/** The basis is compared first: an adjustment of a balance that has moved since is stale, whatever it says. */
-export function validateOpeningBalanceAdjustment(
-  current: OpeningBalanceSnapshot,
-  flow: {
-    readonly flowType: string;
-    readonly amount: number;
-    readonly referenceNo?: string | null | undefined;
-  },
-  changes: unknown,
-): OpeningBalanceAdjustmentVerdict {
-  try {
-    const { openingBalance, openingFlowIds } = parseOpeningBalanceAdjustmentChanges(changes);
-    if (!sameOpeningBalanceBasis(current.flowIds, openingFlowIds.before)) return 'stale';
-    if (!amountsEqual(openingBalance.before, current.openingBalance) || !flow.referenceNo) return 'invalid';
-
-    const expected = buildOpeningBalanceAdjustment(current, openingBalance.after, flow.referenceNo);
-    const isExpected =
-      flow.flowType === expected.flowType &&
-      amountsEqual(flow.amount, expected.amount) &&
-      sameOpeningBalanceBasis(openingFlowIds.after, expected.changes.openingFlowIds.after);
-    return isExpected ? 'accept' : 'invalid';
-  } catch {
-    // Whatever can't be read or built again was never a valid adjustment: that is the verdict, not a failure.
-    return 'invalid';
-  }
+/** Why a number can't be stored as an opening balance, in words that the user can read. */
+export function findOpeningAmountFault(amount: number): string | undefined {
+  if (Number.isNaN(amount)) return '金额必须是数字';
+  if (!fitsDecimalBounds(amount, 15, 2)) return `金额超出允许范围（最大 ${getDecimalMax(15, 2)}）`;
+  return fitsDecimalScale(amount, 2) ? undefined : '金额最多保留两位小数';
 }

@@ -1,7 +1,6 @@
 import { DatabaseSync } from 'node:sqlite';
 import * as fc from 'fast-check';
 import { afterAll, describe, expect, it } from 'vitest';
-import { buildPartnerFlowSelectionSql } from '../documents/validity-sql.ts';
 import { buildOpeningBalanceSnapshot } from './opening-balance.ts';
 import {
   buildPartnerArBalanceCentsSql,
@@ -13,6 +12,7 @@ import {
   summarizePartnerStatementBalances,
   sumPositivePartnerBalances,
 } from './partner-balance.ts';
+import { buildPartnerFlowSelectionSql } from './partner-flow-sql.ts';
 import {
   calculatePartnerPeriod,
   calculateRestatedPartnerBalance,

@@ -1,6 +1,6 @@
 import { safeSubtract, toCents } from '../money/amount.ts';
 import { centsToUnit, sqlRoundHalfUpCents } from '../money/sql-amounts.ts';
-import type { PartnerType } from '../server-api/fields.ts';
+import type { PartnerType } from '../vocabulary/codes.ts';
 import { openCents } from './arithmetic.ts';
 
 /** The fields of a flow that its partner's balance depends on. */

@@ -1,6 +1,6 @@
 import { type DateValue, toDate } from '../calendar/business-day.ts';
 import { safeAdd, safeSubtract } from '../money/amount.ts';
-import type { PartnerType } from '../server-api/fields.ts';
+import type { PartnerType } from '../vocabulary/codes.ts';
 import { toFiniteNumber } from './arithmetic.ts';
 import { type FlowReference, isOpeningBalanceSource } from './opening-balance.ts';
 import { calculatePartnerMovement } from './partner-balance.ts';

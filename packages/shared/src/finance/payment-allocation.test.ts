@@ -11,7 +11,6 @@ import {
   joinFittingLinkedBillNos,
   normalizeDistinctLinkedBillNos,
   resolveEffectiveDocumentStatus,
-  resolveOrderPaymentStatus,
   stripLinkedSettlementProtocolRemark,
 } from './payment-allocation.ts';
 
@@ -26,16 +25,6 @@ it('serves orders in their order and skips those that owe nothing', () => {
   expect(amounts(150)).toEqual([100, 0, 0, 50]);
   expect(amounts(-5)).toEqual([0, 0, 0, 0]);
   expect(calculateTotalUnpaid(orders)).toBe(160);
-});
-
-it.each([
-  [100, 0, 'confirmed'],
-  [100, 30, 'partial'],
-  [100, 120, 'completed'],
-  [0, 0, 'completed'],
-  [-50, 0, 'completed'],
-])('a document of %d with %d paid is %s', (finalAmount, paid, status) => {
-  expect(resolveOrderPaymentStatus(finalAmount, paid)).toBe(status);
 });
 
 it.each([

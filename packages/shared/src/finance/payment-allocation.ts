@@ -1,11 +1,11 @@
 import { parseCommaSeparatedBillNos } from '../documents/bill-number.ts';
 import { type CancellableDocument, isDocumentTerminalCancelled } from '../documents/cancellation.ts';
+import type { OrderPaymentStatus } from '../documents/totals.ts';
+import { resolveOrderPaymentStatus } from '../documents/totals.ts';
 import { safeAdd, safeSubtract, toCents } from '../money/amount.ts';
 import { centsToUnit } from '../money/sql-amounts.ts';
 import { openCents } from './arithmetic.ts';
 
-/** How far a document is paid: not at all, in part, or with nothing left to pay. */
-export type OrderPaymentStatus = 'confirmed' | 'partial' | 'completed';
 export type EffectiveDocumentStatus = OrderPaymentStatus | 'cancelled' | 'draft';
 
 export interface OrderToAllocate {
@@ -44,11 +44,6 @@ export function allocatePaymentToOrders(
 
 export function calculateTotalUnpaid(orders: readonly Pick<OrderToAllocate, 'unpaidAmount'>[]): number {
   return centsToUnit(orders.reduce((sum, { unpaidAmount }) => sum + toCents(unpaidAmount), 0));
-}
-
-export function resolveOrderPaymentStatus(finalAmount: number, paidAmount: number): OrderPaymentStatus {
-  if (safeSubtract(finalAmount, paidAmount) <= 0) return 'completed';
-  return paidAmount > 0 ? 'partial' : 'confirmed';
 }
 
 /** Cuts a request to what the document still owes. Allocations chained by `newPaidAmount` never exceed it. */

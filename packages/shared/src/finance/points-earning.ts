@@ -5,8 +5,6 @@ import { floorMulDiv, wholeUnits } from './arithmetic.ts';
 import { NEGATIVE_CUSTOMER_ASSET_FLOW_TYPES } from './customer-asset-types.ts';
 import type { CustomerAssetFlowLike } from './customer-assets.ts';
 
-export type { RetailPointsRules };
-
 export interface SalePointsPlan {
   readonly pointsUsed: number;
   readonly pointsDiscountAmount: number;

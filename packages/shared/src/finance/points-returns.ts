@@ -1,13 +1,14 @@
 import { toCents } from '../money/amount.ts';
+import { apportionByWeight } from '../money/apportion.ts';
 import { mulDivDecimal } from '../money/decimal.ts';
 import { toQuantityTicks } from '../money/quantity.ts';
 import { centsToUnit } from '../money/sql-amounts.ts';
-import { apportionByWeight, openCents, wholeUnits } from './arithmetic.ts';
+import type { RetailPointsRules } from '../tenant/retail-settings.ts';
+import { openCents, wholeUnits } from './arithmetic.ts';
 import {
   calculateEarnedPoints,
   type ExpectedPointsFlow,
   expectedPointsFlow,
-  type RetailPointsRules,
   requirePositiveRules,
 } from './points-earning.ts';
 

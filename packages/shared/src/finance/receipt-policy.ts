@@ -2,7 +2,8 @@ import { matchesPermission } from '../access/permissions.ts';
 import { toCents } from '../money/amount.ts';
 import { formatAmountCompact } from '../money/display.ts';
 import { isRetailTopUpPaymentMethod, RETAIL_TOP_UP_PAYMENT_METHODS } from '../retail/settlement.ts';
-import type { SettlementAllocationMode, SettlementDirection } from './allocation-planner.ts';
+import type { SettlementDirection } from '../tables/manifest-entries.ts';
+import type { SettlementAllocationMode } from './allocation-planner.ts';
 import { DEFAULT_PAYMENT_METHOD, type RetailMode } from './checkout-methods.ts';
 import type { SubmitGuardNotice } from './checkout-policy.ts';
 

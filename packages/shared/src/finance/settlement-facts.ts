@@ -1,8 +1,8 @@
 import { centsToUnit } from '../money/sql-amounts.ts';
 import { STORED_VALUE_METHOD } from '../retail/settlement.ts';
-import { isReturnCreditAllocationSource } from '../sync/allocation-keys.ts';
+import type { SettlementDirection } from '../tables/manifest-entries.ts';
+import { isReturnCreditAllocationSource } from './allocation-keys.ts';
 import type { LinkedAllocation } from './allocation-ledger.ts';
-import type { SettlementDirection } from './allocation-planner.ts';
 import { readCents, toFiniteNumber } from './arithmetic.ts';
 
 type Amount = number | string | null | undefined;

@@ -8,7 +8,7 @@ import {
   shouldShowStoredValueSettlement,
   topUpReceiptLabel,
 } from '../retail/settlement.ts';
-import type { PartnerType } from '../server-api/fields.ts';
+import type { PartnerType } from '../vocabulary/codes.ts';
 import { toFiniteNumber } from './arithmetic.ts';
 import {
   resolveSignedArBalanceDisplay,

@@ -1,6 +1,7 @@
 import { toCents } from '../money/amount.ts';
 import { formatAmountCompact } from '../money/display.ts';
-import type { SettlementAllocationPlan, SettlementDirection } from './allocation-planner.ts';
+import type { SettlementDirection } from '../tables/manifest-entries.ts';
+import type { SettlementAllocationPlan } from './allocation-planner.ts';
 
 const WORDS = {
   receipt: {

@@ -70,6 +70,11 @@ describe('an exchange', () => {
     });
   });
 
+  it('books what was paid in whole cents', () => {
+    const { receipts, arFlows } = compileExchangeLedger(exchange({ outItems: [out], paidAmount: 9.999 }));
+    expect([receipts[0]?.amount, arFlows[1]?.amount]).toEqual([10, -10]);
+  });
+
   it('leaves what it does not refund to the open documents of the customer', () => {
     const credit = { orderTable: 'sales_orders', orderBillNo: 'SO-1', allocatedAmount: 70 };
     const ledger = compileExchangeLedger(

@@ -2,13 +2,13 @@ import { DEFAULT_PAYMENT_METHOD } from '../finance/checkout-methods.ts';
 import { assertStoredValueSufficient } from '../finance/customer-assets.ts';
 import { cancelAwareRefType, type FlowAction, resolveArFlowType, withCancel } from '../finance/money-flow.ts';
 import { buildExpectedExchangePointsFlows } from '../finance/points-returns.ts';
-import { safeAdd, safeSubtract, toCents } from '../money/amount.ts';
+import { centsToYuan, safeAdd, safeSubtract, toCents } from '../money/amount.ts';
 import { addQuantities } from '../money/quantity.ts';
+import { STORED_VALUE_METHOD } from '../retail/settlement.ts';
 import {
   evaluateRetailReturnRefundMethod,
   shouldEnforceRetailReturnRefundPolicy,
-} from '../retail/return-refund.ts';
-import { STORED_VALUE_METHOD } from '../retail/settlement.ts';
+} from '../returns/return-refund.ts';
 import { REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '../vocabulary/codes.ts';
 import { assertCounterSettlement, type CounterSettlement } from './counter-settlement.ts';
 import { buildDetailRows, type LedgerLineItem } from './detail-rows.ts';
@@ -95,7 +95,10 @@ export function compileExchangeLedger(input: ExchangeLedgerInput): ExchangeLedge
     outDetails,
     stockMovements: exchangeStockRows(input, 'create', returnDetails, outDetails),
     ...(isStoredValue ? NO_MONEY_ROWS : exchangeMoneyRows(input, 'create', money)),
-    assetFlows: [...(isStoredValue ? storedValueFlows(input, totals.netAmount) : []), ...pointsFlows(input)],
+    assetFlows: [
+      ...(isStoredValue ? exchangeStoredValueFlows(input, totals.netAmount) : []),
+      ...pointsFlows(input),
+    ],
     allocations: allocationRows(input, 'create', input.returnCreditAllocations, RETURN_CREDIT_SOURCE),
   };
 }
@@ -172,7 +175,7 @@ const AR_REMARKS = {
 } as const;
 
 /** The whole difference goes on the customer's account, and what was settled of it comes off again. */
-function exchangeMoneyRows(
+export function exchangeMoneyRows(
   event: LedgerEvent,
   action: FlowAction,
   exchange: {
@@ -193,7 +196,7 @@ function exchangeMoneyRows(
     });
 
   const net = customerFlow(withCancel(exchange.netAmount, action), SALES_EXCHANGE_IN, remarks.net);
-  const received = withCancel(exchange.paidAmount, action);
+  const received = withCancel(centsToYuan(toCents(exchange.paidAmount)), action);
   if (received === 0) return { receipts: [], arFlows: [net] };
 
   const receipt = receiptRow(event, action, {
@@ -207,7 +210,7 @@ function exchangeMoneyRows(
   return { receipts: [receipt], arFlows: [net, customerFlow(-received, SALES_EXCHANGE_OUT, purpose)] };
 }
 
-function storedValueFlows(event: LedgerEvent, netAmount: number): LedgerAssetFlowRow[] {
+export function exchangeStoredValueFlows(event: LedgerEvent, netAmount: number): LedgerAssetFlowRow[] {
   if (netAmount === 0) return [];
   const isRefund = netAmount < 0;
   return [

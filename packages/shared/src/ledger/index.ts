@@ -1,4 +1,5 @@
 export * from './detail-rows.ts';
+export type { LedgerEvent } from './event-rows.ts';
 export * from './exchange.ts';
 export * from './points-adjustment.ts';
 export * from './receipt.ts';

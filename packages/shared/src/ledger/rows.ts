@@ -1,6 +1,6 @@
+import type { OrderPaymentStatus } from '../documents/totals.ts';
 import type { CustomerAssetType } from '../finance/customer-asset-types.ts';
 import type { FlowAction } from '../finance/money-flow.ts';
-import type { OrderPaymentStatus } from '../finance/payment-allocation.ts';
 import { centsToYuan, toCents } from '../money/amount.ts';
 import { type DecimalInput, normalizeZero } from '../money/decimal.ts';
 import { resolveStockQuantity } from '../stock/movement-sign.ts';

@@ -1,13 +1,12 @@
-import { calculateOrderTotals, type DocumentTotals } from '../documents/totals.ts';
+import { calculateOrderTotals, type DocumentTotals, resolveOrderPaymentStatus } from '../documents/totals.ts';
 import { cancelAwareRefType, type FlowAction, MoneyDirection } from '../finance/money-flow.ts';
-import { resolveOrderPaymentStatus } from '../finance/payment-allocation.ts';
 import {
   buildExpectedSalePointsFlows,
   calculateSalePointsPlan,
-  type RetailPointsRules,
   type SalePointsPlan,
 } from '../finance/points-earning.ts';
 import { retailSettlementAmounts, STORED_VALUE_METHOD } from '../retail/settlement.ts';
+import type { RetailPointsRules } from '../tenant/retail-settings.ts';
 import { REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '../vocabulary/codes.ts';
 import { assertCounterSettlement, type CounterSettlement } from './counter-settlement.ts';
 import { buildDetailRows, type LedgerLineItem } from './detail-rows.ts';
@@ -52,7 +51,7 @@ export interface CancelSaleLedgerInput extends DocumentCancellation {
   readonly finalAmount: number;
   /** What was paid with the sale itself; money that came later has receipts of its own. */
   readonly embeddedPaidAmount: number;
-  readonly paymentMethod: string;
+  readonly paymentMethod?: string | null | undefined;
   readonly details: readonly MovedLine[];
 }
 
@@ -139,12 +138,12 @@ function pointsFlows(input: SaleLedgerInput, points: SalePointsPlan): LedgerAsse
   });
 }
 
-interface SaleMoney {
+export interface SaleMoney {
   readonly action: FlowAction;
   readonly customerName: string;
   readonly finalAmount: number;
   readonly paidAmount: number;
-  readonly paymentMethod: string;
+  readonly paymentMethod?: string | null | undefined;
   readonly remark: string;
 }
 
@@ -153,7 +152,8 @@ const AR_REMARKS = {
   cancel: { prefix: '[作废红冲] ', receivable: '应收减少', receipt: '实收回退' },
 } as const;
 
-function compileSaleMoneyRows(event: LedgerEvent, sale: SaleMoney): MoneyRows {
+/** Without the points, and without the goods. */
+export function compileSaleMoneyRows(event: LedgerEvent, sale: SaleMoney): MoneyRows {
   const { action, paymentMethod } = sale;
   const referenceType = cancelAwareRefType(REFERENCE_TYPES.SALES, action);
   const { externalAmount, storedValueDelta } = retailSettlementAmounts(

@@ -6,8 +6,6 @@ import {
   formatCurrencyCompact,
   formatCurrencyFixed,
   formatLabeledImpactAmount,
-  formatQuantityDisplay,
-  formatSalesExchangePieceSummary,
   formatSignedAmount,
 } from './display.ts';
 import { anyNumber, fractionOf, nearestDouble, roundedUnits } from './testing/exact.ts';
@@ -61,19 +59,4 @@ describe('amounts', () => {
   ] as const)('%d with a sign', (amount, options, text, sign, color) => {
     expect(formatSignedAmount(amount, options)).toEqual({ text, sign, color });
   });
-});
-
-it('shows a quantity as its display parts do', () => {
-  expect(formatQuantityDisplay(-2)).toBe('-2');
-  expect(formatQuantityDisplay(3, { signed: true })).toBe('+3');
-  expect(formatQuantityDisplay(0.0000001)).toBe('0.000001');
-});
-
-it('sums up the pieces of an exchange', () => {
-  const counts = { returnQuantity: 2, outQuantity: 3 };
-  expect(formatSalesExchangePieceSummary(counts)).toBe('退2件 换3件');
-  expect(formatSalesExchangePieceSummary(counts, '')).toBe('退2 换3');
-  expect(formatSalesExchangePieceSummary({ ...counts, weighedOutQuantityText: '1.5 kg' })).toBe(
-    '退2件 换1.5 kg',
-  );
 });

@@ -1,11 +1,5 @@
-import {
-  groupThousands,
-  plainDecimalText,
-  type QuantityDisplayOptions,
-  resolveQuantityDisplay,
-} from '../units/quantity-display.ts';
-import { formatQuantityTotal } from '../units/quantity-totals.ts';
 import { isFiniteNumber, type Sign, signOf } from './decimal.ts';
+import { groupThousands, plainDecimalText } from './decimal-text.ts';
 
 export interface AmountDisplayOptions {
   /** At most two decimals without trailing zeros, or always two. */
@@ -20,14 +14,6 @@ export interface SignedAmount {
   readonly text: string;
   readonly sign: Sign;
   readonly color: string;
-}
-
-export interface SalesExchangePieceCounts {
-  readonly returnQuantity: number;
-  readonly outQuantity: number;
-  /** Stands in place of the count for goods sold by weight. */
-  readonly weighedReturnQuantityText?: string | undefined;
-  readonly weighedOutQuantityText?: string | undefined;
 }
 
 const YUAN_SIGN = '¥';
@@ -73,20 +59,6 @@ export function formatSignedAmount(
   const sign = signOf(amount);
   const { prefix, color } = SIGNED_STYLES[sign];
   return { text: prefix + formatMagnitude(Math.abs(amount), { mode, grouping }), sign, color };
-}
-
-export function formatQuantityDisplay(quantity: number, options?: QuantityDisplayOptions): string {
-  return resolveQuantityDisplay(quantity, options).text;
-}
-
-export function formatSalesExchangePieceSummary(
-  counts: SalesExchangePieceCounts,
-  pieceSuffix?: string,
-): string {
-  const pieces = (quantity: number) => formatQuantityTotal({ quantity }, { pieceSuffix });
-  const returned = counts.weighedReturnQuantityText ?? pieces(counts.returnQuantity);
-  const out = counts.weighedOutQuantityText ?? pieces(counts.outQuantity);
-  return `退${returned} 换${out}`;
 }
 
 function formatMagnitude(magnitude: number, { mode, grouping }: AmountDisplayOptions): string {

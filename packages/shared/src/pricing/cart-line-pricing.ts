@@ -1,5 +1,6 @@
 import { asCents, centsToYuan, lineAmount, lineAmountCents, safeDivide } from '../money/amount.ts';
 import { normalizeZero } from '../money/decimal.ts';
+import { mapCells } from '../sku/matrix-cells.ts';
 import {
   calculateSkuStateQuantity,
   isMatrixSkuState,
@@ -9,7 +10,6 @@ import {
   type SpecMode,
 } from '../sku/sku-state.ts';
 import { asPiecePrice, displayUnitPrice, PIECE_PRICE_SCALE, type PiecePrice } from '../units/pack.ts';
-import { mapCells } from './matrix-cells.ts';
 import {
   isExplicitFiniteUnitPrice,
   isWritableUnitPrice,

@@ -1,7 +1,7 @@
 import { unitPricesEqual } from '../money/quantity.ts';
+import { mapCells } from '../sku/matrix-cells.ts';
 import { isMatrixSkuState, type SkuMatrixAllocation, type SkuState } from '../sku/sku-state.ts';
 import { replacePriceLayer, resolveActivePrice } from './cart-line-pricing.ts';
-import { mapCells } from './matrix-cells.ts';
 import type { MatrixAllocationPriceContext } from './sku-price-matrix.ts';
 import {
   type AllocationPriceSummary,

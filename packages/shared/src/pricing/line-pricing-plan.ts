@@ -1,13 +1,18 @@
 import { mulDivDecimal, roundDecimal } from '../money/decimal.ts';
 import { roundUnitPrice, UNIT_PRICE_DECIMAL_PLACES } from '../money/quantity.ts';
-import type { PurchasePricingConfig, PurchasePricingSettings } from '../server-api/settings.ts';
 
 const RATE_DECIMALS = 8;
 
 /** The last digit that a suggested retail price is moved to; null for none. */
-type RetailTailDigit = PurchasePricingConfig['tailDigit'];
+export const RETAIL_TAIL_DIGITS = [8, 9, null] as const;
+type RetailTailDigit = (typeof RETAIL_TAIL_DIGITS)[number];
 
-type PurchasePricing = PurchasePricingConfig & Partial<PurchasePricingSettings>;
+interface PurchasePricing {
+  readonly markupRatePercent: number;
+  readonly tailDigit: RetailTailDigit;
+  /** The shop has set it, rather than left it at the default. */
+  readonly configured?: boolean;
+}
 
 interface PriceOperation {
   readonly kind: string;

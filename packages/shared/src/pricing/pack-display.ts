@@ -1,23 +1,17 @@
-import { normalizeZero } from '../money/decimal.ts';
-import { formatAmountCompact, formatCurrencyFixed, formatQuantityDisplay } from '../money/display.ts';
+import { formatAmountCompact, formatCurrencyFixed } from '../money/display.ts';
 import { QUANTITY_DECIMAL_PLACES, subtractQuantities } from '../money/quantity.ts';
 import { normalizeBaseUnitName } from '../units/base-units.ts';
 import { formatContinuousUnitPrice } from '../units/measure-goods.ts';
 import { type LinePackFields, resolveContinuousLineUnit } from '../units/measure-units.ts';
 import {
-  asBaseQty,
-  asPiecePrice,
-  type BaseQty,
   displayUnitPrice,
   formatPackUnitSuffix,
   isValidPackRatio,
-  PIECE_PRICE_SCALE,
-  type PiecePrice,
-  roundToFactor,
+  packQuantityFromBase,
   screenQtyFromBase,
-  toBaseQtyNumber,
 } from '../units/pack.ts';
 import {
+  formatQuantityDisplay,
   formatQuantityNumber,
   type QuantityDisplayParts,
   resolveQuantityDisplay,
@@ -35,11 +29,6 @@ import {
 } from '../units/quantity-measure.ts';
 import type { QuantityUnitItem } from '../units/quantity-totals.ts';
 import { formatSkuPriceRangeLabel, type PriceKind, type SkuPriceSummary } from './unit-price.ts';
-
-export { resolveContinuousLineUnit } from '../units/measure-units.ts';
-export { displayUnitPrice, isValidPackRatio, PIECE_PRICE_SCALE, screenQtyFromBase } from '../units/pack.ts';
-
-export const PIECE_PRICE_FACTOR = 10 ** PIECE_PRICE_SCALE;
 
 export const PACK_PRICE_REQUIRES_CONVERSION_MESSAGE = '按包装计价的商品须设置包装换算（不小于 2 的整数）';
 
@@ -92,32 +81,6 @@ export interface PrintUnitPriceInput extends PrintLineFields {
 export interface PersistedPackConversion {
   readonly packUnitName: string;
   readonly packRatio: number;
-}
-
-export function toPiecePrice(enteredPrice: number, ratio: unknown): PiecePrice {
-  if (!isValidPackRatio(ratio)) return asPiecePrice(enteredPrice);
-  return asPiecePrice(roundToFactor(enteredPrice / ratio, PIECE_PRICE_FACTOR));
-}
-
-/** Applies a change of price to the price that the user sees, and gives the piece price for it. */
-export function mapPriceInDisplayDenomination(
-  piecePrice: number,
-  ratio: unknown,
-  transformation: (price: number) => number,
-): PiecePrice {
-  if (!Number.isFinite(piecePrice)) return asPiecePrice(piecePrice);
-  if (!isValidPackRatio(ratio)) return asPiecePrice(transformation(piecePrice));
-  return toPiecePrice(transformation(displayUnitPrice(piecePrice, ratio)), ratio);
-}
-
-export function toBaseQty(screenQuantity: number, ratio: unknown): BaseQty {
-  return asBaseQty(toBaseQtyNumber(screenQuantity, ratio));
-}
-
-/** The number of packs when nothing is left over; negative for the quantity of a reversal. */
-export function packQuantityFromBase(baseQuantity: number, ratio: unknown): number | undefined {
-  if (!isValidPackRatio(ratio) || baseQuantity % ratio !== 0) return undefined;
-  return normalizeZero(baseQuantity / ratio);
 }
 
 export function formatMeasuredQuantity(

@@ -1,5 +1,6 @@
 import { asCents, centsToYuan, lineAmount, lineAmountCents } from '../money/amount.ts';
 import { addQuantities } from '../money/quantity.ts';
+import { cellName, mapCells } from '../sku/matrix-cells.ts';
 import { cleanAttributeName } from '../sku/sku-code.ts';
 import {
   buildSkuAllocationKey,
@@ -19,7 +20,6 @@ import {
   replacePriceLayer,
   resolveActivePrice,
 } from './cart-line-pricing.ts';
-import { cellName, mapCells } from './matrix-cells.ts';
 import {
   isExplicitFiniteUnitPrice,
   type MaybePrice,

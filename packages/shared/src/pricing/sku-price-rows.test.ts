@@ -81,6 +81,8 @@ describe('row price', () => {
     const cells = { '红 M': { quantity: 1, entered: 10 }, '红 L': { quantity: 2, entered: 20 } };
     expect(rowPrice(cells)).toBe(16.67);
     expect(rowPrice(cells, 6)).toBe(100);
+    const atHalfCent = { '红 M': { quantity: 3, entered: 8.3 }, '红 L': { quantity: 9, entered: 9.8 } };
+    expect(rowPrice(atHalfCent, 3)).toBe(28.28);
     expect(rowPrice({ '红 M': { entered: 8 }, '红 L': { entered: 8 } })).toBe(8);
     expect(rowPrice({ '红 M': { entered: 8 }, '红 L': { entered: 9 } })).toBe(0);
   });

@@ -1,12 +1,13 @@
+import { mulDivDecimal } from '../money/decimal.ts';
 import { addQuantities } from '../money/quantity.ts';
+import { cellName } from '../sku/matrix-cells.ts';
 import {
   calculateSkuStateQuantity,
   isMatrixSkuState,
   type SkuMatrixAllocation,
   type SkuState,
 } from '../sku/sku-state.ts';
-import { displayUnitPrice } from '../units/pack.ts';
-import { cellName } from './matrix-cells.ts';
+import { displayUnitPrice, isValidPackRatio } from '../units/pack.ts';
 import {
   calculatePricedSkuStateAmount,
   type MatrixAllocationPriceContext,
@@ -182,7 +183,8 @@ export function deriveRowUnitPriceSummary(params: {
     lineUnitPrice: 0,
     allocationPriceContext,
   });
-  return displayUnitPrice(amount / totalQuantity, displayRatio);
+  // Divided last: a piece price on the way would lose the half cent that decides.
+  return mulDivDecimal(amount, isValidPackRatio(displayRatio) ? displayRatio : 1, totalQuantity, 2);
 }
 
 /** A line of mixed SKU prices keeps no row price. */

@@ -1,5 +1,6 @@
 import { cleanAttributeName } from '../sku/sku-code.ts';
-import { hasChineseCharacter, pinyinKeyOf } from './pinyin.ts';
+import { hasChineseCharacter } from '../text/chinese.ts';
+import { pinyinKeyOf } from './pinyin.ts';
 
 const COLOR_SUFFIX = '色';
 

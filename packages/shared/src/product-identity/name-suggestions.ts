@@ -1,6 +1,7 @@
 import { isFiniteNumber } from '../money/decimal.ts';
+import { hasChineseCharacter } from '../text/chinese.ts';
 import { codeContainsItemNo } from './item-number.ts';
-import { hasChineseCharacter, pinyinLettersOf } from './pinyin.ts';
+import { pinyinLettersOf } from './pinyin.ts';
 import {
   canonicalizeProductCodeIdentityKey,
   type OptionalText,

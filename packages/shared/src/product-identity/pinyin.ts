@@ -7,16 +7,11 @@ const TONELESS = { toneType: 'none', v: true, type: 'array' } as const;
 /** Of a stored pinyin field. */
 export const MAX_PINYIN_LENGTH = 500;
 
-const CHINESE_CHARACTER = /[\u4e00-\u9fff]/;
 const NOT_CHINESE = /[^\u4e00-\u9fff]+/g;
 const CHINESE_RUN = /[\u4e00-\u9fff]+/g;
 const WHITE_SPACE = /\s+/g;
 const NOT_A_LETTER = /[^a-z]+/g;
 const INITIAL = /^(?:[zcs]h|[bpmfdtnlgkhjqxrzcsyw])/;
-
-export function hasChineseCharacter(text: string): boolean {
-  return CHINESE_CHARACTER.test(text);
-}
 
 export function chineseCharactersOf(text: string): string {
   return text.replace(NOT_CHINESE, '');

@@ -23,6 +23,13 @@ const sortCodes = (keyword: string, products: readonly ProductSearchRankable[]) 
     ({ productCode }) => productCode,
   );
 
+it.each([
+  ['格子呢外套', '格子外套'],
+  ['条码打印纸', '打印纸'],
+])('%s finds the product of that very code before %s', (keyword, shorter) => {
+  expect(sortCodes(keyword, [product(shorter), product(keyword)])).toEqual([keyword, shorter]);
+});
+
 describe('rank key', () => {
   it.each([
     ['a12', 'A12', [3, 3, 0, 0, 0, 0, 0], 'wholeCode=exact'],

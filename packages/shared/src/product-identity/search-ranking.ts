@@ -116,14 +116,14 @@ function rankKeyBuilder(
   nowMs: number,
 ): (item: ProductSearchRankable) => ProductSearchRankKey {
   const query = intent.cleanedKeyword || intent.normalizedKeyword;
-  const queryKey = canonicalizeProductCodeIdentityKey(query || intent.rawKeyword);
+  const wholeCodeTier = wholeCodeMatcher(query || intent.rawKeyword, intent.normalizedKeyword);
   const chineseKeyword = normalizeCjkSearchKeyword(query);
 
   return ({ productCode, signals }) => {
     const code = productCode ?? '';
     const match = analyzeProductSearchIntentMatch(intent, code);
     const sound = chineseKeyword ? scoreCjkBySyllableAlignment({ label: code }, chineseKeyword) : undefined;
-    const isWholeCode = queryKey !== '' && queryKey === canonicalizeProductCodeIdentityKey(code);
+    const wholeCode = wholeCodeTier(code);
     const coverage = cjkCoverageComponent(sound, chineseKeyword.length);
     const hitCount = sound?.hitCount ?? 0;
     const tieRank = cjkTieScoreRankValue(sound);
@@ -131,7 +131,7 @@ function rankKeyBuilder(
     const createdAt = recencyComponent('createdAt', signals?.createdAt, nowMs);
     return {
       key: [
-        isWholeCode ? 3 : 0,
+        wholeCode,
         match.hTier,
         match.nLiteralTier,
         match.nPinyinTier,
@@ -142,7 +142,7 @@ function rankKeyBuilder(
         createdAt.value,
       ],
       reasons: [
-        isWholeCode ? 'wholeCode=exact' : 'wholeCode=none',
+        wholeCode > 0 ? 'wholeCode=exact' : 'wholeCode=none',
         match.hReason,
         match.nLiteralReason,
         match.nPinyinReason,
@@ -153,6 +153,21 @@ function rankKeyBuilder(
         createdAt.reason,
       ],
     };
+  };
+}
+
+/**
+ * A keyword loses the words that only ask for something, and a code may hold just these: who types 格子呢外套 means
+ * the product of that name, not 格子外套.
+ */
+function wholeCodeMatcher(query: string, typed: string): (code: string) => number {
+  const queryKey = canonicalizeProductCodeIdentityKey(query);
+  const typedKey = canonicalizeProductCodeIdentityKey(typed);
+  return (code) => {
+    const codeKey = canonicalizeProductCodeIdentityKey(code);
+    if (codeKey === '') return 0;
+    if (codeKey === queryKey) return 3;
+    return codeKey === typedKey ? 4 : 0;
   };
 }
 

@@ -7,8 +7,6 @@ import {
   STOCK_MOVEMENT_TYPES,
 } from '../vocabulary/codes.ts';
 
-export { DAY_MS };
-
 type OptionalTime = number | null | undefined;
 
 export interface ProductShopActivity {

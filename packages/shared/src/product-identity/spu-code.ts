@@ -1,15 +1,13 @@
+import { CODE_SEPARATOR, cleanCode } from '../sku/sku-code.ts';
+import { chineseCharactersOf, chineseRunsOf } from './pinyin.ts';
+import type { OptionalText } from './product-code.ts';
 import {
   type IdentifierField,
   PURCHASE_OCR_DESCRIPTOR_FIELD_NAMES,
   PURCHASE_OCR_TAG_LINE_FIELD_NAMES,
   readPurchaseOcrFieldValue,
-} from '../ocr/field-vocabulary.ts';
-import { CODE_SEPARATOR, cleanCode } from '../sku/sku-code.ts';
-import { chineseCharactersOf, chineseRunsOf } from './pinyin.ts';
-import type { OptionalText } from './product-code.ts';
+} from './purchase-ocr-fields.ts';
 import { beginsWithSeasonMarker, stripSeasonWords } from './season-words.ts';
-
-export { CODE_CONFIG, CODE_SEPARATOR, cleanAttributeName, cleanCode } from '../sku/sku-code.ts';
 
 const UNKNOWN_STYLE_NUMBER = '未知款号';
 const SEARCH_TOKEN = /[A-Za-z0-9]+(?:-[A-Za-z0-9]+)*/g;

@@ -1,8 +1,8 @@
-import { apportionByWeight } from '../finance/arithmetic.ts';
 import { asCents, type Cents, centsToYuan, toCents } from '../money/amount.ts';
+import { apportionByWeight } from '../money/apportion.ts';
 import { isFiniteNumber } from '../money/decimal.ts';
 import { sqlRoundHalfUpCents } from '../money/sql-amounts.ts';
-import { isNonBlankText } from '../sync/values.ts';
+import { isNonBlankText } from '../text/values.ts';
 
 export interface ReportDocument {
   readonly tenantId: string;

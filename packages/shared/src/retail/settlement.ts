@@ -1,19 +1,18 @@
-import { z } from 'zod';
-import type { RetailPointsRules } from '../finance/points-earning.ts';
+import { type Refusal, refuse } from '../errors/refusal.ts';
 import { amountsEqual, toCents } from '../money/amount.ts';
 import { mulDivDecimal } from '../money/decimal.ts';
 import { toQuantityTicks } from '../money/quantity.ts';
 import { centsToUnit } from '../money/sql-amounts.ts';
-import { isOneOf } from '../sync/values.ts';
 import {
   effectiveRetailMinimumSchemaVersion,
   effectiveRetailPointsEnabledFromSettings,
+  type RetailPointsRules,
   retailPointsEverEnabledFromSettings,
   retailPointsRulesFromSettings,
   retailSettlementEnabledFromSettings,
 } from '../tenant/retail-settings.ts';
+import { isOneOf } from '../text/values.ts';
 import { formatPaymentMethodLabel } from '../vocabulary/labels.ts';
-import { type Refusal, refuse } from './refusal.ts';
 
 /** The method of a document that is paid from, or refunded to, the customer's stored value. */
 export const STORED_VALUE_METHOD = 'balance';
@@ -24,13 +23,11 @@ export const STORED_VALUE_TOP_UP = 'stored_value_top_up';
 export const RETAIL_TOP_UP_PAYMENT_METHODS = ['wechat', 'alipay', 'cash'] as const;
 export const V2_SALES_PAYMENT_METHODS = [...RETAIL_TOP_UP_PAYMENT_METHODS, STORED_VALUE_METHOD] as const;
 
-export const salesSettlementMethodSchema = z.enum(['cash', 'wechat', 'alipay', 'other', STORED_VALUE_METHOD]);
+export const SALES_SETTLEMENT_METHODS = ['cash', 'wechat', 'alipay', 'other', STORED_VALUE_METHOD] as const;
 
 export type RetailExternalTender = (typeof RETAIL_TOP_UP_PAYMENT_METHODS)[number];
 export type V2SalesPaymentMethod = (typeof V2_SALES_PAYMENT_METHODS)[number];
-export type SalesSettlementMethod = z.infer<typeof salesSettlementMethodSchema>;
-
-export type { Refusal };
+export type SalesSettlementMethod = (typeof SALES_SETTLEMENT_METHODS)[number];
 
 type Method = string | null | undefined;
 
@@ -112,8 +109,7 @@ export function assertRetailSettlement(document: {
   const paid = moneyCents(document.paid);
   if (paid !== amount) throw new Error('零售单据须全额结清');
 
-  const known = salesSettlementMethodSchema.safeParse(method);
-  if (amount !== 0 && !known.success) throw new Error('请选择结算方式', { cause: known.error });
+  if (amount !== 0 && !isOneOf(SALES_SETTLEMENT_METHODS, method)) throw new Error('请选择结算方式');
   if (!walkIn && amount > 0 && method === 'other') throw new Error('请选择现金、微信、支付宝或储值');
   if (method !== STORED_VALUE_METHOD) return;
 
@@ -162,7 +158,7 @@ export function originalSaleRefundMethod(
 ): SalesSettlementMethod | undefined {
   if (!order || !(order.finalAmount > 0)) return undefined;
   if (moneyCents(order.paidAmount) !== moneyCents(order.finalAmount)) return undefined;
-  return salesSettlementMethodSchema.safeParse(order.paymentMethod).data;
+  return isOneOf(SALES_SETTLEMENT_METHODS, order.paymentMethod) ? order.paymentMethod : undefined;
 }
 
 export interface SaleLineVersion {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { trimmedText } from '../server-api/fields.ts';
+import { trimmedText } from '../fields/fields.ts';
 import { SPEC_AXIS_LABEL_MAX_LENGTH } from '../tenant/feature-settings.ts';
 import { BASE_UNIT_MAX_LENGTH } from '../units/base-units.ts';
 import { CONTINUOUS_UNIT_IDS } from '../units/measure-units.ts';

@@ -1,12 +1,12 @@
 import { z } from 'zod';
-import { tenantFeatureFlagsSchema } from './feature-flags.ts';
 import {
   createApiSuccessSchema,
   createDataParser,
   limitedText,
   phoneSchema,
   statusSchema,
-} from './fields.ts';
+} from '../fields/fields.ts';
+import { tenantFeatureFlagsSchema } from './feature-flags.ts';
 
 export const idParamSchema = z.object({ id: z.guid('无效的 ID 格式') });
 

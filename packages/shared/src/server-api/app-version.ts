@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { createApiSuccessSchema, createDataParser } from './fields.ts';
+import { createApiSuccessSchema, createDataParser } from '../fields/fields.ts';
 
 export const APP_VERSION_POLICY_API_PATH = '/system/app-version-policy';
 

@@ -1,6 +1,11 @@
 import { z } from 'zod';
+import {
+  createApiSuccessSchema,
+  createPageLimitSchema,
+  isoDateOnlySchema,
+  isoTimeSchema,
+} from '../fields/fields.ts';
 import { CONTINUOUS_UNIT_IDS } from '../units/measure-units.ts';
-import { createApiSuccessSchema, createPageLimitSchema, isoDateOnlySchema, isoTimeSchema } from './fields.ts';
 import { wechatMiniProductImageFieldsSchema } from './media.ts';
 
 const measureUnitSchema = z.enum(CONTINUOUS_UNIT_IDS);

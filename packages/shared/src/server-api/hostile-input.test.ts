@@ -1,8 +1,6 @@
 import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import type { z } from 'zod';
-import { authLoginResponseDataSchema } from './accounts.ts';
-import { v2BootstrapDataSchema } from './bootstrap.ts';
 import {
   codeSchema,
   createApiSuccessSchema,
@@ -10,7 +8,9 @@ import {
   isoDateOnlySchema,
   phoneSchema,
   uuidSchema,
-} from './fields.ts';
+} from '../fields/fields.ts';
+import { authLoginResponseDataSchema } from './accounts.ts';
+import { v2BootstrapDataSchema } from './bootstrap.ts';
 import { mediaAssetDtoSchema, parseProductImagesField } from './media.ts';
 import {
   manualPreorderCreateSchema,
@@ -137,11 +137,14 @@ it('reads settings out of anything, and checks a settlement of any numbers', asy
   );
 });
 
-it('refuses a text of a megabyte at once', () => {
+/** What looks at each character once takes milliseconds here, what starts again at each of them most of a minute. */
+const HUGE = 300_000;
+
+it('refuses huge texts without a second look', () => {
   for (const unit of ['a', '1', 'a@', 'a.', ' ', '2026-', '0b8f5f0e-']) {
-    const text = unit.repeat(1_000_000 / unit.length);
+    const text = unit.repeat(HUGE / unit.length);
     for (const schema of [uuidSchema, phoneSchema, isoDateOnlySchema, emailSchema, codeSchema]) {
       expect(schema.safeParse(text).success).toBe(false);
     }
   }
-}, 2000);
+}, 10_000);

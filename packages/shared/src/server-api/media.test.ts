@@ -5,7 +5,7 @@ import {
   isWithinCompressionTarget,
   measureOcrPayloadBytes,
   pickBestCompressionCandidate,
-} from './image-compression.ts';
+} from '../media/image-compression.ts';
 import {
   buildPublicAssetUrl,
   buildWechatMiniProductImageFieldsFromImages,

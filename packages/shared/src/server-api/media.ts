@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { createApiSuccessSchema, createDataParser, uuidSchema } from './fields.ts';
+import { createApiSuccessSchema, createDataParser, uuidSchema } from '../fields/fields.ts';
 
 export const MAX_MEDIA_SIGNED_URL_EXPIRES_SECONDS = 7 * 24 * 60 * 60;
 export const MAX_MEDIA_ACCESS_URLS_BATCH_SIZE = 50;

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { createPageLimitSchema, limitedText, uuidSchema } from '../fields/fields.ts';
 import {
   customerGoodsDocumentsDataSchema,
   customerGoodsDocumentsQuerySchema,
@@ -8,7 +9,6 @@ import {
   customerGoodsSkusQuerySchema,
 } from './customer-goods.ts';
 import { defineV2Command, defineV2Query } from './envelopes.ts';
-import { createPageLimitSchema, limitedText, uuidSchema } from './fields.ts';
 import { customerOrderRequestDetailDataSchema, preorderCreateLineSchema } from './preorders.ts';
 import {
   customerStatementDocumentSchema,

@@ -6,7 +6,7 @@ import {
   limitedText,
   numericInputSchema,
   trimmedText,
-} from './fields.ts';
+} from '../fields/fields.ts';
 import { mediaAssetDtoSchema } from './media.ts';
 
 export const newArrivalContactSchema = z.object({

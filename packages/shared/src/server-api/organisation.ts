@@ -10,7 +10,7 @@ import {
   numericInputSchema,
   phoneSchema,
   trimmedText,
-} from './fields.ts';
+} from '../fields/fields.ts';
 
 export const systemStaffRoleDtoSchema = z.object({
   id: z.guid(),

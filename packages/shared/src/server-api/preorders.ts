@@ -1,14 +1,14 @@
 import { z } from 'zod';
-import { safeSubtract } from '../money/amount.ts';
-import { isFiniteNumber } from '../money/decimal.ts';
 import {
   decimalAmountSchema,
   decimalPiecePriceSchema,
   nonNegativeDecimalQuantitySchema4,
-} from '../money/stored-decimals.ts';
+} from '../fields/decimals.ts';
+import { createPageLimitSchema, isoTimeSchema, limitedText, uuidSchema } from '../fields/fields.ts';
+import { safeSubtract } from '../money/amount.ts';
+import { isFiniteNumber } from '../money/decimal.ts';
 import { STORED_VALUE_METHOD } from '../retail/settlement.ts';
 import { normalizeRegisteredSkuAttributes } from '../sku/sku-code.ts';
-import { createPageLimitSchema, isoTimeSchema, limitedText, uuidSchema } from './fields.ts';
 
 /** "submitted" waits for its pickup, "finish" is done; any other status counts as waiting. */
 const customerOrderStatusSchema = z.string().min(1);

@@ -3,9 +3,9 @@ import {
   aiChatBodySchema,
   suggestProductNamesRequestSchema,
   suggestProductNamesResponseSchema,
-} from '../ai-sales/requests.ts';
-import { ocrTableDataSchema, salesOrderOcrRecognizeDataSchema } from '../ocr/records.ts';
+} from './ai-sales-requests.ts';
 import { defineV2Command, defineV2Stream } from './envelopes.ts';
+import { ocrTableDataSchema, salesOrderOcrRecognizeDataSchema } from './ocr-records.ts';
 
 const MISSING_IMAGE = '请提供图片数据或媒体资源ID';
 

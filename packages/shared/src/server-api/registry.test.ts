@@ -183,6 +183,15 @@ describe('contracts refuse before sending, or an answer that breaks them', () =>
     expect(timeout).toBe('long');
   });
 
+  it('takes the sale of a preorder without what the client knows itself', () => {
+    const sale = {
+      ...{ requestId: ID, saleId: 's1', billNo: 'SO-1', totalAmount: 9, discount: 0, finalAmount: 9 },
+      ...{ pointsRedeemed: 0, pointsEarned: 0, paidAmount: 9 },
+      printSnapshot: { billDate: '2026-01-01T00:00:00Z', customerName: '王姐' },
+    };
+    expect(getV2EndpointContract('preorder.checkout').output.parse(sale)).toEqual(sale);
+  });
+
   it('keeps the print snapshot of a trade whole, and counts missing points as none', () => {
     const printSnapshot = {
       billDate: '2026-01-01T00:00:00Z',

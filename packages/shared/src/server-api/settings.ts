@@ -1,4 +1,6 @@
 import { z } from 'zod';
+import { createApiSuccessSchema, createDataParser, limitedText, trimmedText } from '../fields/fields.ts';
+import { RETAIL_TAIL_DIGITS } from '../pricing/line-pricing-plan.ts';
 import { hasDuplicateSpecAxisLabels, SPEC_AXIS_LABELS_DUPLICATE_ERROR } from '../sku/spec-axis-labels.ts';
 import {
   barcodeEnabledFromSettings,
@@ -21,7 +23,6 @@ import {
   retailSettlementEnabledFromSettings,
 } from '../tenant/retail-settings.ts';
 import { type TenantSettings, toSettingsRecord } from '../tenant/settings-record.ts';
-import { createApiSuccessSchema, createDataParser, limitedText, trimmedText } from './fields.ts';
 
 const switchSchema = z.object({ enabled: z.boolean() });
 export type SwitchSettings = z.infer<typeof switchSchema>;
@@ -103,7 +104,7 @@ export const systemPrintSettingsResponseSchema = createApiSuccessSchema(systemPr
 export const parseSystemPrintSettings = createDataParser(systemPrintSettingsResponseSchema);
 
 const markupRatePercentSchema = z.number().min(0).max(1000);
-export const purchasePricingTailDigitSchema = z.literal([8, 9, null]);
+export const purchasePricingTailDigitSchema = z.literal(RETAIL_TAIL_DIGITS);
 
 export const purchasePricingConfigSchema = z.object({
   markupRatePercent: markupRatePercentSchema.default(DEFAULT_PURCHASE_MARKUP_RATE_PERCENT),

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { createApiSuccessSchema, isoDateOnlySchema, isoTimeSchema, limitedText } from './fields.ts';
+import { createApiSuccessSchema, isoDateOnlySchema, isoTimeSchema, limitedText } from '../fields/fields.ts';
 import { specAxisLabelsDtoSchema } from './settings.ts';
 
 const moneySchema = z.number().min(0);

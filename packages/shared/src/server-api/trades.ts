@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import { isoDateOnlySchema, uuidSchema } from '../fields/fields.ts';
 import { RETAIL_TOP_UP_PAYMENT_METHODS, V2_SALES_PAYMENT_METHODS } from '../retail/settlement.ts';
 import { defineV2Command, defineV2Query } from './envelopes.ts';
-import { isoDateOnlySchema, uuidSchema } from './fields.ts';
 import {
   manualPreorderCreateSchema,
   preorderCountSchema,
@@ -54,6 +54,8 @@ const printSnapshotSchema = z.looseObject({
   remark: z.string().nullish(),
 });
 
+const saleSnapshotSchema = printSnapshotSchema.extend({ pointsDiscountAmount: z.number().nullish() });
+
 export const retailCreateSaleInputSchema = z.object({
   ...commonInputFields,
   customerId: id,
@@ -75,7 +77,7 @@ export const retailCreateSaleOutputSchema = z.object({
   finalAmount: z.number(),
   paidAmount: z.number(),
   status: z.string(),
-  printSnapshot: printSnapshotSchema.extend({ pointsDiscountAmount: z.number().nullish() }),
+  printSnapshot: saleSnapshotSchema,
 });
 export type RetailSaleResult = z.infer<typeof retailCreateSaleOutputSchema>;
 
@@ -89,7 +91,13 @@ const cancellationFields = {
 
 const preorderIdSchema = z.strictObject({ requestId: uuidSchema });
 export const preorderCheckoutInputSchema = retailCreateSaleInputSchema.extend(preorderIdSchema.shape);
-export const preorderCheckoutOutputSchema = retailCreateSaleOutputSchema.extend(preorderIdSchema.shape);
+/** The sale exists by now: what the client knows itself must not make it refuse the answer. */
+export const preorderCheckoutOutputSchema = retailCreateSaleOutputSchema
+  .extend({
+    ...preorderIdSchema.shape,
+    printSnapshot: saleSnapshotSchema.partial({ paymentMethod: true }),
+  })
+  .partial({ totalQuantity: true, status: true });
 
 export const preorderCountContract = defineV2Query({
   name: 'preorder.count',

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { createApiSuccessSchema, createDataParser } from '../fields/fields.ts';
 import { type TenantSettings, toSettingsRecord } from '../tenant/settings-record.ts';
 import {
   BASE_UNIT_SETTINGS_KEY,
@@ -16,9 +17,6 @@ import {
   type MeasureDimension,
   resolveContinuousUnitInput,
 } from '../units/measure-units.ts';
-import { createApiSuccessSchema, createDataParser } from './fields.ts';
-
-export { validateBaseUnitName };
 
 export const MEASURE_SETTINGS_KEY = 'measureDimensions';
 

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import {
   convertCartDisplayUnitPrice,
   convertCartPackQuantity,
+  fillsWholePacks,
   getPackQuantityStepDelta,
   resolveDefaultSellByPack,
   validateWholePackCheckQuantities,
@@ -30,6 +31,14 @@ it.each([
   [false, 6, 1],
 ])('steps by pack %s at ratio %d: %d', (isPackPrice, ratio, expected) => {
   expect(getPackQuantityStepDelta(isPackPrice, ratio)).toBe(expected);
+});
+
+it.each([
+  [[24, 0], 12, true],
+  [[24, 30], 12, false],
+  [[24], 1, false],
+])('typed pieces %j at ratio %d are whole packs: %s', (pieces, ratio, expected) => {
+  expect(fillsWholePacks(pieces, ratio)).toBe(expected);
 });
 
 describe('switching between packs and pieces', () => {

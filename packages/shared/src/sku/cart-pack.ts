@@ -1,7 +1,12 @@
 import { normalizeZero } from '../money/decimal.ts';
 import { roundUnitPrice } from '../money/quantity.ts';
-import { packQuantityFromBase, toBaseQty, toPiecePrice } from '../pricing/pack-display.ts';
-import { displayUnitPrice, isValidPackRatio } from '../units/pack.ts';
+import {
+  displayUnitPrice,
+  isValidPackRatio,
+  packQuantityFromBase,
+  toBaseQty,
+  toPiecePrice,
+} from '../units/pack.ts';
 
 type MaybeRatio = number | null | undefined;
 
@@ -22,6 +27,14 @@ export function resolveDefaultSellByPack(params: {
   return (
     isPackPrice === true && Boolean(packUnitName) && isValidPackRatio(packRatio) && PACK_SCENES.has(scene)
   );
+}
+
+/**
+ * Whether a quote may turn a line with these typed pieces into one sold by pack. Other quantities keep the line in
+ * pieces: 30 pieces must not become one pack of 12 without a word.
+ */
+export function fillsWholePacks(pieceQuantities: readonly number[], ratio: MaybeRatio): boolean {
+  return pieceQuantities.every((quantity) => packQuantityFromBase(quantity, ratio) !== undefined);
 }
 
 /** One step of a quantity change, in base units. */

@@ -3,16 +3,23 @@ export * from './cart-pack.ts';
 export * from './item-display.ts';
 export * from './line-capabilities.ts';
 export * from './line-presentation.ts';
-export * from './matrix-pricing.ts';
-export * from './matrix-pricing-rows.ts';
 export * from './quantity-matrix.ts';
-export * from './quote-merge.ts';
-export * from './refinement-hints.ts';
 export * from './size-order.ts';
 export * from './sku-code.ts';
 export * from './sku-generation.ts';
 export * from './sku-state.ts';
-export * from './spec-axis-edit.ts';
+export {
+  applyAxisChange,
+  NAME_KEYED_AXIS1_FILLER,
+  NAME_KEYED_AXIS2_FILLER,
+  type ProductDraftAxisChange,
+  type SpecAxisEdit,
+  type SpecAxisEditFailure,
+  type SpecAxisEditOptions,
+  type SpecAxisFillers,
+  type SpecAxisValue,
+  type SpecEditorAxis,
+} from './spec-axis-edit.ts';
 export * from './spec-axis-labels.ts';
 export * from './spec-editor.ts';
 export * from './spec-readiness.ts';

@@ -3,8 +3,6 @@ import { roundDecimal } from '../money/decimal.ts';
 import { addQuantities, QUANTITY_DECIMAL_PLACES, roundUnitPrice } from '../money/quantity.ts';
 import { compareSizeNamesForDisplay, sortSizeQuantitiesForDisplay } from './size-order.ts';
 
-export { roundUnitPrice } from '../money/quantity.ts';
-
 export interface SkuQuantityRow {
   readonly skuBusinessId: string;
   readonly colorName: string;

@@ -1,5 +1,5 @@
-import { mapCells } from '../pricing/matrix-cells.ts';
 import { isValidProductQuantity } from '../units/measure-goods.ts';
+import { mapCells } from './matrix-cells.ts';
 import {
   calculateSkuStateQuantity,
   createMatrixSkuState,

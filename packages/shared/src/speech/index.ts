@@ -1,2 +1,1 @@
 export * from './numbers.ts';
-export * from './voice-order.ts';

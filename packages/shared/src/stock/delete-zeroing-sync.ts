@@ -1,5 +1,5 @@
-import { SYNC_ERROR_CODES } from '../sync/errors.ts';
-import { readField } from '../sync/values.ts';
+import { SYNC_ERROR_CODES } from '../errors/sync-codes.ts';
+import { readField } from '../text/values.ts';
 import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
 import { evaluateDeleteInducedZeroingAuthz, type PermissionsByShop } from './delete-zeroing-permissions.ts';
 

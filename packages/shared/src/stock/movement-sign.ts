@@ -1,5 +1,6 @@
 import { normalizeZero } from '../money/decimal.ts';
 import { QUANTITY_SCALE_FACTOR, quantityFromTicks, toQuantityTicks } from '../money/quantity.ts';
+import { sqlStringLiteral } from '../text/sql.ts';
 import {
   INBOUND_TYPES,
   OUTBOUND_TYPES,
@@ -165,10 +166,6 @@ function cancellationPredicate(referenceType: string): string {
   ];
   const exempt = sqlStringLiteral(rules.salesExchangeInCancelReferenceType);
   return `(${referenceType} <> ${exempt} AND (${signs.join(' OR ')}))`;
-}
-
-export function sqlStringLiteral(text: string): string {
-  return `'${text.replaceAll("'", "''")}'`;
 }
 
 export function inOutStockFromScaledQuantities({ inScaled, outScaled }: ScaledInOutStock): InOutStock {

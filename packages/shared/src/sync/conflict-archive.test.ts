@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
+import { sha256Hex } from '../text/digest.ts';
 import {
   syncConflictArchivePayloadSchema,
   syncConflictArchiveRequestSchema,
   syncConflictArchiveStatusSchema,
 } from './conflict-archive.ts';
-import { sha256Hex } from './digest.ts';
 import { uuid } from './testing/records.ts';
 
 const digest = sha256Hex('x');

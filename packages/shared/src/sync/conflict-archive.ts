@@ -1,8 +1,6 @@
 import { z } from 'zod';
-import { limitedText, uuidSchema } from '../server-api/fields.ts';
+import { limitedText, uuidSchema } from '../fields/fields.ts';
 import { syncRecordSchema } from './payload.ts';
-
-export { sha256Hex, utf8ByteLength } from './digest.ts';
 
 /**
  * Before a conflict makes the client give up rows that the server never accepted, it sends the server a copy of them:

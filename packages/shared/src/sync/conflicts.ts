@@ -1,4 +1,11 @@
 import type { z } from 'zod';
+import {
+  getEntityKeyFieldForTable,
+  getEntityTypeForTable,
+  isDocumentEventSourcedTable,
+} from '../tables/manifest.ts';
+import { getSyncManifestEntry, isSyncManifestTable } from '../tables/manifest-entries.ts';
+import { readField } from '../text/values.ts';
 import type {
   RejectedMutation,
   SequenceConflict,
@@ -10,16 +17,8 @@ import {
   readProductAggregateBusinessId,
   readSyncRecordField,
 } from './identity-conflicts.ts';
-import {
-  getEntityKeyFieldForTable,
-  getEntityTypeForTable,
-  getSyncManifestEntry,
-  isDocumentEventSourcedTable,
-  isSyncManifestTable,
-} from './manifest.ts';
 import type { SyncChangeSetInput, SyncRecord } from './payload.ts';
 import { getSyncRecordSchema } from './record-schemas.ts';
-import { readField } from './values.ts';
 
 export * from './conflict-records.ts';
 

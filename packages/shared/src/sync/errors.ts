@@ -1,28 +1,6 @@
 import { z } from 'zod';
-
-/** Why the server refused a pushed row. Each code travels as its name. */
-export const SYNC_ERROR_CODES = {
-  NETWORK_TIMEOUT: 'NETWORK_TIMEOUT',
-  SERVICE_UNAVAILABLE: 'SERVICE_UNAVAILABLE',
-  CONFLICT: 'CONFLICT',
-  FK_VIOLATION: 'FK_VIOLATION',
-  UNIQUE_VIOLATION: 'UNIQUE_VIOLATION',
-  REQUIRED_FIELD_MISSING: 'REQUIRED_FIELD_MISSING',
-  FIELD_TYPE_INVALID: 'FIELD_TYPE_INVALID',
-  INVALID_UUID: 'INVALID_UUID',
-  UNKNOWN_FIELD: 'UNKNOWN_FIELD',
-  TENANT_MISMATCH: 'TENANT_MISMATCH',
-  SHOP_MISMATCH: 'SHOP_MISMATCH',
-  PERMISSION_DENIED: 'PERMISSION_DENIED',
-  SEQUENCE_CONFLICT: 'SEQUENCE_CONFLICT',
-  CAUSALITY_CONFLICT: 'CAUSALITY_CONFLICT',
-  APPEND_ONLY_UPDATE: 'APPEND_ONLY_UPDATE',
-  APPEND_ONLY_DELETE: 'APPEND_ONLY_DELETE',
-  DOCUMENT_HARD_DELETE: 'DOCUMENT_HARD_DELETE',
-  OPENING_BALANCE_STALE: 'OPENING_BALANCE_STALE',
-  OPENING_BALANCE_INVALID: 'OPENING_BALANCE_INVALID',
-} as const;
-export type SyncErrorCode = (typeof SYNC_ERROR_CODES)[keyof typeof SYNC_ERROR_CODES];
+import type { SyncErrorCode } from '../errors/sync-codes.ts';
+import { SYNC_ERROR_CODES } from '../errors/sync-codes.ts';
 
 export type SyncErrorCategory = 'recoverable' | 'data' | 'business' | 'system';
 export type SyncErrorAction = 'retry' | 'converge' | 'manual_intervention';

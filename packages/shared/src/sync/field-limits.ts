@@ -1,5 +1,5 @@
 import { fitsDecimalBounds, formatDecimalBoundsMessage } from '../money/decimal-bounds.ts';
-import type { SyncTable } from './manifest-entries.ts';
+import type { SyncTable } from '../tables/manifest-entries.ts';
 import type { SyncRecord } from './payload.ts';
 
 /** The widths and types of the server's columns. The fields of a record are checked in the order in which they stand. */

@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import { limitedText, uuidSchema } from '../server-api/fields.ts';
+import { limitedText, uuidSchema } from '../fields/fields.ts';
+import { isRecord, textOf } from '../text/values.ts';
 import { API_ENDPOINTS } from './endpoints.ts';
 import type { SyncRecord } from './payload.ts';
-import { isRecord, textOf } from './values.ts';
 
 /**
  * A hint says that the tenant's data changed, never what changed: whoever accepts it synchronises. It comes over the

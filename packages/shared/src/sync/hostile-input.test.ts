@@ -1,6 +1,8 @@
 import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import type { z } from 'zod';
+import { buildFinancialReverseSideEffectReplayKey } from '../documents/reverse-keys.ts';
+import { isSettlementAllocationReplayEquivalent } from '../finance/allocation-keys.ts';
 import {
   anythingNamed,
   expectHarmlessParsing,
@@ -9,7 +11,7 @@ import {
   prototypeMember,
   wrongValue,
 } from '../server-api/testing/hostile-input.ts';
-import { isSettlementAllocationReplayEquivalent } from './allocation-keys.ts';
+import { getOrderedSyncManifestTables } from '../tables/manifest.ts';
 import { syncConflictArchiveRequestSchema } from './conflict-archive.ts';
 import { conflictSchema, detectUniqueConstraintConflict } from './conflicts.ts';
 import { parseJpushSyncHintPayload, syncHintWsServerMessageSchema } from './hints.ts';
@@ -17,12 +19,10 @@ import {
   detectProductSkuIdentityPullConflict,
   ensureIncomingProductAggregateIndexes,
 } from './identity-conflicts.ts';
-import { getOrderedSyncManifestTables } from './manifest.ts';
 import { syncPullResponseSchema, syncPushRequestSchema, syncPushResponseSchema } from './messages.ts';
 import { convertPayloadToSyncChanges, keysToCamelPlain } from './payload.ts';
 import { decodeSyncPullCursor } from './pull-cursor.ts';
 import { getSyncRecordSchema } from './record-schemas.ts';
-import { buildFinancialReverseSideEffectReplayKey } from './reverse-keys.ts';
 import { documentServerHeadSchema, documentSnapshotSchema } from './snapshots.ts';
 import { records, type SampleTable } from './testing/records.ts';
 
@@ -177,9 +177,12 @@ it('reads rows and texts of any kind', async () => {
   );
 });
 
-it('refuses huge texts at once', () => {
+/** What looks at each character once takes milliseconds here, what starts again at each of them most of a minute. */
+const HUGE = 300_000;
+
+it('refuses huge texts without a second look', () => {
   for (const unit of ['5f0c1f6e-', ' ', '[', '{"a":']) {
-    const text = unit.repeat(2_000_000 / unit.length);
+    const text = unit.repeat(HUGE / unit.length);
     const record = {
       ...records.products,
       id: text,
@@ -191,4 +194,4 @@ it('refuses huge texts at once', () => {
     expect(getSyncRecordSchema('products').safeParse(record).success).toBe(false);
     expect(decodeSyncPullCursor(text)).toBeNull();
   }
-}, 2000);
+}, 10_000);

@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest';
-import { buildSettlementAllocationKey } from './allocation-keys.ts';
-import { sha256Hex } from './digest.ts';
+import { buildFinancialReverseSideEffectReplayKey } from '../documents/reverse-keys.ts';
+import { buildSettlementAllocationKey } from '../finance/allocation-keys.ts';
+import { sha256Hex } from '../text/digest.ts';
 import { encodeJpushUserAlias } from './hints.ts';
 import { buildSyncPullPlanKey, decodeSyncPullCursor, encodeSyncPullCursor } from './pull-cursor.ts';
 import { deriveRetailOperationId } from './retail-operations.ts';
-import { buildFinancialReverseSideEffectReplayKey } from './reverse-keys.ts';
 
 /**
  * Other devices and the server compute these texts too, so they can never change. The values were worked out apart from

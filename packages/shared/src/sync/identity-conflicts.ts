@@ -1,9 +1,8 @@
-import { camelToSnake } from '../server-api/key-case.ts';
-import { buildSkuSupplierIdentityKey } from '../write-policy/supplier-link-parents.ts';
+import { PRODUCT_AGGREGATE_CHILD_TABLE_LIST } from '../tables/manifest.ts';
+import { camelToSnake } from '../text/key-case.ts';
+import { textOf } from '../text/values.ts';
 import type { IdentityConflict } from './conflict-records.ts';
-import { PRODUCT_AGGREGATE_CHILD_TABLE_LIST } from './manifest.ts';
 import type { SyncChangeSetInput, SyncRecord } from './payload.ts';
-import { textOf } from './values.ts';
 
 /**
  * Two devices can create the same product, SKU or supplier link offline, under two business ids. When a pull brings
@@ -246,4 +245,9 @@ function isOtherEntity(incoming: SyncRecord, local: SyncRecord): boolean {
     const value = read(local, field);
     return value !== '' && value !== read(incoming, field);
   });
+}
+
+/** Takes the ids as they are: who compares keys has trimmed them or not, on both sides. */
+export function buildSkuSupplierIdentityKey(skuBusinessId: string, supplierId: string): string {
+  return `${skuBusinessId}::${supplierId}`;
 }

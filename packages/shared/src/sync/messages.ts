@@ -1,10 +1,10 @@
 import { z } from 'zod';
-import { uuidSchema } from '../server-api/fields.ts';
+import { uuidSchema } from '../fields/fields.ts';
 import { retailSettlementSettingsDtoSchema } from '../server-api/settings.ts';
 import { conflictSchema, refineSyncPushPayload } from './conflicts.ts';
 import { syncErrorDetailSchema } from './errors.ts';
-import { syncPullMigrationSchema } from './manifest.ts';
 import { syncRecordSchema } from './payload.ts';
+import { syncPullMigrationSchema } from './pull-migration.ts';
 
 /** What a client and the server say to each other when they synchronise. */
 

@@ -1,9 +1,9 @@
 import { z } from 'zod';
-import { camelToSnake, snakeToCamel } from '../server-api/key-case.ts';
-import { isRecord } from './values.ts';
+import { camelToSnake, snakeToCamel } from '../text/key-case.ts';
+import { isRecord, type UnknownRecord } from '../text/values.ts';
 
 /** A row with column names, or a record with wire names. */
-export type SyncRecord = Readonly<Record<string, unknown>>;
+export type SyncRecord = UnknownRecord;
 
 /** Any record, handed on as it came. */
 export const syncRecordSchema = z.custom<SyncRecord>(isRecord, 'Invalid input: expected record');

@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { wholeNumberSchema } from '../server-api/fields.ts';
-import { fnv1a32 } from './digest.ts';
+import { wholeNumberSchema } from '../fields/fields.ts';
+import { fnv1a32 } from '../text/digest.ts';
 
 export const SYNC_PULL_CURSOR_VERSION = 3;
 export const SYNC_PULL_PAGE_SIZE_DEFAULT = 2000;

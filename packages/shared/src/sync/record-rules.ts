@@ -1,18 +1,5 @@
 import { z } from 'zod';
-import {
-  isActiveCustomerAssetType,
-  isCustomerAssetType,
-  resolveCustomerAssetWriteRule,
-  validateAssetFlowDelta,
-} from '../finance/customer-asset-types.ts';
-import { hasQuantityPrecision, QUANTITY_DECIMAL_PLACES } from '../money/quantity.ts';
-import { uuidSchema } from '../server-api/fields.ts';
-import { mediaReferenceSchema } from '../server-api/media.ts';
-import { hasDuplicateSpecAxisLabels } from '../sku/spec-axis-labels.ts';
-import { SPEC_AXIS_LABEL_MAX_LENGTH } from '../tenant/feature-settings.ts';
-import { validateBaseUnitName } from '../units/base-units.ts';
-import { hasValidProductQuantityUnit } from '../units/measure-units.ts';
-import { INBOUND_TYPES, OUTBOUND_TYPES } from '../vocabulary/codes.ts';
+import { uuidSchema } from '../fields/fields.ts';
 import {
   isSettlementAllocationAction,
   isSettlementAllocationAmountSignValid,
@@ -22,14 +9,27 @@ import {
   SETTLEMENT_ALLOCATION_ACTIONS,
   SETTLEMENT_ALLOCATION_CLIENT_ORIGIN,
   SETTLEMENT_ALLOCATION_DIRECTIONS,
-} from './allocation-keys.ts';
-import { readWireNumber } from './field-limits.ts';
+} from '../finance/allocation-keys.ts';
+import {
+  isActiveCustomerAssetType,
+  isCustomerAssetType,
+  resolveCustomerAssetWriteRule,
+  validateAssetFlowDelta,
+} from '../finance/customer-asset-types.ts';
+import { hasQuantityPrecision, QUANTITY_DECIMAL_PLACES } from '../money/quantity.ts';
+import { mediaReferenceSchema } from '../server-api/media.ts';
+import { hasDuplicateSpecAxisLabels } from '../sku/spec-axis-labels.ts';
 import {
   getSettlementAllocationDirectionForOrderTable,
   SETTLEMENT_ALLOCATION_ORDER_TABLE_LIST,
-} from './manifest.ts';
+} from '../tables/manifest.ts';
+import { SPEC_AXIS_LABEL_MAX_LENGTH } from '../tenant/feature-settings.ts';
+import { textOf } from '../text/values.ts';
+import { validateBaseUnitName } from '../units/base-units.ts';
+import { hasValidProductQuantityUnit } from '../units/measure-units.ts';
+import { INBOUND_TYPES, OUTBOUND_TYPES } from '../vocabulary/codes.ts';
+import { readWireNumber } from './field-limits.ts';
 import type { SyncRecord } from './payload.ts';
-import { textOf } from './values.ts';
 
 /** The rules of single tables, beyond the types of their fields. Each reports all that it finds. */
 

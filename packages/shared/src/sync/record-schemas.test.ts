@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { ZodError } from 'zod';
-import { getOrderedSyncManifestTables } from './manifest.ts';
+import { getOrderedSyncManifestTables } from '../tables/manifest.ts';
 import { getSyncRecordSchema, normalizeDateFields, parseSyncRecord } from './record-schemas.ts';
 import { records, type SampleTable, uuid } from './testing/records.ts';
 

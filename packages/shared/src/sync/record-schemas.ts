@@ -1,15 +1,7 @@
 import { z } from 'zod';
 import { toDate } from '../calendar/business-day.ts';
-import { uuidSchema } from '../server-api/fields.ts';
+import { uuidSchema } from '../fields/fields.ts';
 import { validateSyncRecordDecimalBounds, validateSyncRecordFieldLengths } from './field-limits.ts';
-import {
-  causalityFieldsSchema,
-  eventSourcingFieldsSchema,
-  getDateFieldsForTable,
-  productHeadVersionFieldsSchema,
-  resolveSyncTableContract,
-  type SyncTableContract,
-} from './manifest.ts';
 import type { SyncRecord } from './payload.ts';
 import {
   hasMeaningfulValue,
@@ -21,6 +13,14 @@ import {
   validateStockMovementSignedQuantity,
 } from './record-rules.ts';
 import { getDocumentLineSnapshotSchemaForDetailTable } from './snapshots.ts';
+import {
+  causalityFieldsSchema,
+  eventSourcingFieldsSchema,
+  getDateFieldsForTable,
+  productHeadVersionFieldsSchema,
+  resolveSyncTableContract,
+  type SyncTableContract,
+} from './table-contract.ts';
 
 /** What every record has. Fields that no schema names pass and stay. */
 const recordSchema = z.looseObject({

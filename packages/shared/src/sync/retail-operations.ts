@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { limitedText, uuidSchema } from '../server-api/fields.ts';
+import { limitedText, uuidSchema } from '../fields/fields.ts';
+import { fnv1a32 } from '../text/digest.ts';
 import { refineSyncPushPayload } from './conflicts.ts';
-import { fnv1a32 } from './digest.ts';
 import { syncPushFieldsSchema, syncPushResponseSchema } from './messages.ts';
 
 export { buildRetailSemanticPayload, type RetailSemanticPayload } from './retail-semantics.ts';

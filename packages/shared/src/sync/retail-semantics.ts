@@ -1,11 +1,11 @@
 import { toDate } from '../calendar/business-day.ts';
 import { formatBusinessCalendarDay } from '../calendar/business-time.ts';
-import { RECEIPT_PREFIXES } from '../documents/bill-number.ts';
 import { compareCodeUnits } from '../text/code-units.ts';
+import { isRecord, textOf } from '../text/values.ts';
+import { RECEIPT_PREFIXES } from '../vocabulary/bill-prefixes.ts';
 import { readWireNumber } from './field-limits.ts';
 import type { SyncChangeSetInput, SyncRecord } from './payload.ts';
 import type { RetailCommandKind } from './retail-operations.ts';
-import { isRecord, textOf } from './values.ts';
 
 /**
  * A trade without what a device makes up each time: ids, bill numbers, times and the order of rows. Two submissions of

@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import { uuidSchema } from '../server-api/fields.ts';
-import { getDetailTablesForHeader, isDocumentEventSourcedDetailTable } from './manifest.ts';
+import { uuidSchema } from '../fields/fields.ts';
+import { getDetailTablesForHeader, isDocumentEventSourcedDetailTable } from '../tables/manifest.ts';
+import { isRecord } from '../text/values.ts';
 import type { SyncRecord } from './payload.ts';
-import { isRecord } from './values.ts';
 
 const codeText = (label: string) => z.string(`${label}不能为空`).trim().min(1, `${label}不能为空`);
 

@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { uuidSchema, wholeNumberSchema } from '../server-api/fields.ts';
-import { getSyncManifestEntry, type SyncStrategy } from './manifest-entries.ts';
+import { uuidSchema, wholeNumberSchema } from '../fields/fields.ts';
+import { getSyncManifestEntry, type SyncStrategy } from '../tables/manifest-entries.ts';
 
 /** What every record of a table must carry. */
 export interface SyncTableContract {

@@ -1,4 +1,5 @@
 export * from './feature-settings.ts';
+export * from './loadable.ts';
 export * from './retail-settings.ts';
 export * from './schema-versions.ts';
 export * from './seed-data.ts';

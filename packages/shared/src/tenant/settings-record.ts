@@ -1,4 +1,4 @@
-import { isRecord } from '../sync/values.ts';
+import { isRecord } from '../text/values.ts';
 
 /** The tenant's settings as the server keeps them: one entry a feature, each read by that feature's own rule. */
 export type TenantSettings = Readonly<Record<string, unknown>>;

@@ -3,6 +3,5 @@ export * from './measure-dimensions.ts';
 export * from './measure-goods.ts';
 export * from './measure-units.ts';
 export * from './pack.ts';
-export * from './pack-unit-name.ts';
 export * from './quantity-display.ts';
 export * from './quantity-measure.ts';

@@ -1,4 +1,5 @@
 import { decimalToScaledNumber, isFiniteNumber, mulDivDecimal, roundDecimal } from '../money/decimal.ts';
+import { plainDecimalText } from '../money/decimal-text.ts';
 import {
   addQuantities,
   hasQuantityPrecision,
@@ -17,7 +18,7 @@ import {
   resolveContinuousUnitInput,
   resolveProductMeasureUnit,
 } from './measure-units.ts';
-import { formatQuantityNumber, plainDecimalText } from './quantity-display.ts';
+import { formatQuantityNumber } from './quantity-display.ts';
 
 export {
   CONTINUOUS_UNIT_IDS,

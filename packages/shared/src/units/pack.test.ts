@@ -3,10 +3,14 @@ import { describe, expect, it } from 'vitest';
 import {
   displayUnitPrice,
   isValidPackRatio,
+  mapPriceInDisplayDenomination,
+  packQuantityFromBase,
   resolveCartAddQuantity,
   roundToFactor,
   screenQtyFromBase,
+  toBaseQty,
   toBaseQtyNumber,
+  toPiecePrice,
 } from './pack.ts';
 
 describe('pack ratio', () => {
@@ -74,4 +78,50 @@ it('starts a new line with one and adds nothing to an existing one, unless a qua
   expect(resolveCartAddQuantity(null, true)).toBe(0);
   expect(resolveCartAddQuantity(0, false)).toBe(0);
   expect(resolveCartAddQuantity(5, true)).toBe(5);
+});
+
+describe('between packs and pieces', () => {
+  it.each([
+    [100, 3, 33.33333333],
+    [25, 12, 2.08333333],
+    [10, 4, 2.5],
+    [-100, 3, -33.33333333],
+    [1.234567891234, 1, 1.234567891234],
+    [Number.NaN, 12, Number.NaN],
+  ])('%d for a pack of %d is %d a piece', (price, ratio, expected) => {
+    expect(toPiecePrice(price, ratio)).toBe(expected);
+  });
+
+  it('every entered pack price shows again, to the cent', async () => {
+    await fc.assert(
+      fc.property(fc.integer({ min: 0, max: 1e9 }), fc.integer({ min: 2, max: 10_000 }), (cents, ratio) => {
+        const packPrice = cents / 100;
+        expect(displayUnitPrice(toPiecePrice(packPrice, ratio), ratio)).toBe(packPrice);
+      }),
+      { numRuns: 1000 },
+    );
+  });
+
+  it('finds whole packs, and only those', async () => {
+    await fc.assert(
+      fc.property(
+        fc.integer({ min: -1e6, max: 1e6 }),
+        fc.integer({ min: 2, max: 1000 }),
+        fc.nat(999),
+        (packs, ratio, extra) => {
+          const loose = extra % ratio;
+          const found = packQuantityFromBase(toBaseQty(packs, ratio) + loose, ratio);
+          expect(found).toBe(loose === 0 ? packs : undefined);
+        },
+      ),
+    );
+    expect(packQuantityFromBase(24, 1)).toBeUndefined();
+    expect(packQuantityFromBase(Number.POSITIVE_INFINITY, 12)).toBeUndefined();
+  });
+
+  it('changes a price in the denomination that is shown', () => {
+    expect(mapPriceInDisplayDenomination(8.33333333, 12, (price) => price / 2)).toBe(4.16666667);
+    expect(mapPriceInDisplayDenomination(8.005, undefined, (price) => price * 2)).toBe(16.01);
+    expect(mapPriceInDisplayDenomination(Number.NaN, 12, () => 5)).toBeNaN();
+  });
 });

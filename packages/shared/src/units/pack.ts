@@ -1,5 +1,5 @@
 import { POWERS_OF_TEN } from '../money/certain-rounding.ts';
-import { mulDivDecimal, roundDecimal } from '../money/decimal.ts';
+import { mulDivDecimal, normalizeZero, roundDecimal } from '../money/decimal.ts';
 import { UNIT_PRICE_DECIMAL_PLACES } from '../money/quantity.ts';
 
 declare const unitOfValue: unique symbol;
@@ -65,3 +65,31 @@ export function resolveCartAddQuantity(quantity: number | null | undefined, exis
 export function formatPackUnitSuffix(packUnitName: string | null | undefined): string {
   return packUnitName?.trim() || DEFAULT_PACK_UNIT;
 }
+
+export function toPiecePrice(enteredPrice: number, ratio: unknown): PiecePrice {
+  if (!isValidPackRatio(ratio)) return asPiecePrice(enteredPrice);
+  return asPiecePrice(roundToFactor(enteredPrice / ratio, PIECE_PRICE_FACTOR));
+}
+
+/** Applies a change of price to the price that the user sees, and gives the piece price for it. */
+export function mapPriceInDisplayDenomination(
+  piecePrice: number,
+  ratio: unknown,
+  transformation: (price: number) => number,
+): PiecePrice {
+  if (!Number.isFinite(piecePrice)) return asPiecePrice(piecePrice);
+  if (!isValidPackRatio(ratio)) return asPiecePrice(transformation(piecePrice));
+  return toPiecePrice(transformation(displayUnitPrice(piecePrice, ratio)), ratio);
+}
+
+export function toBaseQty(screenQuantity: number, ratio: unknown): BaseQty {
+  return asBaseQty(toBaseQtyNumber(screenQuantity, ratio));
+}
+
+/** The number of packs when nothing is left over; negative for the quantity of a reversal. */
+export function packQuantityFromBase(baseQuantity: number, ratio: unknown): number | undefined {
+  if (!isValidPackRatio(ratio) || baseQuantity % ratio !== 0) return undefined;
+  return normalizeZero(baseQuantity / ratio);
+}
+
+export const PIECE_PRICE_FACTOR = 10 ** PIECE_PRICE_SCALE;

@@ -1,6 +1,6 @@
 import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import { formatQuantityNumber, resolveQuantityDisplay } from './quantity-display.ts';
+import { formatQuantityDisplay, formatQuantityNumber, resolveQuantityDisplay } from './quantity-display.ts';
 
 describe('formatQuantityNumber', () => {
   it.each([
@@ -76,4 +76,10 @@ describe('resolveQuantityDisplay', () => {
       expect(display).toMatchObject({ text: '0', direction: 'zero', tiny: false, approximate: false });
     }
   });
+});
+
+it('shows a quantity as its display parts do', () => {
+  expect(formatQuantityDisplay(-2)).toBe('-2');
+  expect(formatQuantityDisplay(3, { signed: true })).toBe('+3');
+  expect(formatQuantityDisplay(0.0000001)).toBe('0.000001');
 });

@@ -1,4 +1,5 @@
-import { decimalToScaledDigits, isFiniteNumber, roundDecimal, type Sign, signOf } from '../money/decimal.ts';
+import { isFiniteNumber, roundDecimal, type Sign, signOf } from '../money/decimal.ts';
+import { groupThousands, plainDecimalText } from '../money/decimal-text.ts';
 
 export interface QuantityDisplayOptions {
   /** Most decimals to show, 2 by default. */
@@ -32,16 +33,6 @@ const DEFAULT_DECIMALS = 2;
 const MOST_DECIMALS = 7;
 const DECIMAL_TIERS = [2, 3, 4, 5, 6] as const;
 const SMALLEST_TEXT = '0.000001';
-
-/** The value in positional notation, rounded half away from zero, without trailing zeros. */
-export function plainDecimalText(value: number, decimals: number): string {
-  if (Number.isSafeInteger(value)) return String(value);
-  const digits = decimalToScaledDigits(Math.abs(value), decimals).padStart(decimals + 1, '0');
-  const whole = digits.slice(0, digits.length - decimals);
-  const fraction = digits.slice(digits.length - decimals).replace(/0+$/, '');
-  const text = fraction === '' ? whole : `${whole}.${fraction}`;
-  return value < 0 && text !== '0' ? `-${text}` : text;
-}
 
 /** A non-zero quantity never shows as 0: it gets as many decimals as it takes, up to six. */
 export function formatQuantityNumber(value: unknown, options: QuantityDisplayOptions = {}): string {
@@ -92,14 +83,13 @@ function visibleText(quantity: number, decimals: number): string {
   return quantity < 0 ? `-${SMALLEST_TEXT}` : SMALLEST_TEXT;
 }
 
-/** Puts commas between groups of three whole digits; decimals stay as they are. */
-export function groupThousands(text: string): string {
-  return text.replace(/(?<!\.\d*)\B(?=(?:\d{3})+(?!\d))/g, ',');
-}
-
 /** A magnitude below one in positional notation, which `String` gives up for small values. */
 function everyDigitOfFraction(value: number): string {
   const [mantissa = '', exponent] = Math.abs(value).toExponential().split('e-');
   const zeros = '0'.repeat(Number(exponent) - 1);
   return `${value < 0 ? '-' : ''}0.${zeros}${mantissa.replace('.', '')}`;
+}
+
+export function formatQuantityDisplay(quantity: number, options?: QuantityDisplayOptions): string {
+  return resolveQuantityDisplay(quantity, options).text;
 }

@@ -12,6 +12,7 @@ import {
   resolveMeasureCapabilities,
   resolveUnifiedQuantityTotalUnit,
 } from './quantity-measure.ts';
+import { formatSalesExchangePieceSummary } from './quantity-totals.ts';
 
 describe('measure of a product', () => {
   it.each([
@@ -146,4 +147,13 @@ describe('totals', () => {
     ];
     expect([...formatDocumentQuantityTotalsByBillNo(lines)]).toEqual([['A', '5 双']]);
   });
+});
+
+it('sums up the pieces of an exchange', () => {
+  const counts = { returnQuantity: 2, outQuantity: 3 };
+  expect(formatSalesExchangePieceSummary(counts)).toBe('退2件 换3件');
+  expect(formatSalesExchangePieceSummary(counts, '')).toBe('退2 换3');
+  expect(formatSalesExchangePieceSummary({ ...counts, weighedOutQuantityText: '1.5 kg' })).toBe(
+    '退2件 换1.5 kg',
+  );
 });

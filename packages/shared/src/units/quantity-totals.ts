@@ -187,3 +187,21 @@ export function formatDocumentQuantityTotalsByBillNo(
 ): Map<string, string> {
   return formatSnapshotTotalsByBillNo(lines, formatDocumentQuantityTotal, quantities);
 }
+
+export interface SalesExchangePieceCounts {
+  readonly returnQuantity: number;
+  readonly outQuantity: number;
+  /** Stands in place of the count for goods sold by weight. */
+  readonly weighedReturnQuantityText?: string | undefined;
+  readonly weighedOutQuantityText?: string | undefined;
+}
+
+export function formatSalesExchangePieceSummary(
+  counts: SalesExchangePieceCounts,
+  pieceSuffix?: string,
+): string {
+  const pieces = (quantity: number) => formatQuantityTotal({ quantity }, { pieceSuffix });
+  const returned = counts.weighedReturnQuantityText ?? pieces(counts.returnQuantity);
+  const out = counts.weighedOutQuantityText ?? pieces(counts.outQuantity);
+  return `退${returned} 换${out}`;
+}

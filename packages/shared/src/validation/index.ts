@@ -1,10 +1,35 @@
-export * from './business-checks.ts';
-export * from './exchange-checks.ts';
 export * from './input-schemas.ts';
-export * from './issues.ts';
-export * from './line-schemas.ts';
+export {
+  assertValidationResult,
+  buildValidationIssue,
+  type IssuePath,
+  issuesFromSchemaError,
+  mapArraySchemaToInputResult,
+  mapSchemaToInputResult,
+  PersistenceValidationError,
+  type PersistenceValidationResult,
+  type PersistenceValidator,
+  pushBusinessValidationIssue,
+  resultFromSafeParse,
+  type ValidationIssue,
+} from './issues.ts';
+export {
+  type DraftLine,
+  isResolvableSkuReference,
+  isStrictUuid,
+  isTemporaryBusinessId,
+  matrixPricingStateSchema,
+  nonBlankStringSchema,
+  nonNegativeNumberSchema,
+  purchaseDraftIdentifierFieldsSchema,
+  salesDraftItemSchema,
+  salesNewProductDraftSchema,
+  salesProductCatalogDraftSchema,
+  tempBusinessIdPrefixes,
+  uuidStringSchema,
+  validateDraftResolvableSkuLine,
+} from './line-schemas.ts';
 export * from './products.ts';
 export * from './purchases.ts';
 export * from './sales.ts';
 export * from './stock-finance-partners.ts';
-export * from './submit-lines.ts';

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, it } from 'vitest';
 import { createSalesOrderInputSchema, salesOrderItemInputSchema } from './input-schemas.ts';
 import { findSchemaIssues } from './issues.ts';
 import { ID } from './testing/documents.ts';
@@ -14,7 +14,7 @@ const line = {
   amount: 10,
 };
 
-test.each([
+it.each([
   [{ packRatio: null }, []],
   [{ packRatio: 1 }, ['包装换算比须为不小于 2 的整数']],
   [{ packRatio: 2.5 }, ['包装换算比须为不小于 2 的整数']],
@@ -25,7 +25,7 @@ test.each([
   expect(issues.map(({ message }) => message)).toEqual(messages);
 });
 
-test('a sale gets its defaults, and its date as a date', () => {
+it('a sale gets its defaults, and its date as a date', () => {
   const sale = {
     shopId: ID,
     customerId: ID,

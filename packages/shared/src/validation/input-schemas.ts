@@ -3,7 +3,7 @@ import {
   decimalQuantitySchema4,
   nonNegativeDecimalQuantitySchema4,
   signedDecimalQuantitySchema4,
-} from '../money/stored-decimals.ts';
+} from '../fields/decimals.ts';
 import {
   amountSchema,
   billNoSchema,
@@ -15,7 +15,7 @@ import {
   statusSchema,
   trimmedText,
   uuidSchema,
-} from '../server-api/fields.ts';
+} from '../fields/fields.ts';
 import { hasDuplicateSpecAxisLabels, SPEC_AXIS_LABELS_DUPLICATE_ERROR } from '../sku/spec-axis-labels.ts';
 import { documentLineSnapshotCoreSchema } from '../sync/snapshots.ts';
 import { SPEC_AXIS_LABEL_MAX_LENGTH } from '../tenant/feature-settings.ts';

@@ -1,5 +1,5 @@
 import type { z } from 'zod';
-import { BusinessValidationError } from './business-checks.ts';
+import { BusinessValidationError } from '../errors/business-validation.ts';
 
 /** Field names and list positions, from the checked value to the part at fault. */
 export type IssuePath = readonly string[];

@@ -1,15 +1,17 @@
 import { z } from 'zod';
+import type { SubmitCartLine } from '../checks/submit-lines.ts';
 import {
   decimalAmountSchema,
   decimalQuantitySchema4,
   nonNegativeDecimalQuantitySchema4,
-} from '../money/stored-decimals.ts';
-import { uuidSchema, wholeNumberSchema } from '../server-api/fields.ts';
+} from '../fields/decimals.ts';
+import { uuidSchema, wholeNumberSchema } from '../fields/fields.ts';
+import { isFiniteNumber } from '../money/decimal.ts';
+import type { MatrixPricingState } from '../pricing/matrix-pricing.ts';
 import { mediaReferenceSchema } from '../server-api/media.ts';
-import type { MatrixPricingState } from '../sku/matrix-pricing.ts';
-import { isNonBlankText, isRecord } from '../sync/values.ts';
+import type { SkuState } from '../sku/sku-state.ts';
+import { isNonBlankText, isRecord } from '../text/values.ts';
 import { buildValidationIssue, findSchemaIssues, type IssuePath, type ValidationIssue } from './issues.ts';
-import type { SubmitCartLine } from './submit-lines.ts';
 
 export const nonBlankStringSchema = z.string('不能为空').trim().min(1, '不能为空');
 export const uuidStringSchema = uuidSchema;
@@ -42,7 +44,8 @@ export const matrixPricingStateSchema = z.custom<MatrixPricingState>(
 
 function isMatrixPricingState(value: unknown): boolean {
   if (!isRecord(value) || !isRecord(value.matrix)) return false;
-  return value.matrix.mode === 'matrix' && value.uniform != null && value.overrides != null;
+  const isMatrix = value.matrix.mode === 'matrix' && isReadableSkuState(value.matrix);
+  return isMatrix && value.uniform != null && value.overrides != null;
 }
 
 export const salesProductCatalogDraftSchema = z.object({
@@ -67,8 +70,31 @@ export const salesNewProductDraftSchema = z.object({
   packUnitName: z.string().nullish(),
 });
 
+/** What the amount of a line is computed from, beside its quantity and price. */
+export const lineCellFields = {
+  skuState: z.custom<SkuState>(isReadableSkuState, '多规格明细格式不正确').nullish(),
+  skus: z.array(z.looseObject({})).optional(),
+};
+const readableLineSchema = z.object(lineCellFields);
+
+function isReadableSkuState(state: unknown): boolean {
+  if (!isRecord(state)) return false;
+  if (state.mode !== 'matrix') return true;
+  const { allocations } = state;
+  return (
+    isRecord(allocations) &&
+    Object.values(allocations).every((cell) => isRecord(cell) && isFiniteNumber(cell.quantity))
+  );
+}
+
+/** Totals are told even when some lines are refused: over those that have an amount at all. */
+export function readableLines<Line>(lines: readonly Line[] | null | undefined): Line[] {
+  return Array.isArray(lines) ? lines.filter((line) => readableLineSchema.safeParse(line).success) : [];
+}
+
 /** How a line names its goods, which need not exist yet. */
 export const draftLineGoodsFields = {
+  ...lineCellFields,
   productBusinessId: optionalTextSchema,
   skuBusinessId: optionalTextSchema,
   productCode: optionalTextSchema,

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import {
   validateCategoryForPersistence,
   validateColorForPersistence,
@@ -11,7 +11,7 @@ import { ID, issuesOf } from './testing/documents.ts';
 
 const picture = { assetId: ID, originalKey: 'a.jpg' };
 
-test.each<[string, object, string[]]>([
+it.each<[string, object, string[]]>([
   ['a plain one', { images: '[]' }, []],
   ['a measured one', { measureUnit: 'kg' }, []],
   [
@@ -41,7 +41,7 @@ describe('a product bought for the first time', () => {
     isPackPrice: false,
   };
 
-  test('costs nothing until its cost is known', () => {
+  it('costs nothing until its cost is known', () => {
     expect(validateProductCreationInputsForPersistence([input, { ...input, unitPrice: 3 }])).toEqual({
       ok: true,
       value: [
@@ -55,7 +55,7 @@ describe('a product bought for the first time', () => {
     expect(issuesOf(validateProductCreationInputsForPersistence([]))).toEqual([': 至少需要一个待创建商品']);
   });
 
-  test.each<[string, object, string[]]>([
+  it.each<[string, object, string[]]>([
     ['half a piece', { quantity: 1.5 }, ['quantity: 必须为正整数']],
     ['centimetres', { quantity: 1.25, measureUnit: 'cm' }, []],
     ['too fine centimetres', { quantity: 1.255, measureUnit: 'cm' }, ['quantity: 无效计量数量']],
@@ -93,7 +93,7 @@ describe('a product bought for the first time', () => {
   });
 });
 
-test('supplier links and names of master data', () => {
+it('supplier links and names of master data', () => {
   const link = { productBusinessId: ID, packRatio: 1, supplierPrice: null };
   expect(issuesOf(validateProductSupplierLinkForPersistence(link))).toEqual([]);
   expect(issuesOf(validateProductSupplierLinksForPersistence([]))).toEqual([]);

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { decimalQuantitySchema4 } from '../money/stored-decimals.ts';
+import { decimalQuantitySchema4 } from '../fields/decimals.ts';
+import { wholeNumberSchema } from '../fields/fields.ts';
 import { resolveCreateCostPrice } from '../pricing/unit-price.ts';
-import { wholeNumberSchema } from '../server-api/fields.ts';
 import { isSameBaseOrPackUnitExact, validateBaseUnitName } from '../units/base-units.ts';
 import { isValidProductQuantity } from '../units/measure-goods.ts';
 import { CONTINUOUS_UNIT_IDS } from '../units/measure-units.ts';

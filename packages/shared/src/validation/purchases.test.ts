@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, it } from 'vitest';
 import { validatePurchaseOrderForPersistence, validatePurchaseReturnForPersistence } from './purchases.ts';
 import { ID, issuesOf } from './testing/documents.ts';
 
@@ -13,7 +13,7 @@ const header = {
 };
 const order = { ...header, items: [line], discountAmount: 5, finalAmount: 15, paidAmount: 15 };
 
-test.each<[string, object, string[]]>([
+it.each<[string, object, string[]]>([
   ['a sound order', {}, []],
   ['no supplier', { supplierId: '' }, ['supplierId: 请选择供应商', 'supplierId: 无效的ID格式']],
   [
@@ -47,7 +47,7 @@ test.each<[string, object, string[]]>([
   expect(issuesOf(validatePurchaseOrderForPersistence({ ...order, ...changes }))).toEqual(issues);
 });
 
-test.each<[string, object, string[]]>([
+it.each<[string, object, string[]]>([
   ['half a piece', { items: [{ ...line, quantity: 0.5 }], totalAmount: 5 }, []],
   ['a wrong total', { totalAmount: 20.01 }, ['totalAmount: 退货总额与明细合计不一致']],
   ['no lines', { items: [] }, [': 退货明细不能为空']],

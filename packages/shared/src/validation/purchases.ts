@@ -1,7 +1,14 @@
 import { z } from 'zod';
+import { assertDocumentTotalMatchesLineSum, validateSupplierSelected } from '../checks/business-checks.ts';
+import {
+  type SubmitCartLine,
+  sumSubmitCartLineAmounts,
+  validatePurchaseCartLinesForSubmit,
+  validatePurchaseOrderCheckout,
+  validateSubmitCartLinesForSubmit,
+} from '../checks/submit-lines.ts';
+import { decimalQuantitySchema4 } from '../fields/decimals.ts';
 import { amountsEqual, safeSubtract } from '../money/amount.ts';
-import { decimalQuantitySchema4 } from '../money/stored-decimals.ts';
-import { assertDocumentTotalMatchesLineSum, validateSupplierSelected } from './business-checks.ts';
 import {
   acceptUnless,
   buildValidationIssue,
@@ -15,6 +22,7 @@ import {
 import {
   type DraftLine,
   draftLineGoodsFields,
+  lineCellFields,
   nonBlankStringSchema,
   nonNegativeNumberSchema,
   optionalTextSchema,
@@ -24,13 +32,6 @@ import {
   uuidStringSchema,
   validateDraftResolvableSkuLine,
 } from './line-schemas.ts';
-import {
-  type SubmitCartLine,
-  sumSubmitCartLineAmounts,
-  validatePurchaseCartLinesForSubmit,
-  validatePurchaseOrderCheckout,
-  validateSubmitCartLinesForSubmit,
-} from './submit-lines.ts';
 
 export interface PurchaseDraftLine extends DraftLine {
   /** What identifies a product that the purchase creates. */
@@ -74,6 +75,7 @@ export const purchaseOrderHeaderSchema = z.object({
 
 /** Only goods that exist can be sent back. */
 export const purchaseReturnItemSchema = z.object({
+  ...lineCellFields,
   productBusinessId: uuidStringSchema,
   productCode: nonBlankStringSchema,
   quantity: decimalQuantitySchema4,

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { PersistenceValidationError } from './issues.ts';
 import {
   assertSalesOrderForPersistence,
@@ -22,13 +22,13 @@ const exchange = {
 };
 
 describe('a sale', () => {
-  test('that is sound is accepted as it is', () => {
+  it('that is sound is accepted as it is', () => {
     const result = validateSalesOrderForPersistence(sale);
     expect(result).toEqual({ ok: true, value: sale });
     expect(result.ok && result.value).toBe(sale);
   });
 
-  test.each<[string, object, string[]]>([
+  it.each<[string, object, string[]]>([
     ['paid too much', { paidAmount: 15.01 }, ['paidAmount: 实收金额不能大于应收金额']],
     ['discounted too much', { discountAmount: 21, paidAmount: 0 }, ['paidAmount: 优惠金额不能大于应收金额']],
     [
@@ -70,7 +70,7 @@ describe('a sale', () => {
     expect(issuesOf(validateSalesOrderForPersistence({ ...sale, ...changes }))).toEqual(issues);
   });
 
-  test('refused by its assertion tells the first issue and carries all', () => {
+  it('refused by its assertion tells the first issue and carries all', () => {
     const check = () => assertSalesOrderForPersistence({ ...sale, customerId: null, billNo: ' ' });
     expect(check).toThrow(PersistenceValidationError);
     expect(check).toThrow(
@@ -86,6 +86,23 @@ describe('a sale', () => {
   });
 });
 
+describe('a line that is no line', () => {
+  const broken: readonly (readonly [string, unknown])[] = [
+    ['null', null],
+    ['a matrix without allocations', { ...line, skuState: { mode: 'matrix' } }],
+    ['a matrix with an empty cell', { ...line, skuState: { mode: 'matrix', allocations: { a: null } } }],
+  ];
+  it.each(broken)('is an issue, not an error: %s', (_, brokenLine) => {
+    const items: object = { items: [line, brokenLine] };
+    expect(issuesOf(validateSalesOrderForPersistence({ ...sale, ...items }))).toHaveLength(1);
+    for (const field of ['returnItems', 'exchangeItems']) {
+      const lines: object = { [field]: [brokenLine] };
+      const issues = issuesOf(validateSalesExchangeForPersistence({ ...exchange, ...lines }));
+      expect(issues[0]).toMatch(/^0(\.skuState(\..+)?)?: /);
+    }
+  });
+});
+
 describe('a line with a new product', () => {
   const draft = { productBusinessId: ID, productCode: ' A1 ' };
   const catalogDraft = {
@@ -96,7 +113,7 @@ describe('a line with a new product', () => {
     pricing: null,
     pricingStash: null,
   };
-  test.each<[string, object, string[]]>([
+  it.each<[string, object, string[]]>([
     ['and its draft', { isNewProductDraft: true, salesNewProductDraft: { ...draft, catalogDraft } }, []],
     [
       'without its draft',
@@ -149,7 +166,7 @@ describe('a line with a new product', () => {
 });
 
 describe('an exchange', () => {
-  test.each<[string, object, string[]]>([
+  it.each<[string, object, string[]]>([
     ['that is sound', {}, []],
     ['paid by an unknown method', { paymentMethod: 'card' }, ['paymentMethod: 不在可选范围内']],
     [

@@ -1,14 +1,15 @@
 import { z } from 'zod';
-import { safeSubtract } from '../money/amount.ts';
-import { nonNegativeDecimalQuantitySchema4, signedDecimalAmountSchema } from '../money/stored-decimals.ts';
-import { salesSettlementMethodSchema } from '../retail/settlement.ts';
 import {
   assertDocumentTotalMatchesLineSum,
   validateCustomerSelected,
   validateDiscount,
   validatePayment,
-} from './business-checks.ts';
-import { validateSalesExchangeAmounts } from './exchange-checks.ts';
+} from '../checks/business-checks.ts';
+import { validateSalesExchangeAmounts } from '../checks/exchange-checks.ts';
+import { sumSubmitCartLineAmounts, validateSubmitCartLinesForSubmit } from '../checks/submit-lines.ts';
+import { nonNegativeDecimalQuantitySchema4, signedDecimalAmountSchema } from '../fields/decimals.ts';
+import { safeSubtract } from '../money/amount.ts';
+import { SALES_SETTLEMENT_METHODS } from '../retail/settlement.ts';
 import {
   acceptUnless,
   buildValidationIssue,
@@ -23,11 +24,11 @@ import {
   nonBlankStringSchema,
   nonNegativeNumberSchema,
   optionalTextSchema,
+  readableLines,
   salesDraftItemSchema,
   uuidStringSchema,
   validateDraftResolvableSkuLines,
 } from './line-schemas.ts';
-import { sumSubmitCartLineAmounts, validateSubmitCartLinesForSubmit } from './submit-lines.ts';
 
 /** The fields that the checks compute with; the header's others are judged by its schema. */
 export interface SalesOrderPersistenceInput {
@@ -68,7 +69,7 @@ export const salesOrderHeaderSchema = z.object({
 });
 
 export const salesExchangeHeaderSchema = z.object({
-  paymentMethod: salesSettlementMethodSchema.nullish(),
+  paymentMethod: z.enum(SALES_SETTLEMENT_METHODS).nullish(),
   tenantId: uuidStringSchema,
   shopId: uuidStringSchema,
   customerId: uuidStringSchema,
@@ -110,7 +111,7 @@ export function validateSalesOrderForPersistence<Input extends SalesOrderPersist
     collectBusinessIssue(issues, ['items'], () => validateSalesLines(items));
   }
 
-  const amounts = buildSalesOrderPersistenceInput(input);
+  const amounts = buildSalesOrderPersistenceInput({ ...input, items: readableLines(items) });
   const headerIssues = findSchemaIssues(salesOrderHeaderSchema, input);
   issues.push(...headerIssues);
   if (headerIssues.length === 0) {
@@ -135,14 +136,15 @@ function validateSalesLines(lines: readonly DraftLine[]): void {
 export function validateSalesExchangeForPersistence<Input extends SalesExchangePersistenceInput>(
   input: Input,
 ): PersistenceValidationResult<Input> {
-  const { returnItems, exchangeItems = [] } = input;
+  const returnItems = readableLines(input.returnItems);
+  const exchangeItems = readableLines(input.exchangeItems);
   const headerIssues = findSchemaIssues(salesExchangeHeaderSchema, {
     ...input,
     totalQuantity: input.totalQuantity ?? 0,
   });
   const issues = [
-    ...findExchangeLineIssues(returnLinesSchema, returnItems, 'returnItems'),
-    ...findExchangeLineIssues(salesLinesSchema, exchangeItems, 'exchangeItems'),
+    ...findExchangeLineIssues(returnLinesSchema, input.returnItems, 'returnItems'),
+    ...findExchangeLineIssues(salesLinesSchema, input.exchangeItems ?? [], 'exchangeItems'),
     ...headerIssues,
   ];
   if (headerIssues.length === 0) {
@@ -150,7 +152,9 @@ export function validateSalesExchangeForPersistence<Input extends SalesExchangeP
       validateSalesLines(returnItems);
       if (exchangeItems.length > 0) validateSalesLines(exchangeItems);
     });
-    collectBusinessIssue(issues, ['paidAmount'], () => validateExchangeTotals(input));
+    collectBusinessIssue(issues, ['paidAmount'], () =>
+      validateExchangeTotals({ ...input, returnItems, exchangeItems }),
+    );
   }
   if (returnItems.length === 0 && exchangeItems.length === 0) {
     issues.push(buildValidationIssue('退换货至少要有一条明细', ['returnItems']));

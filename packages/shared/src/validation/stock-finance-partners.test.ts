@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import {
   validateCustomerForPersistence,
   validateExpenseForPersistence,
@@ -10,7 +10,7 @@ import {
 } from './stock-finance-partners.ts';
 import { ID, issuesOf, OTHER_ID } from './testing/documents.ts';
 
-test.each<[string, object, string[]]>([
+it.each<[string, object, string[]]>([
   ['a sound one', {}, []],
   ['of a SKU to be created', { items: [{ skuBusinessId: 'new_1', quantity: 1 }] }, []],
   [
@@ -41,13 +41,13 @@ describe('an inventory check', () => {
   const data = { shopId: ID, billNo: 'CHK-1' };
   const counted = { skuBusinessId: ID, bookQuantity: -2, actualQuantity: 3, costPrice: 1 };
 
-  test('may correct a negative book quantity, and comes back as it was given', () => {
+  it('may correct a negative book quantity, and comes back as it was given', () => {
     const details = [counted];
     const result = validateInventoryCheckForPersistence(data, details);
     expect(result.ok && result.value.details).toBe(details);
   });
 
-  test.each<[string, (typeof counted & { packRatio?: number })[], string[]]>([
+  it.each<[string, (typeof counted & { packRatio?: number })[], string[]]>([
     ['thrice the same SKU', [counted, counted, counted], ['details: 盘点单不能包含重复规格，请合并后再提交']],
     ['no details', [], [': 盘点明细不能为空', 'details: 数值或数量过小']],
     [
@@ -63,7 +63,7 @@ describe('an inventory check', () => {
 describe('money', () => {
   const money = { shopId: ID, customerId: ID, supplierId: ID, amount: 10 };
 
-  test('is dated now and paid in cash unless told otherwise', () => {
+  it('is dated now and paid in cash unless told otherwise', () => {
     expect(issuesOf(validateReceiptForPersistence({ ...money, remark: null }))).toEqual([]);
     expect(issuesOf(validatePaymentForPersistence({ ...money, billDate: '2024-05-01' }))).toEqual([]);
     expect(
@@ -71,7 +71,7 @@ describe('money', () => {
     ).toEqual(['receiptDate: 日期无效', 'paymentMethod: 不在可选范围内']);
   });
 
-  test('must be something', () => {
+  it('must be something', () => {
     expect(issuesOf(validateExpenseForPersistence({ ...money, expenseType: '', amount: 0 }))).toEqual([
       'expenseType: 费用类型不能为空',
       'amount: 金额必须大于0',
@@ -82,13 +82,13 @@ describe('money', () => {
     ]);
   });
 
-  test('spent keeps its description as the remark that is checked', () => {
+  it('spent keeps its description as the remark that is checked', () => {
     const expense = { ...money, expenseType: 'rent', description: 5 };
     expect(issuesOf(validateExpenseForPersistence(expense))).toEqual(['remark: 内容类型不正确']);
   });
 });
 
-test('a customer needs a phone, a supplier only a name', () => {
+it('a customer needs a phone, a supplier only a name', () => {
   expect(issuesOf(validateCustomerForPersistence({ name: '李', mobile: '1' }))).toEqual([]);
   expect(issuesOf(validateCustomerForPersistence({ name: '李', phone: '', mobile: '1' }))).toEqual([
     'phone: 手机号必填',

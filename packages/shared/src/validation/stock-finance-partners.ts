@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { DateValue } from '../calendar/business-day.ts';
-import { decimalQuantitySchema4, signedDecimalQuantitySchema4 } from '../money/stored-decimals.ts';
+import { decimalQuantitySchema4, signedDecimalQuantitySchema4 } from '../fields/decimals.ts';
 import { findDuplicateInventoryCheckSkuIds } from '../stock/check-integrity.ts';
 import { validateInventoryTransferShopIds } from '../stock/transfer-shops.ts';
 import { PAYMENT_METHODS } from '../vocabulary/codes.ts';

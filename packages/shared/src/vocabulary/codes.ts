@@ -122,3 +122,6 @@ export const PRODUCT_SHOP_ACTIVITY_LOOKBACK_DAYS = 90;
 
 /** An activity hint names the first of these windows that holds the age of the activity. */
 export const PRODUCT_SHOP_ACTIVITY_HINT_DAYS = [7, 30, 90] as const;
+
+export const PARTNER_TYPES = ['customer', 'supplier'] as const;
+export type PartnerType = (typeof PARTNER_TYPES)[number];

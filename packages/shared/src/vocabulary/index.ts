@@ -1,3 +1,4 @@
+export * from './bill-prefixes.ts';
 export * from './codes.ts';
 export * from './document-categories.ts';
 export * from './labels.ts';

@@ -1,9 +1,7 @@
+import { hasChineseCharacter } from '../text/chinese.ts';
 import { PAYMENT_METHOD_LABELS, type ReferenceType, STOCK_MOVEMENT_LABELS } from './codes.ts';
 
 type Labels = Readonly<Record<string, string>>;
-
-/** Finds a Chinese character: a text that holds one is taken to be a label already. */
-export const CJK_CHAR = /[\u4e00-\u9fff]/;
 
 export const EXPENSE_TYPE_LABELS: Labels = {
   rent: '租金',
@@ -67,7 +65,7 @@ export function resolveDisplayLabel(
 ): string {
   const text = value?.trim();
   if (!text) return fallback;
-  return ownLabel(labels, text) ?? (CJK_CHAR.test(text) ? text : fallback);
+  return ownLabel(labels, text) ?? (hasChineseCharacter(text) ? text : fallback);
 }
 
 export function formatExpenseTypeLabel(value: string | null | undefined): string {

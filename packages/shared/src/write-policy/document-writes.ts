@@ -1,9 +1,9 @@
+import type { SyncRecord } from '../sync/payload.ts';
 import {
   getTerminalEventPermission,
   isSettlementAllocationOrderTable,
   normalizeDocumentHeaderTable,
-} from '../sync/manifest.ts';
-import type { SyncRecord } from '../sync/payload.ts';
+} from '../tables/manifest.ts';
 import { allow, NO_POLICY, readText, type SyncWrite, type SyncWriteDecision } from './decision.ts';
 
 type PermissionsByHeader = ReadonlyMap<string, readonly string[]>;

@@ -1,15 +1,15 @@
-import { expect, test } from 'vitest';
+import { expect, it } from 'vitest';
+import * as checks from '../checks/index.ts';
 import * as finance from '../finance/index.ts';
 import * as stock from '../stock/index.ts';
-import * as validation from '../validation/index.ts';
 import * as writePolicy from './index.ts';
 import { SYNC_BUSINESS_INVARIANTS } from './invariants.ts';
 
-test('every invariant is decided by an exported function', () => {
+it('every invariant is decided by an exported function', () => {
   const functions: Readonly<Record<string, unknown>> = {
     ...finance,
     ...stock,
-    ...validation,
+    ...checks,
     ...writePolicy,
   };
   const symbols = SYNC_BUSINESS_INVARIANTS.map(({ evaluatorSymbol }) => evaluatorSymbol);

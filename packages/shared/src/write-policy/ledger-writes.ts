@@ -2,9 +2,9 @@ import { resolveReferenceTypeSyncPermission } from '../documents/cancellation.ts
 import { resolveCustomerAssetWriteRule } from '../finance/customer-asset-types.ts';
 import { OPENING_BALANCE_ADJUSTMENT, openingBalancePermission } from '../finance/opening-balance.ts';
 import { STORED_VALUE_TOP_UP } from '../retail/settlement.ts';
-import type { PartnerType } from '../server-api/fields.ts';
-import { getTerminalEventPermission } from '../sync/manifest.ts';
 import type { SyncRecord } from '../sync/payload.ts';
+import { getTerminalEventPermission } from '../tables/manifest.ts';
+import type { PartnerType } from '../vocabulary/codes.ts';
 import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
 import {
   allow,

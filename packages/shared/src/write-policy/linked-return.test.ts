@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, it } from 'vitest';
 import {
   type ActiveReturnLine,
   evaluateLinkedSalesReturnInvariant,
@@ -23,7 +23,7 @@ const facts: LinkedSalesReturnFacts = {
 };
 const earlier = { exchangeBillNo: 'EX-1', originalDetailId: 'd1' };
 
-test.each<[string, Partial<LinkedSalesReturnFacts>, string | undefined]>([
+it.each<[string, Partial<LinkedSalesReturnFacts>, string | undefined]>([
   ['what is left', { allActiveReturnDetails: [returned(2, earlier), returned(1)] }, undefined],
   [
     'more than is left',

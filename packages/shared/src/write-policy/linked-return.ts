@@ -4,9 +4,9 @@ import {
   SALES_VOID_CONFLICT_REASONS,
   type SalesVoidConflictReason,
 } from '../documents/cancellation.ts';
+import { SYNC_ERROR_CODES } from '../errors/sync-codes.ts';
+import { plainDecimalText } from '../money/decimal-text.ts';
 import { QUANTITY_DECIMAL_PLACES, quantityFromTicks, toQuantityTicks } from '../money/quantity.ts';
-import { SYNC_ERROR_CODES } from '../sync/errors.ts';
-import { plainDecimalText } from '../units/quantity-display.ts';
 
 type Text = string | null | undefined;
 

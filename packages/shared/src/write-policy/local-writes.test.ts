@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import type { SyncRecord } from '../sync/payload.ts';
 import {
   collectDeleteInducedBatchEvidenceFromLocalBatch,
@@ -36,12 +36,12 @@ function refusalOf(
   }
 }
 
-test('a seller may store every row of a sale', () => {
+it('a seller may store every row of a sale', () => {
   const refused = saleRows('SO-1', 2).map(({ table, record }) => refusalOf(table, record));
   expect(refused).toEqual(refused.map(() => undefined));
 });
 
-test('only user writes are judged', () => {
+it('only user writes are judged', () => {
   expect(refusalOf('nowhere', {}, { mode: 'localOnly' })).toBeUndefined();
   expect(refusalOf('nowhere', {}, { mode: 'systemReconcile' })).toBeUndefined();
   expect(refusalOf('nowhere', {}, { mode: 'other' as LocalSyncWriteMode })).toBe(
@@ -52,7 +52,7 @@ test('only user writes are judged', () => {
 
 describe('a row is refused', () => {
   const movement = movementOf('SO-1');
-  test.each<[string, string, SyncRecord, LocalSyncWriteOptions, string | undefined]>([
+  it.each<[string, string, SyncRecord, LocalSyncWriteOptions, string | undefined]>([
     ['of a server table', 'shops', {}, { context: admin }, 'Local sync write denied for shops: push_denied'],
     [
       'with a bad id',
@@ -123,12 +123,12 @@ describe('a row is refused', () => {
     expect(refusalOf(table, record, options)).toBe(message);
   });
 
-  test('that breaks the record schema', () => {
+  it('that breaks the record schema', () => {
     expect(refusalOf('stock_movements', movementOf('SO-1', { quantity: 2 }))).toContain('must be negative');
   });
 });
 
-test('the version that a newer one replaces keeps its author', () => {
+it('the version that a newer one replaces keeps its author', () => {
   const demoted = versionOf('SO-1', { isLatest: false, operatedBy: CUSTOMER });
   const options = { operation: 'update', context: { ...context, permissions: [] } } as const;
   expect(refusalOf('sales_orders', demoted, options)).toBeUndefined();
@@ -140,8 +140,14 @@ test('the version that a newer one replaces keeps its author', () => {
   );
 });
 
+it("a row without versions is nobody else's to change, whatever it says of its version", () => {
+  const colour = rowOf({ name: '红色', isLatest: false });
+  const options = { operation: 'update', context: { ...context, permissions: [] } } as const;
+  expect(refusalOf('colors', colour, options)).toContain('Permission denied for colors');
+});
+
 describe('rows of other shops', () => {
-  test('pass as the other half of a transfer', () => {
+  it('pass as the other half of a transfer', () => {
     const arrival = {
       type: 'transfer_in',
       quantity: 2,
@@ -151,7 +157,7 @@ describe('rows of other shops', () => {
     expect(refusalOf('stock_movements', movementOf('TR-1', arrival), { context: admin })).toBeUndefined();
   });
 
-  test('pass when they zero the stock of a product that the same batch deletes', () => {
+  it('pass when they zero the stock of a product that the same batch deletes', () => {
     const check = versionOf('CHK-1', { shopId: OTHER_SHOP, operatedBy: USER });
     const product = rowOf({ businessId: newId(), eventType: 'deleted', isDeleted: true });
     const evidenceOf = (record: SyncRecord) =>

@@ -7,14 +7,14 @@ import {
   evaluateDeleteInducedCrossShopBypass,
   isDeleteInducedZeroingShape,
 } from '../stock/delete-zeroing-sync.ts';
-import {
-  getDateFieldsForTable,
-  getFkFieldsForTable,
-  isCrossShopTransferStockMovement,
-  requiresShopPushGuard,
-} from '../sync/manifest.ts';
 import type { SyncRecord } from '../sync/payload.ts';
 import { parseSyncRecord } from '../sync/record-schemas.ts';
+import { getDateFieldsForTable, getFkFieldsForTable } from '../sync/table-contract.ts';
+import {
+  isCrossShopTransferStockMovement,
+  isDocumentEventSourcedTable,
+  requiresShopPushGuard,
+} from '../tables/manifest.ts';
 import { SYNC_RECORD_PRINCIPAL_FIELDS, type SyncWrite, type SyncWriteOperation } from './decision.ts';
 import { resolveSyncTableAccess, resolveSyncWritePermission } from './sync-writes.ts';
 
@@ -59,7 +59,11 @@ export function validateLocalSyncWriteRecord(
   assertDateFields(table, record);
 
   // The version that a newer one replaces keeps the name of whoever wrote it.
-  const isDemotedVersion = operation === 'update' && record.isLatest === false && record.isDeleted !== true;
+  const isDemotedVersion =
+    operation === 'update' &&
+    isDocumentEventSourcedTable(table) &&
+    record.isLatest === false &&
+    record.isDeleted !== true;
   if (context) {
     assertTenantMatches(table, record, context);
     assertShopMatches(table, record, context, options.deleteInducedBatchEvidence);

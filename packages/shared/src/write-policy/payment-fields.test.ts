@@ -1,10 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, it } from 'vitest';
 import {
   findPaymentAllocationFrozenFieldChange,
   requiresPaymentAllocationFieldScope,
 } from './payment-fields.ts';
 
-test.each([
+it.each([
   ['sales_orders', { eventType: 'modified', paidAmount: 1 }, ['sales.final_payment'], true],
   ['sales_orders', { eventType: '', status: 'modified', paidAmount: 1 }, [], true],
   ['sales_orders', { eventType: 'modified', paidAmount: 1 }, ['sales.create'], false],
@@ -16,7 +16,7 @@ test.each([
   expect(requiresPaymentAllocationFieldScope({ table, record, permissions })).toBe(expected);
 });
 
-test('finds what a payment may not change, however the values are written', () => {
+it('finds what a payment may not change, however the values are written', () => {
   const head = {
     billNo: 'SO-1',
     customerId: 'c1',

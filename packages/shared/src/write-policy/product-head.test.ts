@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import {
   evaluateProductHeadTransition,
   evaluateProductPackConversionInvariant,
@@ -9,7 +9,7 @@ import {
 const UNIT_CHANGED = '商品建档后不能修改基础数量单位，请新建商品';
 const BAD_MEASURE = '连续计量商品必须有合法计量单位、采用单规格且不使用包装换算';
 
-test.each<[string, ProductHeadUnits | undefined, ProductHeadUnits, string | undefined]>([
+it.each<[string, ProductHeadUnits | undefined, ProductHeadUnits, string | undefined]>([
   ['pieces to kilograms', {}, { measureUnit: 'kg' }, UNIT_CHANGED],
   ['kilograms to pieces', { measureUnit: 'kg' }, { measureUnit: '' }, UNIT_CHANGED],
   ['a head without its unit', { measureUnit: 'kg', specMode: 'single' }, {}, undefined],
@@ -32,7 +32,7 @@ test.each<[string, ProductHeadUnits | undefined, ProductHeadUnits, string | unde
 
 describe('pack conversions', () => {
   const box = { id: 'c1', packUnitName: '箱', packRatio: 12 };
-  test.each<[string, ProductPackFacts, object]>([
+  it.each<[string, ProductPackFacts, object]>([
     ['none', { product: {}, activeConversions: [] }, { ok: true }],
     ['no product', { activeConversions: [box] }, { ok: true }],
     [

@@ -1,5 +1,5 @@
+import { SYNC_ERROR_CODES } from '../errors/sync-codes.ts';
 import { PACK_PRICE_REQUIRES_CONVERSION_MESSAGE } from '../pricing/pack-display.ts';
-import { SYNC_ERROR_CODES } from '../sync/errors.ts';
 import { PACK_CONVERSION_DELETE_BLOCKED_MESSAGE } from '../tenant/feature-settings.ts';
 import { isSameBaseOrPackUnitExact, resolveProductBaseUnit } from '../units/base-units.ts';
 import { hasValidProductQuantityUnit, isSameProductQuantityUnit } from '../units/measure-units.ts';

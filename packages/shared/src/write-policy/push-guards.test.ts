@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, it } from 'vitest';
 import {
   evaluateDocumentShopPushGuard,
   evaluateShopPushGuard,
@@ -10,7 +10,7 @@ import { CUSTOMER, movementOf, newId, OTHER_SHOP, SHOP, TENANT, USER, versionOf 
 
 const outcome = (result: SyncGuardResult) => (result.ok ? 'ok' : [result.code, result.field, result.message]);
 
-test('permission and principal', () => {
+it('permission and principal', () => {
   const push = {
     table: 'sales_orders',
     operation: 'create',
@@ -39,7 +39,16 @@ test('permission and principal', () => {
   );
 });
 
-test('tenant', () => {
+it.each([
+  ['purchase_orders', { event_type: 'cancelled' }, 'goods.purchase.create'],
+  ['colors', { is_deleted: true }, 'goods.spec_master.edit'],
+])('%s in column names %j takes more than %s', (table, record, permission) => {
+  const push = { table, operation: 'update', record, userId: USER } as const;
+  expect(evaluateSyncWritePermissionGuard({ ...push, permissions: [permission] }).ok).toBe(false);
+  expect(evaluateSyncWritePermissionGuard({ ...push, permissions: ['*'] }).ok).toBe(true);
+});
+
+it('tenant', () => {
   const guard = (changes: object) =>
     outcome(
       evaluateTenantPushGuard({
@@ -60,7 +69,7 @@ test('tenant', () => {
   expect(guard({ table: 'tenants', record: { id: SHOP } })).toEqual(mismatch('tenants', 'id'));
 });
 
-test('shop', () => {
+it('shop', () => {
   const arrival = movementOf('TR-1', {
     type: 'transfer_in',
     referenceType: 'inventory_transfer',
@@ -77,7 +86,7 @@ test('shop', () => {
   expect(guard({ table: 'colors', record: {} })).toBe('ok');
 });
 
-test('shop of a document', () => {
+it('shop of a document', () => {
   const check = versionOf('CHK-1', { shopId: OTHER_SHOP });
   const push = {
     table: 'inventory_checks',

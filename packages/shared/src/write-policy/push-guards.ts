@@ -1,14 +1,14 @@
 import { hasAnyPermission } from '../access/permissions.ts';
-import { camelToSnake } from '../server-api/key-case.ts';
+import { SYNC_ERROR_CODES, type SyncErrorCode } from '../errors/sync-codes.ts';
 import type { PermissionsByShop } from '../stock/delete-zeroing-permissions.ts';
 import {
   type DeleteInducedBatchEvidence,
   evaluateDeleteInducedCrossShopBypass,
 } from '../stock/delete-zeroing-sync.ts';
-import { SYNC_ERROR_CODES, type SyncErrorCode } from '../sync/errors.ts';
 import { readSyncRecordField } from '../sync/identity-conflicts.ts';
-import { isCrossShopTransferStockMovement, requiresShopPushGuard } from '../sync/manifest.ts';
-import type { SyncRecord } from '../sync/payload.ts';
+import { keysToCamelPlain, type SyncRecord } from '../sync/payload.ts';
+import { isCrossShopTransferStockMovement, requiresShopPushGuard } from '../tables/manifest.ts';
+import { camelToSnake } from '../text/key-case.ts';
 import { SYNC_RECORD_PRINCIPAL_FIELDS, type SyncWriteOperation } from './decision.ts';
 import { resolveSyncWritePermission } from './sync-writes.ts';
 
@@ -50,7 +50,9 @@ export function evaluateSyncWritePermissionGuard({
   readonly permissions: readonly string[];
   readonly userId: string;
 }): SyncGuardResult {
-  const decision = resolveSyncWritePermission({ table, operation, record });
+  // The policy reads wire names alone, and a record may come in column names.
+  const wireRecord = record && { ...keysToCamelPlain(record), ...record };
+  const decision = resolveSyncWritePermission({ table, operation, record: wireRecord });
   if (!decision.allowed) {
     return permissionDenied(`Push denied for ${table}: ${decision.denyReason ?? 'no_policy'}`);
   }

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import type { SyncChangeSet, SyncRecord } from '../sync/payload.ts';
 import { validateRetailCashierChanges } from './retail-cashier.ts';
 import { type AppendOnlyPushIssue, validateAppendOnlyPushChanges } from './retail-effects.ts';
@@ -57,7 +57,7 @@ const points = {
 
 describe('a cashier request', () => {
   const cancelled = versionOf('SO-1', { eventType: 'cancelled', customerId: CUSTOMER });
-  test.each<[string, Rows, string]>([
+  it.each<[string, Rows, string]>([
     ['sells', saleChanges(), 'document SO-1'],
     [
       'sells with the opening stock of a new product',
@@ -125,7 +125,7 @@ describe('a cashier request', () => {
     expect(verdict.ok ? `${verdict.kind} ${verdict.billNo}` : verdict.message).toBe(outcome);
   });
 
-  test('may come with column names', () => {
+  it('may come with column names', () => {
     const order = { bill_no: 'SO-1', shop_id: SHOP, customer_id: CUSTOMER, event_type: 'created' };
     expect(validateRetailCashierChanges(created({ sales_orders: [order] }), SHOP)).toEqual({
       ok: true,
@@ -143,7 +143,7 @@ describe('a push', () => {
       ({ table, reason }: AppendOnlyPushIssue) => `${table}: ${reason}`,
     );
 
-  test('carries effects together with what causes them', () => {
+  it('carries effects together with what causes them', () => {
     expect(reasonsOf({ ...saleChanges(), ...{ customer_asset_flows: [assetFlow] } })).toEqual([
       'customer_asset_flows: 财务流水缺少同批新建单据',
     ]);
@@ -158,7 +158,7 @@ describe('a push', () => {
     ]);
   });
 
-  test('names the row at fault', () => {
+  it('names the row at fault', () => {
     const flow = rowOf({ referenceType: 'sales', referenceNo: 'SO-1' });
     expect(validateAppendOnlyPushChanges(created({ partner_ar_flows: [flow] }))).toEqual([
       {
@@ -171,11 +171,11 @@ describe('a push', () => {
     ]);
   });
 
-  test('takes a receipt as the cause of its own flows', () => {
+  it('takes a receipt as the cause of its own flows', () => {
     expect(reasonsOf({ receipts: [topUp], customer_asset_flows: [assetFlow] })).toEqual([]);
   });
 
-  test('has kinds of flows that need no cause, and kinds that are refused', () => {
+  it('has kinds of flows that need no cause, and kinds that are refused', () => {
     expect(
       reasonsOf({
         partner_ar_flows: [rowOf({ referenceType: 'sales_return', referenceNo: 'SR-1' })],

@@ -1,8 +1,8 @@
 import { normalizeReceiptSourceBillNo } from '../documents/bill-number.ts';
 import { resolveCustomerAssetWriteRule } from '../finance/customer-asset-types.ts';
 import { STORED_VALUE_TOP_UP } from '../retail/settlement.ts';
-import { getDetailTablesForHeader } from '../sync/manifest.ts';
 import { keysToCamelPlain, type SyncChangeSet, type SyncRecord } from '../sync/payload.ts';
+import { getDetailTablesForHeader } from '../tables/manifest.ts';
 import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
 import { readText } from './decision.ts';
 

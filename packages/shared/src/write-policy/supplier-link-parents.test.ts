@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, it } from 'vitest';
+import { buildSkuSupplierIdentityKey } from '../sync/identity-conflicts.ts';
 import {
-  buildSkuSupplierIdentityKey,
   evaluateProductSkuSupplierIdentityConflict,
   evaluateProductSkuSupplierParentIntegrity,
 } from './supplier-link-parents.ts';
@@ -11,7 +11,7 @@ const link = {
   resolved: { product: {}, sku: { productBusinessId: 'p1' }, supplier: { tenantId: 't1' } },
 };
 
-test.each<[string, object, string | undefined]>([
+it.each<[string, object, string | undefined]>([
   ['is sound', {}, undefined],
   ['is deleted', { refs: {}, linkIsDeleted: true }, undefined],
   [
@@ -39,7 +39,7 @@ test.each<[string, object, string | undefined]>([
   expect(verdict.ok ? undefined : `${verdict.field}: ${verdict.message}`).toBe(refusal);
 });
 
-test('a SKU has one link to a supplier', () => {
+it('a SKU has one link to a supplier', () => {
   const identity = {
     skuBusinessId: 's1 ',
     supplierId: 'v1',

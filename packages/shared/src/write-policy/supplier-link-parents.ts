@@ -1,5 +1,6 @@
-import { SYNC_ERROR_CODES } from '../sync/errors.ts';
-import { textOf } from '../sync/values.ts';
+import { SYNC_ERROR_CODES } from '../errors/sync-codes.ts';
+import { buildSkuSupplierIdentityKey } from '../sync/identity-conflicts.ts';
+import { textOf } from '../text/values.ts';
 import type { SyncGuardResult } from './push-guards.ts';
 
 export interface SupplierLinkRefs {
@@ -71,11 +72,6 @@ export type SupplierLinkIdentityVerdict =
       readonly conflictValue: string;
       readonly message: string;
     };
-
-/** Takes the ids as they are: who compares keys has trimmed them or not, on both sides. */
-export function buildSkuSupplierIdentityKey(skuBusinessId: string, supplierId: string): string {
-  return `${skuBusinessId}::${supplierId}`;
-}
 
 /** A SKU has one live link to a supplier. A link without a full identity is left to the other checks. */
 export function evaluateProductSkuSupplierIdentityConflict(link: {

@@ -1,6 +1,6 @@
-import { describe, expect, test } from 'vitest';
-import { SYNC_MANIFEST } from '../sync/manifest.ts';
+import { describe, expect, it } from 'vitest';
 import type { SyncRecord } from '../sync/payload.ts';
+import { SYNC_MANIFEST } from '../tables/manifest-entries.ts';
 import type { SyncWriteOperation } from './decision.ts';
 import { CUSTOMER_CREATE_FLOW_RESTORE_ACTION } from './master-data-writes.ts';
 import {
@@ -13,7 +13,7 @@ import {
 const RESTORE = { syncWriteAction: CUSTOMER_CREATE_FLOW_RESTORE_ACTION };
 
 describe('who may write a row', () => {
-  test.each<[string, SyncWriteOperation, SyncRecord, string, string[]]>([
+  it.each<[string, SyncWriteOperation, SyncRecord, string, string[]]>([
     ['sales_orders', 'create', { eventType: 'created' }, 'sales_orders.create', ['sales.create']],
     ['sales_order_details', 'create', { eventType: 'created' }, 'sales_orders.create', ['sales.create']],
     [
@@ -137,7 +137,7 @@ describe('who may write a row', () => {
     });
   });
 
-  test.each<[string, SyncWriteOperation, SyncRecord, string]>([
+  it.each<[string, SyncWriteOperation, SyncRecord, string]>([
     ['shops', 'update', {}, 'push_denied'],
     ['drafts', 'create', {}, 'unknown_table'],
     ['constructor', 'create', {}, 'unknown_table'],
@@ -163,7 +163,7 @@ describe('who may write a row', () => {
     expect(canPerformSyncWrite(['*'], request)).toBe(false);
   });
 
-  test('every table that users write has a rule', () => {
+  it('every table that users write has a rule', () => {
     const writable = Object.keys(SYNC_MANIFEST).filter((table) => resolveSyncTableAccess(table).writable);
     const record = { action: 'create_spu', orderTable: 'sales_orders', referenceType: 'sales' };
     const asset = { assetType: 'points', flowType: 'grant' };
@@ -266,7 +266,7 @@ const COMMANDS: readonly [string, string, readonly [string, SyncRecord][]][] = [
   ],
 ];
 
-test.each(COMMANDS)('whoever may write %s may write all its rows', (_, permission, rows) => {
+it.each(COMMANDS)('whoever may write %s may write all its rows', (_, permission, rows) => {
   const refused = rows.filter(([table, record]) => !canPerformSyncWrite([permission], { table, record }));
   expect(refused).toEqual([]);
 });

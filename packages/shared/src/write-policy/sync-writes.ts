@@ -1,11 +1,11 @@
 import { hasAnyPermission } from '../access/permissions.ts';
+import type { SyncRecord } from '../sync/payload.ts';
+import { SYNC_PUSH_DENY_TABLES } from '../tables/manifest.ts';
 import {
   getSyncManifestEntry,
   isSyncManifestTable,
-  SYNC_PUSH_DENY_TABLES,
   type SyncManifestEntry,
-} from '../sync/manifest.ts';
-import type { SyncRecord } from '../sync/payload.ts';
+} from '../tables/manifest-entries.ts';
 import { deny, type SyncWriteDecision, type SyncWriteOperation, type SyncWriteRule } from './decision.ts';
 import { resolveDocumentWritePermission } from './document-writes.ts';
 import { resolveLedgerWritePermission } from './ledger-writes.ts';

@@ -1,5 +1,6 @@
+import type { AccountBridge } from '@marwinto/shared/bridge';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type AccountBridge, account } from '../account.ts';
+import { connectScene } from '../testing/show-scene.tsx';
 import {
   copyDesktopText,
   printDesktopDocument,
@@ -7,7 +8,6 @@ import {
   shareDocumentTicketLink,
 } from './sharing.ts';
 
-const original = { ...account };
 const writeText = vi.fn();
 let reports: unknown[];
 const reporters = {
@@ -16,7 +16,7 @@ const reporters = {
   setStatus: (message: string) => void reports.push(`status ${message}`),
 };
 
-const offer = (operations: Partial<AccountBridge>) => Object.assign(account, operations);
+const offer = (answers: Partial<AccountBridge>) => connectScene({ render: () => null, answers });
 
 beforeEach(() => {
   reports = [];
@@ -26,8 +26,6 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllGlobals();
   vi.useRealTimers();
-  for (const name of Object.keys(account)) Reflect.deleteProperty(account, name);
-  Object.assign(account, original);
 });
 
 it.each([
@@ -45,18 +43,26 @@ it.each([
 });
 
 describe('a customer statement', () => {
-  const request = { ...reporters, customerId: 'c', customerName: '晨光', startDay: '', endDay: ' ' };
+  const link = { id: 's', token: 't', shareUrl: 'https://a.cn/1', expiresAt: '' };
 
-  it('covers today and the 29 days before, and its link is copied', async () => {
+  it.each([
+    ['', ' ', '2026-01-31', '2026-03-01'],
+    ['', '2026-02-10', '2026-01-12', '2026-02-10'],
+    ['2026-02-01', '', '2026-02-01', '2026-03-01'],
+  ])('asked for from "%s" to "%s" covers %s to %s', async (startDay, endDay, periodStart, periodEnd) => {
     vi.useFakeTimers({ now: new Date(2026, 2, 1, 12) });
-    const createCustomerStatementShareLink = vi.fn(async () => ({ shareUrl: 'https://a.cn/1' }));
-    offer({ copyText: async () => true, createCustomerStatementShareLink });
-    await shareCustomerStatementLink(request);
-    expect(createCustomerStatementShareLink).toHaveBeenCalledWith({
-      customerId: 'c',
-      periodStart: '2026-01-31',
-      periodEnd: '2026-03-01',
+    const { calls } = offer({
+      copyText: async () => true,
+      createCustomerStatementShareLink: async () => link,
     });
+    await shareCustomerStatementLink({
+      ...reporters,
+      customerId: 'c',
+      customerName: '晨光',
+      startDay,
+      endDay,
+    });
+    expect(calls[0]?.args).toEqual([{ customerId: 'c', periodStart, periodEnd }]);
     expect(reports).toEqual([
       true,
       'error ',
@@ -65,26 +71,25 @@ describe('a customer statement', () => {
       false,
     ]);
   });
-
-  it('is not asked for where it is not offered', async () => {
-    await shareCustomerStatementLink(request);
-    expect(reports).toEqual([]);
-  });
 });
 
 it('a link that cannot be copied is shown, and a failure is told', async () => {
+  const request = { ...reporters, table: 'sales_orders', billNo: 'SO-1' } as const;
   writeText.mockRejectedValue(new Error('denied'));
-  offer({ copyText: async () => false, createDocumentTicketShareLink: async () => ({ path: '/t/1' }) });
-  await shareDocumentTicketLink({ ...reporters, table: 'sales_exchanges', billNo: 'EX-1' });
+  offer({
+    copyText: async () => false,
+    createDocumentTicketShareLink: async () => ({ token: 't', path: '/t/1', expiresAt: '' }),
+  });
+  await shareDocumentTicketLink(request);
   expect(reports.slice(-2)).toEqual(['status 电子小票路径：/t/1', false]);
   offer({ createDocumentTicketShareLink: () => Promise.reject(new Error('生成电子小票链接需要联网')) });
-  await shareDocumentTicketLink({ ...reporters, table: 'sales_exchanges', billNo: 'EX-1' });
+  await shareDocumentTicketLink(request);
   expect(reports.slice(-2)).toEqual(['error 生成电子小票链接需要联网', false]);
 });
 
 it('a printed document is named by its title, else by its number', async () => {
-  for (const ticket of [{ title: '费用单' }, {}]) {
-    offer({ printDocumentTicket: async () => ticket });
+  for (const title of ['费用单', '']) {
+    offer({ printDocumentTicket: async () => ({ title }) });
     await printDesktopDocument({ ...reporters, docKind: 'expense', billNo: 'EXP-1' });
   }
   expect(reports.filter((report) => String(report).startsWith('status 已'))).toEqual([

@@ -1,8 +1,7 @@
-import { formatDate } from '@marwinto/shared/calendar';
+import type { DocKind, TicketShareInput } from '@marwinto/shared/bridge';
+import { formatDate, shiftIsoDay } from '@marwinto/shared/calendar';
 import { account } from '../account.ts';
-import { cleanErrorMessage } from './error-message.ts';
-
-const DAY_MS = 86_400_000;
+import { formatDesktopFriendlyError } from './messages/error-message.ts';
 
 /** How a screen hears of work that it has asked for. */
 export interface Reporters {
@@ -14,7 +13,7 @@ export interface Reporters {
 /** Answers whether the text has reached the clipboard. */
 export async function copyDesktopText(text: string): Promise<boolean> {
   if (!text) return false;
-  if (await account.copyText?.(text).catch(() => false)) return true;
+  if (await account.copyText(text).catch(() => false)) return true;
   try {
     await navigator.clipboard.writeText(text);
     return true;
@@ -26,21 +25,20 @@ export async function copyDesktopText(text: string): Promise<boolean> {
 export interface StatementLinkRequest extends Reporters {
   readonly customerId: string;
   readonly customerName: string;
-  /** Day keys; empty ones stand for the last 30 days. */
+  /** Day keys. Without a last day the period ends today; without a first one it has 30 days. */
   readonly startDay: string;
   readonly endDay: string;
 }
 
 export async function shareCustomerStatementLink(request: StatementLinkRequest): Promise<void> {
-  const { createCustomerStatementShareLink: createLink } = account;
-  if (!createLink) return;
-  const { customerId, customerName, startDay, endDay } = request;
-  const now = Date.now();
+  const { customerId, customerName } = request;
+  const periodEnd = request.endDay.trim() || formatDate(Date.now());
+  const periodStart = request.startDay.trim() || shiftIsoDay(periodEnd, -29);
   await reporting(request, '生成对账单分享链接失败', async () => {
-    const { shareUrl } = await createLink({
+    const { shareUrl } = await account.createCustomerStatementShareLink({
       customerId,
-      periodStart: startDay.trim() || formatDate(now - 29 * DAY_MS),
-      periodEnd: endDay.trim() || formatDate(now),
+      periodStart,
+      periodEnd,
     });
     const isCopied = await copyDesktopText(shareUrl);
     return isCopied ? `${customerName}对账单链接已复制：${shareUrl}` : `对账单分享链接：${shareUrl}`;
@@ -48,23 +46,22 @@ export async function shareCustomerStatementLink(request: StatementLinkRequest):
 }
 
 export interface TicketLinkRequest extends Reporters {
-  /** The document's table, such as "sales_exchanges". */
-  readonly table: string;
+  readonly table: TicketShareInput['table'];
   readonly billNo: string;
 }
 
 export async function shareDocumentTicketLink(request: TicketLinkRequest): Promise<void> {
-  const { createDocumentTicketShareLink: createLink } = account;
-  if (!createLink) return;
   await reporting(request, '生成电子小票链接失败', async () => {
-    const { path } = await createLink({ table: request.table, billNo: request.billNo });
+    const { path } = await account.createDocumentTicketShareLink({
+      table: request.table,
+      billNo: request.billNo,
+    });
     return (await copyDesktopText(path)) ? `电子小票链接已复制：${path}` : `电子小票路径：${path}`;
   });
 }
 
 export interface PrintRequest extends Reporters {
-  /** The printable kind, such as "salesExchange". */
-  readonly docKind: string;
+  readonly docKind: DocKind;
   readonly billNo: string;
 }
 
@@ -87,7 +84,7 @@ async function reporting(
   try {
     setStatus(await work());
   } catch (cause) {
-    setError(cleanErrorMessage(cause, fallback));
+    setError(formatDesktopFriendlyError(cause, fallback));
   } finally {
     setBusy(false);
   }

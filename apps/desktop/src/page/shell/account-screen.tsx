@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { account } from '../account.ts';
-import { cleanErrorMessage } from '../controls/index.ts';
+import { formatDesktopFriendlyError } from '../controls/index.ts';
 import { LoginCard, type LoginCardProps } from './login-card.tsx';
 import { LoginLayout } from './login-layout.tsx';
 import { useCountdown } from './use-countdown.ts';
@@ -22,7 +22,7 @@ export function AccountScreen() {
       setIsCodeSent(true);
       startCountdown(RESEND_SECONDS);
     } catch (cause) {
-      setError(cleanErrorMessage(cause, '验证码发送失败'));
+      setError(formatDesktopFriendlyError(cause, '验证码发送失败'));
     } finally {
       setWaitingFor(undefined);
     }
@@ -34,7 +34,7 @@ export function AccountScreen() {
     try {
       await account.login(phone, code);
     } catch (cause) {
-      setError(cleanErrorMessage(cause, '登录失败'));
+      setError(formatDesktopFriendlyError(cause, '登录失败'));
     } finally {
       setWaitingFor(undefined);
     }

@@ -1,5 +1,6 @@
 import { type FormEvent, type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import { Button, Field, Notice } from '../controls/index.ts';
+import styles from './login.module.css';
 
 const PHONE_DIGITS = 11;
 const CODE_DIGITS = 4;
@@ -61,7 +62,7 @@ export function LoginCard({
   }
 
   return (
-    <form className="login-form" aria-label="登录" onSubmit={login}>
+    <form className={styles.loginForm} aria-label="登录" onSubmit={login}>
       <header>
         <h2>登录</h2>
         <p>使用手机号和短信验证码</p>
@@ -78,7 +79,7 @@ export function LoginCard({
           onKeyDown={sendCodeOnEnter}
         />
       </Field>
-      <div className="login-code">
+      <div className={styles.loginCode}>
         <Field label="验证码">
           <input
             ref={codeInput}

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { BrandMark, Icon, type IconName } from '../controls/index.ts';
-import { Ridges } from './ridges.tsx';
+import { BrandMark, Icon, type IconName, Ridges } from '../controls/index.ts';
+import styles from './login.module.css';
 
 const FEATURES: readonly (readonly [icon: IconName, text: string])[] = [
   ['cashier', '键盘即可完成开单与收款'],
@@ -11,16 +11,16 @@ const FEATURES: readonly (readonly [icon: IconName, text: string])[] = [
 /** Frames the login card. */
 export function LoginLayout({ children }: { readonly children: ReactNode }) {
   return (
-    <main className="login">
+    <main className={styles.login}>
       <Ridges />
-      <div className="login-content">
-        <section className="login-pitch">
-          <p className="login-brand">
+      <div className={styles.loginContent}>
+        <section className={styles.loginPitch}>
+          <p className={styles.loginBrand}>
             <BrandMark size={28} />
             岚铺
           </p>
           <h1>门店经营，一台电脑就够了</h1>
-          <p className="login-summary">收银开单、进销存、资金往来与经营报表，与手机端共用同一套账。</p>
+          <p className={styles.loginSummary}>收银开单、进销存、资金往来与经营报表，与手机端共用同一套账。</p>
           <ul>
             {FEATURES.map(([icon, text]) => (
               <li key={icon}>
@@ -30,7 +30,7 @@ export function LoginLayout({ children }: { readonly children: ReactNode }) {
             ))}
           </ul>
         </section>
-        <section className="login-card">{children}</section>
+        <section className={styles.loginCard}>{children}</section>
       </div>
     </main>
   );

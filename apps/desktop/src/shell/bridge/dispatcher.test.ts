@@ -1,27 +1,245 @@
-import type { DesktopHost, Handler } from '@marwinto/desktop-host';
-import { expect, it } from 'vitest';
-import { connectSession } from './dispatcher.ts';
+import type { CatalogAction, SessionSnapshot } from '@marwinto/shared/bridge';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { z } from 'zod';
+import type { CatalogReader } from '../catalog-host/index.ts';
+import { CatalogRuns } from '../catalog-scope/index.ts';
+import { loginData, OTHER_SHOP, offline, openSession } from '../session/testing/signed-in.ts';
+import { createAccountBridge } from './account.ts';
+import { CatalogClient } from './catalog-client.ts';
+import type { SaleAction } from './counter.ts';
+import { createDispatcher } from './dispatcher.ts';
+import type { TicketPrinters } from './printing.ts';
+import { SessionNews } from './session-news.ts';
 
-const NO_SERVER = '尚未配置服务器，暂时无法登录';
-const INVALID = '无效操作';
+const SHOP = loginData.user.shopId;
 
-it.each([
-  ['sendCode', '13800138000', undefined, NO_SERVER],
-  ['sendCode', '12800138000', undefined, INVALID],
-  ['login', '13800138000', '1234', NO_SERVER],
-  ['login', '13800138000', '123456', INVALID],
-  ['copyText', '单号', undefined, true],
-  ['copyText', { text: '单号' }, undefined, INVALID],
-  ['unknown', undefined, undefined, INVALID],
-])('answers %s of %s and %s with %s', async (action, input, code, expected) => {
-  let handler: Handler = () => undefined;
-  const window: Partial<DesktopHost> = {
-    copyText: async () => undefined,
-    handle: (_channel, given) => {
-      handler = given;
+/** The shell's bridge with a signed-in cashier, a server that answers, and a worker that repeats what it got. */
+function openBridge(answer: (action: CatalogAction | undefined) => unknown = (action) => ({ action })) {
+  const signedIn = openSession();
+  const { session } = signedIn;
+  const runs = new CatalogRuns(session, () => true);
+  const actions: (CatalogAction | undefined)[] = [];
+  const readCatalog = vi.fn<(...request: Parameters<CatalogReader>) => Promise<unknown>>(
+    async (_directory, _scope, _keyword, _sync, _signal, action) => {
+      actions.push(action);
+      return answer(action);
     },
+  );
+  const catalog = new CatalogClient({ session, runs, readCatalog, directory: '/nowhere' });
+  const scheduleSync = vi.fn();
+  const onSessionChange = vi.fn();
+  const saveFile = vi.fn(async () => true);
+  const printers: Partial<TicketPrinters> = {
+    buildDesktopPrintContext: () => ({ shopName: '一号店', paperWidthMm: 80 }),
   };
-  connectSession(window as DesktopHost);
-  const answer = await (async () => handler(action, input, code))().catch((error: Error) => error.message);
-  expect(answer).toBe(expected);
+  const operations = createAccountBridge({
+    session,
+    runs,
+    catalog,
+    directory: '/nowhere',
+    deviceId: 'till',
+    window: { copyText: async () => undefined, saveFile },
+    getReachable: () => true,
+    canStoreCredentials: () => false,
+    scheduleSync,
+    onSessionChange,
+    printers: printers as TicketPrinters,
+    normalizeSaleActionInput: (kind, input) => ({ kind, input }) as SaleAction,
+  });
+  const ask = createDispatcher(operations);
+  return { ...signedIn, ask, actions, readCatalog, scheduleSync, onSessionChange, saveFile };
+}
+
+describe('a request of the page', () => {
+  it.each([
+    ['voidSale', [' XS1 '], { kind: 'void', billNo: 'XS1' }],
+    ['returnSale', ['XS1', null, null], { kind: 'return', billNo: 'XS1' }],
+    ['returnSale', ['XS1', 2, 3], { kind: 'return', billNo: 'XS1', quantity: 2, expectedRemaining: 3 }],
+    ['quote', ['c', 'p', null], { kind: 'quote', customerId: 'c', productId: 'p' }],
+    [
+      'listPurchases',
+      ['布', { offset: 50, startDay: '' }],
+      { kind: 'listPurchases', keyword: '布', options: { offset: 50 } },
+    ],
+    ['listInventory', ['', {}], { kind: 'listInventory', keyword: '' }],
+    [
+      'searchProducts',
+      ['布', { kind: 'submit', limit: 50 }],
+      { kind: 'searchProducts', keyword: '布', limit: 50 },
+    ],
+    [
+      'savePartner',
+      [{ partnerType: 'customer', id: 'c', name: '王', phone: null }],
+      { kind: 'savePartner', input: { partnerType: 'customer', id: 'c', name: '王', phone: null } },
+    ],
+    ['voidForReopen', ['purchaseOrder', 'PO1'], { kind: 'voidPurchaseOrder', billNo: 'PO1' }],
+    [
+      'deleteProductWithZeroing',
+      ['p'],
+      {
+        kind: 'deleteProductWithZeroing',
+        productBusinessId: 'p',
+        permissionsByShop: { [SHOP]: ['sales.create'], [OTHER_SHOP.id]: ['sales.create'] },
+        shopNameById: { [SHOP]: '一号店', [OTHER_SHOP.id]: '二号店' },
+      },
+    ],
+    [
+      'documentTicket',
+      ['salesOrder', 'XS1'],
+      {
+        kind: 'documentTicket',
+        docKind: 'salesOrder',
+        billNo: 'XS1',
+        printContext: { shopName: '一号店', paperWidthMm: 80, showCustomerPhone: false },
+      },
+    ],
+  ])('%s of %j becomes an action', async (operation, args, action) => {
+    const { ask, actions } = openBridge();
+    await ask(operation, ...args);
+    expect(actions).toMatchObject([action]);
+    expect(Object.keys(JSON.parse(JSON.stringify(actions[0]))).sort()).toEqual(Object.keys(action).sort());
+  });
+
+  const line = { productId: 'p', quantity: 1, unitPrice: 2 };
+  const exchange = { customerId: 'c', returnItems: [line] };
+  it.each([
+    ['sendCode', ['12800138000'], '无效操作'],
+    ['login', ['13800138000', '123456'], '无效操作'],
+    ['login', ['13800138000', '1234'], '系统凭据存储不可用'],
+    ['constructor', [], '无效操作'],
+    ['lookup', [' '], '销售单号无效'],
+    ['lookup', ['1'.repeat(101)], '销售单号无效'],
+    ['previewReturn', ['XS1', 1.00005], '可退数量无效，请重新核对'],
+    ['returnSale', ['XS1', 1, 0], '可退数量无效，请重新核对'],
+    ['returnSale', ['XS1', 1], '可退数量无效，请重新核对'],
+    ['previewExchange', ['XS1', { quantity: 1, productId: '' }], '换出商品无效'],
+    ['collect', ['XS1', { amount: 10.005, expectedUnpaid: 20 }], '收款金额无效'],
+    ['voidReceipt', ['XS1', ' '], '收款单号无效'],
+    ['createSalesExchange', [{ ...exchange, clientRequestId: ' ' }], 'clientRequestId 参数无效'],
+    ['createSalesExchange', [{ ...exchange, requestId: 'r' }], 'clientRequestId 参数无效'],
+    ['listPurchases', ['布'.repeat(101)], '进货单搜索内容无效'],
+    ['listPurchases', ['', []], '单据列表分页参数无效'],
+    ['listPurchases', ['', { exactBillNo: ' ' }], '单据编号无效'],
+    ['listPurchases', ['', { offset: -1 }], '单据列表偏移参数无效'],
+    ['listPurchases', ['', { limit: 201 }], '单据列表每页条数无效'],
+    ['listPurchases', ['', { startDay: '2026/1/1' }], '单据开始日期无效'],
+    ['listPurchases', ['', { endDay: 5 }], '单据结束日期无效'],
+    ['listPurchases', ['', { hideVoided: 'yes' }], '单据过滤作废参数无效'],
+    [
+      'createDocumentTicketShareLink',
+      [{ table: 'sales_exchanges', billNo: 'EX1' }],
+      '目前只能分享销售单的电子小票',
+    ],
+    ['confirmPreorderSale', [{}, ' '], '预订单结账参数无效'],
+  ])('%s of %j is refused before anybody works on it', async (operation, args, message) => {
+    const { ask, actions } = openBridge();
+    await expect(ask(operation, ...args)).rejects.toThrow(new Error(message));
+    expect(actions).toEqual([]);
+  });
+
+  it('fails with the sentence for the user', async () => {
+    const failures = [
+      Object.assign(new Error('UNIQUE constraint failed'), { userMessage: '该款号已存在' }),
+      z.string('两个规格名称不能相同').safeParse(1).error,
+    ];
+    const { ask } = openBridge(() => {
+      throw failures.shift();
+    });
+    await expect(ask('catalog', '')).rejects.toThrow(new Error('该款号已存在'));
+    await expect(ask('catalog', '')).rejects.toThrow(new Error('两个规格名称不能相同'));
+  });
+});
+
+describe('a run', () => {
+  it('can be given up only when it writes nothing', async () => {
+    const { ask, session, readCatalog } = openBridge(() => new Promise(() => undefined));
+    const requests = [
+      ask('listProducts', ''),
+      ask('batchProducts', { ids: ['p'], operation: 'inactive' }),
+      ask('submit', {}),
+    ];
+    await vi.waitFor(() => expect(readCatalog).toHaveBeenCalledTimes(3));
+    await session.switchShop(OTHER_SHOP.id);
+    expect(readCatalog.mock.calls.map(([, , , , signal]) => signal?.aborted)).toEqual([
+      true,
+      undefined,
+      undefined,
+    ]);
+    expect(requests).toHaveLength(3);
+  });
+
+  it('needs the server to take a sale back, not to look it up', async () => {
+    const { ask, server, actions } = openBridge();
+    server.bootstrap = offline;
+    await ask('lookup', 'XS1');
+    await expect(ask('voidSale', 'XS1')).rejects.toThrow('此操作需要联网，单据已保存在本机');
+    expect(actions).toMatchObject([{ kind: 'lookup' }]);
+  });
+
+  it('synchronises after a sale, whatever came of it, and ends the wait for the first data', async () => {
+    const { ask, session, scheduleSync } = openBridge((action) => {
+      if (action?.kind === 'submit') throw new Error('库存不足');
+    });
+    await expect(ask('submit', {})).rejects.toThrow('库存不足');
+    expect(scheduleSync).toHaveBeenCalledOnce();
+    expect(session.snapshot()?.pending).toBe(true);
+    await ask('catalog', '');
+    expect(session.snapshot()?.pending).toBe(false);
+  });
+
+  it('leaves what a failed migration has to say for the user to save', async () => {
+    const { ask, saveFile } = openBridge(() => {
+      throw Object.assign(new Error('升级失败'), { migrationDiagnostic: { from: 22 } });
+    });
+    await expect(ask('catalog', '')).rejects.toThrow('升级失败');
+    expect(await ask('exportMigrationDiagnostic')).toBe(true);
+    expect(saveFile).toHaveBeenCalledWith('migration-diagnostic.json', expect.stringContaining('"from": 22'));
+  });
+});
+
+it('signing out waits ten seconds for the upload, then tells what stays behind', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { ask, actions, readCatalog } = openBridge();
+  readCatalog.mockImplementation(async (_directory, _scope, _keyword, sync, _signal, action) => {
+    actions.push(action);
+    if (action?.kind === 'upload') await sync.pull?.({});
+    else throw new Error('还有 2 张单据未上传');
+  });
+  const asked = ask('assertNoPendingChanges');
+  const answer = expect(asked).rejects.toThrow('还有 2 张单据未上传');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await answer;
+  expect(actions).toMatchObject([{ kind: 'upload' }, { kind: 'assertNoPendingChanges' }]);
+});
+
+it('a preorder that was sold is answered as sold, also when the view can no longer be read', async () => {
+  const { ask, session, actions } = openBridge((action) => {
+    if (action?.kind === 'sync') throw new Error('同步已取消');
+    return { input: { customerId: 'c' } };
+  });
+  vi.spyOn(session, 'confirmPreorderCheckout').mockImplementation(async (_key, prepare) => {
+    expect(await prepare()).toEqual({ customerId: 'c' });
+    return { billNo: 'SO1' } as never;
+  });
+  expect(await ask('confirmPreorderSale', { cash: 5 }, ' r1 ')).toEqual({
+    catalog: null,
+    sale: { billNo: 'SO1' },
+  });
+  expect(actions[0]).toEqual({ kind: 'preparePreorderCheckout', input: { cash: 5 }, preorderId: 'r1' });
+});
+
+it('the page hears of a change of its account that it did not make itself', () => {
+  let snapshot = { shopId: 's1' } as SessionSnapshot | null;
+  const tell = vi.fn();
+  const news = new SessionNews(() => snapshot, tell);
+  news.announce();
+  snapshot = { shopId: 's2' } as SessionSnapshot;
+  news.acknowledge();
+  news.announce();
+  expect(tell).not.toHaveBeenCalled();
+  snapshot = null;
+  news.announce();
+  news.announce();
+  expect(tell.mock.calls).toEqual([[null]]);
 });

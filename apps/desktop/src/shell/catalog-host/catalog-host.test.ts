@@ -1,8 +1,8 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import type { CatalogAction, CatalogActionKind } from '@marwinto/shared/bridge';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { CatalogAction } from '../../worker/messages.ts';
 import { type CatalogReader, createCatalogReader } from './index.ts';
 
 interface FakeWorker {
@@ -54,8 +54,9 @@ function startFake(_program: string, _args: readonly string[], folder: string) {
   };
 }
 
-const read = (action?: CatalogAction, signal?: AbortSignal, sync = {}) =>
-  readCatalog(directory, scope, '', sync, signal, action);
+/** The host looks at nothing but the kind. */
+const read = (kind?: CatalogActionKind, signal?: AbortSignal, sync = {}) =>
+  readCatalog(directory, scope, '', sync, signal, kind && ({ kind } as CatalogAction));
 
 /** The message that a worker gets next, with the worker. */
 async function next(kind: string, count = 1) {
@@ -76,7 +77,7 @@ const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 describe('runs', () => {
   it('take turns on one worker, and each shop has its own', async () => {
-    const answers = [read({ kind: 'quote' }), read()];
+    const answers = [read('quote'), read()];
     const first = await next('run');
     expect(first.message).toEqual({ kind: 'run', runId: 1, scope, keyword: '', action: { kind: 'quote' } });
     expect(first.worker.folder).toMatch(/catalog\/[0-9a-f]{64}\/initial$/);
@@ -97,9 +98,9 @@ describe('runs', () => {
 
   it('can be cancelled while they wait; once begun, only when they write nothing', async () => {
     const [waiting, reading, writing] = [1, 2, 3].map(() => new AbortController());
-    const begun = read({ kind: 'quote' }, reading?.signal);
-    const queued = read({ kind: 'submit' }, waiting?.signal);
-    const submitted = read({ kind: 'submit' }, writing?.signal);
+    const begun = read('quote', reading?.signal);
+    const queued = read('submit', waiting?.signal);
+    const submitted = read('submit', writing?.signal);
     const first = await next('run');
 
     waiting?.abort();
@@ -114,7 +115,7 @@ describe('runs', () => {
     writing?.abort();
     second.complete({ catalog: 'sold' });
     expect(await submitted).toBe('sold');
-    await expect(read({ kind: 'submit' }, AbortSignal.abort())).rejects.toThrow(CANCELLED);
+    await expect(read('submit', AbortSignal.abort())).rejects.toThrow(CANCELLED);
   });
 
   it('fail as the worker says, or with the worker, and the next one is served again', async () => {
@@ -137,8 +138,8 @@ describe('a catalog that the server no longer knows', () => {
   it.each([
     ['submit', 'fresh view'],
     ['preorderCatalog', 'repeated'],
-  ])('is begun anew; %s is answered with the %s', async (kind, expected) => {
-    const answer = read({ kind });
+  ] as const)('is begun anew; %s is answered with the %s', async (kind, expected) => {
+    const answer = read(kind);
     const first = await next('run');
     first.worker.post({ kind: 'failed', runId: first.message.runId, message: 'CATALOG_CURSOR_EXPIRED' });
     (await next('shutdown')).worker.exit();
@@ -158,6 +159,80 @@ describe('a catalog that the server no longer knows', () => {
   });
 });
 
+it('a sale that waits behind an expired catalog is recorded in the fresh one', async () => {
+  const uploaded = read('upload');
+  const sold = read('submit');
+  const first = await next('run');
+  first.worker.post({ kind: 'failed', runId: first.message.runId, message: 'CATALOG_CURSOR_EXPIRED' });
+  (await next('shutdown')).worker.exit();
+  (await next('run', 2)).complete({ catalog: 'fresh view' });
+  const sale = await next('run', 3);
+  expect(sale.worker).toBe(workers[1]);
+  sale.complete({ catalog: 'sold' });
+  expect(await Promise.all([uploaded, sold])).toEqual(['fresh view', 'sold']);
+});
+
+describe('the till and a server that hangs', () => {
+  const hanging = { pull: () => new Promise(() => undefined), v2Command: async () => 'booked' };
+  const later = { kind: 'pull', payload: { lastPulledAt: 7 } };
+  const replyTo = (worker: FakeWorker, rpcId: number) =>
+    worker.received.find((message) => message.rpcId === rpcId);
+  const ended = { error: { message: CANCELLED } };
+
+  it('a sale waits for no synchronisation, unless the server has just booked it', async () => {
+    const sold = read('submit', undefined, hanging);
+    const { worker, complete } = await next('run');
+    vi.useFakeTimers();
+    worker.post({ ...later, rpcId: 1 });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(replyTo(worker, 1)).toMatchObject(ended);
+
+    worker.post({ kind: 'v2Command', payload: { name: 'retail.createSale' }, rpcId: 2 });
+    await vi.advanceTimersByTimeAsync(0);
+    worker.post({ ...later, rpcId: 3 });
+    await vi.advanceTimersByTimeAsync(4999);
+    expect(replyTo(worker, 3)).toBeUndefined();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(replyTo(worker, 3)).toMatchObject(ended);
+    complete({ catalog: 'sold' });
+    expect(await sold).toBe('sold');
+  });
+
+  it('a synchronisation makes way for the page, but the fourth in a row insists', async () => {
+    vi.useFakeTimers();
+    const startSync = async (round: number, payload = later.payload) => {
+      const synced = read('sync', undefined, hanging);
+      const run = await next('run', 2 * round - 1);
+      run.worker.post({ kind: 'pull', payload, rpcId: round });
+      await vi.advanceTimersByTimeAsync(3000);
+      expect(replyTo(run.worker, round)).toBeUndefined();
+      const waiting = read('quote');
+      await vi.advanceTimersByTimeAsync(1);
+      return {
+        reply: () => replyTo(run.worker, round),
+        async end() {
+          run.complete({ catalog: 'view' });
+          (await next('run', 2 * round)).complete({ receipt: 'quote' });
+          await Promise.all([synced, waiting]);
+        },
+      };
+    };
+    const first = await startSync(1, { lastPulledAt: 0 });
+    expect(first.reply()).toBeUndefined();
+    await first.end();
+    for (const round of [2, 3, 4]) {
+      const { reply, end } = await startSync(round);
+      expect(reply()).toMatchObject(ended);
+      await end();
+    }
+    const insisting = await startSync(5);
+    expect(insisting.reply()).toBeUndefined();
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(insisting.reply()).toMatchObject(ended);
+    await insisting.end();
+  });
+});
+
 describe('requests to the server', () => {
   it('go through the session of the run, and fail in the worker as they did here', async () => {
     const refusal = Object.assign(new Error('拒绝'), { status: 403, code: 'NO' });
@@ -166,7 +241,7 @@ describe('requests to the server', () => {
       v2Command: vi.fn(async () => Promise.reject(refusal)),
     };
     const controller = new AbortController();
-    const run = read({ kind: 'quote' }, controller.signal, sync);
+    const run = read('quote', controller.signal, sync);
     const { worker } = await next('run');
     worker.post({ kind: 'push', rpcId: 1, payload: 'changes', shopId: 's' });
     worker.post({ kind: 'v2Command', rpcId: 2, payload: { name: 'n', input: 'i', idempotencyKey: 'k' } });

@@ -1,17 +1,15 @@
 import { mkdirSync } from 'node:fs';
 import { startChild } from '@marwinto/desktop-host';
-import type { CatalogAction, CatalogScope, SyncTransport } from '../../worker/messages.ts';
+import type { CatalogAction, CatalogActionKind, CatalogScope } from '@marwinto/shared/bridge';
+import type { SyncTransport } from '../../worker/messages.ts';
+import { ACTION_EFFECTS } from './action-effects.ts';
 import { currentGeneration, openCatalogDirectory, startGeneration } from './generation.ts';
+import { cancelled, ServerPatience, type SyncHistory } from './server-patience.ts';
 import { dispatchTransportMessage } from './transport.ts';
 import { WorkerProcess } from './worker-process.ts';
-import { WRITE_ACTION_KINDS } from './write-actions.ts';
 
 /** Work that a fresh catalog answers as well as the old one; any other is answered with the fresh view. */
-const REPEATED_AFTER_ROTATION: ReadonlySet<string> = new Set([
-  'prepareShare',
-  'matchPurchaseImage',
-  'preorderCatalog',
-]);
+const REPEATED_AFTER_ROTATION: ReadonlySet<CatalogActionKind> = new Set(['prepareShare', 'preorderCatalog']);
 
 export interface CatalogReader {
   /** Runs one action in the catalog of the scope, or reads its view, and answers what the worker answers. */
@@ -34,12 +32,13 @@ export interface CatalogReaderOptions {
 }
 
 interface Run {
-  readonly folder: string;
+  /** The folder of the catalog's generations. */
+  readonly catalog: string;
   readonly scope: CatalogScope;
   readonly keyword: string;
   readonly sync: Partial<SyncTransport>;
   readonly signal: AbortSignal | undefined;
-  readonly action?: CatalogAction | undefined;
+  readonly action: CatalogAction | undefined;
 }
 
 export function createCatalogReader(options: CatalogReaderOptions): CatalogReader {
@@ -50,97 +49,127 @@ export function createCatalogReader(options: CatalogReaderOptions): CatalogReade
     ...[directory, scope, keyword, sync, signal, action]: Parameters<CatalogReader>
   ) {
     const catalog = openCatalogDirectory(directory, scope);
-    const run: Run = { folder: currentGeneration(catalog), scope, keyword, sync, signal };
-    try {
-      return await host.run({ ...run, action });
-    } catch (error) {
-      if (!(error instanceof Error && error.message === 'CATALOG_CURSOR_EXPIRED')) throw error;
-    }
-    await host.shutDown();
-    const freshRun = { ...run, folder: startGeneration(catalog) };
-    const view = await host.run(freshRun);
-    return action && REPEATED_AFTER_ROTATION.has(action.kind)
-      ? await host.run({ ...freshRun, action })
-      : view;
+    return await host.run({ catalog, scope, keyword, sync, signal, action });
   }
   return Object.assign(readCatalog, { close: () => host.close() });
 }
 
 /** Keeps one worker for the folder in use and gives it one run at a time. */
 class CatalogHost {
-  readonly #program: string;
-  readonly #fork: typeof startChild;
-  #worker: WorkerProcess | null = null;
-  #closing: Promise<void> | null = null;
-  #nextRunId = 1;
-  #queue: Promise<unknown> = Promise.resolve();
+  private readonly program: string;
+  private readonly fork: typeof startChild;
+  private readonly syncHistory: SyncHistory = { interruptions: 0 };
+  private worker: WorkerProcess | null = null;
+  private closing: Promise<void> | null = null;
+  private patience: ServerPatience | null = null;
+  private nextRunId = 1;
+  private waitingPageRuns = 0;
+  private queue: Promise<unknown> = Promise.resolve();
 
   constructor({ program, fork = startChild }: CatalogReaderOptions) {
-    this.#program = program;
-    this.#fork = fork;
+    this.program = program;
+    this.fork = fork;
   }
 
   run(run: Run): Promise<unknown> {
     if (run.signal?.aborted) return Promise.reject(cancelled());
+    const isOfPage = run.action?.kind !== 'sync';
+    if (isOfPage) {
+      this.waitingPageRuns++;
+      this.patience?.letPagePass();
+    }
     return new Promise((resolve, reject) => {
-      this.#queue = this.#queue.then(() => this.#execute(run, reject)).then(resolve, reject);
+      this.queue = this.queue
+        .then(() => {
+          if (isOfPage) this.waitingPageRuns--;
+          return this.execute(run, reject);
+        })
+        .then(resolve, reject);
     });
   }
 
   /** Settles when the worker is through with the run, which for a cancelled one is after `cancel`. */
-  async #execute({ folder, sync, signal, ...run }: Run, cancel: (reason: Error) => void): Promise<unknown> {
-    if (signal?.aborted) throw cancelled();
-    const worker = await this.#workerFor(folder);
-    const isWrite = run.action !== undefined && WRITE_ACTION_KINDS.has(run.action.kind);
-    if (signal?.aborted && !isWrite) throw cancelled();
-
+  private async execute(run: Run, cancel: (reason: Error) => void): Promise<unknown> {
+    if (run.signal?.aborted) throw cancelled();
+    const isWrite = run.action !== undefined && ACTION_EFFECTS[run.action.kind] === 'write';
     const relay = new AbortController();
     const onAbort = (): void => {
       relay.abort();
       cancel(cancelled());
     };
-    if (!isWrite) signal?.addEventListener('abort', onAbort, { once: true });
+    if (!isWrite) run.signal?.addEventListener('abort', onAbort, { once: true });
     try {
-      return await worker.run({ kind: 'run', runId: this.#nextRunId++, ...run }, (request) =>
-        dispatchTransportMessage(sync, request, relay.signal),
-      );
+      return await this.readOrRenew(run, relay.signal);
     } finally {
-      signal?.removeEventListener('abort', onAbort);
+      run.signal?.removeEventListener('abort', onAbort);
     }
   }
 
-  async #workerFor(folder: string): Promise<WorkerProcess> {
-    if (this.#closing || this.#worker?.folder !== folder) await this.shutDown();
-    if (this.#worker) return this.#worker;
+  /** A catalog that the server no longer knows is replaced before any other run can write into it. */
+  private async readOrRenew(run: Run, signal: AbortSignal): Promise<unknown> {
+    const { catalog, action } = run;
+    try {
+      return await this.runIn(currentGeneration(catalog), run, signal);
+    } catch (error) {
+      if (!(error instanceof Error && error.message === 'CATALOG_CURSOR_EXPIRED')) throw error;
+    }
+    await this.shutDown();
+    const folder = startGeneration(catalog);
+    const view = await this.runIn(folder, { ...run, action: undefined }, signal);
+    return action && REPEATED_AFTER_ROTATION.has(action.kind) ? await this.runIn(folder, run, signal) : view;
+  }
+
+  private async runIn(
+    folder: string,
+    { scope, keyword, sync, action }: Run,
+    signal: AbortSignal,
+  ): Promise<unknown> {
+    const worker = await this.workerFor(folder);
+    if (signal.aborted) throw cancelled();
+    const patience = new ServerPatience(action?.kind, this.syncHistory);
+    this.patience = patience;
+    if (this.waitingPageRuns > 0) patience.letPagePass();
+    try {
+      const message = { kind: 'run', runId: this.nextRunId++, scope, keyword, action } as const;
+      return await worker.run(message, (request) =>
+        patience.relay(request, (limit) =>
+          dispatchTransportMessage(sync, request, limit ? AbortSignal.any([signal, limit]) : signal),
+        ),
+      );
+    } finally {
+      this.patience = null;
+      patience.close();
+    }
+  }
+
+  private async workerFor(folder: string): Promise<WorkerProcess> {
+    if (this.closing || this.worker?.folder !== folder) await this.shutDown();
+    if (this.worker) return this.worker;
     mkdirSync(folder, { recursive: true });
-    const worker = new WorkerProcess(this.#fork(this.#program, [], folder), folder);
-    this.#worker = worker;
-    void worker.exited.then(() => this.#forget(worker));
+    const worker = new WorkerProcess(this.fork(this.program, [], folder), folder);
+    this.worker = worker;
+    void worker.exited.then(() => this.forget(worker));
     return worker;
   }
 
   /** Everybody who asks while a worker is being ended waits for the same end. */
-  shutDown(): Promise<void> {
-    const worker = this.#worker;
-    if (worker && !this.#closing) {
-      this.#closing = worker.shutDown(this.#nextRunId++).then(() => {
-        this.#forget(worker);
-        this.#closing = null;
+  private shutDown(): Promise<void> {
+    const worker = this.worker;
+    if (worker && !this.closing) {
+      this.closing = worker.shutDown(this.nextRunId++).then(() => {
+        this.forget(worker);
+        this.closing = null;
       });
     }
-    return this.#closing ?? Promise.resolve();
+    return this.closing ?? Promise.resolve();
   }
 
-  #forget(worker: WorkerProcess): void {
-    if (this.#worker === worker) this.#worker = null;
+  private forget(worker: WorkerProcess): void {
+    if (this.worker === worker) this.worker = null;
   }
 
   async close(): Promise<void> {
-    await this.#queue;
+    await this.queue;
     await this.shutDown();
   }
-}
-
-function cancelled(): Error {
-  return new Error('同步已取消');
 }

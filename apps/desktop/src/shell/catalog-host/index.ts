@@ -1,3 +1,4 @@
+export { ACTION_EFFECTS } from './action-effects.ts';
 export * from './catalog-reader.ts';
+export { untilAborted } from './server-patience.ts';
 export { dispatchTransportMessage } from './transport.ts';
-export { WRITE_ACTION_KINDS } from './write-actions.ts';

@@ -1,4 +1,5 @@
 import type { Child } from '@marwinto/desktop-host';
+import { bridgeFailureMessage } from '@marwinto/shared/bridge';
 import type { FailedRun, RunMessage, TransportFailure, TransportRequest } from '../../worker/messages.ts';
 import { isTransportRequest } from './transport.ts';
 
@@ -25,17 +26,17 @@ type Answer = FailedRun & {
 export class WorkerProcess {
   readonly folder: string;
   readonly exited: Promise<void>;
-  readonly #child: Child;
-  #active: ActiveRun | null = null;
+  private readonly child: Child;
+  private active: ActiveRun | null = null;
 
   constructor(child: Child, folder: string) {
     this.folder = folder;
-    this.#child = child;
-    child.onMessage((message) => this.#receive(message));
+    this.child = child;
+    child.onMessage((message) => this.receive(message));
     this.exited = new Promise((resolve) => {
       child.onExit(() => {
         resolve();
-        this.#endRun()?.reject(new Error('目录进程已退出'));
+        this.endRun()?.reject(new Error('目录进程已退出'));
       });
     });
   }
@@ -43,11 +44,11 @@ export class WorkerProcess {
   /** Settles when the worker has answered, or is gone. Its requests to the server go through the relay. */
   run(message: RunMessage, relay: Relay): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      this.#active = { runId: message.runId, relay, resolve, reject };
+      this.active = { runId: message.runId, relay, resolve, reject };
       try {
-        this.#child.postMessage(message);
+        this.child.postMessage(message);
       } catch (error) {
-        this.#active = null;
+        this.active = null;
         throw error;
       }
     });
@@ -56,51 +57,51 @@ export class WorkerProcess {
   /** Asks the worker to end, and ends it when it doesn't. */
   async shutDown(runId: number): Promise<void> {
     try {
-      this.#child.postMessage({ kind: 'shutdown', runId });
+      this.child.postMessage({ kind: 'shutdown', runId });
     } catch {
-      this.#kill();
+      this.kill();
       return;
     }
     if (await settlesWithin(this.exited, EXIT_LIMIT_MS)) return;
-    this.#kill();
+    this.kill();
     await settlesWithin(this.exited, KILL_LIMIT_MS);
   }
 
-  #kill(): void {
+  private kill(): void {
     try {
-      this.#child.kill();
+      this.child.kill();
     } catch {
       // It has ended by itself.
     }
   }
 
-  #endRun(): ActiveRun | null {
-    const run = this.#active;
-    this.#active = null;
+  private endRun(): ActiveRun | null {
+    const run = this.active;
+    this.active = null;
     return run;
   }
 
-  #receive(message: unknown): void {
-    if (typeof message !== 'object' || message === null || !this.#active) return;
+  private receive(message: unknown): void {
+    if (typeof message !== 'object' || message === null || !this.active) return;
     if (isTransportRequest(message)) {
-      void this.#answer(message, this.#active.relay);
+      void this.answer(message, this.active.relay);
       return;
     }
     const answer: Answer = message;
     if (answer.kind === 'shutdown_ok') return;
-    if (answer.runId !== undefined && answer.runId !== this.#active.runId) return;
-    const run = this.#endRun();
+    if (answer.runId !== undefined && answer.runId !== this.active.runId) return;
+    const run = this.endRun();
     if (answer.kind === 'complete') run?.resolve(answer.receipt ?? answer.catalog);
     else run?.reject(errorOf(answer));
   }
 
-  async #answer(request: TransportRequest, relay: Relay): Promise<void> {
+  private async answer(request: TransportRequest, relay: Relay): Promise<void> {
     const { rpcId } = request;
     try {
-      this.#child.postMessage({ rpcId, page: await relay(request) });
+      this.child.postMessage({ rpcId, page: await relay(request) });
     } catch (error) {
       try {
-        this.#child.postMessage({ rpcId, error: describe(error) });
+        this.child.postMessage({ rpcId, error: describe(error) });
       } catch {
         // The worker is gone, and its run has failed with it.
       }
@@ -116,12 +117,11 @@ async function settlesWithin(work: Promise<void>, limitMs: number): Promise<bool
   return isSettled;
 }
 
-function errorOf({ message, status, code, migrationDiagnostic }: FailedRun): Error {
-  return Object.assign(new Error(message || '目录读取失败'), { status, code, migrationDiagnostic });
+function errorOf({ message, status, code, category, migrationDiagnostic }: FailedRun): Error {
+  return Object.assign(new Error(message || '目录读取失败'), { status, code, category, migrationDiagnostic });
 }
 
 function describe(error: unknown): TransportFailure {
-  if (!(error instanceof Error)) return { message: String(error) };
-  const { message, status, code }: TransportFailure = error;
-  return { status, code, message };
+  const { status, code, category }: TransportFailure = Object(error);
+  return { status, code, category, message: bridgeFailureMessage(error) };
 }

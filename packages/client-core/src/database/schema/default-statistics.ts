@@ -1,5 +1,6 @@
 const ROWS = 100_000;
-const MEASURABLE_ROWS = 1000;
+/** Statistics of smaller tables say nothing of what they will be. */
+export const MEASURABLE_ROWS = 1000;
 
 /** How many rows have the same value in a column. In one that isn't named here it is a handful. */
 const ROWS_OF_VALUE: Readonly<Record<string, number>> = {

@@ -1,7 +1,7 @@
 import { quoteIdentifier } from '@marwinto/object-store';
 import { EFFECT_CANCEL_REFERENCE_TYPES_BY_TABLE } from '@marwinto/shared/documents';
-import { sqlStringLiteral } from '@marwinto/shared/stock';
-import { PRODUCT_AGGREGATE_TABLE_LIST } from '@marwinto/shared/sync';
+import { PRODUCT_AGGREGATE_TABLE_LIST } from '@marwinto/shared/tables';
+import { sqlStringLiteral } from '@marwinto/shared/text';
 
 /** A column name, or a column with its order where that isn't ascending. */
 export type IndexColumn = string | readonly [column: string, order: 'asc' | 'desc'];

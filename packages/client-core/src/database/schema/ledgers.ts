@@ -1,8 +1,7 @@
 import { date, model, number, text, textOf } from '@marwinto/object-store';
-import type { SettlementDirection } from '@marwinto/shared/finance';
-import type { PartnerType } from '@marwinto/shared/server-api';
-import type { SettlementAllocationAction } from '@marwinto/shared/sync';
-import type { StockMovementType } from '@marwinto/shared/vocabulary';
+import type { SettlementAllocationAction } from '@marwinto/shared/finance';
+import type { SettlementDirection } from '@marwinto/shared/tables';
+import type { PartnerType, StockMovementType } from '@marwinto/shared/vocabulary';
 import { packForm, synchronised } from './columns.ts';
 
 /** Rows of a ledger are only added: a correction is a further row with the opposite sign. */

@@ -1,6 +1,5 @@
 import { boolean, model, number, text, textOf } from '@marwinto/object-store';
-import type { PartnerType } from '@marwinto/shared/server-api';
-import type { ProductStatus } from '@marwinto/shared/vocabulary';
+import type { PartnerType, ProductStatus } from '@marwinto/shared/vocabulary';
 import { synchronised } from './columns.ts';
 
 /** Sums of the ledgers that are kept at hand. They can be rebuilt at any time and never leave the device. */

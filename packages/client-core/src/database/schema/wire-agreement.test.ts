@@ -1,19 +1,21 @@
 import { applyRemoteChanges, type ColumnKind, type Table } from '@marwinto/object-store';
-import { camelToSnake, snakeToCamel } from '@marwinto/shared/server-api';
 import {
   COMMON_DATE_FIELDS,
   COMMON_FK_FIELDS,
   convertPayloadToSyncChanges,
   convertSyncChangesToPayload,
-  getOrderedSyncManifestTables,
-  getSyncManifestEntry,
   getTableContract,
   parseSyncRecord,
-  requiresShopPushGuard,
   SYNC_FIELD_DECIMAL_LIMITS,
   SYNC_FIELD_MAX_LENGTHS,
   type SyncRecord,
 } from '@marwinto/shared/sync';
+import {
+  getOrderedSyncManifestTables,
+  getSyncManifestEntry,
+  requiresShopPushGuard,
+} from '@marwinto/shared/tables';
+import { camelToSnake, snakeToCamel } from '@marwinto/shared/text';
 import { expect, it } from 'vitest';
 import { MOBILE_MODEL_CLASSES } from './registry.ts';
 import { openMemoryDatabase } from './testing/memory-database.ts';

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { Database } from '@marwinto/object-store';
 import { authorizeSystemSyncWrite } from '../../database/write-authority.ts';
 import { dbWriteTransaction } from '../../database/writer.ts';
@@ -7,6 +8,7 @@ import { lastCountedRow, markAllCounted, removeCountedMark } from '../counted-ro
 import { beginFullProjectionBuild, fetchProjectionMeta, finishProjectionGeneration } from '../generations.ts';
 import { acknowledgeProjectionHints, readProjectionHints } from '../hints.ts';
 import { tenantIdsOfLedger } from '../ledgers.ts';
+import type { Pause } from '../pause.ts';
 import type { ProjectionScope } from '../protocol/invalidations.ts';
 import {
   isCompleteBuild,
@@ -21,6 +23,9 @@ import { type ProjectionRebuildGate, projectionRebuildGates } from './rebuild-ga
 
 const CHECK_EVERY_MS = 24 * 60 * 60 * 1000;
 
+/** Ends a check that somebody waits for. The next call begins it anew. */
+const GAVE_WAY = new Error('The check has given way');
+
 /**
  * Keeps the sums of one projection equal to the ledger that they are made of. What is left to do stands in the
  * database, so any number of engines may serve one, and what an interrupted rebuild leaves is never taken for complete.
@@ -31,6 +36,7 @@ export abstract class ProjectionEngine {
   private readonly spec: ProjectionSpec;
   private readonly gate: ProjectionRebuildGate;
   private readonly log: Logger;
+  private isChecking = false;
 
   constructor(database: Database, kind: ProjectionKind) {
     this.database = database;
@@ -41,7 +47,7 @@ export abstract class ProjectionEngine {
   }
 
   /** Adds up the whole ledger of a tenant. Answers how many stored rows had to change. */
-  protected abstract projectAll(tenantId: string): Promise<number>;
+  protected abstract projectAll(tenantId: string, pause: Pause): Promise<number>;
 
   /** Brings the sums up to date that may have changed. */
   protected abstract projectScopes(tenantId: string, scopes: readonly ProjectionScope[]): Promise<void>;
@@ -50,11 +56,9 @@ export abstract class ProjectionEngine {
   protected abstract addRowsAfter(tenantId: string, last: number): void;
 
   /** Brings a tenant up to date, then all others that are behind. */
-  ensureProjectionReadyForTenant(tenantId: string): Promise<void> {
-    return this.gate.runExclusive(async () => {
-      await this.processPendingTenants(tenantId);
-      await this.checkOnceADay(tenantId);
-    });
+  async ensureProjectionReadyForTenant(tenantId: string): Promise<void> {
+    await this.gate.runExclusive(() => this.processPendingTenants(tenantId));
+    this.checkOnceADay(tenantId);
   }
 
   /** Brings all tenants up to date. Who asks while another call waits for its turn shares that one. */
@@ -129,23 +133,42 @@ export abstract class ProjectionEngine {
     if (lastCountedRow(database, kind, tenantId) === undefined) markAllCounted(database, kind, tenantId);
   }
 
-  private async recount(tenantId: string): Promise<number> {
+  private async recount(tenantId: string, pause: Pause = setImmediate): Promise<number> {
     // The parts of the ledger are read at different times, so there is no row up to which it is contained.
     removeCountedMark(this.database, this.kind, tenantId);
-    const corrections = await this.projectAll(tenantId);
+    const corrections = await this.projectAll(tenantId, pause);
     this.database.storage.setLocal(this.checkedAtKey(tenantId), String(Date.now()));
     return corrections;
   }
 
   /**
    * Only a fault can have left sums wrong that count as complete. Looking for one takes time in proportion to the
-   * ledger, so not every call does it. What it finds is right again at once; should it overlook a write that comes in
-   * meanwhile, that one's scopes are still to be projected.
+   * ledger, so nobody waits for it, and it gives way to everybody else. What it finds is right again at once; should it
+   * overlook a write that comes in meanwhile, that one's scopes are still to be projected.
    */
-  private async checkOnceADay(tenantId: string): Promise<void> {
+  private checkOnceADay(tenantId: string): void {
+    if (this.isChecking || !this.isCheckDue(tenantId)) return;
+    this.isChecking = true;
+    this.gate
+      .runExclusive(() => this.check(tenantId))
+      .catch((error: unknown) => {
+        if (error !== GAVE_WAY) this.log.error('the daily check has failed', { tenantId, error });
+      })
+      .finally(() => {
+        this.isChecking = false;
+      });
+  }
+
+  private isCheckDue(tenantId: string): boolean {
     const checkedAt = Number(this.database.storage.getLocal(this.checkedAtKey(tenantId)));
-    if (Math.abs(Date.now() - checkedAt) < CHECK_EVERY_MS) return;
-    const corrections = await this.recount(tenantId);
+    return Math.abs(Date.now() - checkedAt) >= CHECK_EVERY_MS;
+  }
+
+  private async check(tenantId: string): Promise<void> {
+    const corrections = await this.recount(tenantId, async () => {
+      if (this.gate.isAwaited) throw GAVE_WAY;
+      await setImmediate();
+    });
     recordSessionDiagnostic('projection.consistency_result', { kind: this.kind, tenantId, corrections });
     await this.processTenant(tenantId);
   }

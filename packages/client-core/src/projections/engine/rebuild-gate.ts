@@ -5,9 +5,19 @@ import type { ProjectionKind } from '../protocol/specs.ts';
 export class ProjectionRebuildGate {
   private lastRun: Promise<unknown> = Promise.resolve();
   private waitingRun: Promise<void> | undefined;
+  private waiting = 0;
+
+  /** Whether somebody waits for the run that goes on. */
+  get isAwaited(): boolean {
+    return this.waiting > 0;
+  }
 
   runExclusive<Result>(run: () => Result | Promise<Result>): Promise<Result> {
-    const result = this.lastRun.then(run);
+    this.waiting++;
+    const result = this.lastRun.then(() => {
+      this.waiting--;
+      return run();
+    });
     this.lastRun = result.catch(() => undefined);
     return result;
   }

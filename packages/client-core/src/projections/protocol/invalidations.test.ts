@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { groupInvalidations, PROJECTION_HINT_MAX_BYTES } from './changed-scopes.ts';
 import {
   inventoryProjectionInvalidations,
@@ -13,7 +13,7 @@ const sku = { tenant_id: 't', business_id: 'k', product_business_id: 'p', sku: '
 const flow = { tenant_id: 't', shop_id: 's', partner_id: 'c', partner_type: 'customer' };
 
 describe('a source row', () => {
-  test.each<[string, Record<string, unknown>, string[]]>([
+  it.each<[string, Record<string, unknown>, string[]]>([
     ['stock_movements', movement, ['["movement","s",null,"k"]']],
     ['products', { tenant_id: 't', business_id: 'p' }, ['["product",null,null,"p"]']],
     ['product_skus', sku, ['["sku",null,null,"k"]', '["product",null,null,"p"]']],
@@ -29,14 +29,14 @@ describe('a source row', () => {
     expect(invalidation?.fullRebuild).toBe(keys.length === 0);
   });
 
-  test('needs a tenant', () => {
+  it('needs a tenant', () => {
     expect(() => projectionInvalidationForRaw('products', { id: '7', business_id: 'p' })).toThrow(
       'Projection source products/7 is missing tenant_id',
     );
     expect(projectionInvalidationForRaw('colors', { id: '7' })).toBeUndefined();
   });
 
-  test('that changes counts where it was and where it is', () => {
+  it('that changes counts where it was and where it is', () => {
     const changesOf = (table: string, before: object, change: object) =>
       inventoryProjectionInvalidations(table, { ...before }, { ...before, ...change }).flatMap(({ scopes }) =>
         scopes.map(({ id }) => id),
@@ -55,7 +55,7 @@ describe('the changes of a batch', () => {
   ): ProjectionInvalidation => ({ kind: 'inventory', tenantId: 't', scopes, ...more });
   const product = (id: string): ProjectionScope => ({ type: 'product', id });
 
-  test('are merged by projection and tenant', () => {
+  it('are merged by projection and tenant', () => {
     const groups = groupInvalidations([
       changeOf([product('1'), product('2')]),
       changeOf([], { kind: 'partnerAccount', fullRebuild: true }),
@@ -75,7 +75,7 @@ describe('the changes of a batch', () => {
     ]);
   });
 
-  test('are listed up to a size', () => {
+  it('are listed up to a size', () => {
     const frame = JSON.stringify(product('')).length + 1;
     const half = PROJECTION_HINT_MAX_BYTES / 2 - frame;
     // A Chinese character takes three bytes.

@@ -1,5 +1,5 @@
 import type { Model } from '@marwinto/object-store';
-import type { PartnerType } from '@marwinto/shared/server-api';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { operationOf } from '../../database/prepared-models.ts';
 import { LEDGERS } from '../ledgers.ts';
 import type { ProjectionKind } from './specs.ts';

@@ -1,5 +1,5 @@
 import type { Database, Model } from '@marwinto/object-store';
-import { expect, test } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { Color } from '../../database/schema/catalogue.ts';
 import { PartnerArFlow, StockMovement } from '../../database/schema/ledgers.ts';
 import { InventoryProjectionMeta } from '../../database/schema/projections.ts';
@@ -44,138 +44,140 @@ async function finishBuild(database: Database, version = 5): Promise<string> {
 
 const generationsOf = (database: Database) => database.collection(InventoryProjectionMeta).query().rows();
 
-test('a change of the sources begins a new generation', async () => {
-  const database = openTestDatabase();
-  const [first] = await commit(database, prepareMovement(database));
-  expect(first).toMatchObject({ previousMetaId: null, previousReady: false, fullRebuild: true });
+describe('the write context of projections', () => {
+  it('a change of the sources begins a new generation', async () => {
+    const database = openTestDatabase();
+    const [first] = await commit(database, prepareMovement(database));
+    expect(first).toMatchObject({ previousMetaId: null, previousReady: false, fullRebuild: true });
 
-  const built = await finishBuild(database);
-  const [second] = await commit(database, prepareMovement(database), prepareMovement(database, 'k2'));
-  expect(second).toMatchObject({
-    previousMetaId: built,
-    previousReady: true,
-    fullRebuild: false,
-    scopes: [
-      { type: 'movement', shopId: SHOP, id: 'k1' },
-      { type: 'movement', shopId: SHOP, id: 'k2' },
-    ],
+    const built = await finishBuild(database);
+    const [second] = await commit(database, prepareMovement(database), prepareMovement(database, 'k2'));
+    expect(second).toMatchObject({
+      previousMetaId: built,
+      previousReady: true,
+      fullRebuild: false,
+      scopes: [
+        { type: 'movement', shopId: SHOP, id: 'k1' },
+        { type: 'movement', shopId: SHOP, id: 'k2' },
+      ],
+    });
+    expect(generationsOf(database)).toEqual([
+      expect.objectContaining({
+        id: second?.metaId,
+        _status: 'synced',
+        initial_build_completed: true,
+        needs_rebuild: true,
+      }),
+    ]);
+
+    const [third] = await commit(database, prepareMovement(database));
+    expect(third).toMatchObject({ previousMetaId: second?.metaId, previousReady: false, fullRebuild: false });
   });
-  expect(generationsOf(database)).toEqual([
-    expect.objectContaining({
-      id: second?.metaId,
-      _status: 'synced',
-      initial_build_completed: true,
-      needs_rebuild: true,
-    }),
-  ]);
 
-  const [third] = await commit(database, prepareMovement(database));
-  expect(third).toMatchObject({ previousMetaId: second?.metaId, previousReady: false, fullRebuild: false });
-});
+  it('a projection that was made by older rules, or has no one generation, is rebuilt as a whole', async () => {
+    const database = openTestDatabase();
+    await commit(database, prepareMovement(database));
+    const old = await finishBuild(database, 4);
+    const [afterOldRules] = await commit(database, prepareMovement(database));
+    expect(afterOldRules).toMatchObject({ previousMetaId: old, previousReady: false, fullRebuild: true });
 
-test('a projection that was made by older rules, or has no one generation, is rebuilt as a whole', async () => {
-  const database = openTestDatabase();
-  await commit(database, prepareMovement(database));
-  const old = await finishBuild(database, 4);
-  const [afterOldRules] = await commit(database, prepareMovement(database));
-  expect(afterOldRules).toMatchObject({ previousMetaId: old, previousReady: false, fullRebuild: true });
-
-  await finishBuild(database);
-  const twin = database.collection(InventoryProjectionMeta).prepareCreateFromRaw({ tenant_id: TENANT });
-  await commit(database, twin);
-  const [afterTwins] = await commit(database, prepareMovement(database));
-  expect(afterTwins).toMatchObject({ previousMetaId: null, previousReady: false, fullRebuild: true });
-  expect(generationsOf(database).map(({ id }) => id)).toEqual([afterTwins?.metaId]);
-});
-
-test('only what a projection reads begins a generation', async () => {
-  const database = openTestDatabase();
-  const movement = prepareMovement(database);
-  const flow = database.collection(PartnerArFlow).prepareCreateFromRaw({
-    tenant_id: TENANT,
-    shop_id: SHOP,
-    partner_type: 'customer',
-    partner_id: 'c1',
+    await finishBuild(database);
+    const twin = database.collection(InventoryProjectionMeta).prepareCreateFromRaw({ tenant_id: TENANT });
+    await commit(database, twin);
+    const [afterTwins] = await commit(database, prepareMovement(database));
+    expect(afterTwins).toMatchObject({ previousMetaId: null, previousReady: false, fullRebuild: true });
+    expect(generationsOf(database).map(({ id }) => id)).toEqual([afterTwins?.metaId]);
   });
-  await commit(database, movement, flow);
-  const before = generationsOf(database);
 
-  expect(await commit(database)).toEqual([]);
-  expect(await commit(database, database.collection(Color).prepareCreateFromRaw({}))).toEqual([]);
-  expect(
-    await commit(
+  it('only what a projection reads begins a generation', async () => {
+    const database = openTestDatabase();
+    const movement = prepareMovement(database);
+    const flow = database.collection(PartnerArFlow).prepareCreateFromRaw({
+      tenant_id: TENANT,
+      shop_id: SHOP,
+      partner_type: 'customer',
+      partner_id: 'c1',
+    });
+    await commit(database, movement, flow);
+    const before = generationsOf(database);
+
+    expect(await commit(database)).toEqual([]);
+    expect(await commit(database, database.collection(Color).prepareCreateFromRaw({}))).toEqual([]);
+    expect(
+      await commit(
+        database,
+        movement.prepareUpdate((row) => {
+          row.remark = '退';
+        }),
+      ),
+    ).toEqual([]);
+    expect(generationsOf(database)).toEqual(before);
+
+    const [receipt] = await commit(
       database,
-      movement.prepareUpdate((row) => {
+      flow.prepareUpdate((row) => {
         row.remark = '退';
       }),
-    ),
-  ).toEqual([]);
-  expect(generationsOf(database)).toEqual(before);
+    );
+    expect(receipt).toMatchObject({ kind: 'partnerAccount', fullRebuild: true, scopes: [] });
+  });
 
-  const [receipt] = await commit(
-    database,
-    flow.prepareUpdate((row) => {
-      row.remark = '退';
-    }),
-  );
-  expect(receipt).toMatchObject({ kind: 'partnerAccount', fullRebuild: true, scopes: [] });
-});
+  it('a batch that fails changes nothing and ends its context', async () => {
+    const database = openTestDatabase();
+    const stored = prepareMovement(database);
+    await commit(database, stored);
+    const before = generationsOf(database);
 
-test('a batch that fails changes nothing and ends its context', async () => {
-  const database = openTestDatabase();
-  const stored = prepareMovement(database);
-  await commit(database, stored);
-  const before = generationsOf(database);
-
-  await database.write(() => {
-    const context = new ProjectionWriteContext(database);
-    const change = stored.prepareUpdate((row) => {
-      row.quantity = -5;
+    await database.write(() => {
+      const context = new ProjectionWriteContext(database);
+      const change = stored.prepareUpdate((row) => {
+        row.quantity = -5;
+      });
+      const duplicate = database.collection(StockMovement).prepareCreateFromRaw({ ...stored.raw });
+      expect(() => context.commit([change, duplicate])).toThrow(/UNIQUE/);
+      expect(stored).toMatchObject({ quantity: -2, preparedState: null });
+      expect(() => context.commit([prepareMovement(database)])).toThrow(
+        'ProjectionWriteContext is invalid after a failed batch',
+      );
     });
-    const duplicate = database.collection(StockMovement).prepareCreateFromRaw({ ...stored.raw });
-    expect(() => context.commit([change, duplicate])).toThrow(/UNIQUE/);
-    expect(stored).toMatchObject({ quantity: -2, preparedState: null });
-    expect(() => context.commit([prepareMovement(database)])).toThrow(
-      'ProjectionWriteContext is invalid after a failed batch',
-    );
+    expect(generationsOf(database)).toEqual(before);
   });
-  expect(generationsOf(database)).toEqual(before);
-});
 
-test('who listens hears of each change, unless the writer tells it later', async () => {
-  const database = openTestDatabase();
-  const heard: ProjectionReceipt[] = [];
-  onProjectionReceipts(database, () => {
-    throw new Error('Nobody may take a stored change for a failed one');
+  it('who listens hears of each change, unless the writer tells it later', async () => {
+    const database = openTestDatabase();
+    const heard: ProjectionReceipt[] = [];
+    onProjectionReceipts(database, () => {
+      throw new Error('Nobody may take a stored change for a failed one');
+    });
+    const stop = onProjectionReceipts(database, (receipts) => void heard.push(...receipts));
+    const change: ProjectionInvalidation = {
+      kind: 'inventory',
+      tenantId: TENANT,
+      scopes: [],
+      fullRebuild: true,
+    };
+    await database.write(() => {
+      const context = new ProjectionWriteContext(database);
+      const [loud] = context.commit([], [change]);
+      const [quiet] = context.commit([], [change], { publishHints: false });
+      expect(heard).toEqual([loud]);
+      expect(quiet?.previousMetaId).toBe(loud?.metaId);
+    });
+    stop();
+    await commit(database, prepareMovement(database));
+    expect(heard).toHaveLength(1);
   });
-  const stop = onProjectionReceipts(database, (receipts) => void heard.push(...receipts));
-  const change: ProjectionInvalidation = {
-    kind: 'inventory',
-    tenantId: TENANT,
-    scopes: [],
-    fullRebuild: true,
-  };
-  await database.write(() => {
-    const context = new ProjectionWriteContext(database);
-    const [loud] = context.commit([], [change]);
-    const [quiet] = context.commit([], [change], { publishHints: false });
-    expect(heard).toEqual([loud]);
-    expect(quiet?.previousMetaId).toBe(loud?.metaId);
-  });
-  stop();
-  await commit(database, prepareMovement(database));
-  expect(heard).toHaveLength(1);
-});
 
-test('a step finds the context that was opened for it', async () => {
-  const database = openTestDatabase();
-  const withoutContext = 'Prepared sync commit requires runSyncMutationWrite before prepare';
-  expect(() => requireProjectionWriteContext(database)).toThrow(withoutContext);
-  await withProjectionWriteContext(database, async (context) => {
-    expect(requireProjectionWriteContext(database)).toBe(context);
-    await expect(withProjectionWriteContext(database, () => undefined)).rejects.toThrow(
-      'Nested projection write context',
-    );
+  it('a step finds the context that was opened for it', async () => {
+    const database = openTestDatabase();
+    const withoutContext = 'Prepared sync commit requires runSyncMutationWrite before prepare';
+    expect(() => requireProjectionWriteContext(database)).toThrow(withoutContext);
+    await withProjectionWriteContext(database, async (context) => {
+      expect(requireProjectionWriteContext(database)).toBe(context);
+      await expect(withProjectionWriteContext(database, () => undefined)).rejects.toThrow(
+        'Nested projection write context',
+      );
+    });
+    expect(() => requireProjectionWriteContext(database)).toThrow(withoutContext);
   });
-  expect(() => requireProjectionWriteContext(database)).toThrow(withoutContext);
 });

@@ -11,6 +11,7 @@ import { MOBILE_MODEL_CLASSES } from '../../database/schema/registry.ts';
 import { schema } from '../../database/schema/schema.ts';
 import { authorizeSystemSyncWrite } from '../../database/write-authority.ts';
 import { dbWriteTransaction } from '../../database/writer.ts';
+import { stagePullProjectionInvalidationInWriter } from '../../sync/projection-invalidation/index.ts';
 import {
   pauseProjectionRebuilds,
   registerInventoryProjectionWriteHook,
@@ -20,14 +21,7 @@ import { fetchProjectionMeta } from '../generations.ts';
 import { bindProjectionHintStorage, recordProjectionHints } from '../hints.ts';
 import { InventoryProjectionService } from '../inventory.ts';
 import { PartnerAccountProjectionService } from '../partner-accounts.ts';
-import {
-  inventoryProjectionInvalidations,
-  isProjectionMetaReady,
-  PROJECTION_SPECS,
-  type ProjectionKind,
-  ProjectionWriteContext,
-  projectionInvalidationForRaw,
-} from '../protocol/index.ts';
+import { isProjectionMetaReady, PROJECTION_SPECS, type ProjectionKind } from '../protocol/index.ts';
 
 type ServerRecord = Readonly<Record<string, unknown>> & { readonly id: string };
 
@@ -96,26 +90,17 @@ export class TradingShop {
     const { database } = this;
     const resumeRebuilds = await pauseProjectionRebuilds(database);
     try {
+      const changes = { [table]: { created: [], updated, deleted } };
       const receipts = await database.write(() => {
-        const invalidations = [...updated, ...deleted.map((id) => ({ id }))].flatMap((record) =>
-          this.invalidationsOf(table, record, deleted.includes(record.id)),
-        );
-        const context = new ProjectionWriteContext(database);
-        const staged = context.commit([], invalidations, { publishHints: false });
-        applyRemoteChanges(database, { [table]: { created: [], updated, deleted } });
-        return staged;
+        const options = { isInitialPull: false, affectedTenantIds: [this.tenantId] };
+        const staged = stagePullProjectionInvalidationInWriter(database, changes, options);
+        applyRemoteChanges(database, changes);
+        return staged.receipts;
       });
       void recordProjectionHints(receipts, database);
     } finally {
       resumeRebuilds();
     }
     await Promise.all([this.inventory.rebuildPendingTenants(), this.accounts.rebuildPendingTenants()]);
-  }
-
-  private invalidationsOf(table: string, record: ServerRecord, isDeleted: boolean) {
-    const before = this.database.collections.get(table)?.findRow(record.id) ?? undefined;
-    const after = isDeleted ? undefined : { ...before, ...record };
-    if (table !== 'partner_ar_flows') return inventoryProjectionInvalidations(table, before, after);
-    return [before, after].flatMap((row) => (row && projectionInvalidationForRaw(table, row)) ?? []);
   }
 }

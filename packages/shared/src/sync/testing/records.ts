@@ -1,4 +1,4 @@
-import type { SyncTable } from '../manifest.ts';
+import type { SyncTable } from '../../tables/manifest-entries.ts';
 import type { SyncRecord } from '../payload.ts';
 
 /** A UUID that ends in the number. */

@@ -1,4 +1,4 @@
-import { PRODUCT_AGGREGATE_TABLE_LIST } from '@marwinto/shared/sync';
+import { PRODUCT_AGGREGATE_TABLE_LIST } from '@marwinto/shared/tables';
 
 /** Removes the older versions of products, SKUs and supplier links, which are changed in place since. */
 export const PRODUCT_LWW_COLLAPSE_SQL: readonly string[] = PRODUCT_AGGREGATE_TABLE_LIST.map(

@@ -1,0 +1,99 @@
+import type { KeyboardEvent, ReactNode } from 'react';
+import styles from './choice.module.css';
+
+export interface Option<Value extends string> {
+  readonly value: Value;
+  readonly label: ReactNode;
+  readonly disabled?: boolean;
+}
+
+export interface ChoiceProps<Value extends string> {
+  /** Screens of a workspace, what narrows or sorts a list, or keys to press. */
+  readonly look: 'tabs' | 'filter' | 'keys';
+  readonly label: string;
+  readonly options: readonly Option<Value>[];
+  readonly value: Value | undefined;
+  readonly onChange: (value: Value) => void;
+  readonly disabled?: boolean;
+  /** The whole width of the foot. */
+  readonly full?: boolean;
+}
+
+const ROLES = {
+  tabs: { group: 'tablist', option: 'tab', state: 'aria-selected' },
+  filter: { group: 'group', option: undefined, state: 'aria-pressed' },
+  keys: { group: 'radiogroup', option: 'radio', state: 'aria-checked' },
+} as const;
+
+const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
+
+/** One of a few. Tab leads to the chosen one, the arrow keys move the choice. */
+export function Choice<Value extends string>(props: ChoiceProps<Value>) {
+  const { look, label, options, value, onChange, disabled = false, full } = props;
+  const { group, option: optionRole, state } = ROLES[look];
+  const isOpen = (option: Option<Value>) => !disabled && !option.disabled;
+  const chosen = options.find((option) => option.value === value && isOpen(option)) ?? options.find(isOpen);
+
+  function move(event: KeyboardEvent<HTMLElement>): void {
+    const step = STEPS[event.key];
+    const buttons = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('button:enabled')];
+    const index = buttons.indexOf(event.target as HTMLButtonElement);
+    if (!step || index < 0 || event.altKey || event.ctrlKey || event.metaKey) return;
+    event.preventDefault();
+    const next = buttons.at((index + step) % buttons.length);
+    next?.focus();
+    next?.click();
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the role is one of the table above.
+    <div
+      className={styles.choice}
+      data-look={look}
+      data-full={full || undefined}
+      {...{ role: group, 'aria-label': label }}
+      onKeyDown={optionRole && move}
+    >
+      {options.map((option) => (
+        <button
+          key={option.value}
+          type="button"
+          role={optionRole}
+          {...{ [state]: option.value === value }}
+          tabIndex={optionRole && option !== chosen ? -1 : undefined}
+          disabled={!isOpen(option)}
+          onClick={() => onChange(option.value)}
+        >
+          {option.label}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+export interface SelectChoiceProps<Value extends string> {
+  readonly label: string;
+  readonly options: readonly { readonly value: Value; readonly label: string }[];
+  readonly value: Value;
+  readonly onChange: (value: Value) => void;
+}
+
+/** What narrows a list, where there are too many to stand side by side. */
+export function SelectChoice<Value extends string>({
+  label,
+  options,
+  value,
+  onChange,
+}: SelectChoiceProps<Value>) {
+  return (
+    <div className={styles.choice} data-look="filter">
+      <select aria-label={label} value={value} onChange={(event) => onChange(event.target.value as Value)}>
+        {options.map((option) => (
+          <option key={option.value} value={option.value}>
+            {option.label}
+          </option>
+        ))}
+      </select>
+    </div>
+  );
+}

@@ -1,0 +1,57 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { Key } from '../marks/key.tsx';
+import styles from './total.module.css';
+
+export interface TotalProps extends ComponentProps<'button'> {
+  /** What the figure is, such as 应收. */
+  readonly label?: ReactNode;
+  /** Ends the line of the label: what the figure is made of. */
+  readonly note?: ReactNode;
+  /** A `<Money>`, or another figure as `<data>`. */
+  readonly figure?: ReactNode;
+  /** What pressing it does. */
+  readonly action: string;
+  /** The keys that press it. */
+  readonly keys?: string;
+  /** Nothing to end yet: it leads to what comes first. */
+  readonly isWaiting?: boolean;
+  /** In a foot of one row. */
+  readonly size?: 's';
+}
+
+/** The corner: the total, and the key that ends the work in hand. */
+export function Total({
+  label,
+  note,
+  figure,
+  action,
+  keys,
+  isWaiting = false,
+  size,
+  type = 'button',
+  ...attributes
+}: TotalProps) {
+  return (
+    <button
+      {...attributes}
+      type={type}
+      className={styles.total}
+      data-corner
+      data-size={size}
+      data-state={isWaiting ? 'waiting' : undefined}
+      aria-keyshortcuts={keys === 'Ctrl Enter' ? 'Control+Enter' : undefined}
+    >
+      {(label || note) && (
+        <span>
+          {label}
+          {note && <span>{note}</span>}
+        </span>
+      )}
+      {figure}
+      <span>
+        {action}
+        {keys && <Key>{keys}</Key>}
+      </span>
+    </button>
+  );
+}

@@ -1,0 +1,48 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { Icon } from '../marks/icon.tsx';
+import { Key } from '../marks/key.tsx';
+import styles from './command.module.css';
+import { submitting } from './submit.ts';
+
+export interface CommandProps
+  extends Omit<ComponentProps<'input'>, 'type' | 'onChange' | 'onSubmit' | 'value'> {
+  /** The name for assistive technology. */
+  readonly label: string;
+  readonly value: string;
+  readonly onChange: (text: string) => void;
+  /** Enter was pressed; the input method's own Enter doesn't count. */
+  readonly onSubmit?: (text: string) => void;
+  /** Scanning and typing, or searching only. */
+  readonly icon?: 'scan' | 'search';
+  /** The key that leads here, or that takes what was typed. */
+  readonly keys?: string;
+  /** Stands before the field, such as a choice of where to. */
+  readonly children?: ReactNode;
+}
+
+/** The command line: whatever is scanned or typed starts here. */
+export function Command({
+  label,
+  onChange,
+  onSubmit,
+  icon = 'scan',
+  keys = 'Ctrl K',
+  children,
+  ...attributes
+}: CommandProps) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: <search> would need a form within it, which is one box too many.
+    <form className={styles.command} role="search" onSubmit={submitting(() => onSubmit?.(attributes.value))}>
+      <Icon name={icon} size={icon === 'scan' ? 24 : 22} />
+      {children}
+      <input
+        autoComplete="off"
+        {...attributes}
+        type="search"
+        aria-label={label}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      <Key>{keys}</Key>
+    </form>
+  );
+}

@@ -1,0 +1,51 @@
+import type { ComponentProps, ReactNode } from 'react';
+import styles from './figure.module.css';
+import { NumberInput, type NumberInputProps } from './number-input.tsx';
+
+interface FigureLook {
+  /** A quantity unless told otherwise. */
+  readonly kind?: 'price' | 'text' | undefined;
+  /** Shows its frame before it is touched. */
+  readonly framed?: boolean | undefined;
+}
+
+export interface FigureProps extends FigureLook {
+  /** Still being fetched. */
+  readonly isBusy?: boolean | undefined;
+  readonly children: ReactNode;
+}
+
+const kindOf = ({ kind, framed }: FigureLook) =>
+  [framed && 'field', kind].filter(Boolean).join(' ') || undefined;
+
+/** A figure in a line that nobody edits. */
+export function Figure({ kind, framed, isBusy, children }: FigureProps) {
+  return (
+    <output className={styles.figure} data-kind={kindOf({ kind, framed })} aria-busy={isBusy || undefined}>
+      {children}
+    </output>
+  );
+}
+
+/** A number in a line: print until it is edited. */
+export function FigureInput({ kind, framed, ...attributes }: NumberInputProps & FigureLook) {
+  return <NumberInput {...attributes} className={styles.figure} data-kind={kindOf({ kind, framed })} />;
+}
+
+export interface FigureTextProps extends Omit<ComponentProps<'input'>, 'type' | 'onChange'> {
+  readonly onChange: (text: string) => void;
+}
+
+/** A name in a line: print until it is edited. */
+export function FigureText({ onChange, ...attributes }: FigureTextProps) {
+  return (
+    <input
+      autoComplete="off"
+      {...attributes}
+      type="text"
+      className={styles.figure}
+      data-kind="text"
+      onChange={(event) => onChange(event.target.value)}
+    />
+  );
+}

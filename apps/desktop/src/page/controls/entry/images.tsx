@@ -1,0 +1,91 @@
+import { type DragEvent, useState } from 'react';
+import { Button } from '../actions/button.tsx';
+import { Icon } from '../marks/icon.tsx';
+import styles from './images.module.css';
+
+export interface ImagesProps {
+  /** Addresses with https: or data:, the only ones that the page may show. */
+  readonly sources: readonly string[];
+  /** Without it the pictures are only shown. */
+  readonly onAdd?: ((files: readonly File[]) => void) | undefined;
+  readonly onRemove?: ((index: number) => void) | undefined;
+  readonly accept?: string;
+  readonly disabled?: boolean;
+}
+
+/** Pictures, and the place where the next one is dropped. */
+export function Images({
+  sources,
+  onAdd,
+  onRemove,
+  accept = 'image/png,image/jpeg,image/webp',
+  disabled = false,
+}: ImagesProps) {
+  return (
+    <ul className={styles.images}>
+      {sources.map((source, index) => (
+        <li key={source}>
+          <img src={source} alt={`商品图片 ${index + 1}`} />
+          {onRemove && (
+            <Button variant="ghost" size="xs" disabled={disabled} onClick={() => onRemove(index)}>
+              移除
+            </Button>
+          )}
+        </li>
+      ))}
+      {onAdd && (
+        <li>
+          <DropPlace accept={accept} disabled={disabled} onAdd={onAdd} />
+        </li>
+      )}
+    </ul>
+  );
+}
+
+function DropPlace({
+  accept,
+  disabled,
+  onAdd,
+}: Required<Pick<ImagesProps, 'accept' | 'disabled'>> & {
+  readonly onAdd: (files: readonly File[]) => void;
+}) {
+  const [isOver, setIsOver] = useState(false);
+  const types = accept.split(',');
+
+  function take(files: FileList | null): void {
+    const pictures = [...(files ?? [])].filter((file) => types.includes(file.type));
+    if (pictures.length > 0 && !disabled) onAdd(pictures);
+  }
+
+  function drop(event: DragEvent): void {
+    event.preventDefault();
+    setIsOver(false);
+    take(event.dataTransfer.files);
+  }
+
+  return (
+    <label
+      data-over={isOver || undefined}
+      onDragOver={(event) => {
+        event.preventDefault();
+        setIsOver(true);
+      }}
+      onDragLeave={() => setIsOver(false)}
+      onDrop={drop}
+    >
+      <Icon name="plus" size={20} />
+      选择或拖入图片
+      <input
+        type="file"
+        accept={accept}
+        multiple
+        disabled={disabled}
+        onChange={(event) => {
+          take(event.target.files);
+          // The same file may be chosen again after it was removed.
+          event.target.value = '';
+        }}
+      />
+    </label>
+  );
+}

@@ -1,0 +1,83 @@
+import { isFiniteNumber } from '@marwinto/shared/money';
+import { formatQuantityDisplay } from '@marwinto/shared/units';
+import { type ComponentProps, useState } from 'react';
+import { type NumberRule, readTypedNumber } from './number-text.ts';
+
+export interface NumberInputProps
+  extends Partial<NumberRule>,
+    Omit<ComponentProps<'input'>, 'value' | 'defaultValue' | 'onChange' | 'type'> {
+  /** Without a number the field is empty. */
+  readonly value: number | null | undefined;
+  readonly onChange: (value: number) => void;
+  /** Called for an emptied field, which else stands for 0. */
+  readonly onClear?: (() => void) | undefined;
+  /** The value as the field shows it while nobody types in it. */
+  readonly format?: ((value: number) => string) | undefined;
+}
+
+interface Draft {
+  readonly text: string;
+  /** What the text stands for. Any other value comes from outside and takes its place. */
+  readonly value: number | null | undefined;
+}
+
+/** A field for a number that keeps what is being typed while it isn't a number yet. */
+export function NumberInput({
+  value,
+  onChange,
+  onClear,
+  decimals = 2,
+  allowNegative = false,
+  format = (number) => formatQuantityDisplay(number, { decimals }),
+  onFocus,
+  onBlur,
+  ...attributes
+}: NumberInputProps) {
+  const [draft, setDraft] = useState<Draft>();
+
+  function read(text: string): void {
+    const typed = readTypedNumber(text, { decimals, allowNegative });
+    // A letter between the figures is refused: the field shows again what it showed before.
+    if (typed.kind === 'unreadable') return;
+    if (typed.kind === 'unfinished') {
+      setDraft({ text, value });
+    } else if (typed.kind === 'empty' && onClear) {
+      setDraft({ text, value: null });
+      onClear();
+    } else {
+      const next = typed.kind === 'number' ? typed.value : 0;
+      setDraft({ text, value: next });
+      onChange(next);
+    }
+  }
+
+  const isDraftValid = draft && (draft.value ?? null) === (value ?? null);
+  return (
+    <input
+      inputMode={allowNegative ? 'text' : 'decimal'}
+      autoComplete="off"
+      {...attributes}
+      type="text"
+      value={isDraftValid ? draft.text : isFiniteNumber(value) ? format(value) : ''}
+      onChange={(event) => {
+        const { value: text } = event.target;
+        const isComposed = 'isComposing' in event.nativeEvent && event.nativeEvent.isComposing;
+        // What an input method is still composing is nobody's number.
+        if (isComposed) setDraft({ text, value });
+        else read(text);
+      }}
+      onCompositionEnd={(event) => {
+        setDraft(undefined);
+        read(event.currentTarget.value);
+      }}
+      onFocus={(event) => {
+        event.target.select();
+        onFocus?.(event);
+      }}
+      onBlur={(event) => {
+        setDraft(undefined);
+        onBlur?.(event);
+      }}
+    />
+  );
+}

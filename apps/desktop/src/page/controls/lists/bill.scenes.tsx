@@ -1,0 +1,413 @@
+import { useState } from 'react';
+import { GOODS, type Goods } from '../../testing/goods.ts';
+import type { Scenes } from '../../testing/scene.ts';
+import {
+  Bill,
+  BillLine,
+  BillParty,
+  Button,
+  Choice,
+  Command,
+  EmptyState,
+  Figure,
+  FigureInput,
+  Gauge,
+  Key,
+  LineQuantity,
+  Matrix,
+  MatrixFill,
+  MatrixPrice,
+  MatrixSize,
+  Messages,
+  Money,
+  Notice,
+  NumberInput,
+  PanelBody,
+  PanelHeader,
+  Pill,
+  Place,
+  Product,
+  Products,
+  Settle,
+  Stepper,
+  Tag,
+  Toolbar,
+  Total,
+  Workspace,
+} from '../index.ts';
+
+const SIZES = ['M', 'L', 'XL', '2XL'];
+const STOCK = [18, 24, 9, 30];
+const COLOURS = ['藏青', '米白', '酒红', '黑色'];
+const FIRST_QUANTITIES: readonly (readonly number[])[] = [
+  [6, 12, 10, 0],
+  [4, 8, 6, 2],
+  [0, 0, 0, 0],
+  [6, 8, 6, 4],
+];
+const fixed = (value: number) => value.toFixed(2);
+
+const TABS = [
+  { value: 'pos', label: '收银' },
+  { value: 'exchange', label: '退换货' },
+  { value: 'history', label: '销售记录' },
+] as const;
+const FILTERS = ['全部', '多规格', '单规格', '有货'].map((label) => ({ value: label, label }));
+const METHODS = ['现金', '微信', '支付宝', '其他'].map((label) => ({ value: label, label }));
+
+function Counter({ isEmpty = false }: { readonly isEmpty?: boolean }) {
+  const [tab, setTab] = useState<(typeof TABS)[number]['value']>('pos');
+  const [keyword, setKeyword] = useState('');
+  const [filter, setFilter] = useState('全部');
+  return (
+    <Workspace>
+      <Choice look="tabs" label="销售" options={TABS} value={tab} onChange={setTab} />
+      <Command
+        label="扫码或搜索商品"
+        placeholder="扫码，或输入款号、拼音"
+        value={keyword}
+        onChange={setKeyword}
+      />
+      <Place label="商品">
+        <PanelHeader
+          actions={
+            <Button variant="ghost" size="sm">
+              选多款
+            </Button>
+          }
+        >
+          <Choice look="filter" label="筛选商品" options={FILTERS} value={filter} onChange={setFilter} />
+        </PanelHeader>
+        <PanelBody>
+          <Products label="商品">
+            {GOODS.map((goods) => (
+              <GoodsToTake key={goods.name} goods={isEmpty ? { ...goods, taken: 0 } : goods} />
+            ))}
+          </Products>
+        </PanelBody>
+      </Place>
+      {isEmpty ? <NewBill /> : <OpenBill />}
+      <Payment isEmpty={isEmpty} />
+    </Workspace>
+  );
+}
+
+function GoodsToTake({ goods }: { readonly goods: Goods }) {
+  const [taken, setTaken] = useState(goods.taken ?? 0);
+  const isSingle = goods.tags.includes('单规格');
+  return (
+    <Product
+      name={goods.name}
+      picture={goods.picture}
+      price={`零售 ${goods.price}`}
+      stock={`库存 ${goods.stock}`}
+      isLow={goods.stock <= 0}
+      tags={goods.tags.map((tag) => <Tag key={tag}>{tag}</Tag>)}
+      action={
+        taken > 0 && isSingle ? (
+          <Stepper name={goods.name} value={taken} onChange={setTaken} readOnly />
+        ) : (
+          <Button size="xs" variant={taken > 0 ? 'primary' : 'secondary'} onClick={() => setTaken(1)}>
+            {taken > 0 ? `已选 ${taken} · 修改规格` : isSingle ? '加入清单' : '选颜色尺码'}
+          </Button>
+        )
+      }
+    />
+  );
+}
+
+function NewBill() {
+  return (
+    <Place label="本单" surface="workspace">
+      <PanelHeader actions={<BillActions isEmpty />}>
+        <BillParty kind="客户" name="散客" onChange={() => undefined} />
+      </PanelHeader>
+      <EmptyState
+        size="l"
+        ridges
+        title="新的一单"
+        description={
+          <>
+            扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
+          </>
+        }
+      />
+      <Messages>
+        <Notice tone="info">预订单已保存，可在取单中继续开单</Notice>
+      </Messages>
+    </Place>
+  );
+}
+
+function BillActions({ isEmpty = false }: { readonly isEmpty?: boolean }) {
+  return (
+    <>
+      <Button variant="ghost" size="sm">
+        取单 3
+      </Button>
+      <Button variant="ghost" size="sm" disabled={isEmpty}>
+        存为预订单
+      </Button>
+      <Button variant="ghost" size="sm" disabled={isEmpty}>
+        清空
+      </Button>
+    </>
+  );
+}
+
+function OpenBill() {
+  return (
+    <Place label="本单" surface="workspace">
+      <PanelHeader actions={<BillActions />}>
+        <BillParty kind="客户" name="杭州丽人坊 陈秀兰" onChange={() => undefined} />
+        <Pill>欠款 ¥12,680.00</Pill>
+      </PanelHeader>
+      <Bill summary="9 款 · 236 件 · 12 手 · 30 条 · 18.5 米" columns={['数量', '单价', '金额']}>
+        <PrintedLine
+          number={1}
+          name="8826 直筒水洗牛仔裤"
+          facts="深蓝 20 · 浅蓝 15 · 黑色 25"
+          quantity={60}
+          price={68}
+        />
+        <PrintedLine
+          number={2}
+          name="K2419 重工钉珠羊毛双面呢中长款大衣"
+          facts="驼色 6"
+          quantity={18}
+          price={568}
+        />
+        <MatrixLine number={3} />
+        <EditedLine
+          number={4}
+          name="T118 纯棉圆领T恤"
+          facts="1手=5件 · 共 60 件"
+          quantity={12}
+          unit="手"
+          price={140}
+        />
+        <EditedLine number={5} name="W66 羊绒围巾" quantity={30} unit="条" price={35.5} />
+        <PrintedLine number={6} name="D905 灯芯绒衬衫" facts="米白 8 · 焦糖 12" quantity={40} price={72} />
+        <PrintedLine
+          number={7}
+          name="Q210 高腰A字半身裙"
+          facts="黑色 14 · 咖色 10"
+          quantity={24}
+          price={96}
+        />
+        <EditedLine number={8} name="B08 全棉斜纹面料" quantity={18.5} unit="米" price={42} />
+        <PrintedLine number={9} name="Y613 仿貂绒开衫" facts="雾蓝 10 · 奶白 12" quantity={22} price={128} />
+      </Bill>
+      <Messages />
+    </Place>
+  );
+}
+
+interface LineProps {
+  readonly number: number;
+  readonly name: string;
+  readonly facts?: string;
+  readonly quantity: number;
+  readonly unit?: string;
+  readonly price: number;
+}
+
+function PrintedLine({ number, name, facts, quantity, unit = '件', price }: LineProps) {
+  return (
+    <BillLine
+      number={number}
+      name={name}
+      facts={facts && <span>{facts}</span>}
+      onToggle={() => undefined}
+      onRemove={() => undefined}
+      quantity={
+        <LineQuantity unit={unit}>
+          <Figure>{quantity}</Figure>
+        </LineQuantity>
+      }
+      price={<Figure kind="price">{fixed(price)}</Figure>}
+      sum={<Money amount={quantity * price} />}
+    />
+  );
+}
+
+function EditedLine({ number, name, facts, unit, ...first }: LineProps) {
+  const [quantity, setQuantity] = useState(first.quantity);
+  const [price, setPrice] = useState(first.price);
+  return (
+    <BillLine
+      number={number}
+      name={name}
+      facts={
+        <>
+          {facts && <span>{facts}</span>}
+          <Button variant="ghost" size="xs" aria-haspopup="dialog">
+            规格设置
+          </Button>
+        </>
+      }
+      onRemove={() => undefined}
+      quantity={
+        <LineQuantity
+          unit={unit}
+          {...(unit === '手' && { onUnitChange: () => undefined, unitTitle: '改按件' })}
+        >
+          <FigureInput aria-label={`${name}数量`} value={quantity} onChange={setQuantity} decimals={4} />
+        </LineQuantity>
+      }
+      price={
+        <FigureInput
+          kind="price"
+          aria-label={`${name}单价`}
+          value={price}
+          onChange={setPrice}
+          format={fixed}
+        />
+      }
+      sum={<Money amount={quantity * price} />}
+    />
+  );
+}
+
+function MatrixLine({ number }: { readonly number: number }) {
+  const [quantities, setQuantities] = useState(FIRST_QUANTITIES);
+  const [chosen, setChosen] = useState('藏青');
+  const row = COLOURS.indexOf(chosen);
+  const sum = (values: readonly number[] = []) => values.reduce((total, value) => total + value, 0);
+  const total = sum(quantities.map(sum));
+  const change = (size: number, quantity: number) =>
+    setQuantities(quantities.map((values, index) => (index === row ? values.with(size, quantity) : values)));
+  const figure = (quantity: number) => ({ text: quantity > 0 ? String(quantity) : '·' });
+  return (
+    <BillLine
+      number={number}
+      name="M307 加绒连帽卫衣"
+      facts={
+        <Button variant="ghost" size="xs" aria-haspopup="dialog">
+          规格设置
+        </Button>
+      }
+      isOpen
+      onToggle={() => undefined}
+      onRemove={() => undefined}
+      quantity={
+        <LineQuantity unit="件">
+          <Figure>{total}</Figure>
+        </LineQuantity>
+      }
+      price={<Figure kind="price">多价</Figure>}
+      sum={<Money amount={total * 85} />}
+    >
+      <Matrix
+        label="颜色"
+        sizes={SIZES}
+        colours={COLOURS.map((name, index) => ({
+          id: name,
+          name,
+          figures: (quantities[index] ?? []).map(figure),
+          total: figure(sum(quantities[index])),
+        }))}
+        chosen={chosen}
+        onChoose={setChosen}
+      >
+        <MatrixFill label="每码都填">
+          <LineQuantity>
+            <FigureInput
+              framed
+              aria-label={`${chosen}每码数量`}
+              value={null}
+              onChange={(value) =>
+                setQuantities(
+                  quantities.with(
+                    row,
+                    SIZES.map(() => value),
+                  ),
+                )
+              }
+            />
+          </LineQuantity>
+          <Toolbar>
+            <Button size="xs">减一手</Button>
+            <Button size="xs">加一手</Button>
+          </Toolbar>
+        </MatrixFill>
+        {SIZES.map((size, index) => {
+          const quantity = quantities[row]?.[index] ?? 0;
+          return (
+            <MatrixSize
+              key={size}
+              name={size}
+              facts={
+                <>
+                  存 {STOCK[index]} {quantity > (STOCK[index] ?? 0) && <Tag tone="warning">超库存</Tag>}
+                </>
+              }
+              isEmpty={quantity === 0}
+            >
+              <Stepper name={chosen + size} value={quantity} onChange={(value) => change(index, value)} />
+              <MatrixPrice
+                source={
+                  <Tag tone="info" title="匹配客户历史成交价">
+                    补
+                  </Tag>
+                }
+              >
+                <FigureInput
+                  kind="price"
+                  framed
+                  aria-label={`${chosen}${size}单价`}
+                  value={85}
+                  onChange={() => undefined}
+                  format={fixed}
+                />
+              </MatrixPrice>
+              <Money amount={quantity * 85} />
+            </MatrixSize>
+          );
+        })}
+      </Matrix>
+    </BillLine>
+  );
+}
+
+function Payment({ isEmpty }: { readonly isEmpty: boolean }) {
+  const [discount, setDiscount] = useState(isEmpty ? null : 200);
+  const [paid, setPaid] = useState(isEmpty ? null : 31_770);
+  const [method, setMethod] = useState('微信');
+  const [remark, setRemark] = useState(isEmpty ? '' : '周五德邦到付');
+  const money = (value: number) => value.toLocaleString('en', { minimumFractionDigits: 2 });
+  return (
+    <Settle
+      label="结算"
+      total={
+        <Total
+          label="应收"
+          note={!isEmpty && '合计 31,970.00'}
+          figure={<Money amount={isEmpty ? 0 : 31_770} />}
+          action={isEmpty ? '扫码或搜索' : '结账收银'}
+          keys={isEmpty ? 'Ctrl K' : 'Ctrl Enter'}
+          isWaiting={isEmpty}
+        />
+      }
+    >
+      <Gauge label="优惠">
+        <NumberInput value={discount} onChange={setDiscount} placeholder="0.00" format={money} />
+      </Gauge>
+      <Gauge label="实收" span="wide">
+        <NumberInput value={paid} onChange={setPaid} placeholder="0.00" format={money} />
+      </Gauge>
+      <Gauge label="日期">
+        <input data-kind="text" placeholder="今天" />
+      </Gauge>
+      <Choice look="keys" label="收款方式" options={METHODS} value={method} onChange={setMethod} />
+      <Gauge label="备注">
+        <input data-kind="text" value={remark} onChange={(event) => setRemark(event.target.value)} />
+      </Gauge>
+    </Settle>
+  );
+}
+
+export const scenes: Scenes = {
+  一单商品: { render: () => <Counter /> },
+  新的一单: { render: () => <Counter isEmpty /> },
+};

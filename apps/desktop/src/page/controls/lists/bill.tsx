@@ -1,0 +1,133 @@
+import type { ReactNode } from 'react';
+import styles from './bill.module.css';
+import { Table, TableHead } from './table.tsx';
+
+export interface BillProps {
+  readonly label?: string;
+  /** What the lines come to, such as 9 款 · 236 件. */
+  readonly summary?: ReactNode;
+  readonly columns: readonly [quantity: string, price: string, sum: string];
+  /** Lines, and groups between them. */
+  readonly children?: ReactNode;
+}
+
+/** The lines of a bill: number, name, quantity, price, sum. */
+export function Bill({ label, summary, columns, children }: BillProps) {
+  return (
+    <Table label={label} className={styles.bill}>
+      <TableHead className={styles.billHead}>
+        <span>{summary}</span>
+        {columns.map((column) => (
+          <span key={column}>{column}</span>
+        ))}
+      </TableHead>
+      {children}
+    </Table>
+  );
+}
+
+export interface BillPartyProps {
+  /** 客户 or 供应商. */
+  readonly kind: string;
+  readonly name: string;
+  /** Lets somebody else be chosen. */
+  readonly onChange?: (() => void) | undefined;
+}
+
+/** Whom the bill is for. */
+export function BillParty({ kind, name, onChange }: BillPartyProps) {
+  const content = (
+    <>
+      <span>{kind}</span>
+      <b>{name}</b>
+    </>
+  );
+  if (!onChange) return <span className={styles.billParty}>{content}</span>;
+  return (
+    <button
+      type="button"
+      className={styles.billParty}
+      aria-haspopup="dialog"
+      aria-label={`选择${kind}，当前：${name}`}
+      onClick={onChange}
+    >
+      {content}
+      <i>更换</i>
+    </button>
+  );
+}
+
+export interface BillLineProps {
+  readonly number: number;
+  readonly name: string;
+  /** Tags and words beside the name; a button with `aria-haspopup` shows on the line in hand only. */
+  readonly facts?: ReactNode;
+  /** A `<LineQuantity>`. */
+  readonly quantity?: ReactNode;
+  /** A `<FigureInput kind="price">`, or a `<Figure>` where nothing is edited. */
+  readonly price?: ReactNode;
+  /** A `<Money>` or a `<Delta>`. */
+  readonly sum?: ReactNode;
+  readonly onRemove?: (() => void) | undefined;
+  /** Opens or closes what the line shows below itself. */
+  readonly onToggle?: (() => void) | undefined;
+  readonly isOpen?: boolean;
+  /** The `<Matrix>` of an open line. */
+  readonly children?: ReactNode;
+}
+
+export function BillLine(props: BillLineProps) {
+  const { number, name, facts, quantity, price, sum, onRemove, onToggle, isOpen = false, children } = props;
+  return (
+    <li className={styles.line} data-open={isOpen || undefined}>
+      {onRemove ? (
+        <button type="button" className={styles.lineNo} title={`移除 ${name}`} onClick={onRemove}>
+          {number}
+        </button>
+      ) : (
+        <span className={styles.lineNo}>{number}</span>
+      )}
+      <span className={styles.lineName}>
+        <b>
+          {onToggle ? (
+            <button type="button" className={styles.lineToggle} aria-expanded={isOpen} onClick={onToggle}>
+              {name}
+            </button>
+          ) : (
+            name
+          )}
+        </b>
+        {facts}
+      </span>
+      {quantity}
+      {price}
+      {sum}
+      {isOpen && children}
+    </li>
+  );
+}
+
+export interface LineQuantityProps {
+  readonly unit?: string;
+  /** Sells by the other unit; the title says which. */
+  readonly onUnitChange?: (() => void) | undefined;
+  readonly unitTitle?: string;
+  /** A `<FigureInput>` or a `<Figure>`. */
+  readonly children: ReactNode;
+}
+
+/** A figure and its unit. */
+export function LineQuantity({ unit, onUnitChange, unitTitle, children }: LineQuantityProps) {
+  return (
+    <span className={styles.lineQuantity}>
+      {children}
+      {onUnitChange ? (
+        <button type="button" title={unitTitle} onClick={onUnitChange}>
+          {unit}
+        </button>
+      ) : (
+        unit && <span>{unit}</span>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,137 @@
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type Ref,
+  useId,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+} from 'react';
+import { classNames } from '../class-names.ts';
+import { isComposing } from '../entry/composing.ts';
+import panelStyles from '../places/panel.module.css';
+import { listEntries } from './list-entries.ts';
+import { rowAfterKey } from './list-keys.ts';
+import { ListRow } from './list-row.tsx';
+import recordStyles from './record-list.module.css';
+import tableStyles from './table.module.css';
+import { useWindow } from './use-window.ts';
+
+export interface LongListHandle {
+  /** Lets a search field beside the list keep the focus while its keys move the choice. */
+  handleKey(event: KeyboardEvent): void;
+}
+
+export interface LongListProps<Row> {
+  readonly label: string;
+  /** Rows in the columns that `className` sets as `--columns`, or records in two lines. */
+  readonly look: 'table' | 'records';
+  readonly rows: readonly Row[];
+  readonly keyOf: (row: Row) => string;
+  /** The cells of a row: `<b>` for its name, `<Money>` for its sum, `<span>` or `<small>` for the rest. */
+  readonly children: (row: Row) => ReactNode;
+  /** Rows with the same text stand below one heading, such as a day. */
+  readonly headingOf?: (row: Row) => string;
+  readonly toneOf?: (row: Row) => 'void' | 'pending' | undefined;
+  /** The key of the chosen row. */
+  readonly chosen?: string | undefined;
+  /** Up and down, a click, or a key passed on by `handleKey`. */
+  readonly onChoose?: (row: Row) => void;
+  /** Enter or a double click. */
+  readonly onOpen?: (row: Row) => void;
+  /** What the chosen row shows below its cells: its parts and what can be done with it. */
+  readonly detailsOf?: (row: Row) => ReactNode;
+  /** Stands after the last row, such as a button for more. */
+  readonly end?: ReactNode;
+  readonly className?: string | undefined;
+  readonly ref?: Ref<LongListHandle>;
+}
+
+/** Any number of rows, of which only those in sight are rendered. */
+export function LongList<Row>(props: LongListProps<Row>) {
+  const { label, look, rows, keyOf, headingOf, chosen, onChoose, onOpen, detailsOf, end, className, ref } =
+    props;
+  const id = useId();
+  const list = useRef<HTMLUListElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the two functions read nothing but the row.
+  const entries = useMemo(() => listEntries(rows, keyOf, headingOf), [rows]);
+  const window = useWindow(list, entries);
+  const chosenEntry = entries.findIndex((entry) => entry.kind === 'row' && entry.key === chosen);
+
+  function handleKey(event: KeyboardEvent): void {
+    if (event.ctrlKey || event.metaKey || event.altKey || isComposing(event)) return;
+    const current = rows.findIndex((row) => keyOf(row) === chosen);
+    const row = rows[current];
+    if (event.key === 'Enter' && onOpen && row) {
+      event.preventDefault();
+      onOpen(row);
+      return;
+    }
+    const next = rows[rowAfterKey(event.key, current, rows.length, window.page()) ?? -1];
+    if (!next || !onChoose) return;
+    event.preventDefault();
+    onChoose(next);
+    const key = keyOf(next);
+    window.reveal(entries.findIndex((entry) => entry.kind === 'row' && entry.key === key));
+  }
+
+  useImperativeHandle(ref, () => ({ handleKey }));
+
+  // A list may open with its choice far down.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: later on the keys keep the choice in sight.
+  useLayoutEffect(() => {
+    if (chosenEntry >= 0) window.reveal(chosenEntry);
+  }, []);
+
+  const isListbox = Boolean(onChoose) && !detailsOf;
+  const renderEntry = (index: number): ReactNode => {
+    const entry = entries[index];
+    if (!entry) return null;
+    if (entry.kind === 'heading') {
+      return (
+        <li key={entry.key} className={tableStyles.tableHead} role={isListbox ? 'presentation' : undefined}>
+          <span>{entry.text}</span>
+        </li>
+      );
+    }
+    return (
+      <ListRow
+        {...props}
+        key={entry.key}
+        id={id + index}
+        index={index}
+        row={entry.row}
+        isChosen={index === chosenEntry}
+        isOption={isListbox}
+        measure={window.measure}
+      />
+    );
+  };
+
+  return (
+    <ul
+      ref={list}
+      className={classNames(look === 'table' ? tableStyles.table : panelStyles.panelBody, className)}
+      aria-label={label}
+      tabIndex={onChoose ? 0 : undefined}
+      {...(isListbox && {
+        role: 'listbox',
+        'aria-activedescendant': window.visible.includes(chosenEntry) ? id + chosenEntry : undefined,
+      })}
+      onKeyDown={(event) => {
+        if (event.target === event.currentTarget) handleKey(event);
+      }}
+    >
+      {window.pinned !== undefined && renderEntry(window.pinned)}
+      <Gap height={window.above} />
+      {window.visible.map(renderEntry)}
+      <Gap height={window.below} />
+      {end && <li className={look === 'records' ? recordStyles.recordRowMain : undefined}>{end}</li>}
+    </ul>
+  );
+}
+
+/** Stands in for rows out of sight. */
+function Gap({ height }: { readonly height: number }) {
+  return height > 0 && <li role="presentation" style={{ height }} />;
+}

@@ -1,0 +1,49 @@
+import type { KeyboardEvent } from 'react';
+import { isComposing } from '../entry/composing.ts';
+
+export type MatrixMove =
+  | { readonly kind: 'field'; readonly element: HTMLElement }
+  /** Another colour, and the place to go to among its sizes. */
+  | { readonly kind: 'colour'; readonly step: 1 | -1; readonly row: number; readonly column: number }
+  /** Back to the list of colours. */
+  | { readonly kind: 'colours' };
+
+/** The fields of each size, row by row. */
+export function fieldsOf(sizes: Element): readonly (readonly HTMLInputElement[])[] {
+  return [...sizes.children]
+    .map((row) => [...row.querySelectorAll<HTMLInputElement>('input:enabled')])
+    .filter((row) => row.length > 0);
+}
+
+/**
+ * Where an arrow key leads from a field of the sizes: up and down through a column and on into the next colour,
+ * left and right once the caret has reached the end of its text.
+ */
+export function moveInMatrix(event: KeyboardEvent, sizes: Element): MatrixMove | undefined {
+  const input = event.target;
+  if (!(input instanceof HTMLInputElement) || isComposing(event)) return undefined;
+  if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return undefined;
+  const rows = fieldsOf(sizes);
+  const row = rows.findIndex((fields) => fields.includes(input));
+  if (row < 0) return undefined;
+  const column = rows[row]?.indexOf(input) ?? 0;
+  const field = (element: HTMLInputElement | undefined) => element && ({ kind: 'field', element } as const);
+
+  switch (event.key) {
+    case 'ArrowDown':
+      return field(rows[row + 1]?.[column]) ?? { kind: 'colour', step: 1, row: 0, column };
+    case 'ArrowUp':
+      return field(rows[row - 1]?.[column]) ?? { kind: 'colour', step: -1, row: -1, column };
+    case 'PageDown':
+      return { kind: 'colour', step: 1, row, column };
+    case 'PageUp':
+      return { kind: 'colour', step: -1, row, column };
+    case 'ArrowRight':
+      return input.selectionEnd === input.value.length ? field(rows[row]?.[column + 1]) : undefined;
+    case 'ArrowLeft':
+      if (input.selectionStart !== 0) return undefined;
+      return field(rows[row]?.[column - 1]) ?? { kind: 'colours' };
+    default:
+      return undefined;
+  }
+}

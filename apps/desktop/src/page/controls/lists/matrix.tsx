@@ -1,0 +1,169 @@
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { rowAfterKey } from './list-keys.ts';
+import styles from './matrix.module.css';
+import { fieldsOf, moveInMatrix } from './matrix-keys.ts';
+
+export interface MatrixFigure {
+  readonly text: string;
+  /** Not as in the book. */
+  readonly isOff?: boolean;
+}
+
+export interface MatrixColour {
+  readonly id: string;
+  readonly name: string;
+  /** One for each size. */
+  readonly figures: readonly MatrixFigure[];
+  readonly total: MatrixFigure;
+}
+
+export interface MatrixProps {
+  /** The names of the two axes' headings: 颜色, then the sizes themselves. */
+  readonly label: string;
+  readonly sizes: readonly string[];
+  readonly colours: readonly MatrixColour[];
+  readonly chosen: string;
+  readonly onChoose: (colourId: string) => void;
+  /** A `<MatrixSize>` for each size of the chosen colour, after rows that fill in all of them. */
+  readonly children: ReactNode;
+}
+
+/**
+ * Every colour by every size at the left, the fields of the chosen colour's sizes at the right. The arrow keys
+ * lead through the fields and from one colour to the next.
+ */
+export function Matrix({ label, sizes, colours, chosen, onChoose, children }: MatrixProps) {
+  const tabs = useRef<HTMLDivElement>(null);
+  const fields = useRef<HTMLDivElement>(null);
+  const awaited = useRef<{ readonly row: number; readonly column: number }>(undefined);
+  const index = colours.findIndex((colour) => colour.id === chosen);
+
+  // The fields of another colour are there only once it has been rendered.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new colour.
+  useLayoutEffect(() => {
+    const place = awaited.current;
+    awaited.current = undefined;
+    if (place && fields.current) fieldsOf(fields.current).at(place.row)?.[place.column]?.focus();
+  }, [chosen]);
+
+  function moveField(event: KeyboardEvent<HTMLDivElement>): void {
+    const move = moveInMatrix(event, event.currentTarget);
+    if (!move) return;
+    event.preventDefault();
+    if (move.kind === 'field') move.element.focus();
+    else if (move.kind === 'colours') focusChosen(tabs.current);
+    else {
+      const next = colours[index + move.step];
+      if (!next) return;
+      awaited.current = move;
+      onChoose(next.id);
+    }
+  }
+
+  function moveColour(event: KeyboardEvent<HTMLDivElement>): void {
+    if (event.key === 'ArrowRight' && fields.current) {
+      event.preventDefault();
+      fieldsOf(fields.current)[0]?.[0]?.focus();
+      return;
+    }
+    const next = colours[rowAfterKey(event.key, index, colours.length, colours.length) ?? -1];
+    if (!next) return;
+    event.preventDefault();
+    onChoose(next.id);
+    event.currentTarget.querySelectorAll<HTMLElement>('button')[colours.indexOf(next)]?.focus();
+  }
+
+  return (
+    <div className={styles.matrix}>
+      <div
+        ref={tabs}
+        className={styles.matrixColours}
+        role="tablist"
+        aria-label={label}
+        aria-orientation="vertical"
+        onKeyDown={moveColour}
+      >
+        <div className={styles.matrixColour} aria-hidden="true">
+          {[label, ...sizes, '合计'].map((heading) => (
+            <span key={heading}>{heading}</span>
+          ))}
+        </div>
+        {colours.map(({ id, name, figures, total }) => (
+          <button
+            key={id}
+            type="button"
+            className={styles.matrixColour}
+            role="tab"
+            aria-selected={id === chosen}
+            tabIndex={id === chosen ? 0 : -1}
+            onClick={() => onChoose(id)}
+          >
+            <span>{name}</span>
+            {[...figures, total].map(({ text, isOff }, column) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a figure is known by its column.
+              <span key={column} data-off={isOff || undefined}>
+                {text}
+              </span>
+            ))}
+          </button>
+        ))}
+      </div>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the fields in it have the focus. */}
+      <div ref={fields} className={styles.matrixSizes} onKeyDown={moveField}>
+        {children}
+      </div>
+    </div>
+  );
+}
+
+function focusChosen(tabs: HTMLElement | null): void {
+  tabs?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
+}
+
+export interface MatrixSizeProps {
+  readonly name: ReactNode;
+  /** Stock, and tags such as 超库存. */
+  readonly facts?: ReactNode;
+  /** Nothing taken of this size. */
+  readonly isEmpty?: boolean;
+  /** A stepper, a `<MatrixPrice>` and a sum, in the columns of the bill. */
+  readonly children: ReactNode;
+}
+
+export function MatrixSize({ name, facts, isEmpty, children }: MatrixSizeProps) {
+  return (
+    <div className={styles.matrixSize} data-empty={isEmpty || undefined}>
+      <span>
+        <b>{name}</b>
+        {facts}
+      </span>
+      {children}
+    </div>
+  );
+}
+
+/** The first row of the sizes: what it does to all of them. */
+export function MatrixFill({ label, children }: { readonly label: string; readonly children: ReactNode }) {
+  return (
+    <div className={styles.matrixSize}>
+      <span>{label}</span>
+      {children}
+    </div>
+  );
+}
+
+/** A price and where it comes from. */
+export function MatrixPrice({
+  source,
+  children,
+}: {
+  readonly source?: ReactNode;
+  readonly children: ReactNode;
+}) {
+  return (
+    <span className={styles.matrixPrice}>
+      {source}
+      {children}
+    </span>
+  );
+}

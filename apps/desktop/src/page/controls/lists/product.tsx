@@ -1,0 +1,65 @@
+import type { ReactNode } from 'react';
+import { Icon } from '../marks/icon.tsx';
+import styles from './product.module.css';
+
+/** The goods that can be taken, in as many columns as fit. */
+export function Products({ label, children }: { readonly label: string; readonly children: ReactNode }) {
+  return (
+    <ul className={styles.products} aria-label={label}>
+      {children}
+    </ul>
+  );
+}
+
+export interface ProductProps {
+  readonly name: string;
+  /** An address with https: or data:. */
+  readonly picture?: string | undefined;
+  readonly price: ReactNode;
+  readonly stock: string;
+  /** Nothing left. */
+  readonly isLow?: boolean;
+  readonly tags?: ReactNode;
+  /** Takes the product; it stands beside the tags. */
+  readonly action?: ReactNode;
+  /** Opens the product; in place of an `action`. */
+  readonly onClick?: () => void;
+  readonly isCurrent?: boolean;
+}
+
+/** Picture, name, price and stock. */
+export function Product(props: ProductProps) {
+  const { name, picture, price, stock, isLow, tags, action, onClick, isCurrent } = props;
+  const stockText = <span data-low={isLow || undefined}>{stock}</span>;
+  const content = (
+    <>
+      {picture ? <img src={picture} alt="" loading="lazy" /> : <Icon name="product" size={24} />}
+      <b title={name}>{name}</b>
+      <span className={styles.productFacts}>
+        <span>{price}</span>
+        {!onClick && stockText}
+      </span>
+      <span className={styles.productTags}>{tags}</span>
+      {onClick ? (
+        <span className={styles.productFacts} data-end>
+          {stockText}
+        </span>
+      ) : (
+        action
+      )}
+    </>
+  );
+  if (!onClick) return <li className={styles.product}>{content}</li>;
+  return (
+    <li>
+      <button
+        type="button"
+        className={styles.product}
+        aria-current={isCurrent || undefined}
+        onClick={onClick}
+      >
+        {content}
+      </button>
+    </li>
+  );
+}

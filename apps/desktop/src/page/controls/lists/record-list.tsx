@@ -1,0 +1,69 @@
+import { Children, type ReactNode } from 'react';
+import { Toolbar, type ToolbarProps } from '../actions/toolbar.tsx';
+import styles from './record-list.module.css';
+
+export interface RecordListProps {
+  readonly label: string;
+  /** Stands in place of a list without rows. */
+  readonly empty?: string;
+  readonly className?: string;
+  readonly children?: ReactNode;
+}
+
+/** Few records; any number of them is a `<LongList>`. */
+export function RecordList({ label, empty, className, children }: RecordListProps) {
+  if (empty && Children.toArray(children).length === 0)
+    return <p className={styles.recordListEmpty}>{empty}</p>;
+  return (
+    <ul className={className} aria-label={label}>
+      {children}
+    </ul>
+  );
+}
+
+export interface RecordRowProps {
+  readonly tone?: 'pending' | 'void' | undefined;
+  /** The record in hand: it shows its actions. */
+  readonly isCurrent?: boolean;
+  readonly actions?: ReactNode;
+  /** Stands below the actions, such as more `<RecordActions>` with fields. */
+  readonly details?: ReactNode;
+  /** Takes the record in hand. */
+  readonly onClick?: (() => void) | undefined;
+  /** The row is the label of the box to tick that it begins with. */
+  readonly isLabel?: boolean;
+  /** `<b>` for its name, `<Money>` for its figure, `<small>` for what else is known, two to a line. */
+  readonly children: ReactNode;
+}
+
+/** A record in two lines, and what can be done with it. */
+export function RecordRow(props: RecordRowProps) {
+  const { tone, isCurrent, actions, details, onClick, isLabel, children } = props;
+  return (
+    <li className={styles.recordRow} data-tone={tone} aria-current={isCurrent || undefined}>
+      {onClick ? (
+        <button type="button" className={styles.recordRowMain} onClick={onClick}>
+          {children}
+        </button>
+      ) : (
+        <RecordText isLabel={isLabel}>{children}</RecordText>
+      )}
+      {actions && <RecordActions>{actions}</RecordActions>}
+      {details}
+    </li>
+  );
+}
+
+function RecordText({ isLabel, children }: Pick<RecordRowProps, 'isLabel' | 'children'>) {
+  const Element = isLabel ? 'label' : 'div';
+  return <Element className={styles.recordRowMain}>{children}</Element>;
+}
+
+/** What can be done with a record; only the record in hand shows it. */
+export function RecordActions({ onSubmit, children }: Pick<ToolbarProps, 'onSubmit' | 'children'>) {
+  return (
+    <Toolbar className={styles.recordRowActions} onSubmit={onSubmit}>
+      {children}
+    </Toolbar>
+  );
+}

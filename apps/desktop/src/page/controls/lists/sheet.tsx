@@ -1,0 +1,25 @@
+import type { ReactNode } from 'react';
+import styles from './sheet.module.css';
+
+export interface SheetProps {
+  readonly label?: string;
+  /** Holds figures to edit, reaches from edge to edge of a panel, or is read from a metre away. */
+  readonly look?: 'edit' | 'edge' | 'large';
+  /** `<thead>` and `<tbody>`; cells of words have `data-kind="text"`, one with a `<Bar>` has "bar". */
+  readonly children: ReactNode;
+}
+
+/** A table that finds its own columns: names to the left, figures to the right. */
+export function Sheet({ label, look, children }: SheetProps) {
+  return (
+    <table
+      className={styles.sheet}
+      aria-label={label}
+      data-edit={look === 'edit' || undefined}
+      data-edge={look === 'edge' || undefined}
+      data-size={look === 'large' ? 'l' : undefined}
+    >
+      {children}
+    </table>
+  );
+}

@@ -1,0 +1,47 @@
+import { looksTechnical, normalizeUserErrorMessage } from '@marwinto/shared/errors';
+
+const LONGEST_SHOWN_MESSAGE = 40;
+const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': Error:\s*/;
+
+interface Failure extends Error {
+  readonly userMessage?: unknown;
+  readonly sessionSideEffect?: unknown;
+  readonly status?: unknown;
+}
+
+/** What to tell the user about a failed operation; the fallback when the failure holds nothing fit to show. */
+export function cleanErrorMessage(cause: unknown, fallback: string): string {
+  if (!(cause instanceof Error)) return fallback;
+  const { userMessage, sessionSideEffect, status }: Failure = cause;
+  if (typeof userMessage === 'string' && userMessage) return userMessage;
+
+  const message = cause.message.replace(BRIDGE_PREFIX, '');
+  const text = message.trim();
+  const isReadable = text !== '' && text.length <= LONGEST_SHOWN_MESSAGE && !looksTechnical(text);
+  if (isReadable && !sessionSideEffect) return text;
+
+  const stripped = Object.assign(
+    new Error(message),
+    typeof status === 'number' && { status },
+    sessionSideEffect !== undefined && { sessionSideEffect },
+  );
+  return normalizeUserErrorMessage(stripped, { fallback }).message;
+}
+
+/**
+ * What every screen shows of a failed operation. A warning against booking twice is long and may end with a
+ * technical reason: the lines for the user are shown whole, the others left out.
+ */
+export function formatDesktopFriendlyError(cause: unknown, fallback: string): string {
+  const {
+    message = '',
+    userMessage,
+    sessionSideEffect,
+  }: Partial<Failure> = cause instanceof Error ? cause : {};
+  const readable = message
+    .replace(BRIDGE_PREFIX, '')
+    .split('\n')
+    .filter((line) => line.trim() && !looksTechnical(line));
+  if (readable.length === 0 || userMessage || sessionSideEffect) return cleanErrorMessage(cause, fallback);
+  return readable.join('\n').trim();
+}

@@ -1,0 +1,49 @@
+import type { KeyboardEvent, ReactNode } from 'react';
+import { submitting } from '../entry/submit.ts';
+import styles from './settle.module.css';
+import { isPressToSettle } from './settle-key.ts';
+
+export interface SettleProps {
+  readonly label: string;
+  /** Under a single panel. */
+  readonly size?: 's';
+  /** One row, for what has no payment. */
+  readonly rows?: 1;
+  /** The corner, a `<Total>`. */
+  readonly total: ReactNode;
+  /** Lets Enter in a field submit. The corner must then be of type submit. */
+  readonly onSubmit?: (() => void) | undefined;
+  /** Gauges and choices. */
+  readonly children?: ReactNode;
+}
+
+/** The foot: what is still to be said about the thing in hand, and the corner, which Ctrl Enter presses here. */
+export function Settle({ label, size, rows, total, onSubmit, children }: SettleProps) {
+  const attributes = {
+    className: styles.settle,
+    'aria-label': label,
+    'data-size': size,
+    'data-rows': rows,
+    onKeyDown: pressCorner,
+  };
+  const content = (
+    <>
+      <div className={styles.settleFields}>{children}</div>
+      {total}
+    </>
+  );
+  if (!onSubmit) return <section {...attributes}>{content}</section>;
+  return (
+    <form {...attributes} noValidate onSubmit={submitting(onSubmit)}>
+      {content}
+    </form>
+  );
+}
+
+function pressCorner(event: KeyboardEvent<HTMLElement>): void {
+  if (!isPressToSettle(event)) return;
+  event.preventDefault();
+  // A key held down settles once.
+  if (event.repeat) return;
+  event.currentTarget.querySelector<HTMLElement>('[data-corner]')?.click();
+}

@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest';
+import { openScenes } from '../testing/open-scenes.ts';
+
+const screens = openScenes(import.meta.dirname, 'login.scenes.tsx');
+
+it('asks for a code with Enter, moves on to it, and says why a login fails', async () => {
+  const page = await screens.show('账号', {
+    login: () => Promise.reject(new Error('验证码错误，请重新输入')),
+  });
+  await page.keyboard.type('13800138000');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '60 秒后重发' }).waitFor();
+  await page.keyboard.type('1234');
+  await page.keyboard.press('Enter');
+  await page.getByRole('alert').getByText('验证码错误，请重新输入').waitFor();
+  expect([await screens.calls('sendCode'), await screens.calls('login')]).toEqual([
+    [['13800138000']],
+    [['13800138000', '1234']],
+  ]);
+});

@@ -1,0 +1,50 @@
+import type { DesktopBridge } from '../desktop.ts';
+
+/** Answers an operation of the account by its name. */
+export type Answer = (name: string, args: readonly unknown[]) => Promise<unknown>;
+
+export interface Call {
+  readonly name: string;
+  readonly args: readonly unknown[];
+}
+
+export interface FakeDesktop extends DesktopBridge {
+  /** What the page has asked and told so far. */
+  readonly calls: readonly Call[];
+  /** Sends an event of the application to the page. */
+  emit(event: string, payload: unknown): void;
+}
+
+/** The bridge without an application behind it. Like the real one it carries nothing but JSON. */
+export function createFakeDesktop(answer: Answer): FakeDesktop {
+  const calls: Call[] = [];
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  return {
+    calls,
+    async request(channel, ...args) {
+      const [name, ...rest] = channel === 'account' ? args : [channel, ...args];
+      const call = { name: String(name), args: asJson(rest) as readonly unknown[] };
+      calls.push(call);
+      try {
+        return asJson(await answer(call.name, call.args));
+      } catch (error) {
+        // Of an error only the message crosses the bridge.
+        throw new Error(error instanceof Error ? error.message : String(error));
+      }
+    },
+    send: (name, ...args) => calls.push({ name, args: asJson(args) as readonly unknown[] }),
+    on(event, listener) {
+      const heard = listeners.get(event) ?? new Set();
+      listeners.set(event, heard.add(listener));
+      return () => heard.delete(listener);
+    },
+    emit(event, payload) {
+      for (const listener of listeners.get(event) ?? []) listener(asJson(payload));
+    },
+  };
+}
+
+function asJson(value: unknown): unknown {
+  const text = JSON.stringify(value);
+  return text === undefined ? undefined : JSON.parse(text);
+}

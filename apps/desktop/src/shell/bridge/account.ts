@@ -1,0 +1,54 @@
+import type { AccountBridge } from '@marwinto/shared/bridge';
+import type { CatalogRuns } from '../catalog-scope/index.ts';
+import type { CatalogClient } from './catalog-client.ts';
+import { counterOperations, type NormalizeSaleActionInput } from './counter.ts';
+import { documentOperations } from './documents.ts';
+import { exchangeOperations } from './exchanges.ts';
+import { financeOperations } from './finance.ts';
+import { masterDataOperations } from './master-data.ts';
+import { arrivalOperations, imageOperations } from './media.ts';
+import type { Served } from './operation.ts';
+import { organisationOperations } from './organisation.ts';
+import { partnerOperations } from './partners.ts';
+import { pastSaleOperations } from './past-sales.ts';
+import { preorderOperations } from './preorders.ts';
+import { printOperations, type TicketPrinters } from './printing.ts';
+import { productOperations } from './products.ts';
+import { purchaseOperations } from './purchases.ts';
+import { type SessionParts, sessionOperations } from './session.ts';
+import { settingsOperations } from './settings.ts';
+import { stockOperations } from './stock.ts';
+
+export interface AccountParts extends SessionParts {
+  readonly runs: CatalogRuns;
+  readonly catalog: CatalogClient;
+  readonly printers: TicketPrinters;
+  /** The application's data directory. */
+  readonly directory: string;
+  readonly scheduleSync: () => void;
+  readonly normalizeSaleActionInput: NormalizeSaleActionInput;
+}
+
+/** Everything that the page can ask. What its table lacks or has too much doesn't compile. */
+export function createAccountBridge(parts: AccountParts): Served<AccountBridge> {
+  const { session, runs, catalog, printers, directory, scheduleSync, normalizeSaleActionInput } = parts;
+  return {
+    ...sessionOperations(catalog, parts),
+    ...counterOperations(catalog, normalizeSaleActionInput, scheduleSync),
+    ...pastSaleOperations(catalog),
+    ...exchangeOperations(catalog),
+    ...preorderOperations(catalog, session, normalizeSaleActionInput, printers.printPreorder),
+    ...purchaseOperations(catalog),
+    ...stockOperations(catalog),
+    ...financeOperations(catalog),
+    ...documentOperations(catalog, session, printers.buildDesktopPrintContext),
+    ...printOperations(catalog, printers, directory),
+    ...productOperations(catalog, runs, session),
+    ...masterDataOperations(catalog),
+    ...imageOperations(session),
+    ...arrivalOperations(session),
+    ...partnerOperations(catalog, session),
+    ...settingsOperations(session, directory, printers.readSystemPrinterCatalog),
+    ...organisationOperations(session),
+  };
+}

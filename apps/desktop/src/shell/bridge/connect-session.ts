@@ -1,0 +1,153 @@
+import { join } from 'node:path';
+import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
+import { type DesktopHost, openSecrets, type SecretStore } from '@marwinto/desktop-host';
+import type { AccountEvents, TicketPrintContext } from '@marwinto/shared/bridge';
+import { createCatalogReader } from '../catalog-host/index.ts';
+import { CatalogRuns } from '../catalog-scope/index.ts';
+import { createCommandDiagnostics } from '../diagnostics/index.ts';
+import { Connectivity, createHttpSenders } from '../http/index.ts';
+import { type CredentialStore, DesktopSession } from '../session/index.ts';
+import { SyncSchedule } from '../sync-schedule/index.ts';
+import { createAccountBridge } from './account.ts';
+import { CatalogClient } from './catalog-client.ts';
+import type { NormalizeSaleActionInput } from './counter.ts';
+import { readDeviceId } from './device-id.ts';
+import { createDispatcher, type Dispatch } from './dispatcher.ts';
+import type { TicketPrinters } from './printing.ts';
+import { SessionNews } from './session-news.ts';
+
+/** What a ticket says of its shop and its writer comes from the session. */
+export interface PrinterSources {
+  readonly window: DesktopHost;
+  readonly directory: string;
+  readonly getTicketPrintContext: () => TicketPrintContext;
+  readonly getOperatorName: () => string | undefined;
+}
+
+export interface SessionOptions {
+  /** The application's data directory. */
+  readonly directory: string;
+  readonly serverAddress: string;
+  readonly appVersion: string;
+  readonly workerProgram: string;
+  readonly createPrinters: (sources: PrinterSources) => TicketPrinters;
+  readonly normalizeSaleActionInput: NormalizeSaleActionInput;
+}
+
+interface Account {
+  readonly dispatch: Dispatch;
+  close(): Promise<void>;
+}
+
+/** Answers the page's requests from before its first line runs, and tells it what happens without it. */
+export function connectSession(window: DesktopHost, options: SessionOptions): void {
+  const account = openAccount(window, options);
+  window.handle('account', async (action, ...args) => await (await account).dispatch(action, ...args));
+  // Whoever asks an account that can't be opened is told why.
+  account.then(({ close }) => window.closed.then(close)).catch(() => undefined);
+}
+
+async function openAccount(window: DesktopHost, options: SessionOptions): Promise<Account> {
+  const { directory, serverAddress, appVersion } = options;
+  const tell = <Name extends keyof AccountEvents>(event: Name, payload: AccountEvents[Name]): void =>
+    window.send(event, payload);
+  const deviceId = readDeviceId(directory);
+  const platform = process.platform === 'darwin' ? 'macos' : 'windows';
+  // Without a key nobody can sign in; the page says why.
+  const secrets = await openSecrets(join(directory, 'credentials')).catch(() => undefined);
+
+  const connectivity = new Connectivity({
+    onChange: (reachable) => tell('connectivity-updated', reachable),
+    onReturn: () => schedule.scheduleRemoteSync(),
+  });
+  const getReachable = () => connectivity.reachable;
+  const senders = createHttpSenders({
+    identity: { serverAddress, appVersion, platform, deviceId },
+    publishConnectivity: (reachable) => connectivity.publish(reachable),
+    onForceUpgrade: (policy) => session.reportVersionGateForceRequired(policy),
+    onAnalyticsEvent: ({ conversationId, event }) =>
+      tell('analytics-event', { conversationId: String(conversationId), event }),
+  });
+  const session = new DesktopSession({
+    storage: credentialStore(secrets),
+    ...senders,
+    deviceId,
+    platform,
+    appVersion,
+    appEnv: 'production',
+    onRevoked: () => {
+      news.announce();
+      schedule.reconcileRealtimeSync();
+    },
+  });
+  const news = new SessionNews(
+    () => session.snapshot(),
+    (snapshot) => tell('session-changed', snapshot),
+  );
+  const checkSession = async (): Promise<void> => {
+    await session.check();
+    news.announce();
+  };
+
+  const runs = new CatalogRuns(session, getReachable);
+  const readCatalog = createCatalogReader({ program: options.workerProgram });
+  const catalog = new CatalogClient({ session, runs, readCatalog, directory });
+  const schedule = new SyncSchedule({
+    serverAddress,
+    deviceId,
+    getAuthContext: () => session.getAuthContext(),
+    synchronise: () => catalog.synchronise(),
+    checkSession,
+    onRemoteUpdated: () => {
+      news.announce();
+      tell('remote-updated', undefined);
+    },
+  });
+
+  const operations = createAccountBridge({
+    session,
+    runs,
+    catalog,
+    directory,
+    deviceId,
+    window,
+    getReachable,
+    canStoreCredentials: () => secrets !== undefined,
+    scheduleSync: () => schedule.scheduleRemoteSync(),
+    onSessionChange: () => {
+      news.acknowledge();
+      schedule.reconcileRealtimeSync();
+    },
+    printers: options.createPrinters({
+      window,
+      directory,
+      getTicketPrintContext: () => runs.getTicketPrintContext(),
+      getOperatorName: () => session.snapshot()?.name,
+    }),
+    normalizeSaleActionInput: options.normalizeSaleActionInput,
+  });
+
+  schedule.reconcileRealtimeSync();
+  // The page has shown the stored account meanwhile.
+  void checkSession();
+  return {
+    dispatch: createDispatcher(
+      operations,
+      createCommandDiagnostics((event) => recordSessionDiagnostic(`bridge.${event.phase}`, event)),
+    ),
+    async close() {
+      schedule.dispose();
+      await readCatalog.close();
+    },
+  };
+}
+
+const LOGIN = 'login';
+
+function credentialStore(secrets: SecretStore | undefined): CredentialStore {
+  return {
+    read: () => secrets?.read(LOGIN),
+    write: (text) => secrets?.write(LOGIN, text),
+    clear: () => secrets?.clear(LOGIN),
+  };
+}

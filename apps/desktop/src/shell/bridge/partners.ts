@@ -1,0 +1,75 @@
+import type { PartnerListOptions, PartnerOperations, PartnerSaveInput } from '@marwinto/shared/bridge';
+import { z } from 'zod';
+import { customerWechatBindingInSession } from '../services/index.ts';
+import type { DesktopSession } from '../session/index.ts';
+import type { CatalogClient } from './catalog-client.ts';
+import {
+  amountSchema,
+  countSchema,
+  idSchema,
+  keywordSchema,
+  partnerRefSchema,
+  partnerTypeSchema,
+  textSchema,
+} from './inputs.ts';
+import { recordOf, type Served } from './operation.ts';
+
+const clearableSchema = textSchema.nullable().optional();
+
+const listOptionsSchema = recordOf<PartnerListOptions>({
+  offset: countSchema.optional(),
+  limit: countSchema.optional(),
+  tags: z.array(textSchema).optional(),
+});
+
+const partnerSchema = recordOf<PartnerSaveInput>({
+  partnerType: partnerTypeSchema,
+  id: idSchema.optional(),
+  name: textSchema,
+  phone: clearableSchema,
+  address: clearableSchema,
+  remark: clearableSchema,
+  openingAmount: amountSchema.optional(),
+});
+
+export function partnerOperations(
+  catalog: CatalogClient,
+  session: DesktopSession,
+): Served<PartnerOperations> {
+  return {
+    listPartners: {
+      input: z.tuple([partnerTypeSchema, keywordSchema, listOptionsSchema.optional()]),
+      serve: (partnerType, keyword, options) =>
+        catalog.run('listPartners', { partnerType, keyword, ...options }),
+    },
+    savePartner: {
+      input: z.tuple([partnerSchema]),
+      serve: (input) => catalog.run('savePartner', { input }),
+    },
+    deletePartner: {
+      input: z.tuple([partnerTypeSchema, idSchema]),
+      serve: (partnerType, id) => catalog.run('deletePartner', { partnerType, id }),
+    },
+    readPartnerOpeningBalance: {
+      input: z.tuple([partnerTypeSchema, idSchema]),
+      serve: (partnerType, partnerId) => catalog.run('readPartnerOpeningBalance', { partnerType, partnerId }),
+    },
+    adjustPartnerOpeningBalance: {
+      input: z.tuple([partnerTypeSchema, idSchema, amountSchema]),
+      serve: (partnerType, partnerId, targetAmount) =>
+        catalog.run('adjustPartnerOpeningBalance', { partnerType, partnerId, targetAmount }),
+    },
+    reconciliationPreview: {
+      input: z.tuple([partnerRefSchema]),
+      serve: (partner) => catalog.run('reconciliationPreview', partner),
+    },
+    reconcilePartner: {
+      input: z.tuple([partnerRefSchema]),
+      serve: (partner) => catalog.run('reconcilePartner', partner),
+    },
+    customerWechatBinding: {
+      input: z.tuple([z.object({ customerId: idSchema, action: z.enum(['read', 'revoke', 'reopen']) })]),
+      serve: (input) => customerWechatBindingInSession(session.createOrgAdminHost(), input),
+    },
+  };
+}

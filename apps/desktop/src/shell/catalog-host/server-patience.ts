@@ -1,0 +1,110 @@
+import type { CatalogActionKind } from '@marwinto/shared/bridge';
+import type { TransportRequest } from '../../worker/messages.ts';
+
+const PAGE_WAITS_MS = 1000;
+const SERVER_LIMIT_MS = 5000;
+/** After so many in a row a synchronisation insists, or a busy till would never get through with one. */
+const INTERRUPTIONS_IN_A_ROW = 3;
+
+/** Remembers from run to run how many synchronisations in a row made way for the page. */
+export interface SyncHistory {
+  interruptions: number;
+}
+
+/**
+ * Decides how long a run may wait for the server while the till stands still. The worker can't give up a request that
+ * it has sent, so it is failed here. The next synchronisation makes good what this one missed.
+ */
+export class ServerPatience {
+  private readonly kind: CatalogActionKind | undefined;
+  private readonly history: SyncHistory;
+  private readonly insists: boolean;
+  private readonly startedAt = performance.now();
+  private readonly timers: NodeJS.Timeout[] = [];
+  private limit = new AbortController();
+  private isFirstSync = false;
+  private isInterrupted = false;
+
+  constructor(kind: CatalogActionKind | undefined, history: SyncHistory) {
+    this.kind = kind;
+    this.history = history;
+    this.insists = kind === 'sync' && history.interruptions >= INTERRUPTIONS_IN_A_ROW;
+    // A sale is recorded here; the shell synchronises after it.
+    if (kind === 'submit') this.limit.abort();
+    if (kind === 'documentTicket') this.endIn(SERVER_LIMIT_MS);
+  }
+
+  async relay(request: TransportRequest, send: (signal?: AbortSignal) => Promise<unknown>): Promise<unknown> {
+    this.isFirstSync ||= isFirstPull(request);
+    if (!this.isLimited(request)) {
+      const answer = await send();
+      if (request.kind === 'v2Command') this.fetchTradeSoon();
+      return answer;
+    }
+    const answerLimit = this.insists ? this.endIn(SERVER_LIMIT_MS) : undefined;
+    const { signal } = this.limit;
+    try {
+      return await untilAborted(signal, send);
+    } catch (error) {
+      this.isInterrupted ||= signal.aborted;
+      throw error;
+    } finally {
+      clearTimeout(answerLimit);
+    }
+  }
+
+  /** A run of the page is queued behind this one. */
+  letPagePass(): void {
+    if (this.kind !== 'sync' || this.insists) return;
+    this.endIn(PAGE_WAITS_MS - (performance.now() - this.startedAt));
+  }
+
+  close(): void {
+    for (const timer of this.timers) clearTimeout(timer);
+    if (this.kind !== 'sync') return;
+    this.history.interruptions = this.isInterrupted && !this.insists ? this.history.interruptions + 1 : 0;
+  }
+
+  private isLimited({ kind }: TransportRequest): boolean {
+    if (this.isFirstSync || this.kind === undefined || this.kind === 'upload') return false;
+    // A synchronisation also sends the pending trades again.
+    return kind === 'pull' || kind === 'push' || (kind === 'v2Command' && this.kind === 'sync');
+  }
+
+  /** What the server has just booked is worth a moment, so that the page can show it. */
+  private fetchTradeSoon(): void {
+    this.limit = new AbortController();
+    this.endIn(SERVER_LIMIT_MS);
+  }
+
+  private endIn(milliseconds: number): NodeJS.Timeout {
+    const { limit } = this;
+    const timer = setTimeout(() => limit.abort(), milliseconds);
+    this.timers.push(timer);
+    return timer;
+  }
+}
+
+function isFirstPull({ kind, payload }: TransportRequest): boolean {
+  return kind === 'pull' && (payload as { readonly lastPulledAt?: unknown } | null)?.lastPulledAt === 0;
+}
+
+/** Settles with the work, or fails as soon as the signal says so, whatever the work does about it. */
+export async function untilAborted<Result>(
+  signal: AbortSignal,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  if (signal.aborted) throw cancelled();
+  const abortion = Promise.withResolvers<never>();
+  const onAbort = (): void => abortion.reject(cancelled());
+  signal.addEventListener('abort', onAbort, { once: true });
+  try {
+    return await Promise.race([work(signal), abortion.promise]);
+  } finally {
+    signal.removeEventListener('abort', onAbort);
+  }
+}
+
+export function cancelled(): Error {
+  return new Error('同步已取消');
+}

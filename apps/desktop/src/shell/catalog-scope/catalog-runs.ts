@@ -1,0 +1,212 @@
+import type { CatalogScope, TicketPrintContext } from '@marwinto/shared/bridge';
+import { isUnauthorizedHttpError } from '@marwinto/shared/server-api';
+import type { SyncTransport } from '../../worker/messages.ts';
+import {
+  buildTicketPrintContext,
+  currentShopOf,
+  isCompleteLogin,
+  permissionsIn,
+  SessionChangedError,
+  shopsOfTenant,
+} from '../services/index.ts';
+import type { DesktopSession } from '../session/index.ts';
+import {
+  assertMayWork,
+  type CheckedSession,
+  checkLogin,
+  requireLogin,
+  type UnansweredCheck,
+} from './login-check.ts';
+
+const CHECK_WAIT_MS = 1000;
+const CHECK_HOLDS_MS = 30_000;
+
+export type RunningSession = CheckedSession &
+  Pick<DesktopSession, 'verified' | 'endRevokedLogin' | 'createSyncTransport'>;
+
+/** "sync": a synchronisation that the shell has scheduled, for which nobody waits. */
+export type RunPurpose = 'read' | 'write' | 'sync';
+
+export type ReadCatalog<Result> = (scope: CatalogScope, sync: SyncTransport) => Promise<Result>;
+
+export interface ShopPermissionsContext {
+  readonly permissionsByShop: Readonly<Record<string, readonly string[]>>;
+  readonly shopNameById: Readonly<Record<string, string>>;
+}
+
+interface RunningCheck {
+  readonly generation: number;
+  readonly startedAt: number;
+  readonly outcome: Promise<UnansweredCheck>;
+}
+
+/** Lets the worker work for the signed-in user, and for nobody else. */
+export class CatalogRuns {
+  private readonly session: RunningSession;
+  private readonly getReachable: () => boolean | null;
+  private running: RunningCheck | undefined;
+  private lastConfirmed: { readonly generation: number; readonly at: number } | undefined;
+  private admissions: Promise<unknown> = Promise.resolve();
+
+  /** `getReachable` tells what the last request has shown of the server; null before the first. */
+  constructor(session: RunningSession, getReachable: () => boolean | null) {
+    this.session = session;
+    this.getReachable = getReachable;
+  }
+
+  /** The scope of a run that waits for the server's word on the login. */
+  async catalogScope(requireOnline: boolean): Promise<CatalogScope> {
+    const unanswered = await this.check().outcome;
+    if (!unanswered) return this.scope(true);
+    if (requireOnline) throw new Error('此操作需要联网，单据已保存在本机', { cause: unanswered });
+    if (!this.session.verified) throw unanswered;
+    return this.scope(false);
+  }
+
+  /** Runs `read` in the user's scope. Its result counts only while the same user is in the same shop. */
+  async catalog<Result>(
+    read: ReadCatalog<Result>,
+    requireOnline = false,
+    purpose: RunPurpose = 'write',
+  ): Promise<Result> {
+    const generation = this.session.guard.getGeneration();
+    try {
+      const { result } = await this.admit(read, requireOnline, purpose, generation);
+      const answer = await result;
+      this.assertCurrent(generation);
+      if (purpose !== 'read') this.checkInBackground();
+      return answer;
+    } catch (error) {
+      // The change itself has ended the run, or its requests.
+      this.assertCurrent(generation);
+      this.endRefusedLogin(error, generation);
+      throw error;
+    }
+  }
+
+  getTicketPrintContext(): TicketPrintContext {
+    return buildTicketPrintContext(this.session.loginData, this.session.caches);
+  }
+
+  /** The user's rights in each shop of the tenant. */
+  getShopPermissionsContext(): ShopPermissionsContext {
+    const login = this.session.loginData;
+    const shops = isCompleteLogin(login) ? shopsOfTenant(login.user) : [];
+    return {
+      permissionsByShop: Object.fromEntries(
+        shops.map((shop) => [shop.id, login ? permissionsIn(shop, login.user) : []]),
+      ),
+      shopNameById: Object.fromEntries(shops.map(({ id, name }) => [id, name])),
+    };
+  }
+
+  /**
+   * Starts the run. Those of the page start in the order in which it asked for them, so that no list is replaced by an
+   * older one. The result comes wrapped, because the next run doesn't wait for it.
+   */
+  private admit<Result>(
+    read: ReadCatalog<Result>,
+    requireOnline: boolean,
+    purpose: RunPurpose,
+    generation: number,
+  ): Promise<{ readonly result: Promise<Result> }> {
+    const scope = this.scopeFor(requireOnline, purpose);
+    const start = async () => {
+      const admitted = await scope;
+      this.assertCurrent(generation);
+      return { result: read(admitted, this.session.createSyncTransport(generation, admitted.shopId)) };
+    };
+    if (requireOnline || purpose === 'sync') return start();
+    // It may fail long before its turn.
+    scope.catch(() => undefined);
+    const admission = this.admissions.then(start);
+    this.admissions = admission.catch(() => undefined);
+    return admission;
+  }
+
+  /** What the local database can answer doesn't wait for the server, or only a moment. */
+  private async scopeFor(requireOnline: boolean, purpose: RunPurpose): Promise<CatalogScope> {
+    if (requireOnline || purpose === 'sync' || !this.session.verified) {
+      return await this.catalogScope(requireOnline);
+    }
+    if (purpose !== 'read' || !this.isConfirmed()) {
+      const check = this.checkInBackground();
+      const waitMs = check.startedAt + CHECK_WAIT_MS - performance.now();
+      if (this.getReachable() !== false && waitMs > 0) {
+        const unanswered = await settledWithin(check.outcome, waitMs);
+        if (unanswered !== 'late') return this.scope(unanswered === null);
+      }
+    }
+    return this.scope(this.getReachable() === true);
+  }
+
+  private isConfirmed(): boolean {
+    const { lastConfirmed } = this;
+    return (
+      lastConfirmed !== undefined &&
+      this.session.guard.isGenerationCurrent(lastConfirmed.generation) &&
+      performance.now() - lastConfirmed.at < CHECK_HOLDS_MS
+    );
+  }
+
+  /** Whoever asks while a check of this login is under way shares it. */
+  private check(): RunningCheck {
+    if (this.running && this.session.guard.isGenerationCurrent(this.running.generation)) return this.running;
+    const generation = this.session.guard.getGeneration();
+    const outcome = checkLogin(this.session).then((unanswered) => {
+      if (!unanswered) this.lastConfirmed = { generation, at: performance.now() };
+      return unanswered;
+    });
+    const check: RunningCheck = { generation, startedAt: performance.now(), outcome };
+    this.running = check;
+    const forget = (): void => {
+      if (this.running === check) this.running = undefined;
+    };
+    outcome.then(forget, forget);
+    return check;
+  }
+
+  /** A refusal ends the login also when nobody waits for it. */
+  private checkInBackground(): RunningCheck {
+    const check = this.check();
+    check.outcome.catch((error: unknown) => this.endRefusedLogin(error, check.generation));
+    return check;
+  }
+
+  private endRefusedLogin(error: unknown, generation: number): void {
+    if (isUnauthorizedHttpError(error) && this.session.guard.isGenerationCurrent(generation))
+      this.session.endRevokedLogin();
+  }
+
+  private scope(online: boolean): CatalogScope {
+    const { user } = requireLogin(this.session);
+    assertMayWork(this.session, user);
+    const { tenantId, shopId } = user;
+    const { caches } = this.session;
+    return {
+      online,
+      tenantId,
+      userId: user.id,
+      shopId,
+      permissions: permissionsIn(currentShopOf(user), user),
+      retailSettlement: caches.retailSettlementByTenant.get(tenantId),
+      retailPoints: caches.retailPointsByTenant.get(tenantId),
+      enabledMeasureDimensions: caches.measureDimensionsByTenant.get(tenantId),
+      defaultBaseUnit: caches.defaultBaseUnitByTenant.get(tenantId),
+    };
+  }
+
+  private assertCurrent(generation: number): void {
+    if (!this.session.guard.isGenerationCurrent(generation)) throw new SessionChangedError();
+  }
+}
+
+async function settledWithin<Value>(work: Promise<Value>, milliseconds: number): Promise<Value | 'late'> {
+  const limit = Promise.withResolvers<'late'>();
+  const timer = setTimeout(limit.resolve, milliseconds, 'late');
+  try {
+    return await Promise.race([work, limit.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

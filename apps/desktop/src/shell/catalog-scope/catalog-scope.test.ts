@@ -1,0 +1,224 @@
+import type { LoginData, V2Client } from '@marwinto/client-core/server';
+import type { CatalogScope } from '@marwinto/shared/bridge';
+import type { AllTenantSettings } from '@marwinto/shared/server-api';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createTenantCaches } from '../services/index.ts';
+import { CatalogRuns, type RunningSession, type RunPurpose } from './index.ts';
+
+const SETTINGS = {
+  print: { showProductBarcode: true },
+  'retail-settlement': { enabled: true },
+  'retail-points': { enabled: false },
+  'spec-axis-labels': { color: '颜色', size: '尺码' },
+  measure: { enabledDimensions: ['weight'] },
+  'base-unit': { defaultUnit: '件' },
+} as unknown as AllTenantSettings;
+
+const shopOf = (id: string, permissions = ['sales.create']) => ({
+  id,
+  name: `${id}店`,
+  tenantId: 't',
+  isDefault: true,
+  role: { id: 'r', name: '收银', permissions },
+});
+
+const loginOf = (shopId = 's1'): LoginData => ({
+  token: 'token',
+  needsPasswordSetup: false,
+  user: {
+    id: 'u',
+    username: 'u',
+    name: '小岚',
+    isSuperAdmin: false,
+    tenantId: 't',
+    shopId,
+    shops: [shopOf('s1'), shopOf('s2', ['customer.view'])],
+  },
+});
+
+const bootstrapOf = (changes: object = {}) => ({
+  user: { id: 'u', username: 'u', name: '小岚', isSuperAdmin: false },
+  tenant: { id: 't', name: '岚铺' },
+  shops: [shopOf('s1', ['sales.create', 'sales.view'])],
+  settings: SETTINGS,
+  ...changes,
+});
+
+const refusal = (status: number, message = '拒绝') => Object.assign(new Error(message), { status });
+const noNetwork = () => new TypeError('fetch failed');
+
+let login: LoginData | null;
+let verified: boolean;
+let generation: number;
+let reachable: boolean | null;
+let runs: CatalogRuns;
+const caches = createTenantCaches();
+const endRevokedLogin = vi.fn(() => switchTo(null));
+const bootstrap = vi.fn(async (): Promise<unknown> => bootstrapOf());
+
+beforeEach(() => {
+  [login, verified, generation, reachable] = [loginOf(), true, 1, true];
+  bootstrap.mockReset().mockImplementation(async () => bootstrapOf());
+  endRevokedLogin.mockClear();
+  const session: RunningSession = {
+    platform: 'windows',
+    caches,
+    guard: {
+      getGeneration: () => generation,
+      isGenerationCurrent: (candidate) => candidate === generation,
+    },
+    clients: {
+      v2Client: { bootstrap: (async () => ({ data: await bootstrap() })) as V2Client['bootstrap'] },
+    },
+    get loginData() {
+      return login;
+    },
+    get verified() {
+      return verified;
+    },
+    updateUser(user, isVerified = verified) {
+      if (login) login = { ...login, user };
+      verified = isVerified;
+    },
+    remember: (isVerified) => {
+      verified = isVerified;
+    },
+    endRevokedLogin,
+    createSyncTransport: (startedIn) => ({ pull: async () => startedIn === generation }) as never,
+  };
+  runs = new CatalogRuns(session, () => reachable);
+});
+afterEach(() => vi.useRealTimers());
+
+function switchTo(next: LoginData | null): void {
+  login = next;
+  generation += 1;
+}
+
+const scopeOfRun = (requireOnline = false, purpose?: RunPurpose) =>
+  runs.catalog(async (scope) => scope, requireOnline, purpose);
+
+describe('the scope of a run', () => {
+  it('has the rights and settings that the server has just confirmed', async () => {
+    expect(await runs.catalogScope(true)).toEqual({
+      online: true,
+      tenantId: 't',
+      userId: 'u',
+      shopId: 's1',
+      permissions: ['sales.create', 'sales.view'],
+      retailSettlement: { enabled: true },
+      retailPoints: { enabled: false },
+      enabledMeasureDimensions: ['weight'],
+      defaultBaseUnit: '件',
+    });
+    expect(runs.getTicketPrintContext()).toMatchObject({ shopName: 's1店', showProductBarcode: true });
+    expect(runs.getShopPermissionsContext()).toEqual({
+      permissionsByShop: { s1: ['sales.create', 'sales.view'] },
+      shopNameById: { s1: 's1店' },
+    });
+  });
+
+  const OFFLINE = '此操作需要联网，单据已保存在本机';
+  const NO_ACCESS = '当前门店无开单权限';
+  it.each([
+    ['no network', noNetwork(), { outcome: 'offline', verified: true }],
+    ['no network for what needs it', noNetwork(), { online: true, outcome: OFFLINE, verified: true }],
+    ['a server in maintenance', refusal(503), { outcome: 'offline', verified: true }],
+    ['too many requests', refusal(429), { outcome: 'offline', verified: true }],
+    ['the login page of a Wi-Fi', refusal(500, '服务器响应格式无效'), { outcome: 'offline', verified: true }],
+    ['a server error', refusal(500), { outcome: '拒绝', verified: false }],
+    ['a lost shop', bootstrapOf({ shops: [] }), { outcome: NO_ACCESS, verified: false }],
+    ['another tenant', bootstrapOf({ tenant: { id: 'x' } }), { outcome: NO_ACCESS, verified: false }],
+    ['no right', bootstrapOf({ shops: [shopOf('s1', [])] }), { outcome: NO_ACCESS, verified: false }],
+  ])('after %s', async (_, answer, expected: { outcome: string; verified: boolean; online?: boolean }) => {
+    bootstrap.mockImplementation(async () => {
+      if (answer instanceof Error) throw answer;
+      return answer;
+    });
+    const outcome = await scopeOfRun(expected.online).then(
+      ({ online }) => (online ? 'online' : 'offline'),
+      (error: Error) => error.message,
+    );
+    expect({ outcome, verified }).toEqual({ outcome: expected.outcome, verified: expected.verified });
+  });
+
+  it('is refused without the server to a login that it has never confirmed', async () => {
+    verified = false;
+    bootstrap.mockRejectedValue(noNetwork());
+    await expect(scopeOfRun()).rejects.toThrow('fetch failed');
+    login = null;
+    await expect(scopeOfRun()).rejects.toThrow('请先完成登录');
+  });
+});
+
+describe('a server that hangs', () => {
+  const hang = () => bootstrap.mockImplementation(() => new Promise(() => undefined));
+
+  it('holds up all runs together for one second, and none once it is known to be away', async () => {
+    vi.useFakeTimers();
+    hang();
+    const scopes: CatalogScope[] = [];
+    const note = async (scope: CatalogScope) => void scopes.push(scope);
+    void runs.catalog(note);
+    await vi.advanceTimersByTimeAsync(900);
+    void runs.catalog(note, false, 'read');
+    await vi.advanceTimersByTimeAsync(99);
+    expect(scopes).toEqual([]);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(scopes.map(({ online }) => online)).toEqual([true, true]);
+    expect(bootstrap).toHaveBeenCalledOnce();
+
+    reachable = false;
+    void runs.catalog(note);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(scopes[2]?.online).toBe(false);
+  });
+
+  it('is not asked for each key of a search', async () => {
+    await scopeOfRun(false, 'read');
+    await scopeOfRun(false, 'read');
+    expect(bootstrap).toHaveBeenCalledOnce();
+  });
+
+  it('never lets a later question overtake an earlier one', async () => {
+    vi.useFakeTimers();
+    await scopeOfRun(false, 'read');
+    hang();
+    const order: string[] = [];
+    void runs.catalog(async () => void order.push('sale'));
+    void runs.catalog(async () => void order.push('search'), false, 'read');
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(order).toEqual(['sale', 'search']);
+  });
+});
+
+describe('a change of the shop', () => {
+  it('keeps a waiting run from starting there, and its result from being shown', async () => {
+    const read = vi.fn(async () => 'view');
+    const waiting = runs.catalog(read);
+    switchTo(loginOf('s2'));
+    await expect(waiting).rejects.toThrow('会话已切换，请重试');
+    expect(read).not.toHaveBeenCalled();
+
+    switchTo(loginOf());
+    const running = runs.catalog(async (_, sync) => {
+      expect(await sync.pull({})).toBe(true);
+      switchTo(loginOf('s2'));
+      expect(await sync.pull({})).toBe(false);
+    });
+    await expect(running).rejects.toThrow('会话已切换，请重试');
+  });
+});
+
+it('ends a login that the server refuses, even when nobody waits for its word', async () => {
+  expect(await runs.catalog(async () => 'view')).toBe('view');
+  await vi.waitFor(() => expect(bootstrap).toHaveBeenCalledTimes(2));
+
+  const late = Promise.withResolvers<unknown>();
+  bootstrap.mockReturnValue(late.promise);
+  reachable = false;
+  expect(await runs.catalog(async () => 'view')).toBe('view');
+  late.reject(refusal(401));
+  await vi.waitFor(() => expect(endRevokedLogin).toHaveBeenCalledOnce());
+  expect(login).toBeNull();
+});

@@ -1,0 +1,1 @@
+export * from './command-diagnostics.ts';

@@ -1,0 +1,27 @@
+export interface ConnectivityListeners {
+  readonly onChange: (reachable: boolean) => void;
+  /** The server is back after it couldn't be reached. */
+  readonly onReturn: () => void;
+}
+
+/** What the last request told about the server: one state for the whole shell, null before the first request. */
+export class Connectivity {
+  private readonly listeners: ConnectivityListeners;
+  private state: boolean | null = null;
+
+  constructor(listeners: ConnectivityListeners) {
+    this.listeners = listeners;
+  }
+
+  get reachable(): boolean | null {
+    return this.state;
+  }
+
+  publish(reachable: boolean): void {
+    if (reachable === this.state) return;
+    const wasUnreachable = this.state === false;
+    this.state = reachable;
+    this.listeners.onChange(reachable);
+    if (wasUnreachable) this.listeners.onReturn();
+  }
+}

@@ -1,0 +1,97 @@
+import type { AppPlatform } from '@marwinto/shared/server-api';
+
+const DEFAULT_TIMEOUT_MS = 20_000;
+const RECOGNITION_PATH = '/api/v2/commands/ocr.';
+
+export interface SenderIdentity {
+  readonly serverAddress: string;
+  readonly appVersion: string;
+  readonly platform: AppPlatform;
+  readonly deviceId: string;
+}
+
+/** The user and shop in whose name a request goes out. */
+export interface Credentials {
+  readonly token?: string | undefined;
+  readonly shopId?: string | undefined;
+}
+
+export interface OutgoingRequest {
+  readonly url: string;
+  readonly method: string;
+  readonly headers?: Readonly<Record<string, string>> | undefined;
+  readonly params?: Readonly<Record<string, unknown>> | undefined;
+  readonly data?: unknown;
+  readonly timeoutMs?: number | undefined;
+  readonly signal?: AbortSignal | undefined;
+}
+
+export interface ExchangeOptions {
+  readonly identity: SenderIdentity;
+  readonly publishConnectivity: (reachable: boolean) => void;
+}
+
+export function isRecognition(url: string): boolean {
+  return url.startsWith(RECOGNITION_PATH);
+}
+
+/** Sends one request and hands its response to `read`. The time limit holds to the end of the body. */
+export async function exchange<Answer>(
+  { identity, publishConnectivity }: ExchangeOptions,
+  request: OutgoingRequest,
+  credentials: Credentials,
+  read: (response: Response) => Promise<Answer>,
+): Promise<Answer> {
+  const { method, data, signal, timeoutMs } = request;
+  const target = resolveTarget(identity.serverAddress, request);
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(timeoutError()), timeoutMs || DEFAULT_TIMEOUT_MS);
+  try {
+    const response = await fetch(target, {
+      method,
+      headers: requestHeaders(identity, request, credentials),
+      ...(data !== undefined && { body: JSON.stringify(data) }),
+      // Elsewhere nobody may see the token.
+      redirect: 'error',
+      signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
+    }).catch((error: unknown) => {
+      // A picture may take longer to recognise than we wait: that says nothing about the line.
+      const isSlowRecognition = limit.signal.aborted && isRecognition(request.url);
+      if (!signal?.aborted && !isSlowRecognition) publishConnectivity(false);
+      throw error;
+    });
+    publishConnectivity(true);
+    return await read(response);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function resolveTarget(serverAddress: string, { url, params = {} }: OutgoingRequest): URL {
+  const target = new URL(url, serverAddress);
+  for (const [name, value] of Object.entries(params)) target.searchParams.set(name, String(value));
+  return target;
+}
+
+function requestHeaders(
+  { appVersion, platform, deviceId }: SenderIdentity,
+  request: OutgoingRequest,
+  { token, shopId }: Credentials,
+): Headers {
+  const headers = new Headers({
+    'Content-Type': 'application/json',
+    'x-app-version': appVersion,
+    'x-app-platform': platform,
+    'x-app-env': 'production',
+    'x-device-id': deviceId,
+  });
+  for (const [name, value] of Object.entries(request.headers ?? {})) headers.set(name, value);
+  if (!token) return headers;
+  headers.set('Authorization', `Bearer ${token}`);
+  if (shopId && !headers.has('x-shop-id')) headers.set('x-shop-id', shopId);
+  return headers;
+}
+
+function timeoutError(): Error {
+  return new DOMException('请求超时，请稍后重试', 'TimeoutError');
+}

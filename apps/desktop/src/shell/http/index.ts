@@ -1,0 +1,3 @@
+export * from './connectivity.ts';
+export type { SenderIdentity } from './exchange.ts';
+export * from './senders.ts';

@@ -1,0 +1,71 @@
+import { matchesPermission } from '@marwinto/shared/access';
+import { isNetworkUnreachableError, isUnauthorizedHttpError } from '@marwinto/shared/server-api';
+import type { PermissionContext } from './permission-context.ts';
+
+/** What a service may know of the session, always as it is at the moment of asking. */
+export interface SessionGuardHost {
+  readonly getGeneration: () => number;
+  readonly isGenerationCurrent: (generation: number) => boolean;
+  /** The server no longer knows the login. */
+  readonly onUnauthorized: () => void;
+  readonly getPermissionContext: () => PermissionContext;
+}
+
+/** Another user, or the same one in another shop: what was asked before concerns nobody any more. */
+export class SessionChangedError extends Error {
+  override readonly name = 'SessionChangedError';
+
+  constructor() {
+    super('会话已切换，请重试');
+  }
+}
+
+/** Runs a request of the signed-in user. A failure reads as what the user wanted to do. */
+export async function runSessionGuardedRequest<Result>(
+  host: SessionGuardHost,
+  requiredPermission: string | null,
+  forbiddenMessage: string,
+  offlineMessage: string,
+  work: (context: PermissionContext) => Promise<Result>,
+): Promise<Result> {
+  const generation = host.getGeneration();
+  const context = host.getPermissionContext();
+  if (requiredPermission && !isGranted(context, requiredPermission)) throw new Error(forbiddenMessage);
+  try {
+    return await inSameSession(host, generation, () => work(context));
+  } catch (error) {
+    throw isNetworkUnreachableError(error) ? new Error(offlineMessage, { cause: error }) : error;
+  }
+}
+
+/** Gives the answer, unless the session has changed meanwhile. A refused login ends the session. */
+export async function inSameSession<Result>(
+  host: SessionGuardHost,
+  generation: number,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  let result: Result;
+  try {
+    result = await work();
+  } catch (error) {
+    if (!host.isGenerationCurrent(generation)) throw new SessionChangedError();
+    if (isUnauthorizedHttpError(error)) host.onUnauthorized();
+    throw error;
+  }
+  if (!host.isGenerationCurrent(generation)) throw new SessionChangedError();
+  return result;
+}
+
+/** Reads what has become of a command that the server has carried out. Its failure must not look like the command's. */
+export async function readAfterCommand<Data>(known: Data, read: () => Promise<Data>): Promise<Data> {
+  try {
+    return await read();
+  } catch (error) {
+    if (error instanceof SessionChangedError) throw error;
+    return known;
+  }
+}
+
+export function isGranted({ isSuperAdmin, permissions }: PermissionContext, code: string): boolean {
+  return isSuperAdmin || matchesPermission(permissions, code);
+}

@@ -1,0 +1,16 @@
+export * from './account-services.ts';
+export * from './analytics.ts';
+export * from './arrivals.ts';
+export * from './business-settings.ts';
+export * from './guarded-requests.ts';
+export * from './hosts.ts';
+export * from './media.ts';
+export * from './name-suggestions.ts';
+export * from './organisation.ts';
+export * from './permission-context.ts';
+export * from './preorders.ts';
+export * from './recognition.ts';
+export * from './share-links.ts';
+export { SubmissionKeys } from './submission-keys.ts';
+export * from './tenant-caches.ts';
+export * from './ticket-context.ts';

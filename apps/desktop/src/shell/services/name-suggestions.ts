@@ -1,0 +1,30 @@
+import { requestProductNameSuggestions } from '@marwinto/client-core/server';
+import {
+  extractProductNameSuggestionPinyin,
+  normalizeSuggestedProductNameCandidates,
+} from '@marwinto/shared/product-identity';
+import { runSessionGuardedRequest } from './guarded-requests.ts';
+import type { MediaAiHost } from './hosts.ts';
+
+/** At most three names for a new product, none of which the shop has already. */
+export function suggestProductNamesInSession(
+  host: MediaAiHost,
+  productCode: string,
+  existingProducts: readonly string[],
+): Promise<readonly string[]> {
+  return runSessionGuardedRequest(
+    host,
+    'goods.product.create',
+    '无权新建商品',
+    '获取命名建议需要联网',
+    async () => {
+      const candidates = await requestProductNameSuggestions(host.v2Client, {
+        productCode,
+        existingProducts: [...existingProducts],
+        pinyinSyllables: [...extractProductNameSuggestionPinyin(productCode)],
+        excludedCandidates: [],
+      });
+      return normalizeSuggestedProductNameCandidates(candidates, productCode, []);
+    },
+  );
+}

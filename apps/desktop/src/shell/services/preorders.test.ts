@@ -1,0 +1,146 @@
+import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
+import { ID, newPreorder, OTHER_ID, preorder } from '@marwinto/shared/server-api/testing';
+import { describe, expect, it, vi } from 'vitest';
+import {
+  answered,
+  loginData,
+  OTHER_SHOP,
+  offline,
+  openSession,
+  refused,
+} from '../session/testing/signed-in.ts';
+import { listPreordersInSession, savePreorderInSession } from './preorders.ts';
+import {
+  createCustomerStatementShareLinkInSession,
+  createDocumentTicketShareLinkInSession,
+} from './share-links.ts';
+
+const input: PreorderCheckoutInput = {
+  requestId: ID,
+  customerId: OTHER_ID,
+  discount: 0,
+  paidAmount: 1,
+  paymentMethod: 'cash',
+  items: [],
+};
+
+const sale = answered({
+  requestId: ID,
+  saleId: ID,
+  billNo: 'XS1',
+  totalAmount: 1,
+  totalQuantity: 1,
+  discount: 0,
+  pointsRedeemed: 0,
+  pointsEarned: 0,
+  finalAmount: 1,
+  paidAmount: 1,
+  status: 'completed',
+  printSnapshot: { billDate: '2026-01-02T03:04:05Z', customerName: '王姐', paymentMethod: 'cash' },
+});
+
+describe('the checkout of a preorder', () => {
+  function open(answer: unknown) {
+    const opened = openSession({ 'preorder.checkout': answer });
+    const tries = () =>
+      opened.sent('preorder.checkout').map(({ headers, data }) => [headers['Idempotency-Key'], data]);
+    return { ...opened, tries };
+  }
+
+  it('sends the same sale under the same key until the server has decided', async () => {
+    const { session, server, tries } = open(offline);
+    const prepare = vi.fn(async () => ({ ...input, remark: `${prepare.mock.calls.length}` }));
+    await expect(session.confirmPreorderCheckout('cart', prepare)).rejects.toMatchObject({
+      code: 'NETWORK_ERROR',
+    });
+    server['preorder.checkout'] = sale;
+    expect(await session.confirmPreorderCheckout('cart', prepare)).toMatchObject({ billNo: 'XS1' });
+    const [lost, repeated] = tries();
+    expect(repeated).toEqual(lost);
+    expect(prepare).toHaveBeenCalledOnce();
+  });
+
+  it('starts anew after a refusal, with another cart, and in another shop', async () => {
+    const { session, server, tries } = open(refused(409, 'PREORDER_ALREADY_FINISHED', '已取单'));
+    const checkOut = (cart: string) => session.confirmPreorderCheckout(cart, async () => input);
+    await expect(checkOut('cart')).rejects.toThrow('已取单');
+    server['preorder.checkout'] = sale;
+    await checkOut('cart');
+    await checkOut('other cart');
+    await session.switchShop(OTHER_SHOP.id);
+    await checkOut('other cart');
+    expect(new Set(tries().map(([key]) => key)).size).toBe(4);
+  });
+
+  it('sells nothing for a user who has left while it was prepared', async () => {
+    const { session, tries } = open(sale);
+    const checkout = session.confirmPreorderCheckout('cart', async () => {
+      await session.switchShop(OTHER_SHOP.id);
+      return input;
+    });
+    await expect(checkout).rejects.toThrow('会话已切换，请重试');
+    expect(tries()).toEqual([]);
+  });
+
+  it('is one sale for two clicks', async () => {
+    const { session, tries } = open(sale);
+    let remark = 0;
+    const prepare = async () => ({ ...input, remark: `${++remark}` });
+    await Promise.all([
+      session.confirmPreorderCheckout('cart', prepare),
+      session.confirmPreorderCheckout('cart', prepare),
+    ]);
+    const [first, second] = tries();
+    expect(second).toEqual(first);
+  });
+});
+
+describe('preorders', () => {
+  it('are saved for the current shop, and read back as the server words them', async () => {
+    const { session, sent } = openSession({
+      'preorder.save': answered({ requestId: ID }),
+      'preorder.get': answered(preorder),
+    });
+    const body = { ...newPreorder, requestId: ID };
+    expect(await savePreorderInSession(session.createSharePreordersHost(), { body })).toMatchObject({
+      requestId: ID,
+    });
+    expect(sent('preorder.save')).toMatchObject([{ headers: { 'x-shop-id': loginData.user.shopId } }]);
+  });
+
+  it('are for those who sell', async () => {
+    const role = { ...OTHER_SHOP.role, permissions: ['sales.view'] };
+    const { session } = openSession();
+    session.updateUser({ ...loginData.user, shopId: OTHER_SHOP.id, shops: [{ ...OTHER_SHOP, role }] });
+    await expect(async () => listPreordersInSession(session.createSharePreordersHost())).rejects.toThrow(
+      '没有取单开单权限',
+    );
+  });
+});
+
+describe('a link to share', () => {
+  const link = answered({ token: 'a'.repeat(16), path: '/t', expiresAt: '2026-02-01T00:00:00Z' });
+
+  it('waits until the server has what it shows', async () => {
+    const { session, sent } = openSession({ 'share.createDocumentTicket': link });
+    const role = { ...OTHER_SHOP.role, permissions: ['sales.view', 'customer.view'] };
+    session.updateUser({ ...loginData.user, shopId: OTHER_SHOP.id, shops: [{ ...OTHER_SHOP, role }] });
+    const host = session.createSharePreordersHost();
+    const body = { table: 'sales_orders', billNo: 'XS1' } as const;
+    const prepare = vi.fn(async () => expect(sent('share.createDocumentTicket')).toEqual([]));
+    expect(await createDocumentTicketShareLinkInSession(host, body, prepare)).toMatchObject({ path: '/t' });
+
+    const exchange = { ...body, table: 'sales_exchanges' } as never;
+    await expect(createDocumentTicketShareLinkInSession(host, exchange, prepare)).rejects.toThrow(
+      '目前只能分享销售单的电子小票',
+    );
+    expect(prepare).toHaveBeenCalledOnce();
+
+    const period = { customerId: ID, periodStart: '2026-01-01', periodEnd: '2026-01-31' };
+    const leave = async () => session.forget();
+    await expect(createCustomerStatementShareLinkInSession(host, period, leave)).rejects.toThrow(
+      '会话已切换，请重试',
+    );
+    expect(sent('share.createCustomerStatement')).toEqual([]);
+  });
+});

@@ -1,0 +1,93 @@
+import { randomUUID } from 'node:crypto';
+import type { AcceptedPreorderSale, PreorderCheckoutInput } from '@marwinto/client-core/server';
+import type {
+  PreorderBody,
+  PreorderDetail,
+  PreorderListFilter,
+  PreorderListPage,
+} from '@marwinto/shared/bridge';
+import { runSessionGuardedRequest, SessionChangedError } from './guarded-requests.ts';
+import type { SharePreordersHost } from './hosts.ts';
+
+const SELL = 'sales.create';
+const READ = { forbidden: '没有取单开单权限', offline: '查看预订单需要联网' };
+
+export function countPreordersInSession(host: SharePreordersHost): Promise<number> {
+  return inActiveShop(host, READ, (shopId) => host.preorderApi.fetchCount(shopId));
+}
+
+export function listPreordersInSession(
+  host: SharePreordersHost,
+  filter: PreorderListFilter = {},
+): Promise<PreorderListPage> {
+  return inActiveShop(host, READ, (shopId) => host.preorderApi.list(shopId, filter));
+}
+
+export function getPreorderDetailInSession(
+  host: SharePreordersHost,
+  requestId: string,
+): Promise<PreorderDetail> {
+  return inActiveShop(host, READ, (shopId) => host.preorderApi.getDetail(shopId, requestId));
+}
+
+export function cancelPreorderInSession(host: SharePreordersHost, requestId: string): Promise<void> {
+  const messages = { ...READ, offline: '取消预订单需要联网' };
+  return inActiveShop(host, messages, (shopId) => host.preorderApi.cancel(shopId, requestId));
+}
+
+/** Gives the preorder as the server now holds it, priced and worded there. */
+export function savePreorderInSession(
+  host: SharePreordersHost,
+  { body }: { readonly body: PreorderBody },
+): Promise<PreorderDetail> {
+  const messages = { forbidden: '没有权限保存预订单', offline: '保存预订单需要联网' };
+  return inActiveShop(host, messages, async (shopId) => {
+    await host.preorderApi.save(shopId, { ...body, items: [...body.items] });
+    return await host.preorderApi.getDetail(shopId, body.requestId);
+  });
+}
+
+/**
+ * Makes a sale of a preorder. `key` stands for what is sold: as long as it stays the same and the server has not
+ * refused, each try sends the same sale under the same idempotency key.
+ */
+export async function confirmPreorderCheckoutInSession(
+  host: SharePreordersHost,
+  key: string,
+  prepare: () => Promise<PreorderCheckoutInput>,
+): Promise<AcceptedPreorderSale> {
+  const shopId = host.requireActiveShopId(SELL, '没有权限确认预订单收银');
+  const user = host.getLoginData()?.user;
+  const attemptKey = JSON.stringify([user?.tenantId, shopId, user?.id, key]);
+  const generation = host.getGeneration();
+  const known = host.getPreorderAttempt();
+  const attempt = known?.key === attemptKey ? known : { key: attemptKey, idempotencyKey: randomUUID() };
+  host.setPreorderAttempt(attempt);
+
+  const input = attempt.input ?? (await prepare());
+  if (!host.isGenerationCurrent(generation)) throw new SessionChangedError();
+  const current = () => {
+    const latest = host.getPreorderAttempt();
+    return latest?.idempotencyKey === attempt.idempotencyKey ? latest : undefined;
+  };
+  // An impatient second click may have been faster.
+  const sale = current()?.input ?? input;
+  if (current()) host.setPreorderAttempt({ ...attempt, input: sale });
+  return await host.runConfirmPreorderCheckout({
+    input: sale,
+    idempotencyKey: attempt.idempotencyKey,
+    checkout: (body, options) => host.preorderApi.checkout(shopId, body, options),
+    onRejected: () => {
+      if (current()) host.setPreorderAttempt(undefined);
+    },
+  });
+}
+
+function inActiveShop<Result>(
+  host: SharePreordersHost,
+  { forbidden, offline }: { readonly forbidden: string; readonly offline: string },
+  work: (shopId: string) => Promise<Result>,
+): Promise<Result> {
+  const shopId = host.requireActiveShopId(SELL, forbidden);
+  return runSessionGuardedRequest(host, SELL, forbidden, offline, () => work(shopId));
+}

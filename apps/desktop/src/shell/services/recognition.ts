@@ -1,0 +1,101 @@
+import type { RecognitionInput, RecognizedDocumentRow } from '@marwinto/shared/bridge';
+import type { OcrTableData, SalesOrderOcrRecognizedItem } from '@marwinto/shared/server-api';
+import { z } from 'zod';
+import { runSessionGuardedRequest } from './guarded-requests.ts';
+import type { MediaAiHost } from './hosts.ts';
+
+const MAX_IMAGE_LENGTH = 28_000_000;
+
+const recognitionSchema = z.object({
+  scene: z.enum(['sales', 'purchase']),
+  image: z
+    .string()
+    .max(MAX_IMAGE_LENGTH)
+    .regex(/^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2}$/),
+});
+
+export interface PurchaseTableRow {
+  readonly productIdentifier: string;
+  readonly colorName?: string | undefined;
+  readonly sizeName?: string | undefined;
+  readonly quantityMissing?: true | undefined;
+  readonly hasDataIssue?: true | undefined;
+  readonly quantity: number;
+  readonly rawQuantity: number | null;
+  readonly rawQuantityText?: string | undefined;
+  readonly rawUnit: string | null;
+  readonly unitPrice?: number | undefined;
+  readonly rawUnitPrice?: number | undefined;
+  readonly rawPriceUnit: string | null;
+}
+
+/** Reads the photographed table of a delivery note. */
+export interface PurchaseTableParser<Row extends PurchaseTableRow = PurchaseTableRow> {
+  readonly parsePurchaseOcrTable: (table: OcrTableData) => {
+    readonly success: boolean;
+    readonly items: readonly Row[];
+    readonly logs: { readonly errors: readonly string[] };
+  };
+  readonly getSuspectedReturnIssueMessage: (row: Row) => string | undefined;
+}
+
+/** The lines of a photographed document. Those of a sale the server has matched to products already. */
+export async function recognizeDocumentInSession<Row extends PurchaseTableRow>(
+  host: MediaAiHost,
+  input: RecognitionInput,
+  parser: PurchaseTableParser<Row>,
+): Promise<readonly RecognizedDocumentRow[]> {
+  const { scene, image } = recognitionSchema.parse(input);
+  const permission = scene === 'sales' ? 'sales.create' : 'goods.purchase.create';
+  return await runSessionGuardedRequest(host, permission, '没有录单权限', '识别单据需要联网', async () => {
+    if (scene === 'purchase') {
+      return readPurchaseTable(await host.v2Client.command('ocr.recognizePurchaseTable', { image }), parser);
+    }
+    const { items } = await host.v2Client.command('ocr.recognizeSalesOrder', { image });
+    return items.map(toSalesRow);
+  });
+}
+
+function toSalesRow(item: SalesOrderOcrRecognizedItem): RecognizedDocumentRow {
+  const isInBaseUnits = item.quantityDenomination === 'base';
+  const isPriceKnown = isInBaseUnits && item.unitConversionStatus !== 'incompatible';
+  return {
+    label: item.rawName,
+    code: '',
+    productId: item.matchedProductBusinessId,
+    candidateIds: item.candidateBusinessIds,
+    color: item.colorName,
+    size: item.sizeName,
+    quantity: item.rawQuantity ?? (isInBaseUnits ? item.quantity : null),
+    price: item.rawUnitPrice ?? null,
+    matchedBasePrice: isPriceKnown ? (item.unitPrice ?? null) : null,
+    priceUnit: item.rawPriceUnit,
+    unit: item.rawQuantity === null && isInBaseUnits ? null : item.rawUnit,
+    rawQuantity: item.rawQuantityText,
+  };
+}
+
+function readPurchaseTable<Row extends PurchaseTableRow>(
+  table: OcrTableData,
+  { parsePurchaseOcrTable, getSuspectedReturnIssueMessage }: PurchaseTableParser<Row>,
+): RecognizedDocumentRow[] {
+  const { success, items, logs } = parsePurchaseOcrTable(table);
+  if (!success) throw new Error(logs.errors.join('；') || '没有识别到进货明细');
+  return items.map((row) => {
+    const suspectedReturnWarning = getSuspectedReturnIssueMessage(row);
+    return {
+      label: row.productIdentifier,
+      code: row.productIdentifier,
+      productId: null,
+      candidateIds: [],
+      color: row.colorName,
+      size: row.sizeName,
+      quantity: row.quantityMissing || row.hasDataIssue ? null : (row.rawQuantity ?? row.quantity),
+      price: row.rawUnitPrice ?? row.unitPrice ?? null,
+      priceUnit: row.rawPriceUnit,
+      unit: row.rawUnit,
+      rawQuantity: row.rawQuantityText,
+      ...(suspectedReturnWarning && { suspectedReturnWarning }),
+    };
+  });
+}

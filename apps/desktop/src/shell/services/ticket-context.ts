@@ -1,0 +1,50 @@
+import type { LoginData } from '@marwinto/client-core/server';
+import type { TicketPrintContext } from '@marwinto/shared/bridge';
+import type { SessionSettingsHost } from './hosts.ts';
+import { currentShopOf, isCompleteLogin } from './permission-context.ts';
+import type { TenantCaches } from './tenant-caches.ts';
+
+/** What a ticket takes from the login and the tenant's settings, as far as they are known here. */
+export function buildTicketPrintContext(data: LoginData | null, caches: TenantCaches): TicketPrintContext {
+  if (!isCompleteLogin(data)) return {};
+  const { tenantId } = data.user;
+  const shopName = currentShopOf(data.user)?.name;
+  const print = caches.tenantPrintByTenant.get(tenantId);
+  const specAxisLabels = caches.specAxisLabelsByTenant.get(tenantId);
+  return {
+    ...(shopName && { shopName }),
+    ...(print && {
+      showCumulativeDebt: print.showCumulativeDebt,
+      salesReceiptFooterContact: print.salesReceiptFooterContact,
+      showProductBarcode: print.showProductBarcode,
+      showRepurchaseMark: print.showRepurchaseMark,
+      showCustomerPhone: print.showCustomerPhone,
+    }),
+    ...(specAxisLabels && { specAxisLabels }),
+  };
+}
+
+/** The same, after asking the server for what is missing. A ticket is printed without it, too. */
+export async function ensureTicketPrintContextInSession(
+  host: SessionSettingsHost,
+): Promise<TicketPrintContext> {
+  const data = host.getLoginData();
+  if (!isCompleteLogin(data)) return {};
+  await fetchMissingSettings(host, data.user.tenantId).catch(() => undefined);
+  return buildTicketPrintContext(data, host.caches);
+}
+
+async function fetchMissingSettings(
+  { caches, settingsApi, getGeneration, isGenerationCurrent }: SessionSettingsHost,
+  tenantId: string,
+): Promise<void> {
+  const generation = getGeneration();
+  const { tenantPrintByTenant, specAxisLabelsByTenant } = caches;
+  const [print, labels] = await Promise.all([
+    tenantPrintByTenant.has(tenantId) ? undefined : settingsApi.getPrintSettings(),
+    specAxisLabelsByTenant.has(tenantId) ? undefined : settingsApi.getSpecAxisLabelsSettings(),
+  ]);
+  if (!isGenerationCurrent(generation)) return;
+  if (print) tenantPrintByTenant.set(tenantId, print);
+  if (labels) specAxisLabelsByTenant.set(tenantId, labels);
+}

@@ -1,0 +1,337 @@
+import {
+  type AcceptedPreorderSale,
+  type AppVersionPolicyCheckOptions,
+  type AppVersionPolicyCheckResult,
+  buildSessionPermissionsFingerprint,
+  createAuthSessionGuard,
+  type LoginData,
+  type PreorderCheckoutInput,
+  type V2Transport,
+} from '@marwinto/client-core/server';
+import { createPostLoginSyncGate } from '@marwinto/client-core/sync';
+import type { SessionSnapshot, TicketPrintContext } from '@marwinto/shared/bridge';
+import {
+  type AppPlatform,
+  isAccessRevokedApiError,
+  isUnauthorizedHttpError,
+  setInitialPasswordSchema,
+  type V2BootstrapData,
+} from '@marwinto/shared/server-api';
+import type { SyncTransport } from '../../worker/messages.ts';
+import type { CommandSender, JsonRequest, JsonSender } from '../http/index.ts';
+import {
+  type AuthContext,
+  bootstrapScopeKey,
+  clearTenantCaches,
+  confirmPreorderCheckoutInSession,
+  createTenantCaches,
+  ensureTicketPrintContextInSession,
+  isCompleteLogin,
+  isGranted,
+  type MediaAiHost,
+  type MediaCacheSlot,
+  type OrgAdminHost,
+  type PreorderAttempt,
+  resolvePermissionContext,
+  SessionChangedError,
+  type SessionGuardHost,
+  type SessionSettingsHost,
+  type SharePreordersHost,
+  SubmissionKeys,
+  shopsOfTenant,
+} from '../services/index.ts';
+import { createJsonTransport } from './json-transport.ts';
+import { createServerClients, type ServerClients } from './server-clients.ts';
+import {
+  guardHostOf,
+  mediaAiHostOf,
+  orgAdminHostOf,
+  settingsHostOf,
+  sharePreordersHostOf,
+} from './session-hosts.ts';
+import { describeSession } from './snapshot.ts';
+import { type CredentialStore, restoreLogin, storeLogin } from './stored-login.ts';
+import { createSyncTransport } from './sync-transport.ts';
+import { createVersionGate, type VersionGate, type VersionGateOptions } from './version-gate.ts';
+
+const STARTUP_SESSION_CHECK_TIMEOUT_MS = 10_000;
+
+type User = LoginData['user'];
+
+export interface DesktopSessionOptions extends VersionGateOptions {
+  readonly storage: CredentialStore;
+  readonly request: JsonSender;
+  /** Without it, commands go out through `request`. */
+  readonly v2Request?: CommandSender;
+  /** The server has refused the login, and the session has forgotten it. */
+  readonly onRevoked: () => void;
+  readonly deviceId: string;
+  /** 0 waits for ever. */
+  readonly sessionCheckTimeoutMs?: number;
+}
+
+/**
+ * The one holder of the signed-in account; all requests to the server go out through it. Whoever changes the user or
+ * the shop bumps the generation of the guard, and no answer to an earlier question is applied after that.
+ */
+export class DesktopSession {
+  readonly platform: AppPlatform;
+  readonly clients: ServerClients;
+  readonly versionGate: VersionGate;
+  readonly guard = createAuthSessionGuard();
+  /** Pending until the first synchronisation after a login. */
+  readonly gate = createPostLoginSyncGate();
+  readonly caches = createTenantCaches();
+  readonly submissionKeys = new SubmissionKeys();
+  preorderAttempt: PreorderAttempt | undefined;
+  mediaCache: MediaCacheSlot | undefined;
+
+  private readonly options: DesktopSessionOptions;
+  private held: LoginData | null;
+  private isVerified: boolean;
+  private lastPermissionsFingerprint: string | undefined;
+
+  constructor(options: DesktopSessionOptions) {
+    this.options = options;
+    this.platform = options.platform;
+    this.clients = createServerClients(this.createTransport(), options.platform, (effect) => {
+      if (effect.kind === 'force_upgrade') this.reportVersionGateForceRequired(effect.policy ?? null);
+    });
+    this.versionGate = createVersionGate(this.clients.v2Client, options);
+
+    const restored = restoreLogin(options.storage);
+    this.held = restored?.data ?? null;
+    this.isVerified = restored?.verified ?? false;
+    if (restored) this.gate.markPending();
+  }
+
+  get loginData(): LoginData | null {
+    return this.held;
+  }
+
+  /** Whether the server has confirmed the login for this shop, so that it also counts without the server. */
+  get verified(): boolean {
+    return this.isVerified;
+  }
+
+  snapshot(): SessionSnapshot | null {
+    return this.held && describeSession(this.held, this.gate.isPending());
+  }
+
+  getAuthContext(): AuthContext | undefined {
+    if (!isCompleteLogin(this.held)) return undefined;
+    const { token, user } = this.held;
+    return { token, tenantId: user.tenantId, userId: user.id, shopId: user.shopId };
+  }
+
+  async sendCode(phone: string): Promise<void> {
+    await this.clients.api.sendSmsCode(phone, 'login');
+  }
+
+  async login(phone: string, code: string, deviceId: string): Promise<SessionSnapshot> {
+    if (this.held) throw new Error('请先退出当前账号');
+    const generation = this.guard.getGeneration();
+    const data = await this.clients.api.smsLogin(phone, code, deviceId);
+    if (!this.guard.isGenerationCurrent(generation)) throw new SessionChangedError();
+    this.startGeneration('auth_session_login');
+    this.clients.v2Client.resetEffects();
+    this.lastPermissionsFingerprint = undefined;
+    storeLogin(this.options.storage, data);
+    this.gate.markPending();
+    this.held = data;
+    return describeSession(data, true);
+  }
+
+  /** Asks the server about the login. Without an answer the login stays as it is, so that the till opens offline. */
+  async check(): Promise<SessionSnapshot | null> {
+    if (!this.held) return null;
+    const generation = this.guard.getGeneration();
+    const { sessionCheckTimeoutMs = STARTUP_SESSION_CHECK_TIMEOUT_MS } = this.options;
+    const limit = new AbortController();
+    const timer =
+      sessionCheckTimeoutMs > 0 &&
+      setTimeout(() => limit.abort(new Error('startup_session_check_timeout')), sessionCheckTimeoutMs);
+    try {
+      const { data } = await this.clients.v2Client.bootstrap({
+        platform: this.platform,
+        cacheScopeKey: bootstrapScopeKey(this.held),
+        signal: limit.signal,
+      });
+      if (this.guard.isGenerationCurrent(generation)) this.applyPermissions(data);
+    } catch (error) {
+      const isRefused = isUnauthorizedHttpError(error) || isAccessRevokedApiError(error);
+      if (isRefused && this.guard.isGenerationCurrent(generation)) this.endRevokedLogin();
+    } finally {
+      if (timer) clearTimeout(timer);
+    }
+    return this.snapshot();
+  }
+
+  async switchShop(targetShopId: string): Promise<SessionSnapshot | null> {
+    if (!isCompleteLogin(this.held)) throw new Error('请先完成登录');
+    const { user } = this.held;
+    if (!shopsOfTenant(user).some(({ id }) => id === targetShopId)) {
+      throw new Error('当前账号无权切换到该门店');
+    }
+    this.startGeneration('auth_shop_switched');
+    this.updateUser({ ...user, shopId: targetShopId });
+    return this.snapshot();
+  }
+
+  /** Reads the user's shops again, after one was opened or renamed. */
+  async refreshProfileShops(signal?: AbortSignal): Promise<SessionSnapshot | null> {
+    const generation = this.guard.getGeneration();
+    const { user } = await this.clients.api.getAuthProfile(signal);
+    if (this.guard.isGenerationCurrent(generation) && isCompleteLogin(this.held)) {
+      const { tenantId, shopId } = this.held.user;
+      const isKept = shopsOfTenant({ ...user, tenantId }).some(({ id }) => id === shopId);
+      this.updateUser({ ...user, shopId: isKept ? shopId : user.shopId });
+    }
+    return this.snapshot();
+  }
+
+  requireActiveShopId(permission?: string, permissionMessage?: string): string {
+    if (!isCompleteLogin(this.held) || !this.isVerified) throw new Error('请先登录当前账号');
+    const { shopId } = this.held.user;
+    if (!shopId) throw new Error('请先选择当前门店');
+    if (permission && permissionMessage && !isGranted(resolvePermissionContext(this.held), permission)) {
+      throw new Error(permissionMessage);
+    }
+    return shopId;
+  }
+
+  async setupInitialPassword({ password }: { readonly password: string }): Promise<SessionSnapshot | null> {
+    if (!this.held?.needsPasswordSetup) throw new Error('当前账号无需设置初始密码');
+    setInitialPasswordSchema.parse({ password, confirmPassword: password });
+    const generation = this.guard.getGeneration();
+    await this.clients.api.setInitialPassword(password);
+    if (!this.guard.isGenerationCurrent(generation)) throw new SessionChangedError();
+    this.held = { ...this.held, needsPasswordSetup: false };
+    this.remember(false);
+    return await this.check();
+  }
+
+  /** Takes over what the server says about the user. */
+  updateUser(user: User, verified = this.isVerified): void {
+    if (!this.held) return;
+    this.held = { ...this.held, user };
+    this.remember(verified);
+  }
+
+  remember(verified: boolean): void {
+    if (!this.held) return;
+    this.isVerified = verified;
+    storeLogin(this.options.storage, this.held, verified);
+  }
+
+  forget(): void {
+    this.startGeneration('auth_session_invalidated');
+    this.clients.v2Client.resetEffects();
+    this.isVerified = false;
+    this.lastPermissionsFingerprint = undefined;
+    this.options.storage.clear();
+    this.held = null;
+    this.preorderAttempt = undefined;
+    clearTenantCaches(this.caches);
+    this.submissionKeys.clear();
+    this.gate.markPending();
+  }
+
+  endRevokedLogin(): void {
+    this.forget();
+    this.options.onRevoked();
+  }
+
+  checkAppVersionPolicy(
+    signal?: AbortSignal,
+    options?: AppVersionPolicyCheckOptions,
+  ): Promise<AppVersionPolicyCheckResult | null> {
+    return this.versionGate.check(signal, options);
+  }
+
+  reportVersionGateForceRequired(policy: object | null): void {
+    this.versionGate.requireUpgrade(policy);
+  }
+
+  /** Sends in the name of the current user and shop. A change of either ends the request. */
+  readonly requestJson = (request: JsonRequest): Promise<unknown> =>
+    this.sendAsUser(request, this.options.request);
+
+  /** For one run of the worker, which works for one user in one shop. */
+  createSyncTransport(generation: number, shopId: string): SyncTransport {
+    return createSyncTransport({
+      requestJson: this.requestJson,
+      v2Client: this.clients.v2Client,
+      deviceId: this.options.deviceId,
+      isCurrent: () => this.guard.isGenerationCurrent(generation) && this.held?.user.shopId === shopId,
+    });
+  }
+
+  ensureTicketPrintContext(): Promise<TicketPrintContext> {
+    return ensureTicketPrintContextInSession(this.createSettingsHost());
+  }
+
+  confirmPreorderCheckout(
+    key: string,
+    prepare: () => Promise<PreorderCheckoutInput>,
+  ): Promise<AcceptedPreorderSale> {
+    return confirmPreorderCheckoutInSession(this.createSharePreordersHost(), key, prepare);
+  }
+
+  createGuardHost(): SessionGuardHost {
+    return guardHostOf(this);
+  }
+
+  createSettingsHost(): SessionSettingsHost {
+    return settingsHostOf(this);
+  }
+
+  createOrgAdminHost(): OrgAdminHost {
+    return orgAdminHostOf(this);
+  }
+
+  createSharePreordersHost(): SharePreordersHost {
+    return sharePreordersHostOf(this);
+  }
+
+  createMediaAiHost(): MediaAiHost {
+    return mediaAiHostOf(this);
+  }
+
+  private createTransport(): V2Transport {
+    const { v2Request } = this.options;
+    if (!v2Request) return createJsonTransport((request) => this.requestJson(request));
+    return { request: (request) => this.sendAsUser(request, v2Request) };
+  }
+
+  private async sendAsUser<Request extends { readonly signal?: AbortSignal | undefined }, Answer>(
+    request: Request,
+    send: (request: Request, token?: string, shopId?: string) => Promise<Answer>,
+  ): Promise<Answer> {
+    const { controller, cleanup } = this.guard.createLinkedAbortController(request.signal);
+    try {
+      const { token, user } = this.held ?? {};
+      return await send({ ...request, signal: controller.signal }, token, user?.shopId);
+    } finally {
+      cleanup();
+    }
+  }
+
+  /** First the generation, then the requests: their failures are recognised as old. */
+  private startGeneration(reason: string): void {
+    this.guard.bumpGeneration();
+    this.guard.abortActiveRequests(reason);
+    this.clients.v2Client.clearBootstrapCache();
+  }
+
+  private applyPermissions({ session, shops }: V2BootstrapData): void {
+    const fingerprint = buildSessionPermissionsFingerprint(session);
+    if (!fingerprint || fingerprint === this.lastPermissionsFingerprint || !isCompleteLogin(this.held))
+      return;
+    const { user } = this.held;
+    const own = shopsOfTenant({ ...user, shops });
+    const shop = own.find(({ id }) => id === user.shopId) ?? own[0];
+    this.updateUser({ ...user, shops, shopId: shop?.id ?? user.shopId });
+    this.lastPermissionsFingerprint = fingerprint;
+  }
+}

@@ -1,0 +1,32 @@
+import type { LoginData } from '@marwinto/client-core/server';
+import { authLoginResponseDataSchema } from '@marwinto/shared/server-api';
+
+/** Keeps one text, encrypted. */
+export interface CredentialStore {
+  read(): string | undefined;
+  write(text: string): void;
+  clear(): void;
+}
+
+export interface RestoredLogin {
+  readonly data: LoginData;
+  readonly verified: boolean;
+}
+
+/** Without `verified` the login is as the server has just given it. */
+export function storeLogin(storage: CredentialStore, data: LoginData, verified?: boolean): void {
+  storage.write(JSON.stringify({ ...data, catalogVerified: verified }));
+}
+
+/** The login of the last time, or nothing. What can't be read is removed. */
+export function restoreLogin(storage: CredentialStore): RestoredLogin | null {
+  try {
+    const text = storage.read();
+    if (!text) return null;
+    const stored = JSON.parse(text);
+    return { data: authLoginResponseDataSchema.parse(stored), verified: stored.catalogVerified === true };
+  } catch {
+    storage.clear();
+    return null;
+  }
+}

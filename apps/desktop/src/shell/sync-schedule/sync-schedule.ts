@@ -1,0 +1,104 @@
+import {
+  createRemoteSyncScheduler,
+  SyncHintWsClient,
+  type SyncHintWsClientOptions,
+} from '@marwinto/client-core/sync';
+import { SYNC_FALLBACK_POLL_INTERVAL_MS } from '@marwinto/shared/sync';
+import type { AuthContext } from '../services/index.ts';
+
+export interface SyncScheduleOptions {
+  readonly serverAddress: string;
+  readonly deviceId: string;
+  readonly getAuthContext: () => AuthContext | undefined;
+  /** Runs one synchronisation in the catalog worker. */
+  readonly synchronise: () => Promise<unknown>;
+  readonly checkSession: () => Promise<unknown>;
+  readonly onRemoteUpdated: () => void;
+  readonly WebSocketImpl?: SyncHintWsClientOptions['WebSocketImpl'];
+}
+
+interface HintConnection {
+  readonly key: string;
+  readonly client: SyncHintWsClient;
+  readonly poll: ReturnType<typeof setInterval>;
+}
+
+/** Keeps the local data close to the server's while a user is signed in. */
+export class SyncSchedule {
+  private readonly options: SyncScheduleOptions;
+  private readonly scheduler = createRemoteSyncScheduler({
+    canRun: () => !this.isDisposed,
+    runSync: () => this.runSync(),
+  });
+  /** Background runs and checks of the session, one after the other. None of them fails. */
+  private queue: Promise<unknown> = Promise.resolve();
+  private connection: HintConnection | undefined;
+  private isDisposed = false;
+
+  constructor(options: SyncScheduleOptions) {
+    this.options = options;
+  }
+
+  scheduleRemoteSync(): void {
+    this.scheduler.schedule();
+  }
+
+  runSync(): Promise<unknown> {
+    return this.enqueue(async () => {
+      if (this.isDisposed || !this.options.getAuthContext()) return;
+      await this.options.synchronise();
+      if (!this.isDisposed) this.options.onRemoteUpdated();
+    });
+  }
+
+  /** Listens for the user who is signed in now. Called after every change of the login. */
+  reconcileRealtimeSync(): void {
+    if (this.isDisposed) return;
+    const auth = this.options.getAuthContext();
+    const key = auth && `${auth.tenantId}:${auth.token}`;
+    if (this.connection?.key === key) return;
+    this.stopRealtimeSync();
+    if (!key) return;
+    const client = this.createHintClient();
+    client.start();
+    // Also while the line stands: a hint may get lost.
+    const poll = setInterval(() => this.scheduleRemoteSync(), SYNC_FALLBACK_POLL_INTERVAL_MS);
+    this.connection = { key, client, poll };
+  }
+
+  stopRealtimeSync(): void {
+    this.connection?.client.stop();
+    clearInterval(this.connection?.poll);
+    this.connection = undefined;
+  }
+
+  dispose(): void {
+    this.isDisposed = true;
+    this.stopRealtimeSync();
+  }
+
+  private createHintClient(): SyncHintWsClient {
+    const { serverAddress, deviceId, getAuthContext, checkSession, WebSocketImpl } = this.options;
+    return new SyncHintWsClient({
+      baseUrl: serverAddress,
+      getAuth: () => {
+        const auth = getAuthContext();
+        return auth && { ...auth, deviceId };
+      },
+      onSyncHint: () => this.scheduleRemoteSync(),
+      onReconnected: () => this.scheduleRemoteSync(),
+      onAuthError: (code) => {
+        if (code !== 'UNAUTHORIZED') return;
+        this.stopRealtimeSync();
+        void this.enqueue(checkSession);
+      },
+      ...(WebSocketImpl && { WebSocketImpl }),
+    });
+  }
+
+  private enqueue(step: () => Promise<unknown>): Promise<unknown> {
+    // The next hint, poll or reconnection tries again.
+    this.queue = this.queue.then(step).catch(() => undefined);
+    return this.queue;
+  }
+}

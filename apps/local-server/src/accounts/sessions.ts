@@ -1,0 +1,69 @@
+import { createHash } from 'node:crypto';
+import type { Backend } from '../backend.ts';
+import { refusalOf } from '../http/refusal.ts';
+import { findAccount, type SignedInUser } from './access.ts';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+const TOKEN_LIFETIME_MS = 90 * DAY_MS;
+
+/** The tokens that are in use. Only their digests are stored. */
+export class Sessions {
+  private readonly backend: Backend;
+  private readonly listeners = new Set<() => void>();
+
+  constructor(backend: Backend) {
+    this.backend = backend;
+  }
+
+  start(userId: string, deviceId: string | undefined): string {
+    const token = this.backend.random.token();
+    this.backend.database.run(
+      'insert into sessions (digest, user_id, device_id, expires_at) values (?, ?, ?, ?)',
+      digestOf(token),
+      userId,
+      deviceId ?? null,
+      this.backend.now() + TOKEN_LIFETIME_MS,
+    );
+    return token;
+  }
+
+  /** The user of a token; throws the refusal that tells the client what to do. */
+  identify(token: string | undefined): SignedInUser {
+    const { database, rows, now } = this.backend;
+    const digest = digestOf(token ?? '');
+    const session = database.get('select user_id, expires_at from sessions where digest = ?', digest);
+    if (!session) throw refusalOf(401, 'AUTH_UNAUTHORIZED');
+    if (Number(session.expires_at) <= now()) throw refusalOf(401, 'AUTH_EXPIRED');
+
+    const account = findAccount(this.backend, 'user_id', String(session.user_id));
+    const user = account && rows.get('users', account.tenantId, account.userId);
+    if (!account || !user || user.isDeleted) throw refusalOf(403, 'AUTH_USER_DELETED');
+    if (user.status !== 'active') throw refusalOf(403, 'AUTH_USER_DISABLED');
+    return { ...account, name: String(user.name), session: digest };
+  }
+
+  end({ session }: Pick<SignedInUser, 'session'>): void {
+    this.backend.database.run('delete from sessions where digest = ?', session);
+    this.tellListeners();
+  }
+
+  /** A user who is let in again gets a new token. */
+  endAllOf(userId: string): void {
+    this.backend.database.run('delete from sessions where user_id = ?', userId);
+    this.tellListeners();
+  }
+
+  /** Called whenever some token may have lost its worth. */
+  onEnd(listener: () => void): void {
+    this.listeners.add(listener);
+  }
+
+  /** After the transaction that ends the login, so that the listener sees it. */
+  tellListeners(): void {
+    for (const listener of this.listeners) setImmediate(listener);
+  }
+}
+
+function digestOf(token: string): string {
+  return createHash('sha256').update(token).digest('hex');
+}

@@ -1,0 +1,216 @@
+import { createHash } from 'node:crypto';
+import { hasAnyPermission, permissionDeniedMessage } from '@marwinto/shared/access';
+import {
+  type AppVersionConfig,
+  buildAppVersionPolicy,
+  canonicalJsonStringify,
+  classifyV2ErrorCategory,
+  findV2EndpointContract,
+  parseAppPlatform,
+  type V2Contract,
+} from '@marwinto/shared/server-api';
+import { permissionsIn } from '../accounts/access.ts';
+import { entityTagOf, readBootstrap } from '../accounts/bootstrap.ts';
+import type { Sessions } from '../accounts/sessions.ts';
+import type { Backend } from '../backend.ts';
+import { Call, type Handlers } from './call.ts';
+import { type Answer, type HttpRequest, json } from './exchange.ts';
+import { findShop, requireShop, requireVersion } from './identification.ts';
+import { Refusal } from './refusal.ts';
+
+const PATH = /^\/api\/v2(\/bootstrap|\/(?:queries|commands|streams)\/([\w.]+))$/;
+
+type AnyHandler = (input: unknown, call: Call) => unknown;
+
+interface Outcome {
+  readonly data: unknown;
+  readonly replayed: boolean;
+}
+
+/** The named queries and commands, each under its contract. */
+export class CommandInterface {
+  private readonly backend: Backend;
+  private readonly sessions: Sessions;
+  private readonly handlers: Handlers;
+  private readonly versions: AppVersionConfig;
+  /** The keys of commands that are being carried out. */
+  private readonly running = new Set<string>();
+
+  constructor(
+    backend: Backend,
+    sessions: Sessions,
+    { handlers, versions }: { readonly handlers: Handlers; readonly versions: AppVersionConfig },
+  ) {
+    this.backend = backend;
+    this.sessions = sessions;
+    this.handlers = {
+      ...handlers,
+      'system.appVersionPolicy': ({ platform }) => buildAppVersionPolicy(versions, platform),
+    };
+    this.versions = versions;
+  }
+
+  /** `beforeActing` lets a trial keep a command waiting. */
+  async answer(request: HttpRequest, beforeActing?: () => Promise<void>): Promise<Answer> {
+    const requestId = request.header('x-request-id') ?? this.backend.random.id();
+    try {
+      const [, path, name = 'bootstrap'] = PATH.exec(request.url.pathname) ?? [];
+      const contract = findV2EndpointContract(name);
+      if (!contract || contract.path !== path || contract.method !== request.method) {
+        throw new Refusal(404, 'NOT_FOUND', '接口不存在');
+      }
+      if (!contract.versionGateExempt) requireVersion(request, this.versions);
+      if (contract.kind === 'bootstrap') return this.answerBootstrap(request, requestId);
+      const call = this.identify(contract, request, requestId);
+      const input = parseInput(
+        contract,
+        contract.method === 'GET' ? Object.fromEntries(request.url.searchParams) : await request.json(),
+      );
+      const { data, replayed } = await this.perform(contract, { input, call, request, beforeActing });
+      return contract.kind === 'stream' ? streamOf(data) : this.success(requestId, data, replayed);
+    } catch (error) {
+      return refuse(error, requestId);
+    }
+  }
+
+  private answerBootstrap(request: HttpRequest, requestId: string): Answer {
+    const user = this.sessions.identify(request.token);
+    const data = readBootstrap(this.backend, user, {
+      shopId: findShop(this.backend, user, request)?.id,
+      platform: parseAppPlatform(request.url.searchParams.get('platform')),
+      versions: this.versions,
+    });
+    const etag = entityTagOf(data);
+    if (request.header('if-none-match') === etag) return { status: 304, headers: { etag } };
+    return this.success(requestId, data, false, { etag });
+  }
+
+  private identify(contract: V2Contract, request: HttpRequest, requestId: string): Call {
+    const user = contract.auth === 'public' ? undefined : this.sessions.identify(request.token);
+    const shop = user && (contract.shopScoped ? requireShop : findShop)(this.backend, user, request);
+    const { permission } = contract;
+    if (permission !== null) {
+      const granted = user && shop ? permissionsIn(user, shop) : [];
+      if (!hasAnyPermission(granted, [permission])) {
+        throw new Refusal(403, 'PERMISSION_DENIED', permissionDeniedMessage(permission));
+      }
+    }
+    return new Call({ requestId, deviceId: request.header('x-device-id'), user, shop });
+  }
+
+  private async perform(
+    contract: V2Contract,
+    {
+      input,
+      call,
+      request,
+      beforeActing,
+    }: {
+      readonly input: unknown;
+      readonly call: Call;
+      readonly request: HttpRequest;
+      readonly beforeActing: (() => Promise<void>) | undefined;
+    },
+  ): Promise<Outcome> {
+    const handler = this.handlers[contract.name as keyof Handlers] as AnyHandler | undefined;
+    if (!handler) {
+      throw new Refusal(503, 'SERVICE_UNAVAILABLE', '本机服务不提供该功能，请连接正式的业务服务器');
+    }
+    const act = (): Outcome => ({ data: contract.output.parse(handler(input, call)), replayed: false });
+    if (contract.kind === 'query') return act();
+
+    const key = contract.idempotency === 'none' ? undefined : request.header('idempotency-key');
+    if (contract.idempotency === 'required' && !key) {
+      throw new Refusal(400, 'IDEMPOTENCY_KEY_REQUIRED', '缺少操作编号');
+    }
+    if (!key) {
+      await beforeActing?.();
+      return this.backend.write(call.writer, act);
+    }
+
+    const { tenantId } = call.user;
+    const runningKey = `${tenantId} ${key}`;
+    if (this.running.has(runningKey)) {
+      throw new Refusal(409, 'IDEMPOTENCY_IN_PROGRESS', '该操作正在处理中，请稍后再试');
+    }
+    this.running.add(runningKey);
+    try {
+      await beforeActing?.();
+      return this.backend.write(call.writer, () => this.once(contract.name, { tenantId, key, input, act }));
+    } finally {
+      this.running.delete(runningKey);
+    }
+  }
+
+  /** The key is stored with what the command writes: there is never the one without the other. */
+  private once(
+    name: string,
+    command: {
+      readonly tenantId: string;
+      readonly key: string;
+      readonly input: unknown;
+      readonly act: () => Outcome;
+    },
+  ): Outcome {
+    const { tenantId, key, input, act } = command;
+    const { database, now } = this.backend;
+    const digest = createHash('sha256').update(canonicalJsonStringify(input)).digest('hex');
+    const known = database.get(
+      'select name, digest, answer from commands where tenant_id = ? and key = ?',
+      tenantId,
+      key,
+    );
+    if (known) {
+      if (known.name !== name || known.digest !== digest) {
+        throw new Refusal(409, 'IDEMPOTENCY_CONFLICT', '操作编号已用于另一笔交易');
+      }
+      return { data: JSON.parse(String(known.answer)), replayed: true };
+    }
+    const outcome = act();
+    database.run(
+      'insert into commands (tenant_id, key, name, digest, answer, done_at) values (?, ?, ?, ?, ?, ?)',
+      tenantId,
+      key,
+      name,
+      digest,
+      JSON.stringify(outcome.data ?? null),
+      now(),
+    );
+    return outcome;
+  }
+
+  private success(
+    requestId: string,
+    data: unknown,
+    replayed: boolean,
+    headers?: Readonly<Record<string, string>>,
+  ): Answer {
+    const meta = { requestId, ...(replayed && { replayed }), serverTime: this.backend.now() };
+    return json(200, { success: true, data, meta }, headers);
+  }
+}
+
+/** Server-sent events, all that there are. */
+function streamOf(events: unknown): Answer {
+  const lines = Array.isArray(events) ? events.map((event) => `data: ${JSON.stringify(event)}\n\n`) : [];
+  return { status: 200, headers: { 'content-type': 'text/event-stream' }, body: lines.join('') };
+}
+
+function parseInput(contract: V2Contract, input: unknown): unknown {
+  const { data, error } = contract.input.safeParse(input);
+  if (error) throw new Refusal(400, 'VALIDATION_FAILED', error.issues[0]?.message ?? '', error.issues);
+  return data;
+}
+
+function refuse(error: unknown, requestId: string): Answer {
+  if (!(error instanceof Refusal)) throw error;
+  const { status, code, message, details } = error;
+  return json(status, {
+    success: false,
+    code,
+    category: classifyV2ErrorCategory(status, code),
+    message,
+    ...(details !== undefined && { details }),
+    requestId,
+  });
+}

@@ -1,0 +1,41 @@
+import type { SyncErrorCode } from '@marwinto/shared/errors';
+
+/** What a trial lets go wrong with one request. */
+export type Fault =
+  /** Nobody ever gets the request. */
+  | { readonly kind: 'lose-request' }
+  /** It is done, but the answer gets lost. */
+  | { readonly kind: 'lose-answer' }
+  /** The answer breaks off in the middle. */
+  | { readonly kind: 'cut-off' }
+  /** It arrives and is done twice; the second answer counts. */
+  | { readonly kind: 'twice' }
+  /** No answer, and no end of the connection. */
+  | { readonly kind: 'hang' }
+  | { readonly kind: 'late'; readonly ms: number }
+  /** It is only done after a while. Meanwhile a command's key is taken. */
+  | { readonly kind: 'slow'; readonly ms: number }
+  | { readonly kind: 'status'; readonly status: number }
+  | { readonly kind: 'redirect' }
+  | { readonly kind: 'rubbish' }
+  /** A push is refused for the first row of the table. */
+  | {
+      readonly kind: 'refuse-row';
+      readonly table: string;
+      readonly code: SyncErrorCode;
+      readonly as: 'conflict' | 'error-detail';
+    }
+  /** A pull's place is forgotten: that of its next page, or all that went before. */
+  | { readonly kind: 'forget-cursor'; readonly of: 'page' | 'catalogue' };
+
+export interface TrialRequest {
+  readonly path: string;
+  /** Counts all requests, from 1. */
+  readonly number: number;
+  readonly headers: Readonly<Record<string, string | string[] | undefined>>;
+}
+
+export type FaultPlan = (request: TrialRequest) => Fault | undefined;
+
+/** Ends the connection without a word. */
+export class LostConnection extends Error {}

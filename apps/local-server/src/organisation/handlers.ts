@@ -1,0 +1,221 @@
+import { PERMISSION_TREE_INDEX, permissionDeniedMessage, permissionsDominate } from '@marwinto/shared/access';
+import type { SystemRoleDto, SystemStaffDto } from '@marwinto/shared/server-api';
+import type { SyncRecord } from '@marwinto/shared/sync';
+import { type Account, findAccount, listShops, permissionsOf } from '../accounts/access.ts';
+import {
+  describeInvitations,
+  findInvitation,
+  listInvitations,
+  removeInvitation,
+  type ShopRole,
+  saveInvitation,
+} from '../accounts/invitations.ts';
+import { dismissUser, openAccount } from '../accounts/members.ts';
+import type { Sessions } from '../accounts/sessions.ts';
+import type { Backend } from '../backend.ts';
+import type { Call, Handlers } from '../http/call.ts';
+import { notFound, Refusal, refusalOf } from '../http/refusal.ts';
+import { assignShops } from './assignments.ts';
+import { OWNER_ROLE } from './roles.ts';
+
+export function organisationHandlers(backend: Backend, sessions: Sessions) {
+  const { rows, random, now } = backend;
+
+  const colleague = ({ user }: Call, id: string): { readonly account: Account; readonly row: SyncRecord } => {
+    const account = findAccount(backend, 'user_id', id);
+    const row = rows.get('users', user.tenantId, id);
+    if (account?.tenantId !== user.tenantId || !row || row.isDeleted) throw notFound('员工不存在');
+    return { account, row };
+  };
+  const roleOf = ({ user }: Call, id: string): SyncRecord => {
+    const role = rows.get('roles', user.tenantId, id);
+    if (!role || role.isDeleted) throw notFound('角色不存在');
+    return role;
+  };
+  /** Nobody gives away rights beyond the own ones. */
+  const requireRights = (call: Call, permissions: readonly string[]) => {
+    if (permissionsDominate(call.permissions, permissions)) return;
+    const missing = permissions.filter((code) => !permissionsDominate(call.permissions, [code]));
+    throw new Refusal(403, 'PERMISSION_DENIED', permissionDeniedMessage(missing));
+  };
+  const requireRolesWithinRights = (call: Call, shopRoles: readonly ShopRole[]) => {
+    for (const { roleId } of shopRoles) requireRights(call, permissionsOf(roleOf(call, roleId)));
+  };
+  const requireOwnRole = (role: SyncRecord) => {
+    if (role.isSystem) throw new Refusal(409, 'DOMAIN_RULE_REJECTED', '系统预置角色不可修改或删除');
+  };
+  /** The business always has somebody who may do everything. */
+  const requireNotOwner = ({ isOwner }: Account) => {
+    if (isOwner) throw new Refusal(409, 'DOMAIN_RULE_REJECTED', '店铺所有者不可停用、移除或调整角色');
+  };
+
+  const create = (table: string, { user }: Call, fields: SyncRecord) =>
+    rows.put(table, {
+      id: random.id(),
+      tenantId: user.tenantId,
+      isDeleted: false,
+      createdAt: now(),
+      ...fields,
+    });
+
+  const describeStaff = ({ user }: Call, row: SyncRecord): SystemStaffDto => {
+    const userId = String(row.id);
+    const phone = findAccount(backend, 'user_id', userId)?.phone;
+    return {
+      id: userId,
+      name: String(row.name),
+      ...(phone && { phone }),
+      status: String(row.status),
+      shops: listShops(backend, { userId, tenantId: user.tenantId }),
+    };
+  };
+
+  return {
+    'org.listStaff': ({ limit = 200, offset = 0, shopId, roleId, status, search }, call) => {
+      const staff = rows
+        .selectLive('users', call.user.tenantId)
+        .map((row) => describeStaff(call, row))
+        .filter(
+          (person) =>
+            (!status || person.status === status) &&
+            (!search || person.name.includes(search) || person.phone?.includes(search)) &&
+            ((!shopId && !roleId) ||
+              person.shops.some(
+                (shop) => (!shopId || shop.id === shopId) && (!roleId || shop.role.id === roleId),
+              )),
+        );
+      return staff.slice(offset, offset + limit);
+    },
+    'org.getStaff': ({ id }, call) => describeStaff(call, colleague(call, id).row),
+    'org.addStaff': ({ phone, name, shopRoles }, call) => {
+      const { tenantId, userId } = call.user;
+      requireRolesWithinRights(call, shopRoles);
+      const known = findAccount(backend, 'phone', phone);
+      if (known?.userId === userId) throw refusalOf(409, 'INVITATION_UPSERT_SELF');
+      if (known?.tenantId === tenantId) throw new Refusal(409, 'ALREADY_EXISTS', '该手机号已是本店员工');
+      if (known) {
+        for (const { id, phone: invited } of listInvitations(backend, 'tenant_id', tenantId)) {
+          if (invited === phone) removeInvitation(backend, id);
+        }
+        const id = random.id();
+        saveInvitation(backend, {
+          id,
+          tenantId,
+          inviterId: userId,
+          phone,
+          name,
+          shopRoles,
+          createdAt: now(),
+        });
+        return { kind: 'invited', invitationId: id, inviteePhone: phone };
+      }
+      const newUserId = random.id();
+      const user = rows.put('users', { id: newUserId, tenantId, name, status: 'active', isDeleted: false });
+      openAccount(backend, { userId: newUserId, tenantId, phone, isOwner: false });
+      const userShops = assignShops(backend, {
+        tenantId,
+        userId: newUserId,
+        shopRoles,
+        createdBy: userId,
+        at: now(),
+      });
+      return { kind: 'created', isExistingUser: false, user, userShops };
+    },
+    'org.updateStaff': ({ id, name, status }, call) => {
+      const { account, row } = colleague(call, id);
+      if (status === 'disabled') requireNotOwner(account);
+      // Whoever is let in again signs in anew.
+      if (status === 'active' && row.status !== 'active') sessions.endAllOf(id);
+      if (status === 'disabled') sessions.tellListeners();
+      const changes = { ...(name && { name }), ...(status && { status }) };
+      return describeStaff(call, rows.change('users', row, changes));
+    },
+    'org.deleteStaff': ({ id }, call) => {
+      const { account } = colleague(call, id);
+      requireNotOwner(account);
+      dismissUser(backend, account);
+      sessions.tellListeners();
+      return { deleted: true };
+    },
+    'org.updateStaffShopRoles': ({ id, shopRoles }, call) => {
+      const { account } = colleague(call, id);
+      requireNotOwner(account);
+      const roles = shopRoles.map((role) => ({ ...role, isDefault: role.isDefault ?? false }));
+      requireRolesWithinRights(call, roles);
+      const { tenantId, userId } = call.user;
+      return assignShops(backend, {
+        tenantId,
+        userId: id,
+        shopRoles: roles,
+        createdBy: userId,
+        at: now(),
+      });
+    },
+    'org.listRoles': (_, { user }) => rows.selectLive('roles', user.tenantId).map(describeRole),
+    'org.createRole': ({ permissions, ...role }, call) => {
+      requireRights(call, permissions);
+      return describeRole(
+        create('roles', call, { ...role, permissions: JSON.stringify(permissions), isSystem: false }),
+      );
+    },
+    'org.updateRole': ({ id, permissions, ...changes }, call) => {
+      const role = roleOf(call, id);
+      requireOwnRole(role);
+      requireRights(call, permissions);
+      return describeRole(
+        rows.change('roles', role, { ...changes, permissions: JSON.stringify(permissions) }),
+      );
+    },
+    'org.deleteRole': ({ id }, call) => {
+      const role = roleOf(call, id);
+      requireOwnRole(role);
+      const assignments = rows.selectLive('user_shops', call.user.tenantId);
+      if (assignments.some(({ roleId }) => roleId === id)) {
+        throw new Refusal(409, 'DOMAIN_RULE_REJECTED', '还有员工使用该角色，请先调整员工的角色');
+      }
+      rows.change('roles', role, { isDeleted: true });
+      return { deleted: true };
+    },
+    'org.getPermissionTree': () => ({ ...PERMISSION_TREE_INDEX }),
+    'org.createShop': ({ name, isDefault }, call) => {
+      const { tenantId, userId } = call.user;
+      const shop = create('shops', call, { name, status: 'active', isDefault, createdBy: userId });
+      const ownerRole = rows.selectLive('roles', tenantId).find(({ code }) => code === OWNER_ROLE.code);
+      create('user_shops', call, {
+        userId,
+        shopId: shop.id,
+        // Whoever opens a shop keeps the rights there that allowed it.
+        roleId: call.user.isOwner && ownerRole ? ownerRole.id : call.shop.role.id,
+        createdBy: userId,
+      });
+      return shop;
+    },
+    'org.updateShop': ({ id, ...changes }, { user }) => {
+      const shop = rows.get('shops', user.tenantId, id);
+      if (!shop || shop.isDeleted) throw notFound('门店不存在');
+      return rows.change('shops', shop, changes);
+    },
+    'org.listInvitations': (_, { user }) => ({
+      invitations: describeInvitations(backend, listInvitations(backend, 'tenant_id', user.tenantId)),
+    }),
+    'org.revokeInvitation': ({ id }, { user }) => {
+      if (findInvitation(backend, id).tenantId !== user.tenantId)
+        throw refusalOf(404, 'INVITATION_NOT_FOUND');
+      removeInvitation(backend, id);
+      return { revoked: true };
+    },
+  } satisfies Handlers;
+}
+
+function describeRole(role: SyncRecord): SystemRoleDto {
+  return {
+    id: String(role.id),
+    tenantId: String(role.tenantId),
+    code: role.code ? String(role.code) : null,
+    name: String(role.name),
+    description: role.description ? String(role.description) : null,
+    permissions: permissionsOf(role),
+    isSystem: role.isSystem === true,
+    isDeleted: role.isDeleted === true,
+  };
+}

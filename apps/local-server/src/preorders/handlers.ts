@@ -1,0 +1,163 @@
+import {
+  buildCustomerOrderRequestSummary,
+  formatWechatMiniBillingLineTexts,
+  isCheckoutCatalogLineOrderable,
+} from '@marwinto/shared/customer-portal';
+import { lineAmount } from '@marwinto/shared/money';
+import {
+  type CustomerOrderRequestLine,
+  type PreorderCreateLine,
+  type PreorderDetail,
+  type PreorderListItem,
+  readBaseUnitSettingsFromTenantSettings,
+  validatePreorderSettlementAgainstTotal,
+} from '@marwinto/shared/server-api';
+import { resolveProductBaseUnit } from '@marwinto/shared/units';
+import type { Backend } from '../backend.ts';
+import type { Call, Handlers } from '../http/call.ts';
+import { businessRefusal, notFound, Refusal } from '../http/refusal.ts';
+import { loadSettings } from '../settings/handlers.ts';
+import { Counter } from '../trades/counter.ts';
+import { byTheRules } from '../trades/rules.ts';
+import { createSale } from '../trades/sales.ts';
+import {
+  countPreorders,
+  deletePreorder,
+  findPreorder,
+  insertPreorder,
+  listPreorders,
+  type PreorderContent,
+  type StoredPreorder,
+  updatePreorder,
+} from './store.ts';
+
+const CANCELLED_OR_UNKNOWN = '预订单不存在或已取消';
+
+export function preorderHandlers(backend: Backend) {
+  const { rows } = backend;
+  const placeOf = ({ user, shop }: Call) => ({ tenantId: user.tenantId, shopId: shop.id });
+  const find = (call: Call, requestId: string): StoredPreorder => {
+    const preorder = findPreorder(backend, placeOf(call), requestId);
+    if (!preorder) throw notFound(CANCELLED_OR_UNKNOWN);
+    return preorder;
+  };
+  const findOpen = (call: Call, requestId: string): StoredPreorder => {
+    const preorder = find(call, requestId);
+    if (preorder.status === 'submitted') return preorder;
+    throw new Refusal(409, 'PREORDER_ALREADY_FINISHED', '该预订单已结账');
+  };
+
+  const priceLine = (tenantId: string, line: PreorderCreateLine): CustomerOrderRequestLine => {
+    const [product] = rows.select('products', tenantId, { business_id: line.productBusinessId });
+    const { defaultUnit } = readBaseUnitSettingsFromTenantSettings(loadSettings(backend, tenantId));
+    const { unitName, showPriceSuffix } = resolveProductBaseUnit(product?.baseUnitName, { defaultUnit });
+    const priced = {
+      ...line,
+      amount: lineAmount(line.unitPrice, line.quantity),
+      baseUnitName: unitName,
+      showBaseUnitPriceSuffix: showPriceSuffix,
+    };
+    const { quantityText, unitPriceText } = formatWechatMiniBillingLineTexts(priced);
+    return { ...priced, quantityText, unitPriceText };
+  };
+
+  const isStillSold = (tenantId: string, { skuBusinessId, productBusinessId }: CustomerOrderRequestLine) => {
+    const [sku] = rows.select('product_skus', tenantId, { business_id: skuBusinessId });
+    const [product] = rows.select('products', tenantId, { business_id: productBusinessId });
+    return isCheckoutCatalogLineOrderable({
+      productDeleted: product?.isDeleted !== false,
+      skuDeleted: sku?.isDeleted !== false,
+      productStatus: String(product?.status),
+    });
+  };
+
+  return {
+    'preorder.count': (_, call) => ({ count: countPreorders(backend, placeOf(call)) }),
+    'preorder.list': ({ cursor, includeCompleted = false, limit }, call) => {
+      const before = cursor ? find(call, cursor).number : Number.MAX_SAFE_INTEGER;
+      const page = { before, withCompleted: includeCompleted, limit: limit + 1 };
+      const found = listPreorders(backend, placeOf(call), page);
+      const list = found.slice(0, limit);
+      return {
+        list: list.map(describeBriefly),
+        nextCursor: found.length > limit ? (list.at(-1)?.requestId ?? null) : null,
+      };
+    },
+    'preorder.get': ({ requestId }, call) => describe(find(call, requestId)),
+    'preorder.pickup': ({ requestId }, call) => {
+      const preorder = findOpen(call, requestId);
+      const { items } = preorder.content;
+      const sold = Map.groupBy(items, (line) => isStillSold(call.user.tenantId, line));
+      return {
+        ...describe(preorder),
+        pickup: {
+          validSkuBusinessIds: [...new Set(sold.get(true)?.map(({ skuBusinessId }) => skuBusinessId))],
+          skippedLabels: sold.get(false)?.map((line) => `${line.productCode} ${line.specLabel}`) ?? [],
+          removed: false,
+        },
+      };
+    },
+    'preorder.save': ({ requestId, customerId, remark, settlement, items }, call) => {
+      const { tenantId } = call.user;
+      const customer = new Counter(backend, call).customer(customerId);
+      const priced = items.map((line) => priceLine(tenantId, line));
+      const summary = byTheRules(() => buildCustomerOrderRequestSummary(priced));
+      if (settlement) {
+        const check = validatePreorderSettlementAgainstTotal({ ...summary, ...settlement });
+        if (!check.ok) throw businessRefusal(check.message);
+      }
+      const content: PreorderContent = {
+        customerId,
+        customerName: customer.name,
+        remark,
+        settlement,
+        items: priced,
+        summary,
+      };
+      const preorder = { requestId, status: 'submitted', content } as const;
+      if (findPreorder(backend, placeOf(call), requestId)) {
+        findOpen(call, requestId);
+        updatePreorder(backend, preorder);
+      } else {
+        insertPreorder(backend, placeOf(call), { ...preorder, submittedAt: backend.now() });
+      }
+      return { requestId };
+    },
+    'preorder.cancel': ({ requestId }, call) => {
+      findOpen(call, requestId);
+      deletePreorder(backend, requestId);
+      return { requestId };
+    },
+    'preorder.checkout': ({ requestId, ...sale }, call) => {
+      const { content } = findOpen(call, requestId);
+      const result = createSale(new Counter(backend, call), sale);
+      updatePreorder(backend, { requestId, status: 'finish', content });
+      return { ...result, requestId };
+    },
+  } satisfies Handlers;
+}
+
+function describeBriefly({ requestId, status, submittedAt, content }: StoredPreorder): PreorderListItem {
+  const { customerName, summary, remark } = content;
+  return {
+    requestId,
+    customerName,
+    status,
+    itemCount: summary.itemCount,
+    totalAmount: summary.totalAmount,
+    submittedAt: new Date(submittedAt).toISOString(),
+    ...(remark && { remark }),
+    source: 'manual',
+  };
+}
+
+function describe({ requestId, status, submittedAt, content }: StoredPreorder): PreorderDetail {
+  const { settlement, items, remark, ...detail } = content;
+  return {
+    requestId,
+    source: 'manual',
+    submittedAt: new Date(submittedAt).toISOString(),
+    detail: { status, ...detail, ...(remark && { remark }), items: [...items] },
+    ...(settlement && { settlement }),
+  };
+}

@@ -1,0 +1,119 @@
+import type {
+  CustomerOrderRequestLine,
+  PreorderDetail,
+  PreorderSettlement,
+} from '@marwinto/shared/server-api';
+import type { Backend } from '../backend.ts';
+import type { SqlRow } from '../store/index.ts';
+
+export type PreorderStatus = 'submitted' | 'finish';
+
+/** What the customer wants, as it was priced when it was saved. */
+export interface PreorderContent {
+  readonly customerId: string;
+  readonly customerName: string;
+  readonly remark?: string | undefined;
+  readonly settlement?: PreorderSettlement | undefined;
+  readonly items: readonly CustomerOrderRequestLine[];
+  readonly summary: PreorderDetail['detail']['summary'];
+}
+
+export interface StoredPreorder {
+  readonly number: number;
+  readonly requestId: string;
+  readonly status: PreorderStatus;
+  readonly submittedAt: number;
+  readonly content: PreorderContent;
+}
+
+export interface PreorderPlace {
+  readonly tenantId: string;
+  readonly shopId: string;
+}
+
+type Storage = Pick<Backend, 'database'>;
+
+export function findPreorder(
+  { database }: Storage,
+  { tenantId, shopId }: PreorderPlace,
+  requestId: string,
+): StoredPreorder | undefined {
+  const row = database.get(
+    'select * from preorders where request_id = ? and tenant_id = ? and shop_id = ?',
+    requestId,
+    tenantId,
+    shopId,
+  );
+  return row && readPreorder(row);
+}
+
+/** The newest first. */
+export function listPreorders(
+  { database }: Storage,
+  { tenantId, shopId }: PreorderPlace,
+  page: { readonly before: number; readonly withCompleted: boolean; readonly limit: number },
+): StoredPreorder[] {
+  return database
+    .all(
+      `select * from preorders where tenant_id = ? and shop_id = ? and number < ?
+       and status in ('submitted', ?) order by number desc limit ?`,
+      tenantId,
+      shopId,
+      page.before,
+      page.withCompleted ? 'finish' : 'submitted',
+      page.limit,
+    )
+    .map(readPreorder);
+}
+
+export function countPreorders({ database }: Storage, { tenantId, shopId }: PreorderPlace): number {
+  const row = database.get(
+    `select count(*) as count from preorders where tenant_id = ? and shop_id = ? and status = 'submitted'`,
+    tenantId,
+    shopId,
+  );
+  return Number(row?.count);
+}
+
+export function insertPreorder(
+  { database }: Storage,
+  { tenantId, shopId }: PreorderPlace,
+  preorder: Omit<StoredPreorder, 'number'>,
+): void {
+  database.run(
+    `insert into preorders (request_id, tenant_id, shop_id, status, submitted_at, value)
+     values (?, ?, ?, ?, ?, ?)`,
+    preorder.requestId,
+    tenantId,
+    shopId,
+    preorder.status,
+    preorder.submittedAt,
+    JSON.stringify(preorder.content),
+  );
+}
+
+export function updatePreorder(
+  { database }: Storage,
+  { requestId, status, content }: Pick<StoredPreorder, 'requestId' | 'status' | 'content'>,
+): void {
+  database.run(
+    'update preorders set status = ?, value = ? where request_id = ?',
+    status,
+    JSON.stringify(content),
+    requestId,
+  );
+}
+
+export function deletePreorder({ database }: Storage, requestId: string): void {
+  database.run('delete from preorders where request_id = ?', requestId);
+}
+
+function readPreorder(row: SqlRow): StoredPreorder {
+  return {
+    number: Number(row.number),
+    requestId: String(row.request_id),
+    status: row.status === 'finish' ? 'finish' : 'submitted',
+    submittedAt: Number(row.submitted_at),
+    content: JSON.parse(String(row.value)),
+  };
+}

@@ -1,0 +1,70 @@
+import { keysToCamelPlain, type SyncChangeSet, type SyncRecord } from '@marwinto/shared/sync';
+import { RETAIL_POINTS_SETTINGS_KEY, RETAIL_SETTLEMENT_SETTINGS_KEY } from '@marwinto/shared/tenant';
+import { generateShop, type ShopEvent } from '@marwinto/tools/shop';
+import { expect, it } from 'vitest';
+import { Backend } from '../backend.ts';
+import { Randomness } from '../randomness.ts';
+import { saveSettings } from '../settings/handlers.ts';
+import { completeRecord, RowStore, ServerDatabase } from '../store/index.ts';
+import { push } from './push.ts';
+
+const database = new ServerDatabase(':memory:');
+const rows = new RowStore(database, Date.now);
+const backend = new Backend({ database, rows, random: new Randomness(), now: Date.now });
+const shop = generateShop({ skus: 300, movements: 2000 });
+
+it('takes in everything that a business does, and each thing once', () => {
+  const { tenantId, ownerId, shopIds } = shop;
+  const [opening, ...events] = shop.events();
+  backend.write(undefined, () => {
+    saveSettings(backend, tenantId, {
+      [RETAIL_SETTLEMENT_SETTINGS_KEY]: true,
+      [RETAIL_POINTS_SETTINGS_KEY]: { enabled: true },
+    });
+    for (const { table, values } of opening?.rows ?? []) rows.put(table, keysToCamelPlain(values));
+  });
+
+  for (const event of events) {
+    const changes = changesOf(event);
+    const documents = Object.values(changes).flatMap(({ created }) => created);
+    const find = (field: string) => documents.find((record) => record[field])?.[field];
+    const userId = String(find('operatedBy') ?? find('createdBy') ?? ownerId);
+    const scope = {
+      tenantId,
+      userId,
+      shopId: String(find('sourceShopId') ?? find('shopId') ?? shopIds[0]),
+      permissions: ['*'],
+      permissionsByShop: {},
+    };
+    const send = () => push(backend, scope, { changes } as never, { tenantId, userId });
+    const accepted = { kind: event.kind, success: true, idempotentReplays: [] };
+    expect({ kind: event.kind, ...send() }).toEqual(accepted);
+    const stamp = rows.newestStamp;
+    expect({ kind: event.kind, ...send() }).toEqual(accepted);
+    expect(rows.newestStamp).toBe(stamp);
+  }
+  const open = database.all(`
+    select bill_no from sales_orders group by bill_no having sum(is_latest) <> 1
+    union all select bill_no from sales_order_details group by line_business_id having sum(is_latest) <> 1`);
+  expect(open).toEqual([]);
+});
+
+function changesOf({ rows: written, changes = [] }: ShopEvent): SyncChangeSet {
+  const tables = Map.groupBy([...written, ...changes], ({ table }) => table);
+  return Object.fromEntries(
+    Array.from(tables.keys(), (table) => {
+      const recordsOf = (list: ShopEvent['rows'], known: (id: string) => SyncRecord | undefined) =>
+        list
+          .filter((row) => row.table === table)
+          .map(({ values }) => completeRecord(table, { ...known(values.id), ...keysToCamelPlain(values) }));
+      return [
+        table,
+        {
+          created: recordsOf(written, () => undefined),
+          updated: recordsOf(changes, (id) => rows.find(table, id)?.record),
+          deleted: [],
+        },
+      ];
+    }),
+  );
+}

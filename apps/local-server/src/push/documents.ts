@@ -1,0 +1,154 @@
+import { isDocumentTerminalCancelled } from '@marwinto/shared/documents';
+import type { SyncRecord } from '@marwinto/shared/sync';
+import {
+  getDetailTablesForHeader,
+  getDocumentCancelSideEffectReferenceTypes,
+  getEntityTypeForTable,
+  getSyncManifestEntry,
+  isDocumentEventSourcedHeaderTable,
+  isTerminalDocumentEventType,
+  supportsTerminalCancelIdempotency,
+} from '@marwinto/shared/tables';
+import { snakeToCamel } from '@marwinto/shared/text';
+import type { RowStore } from '../store/index.ts';
+import { type PushContext, type PushedRow, textField } from './batch.ts';
+import type { Verdict } from './verdict.ts';
+
+/** A document as it stands while its new versions are judged one after the other. */
+interface Chain {
+  latest: SyncRecord | undefined;
+  readonly sequences: Set<unknown>;
+}
+
+/** Lets each bill go on where it stands: its new versions in their order, each upon the one before. */
+export function followChains(
+  { backend, tenantId }: PushContext,
+  batch: readonly PushedRow[],
+  verdict: Verdict,
+): void {
+  const headers = batch.filter((row) => isDocumentEventSourcedHeaderTable(row.table) && verdict.isOpen(row));
+  const bills = Map.groupBy(headers, (row) => `${row.table} ${textField(row, 'billNo')}`);
+  for (const versions of bills.values()) {
+    const [first] = versions;
+    if (!first) continue;
+    const known = backend.rows.select(first.table, tenantId, { bill_no: textField(first, 'billNo') });
+    const chain: Chain = {
+      latest: known.find(({ isLatest }) => isLatest === true),
+      sequences: new Set(known.map(({ sequence }) => sequence)),
+    };
+    for (const version of versions.toSorted(bySequence)) judgeVersion(version, chain, batch, verdict);
+  }
+}
+
+function bySequence({ record: left }: PushedRow, { record: right }: PushedRow): number {
+  return Number(left.sequence) - Number(right.sequence);
+}
+
+function judgeVersion(row: PushedRow, chain: Chain, batch: readonly PushedRow[], verdict: Verdict): void {
+  const { table, id: recordId, record } = row;
+  const { latest, sequences } = chain;
+  const billNo = textField(row, 'billNo');
+  const isVoid = isTerminalDocumentEventType(record.eventType);
+  const isVoided = latest !== undefined && isDocumentTerminalCancelled(latest);
+  if (isVoid && isVoided && supportsTerminalCancelIdempotency(table)) {
+    skipVoid(row, String(latest.id), batch, verdict);
+    return;
+  }
+
+  const bill = {
+    table,
+    entityType: getEntityTypeForTable(table),
+    entityKey: { field: 'bill_no', value: billNo },
+    recordId,
+  } as const;
+  if (record.sequence === 1 || record.eventType === 'created') {
+    if (latest) verdict.refuse(row, () => ({ type: 'init_conflict', ...bill, serverHead: latest }));
+  } else if (!latest) {
+    verdict.refuse(row, () => ({ type: 'orphan_conflict', ...bill, serverHead: null }));
+  } else if (sequences.has(record.sequence)) {
+    verdict.refuse(row, () => ({
+      type: 'sequence_conflict',
+      ...bill,
+      localSequence: Number(record.sequence),
+      serverMaxSequence: Math.max(...Array.from(sequences, Number)),
+      localRecord: record,
+      serverLatestRecord: latest,
+    }));
+  } else if (record.prevEventId !== latest.eventId || isVoided) {
+    verdict.refuse(row, () => ({
+      type: 'causality_conflict',
+      ...bill,
+      ...(record.prevEventId ? { localPrevEventId: String(record.prevEventId) } : {}),
+      serverHeadEventId: String(latest.eventId),
+      serverHead: latest,
+    }));
+  }
+  if (!verdict.isOpen(row)) return;
+  chain.latest = record;
+  sequences.add(record.sequence);
+}
+
+/** Two tills may void one bill: the second void has nothing left to do, with all that it wrote. */
+function skipVoid(
+  header: PushedRow,
+  canonicalRecordId: string,
+  batch: readonly PushedRow[],
+  verdict: Verdict,
+): void {
+  const billNo = textField(header, 'billNo');
+  const lineTables = getDetailTablesForHeader(header.table).map(({ detailTable }) => detailTable);
+  const effects = getDocumentCancelSideEffectReferenceTypes(header.table);
+  for (const row of batch) {
+    if (!verdict.isOpen(row) || row.operation !== 'create') continue;
+    const isLine =
+      lineTables.includes(row.table) &&
+      textField(row, 'billNo') === billNo &&
+      isTerminalDocumentEventType(row.record.eventType);
+    const isEffect =
+      effects[row.table]?.includes(textField(row, 'referenceType')) &&
+      textField(row, 'referenceNo') === billNo;
+    if (isLine || isEffect) verdict.skip(row);
+  }
+  verdict.skip(header, {
+    reason: 'duplicate_terminal_cancel',
+    table: header.table,
+    entityKey: { field: 'bill_no', value: billNo },
+    canonicalRecordId,
+    skippedRecordId: header.id,
+  });
+}
+
+/** Of a document, and of each of its lines, the last version is the latest one. */
+export function settleLatestVersions(
+  rows: RowStore,
+  tenantId: string,
+  headerTable: string,
+  billNo: string,
+): void {
+  const match = { bill_no: billNo };
+  const headers = rows.select(headerTable, tenantId, match);
+  const sequences = new Map(headers.map(({ id, sequence }) => [id, Number(sequence)]));
+  markLatest(rows, headerTable, headers, ({ id }) => sequences.get(id) ?? 0);
+  for (const { detailTable } of getDetailTablesForHeader(headerTable)) {
+    const parent = snakeToCamel(getSyncManifestEntry(detailTable).fkField ?? '');
+    const lines = Map.groupBy(rows.select(detailTable, tenantId, match), (line) => line.lineBusinessId);
+    for (const versions of lines.values()) {
+      // Lines are numbered by their place: which version came last shows in that of the document.
+      markLatest(rows, detailTable, versions, (line) => sequences.get(line[parent]) ?? 0);
+    }
+  }
+}
+
+function markLatest(
+  rows: RowStore,
+  table: string,
+  versions: readonly SyncRecord[],
+  sequenceOf: (version: SyncRecord) => number,
+): void {
+  const last = Math.max(...versions.map(sequenceOf));
+  const latest = versions.find((version) => sequenceOf(version) === last);
+  for (const version of versions) {
+    const isLatest = version === latest;
+    if (version.isLatest !== isLatest) rows.change(table, version, { isLatest });
+  }
+}

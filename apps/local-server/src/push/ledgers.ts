@@ -1,0 +1,137 @@
+import { isDocumentTerminalCancelled, receiptBillNoAliases } from '@marwinto/shared/documents';
+import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
+import {
+  buildOpeningBalanceSnapshot,
+  OPENING_BALANCE_ADJUSTMENT,
+  OPENING_BALANCE_RESOURCE,
+  OPENING_BALANCE_STALE_MESSAGE,
+  type OpeningBalanceFlow,
+  resolveExclusiveReceiptSale,
+  type SettlementLedgerRow,
+} from '@marwinto/shared/finance';
+import { validateOpeningBalanceAdjustment } from '@marwinto/shared/sync';
+import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
+import { validateAppendOnlyPushChanges } from '@marwinto/shared/write-policy';
+import { readSettlement } from '../trades/settlement.ts';
+import { type PushContext, type PushedRow, textField } from './batch.ts';
+import type { Verdict } from './verdict.ts';
+
+interface AdjustmentFlow extends OpeningBalanceFlow {
+  readonly flowType: string;
+}
+
+/** Money and goods move only with what moves them, and no further than it goes. All rows are stored by now. */
+export function checkLedgers(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
+  checkCauses(batch, verdict);
+  const isNew = (row: PushedRow) => verdict.isOpen(row) && row.operation === 'create';
+  for (const row of batch.filter(isNew)) {
+    const referenceType = textField(row, 'referenceType');
+    if (row.table === 'settlement_allocations') checkAllocation(context, row, batch, verdict);
+    if (referenceType === REFERENCE_TYPES.AUTO_RECEIPT_CANCELLATION) checkAutoReceipt(context, row, verdict);
+    if (referenceType === OPENING_BALANCE_ADJUSTMENT) checkOpeningBalance(context, row, batch, verdict);
+  }
+}
+
+function checkCauses(batch: readonly PushedRow[], verdict: Verdict): void {
+  // A cause counts for new also when only its effects are.
+  const created = Map.groupBy(batch, ({ table }) => table);
+  const changes = Object.fromEntries(
+    Array.from(created, ([table, rows]) => [
+      table,
+      { created: rows.map(({ record }) => record), updated: [], deleted: [] },
+    ]),
+  );
+  for (const issue of validateAppendOnlyPushChanges(changes)) {
+    const row = batch.find(({ table, id }) => table === issue.table && id === issue.id);
+    if (row) verdict.reject(row, { code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT, message: issue.reason });
+  }
+}
+
+/** A row that is tied to a version of its document is refused together with that version. */
+function checkAllocation(
+  { backend, tenantId }: PushContext,
+  row: PushedRow,
+  batch: readonly PushedRow[],
+  verdict: Verdict,
+): void {
+  if (row.record.action !== 'allocate') return;
+  const settlement = readSettlement(backend, tenantId, row.record);
+  if (settlement.isCovered) return;
+  const { orderSequence } = row.record;
+  const anchor =
+    orderSequence == null
+      ? undefined
+      : batch.find(
+          ({ table, record }) =>
+            table === row.record.orderTable &&
+            record.billNo === row.record.orderBillNo &&
+            record.sequence === orderSequence,
+        );
+  verdict.reject(anchor ?? row, {
+    code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT,
+    field: 'paid_amount',
+    message: settlement.message,
+  });
+}
+
+/** The void of a sale takes its receipts back, but only those that paid nothing else. */
+function checkAutoReceipt({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
+  const { rows } = backend;
+  const receiptNo = textField(row, row.table === 'receipts' ? 'billNo' : 'referenceNo');
+  const allocations = receiptBillNoAliases(receiptNo).flatMap((source_bill_no) =>
+    rows.selectLive<SettlementLedgerRow>('settlement_allocations', tenantId, { source_bill_no }),
+  );
+  const [source] = allocations;
+  const salesBillNo = source && resolveExclusiveReceiptSale(allocations, source.sourceBillNo);
+  const sale =
+    salesBillNo === undefined
+      ? undefined
+      : rows.selectLive('sales_orders', tenantId, { bill_no: salesBillNo, is_latest: 1 })[0];
+  if (sale && isDocumentTerminalCancelled(sale)) return;
+  verdict.reject(row, {
+    code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT,
+    message: '随销售单自动作废的收款单无效：原销售单未作废，或该收款还核销了其他单据',
+    context: {
+      reason: 'auto_receipt_void_invalid',
+      ...(salesBillNo && { salesBillNo }),
+      sourceBillNo: source?.sourceBillNo ?? receiptNo,
+    },
+  });
+}
+
+/** An adjustment names the flows that it was made on: another till may have added one since. */
+function checkOpeningBalance(
+  { backend, tenantId }: PushContext,
+  row: PushedRow,
+  batch: readonly PushedRow[],
+  verdict: Verdict,
+): void {
+  const { rows } = backend;
+  const partnerId = textField(row, 'partnerId');
+  const flows = rows.selectLive<AdjustmentFlow>('partner_ar_flows', tenantId, { partner_id: partnerId });
+  const flow = flows.find(({ id }) => id === row.id);
+  if (!flow) return;
+  const audit = batch.find(
+    (log) =>
+      log.table === 'operation_logs' &&
+      log.record.resourceType === OPENING_BALANCE_RESOURCE &&
+      log.record.resourceId === row.id,
+  );
+  const current = buildOpeningBalanceSnapshot(
+    {
+      tenantId,
+      shopId: flow.shopId,
+      partnerId,
+      partnerType: flow.partnerType === 'customer' ? 'customer' : 'supplier',
+    },
+    flows.filter((other) => other !== flow),
+  );
+  const outcome = validateOpeningBalanceAdjustment(current, flow, audit?.record.changes);
+  if (outcome === 'accept') return;
+  verdict.reject(row, {
+    ...(outcome === 'stale'
+      ? { code: SYNC_ERROR_CODES.OPENING_BALANCE_STALE, message: OPENING_BALANCE_STALE_MESSAGE }
+      : { code: SYNC_ERROR_CODES.OPENING_BALANCE_INVALID, message: '期初调整与当前余额不符，未保存' }),
+    context: { openingBalanceAdjustmentId: row.id },
+  });
+}

@@ -1,0 +1,316 @@
+import { randomUUID } from 'node:crypto';
+import type { SyncChangeSet, SyncConflict, SyncRecord } from '@marwinto/shared/sync';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { CASHIER_ROLE } from '../organisation/roles.ts';
+import { changesOf, created, Desk, type Goods, updated, type Written } from '../testing/desk.ts';
+import { type OpenServer, openServer } from '../testing/open-server.ts';
+import type { Till } from '../testing/till.ts';
+
+const CASHIER_PHONE = '13911111111';
+
+let server: OpenServer;
+let till: Till;
+let other: Till;
+let cashier: Till;
+let desk: Desk;
+let customer: SyncRecord;
+let goods: Goods;
+
+beforeAll(async () => {
+  server = await openServer();
+  till = await server.signIn('a');
+  other = await server.signIn('b');
+  desk = new Desk(till);
+  customer = desk.customer('王芳', '13900000001');
+  const product = desk.product('A100');
+  goods = product.goods;
+  await accept({ ...created({ customers: [customer] }), ...product.changes });
+
+  const { rows } = await till.pull();
+  const role = rows.roles?.find(({ code }) => code === CASHIER_ROLE.code);
+  const shopRoles = [{ shopId: till.shopId, roleId: String(role?.id), isDefault: true }];
+  await till.client.command('org.addStaff', { phone: CASHIER_PHONE, name: '小李', shopRoles }, inShop());
+  cashier = await server.signIn('c', CASHIER_PHONE);
+});
+
+afterAll(() => server.close());
+
+const inShop = () => ({ shopId: till.shopId });
+
+async function accept(changes: SyncChangeSet, by = till): Promise<void> {
+  expect(await by.push(changes)).toEqual({ success: true, idempotentReplays: [] });
+}
+
+async function conflictsOf(changes: SyncChangeSet, by = till): Promise<readonly SyncConflict[]> {
+  const { success, conflicts = [] } = await by.push(changes);
+  expect(success).toBe(false);
+  return conflicts;
+}
+
+async function sellAndPush(options?: Parameters<Desk['sell']>[2]): Promise<Written> {
+  const sale = desk.sell(customer, goods, options);
+  await accept(changesOf(sale));
+  return sale;
+}
+
+/** The same document under the number of another one. */
+function renumbered(changes: SyncChangeSet, { bill }: Written, to: Written): SyncChangeSet {
+  return JSON.parse(JSON.stringify(changes).replaceAll(bill.billNo, to.bill.billNo));
+}
+
+function headerOf({ rows }: Written) {
+  return rows.find(({ table }) => table.endsWith('_orders') || table.endsWith('_exchanges'))?.values;
+}
+
+describe('a repeated push', () => {
+  it('passes without a word, also when the document has gone on since', async () => {
+    const sale = await sellAndPush({ paidAmount: 20 });
+    await accept(changesOf(sale));
+    await accept(changesOf(desk.void(sale)));
+    await accept(changesOf(sale));
+    const { rows } = await till.pull();
+    const versions = rows.sales_orders?.filter(({ billNo }) => billNo === sale.bill.billNo);
+    expect(versions?.map(({ eventType, isLatest }) => [eventType, isLatest]).sort()).toEqual([
+      ['cancelled', true],
+      ['created', false],
+    ]);
+  });
+
+  it('of a customer passes for a cashier who may not edit customers', async () => {
+    const known = new Desk(cashier).customer('李雷', '13900000002');
+    await accept(created({ customers: [known] }), cashier);
+    await accept(created({ customers: [known] }), cashier);
+    await accept(updated('customers', known), cashier);
+  });
+});
+
+describe('a refused push', () => {
+  it('leaves nothing behind', async () => {
+    const before = await till.pull();
+    const taken = desk.customer('张三', '13900000001');
+    await conflictsOf({ ...changesOf(desk.sell(customer, goods)), ...created({ customers: [taken] }) });
+    const after = await till.pull();
+    expect(after.last.timestamp).toBe(before.last.timestamp);
+    expect(after.rows).toEqual(before.rows);
+  });
+
+  it('says only of the header that the number is taken, so that the sale can be renumbered', async () => {
+    const first = await sellAndPush();
+    const second = desk.sell(customer, goods, { paidAmount: 5 });
+    const changes = renumbered(changesOf(second), second, first);
+    expect(await conflictsOf(changes)).toMatchObject([
+      {
+        type: 'init_conflict',
+        table: 'sales_orders',
+        entityType: 'order',
+        entityKey: { field: 'bill_no', value: first.bill.billNo },
+        recordId: headerOf(second)?.id,
+        serverHead: { id: headerOf(first)?.id },
+      },
+    ]);
+  });
+
+  it('gives back the product whose code is taken, and says nothing of the SKUs of the new one', async () => {
+    const { changes } = desk.product('A100');
+    const [conflict, ...others] = await conflictsOf(changes);
+    expect(others).toEqual([]);
+    expect(conflict).toMatchObject({
+      type: 'identity_conflict',
+      mergeKind: 'product_code',
+      conflictValue: 'A100',
+      canonicalBusinessId: goods.productId,
+      serverRecord: { businessId: goods.productId, skuHeads: [{ businessId: goods.skuId }] },
+    });
+  });
+
+  it.each([
+    [
+      'a later version of an unknown bill',
+      'orphan_conflict',
+      (sale: Written) => paid(sale, { sequence: 2, amount: 1 }),
+      false,
+    ],
+    [
+      'a version under a number that another till has used',
+      'sequence_conflict',
+      (sale: Written) => paid(sale, { sequence: 2, amount: 2 }),
+      true,
+    ],
+    [
+      'a version upon one that is no longer the latest',
+      'causality_conflict',
+      (sale: Written) => paid(sale, { sequence: 3, amount: 2 }),
+      true,
+    ],
+  ])('for %s', async (_, type, next, isKnown) => {
+    const sale = desk.sell(customer, goods);
+    if (isKnown) {
+      await accept(changesOf(sale));
+      await accept(changesOf(paid(sale, { sequence: 2, amount: 1 })));
+    }
+    const conflicts = await conflictsOf(changesOf(next(sale)));
+    expect(conflicts).toMatchObject([{ type, entityKey: { value: sale.bill.billNo } }]);
+    if (type === 'sequence_conflict') expect(conflicts).toMatchObject([{ serverMaxSequence: 2 }]);
+  });
+
+  /** The sale's next version, in which more of it is paid. */
+  function paid({ bill, rows }: Written, version: { readonly sequence: number; readonly amount: number }) {
+    const header = rows.find(({ table }) => table === 'sales_orders');
+    if (!header) throw new Error('A sale has a header');
+    const values = {
+      ...header.values,
+      id: randomUUID(),
+      sequence: version.sequence,
+      event_type: 'modified',
+      event_id: randomUUID(),
+      prev_event_id: header.values.event_id ?? null,
+      paid_amount: version.amount,
+    };
+    return { bill, rows: [{ table: 'sales_orders', values }] };
+  }
+
+  const shopOf = (record: SyncRecord) => ({ ...record, shopId: randomUUID() });
+  it.each<[string, () => SyncChangeSet, object, () => Till]>([
+    [
+      'a new customer with a known phone number',
+      () => created({ customers: [desk.customer('别人', '13900000001')] }),
+      { type: 'unique_constraint_merge', conflictField: 'phone', conflictValue: '13900000001' },
+      () => till,
+    ],
+    [
+      'a known customer who takes the number of another one',
+      () => updated('customers', { ...customer, phone: '13900000000' }),
+      { operation: 'update', code: 'UNIQUE_VIOLATION', serverRecord: { phone: '13900000001' } },
+      () => till,
+    ],
+    [
+      'a right that is missing',
+      () => updated('customers', { ...customer, name: '改名' }),
+      { operation: 'update', code: 'PERMISSION_DENIED', serverRecord: { name: '王芳' } },
+      () => cashier,
+    ],
+    [
+      'a soft deletion without the right to it',
+      () => updated('customers', { ...customer, isDeleted: true }),
+      { operation: 'update', code: 'PERMISSION_DENIED', serverRecord: { isDeleted: false } },
+      () => cashier,
+    ],
+    [
+      'a sale in the name of somebody else',
+      () => changesOf(desk.sell(customer, goods)),
+      { table: 'sales_orders', code: 'PERMISSION_DENIED', field: 'operatedBy' },
+      () => cashier,
+    ],
+    [
+      'an expense of another shop',
+      () => created({ expenses: [shopOf(desk.row('expenses', { billNo: 'EXP-1', amount: 5 }))] }),
+      { code: 'SHOP_MISMATCH', field: 'shopId' },
+      () => till,
+    ],
+    [
+      'a row of another business',
+      () => created({ suppliers: [{ ...desk.row('suppliers', { name: '厂' }), tenantId: randomUUID() }] }),
+      { code: 'TENANT_MISMATCH' },
+      () => till,
+    ],
+    [
+      'stock that moves without its sale',
+      () => {
+        const { bill, rows } = desk.sell(customer, goods);
+        return changesOf({ bill, rows: rows.filter(({ table }) => table === 'stock_movements') });
+      },
+      { table: 'stock_movements', code: 'CAUSALITY_CONFLICT', message: '财务流水缺少同批新建单据' },
+      () => till,
+    ],
+  ])('for %s', async (_, changes, expected, by) => {
+    const conflicts = await conflictsOf(changes(), by());
+    expect(conflicts).toMatchObject([expected]);
+    const { message } = conflicts[0] as { readonly message?: string };
+    if (message) expect(message).toMatch(/\p{Script=Han}/u);
+  });
+
+  it('for any change of what is never changed', async () => {
+    const sale = await sellAndPush();
+    const idOf = (name: string) => String(sale.rows.find(({ table }) => table === name)?.values.id);
+    const { rows } = await till.pull();
+    const movement = rows.stock_movements?.find(({ id }) => id === idOf('stock_movements'));
+    const deleted = (table: string) => ({ [table]: { created: [], updated: [], deleted: [idOf(table)] } });
+    const conflicts = await conflictsOf({ ...deleted('sales_orders'), ...deleted('partner_ar_flows') });
+    expect(conflicts).toMatchObject([{ operation: 'delete', code: 'DOCUMENT_HARD_DELETE' }]);
+    expect(await conflictsOf(deleted('partner_ar_flows'))).toMatchObject([{ code: 'APPEND_ONLY_DELETE' }]);
+    expect(await conflictsOf(updated('stock_movements', { ...movement, remark: '改' }))).toMatchObject([
+      { operation: 'update', code: 'APPEND_ONLY_UPDATE', serverRecord: { id: movement?.id } },
+    ]);
+  });
+
+  it('for a return of more than was sold, and for the void of a sale with a live return', async () => {
+    const sale = await sellAndPush({ quantity: 2, paidAmount: 20 });
+    expect(await conflictsOf(changesOf(desk.takeBack(sale, goods, 3)))).toMatchObject([
+      { table: 'sales_exchanges', context: { reason: 'sales_exchange_return_qty_exceeded' } },
+    ]);
+    const back = desk.takeBack(sale, goods, 1);
+    await accept(changesOf(back));
+    expect(await conflictsOf(changesOf(desk.void(sale)))).toMatchObject([
+      {
+        table: 'sales_orders',
+        code: 'CAUSALITY_CONFLICT',
+        context: {
+          reason: 'sales_void_has_exchange',
+          salesBillNo: sale.bill.billNo,
+          sourceBillNo: back.bill.billNo,
+        },
+      },
+    ]);
+  });
+
+  it('for more money on a bill than it still owes', async () => {
+    const sale = await sellAndPush({ quantity: 1, unitPrice: 10 });
+    const allocation = desk.allocation(sale, 10.01);
+    expect(await conflictsOf(allocation.changes)).toMatchObject([
+      { table: 'settlement_allocations', code: 'CAUSALITY_CONFLICT', field: 'paid_amount' },
+    ]);
+    await accept(desk.allocation(sale, 10).changes);
+  });
+});
+
+describe('what another till has done already', () => {
+  it('is skipped with all that came of it when it is the void of a sale', async () => {
+    const sale = await sellAndPush({ paidAmount: 20 });
+    const first = desk.void(sale);
+    const second = new Desk(other).void(sale);
+    const newcomer = desk.customer('新客', '13900000003');
+    await accept(changesOf(first));
+    const answer = await other.push({ ...changesOf(second), ...created({ customers: [newcomer] }) });
+    expect(answer).toEqual({
+      success: true,
+      idempotentReplays: [
+        {
+          reason: 'duplicate_terminal_cancel',
+          table: 'sales_orders',
+          entityKey: { field: 'bill_no', value: sale.bill.billNo },
+          canonicalRecordId: headerOf(first)?.id,
+          skippedRecordId: headerOf(second)?.id,
+        },
+      ],
+    });
+    const { rows } = await till.pull();
+    const of = (table: string) => rows[table]?.filter(({ referenceNo }) => referenceNo === sale.bill.billNo);
+    expect(of('stock_movements')).toHaveLength(2);
+    expect(of('receipts')).toHaveLength(2);
+    expect(rows.customers?.some(({ id }) => id === newcomer.id)).toBe(true);
+  });
+
+  it('is skipped when it is an allocation, and kept for later when its bill is missing', async () => {
+    const sale = await sellAndPush({ quantity: 1, unitPrice: 10 });
+    const { changes, allocation } = desk.allocation(sale, 4);
+    await accept(changes);
+    const again = { ...allocation, id: randomUUID() };
+    expect((await other.push(created({ settlement_allocations: [again] }))).idempotentReplays).toMatchObject([
+      { reason: 'duplicate_settlement_allocation', canonicalRecordId: allocation.id, skippedRecordId: again.id },
+    ]);
+    const lost = desk.allocation(desk.sell(customer, goods), 4);
+    const { idempotentReplays: [replay] = [] } = await till.push(lost.changes);
+    expect(replay).toMatchObject({ reason: 'missing_settlement_anchor', skippedRecordId: lost.allocation.id });
+    expect(replay).not.toHaveProperty('canonicalRecordId');
+  });
+});

@@ -1,0 +1,49 @@
+import { SYNC_ERROR_CODES, type SyncErrorCode } from '@marwinto/shared/errors';
+import { getSyncRecordSchema } from '@marwinto/shared/sync';
+import { completeRecord } from '../store/index.ts';
+import type { PushedRow } from './batch.ts';
+import type { Verdict } from './verdict.ts';
+
+/** Each record against the schema of its table, the same one by which the client checks it. */
+export function checkRecords(batch: readonly PushedRow[], verdict: Verdict): void {
+  for (const row of batch) {
+    if (!verdict.isOpen(row) || row.operation === 'delete') continue;
+    const [issue] = getSyncRecordSchema(row.table).safeParse(row.record).error?.issues ?? [];
+    if (issue) {
+      const field = issue.path.join('.');
+      const code = codeOf(row.record[String(issue.path[0])], issue.message);
+      verdict.reject(row, { code, field, message: sentenceOf(code, field, issue.message) });
+    } else if (!fitsColumns(row)) {
+      const code = SYNC_ERROR_CODES.FIELD_TYPE_INVALID;
+      verdict.reject(row, { code, message: '记录中有字段的类型不正确，服务器未接收' });
+    }
+  }
+}
+
+function fitsColumns({ table, record }: PushedRow): boolean {
+  try {
+    completeRecord(table, record);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function codeOf(value: unknown, message: string): SyncErrorCode {
+  const isMissing = value == null || (typeof value === 'string' && value.trim() === '');
+  if (isMissing) return SYNC_ERROR_CODES.REQUIRED_FIELD_MISSING;
+  const isId = /UUID|ID格式/.test(message);
+  return isId ? SYNC_ERROR_CODES.INVALID_UUID : SYNC_ERROR_CODES.FIELD_TYPE_INVALID;
+}
+
+const PROBLEMS: Partial<Record<SyncErrorCode, string>> = {
+  REQUIRED_FIELD_MISSING: '缺失',
+  INVALID_UUID: '不是有效的 ID',
+  FIELD_TYPE_INVALID: '不正确',
+};
+
+/** Some rules speak to the user already. */
+function sentenceOf(code: SyncErrorCode, field: string, message: string): string {
+  if (/\p{Script=Han}/u.test(message) && code === SYNC_ERROR_CODES.FIELD_TYPE_INVALID) return message;
+  return `记录的字段 ${field} ${PROBLEMS[code]}，服务器未接收`;
+}

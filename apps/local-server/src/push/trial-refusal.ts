@@ -1,0 +1,41 @@
+import type { SyncChangeSet, SyncPushResponse } from '@marwinto/shared/sync';
+import { buildRejectedMutationConflict } from '@marwinto/shared/sync';
+import type { Backend } from '../backend.ts';
+import type { Fault } from '../http/faults.ts';
+import { entityKeyValueOf } from './verdict.ts';
+
+const MESSAGE = '服务器拒绝了该记录';
+
+/** Refuses a push for the first row of one table, whatever is in it. Nothing when it has none. */
+export function refuseOneRow(
+  { rows }: Pick<Backend, 'rows'>,
+  tenantId: string,
+  changes: SyncChangeSet,
+  { table, code, as }: Extract<Fault, { kind: 'refuse-row' }>,
+): SyncPushResponse | undefined {
+  const { created = [], updated = [] } = changes[table] ?? {};
+  const [record] = [...created, ...updated];
+  if (!record) return undefined;
+  const recordId = String(record.id);
+  const serverRecord = rows.get(table, tenantId, recordId);
+  const operation = serverRecord ? 'update' : 'create';
+  const entityKeyValue = entityKeyValueOf(table, record);
+  if (as === 'error-detail') {
+    const detail = {
+      code,
+      message: MESSAGE,
+      retryable: false,
+      recordId,
+      operation,
+      ...(entityKeyValue && { billNo: entityKeyValue }),
+    } as const;
+    return { success: false, errorDetails: { [table]: detail } };
+  }
+  const refusal = { table, recordId, operation, code, message: MESSAGE, entityKeyValue } as const;
+  const conflict = buildRejectedMutationConflict({
+    ...refusal,
+    localRecord: record,
+    ...(serverRecord && { serverRecord }),
+  });
+  return { success: false, conflicts: [conflict] };
+}

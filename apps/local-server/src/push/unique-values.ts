@@ -1,0 +1,128 @@
+import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
+import {
+  detectProductCodeIdentityPullConflict,
+  detectProductSkuIdentityPullConflict,
+  detectProductSkuSupplierIdentityPullConflict,
+  type IdentityConflict,
+  type SyncRecord,
+} from '@marwinto/shared/sync';
+import { camelToSnake } from '@marwinto/shared/text';
+import { type PushContext, type PushedRow, textField } from './batch.ts';
+import { readProductWithHeads } from './product-heads.ts';
+import type { Verdict } from './verdict.ts';
+
+/** What only one live row of the tenant may have, and what the user calls it. */
+const UNIQUE_VALUES: Readonly<Record<string, { readonly field: string; readonly label: string }>> = {
+  suppliers: { field: 'name', label: '供应商名称' },
+  customers: { field: 'phone', label: '客户手机号' },
+  product_unit_conversions: { field: 'productBusinessId', label: '商品的包装换算' },
+  colors: { field: 'name', label: '颜色' },
+  sizes: { field: 'name', label: '尺码' },
+  brands: { field: 'name', label: '品牌' },
+  product_categories: { field: 'name', label: '分类' },
+  member_levels: { field: 'name', label: '会员等级' },
+};
+
+/** Two tills may give one value to two rows. Called when all rows of the push are stored. */
+export function checkUniqueValues(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
+  for (const row of batch) {
+    if (!verdict.isOpen(row) || row.operation === 'delete' || row.record.isDeleted === true) continue;
+    if (row.table in UNIQUE_VALUES) checkValue(context, row, verdict);
+    else checkProductIdentity(context, row, verdict);
+  }
+}
+
+function checkValue({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
+  const { table, id, record } = row;
+  const { field = '', label = '' } = UNIQUE_VALUES[table] ?? {};
+  const value = textField(row, field);
+  if (!value) return;
+  const holder = backend.rows
+    .selectLive(table, tenantId, { [camelToSnake(field)]: value })
+    .find((other) => other.id !== id);
+  if (!holder) return;
+  if (row.operation === 'update') {
+    rejectTakenValue(row, field, `${label}“${value}”已被使用`, verdict);
+    return;
+  }
+  verdict.refuse(row, () => ({
+    type: 'unique_constraint_merge',
+    table,
+    localId: id,
+    serverId: String(holder.id),
+    conflictField: field,
+    conflictValue: value,
+    localRecord: record,
+    serverRecord: backend.rows.get(table, tenantId, holder.id) ?? holder,
+  }));
+}
+
+function rejectTakenValue(row: PushedRow, field: string, message: string, verdict: Verdict): void {
+  verdict.reject(row, { code: SYNC_ERROR_CODES.UNIQUE_VIOLATION, field, message });
+}
+
+interface IdentityRule {
+  /** The rows that could be the same thing. */
+  readonly candidates: (context: PushContext, row: PushedRow) => readonly SyncRecord[];
+  readonly compare: (pushed: SyncRecord, candidate: SyncRecord) => IdentityConflict | undefined;
+  readonly field: string;
+  readonly message: string;
+}
+
+const IDENTITY_RULES: Readonly<Record<string, IdentityRule>> = {
+  products: {
+    candidates: ({ backend, tenantId }, row) =>
+      backend.rows.selectLive('products', tenantId, { code: textField(row, 'code') }),
+    compare: (pushed, incomingRecord) =>
+      detectProductCodeIdentityPullConflict({ incomingRecord, localProducts: [pushed] }),
+    field: 'code',
+    message: '货号已被其他商品使用',
+  },
+  product_skus: {
+    candidates: ({ backend, tenantId }, row) =>
+      backend.rows.selectLive('product_skus', tenantId, {
+        product_business_id: textField(row, 'productBusinessId'),
+      }),
+    compare: (pushed, incomingRecord) =>
+      detectProductSkuIdentityPullConflict({ incomingRecord, localSkus: [pushed] }),
+    field: 'sku',
+    message: '该商品已有相同规格',
+  },
+  product_sku_suppliers: {
+    candidates: ({ backend, tenantId }, row) =>
+      backend.rows.selectLive('product_sku_suppliers', tenantId, {
+        sku_business_id: textField(row, 'skuBusinessId'),
+      }),
+    compare: (pushed, incomingRecord) =>
+      detectProductSkuSupplierIdentityPullConflict({ incomingRecord, localLinks: [pushed] }),
+    field: 'supplierId',
+    message: '该规格已关联此供应商',
+  },
+};
+
+/** The comparison of a pull, seen from the other side: what is here comes in, what is pushed is the local row. */
+function checkProductIdentity(context: PushContext, row: PushedRow, verdict: Verdict): void {
+  const rule = IDENTITY_RULES[row.table];
+  if (!rule) return;
+  const pushed = { ...row.record, _status: 'created' };
+  const [clash] = rule.candidates(context, row).flatMap((candidate) => {
+    const conflict = rule.compare(pushed, candidate);
+    return conflict ? [{ candidate, conflict }] : [];
+  });
+  if (!clash) return;
+  if (row.operation === 'update') {
+    rejectTakenValue(row, rule.field, rule.message, verdict);
+    return;
+  }
+  verdict.refuse(row, () => ({
+    ...clash.conflict,
+    localRecord: row.record,
+    serverRecord: serverCopyOf(context, row.table, clash.candidate),
+    message: rule.message,
+  }));
+}
+
+function serverCopyOf({ backend, tenantId }: PushContext, table: string, row: SyncRecord): SyncRecord {
+  const record = backend.rows.get(table, tenantId, row.id) ?? row;
+  return table === 'products' ? readProductWithHeads(backend.rows, tenantId, record) : record;
+}

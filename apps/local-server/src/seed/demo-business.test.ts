@@ -1,0 +1,40 @@
+import { parseSyncRecord } from '@marwinto/shared/sync';
+import { expect, it } from 'vitest';
+import { readSettlement } from '../trades/settlement.ts';
+import { Backend } from '../backend.ts';
+import { Randomness } from '../randomness.ts';
+import { RowStore, ServerDatabase } from '../store/index.ts';
+import { fillDatabase } from './fill.ts';
+import { listSignIns } from './sign-ins.ts';
+
+it('is a business that trades up to this hour, with staff who can sign in', () => {
+  const database = new ServerDatabase(':memory:');
+  const random = new Randomness();
+  // In the middle of a working day.
+  const noon = Date.parse('2026-03-10T12:00:00+08:00');
+  const progress: number[] = [];
+  const options = { isEmpty: false, onProgress: (share: number) => progress.push(share) };
+  fillDatabase({ database, random, now: () => noon }, options);
+  expect(progress.at(-1)).toBe(1);
+  expect(progress).toEqual(progress.toSorted((left, right) => left - right));
+
+  const rows = new RowStore(database, () => noon);
+  expect(rows.newestStamp).toBeLessThan(noon);
+  const backend = new Backend({ database, rows, random, now: () => noon });
+  expect(listSignIns(backend).map(({ role }) => role)).toEqual(['老板', '店员', '店员', '店员', '店员', '仓管']);
+  const [tenant] = database.all('select id from tenants');
+  const tenantId = String(tenant?.id);
+  const dates = rows.select('sales_orders', tenantId).map(({ billDate }) => Number(billDate));
+  expect(Math.max(...dates)).toBeLessThanOrEqual(noon);
+  expect(Math.max(...dates)).toBeGreaterThan(noon - 60 * 60 * 1000);
+
+  for (const table of ['customers', 'products', 'sales_orders', 'sales_order_details', 'receipts']) {
+    for (const record of rows.select(table, tenantId)) parseSyncRecord(table, record);
+  }
+  const allocations = rows.select('settlement_allocations', tenantId, { action: 'allocate' });
+  const uncovered = allocations
+    .map((allocation) => readSettlement(backend, tenantId, allocation))
+    .filter((verdict) => !verdict.isCovered && !verdict.message.includes('已作废'));
+  expect(uncovered).toEqual([]);
+  database.close();
+});

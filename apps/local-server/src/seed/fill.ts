@@ -1,0 +1,30 @@
+import { Backend } from '../backend.ts';
+import { RowStore } from '../store/index.ts';
+import { writeDemoBusiness } from './demo-business.ts';
+import { writeNewBusiness } from './new-business.ts';
+
+/** The share that is written, from 0 to 1. */
+export type SeedProgress = number;
+
+export interface SeedOptions {
+  readonly isEmpty: boolean;
+  readonly onProgress?: ((progress: SeedProgress) => void) | undefined;
+}
+
+/** Each row takes a moment of its own. They all lie behind the first change that a till makes. */
+const TIME_FOR_ROWS_MS = 60 * 60 * 1000;
+
+/** Gives a new database its first business. Whoever is interrupted finds it new again. */
+export function fillDatabase(
+  { database, random, now }: Pick<Backend, 'database' | 'random' | 'now'>,
+  { isEmpty, onProgress = () => undefined }: SeedOptions,
+): void {
+  if (database.get('select 1 from accounts')) return;
+  const rows = new RowStore(database, () => now() - TIME_FOR_ROWS_MS);
+  const past = new Backend({ database, rows, random, now });
+  past.write(undefined, () => {
+    if (isEmpty) writeNewBusiness(past);
+    else writeDemoBusiness(past, onProgress);
+  });
+  onProgress(1);
+}

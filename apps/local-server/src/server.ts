@@ -1,0 +1,122 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { AppVersionConfig } from '@marwinto/shared/server-api';
+import { accountHandlers } from './accounts/handlers.ts';
+import { type LoginCode, LoginCodes } from './accounts/login-codes.ts';
+import { Sessions } from './accounts/sessions.ts';
+import { Backend } from './backend.ts';
+import { HintSocket } from './hints/hint-socket.ts';
+import { CommandInterface } from './http/command-interface.ts';
+import type { Answer, HttpRequest } from './http/exchange.ts';
+import type { Fault, FaultPlan } from './http/faults.ts';
+import { HttpServer } from './http/http-server.ts';
+import { Refusal } from './http/refusal.ts';
+import { Assets } from './media/assets.ts';
+import { mediaHandlers } from './media/handlers.ts';
+import { newArrivalHandlers } from './media/new-arrivals.ts';
+import { organisationHandlers } from './organisation/handlers.ts';
+import { preorderHandlers } from './preorders/handlers.ts';
+import { Randomness } from './randomness.ts';
+import { type RecordedAnswers, recognitionHandlers } from './recognition/handlers.ts';
+import { fillDatabase, type SeedProgress } from './seed/fill.ts';
+import { listSignIns, type SignIn } from './seed/sign-ins.ts';
+import { settingsHandlers } from './settings/handlers.ts';
+import { Shares } from './shares/shares.ts';
+import { RowStore, ServerDatabase } from './store/index.ts';
+import { SyncInterface } from './sync/interface.ts';
+import { tradeHandlers } from './trades/handlers.ts';
+
+export interface LocalServerOptions {
+  /** Everything that the server keeps is in here. */
+  readonly directory: string;
+  /** Any free one, unless given. */
+  readonly port?: number | undefined;
+  /** Starts with just a new business in place of the demo. Counts for a new directory only. */
+  readonly empty?: boolean | undefined;
+  /** From 0 to 1, while the demo business is being written. */
+  readonly onProgress?: ((progress: SeedProgress) => void) | undefined;
+  /** Stands for the text message that brings a login code. */
+  readonly onLoginCode?: ((code: LoginCode) => void) | undefined;
+  readonly onError?: ((error: unknown) => void) | undefined;
+  /** The oldest client that may work here. Read anew for each request. */
+  readonly versions?: AppVersionConfig | undefined;
+
+  /** For trials, from here on: a clock, a source of random bytes, what goes wrong, how many rows a page has. */
+  readonly now?: (() => number) | undefined;
+  readonly randomBytes?: ((size: number) => Uint8Array) | undefined;
+  readonly faults?: FaultPlan | undefined;
+  readonly pageSize?: number | undefined;
+  /** What a model would answer. Without them recognition and chat are refused. */
+  readonly recorded?: RecordedAnswers | undefined;
+}
+
+export interface LocalServer {
+  /** Like `http://127.0.0.1:51234`. */
+  readonly address: string;
+  /** The numbers with which somebody can sign in. */
+  readonly signIns: readonly SignIn[];
+  readonly close: () => Promise<void>;
+}
+
+const COMMANDS_KEPT_MS = 60 * 24 * 60 * 60 * 1000;
+const TOMBSTONES_KEPT_MS = 180 * 24 * 60 * 60 * 1000;
+
+export async function startLocalServer(options: LocalServerOptions): Promise<LocalServer> {
+  const { directory, versions = {}, now = Date.now, onError = console.error } = options;
+  mkdirSync(directory, { recursive: true });
+  const database = new ServerDatabase(join(directory, 'server.db'));
+  const random = new Randomness(options.randomBytes);
+  fillDatabase(
+    { database, random, now },
+    { isEmpty: options.empty ?? false, onProgress: options.onProgress },
+  );
+  const backend = new Backend({ database, rows: new RowStore(database, now), random, now });
+  database.run('delete from commands where done_at < ?', now() - COMMANDS_KEPT_MS);
+  backend.rows.forgetTombstonesBefore(now() - TOMBSTONES_KEPT_MS);
+
+  const sessions = new Sessions(backend);
+  const baseUrl = () => http.address;
+  const assets = new Assets(backend, { folder: join(directory, 'media'), baseUrl });
+  const shares = new Shares(backend, { baseUrl });
+  const codes = new LoginCodes(backend, options.onLoginCode ?? (() => undefined));
+  const commands = new CommandInterface(backend, sessions, {
+    versions,
+    handlers: {
+      ...accountHandlers(backend, sessions, codes),
+      ...organisationHandlers(backend, sessions),
+      ...settingsHandlers(backend),
+      ...tradeHandlers(backend),
+      ...preorderHandlers(backend),
+      ...mediaHandlers(backend, assets),
+      ...newArrivalHandlers(backend, assets),
+      ...shares.handlers(),
+      ...recognitionHandlers(options.recorded ?? {}),
+    },
+  });
+  const sync = new SyncInterface(backend, sessions, { versions, pageSize: options.pageSize });
+
+  const route = async (request: HttpRequest, fault: Fault | undefined): Promise<Answer> => {
+    const { pathname } = request.url;
+    const delay = fault?.kind === 'slow' ? () => wait(fault.ms) : undefined;
+    if (pathname.startsWith('/api/v2/')) return await commands.answer(request, delay);
+    if (pathname.startsWith('/api/sync/')) return await sync.answer(request, fault);
+    if (pathname.startsWith('/media/')) return await assets.answer(request);
+    if (shares.isPage(pathname)) return shares.answer(request);
+    throw new Refusal(404, 'NOT_FOUND', '页面不存在');
+  };
+  const http = new HttpServer(route, { faults: options.faults, reportError: onError });
+  const hints = new HintSocket(backend, sessions);
+  hints.listenOn(http.server);
+  await http.listen(options.port ?? 0);
+
+  return {
+    address: http.address,
+    signIns: listSignIns(backend),
+    close: async () => {
+      hints.close();
+      await http.close();
+      database.close();
+    },
+  };
+}

@@ -1,0 +1,168 @@
+import type { SyncRecord } from '@marwinto/shared/sync';
+import { sqlIdentifier } from '@marwinto/shared/text';
+import type { Parameter, ServerDatabase } from './database.ts';
+import { completeRecord } from './tables.ts';
+
+export interface StoredRow {
+  readonly tenantId: string;
+  readonly record: SyncRecord;
+}
+
+/** Columns of the client's table and the values that they must have. */
+export type Match = Readonly<Record<string, Parameter>>;
+
+/**
+ * The synchronised rows. Each change gets a stamp of its own, later than all before it: whatever is below the newest
+ * committed stamp is complete.
+ */
+export class RowStore {
+  private readonly database: ServerDatabase;
+  private readonly now: () => number;
+  private stamp: number;
+  private changedTenants: Set<string> | undefined;
+
+  constructor(database: ServerDatabase, now: () => number) {
+    this.database = database;
+    this.now = now;
+    this.stamp = this.readMeta('stamp');
+  }
+
+  get newestStamp(): number {
+    return this.stamp;
+  }
+
+  /** Tombstones older than this one may be gone. */
+  get oldestKnownStamp(): number {
+    return this.readMeta('forgotten');
+  }
+
+  find(table: string, id: unknown): StoredRow | undefined {
+    const row = this.database.get(
+      `select tenant_id, body from ${sqlIdentifier(table)} where id = ?`,
+      String(id),
+    );
+    return row && { tenantId: String(row.tenant_id), record: JSON.parse(String(row.body)) };
+  }
+
+  /** A row of the tenant, by its id. */
+  get(table: string, tenantId: string, id: unknown): SyncRecord | undefined {
+    const row = this.find(table, id);
+    return row?.tenantId === tenantId ? row.record : undefined;
+  }
+
+  /** In the order in which they were last changed. The reader names the fields that it knows the table to have. */
+  select<Row = SyncRecord>(table: string, tenantId: string, match: Match = {}): Row[] {
+    const conditions = Object.keys(match).map((column) => `and ${sqlIdentifier(column)} = ?`);
+    return this.read(table, tenantId, conditions, Object.values(match));
+  }
+
+  /** Without the rows that are marked as deleted. */
+  selectLive<Row = SyncRecord>(table: string, tenantId: string, match: Match = {}): Row[] {
+    const conditions = Object.keys(match).map((column) => `and ${sqlIdentifier(column)} = ?`);
+    return this.read(table, tenantId, [...conditions, 'and is_deleted = 0'], Object.values(match));
+  }
+
+  put(table: string, record: SyncRecord): SyncRecord {
+    const stamp = this.nextStamp();
+    const completed = { ...completeRecord(table, record), lastModified: stamp };
+    const { id } = record;
+    const tenantId = String(table === 'tenants' ? id : record.tenantId);
+    this.database.run(
+      `insert into ${sqlIdentifier(table)} (id, tenant_id, stamp, born, body) values (?, ?, ?, ?, ?)
+       on conflict (id) do update set stamp = excluded.stamp, body = excluded.body`,
+      String(id),
+      tenantId,
+      stamp,
+      stamp,
+      JSON.stringify(completed),
+    );
+    this.changedTenants?.add(tenantId);
+    return completed;
+  }
+
+  /** Changes some fields of a row that is there. */
+  change(table: string, record: SyncRecord, changes: SyncRecord): SyncRecord {
+    return this.put(table, { ...record, ...changes });
+  }
+
+  /** For what the clients learn beside the rows. */
+  markChanged(tenantId: string): void {
+    this.changedTenants?.add(tenantId);
+  }
+
+  /** For good: the clients learn it by a tombstone. */
+  remove(table: string, id: string): void {
+    const row = this.find(table, id);
+    if (!row) return;
+    this.database.run(`delete from ${sqlIdentifier(table)} where id = ?`, id);
+    this.database.run(
+      'insert into tombstones (tenant_id, stamp, table_name, id) values (?, ?, ?, ?)',
+      row.tenantId,
+      this.nextStamp(),
+      table,
+      id,
+    );
+    this.changedTenants?.add(row.tenantId);
+  }
+
+  /** Whoever has synchronised last before this time has to begin anew. */
+  forgetTombstonesBefore(stamp: number): void {
+    if (this.database.run('delete from tombstones where stamp < ?', stamp) > 0) {
+      this.writeMeta('forgotten', stamp);
+    }
+  }
+
+  /** Answers also which tenants' rows have changed. */
+  transaction<Result>(work: () => Result): {
+    readonly result: Result;
+    readonly changed: ReadonlySet<string>;
+  } {
+    if (this.changedTenants) throw new Error('A transaction is open already');
+    const before = this.stamp;
+    const changed = new Set<string>();
+    this.changedTenants = changed;
+    try {
+      const result = this.database.transaction(() => {
+        const answer = work();
+        if (this.stamp !== before) this.writeMeta('stamp', this.stamp);
+        return answer;
+      });
+      return { result, changed };
+    } catch (error) {
+      this.stamp = before;
+      throw error;
+    } finally {
+      this.changedTenants = undefined;
+    }
+  }
+
+  private read<Row>(
+    table: string,
+    tenantId: string,
+    conditions: readonly string[],
+    parameters: readonly Parameter[],
+  ): Row[] {
+    // Nearly every row is the one tenant's: beside another condition its index would be the wrong one.
+    const tenant = parameters.length > 0 ? '+tenant_id' : 'tenant_id';
+    return this.database
+      .all(
+        `select body from ${sqlIdentifier(table)} where ${tenant} = ? ${conditions.join(' ')} order by stamp`,
+        tenantId,
+        ...parameters,
+      )
+      .map(({ body }) => JSON.parse(String(body)));
+  }
+
+  private nextStamp(): number {
+    this.stamp = Math.max(this.now(), this.stamp + 1);
+    return this.stamp;
+  }
+
+  private readMeta(key: string): number {
+    return Number(this.database.get('select value from meta where key = ?', key)?.value ?? 0);
+  }
+
+  private writeMeta(key: string, value: number): void {
+    this.database.run('insert or replace into meta (key, value) values (?, ?)', key, value);
+  }
+}

@@ -1,0 +1,35 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LocalServer, type LocalServerOptions, type LoginCode, startLocalServer } from '../index.ts';
+import { Till } from './till.ts';
+
+export interface OpenServer extends LocalServer {
+  readonly directory: string;
+  readonly codes: readonly LoginCode[];
+  /** Signs the owner in, or whoever has the number. */
+  readonly signIn: (deviceId?: string, phone?: string) => Promise<Till>;
+}
+
+/** A server with a new business in a directory of its own. Both are gone after `close`. */
+export async function openServer(options: Partial<LocalServerOptions> = {}): Promise<OpenServer> {
+  const directory = options.directory ?? mkdtempSync(join(tmpdir(), 'server-'));
+  const codes: LoginCode[] = [];
+  const server = await startLocalServer({
+    empty: true,
+    directory,
+    onLoginCode: (code) => codes.push(code),
+    ...options,
+  });
+  const owner = server.signIns[0]?.phone ?? '';
+  return {
+    ...server,
+    directory,
+    codes,
+    signIn: (deviceId, phone = owner) => Till.signIn({ server, codes, phone, deviceId }),
+    close: async () => {
+      await server.close();
+      if (!options.directory) rmSync(directory, { recursive: true });
+    },
+  };
+}

@@ -1,0 +1,143 @@
+import { resolveServerBusinessBillDate } from '@marwinto/shared/calendar';
+import type { PreciseCost } from '@marwinto/shared/cost';
+import { BillNumberGenerator } from '@marwinto/shared/documents';
+import type { LedgerLineItem } from '@marwinto/shared/ledger';
+import { addQuantities, safeAdd } from '@marwinto/shared/money';
+import { resolveTenantRetailPolicySnapshot, type TenantRetailPolicySnapshot } from '@marwinto/shared/retail';
+import type { TradeLine } from '@marwinto/shared/server-api';
+import { keysToCamelPlain, keysToSnakePlain, parseSyncRecord, type SyncRecord } from '@marwinto/shared/sync';
+import {
+  getDetailTablesForHeader,
+  isDocumentEventSourcedHeaderTable,
+  isDocumentEventSourcedTable,
+} from '@marwinto/shared/tables';
+import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
+import { type Bill, cancelVersions, RowWriter, type ShopRow } from '@marwinto/tools/shop';
+import type { Backend } from '../backend.ts';
+import type { Call } from '../http/call.ts';
+import { businessRefusal } from '../http/refusal.ts';
+import { settleLatestVersions } from '../push/documents.ts';
+import { loadSettings } from '../settings/handlers.ts';
+import type { AssetHolder } from './assets.ts';
+import { findLatest } from './settlement.ts';
+
+export interface TradingCustomer {
+  readonly id: string;
+  readonly name: string;
+  readonly walkIn: boolean;
+}
+
+/** The server's own place at the counter: who trades there, under which rules, and what is written of it. */
+export class Counter {
+  readonly backend: Backend;
+  readonly tenantId: string;
+  readonly shopId: string;
+  readonly operatedBy: string;
+  readonly policy: TenantRetailPolicySnapshot;
+  readonly write: RowWriter;
+
+  constructor(backend: Backend, { user, shop }: Call) {
+    this.backend = backend;
+    this.tenantId = user.tenantId;
+    this.shopId = shop.id;
+    this.operatedBy = user.userId;
+    this.policy = resolveTenantRetailPolicySnapshot(loadSettings(backend, user.tenantId));
+    this.write = new RowWriter(backend.random);
+  }
+
+  /** Begins a document under a number that nobody has. */
+  bill(prefix: string, table: string, businessDate?: string): Bill {
+    const { rows, random, now } = this.backend;
+    const submittedAt = new Date(now());
+    let billNo: string;
+    do billNo = BillNumberGenerator.generate(prefix, submittedAt, () => random.fraction());
+    while (rows.select(table, this.tenantId, { bill_no: billNo }).length > 0);
+    return this.entry(billNo, resolveServerBusinessBillDate(businessDate, submittedAt));
+  }
+
+  /** What is done now about a document. */
+  entry(billNo: string, billDate = new Date(this.backend.now())): Bill {
+    const { tenantId, shopId, operatedBy } = this;
+    return { tenantId, shopId, billNo, billDate, operatedBy };
+  }
+
+  customer(id: string): TradingCustomer {
+    const record = this.backend.rows.get('customers', this.tenantId, id);
+    if (!record || record.isDeleted) throw businessRefusal('客户不存在或已删除，请重新选择客户');
+    return { id, name: String(record.name), walkIn: isDefaultCustomerByRecord(record) };
+  }
+
+  holder({ id: customerId }: Pick<TradingCustomer, 'id'>): AssetHolder {
+    return { tenantId: this.tenantId, shopId: this.shopId, customerId };
+  }
+
+  /** The latest version of a document of this shop. */
+  document(table: string, billNo: string, notFound: string): SyncRecord {
+    const header = findLatest(this.backend.rows, this.tenantId, table, billNo);
+    if (header?.shopId !== this.shopId) throw businessRefusal(notFound);
+    return header;
+  }
+
+  /** Goods may be sold before the till has sent their files: then only the line tells of them. */
+  goods(lines: readonly TradeLine[]): LedgerLineItem[] {
+    const { rows } = this.backend;
+    return lines.map((line) => {
+      const [product] = rows.select('products', this.tenantId, { business_id: line.productBusinessId });
+      return {
+        ...line,
+        measureUnit:
+          product && (typeof product.measureUnit === 'string' ? product.measureUnit || null : null),
+        preciseCost: this.stockOf(line.skuBusinessId),
+      };
+    });
+  }
+
+  /** Stores what was compiled. Each row keeps to the rules by which the tills read it. */
+  save(written: readonly ShopRow[]): void {
+    const createdAt = this.backend.now();
+    for (const { table, values } of written) {
+      // A document may be dated to another day, but it is made now.
+      const isVoid = values.event_type === 'cancelled';
+      const record = keysToCamelPlain({ ...values, ...(!isVoid && { created_at: createdAt }) });
+      parseSyncRecord(table, this.backend.rows.put(table, record));
+    }
+  }
+
+  /** Gives a document and its lines their last version, and answers it. */
+  void(table: string, header: SyncRecord, reason: string | undefined): SyncRecord {
+    const { rows } = this.backend;
+    const billNo = String(header.billNo);
+    const lines = getDetailTablesForHeader(table).flatMap(({ detailTable }) =>
+      this.lines(detailTable, billNo).map((line) => toShopRow(detailTable, line)),
+    );
+    const versions = cancelVersions(
+      this.write,
+      [toShopRow(table, header), ...lines],
+      this.entry(billNo),
+      reason ?? '',
+    );
+    this.save(versions.rows.filter((row) => isDocumentEventSourcedTable(row.table)));
+    settleLatestVersions(rows, this.tenantId, table, billNo);
+    const [voided] = versions.rows.filter((row) => isDocumentEventSourcedHeaderTable(row.table));
+    return keysToCamelPlain(voided?.values ?? {});
+  }
+
+  lines<Line = SyncRecord>(table: string, billNo: string): Line[] {
+    return this.backend.rows.selectLive<Line>(table, this.tenantId, { bill_no: billNo, is_latest: 1 });
+  }
+
+  private stockOf(skuBusinessId: string): PreciseCost {
+    const movements = this.backend.rows.selectLive('stock_movements', this.tenantId, {
+      sku_business_id: skuBusinessId,
+      shop_id: this.shopId,
+    });
+    return {
+      inventoryQty: addQuantities(...movements.map(({ quantity }) => Number(quantity))),
+      inventoryValue: safeAdd(...movements.map(({ totalCost }) => Number(totalCost ?? 0))),
+    };
+  }
+}
+
+function toShopRow(table: string, record: SyncRecord): ShopRow {
+  return { table, values: keysToSnakePlain(record) as ShopRow['values'] };
+}

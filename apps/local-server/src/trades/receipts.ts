@@ -1,0 +1,124 @@
+import { normalizeReceiptSourceBillNo, receiptBillNoAliases } from '@marwinto/shared/documents';
+import {
+  compileCancelReceiptLedger,
+  compilePointsAdjustLedger,
+  compileTopUpLedger,
+} from '@marwinto/shared/ledger';
+import type { V2EndpointInput, V2EndpointOutput } from '@marwinto/shared/server-api';
+import type { SyncRecord } from '@marwinto/shared/sync';
+import { businessRefusal } from '../http/refusal.ts';
+import { readAssetBalance } from './assets.ts';
+import type { Counter } from './counter.ts';
+import { readAllocations } from './return-credit.ts';
+import { byTheRules } from './rules.ts';
+
+export function topUp(
+  counter: Counter,
+  input: V2EndpointInput<'retail.topUp'>,
+): V2EndpointOutput<'retail.topUp'> {
+  if (!counter.policy.retailEnabled) throw businessRefusal('当前未开启零售储值功能');
+  const customer = counter.customer(input.customerId);
+  const bill = counter.bill('RC', 'receipts', input.businessDate);
+  const { paymentMethod, remark } = input;
+  const ledger = byTheRules(() =>
+    compileTopUpLedger({
+      ...bill,
+      customerId: customer.id,
+      customerName: customer.name,
+      walkIn: customer.walkIn,
+      paymentMethod,
+      amount: input.amount,
+      remark,
+    }),
+  );
+  const rows = counter.write.ledger(bill, ledger);
+  counter.save(rows);
+  const receipt = rows.find(({ table }) => table === 'receipts');
+  return {
+    receiptId: String(receipt?.values.id),
+    // As every receipt is called in an answer: its row has a prefix before it.
+    billNo: bill.billNo,
+    customerId: customer.id,
+    amount: ledger.receipt.amount,
+    printSnapshot: {
+      billDate: bill.billDate.toISOString(),
+      customerName: customer.name,
+      paymentMethod,
+      remark: remark ?? null,
+    },
+  };
+}
+
+/** The stored value that the receipt brought lapses with it. */
+export function cancelReceipt(
+  counter: Counter,
+  { billNo, remark }: V2EndpointInput<'retail.cancelReceipt'>,
+): V2EndpointOutput<'retail.cancelReceipt'> {
+  const { backend } = counter;
+  const receipts = receiptBillNoAliases(billNo).flatMap((bill_no) =>
+    backend.rows.selectLive('receipts', counter.tenantId, { bill_no }),
+  );
+  const reversal = receipts.find(isReversal);
+  if (reversal) return cancellationOf(billNo, reversal.billNo, reversal.id);
+  const [receipt] = receipts;
+  if (receipt?.shopId !== counter.shopId) throw businessRefusal(`未找到收款单 ${billNo}`);
+
+  const customer = counter.customer(String(receipt.customerId));
+  const entry = counter.entry(normalizeReceiptSourceBillNo(billNo));
+  const ledger = byTheRules(() =>
+    compileCancelReceiptLedger({
+      ...entry,
+      sourceBillNo: entry.billNo,
+      customerId: customer.id,
+      customerName: customer.name,
+      paymentMethod: String(receipt.paymentMethod),
+      amount: Number(receipt.amount),
+      receiptKind: receipt.receiptKind ? String(receipt.receiptKind) : undefined,
+      referenceType: String(receipt.referenceType),
+      remark,
+      storedValueBalance: readAssetBalance(backend, counter.holder(customer), 'stored_value'),
+      deallocations: readAllocations(counter, entry.billNo),
+    }),
+  );
+  const rows = counter.write.ledger(entry, ledger);
+  counter.save(rows);
+  return cancellationOf(billNo, ledger.receipt.billNo, rows[0]?.values.id);
+}
+
+function isReversal({ amount }: SyncRecord): boolean {
+  return Number(amount) < 0;
+}
+
+function cancellationOf(billNo: string, cancelBillNo: unknown, operationId: unknown) {
+  return { billNo, cancelBillNo: String(cancelBillNo), operationId: String(operationId) };
+}
+
+export function adjustPoints(
+  counter: Counter,
+  input: V2EndpointInput<'retail.adjustPoints'>,
+): V2EndpointOutput<'retail.adjustPoints'> {
+  const { backend, policy } = counter;
+  const customer = counter.customer(input.customerId);
+  const bill = counter.bill('PTS', 'receipts', input.businessDate);
+  const ledger = byTheRules(() =>
+    compilePointsAdjustLedger({
+      ...bill,
+      occurredAt: bill.billDate,
+      referenceNo: bill.billNo,
+      customerId: customer.id,
+      walkIn: customer.walkIn,
+      pointsEnabled: policy.pointsEnabled,
+      currentBalance: readAssetBalance(backend, counter.holder(customer), 'points'),
+      delta: input.delta,
+      reason: input.remark,
+    }),
+  );
+  const rows = counter.write.ledger(bill, ledger);
+  counter.save(rows);
+  return {
+    flowId: String(rows[0]?.values.id),
+    customerId: customer.id,
+    delta: ledger.assetFlow.delta,
+    referenceNo: bill.billNo,
+  };
+}

@@ -1,0 +1,102 @@
+import { financeDocumentBillNoAliases, isDocumentTerminalCancelled } from '@marwinto/shared/documents';
+import {
+  getAllocatablePurchaseReturnCredit,
+  getAllocatableSalesExchangeReturnCredit,
+  isReturnCreditAllocationSource,
+} from '@marwinto/shared/finance';
+import { safeAdd, toCents } from '@marwinto/shared/money';
+import type { SyncRecord } from '@marwinto/shared/sync';
+import type { Backend } from '../backend.ts';
+import type { RowStore } from '../store/index.ts';
+
+export type SettlementVerdict =
+  { readonly isCovered: true } | { readonly isCovered: false; readonly message: string };
+
+/** Whether a stored allocation stays within what its bill owes and what its source has to give. */
+export function readSettlement(
+  { rows }: Pick<Backend, 'rows'>,
+  tenantId: string,
+  allocation: SyncRecord,
+): SettlementVerdict {
+  const orderTable = String(allocation.orderTable);
+  const billNo = String(allocation.orderBillNo);
+  const order = findLatest(rows, tenantId, orderTable, billNo);
+  if (!order || isDocumentTerminalCancelled(order)) {
+    return { isCovered: false, message: `单据 ${billNo} 已作废，不能核销` };
+  }
+  if (toCents(openAmountOf(rows, tenantId, orderTable, order)) < 0) {
+    return { isCovered: false, message: `核销金额超过单据 ${billNo} 的未结金额` };
+  }
+  const sourceBillNo = String(allocation.sourceBillNo);
+  const used = allocatedFrom(rows, tenantId, allocation);
+  if (toCents(used) > toCents(amountOfSource(rows, tenantId, allocation))) {
+    return { isCovered: false, message: `核销金额超过 ${sourceBillNo} 的可用余额` };
+  }
+  return { isCovered: true };
+}
+
+export function findLatest(
+  rows: RowStore,
+  tenantId: string,
+  table: string,
+  billNo: string,
+): SyncRecord | undefined {
+  return rows.selectLive(table, tenantId, { bill_no: billNo, is_latest: 1 })[0];
+}
+
+/** What is still to be paid of a document. Money that came later may be in its header or in the ledger alone. */
+export function openAmountOf(rows: RowStore, tenantId: string, table: string, order: SyncRecord): number {
+  const ledgerOnly = rows
+    .selectLive('settlement_allocations', tenantId, { order_bill_no: String(order.billNo) })
+    .filter(({ orderTable, orderSequence }) => orderTable === table && orderSequence == null);
+  const amount = Number(table === 'sales_exchanges' ? order.netAmount : order.finalAmount);
+  const paid = safeAdd(Number(order.paidAmount), ...ledgerOnly.map((row) => Number(row.amount)));
+  return safeAdd(amount, -paid);
+}
+
+/** A document names its receipt or payment by either number. */
+function sourceNumbersOf({ direction, sourceBillNo }: SyncRecord): string[] {
+  return financeDocumentBillNoAliases(financeTableOf(direction), String(sourceBillNo));
+}
+
+function financeTableOf(direction: unknown): 'receipts' | 'payments' {
+  return direction === 'receipt' ? 'receipts' : 'payments';
+}
+
+function allocatedFrom(rows: RowStore, tenantId: string, allocation: SyncRecord): number {
+  const ofSource = sourceNumbersOf(allocation).flatMap((source_bill_no) =>
+    rows.selectLive('settlement_allocations', tenantId, { source_bill_no }),
+  );
+  return safeAdd(...ofSource.map(({ amount }) => Number(amount)));
+}
+
+function amountOfSource(rows: RowStore, tenantId: string, allocation: SyncRecord): number {
+  const { direction, sourceType } = allocation;
+  const sourceBillNo = String(allocation.sourceBillNo);
+  if (isReturnCreditAllocationSource(String(direction), sourceBillNo, String(sourceType ?? ''))) {
+    return creditOf(rows, tenantId, String(direction), sourceBillNo);
+  }
+  const table = financeTableOf(direction);
+  const flows = sourceNumbersOf(allocation).flatMap((bill_no) =>
+    rows.selectLive(table, tenantId, { bill_no }),
+  );
+  return Math.max(0, ...flows.map(({ amount }) => Number(amount)));
+}
+
+function creditOf(rows: RowStore, tenantId: string, direction: string, billNo: string): number {
+  const source = findLatest(
+    rows,
+    tenantId,
+    direction === 'receipt' ? 'sales_exchanges' : 'purchase_returns',
+    billNo,
+  );
+  if (!source) return 0;
+  const isCancelled = isDocumentTerminalCancelled(source);
+  return direction === 'receipt'
+    ? getAllocatableSalesExchangeReturnCredit({
+        isCancelled,
+        netAmount: Number(source.netAmount),
+        paidAmount: Number(source.paidAmount),
+      })
+    : getAllocatablePurchaseReturnCredit({ isCancelled, totalAmount: Number(source.totalAmount) });
+}

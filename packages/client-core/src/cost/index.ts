@@ -1,0 +1,3 @@
+export * from './fallback.ts';
+export * from './moving-average.ts';
+export * from './write-policy.ts';

@@ -1,0 +1,75 @@
+import type { Database } from '@marwinto/object-store';
+import {
+  buildShopSkuKey,
+  type CostMovement,
+  calculateMovingAverageCost,
+  calculateMovingAverageCostWithTrace,
+} from '@marwinto/shared/cost';
+
+export interface SkuCostScope {
+  readonly tenantId: string;
+  readonly shopId: string;
+  readonly skuBusinessIds: readonly string[];
+}
+
+export interface SkuCostScopeAt extends SkuCostScope {
+  /** Movements of that very time still count. */
+  readonly asOf?: Date | number | undefined;
+}
+
+export interface SkuCostState {
+  readonly avgCost: number;
+  /** Of the stock. */
+  readonly value: number;
+  readonly qty: number;
+}
+
+/** What goods have cost on average, worked out from all that a shop has received and sold of them. */
+export class MovingAverageCostService {
+  private readonly database: Database;
+
+  constructor(database: Database) {
+    this.database = database;
+  }
+
+  /** An entry for every SKU asked for. */
+  getBatchAvgCosts(scope: SkuCostScopeAt): Map<string, number> {
+    const { avgCostByShopSku } = calculateMovingAverageCost({ movements: this.queryMovements(scope) });
+    return new Map(
+      scope.skuBusinessIds.map((id) => [id, avgCostByShopSku.get(buildShopSkuKey(scope.shopId, id)) ?? 0]),
+    );
+  }
+
+  /** Only of SKUs that ever came in with a cost. */
+  getBatchCostStates(scope: SkuCostScope): Map<string, SkuCostState> {
+    const costs = calculateMovingAverageCost({ movements: this.queryMovements(scope) });
+    const states = new Map<string, SkuCostState>();
+    for (const id of scope.skuBusinessIds) {
+      const key = buildShopSkuKey(scope.shopId, id);
+      if (!costs.hasCostBasisByShopSku.get(key)) continue;
+      states.set(id, {
+        avgCost: costs.avgCostByShopSku.get(key) ?? 0,
+        value: costs.valueByShopSku.get(key) ?? 0,
+        qty: costs.onHandQtyByShopSku.get(key) ?? 0,
+      });
+    }
+    return states;
+  }
+
+  getAvgCostsWithTrace(scope: SkuCostScopeAt): ReturnType<typeof calculateMovingAverageCostWithTrace> {
+    return calculateMovingAverageCostWithTrace({ movements: this.queryMovements(scope) });
+  }
+
+  private queryMovements({ tenantId, shopId, skuBusinessIds, asOf }: SkuCostScopeAt): CostMovement[] {
+    if (skuBusinessIds.length === 0) return [];
+    const until = asOf === undefined ? Number.MAX_SAFE_INTEGER : Number(asOf);
+    return this.database.storage.all<CostMovement & { readonly at: number }>(
+      `select id, shop_id as shopId, sku_business_id as skuBusinessId, type, quantity, unit_cost as unitCost,
+        total_cost as totalCost, occurred_at as at, created_at as createdAt
+      from stock_movements
+      where tenant_id = ? and sku_business_id in (select value from json_each(?)) and shop_id = ?
+        and +is_deleted = 0 and +occurred_at <= ?`,
+      [tenantId, JSON.stringify(skuBusinessIds), shopId, until],
+    );
+  }
+}

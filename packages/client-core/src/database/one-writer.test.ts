@@ -1,0 +1,20 @@
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+
+const source = join(import.meta.dirname, '..');
+
+/** The writer itself, and who keeps what never leaves the device or comes from the server. */
+const WRITERS = /^(database|projections|sync)[\\/]|[\\/]testing[\\/]|\.(test|bench)\.ts$/;
+
+/** The ways into the file past the writer, which checks every row and tells the projections of it. */
+const PAST_THE_WRITER = /\b(database|db)\.(write|batch|reset)\(|\bstorage\.(run|execute|transaction)\(/;
+
+describe('commands', () => {
+  it('change the database by its writer alone', () => {
+    const wrong = globSync('**/*.ts', { cwd: source })
+      .filter((file) => !WRITERS.test(file))
+      .filter((file) => PAST_THE_WRITER.test(readFileSync(join(source, file), 'utf8')));
+    expect(wrong).toEqual([]);
+  });
+});

@@ -1,0 +1,6 @@
+export {
+  ensurePlannerStats,
+  invalidatePlannerStats,
+  type PlannerStatsResult,
+  type PlannerStatsTrigger,
+} from './maintenance.ts';

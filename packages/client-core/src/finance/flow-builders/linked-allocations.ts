@@ -1,0 +1,35 @@
+import { allocatePaymentToOrders, type OrderAllocation } from '@marwinto/shared/finance';
+
+export type OrderAllocationLine = OrderAllocation;
+
+export interface LinkedOrder {
+  readonly orderId: string;
+  readonly billNo: string;
+  /** When the settlement was planned. */
+  readonly unpaidAmount: number;
+  readonly documentType?: 'sales_order' | 'sales_exchange' | undefined;
+}
+
+/** Serves the documents in their order, each up to what it owes. */
+export function computeLinkedOrderAllocations(
+  linkedOrders: readonly LinkedOrder[],
+  amount: number,
+): OrderAllocationLine[] {
+  return allocatePaymentToOrders(
+    linkedOrders.map(({ orderId: id, billNo, unpaidAmount }) => ({ id, billNo, unpaidAmount })),
+    amount,
+  );
+}
+
+/** Parts what goes to sales from what goes to exchanges. */
+export function splitLinkedReceiptAllocations<Line extends { readonly billNo: string }>(
+  allocations: readonly Line[],
+  linkedOrders: readonly Pick<LinkedOrder, 'billNo' | 'documentType'>[],
+): { readonly salesAllocations: Line[]; readonly exchangeAllocations: Line[] } {
+  const types = new Map(linkedOrders.map(({ billNo, documentType }) => [billNo, documentType]));
+  const isExchange = ({ billNo }: Line) => types.get(billNo) === 'sales_exchange';
+  return {
+    salesAllocations: allocations.filter((line) => !isExchange(line)),
+    exchangeAllocations: allocations.filter(isExchange),
+  };
+}

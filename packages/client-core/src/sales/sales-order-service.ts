@@ -1,0 +1,190 @@
+import type { Database } from '@marwinto/object-store';
+import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
+import { calculateEarnedPoints } from '@marwinto/shared/finance';
+import { lineAmount, safeAdd, safeSubtract } from '@marwinto/shared/money';
+import { resolveActivePrice } from '@marwinto/shared/pricing';
+import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
+import { assertSalesOrderForPersistence } from '@marwinto/shared/validation';
+import type { StockWriteCostPolicyService } from '../cost/index.ts';
+import {
+  assertCanWriteSyncTable,
+  findLatestHeaderByBillNo,
+  type OfflineWritePolicy,
+  SalesOrder,
+} from '../database/index.ts';
+import { BaseOrderService, type EventStore, findActivePartner } from '../documents/index.ts';
+import type { MaterializedItem, SkuMaterializer } from '../sku-materialisation/index.ts';
+import {
+  confirmedRetailMode,
+  confirmedRetailPointsSettings,
+  type DomainWriteRoute,
+  type DomainWriteSpec,
+  type OnlineTradeCommandClient,
+  resolveDomainTransactionWriter,
+  resolveDomainWriteChannel,
+} from '../trading/index.ts';
+import type { SalesOrderCreateInput, SalesOrderItem } from './create-input.ts';
+import { executeLocalSaleCreate, type SaleCapture, type SaleTerms } from './create-local.ts';
+import { type AcceptedSale, executeOnlineSaleCreate } from './online-sale.ts';
+
+export interface SalesOrderServiceDependencies {
+  readonly database: Database;
+  readonly eventStore: EventStore;
+  readonly skuMaterializer: Pick<SkuMaterializer, 'ensureSkuEntities' | 'materializeSkuLines'>;
+  readonly costPolicy: Pick<StockWriteCostPolicyService, 'getBatchPreciseCosts'>;
+  readonly offlineWrites: OfflineWritePolicy;
+  /** Absent where nobody trades through the server. */
+  readonly onlineTrade?: OnlineTradeCommandClient | undefined;
+}
+
+export interface CreateSaleOptions {
+  /** The caller knows that the bill number is free. */
+  readonly skipDuplicateCheck?: boolean | undefined;
+}
+
+/** Who books a sale, and on what terms. */
+export interface CreateSaleRouting extends SaleTerms {
+  readonly saleSpec: DomainWriteSpec;
+  readonly route: DomainWriteRoute;
+}
+
+export class SalesOrderService extends BaseOrderService {
+  private readonly dependencies: SalesOrderServiceDependencies;
+
+  constructor(dependencies: SalesOrderServiceDependencies) {
+    super(dependencies.database, dependencies.eventStore, 'SalesOrderService');
+    this.dependencies = dependencies;
+  }
+
+  /** Books a sale in the local books, or has the server do so, and answers its header. */
+  create(params: SalesOrderCreateInput, options?: CreateSaleOptions): Promise<SalesOrder | AcceptedSale> {
+    return this.prepareOrCreateSale(params, options);
+  }
+
+  isOnlineV2CreateEnabled(params: SalesOrderCreateInput): boolean {
+    return this.resolveCreateSaleRouting(params).route.channel === 'online';
+  }
+
+  /** With `captureForRemoteCommit` the rows of the sale go there, and nothing is stored. */
+  async prepareOrCreateSale(
+    params: SalesOrderCreateInput,
+    options: CreateSaleOptions = {},
+    captureForRemoteCommit?: SaleCapture,
+  ): Promise<SalesOrder | AcceptedSale> {
+    const { offlineWrites, onlineTrade } = this.dependencies;
+    const operation = captureForRemoteCommit ? 'sales.preorder.checkout' : 'sales.order.create';
+    const permit = await offlineWrites.assertOfflineWriteAllowed(operation);
+    assertSalesOrderForPersistence(params);
+    assertCanWriteSyncTable(params.permissions ?? [], {
+      table: 'sales_orders',
+      operation: 'create',
+      record: { eventType: 'created' },
+      label: '创建销售单',
+    });
+
+    const { route, saleSpec, ...terms } = this.resolveCreateSaleRouting(params, captureForRemoteCommit);
+    if (route.channel === 'online') return this.createOnline(params);
+
+    const write = await resolveDomainTransactionWriter({
+      spec: saleSpec,
+      scope: params,
+      input: params,
+      onlineTrade,
+    });
+    const { billNo, tenantId } = params;
+    return executeLocalSaleCreate(
+      { ...this.dependencies, write },
+      {
+        params,
+        permit,
+        terms,
+        captureForRemoteCommit,
+        assertBillNoIsFree: options.skipDuplicateCheck
+          ? undefined
+          : () => this.checkDuplicateBillNo(SalesOrder, billNo, tenantId),
+      },
+    );
+  }
+
+  resolveCreateSaleRouting(
+    params: SalesOrderCreateInput,
+    captureForRemoteCommit?: SaleCapture,
+  ): CreateSaleRouting {
+    const { tenantId, paymentMethod } = params;
+    const retail = confirmedRetailMode(tenantId);
+    const pointsSettings = confirmedRetailPointsSettings(tenantId);
+    const effectivePointsEnabled = retail && pointsSettings.enabled;
+    const terms = { retail, pointsSettings, effectivePointsEnabled };
+    const saleSpec = {
+      kind: 'sale',
+      paymentMethod,
+      captureForRemoteCommit: captureForRemoteCommit !== undefined,
+      hasPointsActivity: this.mayMovePoints(params, terms),
+    } as const;
+    return { ...terms, saleSpec, route: resolveDomainWriteChannel(saleSpec) };
+  }
+
+  /** Completes the catalogue in a write of its own, so that every line of a trade for the server names its SKU. */
+  async materializeCatalogForPreorder({
+    tenantId,
+    shopId,
+    operatedBy,
+    permissions = [],
+    items,
+  }: Pick<SalesOrderCreateInput, 'tenantId' | 'shopId' | 'operatedBy' | 'permissions' | 'items'>): Promise<
+    readonly MaterializedItem[]
+  > {
+    const { offlineWrites, skuMaterializer } = this.dependencies;
+    const permit = await offlineWrites.assertOfflineWriteAllowed('product.create');
+    const materialized = await skuMaterializer.materializeSkuLines({
+      items,
+      tenantId,
+      shopId,
+      scene: 'sales',
+      operatedBy,
+      permissions,
+      permit,
+    });
+    return materialized.items;
+  }
+
+  requireOnlineTrade(): OnlineTradeCommandClient {
+    const { onlineTrade } = this.dependencies;
+    if (!onlineTrade) throw new Error('V2 联机交易客户端未就绪');
+    return onlineTrade;
+  }
+
+  getLatestByBillNo(billNo: string, tenantId: string) {
+    return findLatestHeaderByBillNo(this.database, SalesOrder, { tenantId, billNo });
+  }
+
+  private async createOnline(input: SalesOrderCreateInput): Promise<AcceptedSale> {
+    const onlineTrade = this.requireOnlineTrade();
+    const materializedItems = await this.materializeCatalogForPreorder(input);
+    return executeOnlineSaleCreate({ onlineTrade, input, materializedItems });
+  }
+
+  /** An estimate, since the lines have no final prices yet. Where it can't tell, the server decides. */
+  private mayMovePoints(
+    params: SalesOrderCreateInput,
+    { pointsSettings, effectivePointsEnabled }: SaleTerms,
+  ): boolean {
+    const { tenantId, customerId, items, discountAmount = 0 } = params;
+    const { pointsUsed = 0, pointsDiscountAmount = 0 } = params;
+    const redeems = pointsUsed > 0 || pointsDiscountAmount > 0;
+    if (!redeems && !effectivePointsEnabled) return false;
+    const link = DOCUMENT_PARTNER_LINKS.sales_orders;
+    if (isDefaultCustomerByRecord(findActivePartner(this.database, tenantId, link, customerId))) return false;
+    if (redeems) return true;
+    if (!items.some(({ quantity }) => quantity > 0)) return false;
+
+    const prices = items.map(estimatedPriceOf);
+    if (prices.includes(null)) return true;
+    const total = safeAdd(...items.map(({ quantity }, index) => lineAmount(prices[index], quantity)));
+    return calculateEarnedPoints(safeSubtract(total, discountAmount), pointsSettings) > 0;
+  }
+}
+
+function estimatedPriceOf({ unitPrice, linePricing }: SalesOrderItem): number | null {
+  return unitPrice ?? resolveActivePrice(linePricing);
+}

@@ -1,0 +1,3 @@
+export * from './gate-controller.ts';
+export * from './policy-checker.ts';
+export * from './upgrade-state.ts';

@@ -1,0 +1,49 @@
+import type { Database } from '@marwinto/object-store';
+import type { SyncConflict, SyncRecord } from '@marwinto/shared/sync';
+import { getOrderedSyncManifestTables, getSyncStrategy } from '@marwinto/shared/tables';
+import { isNonBlankText } from '@marwinto/shared/text';
+import { buildConflictKey } from '../../conflicts/intents/index.ts';
+
+export { isSyncConvergenceError as isConvergenceErrorCode } from '@marwinto/shared/sync';
+
+/** Their rows never change: the server's copy holds, whatever is here. */
+export const APPEND_ONLY_TABLES: ReadonlySet<string> = new Set(
+  getOrderedSyncManifestTables().filter((table) => getSyncStrategy(table) === 'APPEND_ONLY'),
+);
+
+/** What a handler has to say holds. */
+export function mergePullContext<Callback extends object, Handler extends object>(
+  callbackResult: Callback | undefined,
+  handlerResult: Handler | undefined,
+): Partial<Callback> & Partial<Handler> {
+  return { ...callbackResult, ...handlerResult };
+}
+
+export function findRequestRecord(records: readonly SyncRecord[] | undefined, id: string): SyncRecord | null {
+  return records?.find((record) => record.id === id) ?? null;
+}
+
+/** The first of the fields that holds more than blanks, trimmed. */
+export function readStringField(
+  record: SyncRecord | null | undefined,
+  ...fields: readonly string[]
+): string | undefined {
+  return fields
+    .map((field) => record?.[field])
+    .find(isNonBlankText)
+    ?.trim();
+}
+
+/** The server may report one conflict in several ways: the first report holds. */
+export function dedupeConflicts(conflicts: readonly SyncConflict[]): SyncConflict[] {
+  const first = new Map<string, SyncConflict>();
+  for (const conflict of conflicts) {
+    const key = buildConflictKey(conflict);
+    if (!first.has(key)) first.set(key, conflict);
+  }
+  return [...first.values()];
+}
+
+export function readLocalTenantIds({ storage }: Database): string[] {
+  return storage.all<{ id: string }>('select id from tenants').map(({ id }) => id);
+}

@@ -1,0 +1,2 @@
+export type { ProjectionDeleteContext } from './delete-context.ts';
+export * from './stage-invalidation.ts';

@@ -1,0 +1,61 @@
+import type { Database } from '@marwinto/object-store';
+import type { SyncChangeSet } from '@marwinto/shared/sync';
+import {
+  inventoryProjectionInvalidations,
+  PROJECTION_SPECS,
+  type ProjectionInvalidation,
+  type ProjectionReceipt,
+  ProjectionWriteContext,
+  projectionInvalidationForRaw,
+} from '../../projections/index.ts';
+import { buildProjectionDeleteContext, type ProjectionDeleteContext } from './delete-context.ts';
+import { type PulledRow, readPulledSourceRows } from './pulled-rows.ts';
+
+export interface StagedInvalidation {
+  /** To be published as hints once the changes are applied. */
+  readonly receipts: readonly ProjectionReceipt[];
+  readonly projectionDeleteContext?: ProjectionDeleteContext;
+}
+
+/**
+ * Declares out of date what pulled changes are about to make so, in a batch of its own. The writer's turn that applies them
+ * afterwards calls it first: the rows must still be as they were.
+ */
+export function stagePullProjectionInvalidationInWriter(
+  database: Database,
+  changes: SyncChangeSet,
+  options: { readonly isInitialPull: boolean; readonly affectedTenantIds: readonly string[] },
+): StagedInvalidation {
+  if (options.isInitialPull) {
+    return { receipts: stage(database, options.affectedTenantIds.flatMap(rebuildEverything)) };
+  }
+  const rows = readPulledSourceRows(database, changes);
+  return {
+    receipts: stage(database, rows.flatMap(invalidationsOf)),
+    projectionDeleteContext: buildProjectionDeleteContext(rows),
+  };
+}
+
+function stage(
+  database: Database,
+  invalidations: readonly ProjectionInvalidation[],
+): readonly ProjectionReceipt[] {
+  if (invalidations.length === 0) return [];
+  return new ProjectionWriteContext(database).commit([], invalidations, { publishHints: false });
+}
+
+function rebuildEverything(tenantId: string): ProjectionInvalidation[] {
+  return Object.values(PROJECTION_SPECS).map(({ kind }) => ({
+    kind,
+    tenantId,
+    scopes: [],
+    fullRebuild: true,
+  }));
+}
+
+function invalidationsOf({ kind, table, ...row }: PulledRow): readonly ProjectionInvalidation[] {
+  // A row without a tenant is in nobody's sums.
+  const [before, after] = [row.before, row.after].map((side) => (side?.tenant_id ? side : undefined));
+  if (kind === 'inventory') return inventoryProjectionInvalidations(table, before, after);
+  return [before, after].flatMap((side) => (side && projectionInvalidationForRaw(table, side)) ?? []);
+}

@@ -1,0 +1,4 @@
+export * from './online-trade.ts';
+export * from './retail-policy.ts';
+export * from './trade-input.ts';
+export * from './write-channel.ts';

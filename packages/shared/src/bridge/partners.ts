@@ -1,0 +1,126 @@
+import type { CustomerAssetPeriod } from '../finance/customer-assets.ts';
+import type { PartnerType } from '../vocabulary/codes.ts';
+import type { DayRange, DocumentListPage, ListPage } from './lists.ts';
+
+export interface PartnerRef {
+  readonly partnerType: PartnerType;
+  readonly partnerId: string;
+}
+
+/** Contact fields are null when the user may not see them. */
+export interface AdminPartnerItem {
+  readonly id: string;
+  readonly partnerType: PartnerType;
+  readonly name: string;
+  readonly phone: string | null;
+  readonly address: string | null;
+  readonly remark: string | null;
+  /** Positive: the customer owes the shop, or the shop owes the supplier. */
+  readonly balance: number;
+  readonly balanceLabel?: string;
+  /** Of customers. */
+  readonly storedValueBalance?: number;
+  readonly isDefaultWalkIn: boolean;
+}
+
+export interface PartnerListKpi {
+  readonly totalCount: number;
+  readonly totalOwed: number;
+  readonly balancesReady: boolean;
+}
+
+export interface PartnerListPage extends ListPage {
+  readonly kpi: PartnerListKpi;
+}
+
+export interface AdminPartnerPage extends DocumentListPage<AdminPartnerItem> {
+  readonly kpi: PartnerListKpi;
+}
+
+export interface PartnerListOptions {
+  readonly offset?: number;
+  readonly limit?: number;
+  readonly tags?: readonly string[];
+}
+
+/** What is absent stays as it is stored; null clears it. */
+export interface PartnerSaveInput {
+  readonly partnerType: PartnerType;
+  /** Absent for a new partner. */
+  readonly id?: string;
+  readonly name: string;
+  readonly phone?: string | null;
+  readonly address?: string | null;
+  readonly remark?: string | null;
+  /** Of a new partner: what is owed from before. */
+  readonly openingAmount?: number;
+}
+
+export interface StatementLineSummary {
+  readonly productCode: string;
+  readonly colorName?: string;
+  readonly sizeName?: string;
+  readonly quantity: number;
+  readonly unitPrice: number | null;
+  readonly amount: number | null;
+  readonly lineText: string;
+  readonly side?: 'return' | 'out';
+}
+
+export interface StatementFlow {
+  readonly id: string;
+  readonly flowType: string;
+  readonly amount: number;
+  readonly referenceType: string;
+  readonly referenceNo: string;
+  readonly remark: string | null;
+  /** Epoch milliseconds. */
+  readonly occurredAt: number;
+  readonly badgeLabel?: string;
+  readonly description?: string;
+  readonly settlementStatusLabel?: string;
+  readonly arDelta?: number;
+  readonly balanceSettled?: number;
+  readonly storedValueDelta?: number;
+  readonly lines?: readonly StatementLineSummary[];
+}
+
+/** What happened between the shop and one partner. */
+export interface PartnerStatementView extends PartnerRef, DayRange {
+  readonly partnerName: string;
+  readonly balance: number;
+  readonly balanceLabel?: string;
+  readonly openingBalance: number;
+  readonly closingBalance: number;
+  readonly periodAccountIncrease: number;
+  readonly periodAccountDecrease: number;
+  readonly periodMoneyIn: number;
+  readonly periodMoneyOut: number;
+  readonly storedValueSummary?: CustomerAssetPeriod;
+  readonly flows: readonly StatementFlow[];
+}
+
+export type RankingSort = 'amount' | 'quantity';
+
+export interface PartnerProductRankingItem {
+  readonly productBusinessId: string;
+  readonly productCode: string;
+  readonly categoryName?: string;
+  readonly quantity: number;
+  readonly quantityText: string;
+  readonly amount: number;
+  readonly skuCount: number;
+  readonly documentCount: number;
+}
+
+export interface PartnerProductRankingView extends PartnerRef, DayRange {
+  readonly partnerName: string;
+  readonly sortBy: RankingSort;
+  readonly items: readonly PartnerProductRankingItem[];
+  readonly totalCount: number;
+}
+
+export interface RankingOptions extends DayRange {
+  readonly keyword?: string;
+  readonly sortBy: RankingSort;
+}

@@ -1,0 +1,48 @@
+import type { PreorderCreateLine, PreorderSettlement } from '../server-api/preorders.ts';
+import type { CatalogView } from './catalog-view.ts';
+import type { PackFields, ProductUnits } from './lines.ts';
+
+export type { PreorderDetail, PreorderListItem, PreorderListPage } from '../server-api/preorders.ts';
+
+export interface PreorderListFilter {
+  readonly cursor?: string;
+  readonly includeCompleted?: true;
+}
+
+/** A preorder that the shop takes itself. */
+export interface PreorderBody {
+  readonly requestId: string;
+  readonly customerId: string;
+  readonly remark?: string;
+  readonly settlement?: PreorderSettlement;
+  readonly items: readonly PreorderCreateLine[];
+}
+
+export interface PreorderProductSku {
+  readonly skuBusinessId: string;
+  readonly colorName: string;
+  readonly sizeName: string;
+  readonly defaultPrice: number | null;
+  readonly stock: number | null;
+}
+
+/** A product of a preorder, as the shop sells it today. */
+export interface PreorderProduct extends Omit<ProductUnits, 'measureUnit' | 'baseUnitName'>, PackFields {
+  readonly businessId: string;
+  readonly code: string;
+  readonly status: string;
+  readonly measureUnit?: string;
+  readonly baseUnitName: string;
+  readonly retailPrice: number | null;
+  /** Shown to nobody here. */
+  readonly costPrice: null;
+  readonly totalStock: number | null;
+  readonly skus: readonly PreorderProductSku[];
+}
+
+/** The sale that a preorder has become. */
+export interface ConfirmedPreorderSale {
+  /** Null when the view could not be read in time; the sale stands. */
+  readonly catalog: CatalogView | null;
+  readonly sale: { readonly billNo: string };
+}

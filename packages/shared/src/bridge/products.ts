@@ -1,0 +1,158 @@
+import type { MediaReference } from '../server-api/media.ts';
+import type { SpecMode } from '../sku/sku-state.ts';
+import type { ProductStatus } from '../vocabulary/codes.ts';
+
+export interface AdminProductSku {
+  readonly businessId: string;
+  readonly sku: string;
+  readonly colorName: string;
+  readonly sizeName: string;
+  readonly retailPrice: number | null;
+  readonly costPrice: number | null;
+  readonly stock: number | null;
+}
+
+export interface AdminProductSupplier {
+  readonly supplierId: string;
+  readonly supplierName: string;
+  readonly supplierPrice: number | null;
+  readonly isDefault: boolean;
+}
+
+/** A product with all that the user may see of it: costs and stock are null without their right. */
+export interface AdminProductRecord {
+  readonly businessId: string;
+  readonly code: string;
+  readonly specMode: SpecMode;
+  readonly status: ProductStatus;
+  readonly retailPrice: number | null;
+  readonly costPrice: number | null;
+  readonly isPackPrice: boolean;
+  readonly baseUnitName: string | null;
+  readonly measureUnit: string | null;
+  readonly categoryId: string | null;
+  readonly images: readonly MediaReference[];
+  readonly barcode: string | null;
+  readonly description: string | null;
+  readonly packUnitName: string | null;
+  readonly packRatio: number | null;
+  readonly totalStock: number | null;
+  readonly skus: readonly AdminProductSku[];
+  /** The default one first. */
+  readonly suppliers: readonly AdminProductSupplier[];
+}
+
+export type BarcodeLookup =
+  | { readonly kind: 'hit'; readonly identity: string; readonly product: AdminProductRecord }
+  | {
+      readonly kind: 'ambiguous';
+      readonly identity: string;
+      readonly candidates: readonly AdminProductRecord[];
+    }
+  | { readonly kind: 'miss' };
+
+export interface ProductSaveSku {
+  /** Of a SKU that exists. */
+  readonly businessId?: string;
+  readonly colorName: string;
+  readonly sizeName: string;
+  readonly retailPrice?: number | null;
+  readonly costPrice?: number | null;
+  /** Opening stock of a new product. */
+  readonly initialQty?: number;
+}
+
+export interface ProductSaveSupplier {
+  readonly supplierId: string;
+  readonly supplierPrice?: number | null;
+  readonly isDefault?: boolean;
+}
+
+/** What is absent stays as it is stored; null clears it. */
+export interface ProductSaveInput {
+  /** Absent for a new product. */
+  readonly businessId?: string;
+  readonly code: string;
+  readonly barcode?: string | null;
+  readonly categoryId?: string | null;
+  readonly measureUnit?: string | null;
+  readonly specMode: SpecMode;
+  readonly retailPrice?: number | null;
+  readonly costPrice?: number | null;
+  readonly isPackPrice?: boolean;
+  readonly baseUnitName?: string | null;
+  readonly packConversion?: { readonly packRatio: number; readonly packUnitName: string } | null;
+  /** Opening stock of a new product without colours and sizes. */
+  readonly singleInitStock?: number;
+  readonly skus?: readonly ProductSaveSku[];
+  readonly suppliers?: readonly ProductSaveSupplier[];
+  readonly images?: readonly MediaReference[];
+  readonly description?: string | null;
+}
+
+export interface AttributeSuggestions {
+  readonly colors: readonly string[];
+  readonly sizes: readonly string[];
+}
+
+export interface ProductSearchOptions {
+  readonly limit?: number;
+  readonly onlyWithStock?: boolean;
+}
+
+/** Whether a product is on sale: the two that the archive tells apart. */
+export type SaleStatus = Extract<ProductStatus, 'active' | 'inactive'>;
+
+export interface ProductArchiveFilter {
+  readonly keyword: string;
+  readonly status: SaleStatus;
+  readonly categoryId?: string;
+  readonly onlyWithStock?: boolean;
+  readonly cursor?: string;
+}
+
+export interface ProductArchivePage {
+  readonly items: readonly AdminProductRecord[];
+  readonly nextCursor?: string;
+}
+
+export interface ProductBatchPage {
+  readonly items: readonly { readonly id: string; readonly code: string }[];
+  readonly nextCursor?: string;
+}
+
+export interface ProductBatchInput {
+  readonly ids: readonly string[];
+  readonly operation: SaleStatus | 'delete';
+  /** The token of the answer that the user has agreed to. */
+  readonly confirmation?: string;
+}
+
+/** With a `confirmation` nothing was changed yet: the user is asked first. */
+export interface ProductBatchResult {
+  readonly processed: readonly string[];
+  readonly skipped: readonly string[];
+  readonly confirmation?: string;
+  readonly message?: string;
+}
+
+export interface ProductCodeConflict {
+  readonly code: string;
+  readonly source: 'archive' | 'cart';
+  readonly suggestedCode: string;
+}
+
+export interface ProductBarcodeMatch {
+  /** Null for a draft. */
+  readonly productBusinessId: string | null;
+  readonly code: string;
+  readonly imageMediaRef?: MediaReference | null;
+  readonly source: 'archive' | 'cart';
+}
+
+export interface ProductSalesQuantity {
+  readonly total: number;
+  readonly bySku: Readonly<Record<string, number>>;
+}
+
+export type { MediaReference };

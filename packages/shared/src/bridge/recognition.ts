@@ -1,0 +1,45 @@
+import type { AdminProductRecord } from './products.ts';
+
+export interface RecognitionInput {
+  readonly scene: 'sales' | 'purchase';
+  /** A data URL of at most 28,000,000 characters. */
+  readonly image: string;
+}
+
+/** A line that was read from a photographed document. */
+export interface RecognizedDocumentRow {
+  readonly label: string;
+  readonly code: string;
+  readonly productId: string | null;
+  readonly candidateIds: readonly string[];
+  readonly color?: string | null;
+  readonly size?: string | null;
+  readonly quantity: number | string | null;
+  readonly price: number | string | null;
+  /** The server's price for a quantity in base units; of sales only. */
+  readonly matchedBasePrice?: number | null;
+  readonly priceUnit?: string | null;
+  readonly unit?: string | null;
+  readonly rawQuantity?: string | null;
+  readonly suspectedReturnWarning?: string;
+}
+
+export interface PurchaseImageRow {
+  readonly code: string;
+  readonly unitPrice?: number | string | null;
+  readonly rawQuantity?: string | null;
+  readonly rawUnit?: string | null;
+  readonly rawPriceUnit?: string | null;
+}
+
+export interface PurchaseImageInput {
+  /** Empty before a supplier is chosen. */
+  readonly supplierId: string;
+  readonly rows: readonly PurchaseImageRow[];
+}
+
+export interface PurchaseImageMatch {
+  readonly products: readonly AdminProductRecord[];
+  /** A product's id for each row, in their order. */
+  readonly matches: readonly (string | null)[];
+}

@@ -1,0 +1,3 @@
+export * from './business-checks.ts';
+export * from './exchange-checks.ts';
+export * from './submit-lines.ts';

@@ -1,0 +1,7 @@
+export {
+  allocateSalesReturnLineAmounts,
+  returnUnitPriceFromNetAmount,
+  type SalesReturnLineAmounts,
+} from './return-prefill.ts';
+export * from './return-quote.ts';
+export * from './return-refund.ts';

@@ -1,0 +1,144 @@
+import { z } from 'zod';
+import { trimmedText } from '../fields/fields.ts';
+import {
+  PRODUCT_NAME_SUGGESTION_MAX_CANDIDATES,
+  PRODUCT_NAME_SUGGESTION_MAX_CODE_LENGTH,
+  PRODUCT_NAME_SUGGESTION_MAX_EXCLUDED_CANDIDATES,
+  PRODUCT_NAME_SUGGESTION_MAX_EXISTING_PRODUCTS,
+  PRODUCT_NAME_SUGGESTION_MAX_INPUT_CODE_LENGTH,
+  PRODUCT_NAME_SUGGESTION_MAX_SPOKEN_TEXT_LENGTH,
+} from '../product-identity/name-suggestions.ts';
+import { SCREEN_AGENT_CONTEXT_SCHEMAS } from '../screen-agent/contexts.ts';
+import { SCREEN_AGENT_PROTOCOL_VERSION, type ScreenAgentScreenId } from '../screen-agent/steps.ts';
+
+const MAX_SYLLABLES = 64;
+const MAX_SYLLABLE_LENGTH = 32;
+
+const screenAgentOperableSchema = z.strictObject({
+  targetRef: z.string().min(1),
+  type: z.enum(['button', 'input']),
+  label: z.string().min(1),
+  lineRef: z.string().min(1).optional(),
+  aliases: z.array(z.string()).optional(),
+  value: z.union([z.string(), z.number(), z.boolean(), z.null()]).optional(),
+  enabled: z.boolean().optional(),
+});
+
+/** What the model sees of an open screen. */
+export const screenAgentPageSnapshotSchema = z.strictObject({
+  context: z.unknown(),
+  operables: z.array(screenAgentOperableSchema),
+  toolNames: z.array(z.string().min(1)),
+});
+export type ScreenAgentPageSnapshot = z.infer<typeof screenAgentPageSnapshotSchema>;
+
+function screenAgentRequestSchemaFor<const ScreenId extends ScreenAgentScreenId>(screenId: ScreenId) {
+  return z.strictObject({
+    protocolVersion: z.literal(SCREEN_AGENT_PROTOCOL_VERSION),
+    screenId: z.literal(screenId),
+    snapshotId: z.string().min(1),
+    snapshot: screenAgentPageSnapshotSchema.extend({ context: SCREEN_AGENT_CONTEXT_SCHEMAS[screenId] }),
+  });
+}
+
+export const screenAgentRequestPayloadSchema = z.discriminatedUnion('screenId', [
+  screenAgentRequestSchemaFor('purchase'),
+  screenAgentRequestSchemaFor('purchaseOcr'),
+  screenAgentRequestSchemaFor('purchaseDraft'),
+  screenAgentRequestSchemaFor('sales'),
+  screenAgentRequestSchemaFor('salesDraft'),
+  screenAgentRequestSchemaFor('salesReturnExchange'),
+  screenAgentRequestSchemaFor('purchaseReturn'),
+  screenAgentRequestSchemaFor('inventoryCheck'),
+  screenAgentRequestSchemaFor('inventoryTransfer'),
+]);
+export type ScreenAgentRequestPayload = z.infer<typeof screenAgentRequestPayloadSchema>;
+
+const userTextTurnSchema = z.object({ type: z.literal('user_text_turn'), text: z.string().min(1) });
+
+const resolveReplyItemSchema = z.object({
+  itemId: z.string(),
+  selectedOptionId: z.string(),
+  selectedLabel: z.string().optional(),
+  quantity: z.number(),
+  unit: z.string().optional(),
+  priceUnit: z.string().optional(),
+  unitPrice: z.number().optional(),
+  color: z.string().optional(),
+  size: z.string().optional(),
+});
+export type DecisionResolveReplyItem = z.infer<typeof resolveReplyItemSchema>;
+
+/** The user's answer to a decision card. */
+const cardReplyTurnSchema = z.object({
+  type: z.literal('card_reply_turn'),
+  cardId: z.string(),
+  cardType: z.string(),
+  replyType: z.string(),
+  decisionMode: z.enum(['select', 'resolve', 'confirm']).optional(),
+  selectedId: z.string().optional(),
+  selectedLabel: z.string().optional(),
+  selectedOptionIds: z.array(z.string()).optional(),
+  resolvedItems: z.array(resolveReplyItemSchema).optional(),
+  confirmed: z.boolean().optional(),
+  editedValues: z.record(z.string(), z.unknown()).optional(),
+  intent: z.string().optional(),
+  entityType: z.enum(['product', 'customer', 'supplier']).optional(),
+  resolvedKey: z.enum(['productBusinessId', 'customerId', 'supplierId', 'lineRef']).optional(),
+});
+export type CardReplyTurn = z.infer<typeof cardReplyTurnSchema>;
+
+const messageSchema = z.object({
+  role: z.enum(['system', 'user', 'assistant']),
+  content: z.union([z.string(), z.array(z.unknown())]).optional(),
+  parts: z.array(z.unknown()).optional(),
+  turn: z.union([userTextTurnSchema, cardReplyTurnSchema]).optional(),
+  id: z.string().optional(),
+  createdAt: z.unknown().optional(),
+});
+
+export const aiChatBodySchema = z
+  .object({
+    /** Left out by clients that don't sell by measure. */
+    salesMeasureUnits: z.literal(true).optional(),
+    conversationId: z.guid().optional(),
+    target: z
+      .enum([
+        'sales',
+        'purchaseReturn',
+        'salesExchangeReturn',
+        'salesExchangeOut',
+        'analytics',
+        'screenAgent',
+      ])
+      .optional(),
+    screenAgent: screenAgentRequestPayloadSchema.optional(),
+    messages: z.array(messageSchema).min(1, '至少需要一条消息'),
+  })
+  .superRefine(({ target, screenAgent }, context) => {
+    const isForScreen = target === 'screenAgent';
+    if (isForScreen === (screenAgent !== undefined)) return;
+    const message = isForScreen ? 'screenAgent_required' : 'screenAgent_not_allowed';
+    context.addIssue({ code: 'custom', path: ['screenAgent'], message });
+  });
+export type AiChatBody = z.infer<typeof aiChatBodySchema>;
+
+const filledText = (maxLength: number) => trimmedText(maxLength).min(1);
+const suggestedNameSchema = filledText(PRODUCT_NAME_SUGGESTION_MAX_CODE_LENGTH);
+const typedCodeSchema = filledText(PRODUCT_NAME_SUGGESTION_MAX_INPUT_CODE_LENGTH);
+
+export const suggestProductNamesRequestSchema = z.object({
+  productCode: typedCodeSchema,
+  pinyinSyllables: z.array(filledText(MAX_SYLLABLE_LENGTH)).max(MAX_SYLLABLES),
+  spokenText: filledText(PRODUCT_NAME_SUGGESTION_MAX_SPOKEN_TEXT_LENGTH).optional(),
+  existingProducts: z.array(typedCodeSchema).max(PRODUCT_NAME_SUGGESTION_MAX_EXISTING_PRODUCTS).default([]),
+  excludedCandidates: z
+    .array(suggestedNameSchema)
+    .max(PRODUCT_NAME_SUGGESTION_MAX_EXCLUDED_CANDIDATES)
+    .default([]),
+});
+export type SuggestProductNamesRequest = z.infer<typeof suggestProductNamesRequestSchema>;
+
+export const suggestProductNamesResponseSchema = z.object({
+  candidates: z.array(suggestedNameSchema).max(PRODUCT_NAME_SUGGESTION_MAX_CANDIDATES),
+});
