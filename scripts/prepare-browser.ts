@@ -1,38 +1,30 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { findBrowser } from '@marwinto/desktop-host';
+import { browserSpeaks, findBrowser } from '@marwinto/desktop-host';
 
 /** Installs what it takes to draw the pages, Chinese text included, or ends with a sentence that says what to do. */
 export function prepareBrowser(): void {
-  for (let missing = missingPackages(); missing.length > 0; missing = missingPackages()) {
-    if (installPackages(missing)) continue;
+  const missing = [!findBrowser() && 'chromium', !hasChineseFont() && 'fonts-noto-cjk'].filter(
+    (name) => name !== false,
+  );
+  if (missing.length > 0 && !installPackages(missing)) {
     console.error(`Please install ${missing.join(' and ')}, then run the command again.`);
     process.exit(1);
   }
+  // Debian has taken the languages out of its browser. Everything works without them.
+  if (!browserSpeaks('zh-CN') && !installPackages(['chromium-l10n'])) {
+    console.error('Dates will show in English until chromium-l10n is installed.');
+  }
 }
 
-function missingPackages(): readonly string[] {
-  return [
-    !findBrowser() && 'chromium',
-    !speaksChinese() && 'chromium-l10n',
-    !hasChineseFont() && 'fonts-noto-cjk',
-  ].filter((name) => name !== false);
-}
+/** Without a network, a start waits for seconds and not for minutes. */
+const IMPATIENT = ['-qq', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10'];
 
-/** True only when they are there now. */
 function installPackages(names: readonly string[]): boolean {
   const canInstall = process.platform === 'linux' && process.getuid?.() === 0;
   if (!canInstall || !succeeds('apt-get', ['--version'])) return false;
   console.log(`Installing ${names.join(' and ')} …`);
-  succeeds('apt-get', ['update', '-qq']);
-  if (!succeeds('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names])) return false;
-  return !missingPackages().some((name) => names.includes(name));
-}
-
-/** Debian has taken the languages out of its browser: without Chinese, dates would show as 01/31/2026. */
-function speaksChinese(): boolean {
-  const languages = '/usr/lib/chromium/locales';
-  return !existsSync(languages) || existsSync(`${languages}/zh-CN.pak`);
+  succeeds('apt-get', ['update', ...IMPATIENT]);
+  return succeeds('apt-get', ['install', '-y', ...IMPATIENT, '--no-install-recommends', ...names]);
 }
 
 function hasChineseFont(): boolean {

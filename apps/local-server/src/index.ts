@@ -1,5 +1,5 @@
 export type { LoginCode } from './accounts/login-codes.ts';
-export type { Fault, FaultPlan, TrialRequest } from './http/faults.ts';
+export { type Fault, type FaultPlan, faultsBySeed, type TrialRequest } from './http/faults.ts';
 export type { RecordedAnswers } from './recognition/handlers.ts';
 export type { SeedProgress } from './seed/fill.ts';
 export type { SignIn } from './seed/sign-ins.ts';

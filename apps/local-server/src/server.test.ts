@@ -59,7 +59,10 @@ it('leads from a login code to a sale that the other till hears of and pulls', a
   const first = await other.pull({ page: { limit: 3 } });
   expect(first.pages).toBeGreaterThan(3);
   expect(first.rows.customers).toMatchObject([{ name: '散户', phone: '13900000000' }]);
-  expect(first.last).toMatchObject({ retailSettlement: { enabled: false }, retailPoints: { enabled: false } });
+  expect(first.last).toMatchObject({
+    retailSettlement: { enabled: false },
+    retailPoints: { enabled: false },
+  });
 
   const { next, socket } = await listen(other);
   expect(await next()).toEqual({ type: 'auth_ok', tenantId: other.tenantId, userId: other.userId });
@@ -69,6 +72,21 @@ it('leads from a login code to a sale that the other till hears of and pulls', a
   const second = await other.pull({ lastPulledAt: first.last.timestamp });
   expect(second.rows).toEqual({ suppliers: [{ ...supplier, lastModified: second.last.timestamp }] });
   socket.close();
+});
+
+it('answers pings, sends away who talks rubbish, and has room for fifty', async () => {
+  const { signIn } = await open();
+  const till = await signIn();
+  const { socket, next, closed } = await listen(till);
+  await next();
+  socket.send(JSON.stringify({ type: 'ping', ts: 5 }));
+  expect(await next()).toEqual({ type: 'pong', ts: 5 });
+  socket.send('{');
+  expect(await next()).toMatchObject({ type: 'auth_error', code: 'INVALID_MESSAGE' });
+  expect(await closed).toBe(4003);
+  for (let count = 0; count < 50; count++)
+    expect(await (await listen(till)).next()).toMatchObject({ type: 'auth_ok' });
+  expect(await (await listen(till)).closed).toBe(4008);
 });
 
 describe('a pull', () => {
@@ -161,7 +179,10 @@ describe('the door', () => {
     const headers = { 'x-app-platform': 'windows', 'x-app-version': '1.9.0' };
     const sync = await fetch(`${address}/api/sync/pull`, { method: 'POST', headers, body: '{}' });
     const policy = { minVersion: '2.0.0', message: '请升级' };
-    expect([sync.status, await sync.json()]).toMatchObject([426, { code: 'CLIENT_VERSION_TOO_OLD', data: policy }]);
+    expect([sync.status, await sync.json()]).toMatchObject([
+      426,
+      { code: 'CLIENT_VERSION_TOO_OLD', data: policy },
+    ]);
     const command = await fetch(`${address}/api/v2/bootstrap`, { headers });
     expect(await command.json()).toMatchObject({ code: 'CLIENT_VERSION_TOO_OLD', details: policy });
     const query = '/api/v2/queries/system.appVersionPolicy?platform=windows';
@@ -249,7 +270,9 @@ it('keeps the copies of given-up rows, whole and for their owner alone', async (
   const archiveId = randomUUID();
   const digestOf = (text: string) => createHash('sha256').update(text).digest('hex');
   const send = async (request: object) =>
-    (await till.send('/api/sync/conflict-archive', { method: 'POST', data: { archiveId, ...request } })).json();
+    (
+      await till.send('/api/sync/conflict-archive', { method: 'POST', data: { archiveId, ...request } })
+    ).json();
   const parts = ['{"版本":', '1}'];
   for (const [index, payload] of parts.entries()) {
     await send({ operation: 'part', index, payload, digest: digestOf(payload) });
@@ -271,7 +294,13 @@ it('finds business and logins again after a restart', async () => {
   const before = await till.pull();
   await first.close();
 
+  const neighbour = await open();
+  const port = Number(new URL(neighbour.address).port);
+  await expect(openServer({ directory, port })).rejects.toThrow('EADDRINUSE');
+  await neighbour.close();
+
   const { address } = await open({ directory });
+  await expect(openServer({ directory })).rejects.toThrow('另一个本机服务');
   const restarted = Object.assign(new Till(address), { token: till.token, shopId: till.shopId });
   expect(await restarted.pull()).toEqual(before);
   await server?.close();

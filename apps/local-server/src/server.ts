@@ -108,15 +108,16 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
   const http = new HttpServer(route, { faults: options.faults, reportError: onError });
   const hints = new HintSocket(backend, sessions);
   hints.listenOn(http.server);
-  await http.listen(options.port ?? 0);
-
-  return {
-    address: http.address,
-    signIns: listSignIns(backend),
-    close: async () => {
-      hints.close();
-      await http.close();
-      database.close();
-    },
+  const close = async () => {
+    hints.close();
+    await http.close();
+    database.close();
   };
+  try {
+    await http.listen(options.port ?? 0);
+  } catch (error) {
+    await close();
+    throw error;
+  }
+  return { address: http.address, signIns: listSignIns(backend), close };
 }

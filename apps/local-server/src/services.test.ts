@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import { AiActionStreamParser } from '@marwinto/client-core/server';
 import type { NewArrivalPost } from '@marwinto/shared/server-api';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import type { Fault } from './index.ts';
+import { type Fault, type FaultPlan, faultsBySeed } from './index.ts';
 import { changesOf, created, Desk } from './testing/desk.ts';
 import { type OpenServer, openServer } from './testing/open-server.ts';
 import type { Till } from './testing/till.ts';
@@ -9,14 +10,14 @@ import type { Till } from './testing/till.ts';
 let server: OpenServer;
 let till: Till;
 let fault: Fault | undefined;
+let plan: FaultPlan = () => fault;
 let now = Date.now();
 
 beforeAll(async () => {
   const recorded = {
-    'ocr.recognizeSalesOrder': () => ({ lines: [] }) as never,
     'ai.chat': () => [{ type: 'text_delta', delta: '你好' }, { type: 'done' }],
   };
-  server = await openServer({ faults: () => fault, now: () => now, recorded });
+  server = await openServer({ faults: (request) => plan(request), now: () => now, recorded });
   till = await server.signIn();
 });
 
@@ -76,7 +77,9 @@ it('shows new arrivals to others, and who wrote them can change them', async () 
   const feed = () => peer.client.query('newArrivals.getFeed', {}, asPeer);
   expect((await feed()).items).toMatchObject([{ id: post.id, title: '冬装', shopName: '总店' }]);
   await peer.client.command('newArrivals.recordView', { id: post.id }, asPeer);
-  expect(await peer.client.command('newArrivals.recordView', { id: post.id }, asPeer)).toEqual({ viewCount: 1 });
+  expect(await peer.client.command('newArrivals.recordView', { id: post.id }, asPeer)).toEqual({
+    viewCount: 1,
+  });
   const theft = peer.client.command('newArrivals.deletePost', { id: post.id }, asPeer);
   await expect(theft).rejects.toMatchObject({ status: 404 });
 
@@ -102,7 +105,13 @@ it('shares a ticket and a statement as they were', async () => {
   const day = new Date(sale.bill.billDate.getTime() + 8 * 60 * 60 * 1000).toISOString().slice(0, 10);
   const statement = await till.client.command(
     'share.createCustomerStatement',
-    { customerId: String(customer.id), shopId: till.shopId, periodStart: day, periodEnd: day, expiresInDays: 1 },
+    {
+      customerId: String(customer.id),
+      shopId: till.shopId,
+      periodStart: day,
+      periodEnd: day,
+      expiresInDays: 1,
+    },
     inShop(),
   );
   await till.push(changesOf(desk.void(sale)));
@@ -111,7 +120,10 @@ it('shares a ticket and a statement as they were', async () => {
     const answer = await fetch(url);
     return { status: answer.status, text: await answer.text() };
   };
-  expect(await read(`${server.address}/${path}`)).toMatchObject({ status: 200, text: expect.stringContaining(billNo) });
+  expect(await read(`${server.address}/${path}`)).toMatchObject({
+    status: 200,
+    text: expect.stringContaining(billNo),
+  });
   const page = await read(statement.shareUrl);
   expect(page.text).toContain('&lt;b&gt;王芳');
   expect(page.text).not.toContain('<b>');
@@ -128,6 +140,10 @@ it('refuses what needs a model, unless a trial has brought the answer', async ()
   const image = { image: 'data:image/png;base64,AA==' };
   const purchase = till.client.command('ocr.recognizePurchaseTable', image, inShop());
   await expect(purchase).rejects.toMatchObject({ status: 503, code: 'SERVICE_UNAVAILABLE' });
+  const data = { messages: [{ role: 'user', content: '你好吗' }] };
+  const chat = await till.send('/api/v2/streams/ai.chat', { method: 'POST', data });
+  const { events, warnings } = new AiActionStreamParser().pushChunk(await chat.text());
+  expect([events, warnings]).toEqual([[{ type: 'text_delta', delta: '你好' }, { type: 'done' }], []]);
 });
 
 it.each<[Fault, number | undefined]>([
@@ -159,4 +175,24 @@ it('lets one row be refused in either way', async () => {
   fault = { kind: 'twice' };
   expect(await till.push(created({ colors: [colour] }))).toEqual({ success: true, idempotentReplays: [] });
   fault = undefined;
+});
+
+it('keeps each row once for a till that repeats whatever failed on a bad line', async () => {
+  const desk = new Desk(till);
+  const sizes = Array.from({ length: 40 }, (_, index) => desk.row('sizes', { name: `${index}码` }));
+  plan = faultsBySeed(7, 0.5);
+  let failures = 0;
+  for (const size of sizes) {
+    for (let isDone = false; !isDone; ) {
+      isDone = await till.push(created({ sizes: [size] })).then(
+        ({ success }) => success === true,
+        () => ++failures < 0,
+      );
+    }
+  }
+  plan = () => undefined;
+  expect(failures).toBeGreaterThan(10);
+  const { rows } = await till.pull();
+  const names = rows.sizes?.map(({ name }) => name).filter((name) => name !== '均码');
+  expect(names).toEqual(sizes.map(({ name }) => name));
 });

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { browserSpeaks } from './browser/find-browser.ts';
 import { openHost } from './open-host.ts';
 import { openSample, type SampleWindow, sampleSettings } from './testing/sample-window.ts';
 
@@ -138,7 +139,7 @@ describe('the page', () => {
     ).toBe('shown');
   });
 
-  it('writes dates in the language of the window', async () => {
+  it.skipIf(!browserSpeaks('zh-CN'))('writes dates in the language of the window', async () => {
     expect(await inPage('new Date(2026, 0, 31).toLocaleDateString()')).toBe('2026/1/31');
   });
 

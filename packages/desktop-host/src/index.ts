@@ -1,4 +1,4 @@
-export { findBrowser } from './browser/find-browser.ts';
+export { browserSpeaks, findBrowser } from './browser/find-browser.ts';
 export * from './host.ts';
 export { AlreadyOpenError, openHost } from './open-host.ts';
 export type { Handler } from './page/bridge.ts';

@@ -51,6 +51,7 @@ export class HintSocket {
   }
 
   close(): void {
+    this.listeners.clear();
     for (const socket of this.sockets) socket.terminate();
   }
 

@@ -1,9 +1,7 @@
-import { createHash } from 'node:crypto';
 import { hasAnyPermission, permissionDeniedMessage } from '@marwinto/shared/access';
 import {
   type AppVersionConfig,
   buildAppVersionPolicy,
-  canonicalJsonStringify,
   classifyV2ErrorCategory,
   findV2EndpointContract,
   parseAppPlatform,
@@ -14,6 +12,7 @@ import { entityTagOf, readBootstrap } from '../accounts/bootstrap.ts';
 import type { Sessions } from '../accounts/sessions.ts';
 import type { Backend } from '../backend.ts';
 import { Call, type Handlers } from './call.ts';
+import { CommandLog, type Outcome } from './command-log.ts';
 import { type Answer, type HttpRequest, json } from './exchange.ts';
 import { findShop, requireShop, requireVersion } from './identification.ts';
 import { Refusal } from './refusal.ts';
@@ -22,19 +21,13 @@ const PATH = /^\/api\/v2(\/bootstrap|\/(?:queries|commands|streams)\/([\w.]+))$/
 
 type AnyHandler = (input: unknown, call: Call) => unknown;
 
-interface Outcome {
-  readonly data: unknown;
-  readonly replayed: boolean;
-}
-
 /** The named queries and commands, each under its contract. */
 export class CommandInterface {
   private readonly backend: Backend;
   private readonly sessions: Sessions;
   private readonly handlers: Handlers;
   private readonly versions: AppVersionConfig;
-  /** The keys of commands that are being carried out. */
-  private readonly running = new Set<string>();
+  private readonly log: CommandLog;
 
   constructor(
     backend: Backend,
@@ -48,6 +41,7 @@ export class CommandInterface {
       'system.appVersionPolicy': ({ platform }) => buildAppVersionPolicy(versions, platform),
     };
     this.versions = versions;
+    this.log = new CommandLog(backend);
   }
 
   /** `beforeActing` lets a trial keep a command waiting. */
@@ -116,67 +110,23 @@ export class CommandInterface {
     if (!handler) {
       throw new Refusal(503, 'SERVICE_UNAVAILABLE', '本机服务不提供该功能，请连接正式的业务服务器');
     }
-    const act = (): Outcome => ({ data: contract.output.parse(handler(input, call)), replayed: false });
-    if (contract.kind === 'query') return act();
+    const act = () => contract.output.parse(handler(input, call));
+    if (contract.kind === 'query') return { data: act(), replayed: false };
 
     const key = contract.idempotency === 'none' ? undefined : request.header('idempotency-key');
     if (contract.idempotency === 'required' && !key) {
       throw new Refusal(400, 'IDEMPOTENCY_KEY_REQUIRED', '缺少操作编号');
     }
-    if (!key) {
-      await beforeActing?.();
-      return this.backend.write(call.writer, act);
+    const { writer } = call;
+    if (key) {
+      const { tenantId } = call.user;
+      return await this.log.carryOut(
+        { name: contract.name, tenantId, key, input },
+        { writer, act, beforeActing },
+      );
     }
-
-    const { tenantId } = call.user;
-    const runningKey = `${tenantId} ${key}`;
-    if (this.running.has(runningKey)) {
-      throw new Refusal(409, 'IDEMPOTENCY_IN_PROGRESS', '该操作正在处理中，请稍后再试');
-    }
-    this.running.add(runningKey);
-    try {
-      await beforeActing?.();
-      return this.backend.write(call.writer, () => this.once(contract.name, { tenantId, key, input, act }));
-    } finally {
-      this.running.delete(runningKey);
-    }
-  }
-
-  /** The key is stored with what the command writes: there is never the one without the other. */
-  private once(
-    name: string,
-    command: {
-      readonly tenantId: string;
-      readonly key: string;
-      readonly input: unknown;
-      readonly act: () => Outcome;
-    },
-  ): Outcome {
-    const { tenantId, key, input, act } = command;
-    const { database, now } = this.backend;
-    const digest = createHash('sha256').update(canonicalJsonStringify(input)).digest('hex');
-    const known = database.get(
-      'select name, digest, answer from commands where tenant_id = ? and key = ?',
-      tenantId,
-      key,
-    );
-    if (known) {
-      if (known.name !== name || known.digest !== digest) {
-        throw new Refusal(409, 'IDEMPOTENCY_CONFLICT', '操作编号已用于另一笔交易');
-      }
-      return { data: JSON.parse(String(known.answer)), replayed: true };
-    }
-    const outcome = act();
-    database.run(
-      'insert into commands (tenant_id, key, name, digest, answer, done_at) values (?, ?, ?, ?, ?, ?)',
-      tenantId,
-      key,
-      name,
-      digest,
-      JSON.stringify(outcome.data ?? null),
-      now(),
-    );
-    return outcome;
+    await beforeActing?.();
+    return { data: this.backend.write(writer, act), replayed: false };
   }
 
   private success(

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import type { SyncErrorCode } from '@marwinto/shared/errors';
 
 /** What a trial lets go wrong with one request. */
@@ -37,5 +38,23 @@ export interface TrialRequest {
 
 export type FaultPlan = (request: TrialRequest) => Fault | undefined;
 
-/** Ends the connection without a word. */
-export class LostConnection extends Error {}
+/** What a bad line does. A client gets over it by asking again. */
+const FAULTS_OF_THE_LINE: readonly Fault[] = [
+  { kind: 'lose-request' },
+  { kind: 'lose-answer' },
+  { kind: 'cut-off' },
+  { kind: 'twice' },
+  { kind: 'late', ms: 20 },
+  { kind: 'status', status: 502 },
+  { kind: 'redirect' },
+  { kind: 'rubbish' },
+];
+
+/** Lets a share of all requests go wrong, the same ones for the same seed. */
+export function faultsBySeed(seed: number, share: number): FaultPlan {
+  return ({ number }) => {
+    const digest = createHash('sha256').update(`${seed} ${number}`).digest();
+    const draw = digest.readUInt32BE() / 2 ** 32;
+    return FAULTS_OF_THE_LINE[Math.floor((draw / share) * FAULTS_OF_THE_LINE.length)];
+  };
+}

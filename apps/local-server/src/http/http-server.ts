@@ -90,7 +90,13 @@ export class HttpServer {
         return json(error.status, { code: error.code, message: error.message });
       }
       this.reportError(error);
-      return json(500, { code: 'INTERNAL_ERROR', message: '系统内部错误' });
+      return json(500, {
+        success: false,
+        code: 'INTERNAL_ERROR',
+        category: 'SYSTEM',
+        message: '系统内部错误',
+        requestId: request.header('x-request-id') ?? String(this.count),
+      });
     }
   }
 }

@@ -22,7 +22,6 @@ import { byTheRules } from '../trades/rules.ts';
 import { createSale } from '../trades/sales.ts';
 import {
   countPreorders,
-  deletePreorder,
   findPreorder,
   insertPreorder,
   listPreorders,
@@ -38,7 +37,7 @@ export function preorderHandlers(backend: Backend) {
   const placeOf = ({ user, shop }: Call) => ({ tenantId: user.tenantId, shopId: shop.id });
   const find = (call: Call, requestId: string): StoredPreorder => {
     const preorder = findPreorder(backend, placeOf(call), requestId);
-    if (!preorder) throw notFound(CANCELLED_OR_UNKNOWN);
+    if (!preorder || preorder.status === 'cancelled') throw notFound(CANCELLED_OR_UNKNOWN);
     return preorder;
   };
   const findOpen = (call: Call, requestId: string): StoredPreorder => {
@@ -74,7 +73,8 @@ export function preorderHandlers(backend: Backend) {
   return {
     'preorder.count': (_, call) => ({ count: countPreorders(backend, placeOf(call)) }),
     'preorder.list': ({ cursor, includeCompleted = false, limit }, call) => {
-      const before = cursor ? find(call, cursor).number : Number.MAX_SAFE_INTEGER;
+      const last = cursor ? findPreorder(backend, placeOf(call), cursor) : undefined;
+      const before = last?.number ?? Number.MAX_SAFE_INTEGER;
       const page = { before, withCompleted: includeCompleted, limit: limit + 1 };
       const found = listPreorders(backend, placeOf(call), page);
       const list = found.slice(0, limit);
@@ -114,24 +114,23 @@ export function preorderHandlers(backend: Backend) {
         items: priced,
         summary,
       };
-      const preorder = { requestId, status: 'submitted', content } as const;
+      const status = 'submitted';
       if (findPreorder(backend, placeOf(call), requestId)) {
-        findOpen(call, requestId);
-        updatePreorder(backend, preorder);
+        updatePreorder(backend, { ...findOpen(call, requestId), content });
       } else {
-        insertPreorder(backend, placeOf(call), { ...preorder, submittedAt: backend.now() });
+        const submittedAt = backend.now();
+        insertPreorder(backend, placeOf(call), { requestId, status, submittedAt, content });
       }
       return { requestId };
     },
     'preorder.cancel': ({ requestId }, call) => {
-      findOpen(call, requestId);
-      deletePreorder(backend, requestId);
+      updatePreorder(backend, { ...findOpen(call, requestId), status: 'cancelled' });
       return { requestId };
     },
     'preorder.checkout': ({ requestId, ...sale }, call) => {
-      const { content } = findOpen(call, requestId);
+      const preorder = findOpen(call, requestId);
       const result = createSale(new Counter(backend, call), sale);
-      updatePreorder(backend, { requestId, status: 'finish', content });
+      updatePreorder(backend, { ...preorder, status: 'finish' });
       return { ...result, requestId };
     },
   } satisfies Handlers;

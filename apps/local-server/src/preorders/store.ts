@@ -6,7 +6,8 @@ import type {
 import type { Backend } from '../backend.ts';
 import type { SqlRow } from '../store/index.ts';
 
-export type PreorderStatus = 'submitted' | 'finish';
+/** A cancelled one is only kept as a place in the list. */
+export type PreorderStatus = 'submitted' | 'finish' | 'cancelled';
 
 /** What the customer wants, as it was priced when it was saved. */
 export interface PreorderContent {
@@ -94,25 +95,21 @@ export function insertPreorder(
 
 export function updatePreorder(
   { database }: Storage,
-  { requestId, status, content }: Pick<StoredPreorder, 'requestId' | 'status' | 'content'>,
+  { number, status, content }: Pick<StoredPreorder, 'number' | 'status' | 'content'>,
 ): void {
   database.run(
-    'update preorders set status = ?, value = ? where request_id = ?',
+    'update preorders set status = ?, value = ? where number = ?',
     status,
     JSON.stringify(content),
-    requestId,
+    number,
   );
-}
-
-export function deletePreorder({ database }: Storage, requestId: string): void {
-  database.run('delete from preorders where request_id = ?', requestId);
 }
 
 function readPreorder(row: SqlRow): StoredPreorder {
   return {
     number: Number(row.number),
     requestId: String(row.request_id),
-    status: row.status === 'finish' ? 'finish' : 'submitted',
+    status: row.status as PreorderStatus,
     submittedAt: Number(row.submitted_at),
     content: JSON.parse(String(row.value)),
   };

@@ -273,6 +273,38 @@ describe('a refused push', () => {
   });
 });
 
+it('takes a receipt back only with the one sale that it paid', async () => {
+  const sale = await sellAndPush({ quantity: 1, unitPrice: 10 });
+  const { source, changes } = desk.allocation(sale, 10);
+  await accept(changes);
+  const cancellation = desk.cancelReceipt(source, customer, 10);
+  const refusal = {
+    code: 'CAUSALITY_CONFLICT',
+    context: { reason: 'auto_receipt_void_invalid', salesBillNo: sale.bill.billNo, sourceBillNo: source },
+  };
+  expect(await conflictsOf(changesOf(cancellation))).toMatchObject([
+    { table: 'receipts', ...refusal },
+    { table: 'partner_ar_flows', ...refusal },
+  ]);
+  await accept(changesOf(desk.void(sale), cancellation));
+});
+
+it('adjusts an opening balance only on the flows that it was made on', async () => {
+  const first = desk.adjustOpeningBalance(customer, [], 0, 100);
+  const rival = desk.adjustOpeningBalance(customer, [], 0, 200);
+  await accept(first.changes);
+  expect(await conflictsOf(rival.changes)).toMatchObject([
+    {
+      table: 'partner_ar_flows',
+      code: 'OPENING_BALANCE_STALE',
+      context: { openingBalanceAdjustmentId: rival.flowId },
+    },
+  ]);
+  const wrong = desk.adjustOpeningBalance(customer, [first.flowId], 90, 200);
+  expect(await conflictsOf(wrong.changes)).toMatchObject([{ code: 'OPENING_BALANCE_INVALID' }]);
+  await accept(desk.adjustOpeningBalance(customer, [first.flowId], 100, 200).changes);
+});
+
 describe('what another till has done already', () => {
   it('is skipped with all that came of it when it is the void of a sale', async () => {
     const sale = await sellAndPush({ paidAmount: 20 });
@@ -306,11 +338,18 @@ describe('what another till has done already', () => {
     await accept(changes);
     const again = { ...allocation, id: randomUUID() };
     expect((await other.push(created({ settlement_allocations: [again] }))).idempotentReplays).toMatchObject([
-      { reason: 'duplicate_settlement_allocation', canonicalRecordId: allocation.id, skippedRecordId: again.id },
+      {
+        reason: 'duplicate_settlement_allocation',
+        canonicalRecordId: allocation.id,
+        skippedRecordId: again.id,
+      },
     ]);
     const lost = desk.allocation(desk.sell(customer, goods), 4);
     const { idempotentReplays: [replay] = [] } = await till.push(lost.changes);
-    expect(replay).toMatchObject({ reason: 'missing_settlement_anchor', skippedRecordId: lost.allocation.id });
+    expect(replay).toMatchObject({
+      reason: 'missing_settlement_anchor',
+      skippedRecordId: lost.allocation.id,
+    });
     expect(replay).not.toHaveProperty('canonicalRecordId');
   });
 });

@@ -1,9 +1,9 @@
 import { parseSyncRecord } from '@marwinto/shared/sync';
 import { expect, it } from 'vitest';
-import { readSettlement } from '../trades/settlement.ts';
 import { Backend } from '../backend.ts';
 import { Randomness } from '../randomness.ts';
 import { RowStore, ServerDatabase } from '../store/index.ts';
+import { readSettlement } from '../trades/settlement.ts';
 import { fillDatabase } from './fill.ts';
 import { listSignIns } from './sign-ins.ts';
 
@@ -21,7 +21,14 @@ it('is a business that trades up to this hour, with staff who can sign in', () =
   const rows = new RowStore(database, () => noon);
   expect(rows.newestStamp).toBeLessThan(noon);
   const backend = new Backend({ database, rows, random, now: () => noon });
-  expect(listSignIns(backend).map(({ role }) => role)).toEqual(['老板', '店员', '店员', '店员', '店员', '仓管']);
+  expect(listSignIns(backend).map(({ role }) => role)).toEqual([
+    '老板',
+    '店员',
+    '店员',
+    '店员',
+    '店员',
+    '仓管',
+  ]);
   const [tenant] = database.all('select id from tenants');
   const tenantId = String(tenant?.id);
   const dates = rows.select('sales_orders', tenantId).map(({ billDate }) => Number(billDate));

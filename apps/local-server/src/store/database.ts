@@ -31,8 +31,8 @@ const OWN_TABLES_SQL = [
   ) without rowid`,
   'create index if not exists commands_by_time on commands (done_at)',
   `create table if not exists preorders (
-    number integer primary key, request_id text not null unique, tenant_id text not null, shop_id text not null,
-    status text not null, submitted_at integer not null, value text not null
+    number integer primary key, request_id text not null, tenant_id text not null, shop_id text not null,
+    status text not null, submitted_at integer not null, value text not null, unique (tenant_id, shop_id, request_id)
   )`,
   'create index if not exists preorders_by_shop on preorders (tenant_id, shop_id, number)',
   `create table if not exists assets (
@@ -55,6 +55,14 @@ const OWN_TABLES_SQL = [
   ) without rowid`,
 ];
 
+/** Two servers would give the same stamps to different rows, so one has the file for itself. */
+const PRAGMAS = `
+  pragma locking_mode = exclusive;
+  pragma journal_mode = wal;
+  pragma synchronous = full;
+  pragma cache_size = -64000;
+`;
+
 /** The server's one file. Everything in it is read and written at once, so transactions can't overlap. */
 export class ServerDatabase {
   private readonly connection: DatabaseSync;
@@ -62,8 +70,14 @@ export class ServerDatabase {
 
   constructor(file: string) {
     this.connection = new DatabaseSync(file);
-    this.connection.exec('pragma journal_mode = wal; pragma synchronous = full; pragma cache_size = -64000');
-    this.createTables();
+    try {
+      this.connection.exec(PRAGMAS);
+      this.createTables();
+    } catch (error) {
+      this.connection.close();
+      if (!(error instanceof Error) || !error.message.includes('locked')) throw error;
+      throw new Error('这个目录里的数据正在被另一个本机服务使用', { cause: error });
+    }
   }
 
   run(sql: string, ...parameters: readonly Parameter[]): number {

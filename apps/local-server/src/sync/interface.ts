@@ -80,8 +80,8 @@ export class SyncInterface {
       const code = 'CATALOG_CURSOR_EXPIRED';
       throw fault.of === 'page' ? rejectedCursor() : new Refusal(410, code, code);
     }
-    const text = pullPage(this.backend, user.tenantId, pull, this.pageSize);
-    return { status: 200, headers: { 'content-type': 'application/json; charset=utf-8' }, body: text };
+    const page = pullPage(this.backend, user.tenantId, pull, this.pageSize);
+    return { status: 200, headers: { 'content-type': 'application/json; charset=utf-8' }, body: page };
   }
 
   private push(body: unknown, { user, shop, deviceId }: Caller, fault: Fault | undefined): Answer {

@@ -7,6 +7,7 @@ import {
   decodeSyncPullCursor,
   encodeSyncPullCursor,
   normalizeSyncPullPageSize,
+  SYNC_PULL_CURSOR_VERSION,
   type SyncPullCursor,
   type SyncPullRequest,
 } from '@marwinto/shared/sync';
@@ -15,128 +16,134 @@ import { resolveMigrationFullBackfillTables } from '@marwinto/shared/tenant';
 import type { Backend } from '../backend.ts';
 import { Refusal } from '../http/refusal.ts';
 import { loadSettings } from '../settings/handlers.ts';
-import type { SqlRow } from '../store/index.ts';
+import { hasRows, type Range, readChunk, readRemovedIds } from './chunks.ts';
 
-interface PulledRow {
-  readonly stamp: number;
-  readonly born: number;
-  /** Null for what was removed for good. */
-  readonly body: string | null;
-  readonly id: string;
+/** Where a page begins or ends: behind a stamp of a table, or before all of its rows. */
+type Place = Pick<SyncPullCursor, 'table' | 'afterLastModifiedMs'>;
+
+interface Pull {
+  readonly tenantId: string;
+  readonly lastPulledAt: number;
+  /** The moment that all pages show. */
+  readonly until: number;
+  readonly tables: readonly string[];
+  /** The tables that a migrated client gets from the beginning. */
+  readonly wholeTables: ReadonlySet<string>;
+  readonly start: Place | undefined;
+  readonly cursorOf: (place: Place) => string;
 }
 
-interface Range {
-  readonly tenantId: string;
-  readonly after: number;
-  readonly until: number;
-  /** A client without any rows has none to remove. */
-  readonly withTombstones: boolean;
+type Json = readonly (string | Uint8Array)[];
+
+interface TablePage {
+  readonly count: number;
+  readonly changes: Json | undefined;
+  readonly next: Place | undefined;
 }
 
 const CURSOR_EXPIRED = 'CATALOG_CURSOR_EXPIRED';
-const ROW_COLUMNS = 'stamp, born, body, id';
 
-/** One page of all that has changed in the tenant's shops, as JSON text: rows go out as they are stored. */
+/** One page of all that has changed in the tenant's shops, as JSON. */
 export function pullPage(
   backend: Backend,
   tenantId: string,
   request: SyncPullRequest,
   pageSize = normalizeSyncPullPageSize(request.page?.limit),
-): string {
-  const { lastPulledAt, schemaVersion, migration } = request;
-  const { rows } = backend;
+): Uint8Array {
+  const pull = beginPull(backend, tenantId, request);
+  const { tables, start } = pull;
+  const changes: Json[] = [];
+  let room = pageSize;
+  let next: Place | undefined;
+  for (const table of tables.slice(start ? tables.indexOf(start.table) : 0)) {
+    const page = readTable(backend, pull, table, room);
+    if (page.changes) changes.push(page.changes);
+    room -= page.count;
+    next = page.next;
+    if (next) break;
+  }
+
+  const end = {
+    timestamp: pull.until,
+    page: { nextCursor: next ? pull.cursorOf(next) : null },
+    ...(!next && readRetail(backend, tenantId)),
+  };
+  const separated = changes.flatMap((table, index) => (index > 0 ? [',', ...table] : table));
+  return bytesOf(['{"changes":{', ...separated, `},${JSON.stringify(end).slice(1)}`]);
+}
+
+function beginPull({ rows }: Backend, tenantId: string, request: SyncPullRequest): Pull {
+  const { lastPulledAt, schemaVersion, migration, page } = request;
   const isForgotten = lastPulledAt > 0 && lastPulledAt < rows.oldestKnownStamp;
   if (isForgotten || lastPulledAt > rows.newestStamp) throw new Refusal(410, CURSOR_EXPIRED, CURSOR_EXPIRED);
 
   const tables = getSyncTablesForMobileSchemaVersion(schemaVersion);
-  const planKey = buildSyncPullPlanKey(tables);
-  const place = request.page?.cursor
-    ? readCursor(request.page.cursor, { tenantId, schemaVersion, planKey })
-    : undefined;
-  const until = place?.until ?? rows.newestStamp;
-  const whole = new Set(migration ? resolveMigrationFullBackfillTables(migration, schemaVersion) : []);
-
-  const pages: string[] = [];
-  let room = pageSize;
-  let next: Pick<SyncPullCursor, 'table' | 'afterLastModifiedMs'> | undefined;
-  for (const table of tables.slice(place ? tables.indexOf(place.table) : 0)) {
-    const start = table === place?.table ? place.afterLastModifiedMs : null;
-    const range: Range = {
-      tenantId,
-      after: start ?? (whole.has(table) ? 0 : lastPulledAt),
-      until: whole.has(table) ? Number.MAX_SAFE_INTEGER : until,
-      withTombstones: lastPulledAt > 0,
-    };
-    const found = readRows(backend, table, range, room + 1);
-    const taken = found.slice(0, room);
-    if (taken.length > 0) pages.push(`${JSON.stringify(table)}:${changesOf(taken, lastPulledAt)}`);
-    if (found.length > room) {
-      next = { table, afterLastModifiedMs: taken.at(-1)?.stamp ?? start };
-      break;
-    }
-    room -= taken.length;
-  }
-
-  const nextCursor = next
-    ? encodeSyncPullCursor({ v: 3, tenantId, until: Math.max(until, 1), schemaVersion, planKey, ...next })
-    : null;
-  const end = { timestamp: until, page: { nextCursor }, ...(next ? {} : readRetail(backend, tenantId)) };
-  return `{"changes":{${pages.join(',')}},${JSON.stringify(end).slice(1)}`;
+  const plan = { tenantId, schemaVersion, planKey: buildSyncPullPlanKey(tables) };
+  const start = page?.cursor ? readCursor(page.cursor, plan) : undefined;
+  const until = start?.until ?? rows.newestStamp;
+  return {
+    tenantId,
+    lastPulledAt,
+    until,
+    tables,
+    wholeTables: new Set(migration ? resolveMigrationFullBackfillTables(migration, schemaVersion) : []),
+    start,
+    cursorOf: (place) => encodeSyncPullCursor({ v: SYNC_PULL_CURSOR_VERSION, ...plan, until, ...place }),
+  };
 }
 
 function readCursor(
   text: string,
-  expected: Pick<SyncPullCursor, 'tenantId' | 'schemaVersion' | 'planKey'>,
+  plan: Pick<SyncPullCursor, 'tenantId' | 'schemaVersion' | 'planKey'>,
 ): SyncPullCursor {
   const cursor = decodeSyncPullCursor(text);
   const isOfThisPull =
-    cursor?.tenantId === expected.tenantId &&
-    cursor.schemaVersion === expected.schemaVersion &&
-    cursor.planKey === expected.planKey;
-  if (isOfThisPull) return cursor;
-  throw rejectedCursor();
+    cursor?.tenantId === plan.tenantId &&
+    cursor.schemaVersion === plan.schemaVersion &&
+    cursor.planKey === plan.planKey;
+  if (!isOfThisPull) throw rejectedCursor();
+  return cursor;
 }
 
 export function rejectedCursor(): Refusal {
   return new Refusal(409, 'PULL_CURSOR_REJECTED', '同步进度已失效，请重新同步');
 }
 
-function readRows({ database }: Backend, table: string, range: Range, limit: number): PulledRow[] {
-  const { tenantId, after, until } = range;
-  const rows = `select ${ROW_COLUMNS} from ${table} where tenant_id = ? and stamp > ? and stamp <= ?`;
-  // What was removed and came back is there.
-  const tombstones = `select stamp, 0, null, id from tombstones as gone
-    where tenant_id = ? and stamp > ? and stamp <= ? and table_name = ?
-    and not exists (select 1 from ${table} as back where back.id = gone.id and back.tenant_id = gone.tenant_id)`;
-  const found = range.withTombstones
-    ? database.all(
-        `${rows} union all ${tombstones} order by stamp limit ?`,
-        ...[tenantId, after, until],
-        ...[tenantId, after, until, table],
-        limit,
-      )
-    : database.all(`${rows} order by stamp limit ?`, tenantId, after, until, limit);
-  return found.map(readRow);
-}
-
-function readRow({ stamp, born, body, id }: SqlRow): PulledRow {
-  return {
-    stamp: Number(stamp),
-    born: Number(born),
-    body: body === null ? null : String(body),
-    id: String(id),
+function readTable(backend: Backend, pull: Pull, table: string, room: number): TablePage {
+  const { tenantId, lastPulledAt, until, wholeTables, start } = pull;
+  const isWhole = wholeTables.has(table);
+  const place = start?.table === table ? start.afterLastModifiedMs : null;
+  const range: Range = {
+    tenantId,
+    table,
+    after: place ?? (isWhole ? 0 : lastPulledAt),
+    until: isWhole ? Number.MAX_SAFE_INTEGER : until,
   };
-}
-
-function changesOf(rows: readonly PulledRow[], lastPulledAt: number): string {
-  const created: string[] = [];
-  const updated: string[] = [];
-  const deleted: string[] = [];
-  for (const { born, body, id } of rows) {
-    if (body === null) deleted.push(id);
-    else (born > lastPulledAt ? created : updated).push(body);
+  if (room === 0) {
+    const next = hasRows(backend, range) ? { table, afterLastModifiedMs: place } : undefined;
+    return { count: 0, changes: undefined, next };
   }
-  return `{"created":[${created.join(',')}],"updated":[${updated.join(',')}],"deleted":${JSON.stringify(deleted)}}`;
+
+  const { count, last, created, updated } = readChunk(backend, range, {
+    limit: room,
+    bornAfter: lastPulledAt,
+  });
+  const isCut = count === room && hasRows(backend, { ...range, after: last });
+  // A client without any rows has none to remove.
+  const removed =
+    lastPulledAt > 0 ? readRemovedIds(backend, { ...range, until: isCut ? last : range.until }) : [];
+  const lists = [
+    '{"created":[',
+    created,
+    '],"updated":[',
+    updated,
+    `],"deleted":${JSON.stringify(removed)}}`,
+  ];
+  return {
+    count,
+    changes: count > 0 || removed.length > 0 ? [`${JSON.stringify(table)}:`, ...lists] : undefined,
+    next: isCut ? { table, afterLastModifiedMs: last } : undefined,
+  };
 }
 
 function readRetail(backend: Backend, tenantId: string) {
@@ -145,4 +152,8 @@ function readRetail(backend: Backend, tenantId: string) {
     retailSettlement: readRetailSettlementSettingsFromTenantSettings(settings),
     retailPoints: readRetailPointsSettingsFromTenantSettings(settings),
   };
+}
+
+function bytesOf(json: Json): Uint8Array {
+  return Buffer.concat(json.map((part) => (typeof part === 'string' ? Buffer.from(part) : part)));
 }

@@ -1,8 +1,21 @@
 import { randomUUID } from 'node:crypto';
-import { compileCancelSaleLedger, compileExchangeLedger, compileSaleLedger } from '@marwinto/shared/ledger';
+import { buildOpeningBalanceAdjustment } from '@marwinto/shared/finance';
+import {
+  compileCancelReceiptLedger,
+  compileCancelSaleLedger,
+  compileExchangeLedger,
+  compileSaleLedger,
+} from '@marwinto/shared/ledger';
 import { keysToCamelPlain, type SyncChangeSet, type SyncRecord } from '@marwinto/shared/sync';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
-import { type Bill, cancelVersions, exchangeRows, RowWriter, type ShopRow, saleRows } from '@marwinto/tools/shop';
+import {
+  type Bill,
+  cancelVersions,
+  exchangeRows,
+  RowWriter,
+  type ShopRow,
+  saleRows,
+} from '@marwinto/tools/shop';
 import { completeRecord } from '../store/index.ts';
 import type { Till } from './till.ts';
 
@@ -40,7 +53,12 @@ export class Desk {
 
   /** A row with the columns that all have. */
   row(table: string, fields: SyncRecord): SyncRecord {
-    const columns = { id: randomUUID(), tenantId: this.till.tenantId, isDeleted: false, createdAt: Date.now() };
+    const columns = {
+      id: randomUUID(),
+      tenantId: this.till.tenantId,
+      isDeleted: false,
+      createdAt: Date.now(),
+    };
     return completeRecord(table, { ...columns, ...fields });
   }
 
@@ -153,9 +171,53 @@ export class Desk {
       operatedBy: userId,
     });
     return {
+      source,
       allocation,
       changes: created({ receipts: [receipt], settlement_allocations: [allocation] }),
     };
+  }
+
+  /** The void of a receipt because the only sale that it paid is void. */
+  cancelReceipt(sourceBillNo: string, customer: SyncRecord, amount: number): Written {
+    const bill = { ...this.bill('RC'), billNo: sourceBillNo };
+    const ledger = compileCancelReceiptLedger({
+      ...bill,
+      sourceBillNo,
+      customerId: String(customer.id),
+      customerName: String(customer.name),
+      paymentMethod: 'cash',
+      amount,
+      automatic: true,
+      storedValueBalance: 0,
+      deallocations: [],
+    });
+    return { bill, rows: this.write.ledger(bill, ledger) };
+  }
+
+  /** What a customer owed before the books, changed from one amount to another. */
+  adjustOpeningBalance(customer: SyncRecord, flowIds: readonly string[], before: number, after: number) {
+    const { tenantId, shopId, userId } = this.till;
+    const flowId = randomUUID();
+    const partner = { partnerType: 'customer', partnerId: String(customer.id) } as const;
+    const snapshot = { tenantId, shopId, ...partner, openingBalance: before, flowIds };
+    const { changes, ...draft } = buildOpeningBalanceAdjustment(snapshot, after, flowId);
+    const flow = this.row('partner_ar_flows', {
+      ...draft,
+      ...partner,
+      id: flowId,
+      shopId,
+      operatedBy: userId,
+    });
+    const log = this.row('operation_logs', {
+      userId,
+      operationType: 'update',
+      module: 'customer',
+      action: 'adjust_customer_opening_balance',
+      resourceType: 'opening_balance_adjustment',
+      resourceId: flowId,
+      changes: JSON.stringify(changes),
+    });
+    return { flowId, changes: created({ partner_ar_flows: [flow], operation_logs: [log] }) };
   }
 
   /** Takes goods of a sale back, at its prices. */

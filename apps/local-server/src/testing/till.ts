@@ -1,5 +1,5 @@
 import { AppSyncApi, V2Client, type V2Transport } from '@marwinto/client-core/server';
-import type { LoginCode, LocalServer } from '../index.ts';
+import { createApiClientError } from '@marwinto/shared/server-api';
 import type {
   SyncChangeSet,
   SyncPullRequest,
@@ -7,7 +7,7 @@ import type {
   SyncPushResponse,
   SyncRecord,
 } from '@marwinto/shared/sync';
-import { createApiClientError } from '@marwinto/shared/server-api';
+import type { LocalServer, LoginCode } from '../index.ts';
 
 const SCHEMA_VERSION = 27;
 const CLIENT_HEADERS = {

@@ -5,6 +5,7 @@ import type { LedgerLineItem } from '@marwinto/shared/ledger';
 import { addQuantities, safeAdd } from '@marwinto/shared/money';
 import { resolveTenantRetailPolicySnapshot, type TenantRetailPolicySnapshot } from '@marwinto/shared/retail';
 import type { TradeLine } from '@marwinto/shared/server-api';
+import { DEFAULT_SKU_IDENTIFIERS } from '@marwinto/shared/sku';
 import { keysToCamelPlain, keysToSnakePlain, parseSyncRecord, type SyncRecord } from '@marwinto/shared/sync';
 import {
   getDetailTablesForHeader,
@@ -12,6 +13,7 @@ import {
   isDocumentEventSourcedTable,
 } from '@marwinto/shared/tables';
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
+import { textOf } from '@marwinto/shared/text';
 import { type Bill, cancelVersions, RowWriter, type ShopRow } from '@marwinto/tools/shop';
 import type { Backend } from '../backend.ts';
 import type { Call } from '../http/call.ts';
@@ -19,6 +21,7 @@ import { businessRefusal } from '../http/refusal.ts';
 import { settleLatestVersions } from '../push/documents.ts';
 import { loadSettings } from '../settings/handlers.ts';
 import type { AssetHolder } from './assets.ts';
+import { byTheRules } from './rules.ts';
 import { findLatest } from './settlement.ts';
 
 export interface TradingCustomer {
@@ -67,7 +70,7 @@ export class Counter {
     return { id, name: String(record.name), walkIn: isDefaultCustomerByRecord(record) };
   }
 
-  holder({ id: customerId }: Pick<TradingCustomer, 'id'>): AssetHolder {
+  holder(customerId: string): AssetHolder {
     return { tenantId: this.tenantId, shopId: this.shopId, customerId };
   }
 
@@ -78,15 +81,23 @@ export class Counter {
     return header;
   }
 
-  /** Goods may be sold before the till has sent their files: then only the line tells of them. */
+  /**
+   * Goods may be sold before the till has sent their files: then only the line tells of them. What it leaves out comes
+   * from the files.
+   */
   goods(lines: readonly TradeLine[]): LedgerLineItem[] {
     const { rows } = this.backend;
     return lines.map((line) => {
       const [product] = rows.select('products', this.tenantId, { business_id: line.productBusinessId });
+      const [sku] = rows.select('product_skus', this.tenantId, { business_id: line.skuBusinessId });
+      const nameOf = (table: string, id: unknown) => textOf(rows.get(table, this.tenantId, id)?.name);
       return {
         ...line,
-        measureUnit:
-          product && (typeof product.measureUnit === 'string' ? product.measureUnit || null : null),
+        productCode: line.productCode || textOf(product?.code),
+        sku: line.sku || textOf(sku?.sku),
+        colorName: line.colorName || nameOf('colors', sku?.colorId) || DEFAULT_SKU_IDENTIFIERS.COLOR_NAME,
+        sizeName: line.sizeName || nameOf('sizes', sku?.sizeId) || DEFAULT_SKU_IDENTIFIERS.SIZE_NAME,
+        measureUnit: product && (textOf(product.measureUnit) || null),
         preciseCost: this.stockOf(line.skuBusinessId),
       };
     });
@@ -99,7 +110,8 @@ export class Counter {
       // A document may be dated to another day, but it is made now.
       const isVoid = values.event_type === 'cancelled';
       const record = keysToCamelPlain({ ...values, ...(!isVoid && { created_at: createdAt }) });
-      parseSyncRecord(table, this.backend.rows.put(table, record));
+      const stored = this.backend.rows.put(table, record);
+      byTheRules(() => parseSyncRecord(table, stored));
     }
   }
 

@@ -18,7 +18,8 @@ import {
 } from '@marwinto/shared/returns';
 import type { TradeLine, V2EndpointInput, V2EndpointOutput } from '@marwinto/shared/server-api';
 import type { SyncRecord } from '@marwinto/shared/sync';
-import { exchangeRows } from '@marwinto/tools/shop';
+import { assertSalesExchangeForPersistence } from '@marwinto/shared/validation';
+import { type Bill, exchangeRows } from '@marwinto/tools/shop';
 import { businessRefusal } from '../http/refusal.ts';
 import { readAssetBalance } from './assets.ts';
 import type { Counter, TradingCustomer } from './counter.ts';
@@ -30,61 +31,35 @@ import { readSoldGoods, type SoldGoods } from './sold-goods.ts';
 
 type ExchangeInput = V2EndpointInput<'retail.createExchange'>;
 
+type ExchangeLedger = ReturnType<typeof compileExchangeLedger>;
+
+interface ExchangedGoods {
+  readonly customer: TradingCustomer;
+  /** The sale that they come from, where it is known. */
+  readonly sold: SoldGoods | undefined;
+  readonly returnedLines: readonly TradeLine[];
+  readonly returnItems: readonly LedgerLineItem[];
+  readonly outItems: readonly LedgerLineItem[];
+}
+
 const NO_POINTS = { pointsRefunded: 0, pointsClawedBack: 0 };
 
 export function createExchange(
   counter: Counter,
   input: ExchangeInput,
 ): V2EndpointOutput<'retail.createExchange'> {
-  const { backend, tenantId, policy } = counter;
-  const { discount, paidAmount, paymentMethod, remark } = input;
-  const customer = counter.customer(input.customerId);
-  const sold = input.originalOrderId ? findSoldGoods(counter, input.originalOrderId, customer) : undefined;
+  const goods = readExchangedGoods(counter, input);
+  const { customer, sold } = goods;
   const bill = counter.bill('EX', 'sales_exchanges', input.businessDate);
-  const returnedLines = sold ? assignToSoldLines(counter, sold, input) : input.returnItems;
-  const returnItems = counter.goods(returnedLines).map((item) => withOriginalCost(item, sold));
-  const outItems = counter.goods(input.outItems);
+  const points = planPoints(counter, goods, input.discount);
+  const ledger = compileExchange(counter, { bill, input, goods, points });
+  requireSoundExchange(bill, goods, ledger);
 
-  const netAmount = safeSubtract(
-    sumLineAmounts(outItems),
-    safeAdd(...returnItems.map((item) => item.amount ?? sumLineAmounts([item])), discount),
-  );
-  const points = planPoints(counter, { customer, sold, returnedLines, outItems, discount });
-  const ledger = byTheRules(() =>
-    compileExchangeLedger({
-      ...bill,
-      operatedAt: new Date(backend.now()),
-      customerId: customer.id,
-      customerName: customer.name,
-      walkIn: customer.walkIn,
-      paymentMethod,
-      paidAmount,
-      discountAmount: discount,
-      remark,
-      returnItems,
-      outItems,
-      retailEnabled: policy.retailEnabled,
-      storedValueEverEnabled: policy.retailEverEnabled,
-      storedValueBalance: readAssetBalance(backend, counter.holder(customer), 'stored_value'),
-      originalOrderMethod: sold?.refundMethod,
-      hasOriginalOrder: sold !== undefined,
-      pointsRefunded: points.pointsRefunded,
-      pointsClawback: points.pointsClawedBack,
-      pointsEarned: points.pointsEarned,
-      returnCreditAllocations: allocateReturnCredit(counter, {
-        amount: getAllocatableSalesExchangeReturnCredit({ isCancelled: false, netAmount, paidAmount }),
-        customerId: customer.id,
-        preferredBillNo: sold && String(sold.sale.billNo),
-      }),
-    }),
-  );
+  const { remark } = input;
   const originalOrderId = sold ? String(sold.sale.id) : null;
   const { header, rows } = exchangeRows(counter.write, bill, { customer, ledger, originalOrderId, remark });
   counter.save(rows);
-  const stored = counter.document('sales_exchanges', bill.billNo, '');
-  const verdict = evaluateExchange(backend, tenantId, stored);
-  if (!verdict.ok) throw businessRefusal(verdict.message);
-  if (sold) requireRefundWithinSale(counter, { sold, customer, exchange: stored, returnedLines });
+  requireAllowedExchange(counter, bill.billNo, goods);
 
   const { totals } = ledger;
   return {
@@ -106,6 +81,86 @@ export function createExchange(
   };
 }
 
+function readExchangedGoods(counter: Counter, input: ExchangeInput): ExchangedGoods {
+  const customer = counter.customer(input.customerId);
+  const sold = input.originalOrderId ? findSoldGoods(counter, input.originalOrderId, customer) : undefined;
+  const returnedLines = sold ? assignToSoldLines(counter, sold, input) : input.returnItems;
+  return {
+    customer,
+    sold,
+    returnedLines,
+    returnItems: counter.goods(returnedLines).map((item) => withOriginalCost(item, sold)),
+    outItems: counter.goods(input.outItems),
+  };
+}
+
+function compileExchange(
+  counter: Counter,
+  exchange: {
+    readonly bill: Bill;
+    readonly input: ExchangeInput;
+    readonly goods: ExchangedGoods;
+    readonly points: ExchangePointsPlan;
+  },
+): ExchangeLedger {
+  const { backend, policy } = counter;
+  const { bill, points } = exchange;
+  const { discount, paidAmount, paymentMethod, remark } = exchange.input;
+  const { customer, sold, returnItems, outItems } = exchange.goods;
+  const netAmount = safeSubtract(
+    sumLineAmounts(outItems),
+    safeAdd(...returnItems.map((item) => item.amount ?? sumLineAmounts([item])), discount),
+  );
+  return byTheRules(() =>
+    compileExchangeLedger({
+      ...bill,
+      operatedAt: new Date(backend.now()),
+      customerId: customer.id,
+      customerName: customer.name,
+      walkIn: customer.walkIn,
+      paymentMethod,
+      paidAmount,
+      discountAmount: discount,
+      remark,
+      returnItems,
+      outItems,
+      retailEnabled: policy.retailEnabled,
+      storedValueEverEnabled: policy.retailEverEnabled,
+      storedValueBalance: readAssetBalance(backend, counter.holder(customer.id), 'stored_value'),
+      originalOrderMethod: sold?.refundMethod,
+      hasOriginalOrder: sold !== undefined,
+      pointsRefunded: points.pointsRefunded,
+      pointsClawback: points.pointsClawedBack,
+      pointsEarned: points.pointsEarned,
+      returnCreditAllocations: allocateReturnCredit(counter, {
+        amount: getAllocatableSalesExchangeReturnCredit({ isCancelled: false, netAmount, paidAmount }),
+        customerId: customer.id,
+        preferredBillNo: sold && String(sold.sale.billNo),
+      }),
+    }),
+  );
+}
+
+function requireSoundExchange(
+  bill: Bill,
+  { customer, returnItems, outItems }: ExchangedGoods,
+  ledger: ExchangeLedger,
+): void {
+  const { totalReturnAmount, totalOutAmount, ...totals } = ledger.totals;
+  byTheRules(() =>
+    assertSalesExchangeForPersistence({
+      ...bill,
+      ...totals,
+      customerId: customer.id,
+      paymentMethod: ledger.paymentMethod,
+      returnTotalAmount: totalReturnAmount,
+      outTotalAmount: totalOutAmount,
+      returnItems,
+      exchangeItems: outItems,
+    }),
+  );
+}
+
 export function cancelExchange(
   counter: Counter,
   { billNo, remark }: { readonly billNo: string; readonly remark?: string | undefined },
@@ -114,21 +169,21 @@ export function cancelExchange(
   if (isDocumentTerminalCancelled(exchange)) {
     return { exchangeId: String(exchange.id), ...outcomeOf(exchange) };
   }
-  const customer = counter.customer(String(exchange.customerId));
+  const customerId = String(exchange.customerId);
   const returned = counter.lines('sales_exchange_return_details', billNo).map(movedLineOf);
   const out = counter.lines('sales_exchange_out_details', billNo).map(movedLineOf);
   const entry = counter.entry(billNo);
   const ledger = byTheRules(() =>
     compileCancelExchangeLedger({
       ...entry,
-      customerId: customer.id,
-      customerName: customer.name,
+      customerId,
+      customerName: String(exchange.customerName ?? ''),
       cancelledBy: entry.operatedBy,
       cancelledAt: entry.billDate,
       netAmount: Number(exchange.netAmount),
       paidAmount: Number(exchange.paidAmount),
       paymentMethod: String(exchange.paymentMethod ?? ''),
-      storedValueBalance: readAssetBalance(counter.backend, counter.holder(customer), 'stored_value'),
+      storedValueBalance: readAssetBalance(counter.backend, counter.holder(customerId), 'stored_value'),
       returnDetails: returned,
       outDetails: out,
       returnCreditDeallocations: readAllocations(counter, billNo),
@@ -192,22 +247,16 @@ function withOriginalCost(item: LedgerLineItem, sold: SoldGoods | undefined): Le
 
 function planPoints(
   { policy }: Counter,
-  exchange: {
-    readonly customer: TradingCustomer;
-    readonly sold: SoldGoods | undefined;
-    readonly returnedLines: readonly TradeLine[];
-    readonly outItems: readonly LedgerLineItem[];
-    readonly discount: number;
-  },
+  { customer, sold, returnedLines, outItems }: ExchangedGoods,
+  exchangeDiscountAmount: number,
 ): ExchangePointsPlan {
-  const { customer, sold, returnedLines, outItems } = exchange;
   return calculateExchangePointsPlan({
     rules: policy.pointsRules,
     hasOriginalOrder: sold !== undefined,
     walkIn: customer.walkIn,
     effectivePointsEnabled: policy.pointsEnabled,
     outTotalAmount: sumLineAmounts(outItems),
-    exchangeDiscountAmount: exchange.discount,
+    exchangeDiscountAmount,
     returnPointsPlan: sold
       ? quoteRetailReturnPoints(sold.source, returnedQuantities(sold, returnedLines))
       : NO_POINTS,
@@ -222,19 +271,22 @@ function returnedQuantities(sold: SoldGoods, lines: readonly TradeLine[]): Reado
   return quantities;
 }
 
+/** Judges the exchange as it now stands in the books. */
+function requireAllowedExchange(counter: Counter, billNo: string, goods: ExchangedGoods): void {
+  const stored = counter.document('sales_exchanges', billNo, '');
+  const verdict = evaluateExchange(counter.backend, counter.tenantId, stored);
+  if (!verdict.ok) throw businessRefusal(verdict.message);
+  if (goods.sold) requireRefundWithinSale(counter, stored, { ...goods, sold: goods.sold });
+}
+
 /** However often goods of a sale come back, no more money goes out for them than came in. */
 function requireRefundWithinSale(
   counter: Counter,
-  exchange: {
-    readonly sold: SoldGoods;
-    readonly customer: TradingCustomer;
-    readonly exchange: SyncRecord;
-    readonly returnedLines: readonly TradeLine[];
-  },
+  stored: SyncRecord,
+  { customer, returnedLines, ...before }: ExchangedGoods & { readonly sold: SoldGoods },
 ): void {
   const { policy } = counter;
-  const { exchange: stored, returnedLines } = exchange;
-  const sold = readSoldGoods(counter, exchange.sold.sale, exchange.customer);
+  const sold = readSoldGoods(counter, before.sold.sale, customer);
   const { openingIdByEventId } = sold.source;
   const verdict = byTheRules(() =>
     evaluateRetailReturnRefundPolicy({

@@ -63,20 +63,20 @@ export function cancelReceipt(
   const [receipt] = receipts;
   if (receipt?.shopId !== counter.shopId) throw businessRefusal(`未找到收款单 ${billNo}`);
 
-  const customer = counter.customer(String(receipt.customerId));
+  const customerId = String(receipt.customerId);
   const entry = counter.entry(normalizeReceiptSourceBillNo(billNo));
   const ledger = byTheRules(() =>
     compileCancelReceiptLedger({
       ...entry,
       sourceBillNo: entry.billNo,
-      customerId: customer.id,
-      customerName: customer.name,
+      customerId,
+      customerName: String(receipt.customerName ?? ''),
       paymentMethod: String(receipt.paymentMethod),
       amount: Number(receipt.amount),
       receiptKind: receipt.receiptKind ? String(receipt.receiptKind) : undefined,
       referenceType: String(receipt.referenceType),
       remark,
-      storedValueBalance: readAssetBalance(backend, counter.holder(customer), 'stored_value'),
+      storedValueBalance: readAssetBalance(backend, counter.holder(customerId), 'stored_value'),
       deallocations: readAllocations(counter, entry.billNo),
     }),
   );
@@ -108,7 +108,7 @@ export function adjustPoints(
       customerId: customer.id,
       walkIn: customer.walkIn,
       pointsEnabled: policy.pointsEnabled,
-      currentBalance: readAssetBalance(backend, counter.holder(customer), 'points'),
+      currentBalance: readAssetBalance(backend, counter.holder(customer.id), 'points'),
       delta: input.delta,
       reason: input.remark,
     }),

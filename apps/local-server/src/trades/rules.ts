@@ -1,3 +1,4 @@
+import { ReportDataError } from '@marwinto/shared/reports';
 import { V2_ERROR_CODES } from '@marwinto/shared/server-api';
 import { businessRefusal } from '../http/refusal.ts';
 
@@ -7,11 +8,15 @@ const CODES: ReadonlyMap<string, string> = new Map([
   ['可用积分不足', V2_ERROR_CODES.DOMAIN_INSUFFICIENT_POINTS],
 ]);
 
-/** The shared rules refuse by a plain error in the user's words. Any other error is a fault of the program. */
+/**
+ * The shared rules refuse by a plain error in the user's words, or can't share out the amounts of a document that
+ * doesn't add up. Any other error is a fault of the program.
+ */
 export function byTheRules<Result>(compile: () => Result): Result {
   try {
     return compile();
   } catch (error) {
+    if (error instanceof ReportDataError) throw businessRefusal('单据金额与明细不一致，无法办理');
     if (!(error instanceof Error) || !/\p{Script=Han}/u.test(error.message)) throw error;
     throw businessRefusal(error.message, CODES.get(error.message));
   }

@@ -10,6 +10,7 @@ import type {
   V2EndpointOutput,
 } from '@marwinto/shared/server-api';
 import type { SyncRecord } from '@marwinto/shared/sync';
+import { assertSalesOrderForPersistence } from '@marwinto/shared/validation';
 import { saleRows } from '@marwinto/tools/shop';
 import type { z } from 'zod';
 import { businessRefusal } from '../http/refusal.ts';
@@ -22,10 +23,21 @@ export type SaleInput = z.output<typeof retailCreateSaleInputSchema>;
 
 export function createSale(counter: Counter, input: SaleInput): RetailSaleResult {
   const { backend, policy } = counter;
-  if (input.items.length === 0) throw businessRefusal('请先添加商品');
   const customer = counter.customer(input.customerId);
   const bill = counter.bill('SO', 'sales_orders', input.businessDate);
-  const { paymentMethod, remark } = input;
+  const { paymentMethod, remark, paidAmount, discount: discountAmount } = input;
+  const items = counter.goods(input.items);
+  byTheRules(() =>
+    assertSalesOrderForPersistence({
+      ...bill,
+      customerId: customer.id,
+      discountAmount,
+      paidAmount,
+      paymentMethod,
+      remark,
+      items,
+    }),
+  );
   const ledger = byTheRules(() =>
     compileSaleLedger({
       ...bill,
@@ -34,15 +46,15 @@ export function createSale(counter: Counter, input: SaleInput): RetailSaleResult
       customerName: customer.name,
       walkIn: customer.walkIn,
       paymentMethod,
-      paidAmount: input.paidAmount,
-      discountAmount: input.discount,
+      paidAmount,
+      discountAmount,
       remark,
-      items: counter.goods(input.items),
+      items,
       retailEnabled: policy.retailEnabled,
-      storedValueBalance: readAssetBalance(backend, counter.holder(customer), 'stored_value'),
+      storedValueBalance: readAssetBalance(backend, counter.holder(customer.id), 'stored_value'),
       effectivePointsEnabled: policy.pointsEnabled,
       pointsSettings: policy.pointsRules,
-      availablePointsBefore: readAssetBalance(backend, counter.holder(customer), 'points'),
+      availablePointsBefore: readAssetBalance(backend, counter.holder(customer.id), 'points'),
       requestedPointsUsed: input.pointsRedeemed,
     }),
   );

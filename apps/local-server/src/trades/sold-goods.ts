@@ -19,6 +19,7 @@ import type { SyncRecord } from '@marwinto/shared/sync';
 import { readAssetFlows } from './assets.ts';
 import type { Counter, TradingCustomer } from './counter.ts';
 import { findLiveExchanges } from './linked-exchanges.ts';
+import { byTheRules } from './rules.ts';
 
 type SoldLine = OriginalSaleRow & SaleLineVersion & ReportLine & { readonly sortOrder: number };
 type SaleVersion = ReportOrder & Pick<SaleLineVersion, 'eventType'>;
@@ -48,7 +49,9 @@ export function readSoldGoods(counter: Counter, sale: SyncRecord, customer: Trad
   const history = backend.rows.select<SoldLine>('sales_order_details', tenantId, match);
   const { openings, openingIdByEventId } = indexOriginalSaleLines(history);
   const originalOrder = pickOpeningHeaderRow(versions, anyVersion);
-  const discounted = computeOriginalSaleDiscountedLines({ originalOrder, originalOpeningDetails: openings });
+  const discounted = byTheRules(() =>
+    computeOriginalSaleDiscountedLines({ originalOrder, originalOpeningDetails: openings }),
+  );
   const netAmounts = new Map(discounted.map(({ id, netAmount }) => [id, netAmount]));
 
   const exchanges = findLiveExchanges<ReportExchange & CancellableDocument>(backend.rows, tenantId, sale);
@@ -59,7 +62,7 @@ export function readSoldGoods(counter: Counter, sale: SyncRecord, customer: Trad
   const quantityOf = (id: string) =>
     addQuantities(...(returned.get(id) ?? []).map(({ quantity }) => Number(quantity)));
 
-  const flows = readAssetFlows(backend, counter.holder(customer));
+  const flows = readAssetFlows(backend, counter.holder(customer.id));
   const points = summarizeSaleOrderPointsFromFlows(flows, String(sale.billNo));
   return {
     sale,

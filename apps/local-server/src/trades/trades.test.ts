@@ -41,9 +41,6 @@ function line(quantity: number, unitPrice = 100): TradeLine {
     productBusinessId: goods.productId,
     productCode: goods.code,
     skuBusinessId: goods.skuId,
-    sku: goods.code,
-    colorName: '均色',
-    sizeName: '均码',
     quantity,
     unitPrice,
     isPackPrice: false,
@@ -76,15 +73,25 @@ async function rowsOf(billNo: string): Promise<Readonly<Record<string, readonly 
 async function pointsOf(customerId: string): Promise<number> {
   const { rows } = await till.pull();
   const flows = rows.customer_asset_flows?.filter((flow) => flow.customerId === customerId) ?? [];
-  return flows.filter(({ assetType }) => assetType === 'points').reduce((sum, flow) => sum + Number(flow.delta), 0);
+  return flows
+    .filter(({ assetType }) => assetType === 'points')
+    .reduce((sum, flow) => sum + Number(flow.delta), 0);
 }
 
 describe('a sale through the server', () => {
   it('leaves the rows of a sale, and the points that it earned', async () => {
     const customerId = await newCustomer();
     const result = await till.client.command('retail.createSale', sale(customerId), options());
-    expect(result).toMatchObject({ finalAmount: 200, paidAmount: 200, pointsEarned: 200, status: 'completed' });
+    expect(result).toMatchObject({
+      finalAmount: 200,
+      paidAmount: 200,
+      pointsEarned: 200,
+      status: 'completed',
+    });
     const rows = await rowsOf(result.billNo);
+    expect(rows.sales_order_details).toMatchObject([
+      { sku: goods.code, colorName: '均色', sizeName: '均码' },
+    ]);
     expect(rows.sales_orders).toMatchObject([{ id: result.saleId, operatedBy: till.userId, isLatest: true }]);
     expect(rows.sales_order_details).toMatchObject([{ quantity: 2, orderId: result.saleId }]);
     expect(rows.stock_movements).toMatchObject([{ quantity: -2, type: 'sale' }]);
@@ -137,7 +144,24 @@ describe('a sale through the server', () => {
     const rows = await rowsOf(billNo);
     expect(rows.receipts).toBeUndefined();
     expect(rows.partner_ar_flows).toBeUndefined();
-    expect(rows.customer_asset_flows).toMatchObject([{ assetType: 'stored_value', delta: -200 }, { delta: 200 }]);
+    expect(rows.customer_asset_flows).toMatchObject([
+      { assetType: 'stored_value', delta: -200 },
+      { delta: 200 },
+    ]);
+  });
+
+  it.each<[string, () => Partial<SaleInput>]>([
+    ['nothing', () => ({ items: [] })],
+    ['less than nothing', () => ({ items: [line(-2)], paidAmount: -200 })],
+    ['more off than it costs', () => ({ discount: 201, paidAmount: 0 })],
+    ['a price below zero', () => ({ items: [line(2), line(1, -100)], paidAmount: 100 })],
+  ])('of %s is refused', async (_, changes) => {
+    const input = sale(await newCustomer(), changes());
+    await expect(till.client.command('retail.createSale', input, options())).rejects.toMatchObject({
+      status: 422,
+      code: 'DOMAIN_RULE_REJECTED',
+      message: expect.stringMatching(/\p{Script=Han}/u),
+    });
   });
 
   it('is refused with more points than the customer has', async () => {
@@ -215,6 +239,8 @@ describe('an exchange through the server', () => {
 
     const voidSale = () => till.client.command('retail.cancelSale', { ...sold }, options());
     await expect(voidSale()).rejects.toMatchObject({ message: expect.stringContaining(first.billNo) });
+    // The customer's file may be gone by then.
+    await till.push({ customers: { created: [], updated: [], deleted: [customerId] } });
     await till.client.command('retail.cancelExchange', { ...first }, options());
     expect(await voidSale()).toMatchObject({ billNo: sold.billNo });
   });
@@ -234,7 +260,13 @@ it('makes a sale of a preorder, once', async () => {
   const requestId = randomUUID();
   const inShop = { shopId: till.shopId };
   const { sku: _, ...item } = line(2);
-  const ordered = { ...item, specMode: 'single', specLabel: '默认规格', colorName: '', sizeName: '' } as const;
+  const ordered = {
+    ...item,
+    specMode: 'single',
+    specLabel: '默认规格',
+    colorName: '',
+    sizeName: '',
+  } as const;
   const save = (quantity: number) =>
     till.client.command(
       'preorder.save',
@@ -256,4 +288,17 @@ it('makes a sale of a preorder, once', async () => {
   expect(await till.client.query('preorder.list', {}, inShop)).toEqual({ list: [], nextCursor: null });
   const all = await till.client.query('preorder.list', { includeCompleted: true }, inShop);
   expect(all.list).toMatchObject([{ requestId, status: 'finish', source: 'manual' }]);
+
+  const requestIds = [randomUUID(), randomUUID(), randomUUID()];
+  for (const id of requestIds) {
+    const preorder = { requestId: id, customerId, items: [{ ...ordered, quantity: 1 }] };
+    await till.client.command('preorder.save', preorder, inShop);
+  }
+  const [oldest, middle, newest] = requestIds;
+  const first = await till.client.query('preorder.list', { limit: 2 }, inShop);
+  expect(first.list.map((preorder) => preorder.requestId)).toEqual([newest, middle]);
+  await till.client.command('preorder.cancel', { requestId: String(middle) }, inShop);
+  const rest = await till.client.query('preorder.list', { cursor: String(first.nextCursor) }, inShop);
+  expect(rest).toMatchObject({ list: [{ requestId: oldest }], nextCursor: null });
+  expect(await till.client.query('preorder.count', {}, inShop)).toEqual({ count: 2 });
 });

@@ -5,6 +5,7 @@ import {
   calculateMovingAverageCost,
   calculateMovingAverageCostWithTrace,
 } from '@marwinto/shared/cost';
+import { readStockCostLedger } from '../projections/index.ts';
 
 export interface SkuCostScope {
   readonly tenantId: string;
@@ -34,15 +35,19 @@ export class MovingAverageCostService {
 
   /** An entry for every SKU asked for. */
   getBatchAvgCosts(scope: SkuCostScopeAt): Map<string, number> {
-    const { avgCostByShopSku } = calculateMovingAverageCost({ movements: this.queryMovements(scope) });
+    const { avgCostByShopSku } = calculateMovingAverageCost(
+      scope.asOf === undefined
+        ? readStockCostLedger(this.database, scope)
+        : { movements: this.queryMovements(scope) },
+    );
     return new Map(
       scope.skuBusinessIds.map((id) => [id, avgCostByShopSku.get(buildShopSkuKey(scope.shopId, id)) ?? 0]),
     );
   }
 
-  /** Only of SKUs that ever came in with a cost. */
+  /** Only of SKUs that ever came in with a cost. Takes no longer for goods that have been sold for years. */
   getBatchCostStates(scope: SkuCostScope): Map<string, SkuCostState> {
-    const costs = calculateMovingAverageCost({ movements: this.queryMovements(scope) });
+    const costs = calculateMovingAverageCost(readStockCostLedger(this.database, scope));
     const states = new Map<string, SkuCostState>();
     for (const id of scope.skuBusinessIds) {
       const key = buildShopSkuKey(scope.shopId, id);

@@ -4,8 +4,9 @@ import { describe, expect, it } from 'vitest';
 
 const source = join(import.meta.dirname, '..');
 
-/** The writer itself, and who keeps what never leaves the device or comes from the server. */
-const WRITERS = /^(database|projections|sync)[\\/]|[\\/]testing[\\/]|\.(test|bench)\.ts$/;
+/** The writer itself, and who keeps what comes from the server or never leaves the device. */
+const WRITERS = /^(database|projections|sync)[\\/]|^search[\\/]change-notes\.ts$/;
+const FOR_DEVELOPMENT = /[\\/]testing[\\/]|\.(test|bench)\.ts$/;
 
 /** The ways into the file past the writer, which checks every row and tells the projections of it. */
 const PAST_THE_WRITER = /\b(database|db)\.(write|batch|reset)\(|\bstorage\.(run|execute|transaction)\(/;
@@ -13,7 +14,7 @@ const PAST_THE_WRITER = /\b(database|db)\.(write|batch|reset)\(|\bstorage\.(run|
 describe('commands', () => {
   it('change the database by its writer alone', () => {
     const wrong = globSync('**/*.ts', { cwd: source })
-      .filter((file) => !WRITERS.test(file))
+      .filter((file) => !WRITERS.test(file) && !FOR_DEVELOPMENT.test(file))
       .filter((file) => PAST_THE_WRITER.test(readFileSync(join(source, file), 'utf8')));
     expect(wrong).toEqual([]);
   });

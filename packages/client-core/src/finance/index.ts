@@ -1,3 +1,15 @@
 export * from './allocation-rows.ts';
+export * from './allocation-targets.ts';
+export * from './commands/index.ts';
+export * from './document-settlement/index.ts';
 export * from './flow-builders/index.ts';
 export * from './ledger-writer.ts';
+export type { MoneyAccess, MoneyUser } from './money-access.ts';
+export { MoneyFlowService } from './money-flow-service.ts';
+export * from './opening-balance.ts';
+export * from './points.ts';
+export * from './reconciliation/index.ts';
+export * from './return-credit.ts';
+export type { PaymentParams, ReceiptParams } from './settlement-params.ts';
+export type { SettlementSummary } from './settlement-summary.ts';
+export type { AcceptedTopUp, ReceiptIntent } from './standalone-receipts.ts';

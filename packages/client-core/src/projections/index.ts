@@ -4,3 +4,4 @@ export * from './hints.ts';
 export * from './inventory.ts';
 export * from './partner-accounts.ts';
 export * from './protocol/index.ts';
+export { prepareStockCosts, readStockCostLedger } from './stock-costs.ts';

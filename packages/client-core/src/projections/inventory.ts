@@ -10,6 +10,7 @@ import {
 import type { Pause } from './pause.ts';
 import type { ProjectionScope } from './protocol/invalidations.ts';
 import { addStock, recountStock, replaceStock } from './stock-balances.ts';
+import { updateStockCosts } from './stock-costs.ts';
 
 /** Bounds for how long others wait for one write. Products whose movements are read in it take longer. */
 const PRODUCTS_PER_WRITE = 500;
@@ -46,6 +47,7 @@ export class InventoryProjectionService extends ProjectionEngine {
   protected addRowsAfter(tenantId: string, last: number): void {
     for (const [shopId, added] of sumStockAfterRow(this.database, tenantId, last)) {
       addStock(this.database, tenantId, shopId, added);
+      updateStockCosts(this.database, { tenantId, shopId, skuBusinessIds: [...added.keys()] });
     }
   }
 }

@@ -122,6 +122,14 @@ export function queryOpeningSaleOrderPointsSummary(database: Database, document:
   return summarizeSaleOrderPointsFromFlows(flows, document.billNo);
 }
 
+export function queryOpeningSalesExchangePointsSummary(database: Database, document: AssetDocument) {
+  const flows = pointsFlowsOf(
+    document,
+    queryOpeningPointsSummariesByBillNos(database, documentsOf(document)),
+  );
+  return summarizeSalesExchangePointsFromFlows(flows, document.billNo);
+}
+
 /** The points flows that still count, by bill number. */
 export function queryPointsSummariesByBillNos(
   database: Database,

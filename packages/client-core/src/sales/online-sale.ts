@@ -1,8 +1,12 @@
+import { type Database, generateId } from '@marwinto/object-store';
 import { formatDate, toDate } from '@marwinto/shared/calendar';
 import type { RetailSaleResult } from '@marwinto/shared/server-api';
+import type { SalesOrder } from '../database/index.ts';
 import type { MaterializedItem } from '../sku-materialisation/index.ts';
 import { buildSaleCommandInput, type OnlineTradeCommandClient } from '../trading/index.ts';
 import type { SalesOrderCreateInput } from './create-input.ts';
+import { salesOrderEvents } from './event-fields.ts';
+import { assertNoLinkedSalesExchanges } from './return-sources/index.ts';
 
 /** A sale that the server has booked. Its rows come with the next synchronisation. */
 export interface AcceptedSale {
@@ -77,5 +81,52 @@ function toAcceptedSale(result: RetailSaleResult, input: SalesOrderCreateInput):
     operatedBy: input.operatedBy,
     createdBy: input.operatedBy,
     printSnapshot,
+  };
+}
+
+type HeaderState = ReturnType<typeof salesOrderEvents.snapshot>;
+
+/** A sale that the server has voided, as the next synchronisation will bring it. */
+export type CancelledSale = HeaderState & { readonly id: string; readonly syncStatus: 'synced' };
+
+export async function executeOnlineSaleCancel({
+  database,
+  onlineTrade,
+  head,
+  billNo,
+  tenantId,
+  cancelledBy,
+  reason = '',
+}: {
+  readonly database: Database;
+  readonly onlineTrade: Pick<OnlineTradeCommandClient, 'executeCommand'>;
+  /** The latest version of the sale. */
+  readonly head: SalesOrder;
+  readonly billNo: string;
+  readonly tenantId: string;
+  readonly cancelledBy: string;
+  readonly reason?: string | undefined;
+}): Promise<CancelledSale> {
+  assertNoLinkedSalesExchanges(database, head);
+  const scope = { tenantId, shopId: head.shopId, operatedBy: cancelledBy };
+  const command = { saleId: head.id, billNo, remark: reason || undefined };
+  const result = await onlineTrade.executeCommand(scope, 'retail.cancelSale', command, { billNo });
+  const cancelledAt = new Date();
+  return {
+    ...salesOrderEvents.snapshot(head),
+    id: result.saleId ?? head.id,
+    billNo: result.billNo ?? head.billNo,
+    sequence: (head.sequence ?? 0) + 1,
+    eventType: 'cancelled',
+    isLatest: true,
+    eventId: result.operationId ?? generateId(),
+    prevEventId: head.eventId,
+    status: 'cancelled',
+    operatedBy: cancelledBy,
+    cancelledBy,
+    cancelledAt,
+    lastModified: cancelledAt,
+    cancelledReason: reason,
+    syncStatus: 'synced',
   };
 }

@@ -11,8 +11,10 @@ import {
   findLatestHeaderByBillNo,
   type OfflineWritePolicy,
   SalesOrder,
+  type SalesOrderDetail,
 } from '../database/index.ts';
 import { BaseOrderService, type EventStore, findActivePartner } from '../documents/index.ts';
+import { querySaleOrderPointsSummary } from '../reads/index.ts';
 import type { MaterializedItem, SkuMaterializer } from '../sku-materialisation/index.ts';
 import {
   confirmedRetailMode,
@@ -23,9 +25,28 @@ import {
   resolveDomainTransactionWriter,
   resolveDomainWriteChannel,
 } from '../trading/index.ts';
+import {
+  executeLocalSaleCancel,
+  prepareCancelDetailOps,
+  type SalesOrderCancelParams,
+} from './cancel/cancel-local.ts';
+import {
+  buildChainedReceiptAllocationOps,
+  buildReceiptAllocationOpsWithFacts,
+  type ChainedReceiptAllocationItem,
+  type ReceiptAllocationCandidate,
+  type ReceiptAllocationRequest,
+  type ReceiptScope,
+  readReceiptAllocationStates,
+} from './cancel/receipt-allocation.ts';
 import type { SalesOrderCreateInput, SalesOrderItem } from './create-input.ts';
 import { executeLocalSaleCreate, type SaleCapture, type SaleTerms } from './create-local.ts';
-import { type AcceptedSale, executeOnlineSaleCreate } from './online-sale.ts';
+import {
+  type AcceptedSale,
+  type CancelledSale,
+  executeOnlineSaleCancel,
+  executeOnlineSaleCreate,
+} from './online-sale.ts';
 
 export interface SalesOrderServiceDependencies {
   readonly database: Database;
@@ -106,6 +127,78 @@ export class SalesOrderService extends BaseOrderService {
     );
   }
 
+  /** Voids a sale in the local books, or has the server do so, and answers its cancelled version. */
+  async cancel(params: SalesOrderCancelParams): Promise<SalesOrder | CancelledSale> {
+    const { billNo, tenantId, cancelledBy, reason } = params;
+    const { database, eventStore, offlineWrites, onlineTrade } = this.dependencies;
+    const permit = await offlineWrites.assertOfflineWriteAllowed('sales.order.cancel');
+    assertCanWriteSyncTable(params.permissions ?? [], {
+      table: 'sales_orders',
+      operation: 'create',
+      record: { eventType: 'cancelled', status: 'cancelled' },
+      label: '作废销售单',
+    });
+
+    const head = eventStore.getLatestState(SalesOrder, billNo, tenantId);
+    const spec = {
+      kind: 'sale.cancel',
+      paymentMethod: head?.paymentMethod,
+      hasPointsActivity: head !== null && this.hasMovedPoints(head),
+    } as const;
+    if (head && resolveDomainWriteChannel(spec).channel === 'online') {
+      const trade = { database, onlineTrade: this.requireOnlineTrade() };
+      return executeOnlineSaleCancel({ ...trade, head, billNo, tenantId, cancelledBy, reason });
+    }
+    const scope = { tenantId, shopId: head?.shopId ?? '', operatedBy: cancelledBy };
+    const writer = await resolveDomainTransactionWriter({ spec, scope, input: params, onlineTrade });
+    return executeLocalSaleCancel({ database, eventStore, orders: this }, { params, permit, writer });
+  }
+
+  prepareCancelDetailOps(details: readonly SalesOrderDetail[], orderId: string) {
+    return prepareCancelDetailOps(this.eventStore, details, orderId);
+  }
+
+  async readReceiptAllocationStates(
+    allocations: readonly ReceiptAllocationRequest[],
+    tenantId: string,
+    expectedScope?: ReceiptScope,
+  ): Promise<ReceiptAllocationCandidate[]> {
+    return readReceiptAllocationStates(this.dependencies, allocations, tenantId, expectedScope);
+  }
+
+  buildReceiptAllocationOpsWithFacts(
+    states: readonly ReceiptAllocationCandidate[],
+    operatedBy: string,
+    receiptBillNo: string,
+    operationId?: string,
+  ) {
+    const { database, logger } = this;
+    return buildReceiptAllocationOpsWithFacts(
+      { database, logger },
+      states,
+      operatedBy,
+      receiptBillNo,
+      operationId,
+    );
+  }
+
+  buildReceiptAllocationOps(
+    states: readonly ReceiptAllocationCandidate[],
+    operatedBy: string,
+    receiptBillNo: string,
+    operationId?: string,
+  ) {
+    return this.buildReceiptAllocationOpsWithFacts(states, operatedBy, receiptBillNo, operationId).ops;
+  }
+
+  buildChainedReceiptAllocationOps(
+    items: readonly ChainedReceiptAllocationItem[],
+    operatedBy: string,
+    operationId?: string,
+  ) {
+    return buildChainedReceiptAllocationOps(this.database, items, operatedBy, operationId);
+  }
+
   resolveCreateSaleRouting(
     params: SalesOrderCreateInput,
     captureForRemoteCommit?: SaleCapture,
@@ -156,6 +249,11 @@ export class SalesOrderService extends BaseOrderService {
 
   getLatestByBillNo(billNo: string, tenantId: string) {
     return findLatestHeaderByBillNo(this.database, SalesOrder, { tenantId, billNo });
+  }
+
+  private hasMovedPoints(sale: SalesOrder): boolean {
+    const { pointsUsed, pointsEarned } = querySaleOrderPointsSummary(this.database, sale);
+    return pointsUsed > 0 || pointsEarned > 0;
   }
 
   private async createOnline(input: SalesOrderCreateInput): Promise<AcceptedSale> {

@@ -11,6 +11,7 @@ const scope = { tenantId: 'tenant', shopId: 'shop', operatedBy: 'seller' };
 const topUp = { customerId: 'customer', amount: 100, paymentMethod: 'cash' } as const;
 const answer = { receiptId: 'receipt', billNo: 'RCT-1' };
 const offline = new Error('fetch failed');
+const busy = Object.assign(new Error('busy'), { status: 503 });
 const refusal = Object.assign(new Error('余额不足'), { status: 422, code: 'DOMAIN_INSUFFICIENT_BALANCE' });
 const forgotten = Object.assign(new Error('键已过期'), { status: 409, code: 'IDEMPOTENCY_EXPIRED' });
 
@@ -91,7 +92,7 @@ describe('the recovery', () => {
     execute
       .mockReset()
       .mockResolvedValueOnce({ cancelBillNo: 'C-1', billNo: 'R-1' })
-      .mockRejectedValueOnce(offline)
+      .mockRejectedValueOnce(busy)
       .mockRejectedValueOnce(refusal)
       .mockRejectedValueOnce(forgotten);
 
@@ -107,6 +108,15 @@ describe('the recovery', () => {
       acknowledged: true,
       operationId: 'unknown',
     });
+  });
+
+  it('ends with the first trade that the server does not answer', async () => {
+    execute.mockRejectedValue(offline);
+    for (const id of ['first', 'second']) await expect(trade(1, id)).rejects.toThrow();
+    execute.mockClear();
+    await client.recoverAll(scope);
+    expect(execute).toHaveBeenCalledOnce();
+    expect(await client.listPending(scope)).toHaveLength(2);
   });
 
   it.each([

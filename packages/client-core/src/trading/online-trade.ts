@@ -124,7 +124,7 @@ export class OnlineTradeCommandClient {
     >;
   }
 
-  /** Sends again whatever has no outcome yet. */
+  /** Sends again whatever has no outcome yet, as long as the server answers: nobody waits for ten time limits. */
   recoverAll(scope: CashierScope): Promise<RecoveryReport> {
     return this.inTurn(scope, async () => {
       const confirmed: RecoveredTrade[] = [];
@@ -132,10 +132,15 @@ export class OnlineTradeCommandClient {
       const needsReview: FailedTrade[] = [];
       const stored = Object.entries(await this.read(scope));
       const remaining: typeof stored = [];
+      let isAnswering = true;
       for (const [requestKey, entry] of stored) {
-        const outcome = await this.recover(scope, entry);
-        if (outcome.kind === 'pending') remaining.push([requestKey, entry]);
-        else if (outcome.kind === 'confirmed') confirmed.push(outcome.trade);
+        const outcome: RecoveryOutcome = isAnswering
+          ? await this.recover(scope, entry)
+          : { kind: 'pending', isAnswered: false };
+        if (outcome.kind === 'pending') {
+          remaining.push([requestKey, entry]);
+          isAnswering = outcome.isAnswered;
+        } else if (outcome.kind === 'confirmed') confirmed.push(outcome.trade);
         else (outcome.kind === 'rejected' ? rejected : needsReview).push(outcome.trade);
       }
       if (remaining.length < stored.length) await this.write(scope, Object.fromEntries(remaining));
@@ -211,7 +216,9 @@ export class OnlineTradeCommandClient {
       return { kind: 'confirmed', trade: { ...trade, billNo } };
     } catch (error) {
       const disposition = resolveUnknownV2ErrorDisposition(error);
-      if (disposition === 'keep_pending') return { kind: 'pending' };
+      if (disposition === 'keep_pending') {
+        return { kind: 'pending', isAnswered: isRecord(error) && typeof error.status === 'number' };
+      }
       return disposition === 'definite_rejected'
         ? { kind: 'rejected', trade: { ...trade, message: messageOf(error) || '交易恢复失败' } }
         : {
@@ -259,7 +266,7 @@ export class OnlineTradeCommandClient {
 }
 
 type RecoveryOutcome =
-  | { readonly kind: 'pending' }
+  | { readonly kind: 'pending'; readonly isAnswered: boolean }
   | { readonly kind: 'confirmed'; readonly trade: RecoveredTrade }
   | { readonly kind: 'rejected' | 'review'; readonly trade: FailedTrade };
 

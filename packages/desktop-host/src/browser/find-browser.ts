@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 type Environment = Readonly<Record<string, string | undefined>>;
@@ -42,6 +42,12 @@ export function findBrowser(
   const folders = (environment.PATH ?? environment.Path ?? '').split(delimiter).filter(Boolean);
   const named = (folder: string) => (NAMES[platform] ?? []).map((name) => join(folder, name));
   return [...folders.flatMap(named), ...usualPlaces(platform, environment, named)].find(isProgram);
+}
+
+/** Whether its own texts and its dates can be in a language. Only Debian's browser comes with fewer than all. */
+export function browserSpeaks(language: string): boolean {
+  const languages = '/usr/lib/chromium/locales';
+  return !existsSync(languages) || existsSync(join(languages, `${language}.pak`));
 }
 
 function usualPlaces(

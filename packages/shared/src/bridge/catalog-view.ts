@@ -9,6 +9,7 @@ import type {
 } from './partners.ts';
 import type { AdminProductRecord, AttributeSuggestions } from './products.ts';
 import type { PurchaseOrderListItem, PurchaseReturnListItem } from './purchases.ts';
+import type { TodayDashboard } from './reports.ts';
 import type {
   OriginalSale,
   PendingRetailCheckout,
@@ -132,6 +133,10 @@ export interface PartnerViews {
   readonly partnerProductRanking?: PartnerProductRankingView;
 }
 
+export interface ReportViews {
+  readonly todayDashboard?: TodayDashboard;
+}
+
 /** The lists that a run of the worker answers: those that it did not read are absent. */
 export interface WorkspaceLists
   extends SalesLists,
@@ -139,6 +144,7 @@ export interface WorkspaceLists
     PurchaseLists,
     StockLists,
     FinanceLists,
-    PartnerViews {}
+    PartnerViews,
+    ReportViews {}
 
 export interface CatalogView extends TillState, WorkspaceLists {}

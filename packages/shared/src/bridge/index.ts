@@ -17,6 +17,7 @@ export * from './preorders.ts';
 export * from './products.ts';
 export * from './purchases.ts';
 export * from './recognition.ts';
+export * from './reports.ts';
 export * from './sales.ts';
 export type * from './served.ts';
 export * from './session.ts';

@@ -1,5 +1,6 @@
 import type { DocumentEventType } from '../documents/versions.ts';
 import type { SettlementOrderTable } from '../finance/allocation-planner.ts';
+import type { SalesSettlementMethod } from '../retail/settlement.ts';
 import type { RetailPointsSettings } from '../server-api/settings.ts';
 import type { SpecMode } from '../sku/sku-state.ts';
 import type { PaymentMethod } from '../vocabulary/codes.ts';
@@ -17,7 +18,7 @@ export interface SaleInput {
   /** Points and what they pay go together. */
   readonly pointsUsed?: number;
   readonly pointsDiscountAmount?: number;
-  readonly paymentMethod?: PaymentMethod;
+  readonly paymentMethod?: SalesSettlementMethod;
   readonly remark?: string;
   /** "YYYY-MM-DD" */
   readonly businessCalendarDay?: string;

@@ -27,6 +27,7 @@ import type {
   SettingsOperations,
   StockOperations,
 } from './operations.ts';
+import type { ReportActions, ReportOperations } from './reports.ts';
 import type { SessionSnapshot } from './session.ts';
 
 /**
@@ -39,7 +40,8 @@ export interface CatalogActions
     MasterDataActions,
     InventoryActions,
     FinanceActions,
-    DocumentActions {}
+    DocumentActions,
+    ReportActions {}
 
 /** What the page can ask. A family that is named here must be served by the shell's bridge, or that won't compile. */
 export interface AccountBridge
@@ -59,6 +61,7 @@ export interface AccountBridge
     ArrivalOperations,
     PartnerOperations,
     SettingsOperations,
+    ReportOperations,
     OrganisationOperations {}
 
 /** What the shell tells the page of its own accord, and what comes with it. */

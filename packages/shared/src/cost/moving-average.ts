@@ -27,8 +27,17 @@ export interface CostState {
   readonly value: number;
 }
 
+/** What all earlier movements of one SKU in one shop have left. */
+export interface KnownCostState extends CostState {
+  readonly shopId: string;
+  readonly skuBusinessId: string;
+  readonly hasCostBasis: boolean;
+}
+
 export interface MovingAverageCostInput {
   readonly movements: readonly CostMovement[];
+  /** Where the movements go on from. Without one, a SKU starts from nothing. */
+  readonly initialStates?: readonly KnownCostState[] | undefined;
   /** Sales outside the period are no cost of goods sold; both bounds belong to it. */
   readonly startDate?: CostTime | null;
   readonly endDate?: CostTime | null;
@@ -61,19 +70,15 @@ export interface MovingAverageTraceStep {
 }
 
 /** The state of one SKU in one shop. */
-interface RunningState {
-  readonly shopId: string;
-  readonly skuBusinessId: string;
-  qty: number;
-  avgCost: number;
-  value: number;
-  hasCostBasis: boolean;
-  cogs: number;
+type RunningState = { -readonly [Field in keyof KnownCostState]: KnownCostState[Field] } & { cogs: number };
+
+interface TimedPlace {
+  readonly movement: MovementPlace;
+  readonly at: number;
 }
 
-interface TimedMovement {
+interface TimedMovement extends TimedPlace {
   readonly movement: CostMovement;
-  readonly at: number;
 }
 
 const DEFAULT_COGS_TYPES: readonly string[] = ['sale'];
@@ -116,22 +121,21 @@ function replay(input: MovingAverageCostInput, trace?: MovingAverageTraceStep[])
   const states: RunningState[] = [];
   // Two levels spare a key text for every movement.
   const statesByShop = new Map<string, Map<string, RunningState>>();
+  const addState = (state: RunningState) => {
+    const shop = statesByShop.get(state.shopId) ?? new Map<string, RunningState>();
+    statesByShop.set(state.shopId, shop.set(state.skuBusinessId, state));
+    states.push(state);
+    return state;
+  };
+  for (const known of input.initialStates ?? []) addState({ ...known, cogs: 0 });
 
   for (const [index, { movement, at }] of sortMovements(input.movements).entries()) {
     const { shopId, skuBusinessId, type, quantity, unitCost, totalCost } = movement;
     if (quantity === 0 || !isFiniteNumber(quantity)) continue;
 
-    let shop = statesByShop.get(shopId);
-    if (!shop) {
-      shop = new Map();
-      statesByShop.set(shopId, shop);
-    }
-    let state = shop.get(skuBusinessId);
-    if (!state) {
-      state = { shopId, skuBusinessId, qty: 0, avgCost: 0, value: 0, hasCostBasis: false, cogs: 0 };
-      shop.set(skuBusinessId, state);
-      states.push(state);
-    }
+    const state =
+      statesByShop.get(shopId)?.get(skuBusinessId) ??
+      addState({ shopId, skuBusinessId, qty: 0, avgCost: 0, value: 0, hasCostBasis: false, cogs: 0 });
     const before = trace && snapshotOf(state);
 
     let cogs = 0;
@@ -154,13 +158,26 @@ function replay(input: MovingAverageCostInput, trace?: MovingAverageTraceStep[])
 function sortMovements(movements: readonly CostMovement[]): TimedMovement[] {
   return movements
     .map((movement) => ({ movement, at: toTime(movement.at) }))
-    .sort(
-      (left, right) =>
-        compare(left.at, right.at) ||
-        precedenceOf(left.movement) - precedenceOf(right.movement) ||
-        compare(toTime(left.movement.createdAt), toTime(right.movement.createdAt)) ||
-        compare(left.movement.id ?? '', right.movement.id ?? ''),
-    );
+    .sort(compareTimed);
+}
+
+type MovementPlace = Pick<CostMovement, 'at' | 'type' | 'createdAt' | 'id'>;
+
+/** The order in which movements count. */
+export function compareCostMovements(left: MovementPlace, right: MovementPlace): number {
+  return compareTimed(
+    { movement: left, at: toTime(left.at) },
+    { movement: right, at: toTime(right.at) },
+  );
+}
+
+function compareTimed(left: TimedPlace, right: TimedPlace): number {
+  return (
+    compare(left.at, right.at) ||
+    precedenceOf(left.movement) - precedenceOf(right.movement) ||
+    compare(toTime(left.movement.createdAt), toTime(right.movement.createdAt)) ||
+    compare(left.movement.id ?? '', right.movement.id ?? '')
+  );
 }
 
 function toTime(value: CostTime | null | undefined): number {
@@ -169,7 +186,7 @@ function toTime(value: CostTime | null | undefined): number {
   return Number.isFinite(time) ? time : Number.POSITIVE_INFINITY;
 }
 
-function precedenceOf(movement: CostMovement): number {
+function precedenceOf(movement: Pick<CostMovement, 'type'>): number {
   return MOVEMENT_PRECEDENCE.get(movement.type) ?? DEFAULT_PRECEDENCE;
 }
 

@@ -5,3 +5,4 @@ export * from './measure-units.ts';
 export * from './pack.ts';
 export * from './quantity-display.ts';
 export * from './quantity-measure.ts';
+export * from './quantity-totals.ts';

@@ -1,14 +1,81 @@
-import { useState } from 'react';
-import { account } from '../account.ts';
-import { formatDesktopFriendlyError } from '../controls/index.ts';
+import type { SessionSnapshot } from '@marwinto/shared/bridge';
+import { use, useEffect, useState } from 'react';
+import { account, onAccountEvent } from '../account.ts';
+import { ConfirmationContext, ConfirmationProvider, formatDesktopFriendlyError } from '../controls/index.ts';
+import { AppShell } from './app-shell.tsx';
 import { LoginCard, type LoginCardProps } from './login-card.tsx';
 import { LoginLayout } from './login-layout.tsx';
+import { NoCatalogCard, PasswordCard } from './session-cards.tsx';
 import { useCountdown } from './use-countdown.ts';
 
 const RESEND_SECONDS = 60;
 
 /** The root of the page. */
 export function AccountScreen() {
+  return (
+    <ConfirmationProvider>
+      <Account />
+    </ConfirmationProvider>
+  );
+}
+
+function Account() {
+  const confirm = use(ConfirmationContext);
+  /** Undefined until the application has answered. */
+  const [session, setSession] = useState<SessionSnapshot | null>();
+
+  useEffect(() => {
+    const stop = onAccountEvent('session-changed', setSession);
+    // The event is newer than the answer, which never waits for the server.
+    account.currentSession().then(
+      (stored) => setSession((known) => (known === undefined ? stored : known)),
+      () => setSession((known) => known ?? null),
+    );
+    return stop;
+  }, []);
+
+  async function logout(): Promise<void> {
+    if (await mayLeave(confirm)) {
+      await account.logout();
+      setSession(null);
+    }
+  }
+
+  if (session === undefined) return null;
+  if (!session) return <Login onLogin={setSession} />;
+  if (session.needsPasswordSetup) {
+    return (
+      <LoginLayout>
+        <PasswordCard name={session.name} onDone={setSession} onLogout={logout} />
+      </LoginLayout>
+    );
+  }
+  if (!session.canReadCatalog) {
+    return (
+      <LoginLayout>
+        <NoCatalogCard session={session} onSession={setSession} onLogout={logout} />
+      </LoginLayout>
+    );
+  }
+  return <AppShell session={session} onSessionUpdated={setSession} onLogout={() => void logout()} />;
+}
+
+/** What stays on this device is uploaded only when the same person signs in here again. */
+async function mayLeave(confirm: React.ContextType<typeof ConfirmationContext>): Promise<boolean> {
+  try {
+    await account.assertNoPendingChanges();
+    return true;
+  } catch {
+    const isConfirmed = await confirm?.({
+      title: '退出登录？',
+      description: '还有单据未上传，只有本人在本机重新登录该门店后才会补传，仍要继续吗？',
+      confirmLabel: '仍要退出',
+    });
+    return isConfirmed === true;
+  }
+}
+
+function Login({ onLogin }: { readonly onLogin: (session: SessionSnapshot) => void }) {
   const [waitingFor, setWaitingFor] = useState<LoginCardProps['waitingFor']>();
   const [error, setError] = useState('');
   const [isCodeSent, setIsCodeSent] = useState(false);
@@ -32,10 +99,9 @@ export function AccountScreen() {
     setWaitingFor('login');
     setError('');
     try {
-      await account.login(phone, code);
+      onLogin(await account.login(phone, code));
     } catch (cause) {
       setError(formatDesktopFriendlyError(cause, '登录失败'));
-    } finally {
       setWaitingFor(undefined);
     }
   }

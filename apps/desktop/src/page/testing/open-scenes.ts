@@ -80,7 +80,8 @@ export function openScenes(folder: string, file: string): OpenScenes {
       const { port } = server.address() as AddressInfo;
       const query = new URLSearchParams({ scene: name, answers: Object.keys(given).join() });
       await page.goto(`http://127.0.0.1:${port}/index.html?${query}`);
-      await page.locator('#root > *').first().waitFor();
+      const isShown = await page.evaluate(() => document.getElementById('root')?.hasChildNodes());
+      if (!isShown) throw new Error(`The scene "${name}" shows nothing: ${problems.join('\n')}`);
       return page;
     },
     calls: (operation) =>

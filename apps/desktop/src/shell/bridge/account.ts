@@ -5,6 +5,7 @@ import { counterOperations, type NormalizeSaleActionInput } from './counter.ts';
 import { documentOperations } from './documents.ts';
 import { exchangeOperations } from './exchanges.ts';
 import { financeOperations } from './finance.ts';
+import { reportOperations } from './reports.ts';
 import { masterDataOperations } from './master-data.ts';
 import { arrivalOperations, imageOperations } from './media.ts';
 import type { Served } from './operation.ts';
@@ -41,6 +42,7 @@ export function createAccountBridge(parts: AccountParts): Served<AccountBridge> 
     ...purchaseOperations(catalog),
     ...stockOperations(catalog),
     ...financeOperations(catalog),
+    ...reportOperations(catalog),
     ...documentOperations(catalog, session, printers.buildDesktopPrintContext),
     ...printOperations(catalog, printers, directory),
     ...productOperations(catalog, runs, session),

@@ -87,6 +87,7 @@ export const ACTION_EFFECTS: Readonly<Record<CatalogActionKind, ActionEffect>> =
   documentTicket: 'read',
   prepareShare: 'quietWrite',
   listDocumentTimeline: 'read',
+  readReports: 'read',
   listOperationLogs: 'read',
   readOrderPrefill: 'read',
 };

@@ -13,7 +13,7 @@ import type {
   PreorderCheckoutInput,
   V2Client,
 } from '@marwinto/client-core/server';
-import type { SessionSnapshot, TicketPrintContext } from '@marwinto/shared/bridge';
+import type { SessionSnapshot } from '@marwinto/shared/bridge';
 import type { AppPlatform } from '@marwinto/shared/server-api';
 import type { JsonRequest } from '../http/index.ts';
 import type { SessionGuardHost } from './guarded-requests.ts';
@@ -35,7 +35,6 @@ export interface OrgAdminHost extends SessionGuardHost {
   readonly orgApi: AppOrgAdminApi;
   readonly wechatApi: AppWeChatMpCustomerApi;
   readonly platform: AppPlatform;
-  readonly getLoginData: () => LoginData | null;
   readonly getSnapshot: () => SessionSnapshot | null;
   readonly refreshProfileShops: () => Promise<SessionSnapshot | null>;
   readonly caches: TenantCaches;
@@ -54,9 +53,7 @@ export interface SharePreordersHost extends SessionGuardHost {
   readonly shareApi: AppShareApi;
   readonly preorderApi: AppPreorderApi;
   readonly getLoginData: () => LoginData | null;
-  readonly getSnapshotName: () => string | undefined;
   readonly requireActiveShopId: (permission?: string, permissionMessage?: string) => string;
-  readonly ensureTicketPrintContext: () => Promise<TicketPrintContext>;
   readonly getPreorderAttempt: () => PreorderAttempt | undefined;
   readonly setPreorderAttempt: (next: PreorderAttempt | undefined) => void;
   readonly runConfirmPreorderCheckout: typeof confirmPreorderV2Checkout;

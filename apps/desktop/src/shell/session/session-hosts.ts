@@ -40,7 +40,6 @@ export function orgAdminHostOf(session: DesktopSession): OrgAdminHost {
     orgApi,
     wechatApi,
     platform: session.platform,
-    getLoginData: () => session.loginData,
     getSnapshot: () => session.snapshot(),
     refreshProfileShops: () => session.refreshProfileShops(),
     caches: session.caches,
@@ -55,9 +54,7 @@ export function sharePreordersHostOf(session: DesktopSession): SharePreordersHos
     shareApi,
     preorderApi,
     getLoginData: () => session.loginData,
-    getSnapshotName: () => session.snapshot()?.name,
     requireActiveShopId: (...permission) => session.requireActiveShopId(...permission),
-    ensureTicketPrintContext: () => session.ensureTicketPrintContext(),
     getPreorderAttempt: () => session.preorderAttempt,
     setPreorderAttempt: (next) => {
       session.preorderAttempt = next;

@@ -1,4 +1,5 @@
 import type { Model, ModelClass, RowOf } from '@marwinto/object-store';
+import type { CatalogScope } from '@marwinto/shared/bridge';
 import type { RetailPointsSettings } from '@marwinto/shared/server-api';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
 import {
@@ -11,6 +12,7 @@ import { CUSTOMER, SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
 import { EventStore } from '../../documents/index.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import { TestCatalogue } from '../../products/testing/catalogue.ts';
+import { InventoryProjectionService, PartnerAccountProjectionService } from '../../projections/index.ts';
 import { SkuMaterializer } from '../../sku-materialisation/index.ts';
 import {
   confirmRetailPoints,
@@ -18,9 +20,23 @@ import {
   OnlineTradeCommandClient,
   type V2Executor,
 } from '../../trading/index.ts';
-import { type SalesOrderCreateInput, type SalesOrderItem, SalesOrderService } from '../index.ts';
+import {
+  type CashSaleRuntime,
+  type SalesOrderCreateInput,
+  type SalesOrderItem,
+  SalesOrderService,
+} from '../index.ts';
 
 export const WALK_IN = 'a0000000-0000-4000-8000-000000000010';
+
+/** The seller at the counter. */
+export const COUNTER_SCOPE: CatalogScope = {
+  online: true,
+  tenantId: TENANT,
+  shopId: SHOP,
+  userId: SELLER,
+  permissions: ['sales.create', 'sales.view'],
+};
 
 export interface CounterOptions {
   readonly retail?: boolean;
@@ -29,23 +45,35 @@ export interface CounterOptions {
   readonly execute?: V2Executor;
 }
 
+const unreachable: V2Executor = () => Promise.reject(new Error('No server was expected'));
+
 /** A counter with a catalogue, two customers and everything that sells. */
 export class TestCounter {
   readonly catalogue: TestCatalogue;
   readonly service: SalesOrderService;
+  readonly onlineTrade: OnlineTradeCommandClient;
+  readonly runtime: CashSaleRuntime;
 
-  constructor(catalogue: TestCatalogue, execute: V2Executor) {
+  /** A second counter on the same catalogue is the program after a new start. */
+  constructor(catalogue: TestCatalogue, execute: V2Executor = unreachable) {
     const { database } = catalogue;
     const costs = new CostFallbackService(database, new MovingAverageCostService(database));
     const costPolicy = new StockWriteCostPolicyService(database, costs);
     this.catalogue = catalogue;
+    this.onlineTrade = new OnlineTradeCommandClient(createDatabaseLocalStorage(database), execute);
     this.service = new SalesOrderService({
       ...catalogue,
       eventStore: new EventStore(database),
       costPolicy,
       skuMaterializer: new SkuMaterializer({ ...catalogue, costPolicy }),
-      onlineTrade: new OnlineTradeCommandClient(createDatabaseLocalStorage(database), execute),
+      onlineTrade: this.onlineTrade,
     });
+    this.runtime = {
+      offlineWrites: catalogue.offlineWrites,
+      sales: this.service,
+      inventory: new InventoryProjectionService(database),
+      accounts: new PartnerAccountProjectionService(database),
+    };
   }
 
   static async open({ retail = false, points = {}, execute }: CounterOptions = {}): Promise<TestCounter> {
@@ -59,8 +87,7 @@ export class TestCounter {
     );
     confirmRetailSettlement(database, TENANT, { enabled: retail });
     confirmRetailPoints(database, TENANT, points);
-    const unreachable: V2Executor = () => Promise.reject(new Error('No server was expected'));
-    return new TestCounter(catalogue, execute ?? unreachable);
+    return new TestCounter(catalogue, execute);
   }
 
   /** Goods that came in at a cost. Answers a line that sells one piece. */

@@ -47,6 +47,7 @@ describe('a chain of versions', () => {
   it.each<[string, readonly string[], Readonly<Record<string, string>>]>([
     ['gives the last known version its place back', ['updated', 'created*'], { 1: 'latest', 2: 'destroyed' }],
     ['goes when the server never had it', ['created', 'created*'], { 1: 'destroyed', 2: 'destroyed' }],
+    ['keeps a latest version that the server has', ['synced', 'updated*'], { 2: 'latest' }],
     ['leaves what is synchronised', ['synced', 'synced*'], {}],
     [
       'has one latest version',

@@ -29,6 +29,10 @@ export function classifyTailFate(
 ): DesFate {
   const status = readRawSyncStatus(row);
   if (status === 'synced') return 'skip';
+  if (strategy === 'serverWinsDiscard' && status === 'updated' && readRawIsLatest(row)) {
+    // The server has it, and wouldn't send it again: without it the document would be gone from here.
+    return 'candidate';
+  }
   if (strategy === 'serverWinsDiscard' || status === 'created') return 'destroy';
   if (status !== 'updated') {
     throw new Error(`${prefix} unknown sync status "${status}" in ${context}/${row.id}`);

@@ -1,5 +1,5 @@
-import type { Database } from '@marwinto/object-store';
-import type { SyncConflict, SyncRecord } from '@marwinto/shared/sync';
+import type { AnyCollection, ColumnKind, Database, Table } from '@marwinto/object-store';
+import { type StoredRow, type SyncConflict, type SyncRecord, toStoredRow } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables, getSyncStrategy } from '@marwinto/shared/tables';
 import { isNonBlankText } from '@marwinto/shared/text';
 import { buildConflictKey } from '../../conflicts/intents/index.ts';
@@ -10,6 +10,19 @@ export { isSyncConvergenceError as isConvergenceErrorCode } from '@marwinto/shar
 export const APPEND_ONLY_TABLES: ReadonlySet<string> = new Set(
   getOrderedSyncManifestTables().filter((table) => getSyncStrategy(table) === 'APPEND_ONLY'),
 );
+
+/** A record of the server in the form that the table's columns can hold. */
+export function toStoredRecord({ table }: Pick<AnyCollection, 'table'>, record: SyncRecord): StoredRow {
+  const kinds = kindsOfTables.get(table) ?? kindsOf(table);
+  kindsOfTables.set(table, kinds);
+  return toStoredRow(record, kinds);
+}
+
+const kindsOfTables = new WeakMap<Table, ReadonlyMap<string, ColumnKind>>();
+
+function kindsOf({ columns }: Table): ReadonlyMap<string, ColumnKind> {
+  return new Map(Object.entries(columns).map(([name, { kind }]) => [name, kind]));
+}
 
 /** What a handler has to say holds. */
 export function mergePullContext<Callback extends object, Handler extends object>(

@@ -1,6 +1,7 @@
 import type { Model } from '@marwinto/object-store';
 import { keysToSnakePlain, type SyncRecord } from '@marwinto/shared/sync';
 import { camelToSnake } from '@marwinto/shared/text';
+import { toStoredRecord } from '../helpers/index.ts';
 
 /** Sets a field as a change of this device. What only the server may set can be set here too. */
 export function assignPlanField(row: Model, field: string, value: unknown): void {
@@ -20,7 +21,8 @@ export function markAsSynced({ raw }: Model): void {
 /** Takes over what the server has of a row, but for its id. What is no column of the table is left out. */
 export function applyServerRecordToRaw(row: Model, serverRecord: SyncRecord): void {
   const { columns } = row.collection.table;
-  for (const [column, value] of Object.entries(keysToSnakePlain(serverRecord))) {
+  const stored = toStoredRecord(row.collection, keysToSnakePlain(serverRecord));
+  for (const [column, value] of Object.entries(stored.row)) {
     if (Object.hasOwn(columns, column)) row.setUntracked(column, value);
   }
 }

@@ -86,7 +86,13 @@ describe('a plan', () => {
 
 describe('the copy of a server record', () => {
   it('fills the columns that there are, but for those of the store', async () => {
-    const server = { id: 'x', _status: 'created', name: '王', lastModified: 7, loyalty: 'gold' };
+    const server = {
+      id: 'x',
+      _status: 'created',
+      name: '王',
+      lastModified: '1970-01-02T00:00:00.000Z',
+      loyalty: 'gold',
+    };
     await runSyncMutationWrite(database, () =>
       commitPreparedMutationBatch(database, [
         customer.prepareUpdate((row) => applyServerRecordToRaw(row, server)),
@@ -94,7 +100,7 @@ describe('the copy of a server record', () => {
     );
     expect(stored()).toMatchObject({
       name: '王',
-      last_modified: 7,
+      last_modified: 86_400_000,
       phone: '1',
       _status: 'updated',
       _changed: 'phone',

@@ -29,17 +29,19 @@ export function Bill({ label, summary, columns, children }: BillProps) {
 export interface BillPartyProps {
   /** 客户 or 供应商. */
   readonly kind: string;
-  readonly name: string;
+  /** Absent while nobody is chosen. */
+  readonly name: string | undefined;
   /** Lets somebody else be chosen. */
   readonly onChange?: (() => void) | undefined;
+  readonly disabled?: boolean;
 }
 
 /** Whom the bill is for. */
-export function BillParty({ kind, name, onChange }: BillPartyProps) {
+export function BillParty({ kind, name, onChange, disabled }: BillPartyProps) {
   const content = (
     <>
       <span>{kind}</span>
-      <b>{name}</b>
+      <b>{name ?? `请选择${kind}`}</b>
     </>
   );
   if (!onChange) return <span className={styles.billParty}>{content}</span>;
@@ -48,7 +50,8 @@ export function BillParty({ kind, name, onChange }: BillPartyProps) {
       type="button"
       className={styles.billParty}
       aria-haspopup="dialog"
-      aria-label={`选择${kind}，当前：${name}`}
+      aria-label={`选择${kind}${name ? `，当前：${name}` : ''}`}
+      disabled={disabled}
       onClick={onChange}
     >
       {content}

@@ -23,7 +23,7 @@ export function RecordList({ label, empty, className, children }: RecordListProp
 
 export interface RecordRowProps {
   readonly tone?: 'pending' | 'void' | undefined;
-  /** The record in hand: it shows its actions. */
+  /** The record in hand: it shows its actions. Where none is taken in hand, all of them do. */
   readonly isCurrent?: boolean;
   readonly actions?: ReactNode;
   /** Stands below the actions, such as more `<RecordActions>` with fields. */
@@ -40,7 +40,12 @@ export interface RecordRowProps {
 export function RecordRow(props: RecordRowProps) {
   const { tone, isCurrent, actions, details, onClick, isLabel, children } = props;
   return (
-    <li className={styles.recordRow} data-tone={tone} aria-current={isCurrent || undefined}>
+    <li
+      className={styles.recordRow}
+      data-tone={tone}
+      data-open={isCurrent === undefined || undefined}
+      aria-current={isCurrent || undefined}
+    >
       {onClick ? (
         <button type="button" className={styles.recordRowMain} onClick={onClick}>
           {children}

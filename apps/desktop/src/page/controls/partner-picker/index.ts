@@ -1,0 +1,3 @@
+export * from './partner-dialog.tsx';
+export * from './partner-entry.ts';
+export * from './partner-picker.tsx';

@@ -1,0 +1,128 @@
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { type KeyboardEvent, useState } from 'react';
+import { Button } from '../actions/button.tsx';
+import { Dialog } from '../dialogs/dialog.tsx';
+import { isComposing } from '../entry/composing.ts';
+import { SearchField } from '../entry/search-field.tsx';
+import { RecordList, RecordRow } from '../lists/record-list.tsx';
+import { Notice } from '../messages/notice.tsx';
+import { PanelBody, PanelHeader, Place } from '../places/panel.tsx';
+import { findPartners, type PartnerEntry } from './partner-entry.ts';
+import { usePartnerSearch } from './use-partner-search.ts';
+
+/** From this many on the list that the screen holds is taken to be a part of the archive. */
+const LONG_LIST = 30;
+
+export interface PartnerDialogProps {
+  readonly value: PartnerEntry | null | undefined;
+  /** The ones that the screen holds. */
+  readonly partners: readonly PartnerEntry[];
+  readonly partnerType?: PartnerType;
+  readonly disabled?: boolean;
+  /** The user may search the whole archive. */
+  readonly canSearchAll?: boolean;
+  /** Searches it where the screen's own list won't do. */
+  readonly canSearchFallback?: boolean;
+  readonly onSelect: (partner: PartnerEntry) => void;
+  readonly onClose: () => void;
+}
+
+export function partnerKind(partnerType: PartnerType): string {
+  return partnerType === 'customer' ? '客户' : '供应商';
+}
+
+/** Down leads from the search into the list, where Enter takes a partner. */
+export function PartnerDialog({
+  value,
+  partners,
+  partnerType = 'customer',
+  disabled = false,
+  canSearchAll = false,
+  canSearchFallback = false,
+  onSelect,
+  onClose,
+}: PartnerDialogProps) {
+  const [keyword, setKeyword] = useState('');
+  const kind = partnerKind(partnerType);
+  const query = keyword.trim();
+  const matches = findPartners(partners, query);
+  const isListShort = partners.length >= LONG_LIST || (query !== '' && matches.length === 0);
+  const searches = canSearchAll || (canSearchFallback && isListShort);
+  const { result, retry } = usePartnerSearch(partnerType, query, searches, kind);
+  const isRemote = query !== '' && searches;
+  const isSearching = isRemote && !result;
+  const shown = isRemote ? (result?.partners ?? []) : matches;
+
+  function select(partner: PartnerEntry): void {
+    if (disabled) return;
+    onSelect(partner);
+    onClose();
+  }
+
+  /** Up and down lead through the list; above it is the search. */
+  function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+    if (isComposing(event)) return;
+    const isSearch = event.target instanceof HTMLInputElement;
+    if (event.key === 'Enter' && isSearch) event.preventDefault();
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('input, li > button:enabled')];
+    entries[entries.indexOf(event.target as HTMLElement) + step]?.focus();
+  }
+
+  return (
+    <Dialog
+      title={`选择${kind}`}
+      size="m"
+      onClose={onClose}
+      actions={<Button onClick={onClose}>取消</Button>}
+    >
+      <Place label={kind} onKeyDown={moveFocus}>
+        <PanelHeader>
+          <SearchField
+            data-autofocus
+            label={`搜索${kind}`}
+            placeholder={placeholderOf(kind, canSearchAll, canSearchFallback)}
+            maxLength={60}
+            value={keyword}
+            onChange={setKeyword}
+          />
+        </PanelHeader>
+        <PanelBody>
+          {isSearching && <Notice>{`正在查找${kind}…`}</Notice>}
+          {result?.error && (
+            <Notice tone="error">
+              <p>{result.error}</p>
+              <Button size="sm" onClick={retry}>
+                重新查询
+              </Button>
+            </Notice>
+          )}
+          {!isSearching && !result?.error && (
+            <RecordList
+              label={`${kind}列表`}
+              empty={`没有找到${kind}，${canSearchAll ? '请换个姓名或手机号' : '请换个姓名或拼音'}`}
+            >
+              {shown.map((partner) => (
+                <RecordRow
+                  key={partner.id}
+                  isCurrent={partner.id === value?.id}
+                  onClick={() => select(partner)}
+                >
+                  <b>{partner.name}</b>
+                  <small>{partner.phone ?? '未填写手机号'}</small>
+                </RecordRow>
+              ))}
+            </RecordList>
+          )}
+        </PanelBody>
+      </Place>
+    </Dialog>
+  );
+}
+
+function placeholderOf(kind: string, canSearchAll: boolean, canSearchFallback: boolean): string {
+  if (canSearchAll) return '搜姓名、拼音、手机号';
+  return canSearchFallback ? '搜姓名、拼音' : `搜${kind}姓名`;
+}

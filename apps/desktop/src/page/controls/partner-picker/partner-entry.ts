@@ -1,0 +1,36 @@
+import type { AdminPartnerItem, QuickCustomer } from '@marwinto/shared/bridge';
+
+/** A customer or supplier as a bill knows it. */
+export interface PartnerEntry {
+  readonly id: string;
+  readonly name: string;
+  readonly phone?: string;
+  /** Positive: the customer owes the shop. Absent while it isn't known. */
+  readonly balance?: number;
+  readonly storedValueBalance?: number;
+  readonly isDefaultWalkIn: boolean;
+}
+
+export function partnerEntryOf(partner: AdminPartnerItem): PartnerEntry {
+  const { id, name, phone, balance, storedValueBalance, isDefaultWalkIn } = partner;
+  return {
+    id,
+    name,
+    ...(phone && { phone }),
+    balance,
+    ...(storedValueBalance !== undefined && { storedValueBalance }),
+    isDefaultWalkIn,
+  };
+}
+
+export function partnerEntryOfQuickCustomer(customer: QuickCustomer): PartnerEntry {
+  const { id, label, isDefaultWalkIn = false, storedValueBalance } = customer;
+  return { id, name: label, isDefaultWalkIn, ...(storedValueBalance !== undefined && { storedValueBalance }) };
+}
+
+export function findPartners(partners: readonly PartnerEntry[], query: string): readonly PartnerEntry[] {
+  const name = query.toLowerCase();
+  return partners.filter(
+    (partner) => partner.name.toLowerCase().includes(name) || partner.phone?.includes(query),
+  );
+}

@@ -1,0 +1,188 @@
+import { groupSkusByColor, type SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
+import { memo, type ReactNode, useState } from 'react';
+import { BillLine, Button, Figure, FigureInput, LineQuantity, Money, variables } from '../../controls/index.ts';
+import {
+  type CartLine,
+  isMatrixCartLine,
+  removeLine,
+  setSingleProductQty,
+  shownPriceOf,
+  toggleCartLinePackUnit,
+  updateCartLineQuantities,
+  updateCartLineSkuPrice,
+  updateCartLineSkuQty,
+} from '../bill-lines/index.ts';
+import type { BillModel } from '../desk/bill-model.ts';
+import { formatShownPrice, SpecMatrixPanel } from '../spec-selection/index.ts';
+import { summarizeCartLine } from '../totals/index.ts';
+import styles from './bill-row.module.css';
+import { useNearby } from './use-nearby.ts';
+
+export interface BillRowProps {
+  readonly bill: BillModel;
+  readonly line: CartLine;
+  readonly number: number;
+  /** The customer's price takes long enough to be told. */
+  readonly isQuoteSlow: boolean;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  /** Lets colours and sizes be added to the line. */
+  readonly onSpecs?: ((productId: string) => void) | undefined;
+  readonly onRemoved: () => void;
+}
+
+/** A line draws itself again only when it changes itself. */
+export const BillRow = memo(function BillRow(props: BillRowProps) {
+  const { bill, line, number, isQuoteSlow, specAxisLabels, onSpecs, onRemoved } = props;
+  const { productId, productCode } = line;
+  const { marker, isNearby } = useNearby();
+  const [color, setColor] = useState('');
+  const isMatrix = isMatrixCartLine(line);
+  const isOpen = isMatrix && line.expanded;
+  const isQuoting = isQuoteSlow && line.quoteStatus === 'loading';
+
+  function remove(): void {
+    bill.edit((lines) => removeLine(lines, productId));
+    onRemoved();
+  }
+
+  return (
+    <BillLine
+      number={number}
+      name={productCode}
+      onRemove={remove}
+      isOpen={isOpen}
+      {...(isMatrix && {
+        onToggle: () => bill.editLine(productId, (each) => ({ ...each, expanded: !each.expanded })),
+      })}
+      facts={
+        <>
+          <i ref={marker} hidden {...{ [`data-${bill.scene.toLowerCase()}`]: productId }} />
+          {!isOpen && <LineFacts line={line} />}
+          {line.quoteStatus === 'failed' && (
+            <Button variant="ghost" size="xs" onClick={() => bill.quote(productId)}>
+              重试报价
+            </Button>
+          )}
+          {onSpecs && !line.measureUnit && (
+            <Button variant="ghost" size="xs" aria-haspopup="dialog" onClick={() => onSpecs(productId)}>
+              规格设置
+            </Button>
+          )}
+        </>
+      }
+      quantity={<RowQuantity bill={bill} line={line} />}
+      price={<RowPrice bill={bill} line={line} isQuoting={isQuoting} />}
+      sum={<Money amount={summarizeCartLine(line).subtotal} />}
+    >
+      {isNearby ? (
+        <SpecMatrixPanel
+          line={line}
+          specAxisLabels={specAxisLabels}
+          chosenColor={color}
+          onChooseColor={setColor}
+          onChangeQty={(sku, quantity) =>
+            bill.edit((lines) => updateCartLineSkuQty(lines, productId, sku, quantity))
+          }
+          onChangePrice={(sku, price) =>
+            bill.edit((lines) => updateCartLineSkuPrice(lines, productId, sku, price))
+          }
+          onBatchQty={(updates) => bill.edit((lines) => updateCartLineQuantities(lines, productId, updates))}
+        />
+      ) : (
+        <div className={styles.matrixPlace} style={variables({ '--rows': matrixRowsOf(line) })} />
+      )}
+    </BillLine>
+  );
+});
+
+/** What the line is made of, as far as it isn't open. */
+function LineFacts({ line }: { readonly line: CartLine }): ReactNode {
+  const facts: string[] = [];
+  if (isMatrixCartLine(line)) {
+    const colours = groupSkusByColor(line.skus, line.qtyBySku).filter(({ totalQty }) => totalQty > 0);
+    if (colours.length > 0) facts.push(colours.map((each) => `${each.colorName} ${each.totalQty}`).join(' · '));
+  }
+  if (line.sellByPack && line.pack) {
+    const { unitName, ratio } = line.pack;
+    const pieces = toBaseQty(summarizeCartLine(line).totalQty, ratio);
+    facts.push(`1${unitName}=${ratio}${line.baseUnitName} · 共 ${pieces} ${line.baseUnitName}`);
+  }
+  return facts.map((fact) => <span key={fact}>{fact}</span>);
+}
+
+function RowQuantity({ bill, line }: Pick<BillRowProps, 'bill' | 'line'>) {
+  const { productId, productCode, baseUnitName, pack, sellByPack } = line;
+  const [sku] = line.skus;
+  const canSwitch = pack !== null && pack.ratio > 1;
+  return (
+    <LineQuantity
+      unit={sellByPack && pack ? pack.unitName : baseUnitName}
+      {...(canSwitch && {
+        unitTitle: `改按${sellByPack ? baseUnitName : pack.unitName}`,
+        onUnitChange: () => bill.editLine(productId, toggleCartLinePackUnit),
+      })}
+    >
+      {isMatrixCartLine(line) || !sku ? (
+        <Figure>{summarizeCartLine(line).totalQty}</Figure>
+      ) : (
+        <FigureInput
+          aria-label={`${productCode}数量`}
+          value={line.qtyBySku[sku.skuBusinessId] ?? 0}
+          decimals={resolveProductQuantityDecimals(line.measureUnit)}
+          onChange={(quantity) =>
+            bill.edit((lines) => setSingleProductQty(lines, productId, quantity, { keepZero: true }))
+          }
+        />
+      )}
+    </LineQuantity>
+  );
+}
+
+function RowPrice({
+  bill,
+  line,
+  isQuoting,
+}: Pick<BillRowProps, 'bill' | 'line'> & { readonly isQuoting: boolean }) {
+  const { productId, productCode, skus } = line;
+  const [sku] = skus;
+  if (isMatrixCartLine(line) || !sku) {
+    return (
+      <Figure kind="price" isBusy={isQuoting}>
+        {isQuoting ? '报价中' : matrixPriceText(line)}
+      </Figure>
+    );
+  }
+  const isTyped = line.priceEditedBySku?.[sku.skuBusinessId] === true;
+  return (
+    <FigureInput
+      kind="price"
+      aria-label={`${productCode}单价`}
+      aria-busy={isQuoting || undefined}
+      aria-invalid={(line.quoteStatus === 'failed' && !isTyped) || undefined}
+      placeholder="待定价"
+      value={shownPriceOf(line, sku)}
+      decimals={line.measureUnit ? 8 : 2}
+      // The field stays the same while the price is on its way: somebody may be typing in it.
+      format={isQuoting ? () => '报价中' : formatShownPrice}
+      onChange={(price) =>
+        bill.edit((lines) => updateCartLineSkuPrice(lines, productId, sku.skuBusinessId, price))
+      }
+    />
+  );
+}
+
+function matrixPriceText(line: CartLine): string {
+  const { hasMixedPrices, uniformPrice } = summarizeCartLine(line);
+  if (hasMixedPrices) return '多价';
+  const [first] = line.skus;
+  const price = uniformPrice ?? (first && shownPriceOf(line, first));
+  return price === null || price === undefined ? '待定价' : formatShownPrice(price);
+}
+
+/** One row for the headings, then the longer one of colours and sizes. */
+function matrixRowsOf({ skus }: CartLine): number {
+  const colours = Map.groupBy(skus, ({ colorName }) => colorName);
+  const [firstColour] = colours.values();
+  return 1 + Math.max(colours.size, firstColour?.length ?? 0);
+}

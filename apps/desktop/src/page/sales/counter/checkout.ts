@@ -1,0 +1,271 @@
+import type { CatalogView, CustomerPoints, SettledRetailCheckout } from '@marwinto/shared/bridge';
+import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
+import { account } from '../../account.ts';
+import type { PartnerEntry } from '../../controls/partner-picker/index.ts';
+import type { CartLines, PickerProduct } from '../bill-lines/index.ts';
+import { BillModel, withoutTyping } from '../desk/bill-model.ts';
+import { effectiveCustomer } from '../desk/customers.ts';
+import type { Desk } from '../desk/desk.ts';
+import { PartnerQuotes } from '../desk/partner-quotes.ts';
+import { FormRequestId } from '../desk/request-id.ts';
+import { Store } from '../desk/store.ts';
+import { formatCartQuantityTotal, sumCartLineTotals, validateCartLinesForSubmit } from '../totals/index.ts';
+import {
+  buildSaleInput,
+  type CheckoutSettlement,
+  EMPTY_PAYMENT,
+  type PaymentDraft,
+  settleCheckout,
+} from './settlement.ts';
+
+/** A preorder that is being handed over: the checkout confirms it. */
+export interface ActivePreorder {
+  readonly requestId: string;
+  readonly customerName: string;
+  readonly source: 'manual' | 'miniprogram';
+}
+
+export interface CheckoutState extends PaymentDraft {
+  /** Null: the walk-in customer. */
+  readonly customer: PartnerEntry | null;
+  readonly customerPoints: CustomerPoints | null;
+  readonly preorder: ActivePreorder | null;
+  readonly requestId: string;
+  readonly isSubmitting: boolean;
+  /** The last submission has failed, and nobody knows yet whether it went through. */
+  readonly isUnsettled: boolean;
+  /** What the recorded sale came to, such as 9 款 · 236 件. */
+  readonly soldText: string;
+}
+
+/** What takes the place of a bill: a copy, a preorder. */
+export interface BillContent extends Partial<PaymentDraft> {
+  readonly lines: CartLines;
+  readonly customer?: PartnerEntry | null;
+  readonly preorder?: ActivePreorder | null;
+}
+
+/** The bill that is being sold, from its first line to the next bill. */
+export class Checkout {
+  readonly store: Store<CheckoutState>;
+  readonly quotes: PartnerQuotes;
+  readonly bill: BillModel;
+  private readonly desk: Desk;
+  private readonly requestId = new FormRequestId();
+  /** The request whose sale has been told to the cashier: later views must not wipe what he has begun since. */
+  private settledId = '';
+  private closing: Promise<boolean> | undefined;
+  /** Under way, or the last one: whether its sale was recorded. */
+  private submission: Promise<boolean> = Promise.resolve(true);
+
+  constructor(desk: Desk) {
+    this.desk = desk;
+    this.store = new Store<CheckoutState>({
+      ...EMPTY_PAYMENT,
+      paymentMethod: 'wechat',
+      customer: null,
+      customerPoints: null,
+      preorder: null,
+      requestId: this.requestId.current,
+      isSubmitting: false,
+      isUnsettled: false,
+      soldText: '',
+    });
+    this.quotes = new PartnerQuotes(() => this.customer?.id, desk.setError);
+    this.bill = new BillModel('sales', this.quotes, () => this.store.get().isSubmitting);
+    desk.watch(({ attempt }) => {
+      if (attempt?.completed) this.noteSale(attempt.input.requestId, attempt.billNo);
+    });
+  }
+
+  get customer(): PartnerEntry | undefined {
+    return effectiveCustomer(this.desk.view, this.store.get().customer);
+  }
+
+  get isEmpty(): boolean {
+    return this.bill.lines.length === 0;
+  }
+
+  settle(): CheckoutSettlement {
+    const state = this.store.get();
+    return settleCheckout(state, sumCartLineTotals(this.bill.lines).grossAmount, {
+      retail: this.desk.view.confirmedRetailMode,
+      customer: this.customer,
+      customerPoints: state.customerPoints,
+      hasPendingSale: isPendingSale(this.desk.view, state.requestId),
+    });
+  }
+
+  change(payment: Partial<PaymentDraft>): void {
+    if (!this.store.get().isSubmitting) this.store.set(payment);
+  }
+
+  /** The state to go back to when a scan was typed into one of the fields. */
+  remember(): () => void {
+    const { discount, paid, points, remark, businessDay } = this.store.get();
+    const { lines } = this.bill;
+    return () => {
+      this.store.set({ discount, paid, points, remark, businessDay });
+      this.bill.replace(withoutTyping(lines, this.bill.lines));
+    };
+  }
+
+  handleCustomerChange(customer: PartnerEntry | null): void {
+    this.desk.clearMessages();
+    this.store.set({ customer, customerPoints: null, points: null });
+    void this.quotes.refreshQuotesForCustomer([this.bill]);
+    void this.readPoints();
+  }
+
+  /** What the customer may redeem. Without an answer he redeems nothing. */
+  async readPoints(): Promise<void> {
+    const { customer } = this;
+    if (!this.desk.view.confirmedPointsVisible || !customer || customer.isDefaultWalkIn) return;
+    const customerPoints = await account.customerPoints({ customerId: customer.id }).catch(() => null);
+    if (this.customer?.id === customer.id) this.store.set({ customerPoints });
+  }
+
+  /** Answers whether the product is on the bill. Its price follows. */
+  async handleAddPosProduct(product: PickerProduct): Promise<boolean> {
+    // What is taken while a bill is being submitted belongs to the next one.
+    if (this.store.get().isSubmitting && !(await this.submission)) return false;
+    if (!(await this.clearCompletedAttemptForNewBill())) return false;
+    this.desk.clearMessages();
+    this.bill.add(product);
+    return true;
+  }
+
+  async submitPosCheckout(): Promise<void> {
+    const { desk, quotes, bill, customer } = this;
+    if (quotes.isQuoting || desk.isBusy) return;
+    if (!customer) return desk.setError('请先选择客户');
+    const problem = validateCartLinesForSubmit(bill.lines, undefined, { requiredCustomerId: customer.id });
+    if (problem) return desk.setError(problem);
+    const settlement = this.settle();
+    if (settlement.policy.confirmDisabled) return desk.setError(whyBlocked(desk.view));
+
+    const { preorder, requestId, ...draft } = this.store.get();
+    const input = buildSaleInput(requestId, customer.id, bill.lines, draft, settlement);
+    const soldText = soldTextOf(bill.lines);
+    this.store.set({ isSubmitting: true, isUnsettled: false });
+    this.submission = desk.run(
+      '成交结果尚未确认',
+      async () => {
+        if (preorder) {
+          const { catalog, sale } = await account.confirmPreorderSale(input, preorder.requestId);
+          if (catalog) desk.receive(catalog);
+          this.startAfresh();
+          void desk.readPreorderCount();
+          desk.setStatus(`预订单已核对成交（${sale.billNo}）`);
+          return;
+        }
+        const view = await account.submit(input);
+        this.settledId = requestId;
+        this.clearDraft();
+        this.store.set({ soldText });
+        desk.receive(view);
+        desk.setStatus('销售开单已记账并保存');
+      },
+      async (cause) => {
+        const message = cause instanceof Error ? cause.message : '';
+        await desk.readAgain();
+        const isPending = isPendingSale(desk.view, requestId) || isRetailBlockingErrorMessage(message);
+        // The view may have told that the sale stands.
+        const isUnsettled = this.settledId !== requestId && (isPending || desk.store.get().error === '成交结果尚未确认');
+        this.store.set({ isUnsettled });
+      },
+    );
+    await this.submission;
+    this.store.set({ isSubmitting: false });
+  }
+
+  async startNextBill(): Promise<void> {
+    const { attempt } = this.desk.view;
+    const isDone = await this.desk.run(
+      '准备下一单失败',
+      async () => {
+        if (attempt) this.desk.receive(await account.next(attempt.input.requestId));
+      },
+      () => this.desk.readAgain(),
+    );
+    if (isDone) this.startAfresh();
+  }
+
+  /** The last sale stays in sight until the next bill begins: with its first product, a preorder or a copy. */
+  clearCompletedAttemptForNewBill(): Promise<boolean> {
+    const { attempt } = this.desk.view;
+    if (!attempt?.completed) return Promise.resolve(true);
+    this.closing ??= this.closeAttempt(attempt.input.requestId).finally(() => {
+      this.closing = undefined;
+    });
+    return this.closing;
+  }
+
+  private async closeAttempt(requestId: string): Promise<boolean> {
+    const isDone = await this.desk.run('准备下一单失败', async () => {
+      this.desk.receive(await account.next(requestId));
+    });
+    if (isDone && this.isEmpty) this.rotateRequestId();
+    return isDone;
+  }
+
+  noteConfirmed(trades: readonly SettledRetailCheckout[]): void {
+    for (const { clientRequestId, billNo } of trades) {
+      if (clientRequestId) this.noteSale(clientRequestId, billNo);
+    }
+  }
+
+  /** A sale whose answer got lost stands all the same: its bill must not be sold again. */
+  private noteSale(requestId: string, billNo: string | undefined): void {
+    const isOwn = requestId === this.store.get().requestId && requestId !== this.settledId;
+    if (!isOwn) return;
+    this.settledId = requestId;
+    const soldText = soldTextOf(this.bill.lines);
+    this.clearDraft();
+    this.store.set({ soldText, preorder: null });
+    this.desk.store.set({ error: '', status: `销售开单已记账并保存${billNo ? `（单号 ${billNo}）` : ''}` });
+  }
+
+  /** Another bill takes the place of this one, under a request of its own. */
+  open({ lines, ...content }: BillContent): void {
+    this.startAfresh();
+    this.store.set(content);
+    this.bill.replace(lines);
+    void this.readPoints();
+  }
+
+  /** Everything on the bill is given up. What may have been sold keeps its request to itself. */
+  startAfresh(): void {
+    this.clearDraft();
+    this.store.set({ preorder: null });
+    this.rotateRequestId();
+  }
+
+  releasePreorder(): void {
+    this.store.set({ preorder: null });
+  }
+
+  /** The next customer is somebody else: a name that stayed would get his debt. */
+  private clearDraft(): void {
+    this.store.set({ ...EMPTY_PAYMENT, customer: null, customerPoints: null, isUnsettled: false });
+    this.bill.replace([]);
+    this.quotes.forget();
+  }
+
+  private rotateRequestId(): void {
+    this.store.set({ requestId: this.requestId.rotate(), soldText: '' });
+  }
+}
+
+function isPendingSale({ attempt, pendingRetailList }: CatalogView, requestId: string): boolean {
+  const isUnderWay = attempt !== null && !attempt.completed && attempt.input.requestId === requestId;
+  return isUnderWay || pendingRetailList.some((trade) => trade.clientRequestId === requestId);
+}
+
+function soldTextOf(lines: CartLines): string {
+  return lines.length === 0 ? '' : `${lines.length} 款 · ${formatCartQuantityTotal(lines)}`;
+}
+
+function whyBlocked({ confirmedRetailMode }: CatalogView): string {
+  return confirmedRetailMode === undefined ? '经营模式待确认，请联网同步后再试' : '储值余额不足';
+}

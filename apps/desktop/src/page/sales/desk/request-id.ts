@@ -1,0 +1,17 @@
+/** The id under which a form is submitted: a repeat of the same content finds the bill that it has made already. */
+export class FormRequestId {
+  private id = createRequestId();
+
+  get current(): string {
+    return this.id;
+  }
+
+  rotate(): string {
+    this.id = createRequestId();
+    return this.id;
+  }
+}
+
+export function createRequestId(): string {
+  return crypto.randomUUID();
+}

@@ -1,0 +1,2 @@
+export * from './grouped-lines.ts';
+export * from './preorder-lines.ts';

@@ -1,0 +1,111 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useMemo } from 'react';
+import {
+  Choice,
+  EmptyState,
+  isComposing,
+  PanelBody,
+  PanelHeader,
+  Place,
+  Products,
+} from '../../controls/index.ts';
+import type { CartLines, PickerProduct } from '../bill-lines/index.ts';
+import { useStore } from '../desk/store.ts';
+import type { Covers } from './covers.ts';
+import { ProductCard, type ProductCardActions } from './product-card.tsx';
+import { filterProducts, type ProductFilter, type ProductSearch } from './product-search.ts';
+
+const FILTERS: readonly { readonly value: ProductFilter; readonly label: string }[] = [
+  { value: 'all', label: '全部' },
+  { value: 'multi', label: '多规格' },
+  { value: 'single', label: '单规格' },
+  { value: 'inStock', label: '有货' },
+];
+
+export interface ProductCatalogPaneProps {
+  readonly search: ProductSearch;
+  readonly covers: Covers;
+  /** The bill's. */
+  readonly lines: CartLines;
+  readonly actions: ProductCardActions;
+  readonly showsPrice?: boolean;
+  /** Offered where a product is missing. */
+  readonly onCreateProduct?: (() => void) | undefined;
+  /** Ends the line of the filters. */
+  readonly tools?: ReactNode;
+  /** Up from the first product. */
+  readonly onLeave: () => void;
+}
+
+/** The products beside a bill: what is searched for, else what the view holds. */
+export function ProductCatalogPane(props: ProductCatalogPaneProps) {
+  const { search, covers, lines, actions, showsPrice = true, onCreateProduct, tools, onLeave } = props;
+  const { keyword, filter, found, isSlow } = useStore(search.store);
+  const { urls } = useStore(covers.store);
+  const own = search.source.ownProducts();
+  const listed = keyword.trim() && found ? found.products : own;
+  const products = useMemo(() => filterProducts(listed, filter), [listed, filter]);
+  const lineOf = useMemo(() => new Map(lines.map((line) => [line.productId, line])), [lines]);
+  const isMissing = keyword.trim() !== '' && found?.keyword === keyword.trim() && products.length === 0;
+
+  useEffect(() => {
+    void covers.load(products);
+  }, [covers, products]);
+
+  /** Up and down lead from product to product. */
+  function move(event: KeyboardEvent<HTMLElement>): void {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step || isComposing(event) || event.target instanceof HTMLInputElement) return;
+    const cards = [...event.currentTarget.querySelectorAll('li')];
+    const index = cards.findIndex((card) => card.contains(event.target as Node));
+    if (index < 0) return;
+    event.preventDefault();
+    if (index + step < 0) onLeave();
+    else cards[index + step]?.querySelector<HTMLElement>('button:enabled')?.focus();
+  }
+
+  return (
+    <Place label="商品" data-products onKeyDown={move}>
+      <PanelHeader actions={tools}>
+        <Choice
+          look="filter"
+          label="筛选商品"
+          options={FILTERS}
+          value={filter}
+          onChange={(next) => search.setFilter(next)}
+        />
+      </PanelHeader>
+      <PanelBody>
+        {isMissing && (
+          <EmptyState
+            title={`没有找到「${keyword.trim()}」`}
+            description="换个款号、拼音或条码再试。"
+            {...(onCreateProduct && { action: { label: '添加商品', onClick: onCreateProduct } })}
+          />
+        )}
+        {isSlow && <EmptyState title="" description="正在读取商品…" />}
+        {!isMissing && !isSlow && (
+          <Products label="商品">
+            {products.map((product: PickerProduct) => (
+              <ProductCard
+                key={product.businessId}
+                product={product}
+                line={lineOf.get(product.businessId)}
+                picture={product.cover && urls[product.cover.assetId]}
+                priceMode={search.source.priceMode}
+                showsPrice={showsPrice}
+                actions={actions}
+              />
+            ))}
+          </Products>
+        )}
+      </PanelBody>
+    </Place>
+  );
+}
+
+/** Goes to the first product of the pane, if there is any. */
+export function focusFirstProduct(workspace: ParentNode | null | undefined): boolean {
+  const first = workspace?.querySelector<HTMLElement>('[data-products] li button:enabled');
+  first?.focus();
+  return Boolean(first);
+}

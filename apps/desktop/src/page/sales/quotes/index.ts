@@ -1,0 +1,2 @@
+export * from './apply-quote.ts';
+export * from './quote-lines.ts';

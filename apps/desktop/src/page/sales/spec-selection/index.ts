@@ -1,0 +1,3 @@
+export * from './axis-choice.ts';
+export * from './spec-matrix-panel.tsx';
+export * from './spec-selection-dialog.tsx';

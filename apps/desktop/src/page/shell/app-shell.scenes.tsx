@@ -1,0 +1,105 @@
+import type { CatalogView, SessionSnapshot, TodayDashboard } from '@marwinto/shared/bridge';
+import type { Answers, Scenes } from '../testing/scene.ts';
+import { AccountScreen } from './account-screen.tsx';
+
+const SESSION: SessionSnapshot = {
+  userId: 'u1',
+  name: '林晓燕',
+  tenantId: 't1',
+  isSuperAdmin: true,
+  shop: '四季青一店',
+  shopId: 's1',
+  permissions: ['*'],
+  shops: [
+    { id: 's1', name: '四季青一店', isDefault: true },
+    { id: 's2', name: '意法二店', isDefault: false },
+  ],
+  pending: false,
+  canReadCatalog: true,
+  needsPasswordSetup: false,
+};
+
+const VIEW: CatalogView = {
+  today: '2026-12-23',
+  timestamp: 0,
+  pendingSales: 3,
+  pendingMasterData: 0,
+  pendingPurchases: 0,
+  pendingInventory: 0,
+  pendingFinance: 0,
+  attempt: null,
+  attemptSynced: false,
+  attemptCancelled: false,
+  pendingRetailList: [],
+  products: [],
+  customers: [],
+  syncNotices: [],
+};
+
+const DAY: TodayDashboard = {
+  day: '2026-12-23',
+  shopId: 's1',
+  canViewSales: true,
+  canViewAccount: true,
+  canViewCost: true,
+  canViewProfit: true,
+  canViewInventory: true,
+  todaySalesAmount: 186_420.5,
+  todaySalesQuantity: 1286,
+  todaySalesOrderCount: 86,
+  todayGrossProfit: 60_000,
+  currentTotalStock: 18_432,
+  currentTotalStockText: '18432件',
+  todayIncome: 0,
+  todayExpense: 0,
+};
+
+const answers: Answers = {
+  currentSession: async () => SESSION,
+  getConnectivityState: async () => true,
+  catalog: async () => VIEW,
+  readReports: async () => ({ ...VIEW, todayDashboard: DAY }),
+  readSettings: () => Promise.reject(new Error('网络不可用')),
+  logout: async () => undefined,
+  assertNoPendingChanges: async () => ({ ok: true }),
+};
+
+function opened(different: Answers): Scenes[string] {
+  return { frame: 'window', render: () => <AccountScreen />, answers: { ...answers, ...different } };
+}
+
+const PENDING_TRADE = { operationId: 'o1', table: 'sales_orders', billNo: 'SO-1', confirmed: false };
+
+export const scenes: Scenes = {
+  首页: opened({}),
+  首次同步: opened({
+    currentSession: async () => ({ ...SESSION, pending: true }),
+    catalog: () => new Promise(() => undefined),
+  }),
+  待确认收银: opened({
+    readReports: async () => ({
+      ...VIEW,
+      todayDashboard: DAY,
+      pendingRetailList: [PENDING_TRADE],
+      syncNotices: [
+        {
+          id: 'n1',
+          label: '销售单 SO-20261222-171240-f8d',
+          reason: '单号已被占用，改为 SO-20261222-171240-f8e',
+          at: 1_798_000_000_000,
+          seen: false,
+        },
+      ],
+    }),
+    recoverRetailPending: async () => ({
+      ...VIEW,
+      recoveredRetail: { confirmed: [PENDING_TRADE], rejected: [], needsReview: [] },
+    }),
+    acknowledgeSyncNotices: async () => VIEW,
+  }),
+  读取失败: opened({
+    catalog: () => Promise.reject(new Error('目录数据库迁移失败，原库及待传单已保留。请导出诊断交给客服。')),
+  }),
+  设置密码: opened({ currentSession: async () => ({ ...SESSION, needsPasswordSetup: true }) }),
+  无开单权限: opened({ currentSession: async () => ({ ...SESSION, canReadCatalog: false }) }),
+};

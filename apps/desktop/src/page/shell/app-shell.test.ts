@@ -1,0 +1,53 @@
+import type { SessionSnapshot } from '@marwinto/shared/bridge';
+import { expect, it } from 'vitest';
+import { openScenes } from '../testing/open-scenes.ts';
+
+const screens = openScenes(import.meta.dirname, 'app-shell.scenes.tsx');
+
+it("shows the day's figures, and asks for no other report", async () => {
+  const page = await screens.show('首页');
+  await page.getByRole('button', { name: '今日净销售额' }).getByText('186,420').waitFor();
+  await page.getByText('今日已开 86 单').waitFor();
+  await page.getByText('待同步 3 笔').waitFor();
+  expect(await screens.calls('readReports')).toEqual([
+    [{ startDay: '2026-12-23', endDay: '2026-12-23', todayOnly: true }],
+  ]);
+});
+
+it('returns to the login when the session ends elsewhere', async () => {
+  const page = await screens.show('首页');
+  await page.getByText('今日净销售额').waitFor();
+  await screens.emit('session-changed', null satisfies SessionSnapshot | null);
+  await page.getByRole('form', { name: '登录' }).waitFor();
+});
+
+it('asks before bills stay behind on this computer', async () => {
+  const page = await screens.show('首页', {
+    assertNoPendingChanges: () => Promise.reject(new Error('还有 3 笔单据未上传')),
+  });
+  await page.getByRole('button', { name: '退出登录' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '取消' }).click();
+  expect(await screens.calls('logout')).toEqual([]);
+  await page.getByRole('button', { name: '退出登录' }).click();
+  await page.getByRole('button', { name: '仍要退出' }).click();
+  await page.getByRole('form', { name: '登录' }).waitFor();
+});
+
+it('refreshes only what is shown, and says what became of a pending trade', async () => {
+  const page = await screens.show('待确认收银');
+  await page.getByText('有 1 笔待确认收银（单号 SO-1），可继续为其他客户开单').waitFor();
+  const before = (await screens.calls('catalog')).length;
+  await screens.emit('remote-updated');
+  await expect.poll(async () => (await screens.calls('catalog')).length).toBe(before + 1);
+  await page.getByRole('button', { name: '查一下有没有成功' }).click();
+  await page.getByText('已确认入账：SO-1').waitFor();
+});
+
+it('opens and closes the help with one key, and leaves the others alone meanwhile', async () => {
+  const page = await screens.show('首页');
+  await page.getByText('今日净销售额').waitFor();
+  await page.keyboard.press('Control+/');
+  await page.getByRole('dialog', { name: '快捷键' }).waitFor();
+  await page.keyboard.press('Control+/');
+  await page.getByRole('dialog', { name: '快捷键' }).waitFor({ state: 'detached' });
+});

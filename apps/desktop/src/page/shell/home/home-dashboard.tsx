@@ -1,0 +1,84 @@
+import type { CatalogView, TodayDashboard } from '@marwinto/shared/bridge';
+import { formatQuantityTotal } from '@marwinto/shared/units';
+import { Icon, type IconName, Money, Ridges } from '../../controls/index.ts';
+import styles from './home.module.css';
+
+const HIDDEN = '****';
+
+export interface QuickAction {
+  readonly id: string;
+  readonly label: string;
+  readonly icon: IconName;
+  readonly shortcut?: string | undefined;
+  readonly onClick: () => void;
+}
+
+export interface HomeDashboardProps {
+  readonly catalog: CatalogView;
+  readonly onReports?: (() => void) | undefined;
+  readonly onProducts?: (() => void) | undefined;
+  /** The last one is the corner. */
+  readonly quickActions?: readonly QuickAction[];
+}
+
+/** The day's figures, and the ways into the daily work. */
+export function HomeDashboard({ catalog, onReports, onProducts, quickActions = [] }: HomeDashboardProps) {
+  const { today, todayDashboard: day } = catalog;
+  const amount = day?.todaySalesAmount ?? null;
+  return (
+    <section className={styles.home} aria-label="首页销售预览">
+      <div className={styles.homeFigures}>
+        <Ridges />
+        <p>{today}</p>
+        <button type="button" className={styles.headline} data-size="l" onClick={onReports}>
+          <Money amount={amount}>{amount === null ? HIDDEN : undefined}</Money>
+          <span>今日净销售额</span>
+          {day && showsOrderCount(day) && <span>{`今日已开 ${day.todaySalesOrderCount} 单`}</span>}
+        </button>
+        <button type="button" className={styles.headline} onClick={onReports}>
+          <b>{day ? quantityText(day) : HIDDEN}</b>
+          <span>
+            今日净销量
+            <Icon name="next" size={14} />
+          </span>
+        </button>
+        <button type="button" className={styles.headline} onClick={onProducts}>
+          <b>{day ? stockText(day) : HIDDEN}</b>
+          <span>
+            当前库存
+            <Icon name="next" size={14} />
+          </span>
+        </button>
+      </div>
+      {quickActions.length > 0 && (
+        // biome-ignore lint/a11y/useSemanticElements: a fieldset is for what is filled in.
+        <div className={styles.homeWays} role="group" aria-label="常用业务入口">
+          {quickActions.map(({ id, label, icon, shortcut, onClick }) => (
+            <button key={id} type="button" onClick={onClick}>
+              <Icon name={icon} size={24} />
+              <span>{label}</span>
+              {shortcut && <small>{` (${shortcut})`}</small>}
+            </button>
+          ))}
+        </div>
+      )}
+    </section>
+  );
+}
+
+function showsOrderCount(day: TodayDashboard): boolean {
+  const figures = [day.todaySalesAmount, day.todaySalesQuantity, day.todaySalesOrderCount];
+  return day.canViewSales !== false && figures.every((figure) => figure !== null);
+}
+
+function quantityText({ todaySalesQuantity, todayWeighedQuantityText }: TodayDashboard): string {
+  if (todaySalesQuantity === null) return HIDDEN;
+  return todayWeighedQuantityText || formatQuantityTotal({ quantity: todaySalesQuantity }, { spaced: true });
+}
+
+function stockText(day: TodayDashboard): string {
+  if (day.currentTotalStockText !== undefined) return day.currentTotalStockText;
+  if (day.currentTotalStock === null) return HIDDEN;
+  const unit = day.currentTotalStockUnit ?? day.currentTotalStockBaseUnitName ?? '';
+  return `${day.currentTotalStock}${unit}`;
+}

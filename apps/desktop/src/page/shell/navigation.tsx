@@ -1,0 +1,106 @@
+import type { SessionSnapshot } from '@marwinto/shared/bridge';
+import { useEffect, useState } from 'react';
+import { account, onAccountEvent } from '../account.ts';
+import {
+  TopBar as Bar,
+  Button,
+  Sidebar as Frame,
+  Icon,
+  Pill,
+  SidebarGroup,
+  SidebarItem,
+} from '../controls/index.ts';
+import { WORKSPACE_GROUPS, type Workspace, type WorkspaceId } from './workspaces/workspaces.ts';
+
+export interface SidebarProps {
+  readonly active: WorkspaceId;
+  readonly busy: boolean;
+  /** Those that the user may open. */
+  readonly workspaces: readonly Workspace[];
+  readonly onSelect: (id: WorkspaceId) => void;
+}
+
+export function Sidebar({ active, busy, workspaces, onSelect }: SidebarProps) {
+  const listed = workspaces.filter(({ hidden }) => !hidden);
+  return (
+    <Frame label="工作台切换" note="门店桌面端">
+      {WORKSPACE_GROUPS.flatMap((group) => {
+        const members = listed.filter((workspace) => workspace.group === group.id);
+        if (members.length === 0) return [];
+        return [
+          <SidebarGroup key={group.id}>{group.label}</SidebarGroup>,
+          ...members.map(({ id, label, icon, shortcut }) => (
+            <SidebarItem
+              key={id}
+              icon={icon}
+              shortcut={shortcut}
+              isCurrent={id === active}
+              disabled={busy}
+              title={shortcut === undefined ? label : `${label} (Ctrl+${shortcut})`}
+              onClick={() => onSelect(id)}
+            >
+              {label}
+            </SidebarItem>
+          )),
+        ];
+      })}
+    </Frame>
+  );
+}
+
+/** Whether the server can be reached; null before anybody knows. */
+export function useOnline(): boolean | null {
+  const [isOnline, setIsOnline] = useState<boolean | null>(null);
+  useEffect(() => {
+    let isAsking = true;
+    const stop = onAccountEvent('connectivity-updated', (state) => {
+      isAsking = false;
+      setIsOnline(state);
+    });
+    // An event is news, the answer to the question may be older.
+    account.getConnectivityState().then(
+      (state) => isAsking && setIsOnline(state),
+      () => undefined,
+    );
+    return () => {
+      isAsking = false;
+      stop();
+    };
+  }, []);
+  return isOnline;
+}
+
+export interface TopBarProps {
+  readonly title: string;
+  readonly session: Pick<SessionSnapshot, 'name' | 'shop'>;
+  /** The records of this device that the server doesn't have; null while nobody has counted them. */
+  readonly pending: number | null;
+  readonly busy: boolean;
+  readonly onLogout: () => void;
+}
+
+export function TopBar({ title, session, pending, busy, onLogout }: TopBarProps) {
+  const isOnline = useOnline();
+  return (
+    <Bar title={title}>
+      <Pill icon="store">{[session.name, session.shop].filter(Boolean).join(' · ')}</Pill>
+      <Pill icon={isOnline ? 'online' : 'offline'} tone={isOnline === false ? 'offline' : undefined}>
+        {connectivityText(isOnline)}
+      </Pill>
+      {pending !== null && (
+        <Pill icon="sync" tone={pending > 0 ? 'pending' : undefined}>
+          {pending > 0 ? `待同步 ${pending} 笔` : '已全部同步'}
+        </Pill>
+      )}
+      <Button variant="ghost" size="sm" disabled={busy} onClick={onLogout}>
+        <Icon name="logout" />
+        退出登录
+      </Button>
+    </Bar>
+  );
+}
+
+function connectivityText(isOnline: boolean | null): string {
+  if (isOnline === null) return '正在检查连接';
+  return isOnline ? '网络正常' : '服务暂时不可达';
+}

@@ -1,0 +1,30 @@
+import { connect, isIPv4 } from 'node:net';
+import type { PrinterPreferences } from '@marwinto/shared/bridge';
+
+const RAW_PRINT_PORT = 9100;
+const INACTIVITY_LIMIT_MS = 10_000;
+const LINGER_MS = 2000;
+
+export async function printNetworkTicket(
+  bytes: Uint8Array,
+  { networkHost = '' }: Pick<PrinterPreferences, 'networkHost'>,
+): Promise<void> {
+  if (!isIPv4(networkHost)) throw new Error('打印机地址无效');
+  await sendPrinterBytes(networkHost, bytes);
+}
+
+/** Settles when the system has taken all bytes. Whether they reach the paper, no such printer tells. */
+function sendPrinterBytes(host: string, bytes: Uint8Array): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const socket = connect(RAW_PRINT_PORT, host);
+    socket.setTimeout(INACTIVITY_LIMIT_MS, () => socket.destroy(new Error('打印机连接超时')));
+    socket.on('error', reject);
+    socket.on('close', () => reject(new Error('打印机提前断开了连接')));
+    // Many printers answer with a status. Closing before they have would cut off the end of the ticket.
+    socket.resume();
+    socket.end(bytes, () => {
+      resolve();
+      setTimeout(() => socket.destroy(), LINGER_MS).unref();
+    });
+  });
+}

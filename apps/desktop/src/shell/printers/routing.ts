@@ -1,0 +1,117 @@
+import { encodeForConfig, type PrintCommand } from '@marwinto/client-core/printing';
+import type { DesktopHost } from '@marwinto/desktop-host';
+import type { DocumentTicket, PrinterPreferences } from '@marwinto/shared/bridge';
+import { resolveDesktopPrinterDeviceKind } from '../device-preferences/index.ts';
+import { printNetworkTicket } from './network.ts';
+import type { PrintLog } from './print-log.ts';
+import { type RawPrintProgram, sendWindowsRawBytes } from './raw-print.ts';
+
+export type PrintedTicket = Pick<DocumentTicket<PrintCommand>, 'title' | 'commands' | 'ticket'>;
+
+export interface PrintRoutes {
+  readonly window: Pick<DesktopHost, 'print'>;
+  /** Absent where there is no Windows spooler. */
+  readonly rawPrintProgram: RawPrintProgram | undefined;
+  readonly log: PrintLog;
+}
+
+/** Hands a ticket to the printer of the preferences, and keeps a record of it either way. */
+export async function printSaleTicket(
+  routes: PrintRoutes,
+  ticket: PrintedTicket,
+  printer: PrinterPreferences,
+): Promise<void> {
+  const started = Date.now();
+  const log = (outcome: { readonly ok: boolean; readonly error?: string }) =>
+    routes.log({
+      event: 'print_ticket',
+      transport: printer.transport,
+      printerName: printer.printerName.trim(),
+      networkHost: printer.networkHost,
+      paperWidthMm: printer.paperWidthMm,
+      title: ticket.title,
+      ticketLength: ticket.ticket.length,
+      commandCount: ticket.commands.length,
+      durationMs: Date.now() - started,
+      ...outcome,
+    });
+  try {
+    await route(routes, ticket, printer);
+  } catch (error) {
+    log({ ok: false, error: messageOf(error) });
+    throw error;
+  }
+  log({ ok: true });
+}
+
+function route(routes: PrintRoutes, ticket: PrintedTicket, printer: PrinterPreferences): Promise<void> {
+  switch (printer.transport) {
+    case 'win_raw_escpos':
+    case 'win_raw_escp2': {
+      const job = {
+        printerName: printer.printerName,
+        bytes: encode(ticket, printer),
+        deviceKind: resolveDesktopPrinterDeviceKind(printer),
+      };
+      return sendWindowsRawBytes(routes.rawPrintProgram, job, routes.log);
+    }
+    case 'tcp_escpos':
+    case 'tcp_escp2':
+      return printNetworkTicket(encode(ticket, printer), printer);
+    default:
+      return printThroughSystemQueue(routes.window, ticket, printer);
+  }
+}
+
+function encode({ commands }: PrintedTicket, printer: PrinterPreferences): Uint8Array {
+  const deviceKind = resolveDesktopPrinterDeviceKind(printer);
+  return encodeForConfig(commands, { deviceKind }, `${printer.paperWidthMm}mm`);
+}
+
+async function printThroughSystemQueue(
+  window: PrintRoutes['window'],
+  { title, ticket }: PrintedTicket,
+  { printerName, paperWidthMm, silentPrint }: PrinterPreferences,
+): Promise<void> {
+  const heading = title || '销售小票';
+  const printer = printerName.trim() || undefined;
+  try {
+    await window.print(buildPage(heading, ticket, paperWidthMm), {
+      title: heading,
+      printer,
+      silent: silentPrint,
+    });
+  } catch (error) {
+    throw new Error(`未完成打印：${messageOf(error) || '请检查打印机'}`, { cause: error });
+  }
+}
+
+/** In these fonts a Chinese character is as wide as two Latin ones, and a column of this size is 1.5 mm wide. */
+const STYLE = `
+pre {
+  margin: 0;
+  font: 8.5pt/1.5 NSimSun, SimSun, "Noto Sans Mono CJK SC", monospace, sans-serif;
+  white-space: pre-wrap;
+  overflow-wrap: anywhere;
+}`;
+
+function buildPage(title: string, ticket: string, paperWidthMm: number): string {
+  return `<!doctype html>
+<html lang="zh-CN">
+<head>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
+<title>${escapeHtml(title)}</title>
+<style>body { margin: 0; width: ${paperWidthMm}mm; }${STYLE}</style>
+</head>
+<body><pre>${escapeHtml(ticket)}</pre></body>
+</html>`;
+}
+
+function escapeHtml(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

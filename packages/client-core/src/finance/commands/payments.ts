@@ -1,0 +1,153 @@
+import { type Database, eq, oneOf } from '@marwinto/object-store';
+import { matchesPermission } from '@marwinto/shared/access';
+import type { DocumentSettlementTarget } from '@marwinto/shared/bridge';
+import {
+  buildPaymentBillNo,
+  DOCUMENT_PARTNER_LINKS,
+  generateBillNo,
+  normalizePaymentSourceBillNo,
+} from '@marwinto/shared/documents';
+import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
+import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
+import { dbWriteTransaction, Payment, ValidationError } from '../../database/index.ts';
+import { assertActivePartner, findActivePartner } from '../../documents/index.ts';
+import { executeAutoAllocatedPayment, executeLinkedPayment } from '../document-settlement/index.ts';
+import { authorizeMoneyWrite } from '../money-access.ts';
+import type { MoneyFlowService } from '../money-flow-service.ts';
+import type { PaymentParams } from '../settlement-params.ts';
+import {
+  type FinanceRuntime,
+  type FinanceScope,
+  isPositiveAmount,
+  refreshBalances,
+  trimmed,
+  userOf,
+  VOID_REASON,
+} from './access.ts';
+import { type ChosenDocument, resolveChosenDocuments } from './chosen-documents.ts';
+
+export interface PaymentCommand {
+  readonly supplierId: string;
+  readonly amount: number;
+  readonly paymentMethod?: string | undefined;
+  readonly remark?: string | undefined;
+  readonly clientRequestId?: string | undefined;
+  readonly billNo?: string | undefined;
+  /** The one purchase order that is paid. */
+  readonly documentTarget?: DocumentSettlementTarget | null | undefined;
+  readonly linkedOrders?: readonly ChosenDocument[] | undefined;
+  /** Pays what the shop owes, the oldest first. */
+  readonly allocationMode?: 'auto' | undefined;
+}
+
+/** Answers the number of the payment, without the prefix that its row carries. */
+export async function createPaymentAdmin(
+  database: Database,
+  scope: FinanceScope,
+  input: PaymentCommand,
+  runtime: FinanceRuntime,
+): Promise<{ readonly billNo: string }> {
+  const { tenantId, permissions } = scope;
+  const { amount } = input;
+  if (!matchesPermission(permissions, 'goods.purchase.create')) {
+    throw new ValidationError('当前账号无权开具付款单');
+  }
+  const supplier = findActivePartner(database, tenantId, DOCUMENT_PARTNER_LINKS.payments, input.supplierId);
+  if (!supplier) throw new ValidationError('请选择有效供应商');
+  if (!isPositiveAmount(amount)) throw new ValidationError('请填写正数付款金额');
+
+  const params: PaymentParams = {
+    ...userOf(scope),
+    billNo: trimmed(input.billNo) ?? generateBillNo('PM'),
+    supplierId: supplier.id,
+    supplierName: supplier.name,
+    amount,
+    paymentMethod: input.paymentMethod || DEFAULT_PAYMENT_METHOD,
+    remark: trimmed(input.remark),
+    billDate: new Date(),
+  };
+  await pay(database, runtime.money, params, input);
+  await refreshBalances(runtime, scope);
+  return { billNo: params.billNo };
+}
+
+async function pay(
+  database: Database,
+  money: MoneyFlowService,
+  params: PaymentParams,
+  input: PaymentCommand,
+): Promise<unknown> {
+  const { documentTarget, linkedOrders = [], allocationMode } = input;
+  if (documentTarget !== undefined) {
+    const isAlone = linkedOrders.length === 0 && !allocationMode;
+    if (documentTarget?.orderTable !== 'purchase_orders' || !isAlone) {
+      throw new ValidationError('请选择唯一一张采购单付款');
+    }
+    const { orderId, billNo, expectedUnpaid: unpaidAmount } = documentTarget;
+    const order = { orderId, billNo, unpaidAmount };
+    return executeLinkedPayment({ money, params: { ...params, linkedOrders: [order] }, documentTarget });
+  }
+  if (linkedOrders.length > 0) {
+    const supplier = { ...params, database, partnerId: params.supplierId };
+    const chosen = resolveChosenDocuments(supplier, ['purchase_orders'], linkedOrders);
+    return executeLinkedPayment({ money, params: { ...params, linkedOrders: chosen } });
+  }
+  return allocationMode === 'auto'
+    ? executeAutoAllocatedPayment({ money, payment: params })
+    : createManualPayment(database, money, params);
+}
+
+/** Pays a supplier without settling a document. */
+export async function createManualPayment(
+  database: Database,
+  money: MoneyFlowService,
+  params: PaymentParams,
+): Promise<void> {
+  const { tenantId, supplierId: partnerId, supplierName: partnerName } = params;
+  const permit = await money.offlineWrites.assertOfflineWriteAllowed('finance.payment.create');
+  await dbWriteTransaction(database, {
+    read: () => {
+      const link = DOCUMENT_PARTNER_LINKS.payments;
+      assertActivePartner({ database, tenantId, link, partnerId, partnerName });
+    },
+    authority: authorizeMoneyWrite(permit, params),
+    writeSync: (_, transaction) => transaction.add(money.manualPaymentMoneyFlow(params)),
+  });
+}
+
+/** The number may be that of the payment, of its row, or of the row that voids it. */
+export async function voidPaymentAdmin(
+  database: Database,
+  scope: FinanceScope,
+  billNo: string,
+  runtime: FinanceRuntime,
+  reason = VOID_REASON,
+): Promise<void> {
+  const { tenantId, shopId, permissions } = scope;
+  if (!matchesPermission(permissions, 'goods.purchase.create')) {
+    throw new ValidationError('当前账号无权作废付款单');
+  }
+  const source = normalizePaymentSourceBillNo(billNo);
+  const [paymentBillNo, cancelBillNo] = [buildPaymentBillNo(source), buildPaymentBillNo(source, 'cancel')];
+  const rows = database
+    .collection(Payment)
+    .query(
+      eq('tenant_id', tenantId),
+      eq('shop_id', shopId),
+      eq('is_deleted', false),
+      oneOf('bill_no', [paymentBillNo, cancelBillNo]),
+    )
+    .rows();
+  const payment = rows.find(
+    (row) =>
+      row.bill_no === paymentBillNo &&
+      row.reference_type === REFERENCE_TYPES.MANUAL_PAYMENT &&
+      row.amount > 0,
+  );
+  if (!payment) throw new ValidationError('本门店未找到该付款单');
+  if (rows.some((row) => row.bill_no === cancelBillNo)) throw new ValidationError('该付款单已作废');
+  if (payment._status !== 'synced') throw new ValidationError('仅支持作废已同步的付款单');
+
+  await runtime.money.reverseManualPayment({ ...userOf(scope), billNo: payment.bill_no, remark: reason });
+  await refreshBalances(runtime, scope);
+}

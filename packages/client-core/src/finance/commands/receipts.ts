@@ -1,0 +1,189 @@
+import { type Database, eq, oneOf } from '@marwinto/object-store';
+import { hasAnyPermission } from '@marwinto/shared/access';
+import type { DocumentSettlementTarget } from '@marwinto/shared/bridge';
+import {
+  buildReceiptBillNo,
+  DOCUMENT_PARTNER_LINKS,
+  generateBillNo,
+  normalizeReceiptSourceBillNo,
+} from '@marwinto/shared/documents';
+import { DEFAULT_PAYMENT_METHOD, resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
+import { STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
+import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
+import { getSyncWriteRequiredPermissions } from '@marwinto/shared/write-policy';
+import { Receipt, ValidationError } from '../../database/index.ts';
+import { assertActivePartner, findActivePartner } from '../../documents/index.ts';
+import { confirmedRetailMode } from '../../trading/index.ts';
+import { executeAutoAllocatedReceipt, executeLinkedReceipt } from '../document-settlement/index.ts';
+import { authorizeMoneyWrite } from '../money-access.ts';
+import type { MoneyFlowService } from '../money-flow-service.ts';
+import type { ReceiptParams } from '../settlement-params.ts';
+import {
+  type FinanceRuntime,
+  type FinanceScope,
+  isPositiveAmount,
+  refreshBalances,
+  trimmed,
+  userOf,
+  VOID_REASON,
+} from './access.ts';
+import { type ChosenDocument, resolveChosenDocuments } from './chosen-documents.ts';
+
+export interface ReceiptCommand {
+  readonly customerId: string;
+  readonly amount: number;
+  readonly paymentMethod?: string | undefined;
+  readonly remark?: string | undefined;
+  readonly clientRequestId?: string | undefined;
+  readonly billNo?: string | undefined;
+  readonly isStoredValueTopUp?: boolean | undefined;
+  /** The one document that is settled. */
+  readonly documentTarget?: DocumentSettlementTarget | null | undefined;
+  readonly linkedOrders?: readonly ChosenDocument[] | undefined;
+  /** Settles what the customer owes, the oldest first. */
+  readonly allocationMode?: 'auto' | undefined;
+}
+
+/** Answers the number of the receipt, without the prefix that its row carries. */
+export async function createReceiptAdmin(
+  database: Database,
+  scope: FinanceScope,
+  input: ReceiptCommand,
+  runtime: FinanceRuntime,
+): Promise<{ readonly billNo: string }> {
+  const { tenantId, permissions } = scope;
+  const { isStoredValueTopUp: isTopUp = false, amount } = input;
+  const capability = resolveReceiptWorkspaceCapability({ permissions });
+  if (isTopUp && !capability.canCreateRecharge) throw new ValidationError('当前账号无权客户充值');
+  if (!isTopUp && !capability.canCreateDebtReceipt) throw new ValidationError('当前账号无权开具收款单');
+
+  const customer = findActivePartner(database, tenantId, DOCUMENT_PARTNER_LINKS.receipts, input.customerId);
+  if (!customer) throw new ValidationError('请选择有效客户');
+  if (!isPositiveAmount(amount)) throw new ValidationError('请填写正数收款金额');
+
+  const params: ReceiptParams = {
+    ...userOf(scope),
+    billNo: isTopUp ? '' : (trimmed(input.billNo) ?? generateBillNo('RC')),
+    customerId: customer.id,
+    customerName: customer.name,
+    amount,
+    paymentMethod: input.paymentMethod || DEFAULT_PAYMENT_METHOD,
+    remark: trimmed(input.remark),
+    clientRequestId: trimmed(input.clientRequestId),
+    billDate: isTopUp ? undefined : new Date(),
+  };
+  const billNo = await receive(database, runtime.money, params, input);
+  await refreshBalances(runtime, scope);
+  return { billNo };
+}
+
+async function receive(
+  database: Database,
+  money: MoneyFlowService,
+  params: ReceiptParams,
+  input: ReceiptCommand,
+): Promise<string> {
+  const { billNo, tenantId, shopId, customerId: partnerId } = params;
+  const { documentTarget, linkedOrders = [], isStoredValueTopUp, allocationMode } = input;
+  if (documentTarget !== undefined) {
+    const isSale = documentTarget?.orderTable === 'sales_orders';
+    const isAlone = linkedOrders.length === 0 && !allocationMode && !isStoredValueTopUp;
+    if (!documentTarget || !isAlone || !(isSale || documentTarget.orderTable === 'sales_exchanges')) {
+      throw new ValidationError('请选择唯一一张销售单据收款');
+    }
+    const order = {
+      orderId: documentTarget.orderId,
+      billNo: documentTarget.billNo,
+      unpaidAmount: documentTarget.expectedUnpaid,
+      documentType: isSale ? 'sales_order' : 'sales_exchange',
+    } as const;
+    await executeLinkedReceipt({ money, params: { ...params, linkedOrders: [order] }, documentTarget });
+    return billNo;
+  }
+  if (isStoredValueTopUp) {
+    if (!confirmedRetailMode(tenantId)) throw new ValidationError('当前未开启储值模式，请使用收款功能');
+    const topUp = await money.createStoredValueTopUp(params);
+    return topUp.billNo || billNo;
+  }
+  if (linkedOrders.length > 0) {
+    const customer = { database, tenantId, shopId, partnerId };
+    const chosen = resolveChosenDocuments(customer, ['sales_orders', 'sales_exchanges'], linkedOrders);
+    await executeLinkedReceipt({ money, params: { ...params, linkedOrders: chosen } });
+    return billNo;
+  }
+  if (confirmedRetailMode(tenantId)) {
+    throw new ValidationError('储值模式暂不支持桌面端无关联收款，请在移动端操作');
+  }
+  if (allocationMode === 'auto') await executeAutoAllocatedReceipt({ money, receipt: params });
+  else await createManualReceipt(database, money, params);
+  return billNo;
+}
+
+/** Receives money that settles no document. */
+export async function createManualReceipt(
+  database: Database,
+  money: MoneyFlowService,
+  params: ReceiptParams,
+): Promise<void> {
+  const { tenantId, customerId: partnerId, customerName: partnerName } = params;
+  const permit = await money.offlineWrites.assertOfflineWriteAllowed('finance.receipt.create');
+  const write = await money.resolveWriteTransaction({ kind: 'local-only' }, params);
+  await write(database, {
+    read: () => {
+      const link = DOCUMENT_PARTNER_LINKS.receipts;
+      assertActivePartner({ database, tenantId, link, partnerId, partnerName });
+    },
+    authority: authorizeMoneyWrite(permit, params),
+    writeSync: (_, transaction) => transaction.add(money.manualReceiptMoneyFlow(params)),
+  });
+}
+
+/** The number may be that of the receipt, of its row, or of the row that voids it. */
+export async function voidReceiptAdmin(
+  database: Database,
+  scope: FinanceScope,
+  billNo: string,
+  runtime: FinanceRuntime,
+  reason = VOID_REASON,
+): Promise<void> {
+  const { tenantId, shopId, permissions } = scope;
+  const { canVoidReceipt } = resolveReceiptWorkspaceCapability({ permissions });
+  if (!canVoidReceipt) throw new ValidationError('当前账号无权作废收款单');
+
+  const source = normalizeReceiptSourceBillNo(billNo);
+  const [receiptBillNo, cancelBillNo] = [buildReceiptBillNo(source), buildReceiptBillNo(source, 'cancel')];
+  const rows = database
+    .collection(Receipt)
+    .query(
+      eq('tenant_id', tenantId),
+      eq('shop_id', shopId),
+      eq('is_deleted', false),
+      oneOf('bill_no', [receiptBillNo, cancelBillNo]),
+    )
+    .rows();
+  const receipt = rows.find(
+    (row) =>
+      row.bill_no === receiptBillNo &&
+      row.reference_type === REFERENCE_TYPES.MANUAL_RECEIPT &&
+      row.amount > 0,
+  );
+  if (!receipt) throw new ValidationError('本门店未找到该收款单');
+
+  const required = getSyncWriteRequiredPermissions({
+    table: 'receipts',
+    operation: 'create',
+    record: {
+      referenceType: REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION,
+      receiptKind: receipt.receipt_kind,
+    },
+  });
+  if (!hasAnyPermission(permissions, required)) {
+    const isTopUp = receipt.receipt_kind === STORED_VALUE_TOP_UP;
+    throw new ValidationError(isTopUp ? '当前账号无权作废储值充值单' : '当前账号无权作废收款单');
+  }
+  if (rows.some((row) => row.bill_no === cancelBillNo)) throw new ValidationError('该收款单已作废');
+  if (receipt._status !== 'synced') throw new ValidationError('仅支持作废已同步的收款单');
+
+  await runtime.money.reverseManualReceipt({ ...userOf(scope), billNo: receipt.bill_no, remark: reason });
+  await refreshBalances(runtime, scope);
+}

@@ -1,0 +1,80 @@
+import type { PrintTemplateContent } from '@marwinto/shared/server-api';
+import { getLineWidth } from '@marwinto/shared/vocabulary';
+import { ESCP2_PAGE_COLUMNS } from '../encoders/index.ts';
+import type { TicketPage } from '../ticket-page.ts';
+
+/** Thermal paper, a dot-matrix page or a ticket that is sent to the customer. */
+export type PrintMedium = 'print-58' | 'print-80' | 'print-dm' | 'share';
+
+/** The thermal media take theirs from the template's paper. */
+export const MEDIUM_LINE_WIDTHS: Readonly<Record<PrintMedium, number>> = {
+  'print-58': 32,
+  'print-80': 48,
+  'print-dm': ESCP2_PAGE_COLUMNS,
+  share: 48,
+};
+
+/** What is known of a print beside the document. */
+export interface FormatterContext {
+  /** Empty when the shop has no name to print. */
+  readonly shopName: string;
+  readonly printerName: string;
+  readonly operatorName?: string | undefined;
+  readonly salesperson?: string | undefined;
+  readonly printTime: Date;
+  readonly medium?: PrintMedium | undefined;
+  readonly customerName?: string | undefined;
+  readonly customerPhone?: string | undefined;
+  /** Unless it is set, the phone is printed only where it has a line of its own. */
+  readonly showCustomerPhone?: boolean | undefined;
+  readonly companyInfo?: string | undefined;
+  readonly greeting?: string | undefined;
+  readonly contactPhone?: string | undefined;
+  readonly wechatQrPayload?: string | undefined;
+  readonly paymentQrPayload?: string | undefined;
+  readonly showCumulativeDebt?: boolean | undefined;
+  readonly showProductBarcode?: boolean | undefined;
+  readonly showRepurchaseMark?: boolean | undefined;
+  /** Of a sale; by the width of the paper when absent. */
+  readonly audience?: 'wholesale' | 'retail' | undefined;
+}
+
+/** What every document tells of itself. */
+export interface DocumentPrintOptions {
+  readonly billNo: string;
+  readonly billDate: Date | string;
+  readonly isVoided?: boolean | undefined;
+  /** Set, if only to an empty name, on documents that have a supplier. */
+  readonly supplierName?: string | undefined;
+  readonly customerName?: string | undefined;
+  readonly customerPhone?: string | undefined;
+  readonly partnerDeleted?: boolean | undefined;
+  readonly remark?: string | undefined;
+}
+
+export interface TicketPartner {
+  readonly role: 'customer' | 'supplier';
+  /** As it is printed. */
+  readonly name: string;
+  readonly phone?: string | undefined;
+}
+
+/** A ticket while it is written. */
+export interface TicketDraft<Options extends DocumentPrintOptions = DocumentPrintOptions> {
+  readonly page: TicketPage;
+  readonly context: FormatterContext;
+  readonly options: Options;
+  readonly template: Partial<PrintTemplateContent>;
+  readonly partner: TicketPartner;
+}
+
+export function deriveLineWidth(
+  medium: PrintMedium | undefined,
+  { paperSize }: Partial<PrintTemplateContent>,
+): number {
+  return medium === 'share' || medium === 'print-dm' ? MEDIUM_LINE_WIDTHS[medium] : getLineWidth(paperSize);
+}
+
+export function isDotMatrix({ context }: Pick<TicketDraft, 'context'>): boolean {
+  return context.medium === 'print-dm';
+}

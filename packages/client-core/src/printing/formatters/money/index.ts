@@ -1,0 +1,3 @@
+export * from './expense.ts';
+export * from './payment.ts';
+export * from './receipt.ts';

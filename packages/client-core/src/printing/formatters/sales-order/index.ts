@@ -1,0 +1,2 @@
+export type { SalesOrderPrintItem, SalesOrderPrintOptions } from './options.ts';
+export { SalesOrderFormatter } from './sales-order-formatter.ts';

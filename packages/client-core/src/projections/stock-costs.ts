@@ -1,0 +1,206 @@
+import type { Database, Storage } from '@marwinto/object-store';
+import {
+  buildShopSkuKey,
+  type CostMovement,
+  calculateMovingAverageCost,
+  compareCostMovements,
+  type KnownCostState,
+} from '@marwinto/shared/cost';
+import { writeDerivedChunks } from './derived-rows.ts';
+import type { Pause } from './pause.ts';
+
+/**
+ * The average cost of goods follows from all their movements in order. So that a sale needn't go through them, what the
+ * older ones have left is stored for each SKU and shop, and only the newest are gone through again. These take in
+ * whatever arrives late from other devices; a movement that is dated back further costs one walk through them all.
+ *
+ * Triggers forget what is stored as soon as anybody changes a movement that it contains.
+ */
+
+const TABLE = 'stock_cost_checkpoints';
+/** How many of the newest movements are left out of a checkpoint, and how many make a new one due. */
+const NEWEST = 50;
+const DUE = 100;
+const SKUS_PER_WRITE = 100;
+
+/** The movements of some SKUs in one shop that are to be gone through, and where they go on from. */
+export interface StockCostLedger {
+  readonly movements: readonly CostMovement[];
+  readonly initialStates: readonly KnownCostState[];
+}
+
+export interface StockCostScope {
+  readonly tenantId: string;
+  readonly shopId: string;
+  readonly skuBusinessIds: readonly string[];
+}
+
+interface StoredMovement extends CostMovement {
+  readonly row: number;
+  readonly id: string;
+}
+
+interface Checkpoint extends KnownCostState {
+  /** The last movement that the state contains. */
+  readonly place: Pick<StoredMovement, 'at' | 'type' | 'createdAt' | 'id'>;
+  /** The last row that was there. */
+  readonly lastRow: number;
+  /** The rows up to there that the state doesn't contain. */
+  readonly newest: readonly number[];
+}
+
+interface SkuLedger {
+  readonly checkpoint: Checkpoint | undefined;
+  readonly movements: readonly StoredMovement[];
+}
+
+export function readStockCostLedger(database: Database, scope: StockCostScope): StockCostLedger {
+  const ledgers = [...readLedgers(database.storage, scope).values()];
+  return {
+    movements: ledgers.flatMap(({ movements }) => movements),
+    initialStates: ledgers.flatMap(({ checkpoint }) => checkpoint ?? []),
+  };
+}
+
+/** Takes older movements into the checkpoints of SKUs that have many new ones. Only inside a transaction. */
+export function updateStockCosts({ storage }: Database, scope: StockCostScope): void {
+  createTable(storage);
+  for (const [skuBusinessId, { checkpoint, movements }] of readLedgers(storage, scope)) {
+    if (movements.length <= DUE) continue;
+    const sorted = movements.toSorted(compareCostMovements);
+    const contained = sorted.slice(0, -NEWEST);
+    const place = contained.at(-1);
+    if (!place) continue;
+    const costs = calculateMovingAverageCost({
+      movements: contained,
+      initialStates: checkpoint && [checkpoint],
+    });
+    const key = buildShopSkuKey(scope.shopId, skuBusinessId);
+    storage.run(`replace into ${TABLE} values (?, ?, ?, ?)`, [
+      scope.tenantId,
+      skuBusinessId,
+      scope.shopId,
+      JSON.stringify({
+        shopId: scope.shopId,
+        skuBusinessId,
+        qty: costs.onHandQtyByShopSku.get(key) ?? 0,
+        avgCost: costs.avgCostByShopSku.get(key) ?? 0,
+        value: costs.valueByShopSku.get(key) ?? 0,
+        hasCostBasis: costs.hasCostBasisByShopSku.get(key) ?? false,
+        place: { at: place.at, type: place.type, createdAt: place.createdAt, id: place.id },
+        lastRow: Math.max(checkpoint?.lastRow ?? 0, ...movements.map(({ row }) => row)),
+        newest: sorted.slice(-NEWEST).map(({ row }) => row),
+      } satisfies Checkpoint),
+    ]);
+  }
+}
+
+/** Goes through all goods of a tenant, so that not even their first sale has to. Others have their turn in between. */
+export async function prepareStockCosts(database: Database, tenantId: string, pause?: Pause): Promise<void> {
+  const sql = `select shop_id as shopId, sku_business_id as skuId from sku_inventory_balances where tenant_id = ?`;
+  const stocked = database.storage.all<{ shopId: string; skuId: string }>(sql, [tenantId]);
+  for (const [shopId, balances] of Map.groupBy(stocked, (balance) => balance.shopId)) {
+    const update = (skuBusinessIds: readonly string[]) => {
+      updateStockCosts(database, { tenantId, shopId, skuBusinessIds });
+      return skuBusinessIds.length;
+    };
+    const skuIds = balances.map(({ skuId }) => skuId);
+    await writeDerivedChunks(database, skuIds, SKUS_PER_WRITE, update, pause);
+  }
+}
+
+function readLedgers(storage: Storage, scope: StockCostScope): Map<string, SkuLedger> {
+  const skuBusinessIds = [...new Set(scope.skuBusinessIds)];
+  const checkpoints = readCheckpoints(storage, { ...scope, skuBusinessIds });
+  const newer = readMovements(storage, scope, skuBusinessIds, checkpoints);
+  const late = skuBusinessIds.filter((id) => {
+    const place = checkpoints.get(id)?.place;
+    return place && newer.get(id)?.some((movement) => compareCostMovements(movement, place) < 0);
+  });
+  const whole = readMovements(storage, scope, late, new Map());
+  return new Map(
+    skuBusinessIds.map((id) => {
+      const all = whole.get(id);
+      const ledger = all
+        ? { checkpoint: undefined, movements: all }
+        : { checkpoint: checkpoints.get(id), movements: newer.get(id) ?? [] };
+      return [id, ledger];
+    }),
+  );
+}
+
+function readCheckpoints(storage: Storage, scope: StockCostScope): Map<string, Checkpoint> {
+  if (!hasTable(storage)) return new Map();
+  const rows = storage.all<{ id: string; checkpoint: string }>(
+    `select sku_business_id as id, checkpoint from ${TABLE}
+    where tenant_id = ? and sku_business_id in (select value from json_each(?)) and shop_id = ?`,
+    [scope.tenantId, JSON.stringify(scope.skuBusinessIds), scope.shopId],
+  );
+  return new Map(rows.map(({ id, checkpoint }) => [id, JSON.parse(checkpoint) as Checkpoint]));
+}
+
+const MOVEMENT = `m.rowid as row, m.id, m.shop_id as shopId, m.sku_business_id as skuBusinessId, m.type, m.quantity,
+  m.unit_cost as unitCost, m.total_cost as totalCost, m.occurred_at as at, m.created_at as createdAt`;
+
+/** By SKU, what its checkpoint doesn't contain. The row closes the index, so that older ones aren't even looked at. */
+function readMovements(
+  storage: Storage,
+  { tenantId, shopId }: StockCostScope,
+  skuBusinessIds: readonly string[],
+  checkpoints: ReadonlyMap<string, Checkpoint>,
+): Map<string, StoredMovement[]> {
+  if (skuBusinessIds.length === 0) return new Map();
+  const skus = skuBusinessIds.map((id) => [id, checkpoints.get(id)?.lastRow ?? 0]);
+  const newest = skuBusinessIds.flatMap((id) => (checkpoints.get(id)?.newest ?? []).map((row) => [id, row]));
+  const movements = storage.all<StoredMovement>(
+    `select ${MOVEMENT}
+    from json_each(?1) as sku cross join stock_movements as m
+    where m.tenant_id = ?2 and m.sku_business_id = sku.value ->> 0 and m.shop_id = ?3 and m.rowid > sku.value ->> 1
+      and m.is_deleted = 0
+    union all
+    select ${MOVEMENT}
+    from json_each(?4) as known cross join stock_movements as m
+    where m.rowid = known.value ->> 1 and +m.sku_business_id = known.value ->> 0
+      and +m.tenant_id = ?2 and +m.shop_id = ?3 and m.is_deleted = 0`,
+    [JSON.stringify(skus), tenantId, shopId, JSON.stringify(newest)],
+  );
+  return Map.groupBy(movements, ({ skuBusinessId }) => skuBusinessId);
+}
+
+function hasTable(storage: Storage): boolean {
+  return storage.first('select 1 from sqlite_master where name = ?', [TABLE]) !== null;
+}
+
+const COUNTED = [
+  'tenant_id',
+  'shop_id',
+  'sku_business_id',
+  'type',
+  'quantity',
+  'unit_cost',
+  'total_cost',
+  'occurred_at',
+  'created_at',
+  'is_deleted',
+];
+
+/** It belongs to the file, like the triggers: a change counts even while nobody asks for costs. */
+function createTable(storage: Storage): void {
+  if (hasTable(storage)) return;
+  storage.run(
+    `create table ${TABLE}
+    (tenant_id text, sku_business_id text, shop_id text, checkpoint text not null,
+      primary key (tenant_id, sku_business_id, shop_id)) without rowid`,
+  );
+  const forget = (movement: 'old' | 'new', condition = '') => `delete from ${TABLE}
+    where tenant_id = ${movement}.tenant_id and sku_business_id = ${movement}.sku_business_id
+      and shop_id = ${movement}.shop_id and checkpoint ->> 'lastRow' > old.rowid + 99999999 ${condition};`;
+  const unlessNewest = `and not exists (select 1 from json_each(checkpoint, '$.newest') where value = old.rowid)`;
+  const changed = COUNTED.map((column) => `old.${column} is not new.${column}`).join(' or ');
+  storage.run(
+    `create trigger ${TABLE}_changed after update of ${COUNTED.join(', ')} on stock_movements
+    when ${changed} begin ${forget('old', unlessNewest)} ${forget('new', unlessNewest)} end`,
+  );
+  // Another movement can get the number of a deleted row.
+  storage.run(`create trigger ${TABLE}_deleted after delete on stock_movements begin ${forget('old')} end`);
+}

@@ -1,0 +1,66 @@
+import type { Database } from '@marwinto/object-store';
+import { quantityFromTicks, sqlRoundHalfUpQuantityTicks } from '@marwinto/shared/money';
+import { type ContinuousUnitId, resolveUnifiedQuantityTotalUnit } from '@marwinto/shared/units';
+import { readDefaultBaseUnit } from './pack-contexts.ts';
+import { fetchInventoryProjectionReadiness } from './stock-quantities.ts';
+
+export interface TotalStockSummary {
+  /** In base units. */
+  readonly totalStock: number;
+  /** Absent when all goods are counted by the piece. */
+  readonly totalStockUnit?: ContinuousUnitId | 'mixed';
+  /** Only when all goods are counted in this one unit. */
+  readonly baseUnitName?: string;
+}
+
+/** The stock of all products that are counted in the same unit. */
+interface UnitStock {
+  readonly measureUnit: string | null;
+  readonly baseUnitName: string | null;
+  readonly ticks: number;
+}
+
+const TICKS = `sum(${sqlRoundHalfUpQuantityTicks('quantity')})`;
+
+/** The balances or, while they are not ready, the movements: what each SKU has in stock. */
+const SKU_STOCK_SQL = {
+  balances: (ofShop: string) => `select product_business_id as productId, ${TICKS} as ticks
+    from sku_inventory_balances where tenant_id = ? ${ofShop} and quantity <> 0 group by product_business_id`,
+  movements: (ofShop: string) => `select k.product_business_id as productId, sum(m.ticks) as ticks
+    from (
+      select sku_business_id, ${TICKS} as ticks from stock_movements not indexed
+      where tenant_id = ? ${ofShop} and is_deleted = 0 group by sku_business_id having ticks <> 0
+    ) m
+    join product_skus k on k.business_id = m.sku_business_id and k.is_latest = 1 and k.is_deleted = 0
+    group by k.product_business_id`,
+} as const;
+
+/** Everything that a shop has in stock, in one number, and the unit in which that number can be read. */
+export function queryShopTotalStockSummary(
+  database: Database,
+  tenantId: string,
+  shopId?: string,
+): TotalStockSummary {
+  if (!tenantId) return { totalStock: 0 };
+  const { useProjectionTable } = fetchInventoryProjectionReadiness(database, tenantId);
+  const skuStock = SKU_STOCK_SQL[useProjectionTable ? 'balances' : 'movements'];
+  const stocks = database.storage.all<UnitStock>(
+    `select p.measure_unit as measureUnit, p.base_unit_name as baseUnitName, sum(s.ticks) as ticks
+    from (${skuStock(shopId ? 'and shop_id = ?' : '')}) s
+    join products p on p.business_id = s.productId and p.is_latest = 1 and p.is_deleted = 0
+    where +p.tenant_id = ? group by p.measure_unit, p.base_unit_name`,
+    [tenantId, ...(shopId ? [shopId] : []), tenantId],
+  );
+  const totalStock = quantityFromTicks(stocks.reduce((sum, { ticks }) => sum + ticks, 0));
+  const unit = resolveUnifiedQuantityTotalUnit(stocks, readDefaultBaseUnit(tenantId));
+  switch (unit?.kind) {
+    case 'continuous':
+      return { totalStock, totalStockUnit: unit.unit };
+    case 'mixed':
+      return { totalStock, totalStockUnit: 'mixed' };
+    case 'discrete':
+      return { totalStock, baseUnitName: unit.unitName };
+    default:
+      return { totalStock };
+  }
+}

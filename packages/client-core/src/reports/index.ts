@@ -1,0 +1,2 @@
+export * from './exchange-pieces.ts';
+export * from './repurchase.ts';

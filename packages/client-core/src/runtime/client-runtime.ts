@@ -1,0 +1,111 @@
+import type { Database } from '@marwinto/object-store';
+import { CostFallbackService, MovingAverageCostService, StockWriteCostPolicyService } from '../cost/index.ts';
+import type { KeyValueStorage, OfflineWritePolicy } from '../database/index.ts';
+import { EventStore } from '../documents/index.ts';
+import { MoneyFlowService, PointsService } from '../finance/index.ts';
+import { AttributeService, OperationLogService, type SyncSettledGate } from '../master-data/index.ts';
+import {
+  type MeasureDimensionsReader,
+  ProductAggregate,
+  ProductCategoryPolicyService,
+  ProductCreationPipeline,
+  ProductEditCommandService,
+  SkuCreationPipeline,
+} from '../products/index.ts';
+import {
+  bindProjectionHintStorage,
+  InventoryProjectionService,
+  PartnerAccountProjectionService,
+  registerInventoryProjectionWriteHook,
+  registerPartnerAccountProjectionWriteHook,
+} from '../projections/index.ts';
+import { SalesOrderService } from '../sales/index.ts';
+import { SkuMaterializer, SkuRefinementService } from '../sku-materialisation/index.ts';
+import {
+  hydrateRetailPointsFromDatabase,
+  hydrateRetailSettlementFromDatabase,
+  OnlineTradeCommandClient,
+  type V2Executor,
+} from '../trading/index.ts';
+
+export interface ClientRuntimeOptions {
+  readonly database: Database;
+  /** Holds hints of changed balances, and the trades that wait for the server's answer. */
+  readonly storage: KeyValueStorage;
+  readonly offlineWrites: OfflineWritePolicy;
+  readonly v2Executor: V2Executor;
+  /** False leaves it to others to keep the balances up to date. */
+  readonly registerProjectionHooks?: boolean;
+  readonly syncSettledGate?: SyncSettledGate;
+  readonly readEnabledMeasureDimensions?: MeasureDimensionsReader;
+}
+
+export type ClientRuntime = ReturnType<typeof createClientRuntime>;
+
+/** The engine over one local database, each service with the others that it needs. */
+export function createClientRuntime(options: ClientRuntimeOptions) {
+  const { database, offlineWrites, syncSettledGate } = options;
+  const { readEnabledMeasureDimensions = () => [] } = options;
+
+  const inventory = new InventoryProjectionService(database);
+  const accounts = new PartnerAccountProjectionService(database);
+  const onlineTrade = new OnlineTradeCommandClient(options.storage, options.v2Executor);
+  const events = new EventStore(database);
+  const log = new OperationLogService(database, offlineWrites);
+
+  const skuPipeline = new SkuCreationPipeline(database);
+  const categoryPolicy = new ProductCategoryPolicyService(database);
+  const movingAverageCost = new MovingAverageCostService(database);
+  const costFallback = new CostFallbackService(database, movingAverageCost);
+  const costs = new StockWriteCostPolicyService(database, costFallback);
+  const skuRefinement = new SkuRefinementService(database);
+  const catalogue = { database, offlineWrites, log, skuPipeline, categoryPolicy, costPolicy: costs };
+  const products = new ProductAggregate({ ...catalogue, skuRefinement });
+  const skuMaterializer = new SkuMaterializer(catalogue);
+
+  const trading = { database, offlineWrites, onlineTrade };
+  const stops = startProjections(options, inventory, accounts);
+  return {
+    database,
+    offlineWrites,
+    inventory,
+    accounts,
+    events,
+    log,
+    attributes: new AttributeService({ database, offlineWrites, syncSettledGate }),
+    skuPipeline,
+    categoryPolicy,
+    movingAverageCost,
+    costFallback,
+    costs,
+    skuRefinement,
+    products,
+    productCreation: new ProductCreationPipeline({ ...catalogue, readEnabledMeasureDimensions }),
+    productEdit: new ProductEditCommandService({ ...catalogue, readEnabledMeasureDimensions }),
+    onlineTrade,
+    money: new MoneyFlowService(trading),
+    points: new PointsService(trading),
+    sales: new SalesOrderService({ ...trading, eventStore: events, skuMaterializer, costPolicy: costs }),
+    hydrateRetailSettlement: (tenantId: string) => hydrateRetailSettlementFromDatabase(database, tenantId),
+    hydrateRetailPoints: (tenantId: string) => hydrateRetailPointsFromDatabase(database, tenantId),
+    /** Ends what the runtime does by itself. The database stays open. */
+    dispose: () => {
+      for (const stop of stops) stop();
+    },
+  };
+}
+
+/** Answers how to stop it, in this order. */
+function startProjections(
+  { database, storage, registerProjectionHooks = true }: ClientRuntimeOptions,
+  inventory: InventoryProjectionService,
+  accounts: PartnerAccountProjectionService,
+): readonly (() => void)[] {
+  const unbindHints = bindProjectionHintStorage(database, storage);
+  if (!registerProjectionHooks) return [unbindHints];
+  return [
+    registerInventoryProjectionWriteHook(database, () => inventory),
+    registerPartnerAccountProjectionWriteHook(database, () => accounts),
+    unbindHints,
+  ];
+}

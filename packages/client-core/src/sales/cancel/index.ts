@@ -1,0 +1,2 @@
+export * from './linked-receipts.ts';
+export * from './void-cascade.ts';

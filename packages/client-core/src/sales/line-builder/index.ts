@@ -1,0 +1,2 @@
+export * from './line-builder.ts';
+export * from './spec-registration.ts';

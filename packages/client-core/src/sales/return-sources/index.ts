@@ -1,0 +1,3 @@
+export * from './linked-exchanges.ts';
+export * from './retail-source.ts';
+export * from './return-points.ts';

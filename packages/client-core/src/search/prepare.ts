@@ -1,0 +1,17 @@
+import { setImmediate } from 'node:timers/promises';
+import type { Database } from '@marwinto/object-store';
+import { productIndexOf } from './product-index/index.ts';
+import { prepareShopActivity } from './shop-activity.ts';
+
+/**
+ * Does after opening what the first keystrokes would wait for. A search doesn't need it to be right, and is served
+ * between its steps.
+ */
+export async function prepareProductSearch(
+  database: Database,
+  tenantId: string,
+  pause: () => Promise<unknown> = () => setImmediate(),
+): Promise<void> {
+  await productIndexOf(database).prepare(pause);
+  await prepareShopActivity(database, tenantId, pause);
+}

@@ -1,0 +1,176 @@
+import {
+  assembleProductSearchRecallCandidates,
+  buildProductSearchRecallPlan,
+  canonicalizeProductBarcodeIdentity,
+  canonicalizeProductCodeIdentity,
+  deriveFullPinyin,
+  isProtectedProductSearchRecallCandidate,
+  normalizeCjkSearchKeyword,
+  type ProductSearchIntent,
+  type ProductSearchRecallGroup,
+  resolveProductSearchIntentByItemNoRecall,
+  shouldExpandProductHomophoneRecall,
+  shouldStopProductSearchRecallAfterH,
+} from '@marwinto/shared/product-identity';
+import { fetchProductsForQueryScope, type ProductQueryScope, resolveProductQueryScope } from './browse.ts';
+import { buildCjkTier3PinyinAnchors, type CjkTier3Adapter, rankCjkTier3Candidates } from './cjk-recall.ts';
+import { type IndexedProduct, type ProductIndexSearch, productIndexOf } from './product-index/index.ts';
+import type { ProductSearchContext, ProductSearchFilters, ProductSearchOptions } from './request.ts';
+import { isVoiceSearch } from './sessions.ts';
+import { ASCII_PINYIN_REGEX } from './text-query.ts';
+
+type Products = readonly IndexedProduct[];
+
+const PINYIN_RECALL_LIMIT = 300;
+const SKU_RECALL_LIMIT = 50;
+const MIN_SKU_KEYWORD_LENGTH = 2;
+
+const PRODUCT_CJK_TIER3_ADAPTER: CjkTier3Adapter<IndexedProduct> = {
+  pinyinField: 'pinyin',
+  limit: 100,
+  getLabel: ({ code }) => code,
+  getPinyin: ({ pinyin }) => pinyin,
+};
+
+/** The products that a keyword may mean, from exact hits to those that only sound alike. Ranking decides their order. */
+export function resolveProductSearchRecall(
+  context: ProductSearchContext,
+  options: ProductSearchOptions,
+  filters: ProductSearchFilters,
+  intent: ProductSearchIntent,
+): Products {
+  const scope = resolveProductQueryScope(context, options, filters);
+  const keyword = options.keyword.trim();
+  if (scope.isEmpty) return [];
+  if (keyword === '') return fetchProductsForQueryScope(context, scope);
+
+  const { hProbe, nTerms } = intent;
+  const plan = buildProductSearchRecallPlan(intent, { limit: options.limit });
+  const recalled: IndexedProduct[] = [];
+  let hasNLiteralHit = false;
+  for (const group of plan.groups) {
+    const hasHProbe = hProbe !== undefined;
+    if (shouldStopProductSearchRecallAfterH(hasHProbe, group.kind, recalled.length, nTerms.length)) break;
+    const products = recallProductsForGroup(context, scope, group);
+    if (group.kind !== 'h' && products.length > 0) hasNLiteralHit = true;
+    recalled.push(...products);
+  }
+
+  const inputSource = isVoiceSearch(options.inputSource) ? 'voice' : 'keyboard';
+  if (shouldExpandProductHomophoneRecall({ nTerms, hasNLiteralHit, inputSource })) {
+    recalled.push(...expandHomophoneProducts(context, scope, intent));
+  }
+  if (recalled.length === 0) recalled.push(...fetchProductsByLetters(context, scope, keyword));
+  if (recalled.length === 0) recalled.push(...fetchProductsBySkuOrBarcode(context, scope, keyword));
+  return assembleProductSearchRecallCandidates({
+    candidates: recalled,
+    maxTotalCandidates: plan.maxTotalCandidates,
+    hProbe,
+  });
+}
+
+/** Of several item numbers in a keyword, the one that tells this catalogue's products apart best is searched. */
+export function resolveProductSearchIntentByCatalog(
+  context: ProductSearchContext,
+  intent: ProductSearchIntent,
+): Promise<ProductSearchIntent> {
+  return resolveProductSearchIntentByItemNoRecall(intent, async ([first = '', ...others]) => {
+    const keys = others.map((token) => token.toLowerCase());
+    const accepts = ({ tenantId, code }: IndexedProduct) =>
+      tenantId === context.tenantId && keys.every((key) => code.toLowerCase().includes(key));
+    return productIndexOf(context.database).find({ texts: ['code'], probe: first, accepts }).length;
+  });
+}
+
+export function recallProductsForGroup(
+  context: ProductSearchContext,
+  scope: ProductQueryScope,
+  { probes, fields, maxCandidates }: ProductSearchRecallGroup,
+): Products {
+  return probes.flatMap((probe) =>
+    takeExactThenBroad(
+      findExactProducts(context, scope, probe),
+      findInScope(context, scope, { texts: fields, probe, limit: maxCandidates }),
+      maxCandidates,
+    ),
+  );
+}
+
+/** Who types a whole code or barcode means that product, however many newer ones contain it. */
+function findExactProducts(context: ProductSearchContext, scope: ProductQueryScope, probe: string): Products {
+  const accepts = (product: IndexedProduct) =>
+    scope.matches(product) && isProtectedProductSearchRecallCandidate(probe, product);
+  const index = productIndexOf(context.database);
+  return [
+    ...index.find({ texts: ['code'], probe: canonicalizeProductCodeIdentity(probe), accepts }),
+    ...index.find({ texts: ['barcode'], probe: canonicalizeProductBarcodeIdentity(probe), accepts }),
+  ];
+}
+
+export function takeExactThenBroad(exact: Products, broad: Products, maxCandidates: number): Products {
+  return [...new Set([...exact, ...broad])].slice(0, maxCandidates);
+}
+
+function findInScope(
+  { database }: ProductSearchContext,
+  { matches }: ProductQueryScope,
+  search: Omit<ProductIndexSearch, 'accepts'>,
+): Products {
+  return productIndexOf(database).find({ ...search, accepts: matches });
+}
+
+export function expandHomophoneProducts(
+  context: ProductSearchContext,
+  scope: ProductQueryScope,
+  { nTerms }: ProductSearchIntent,
+): Products {
+  return nTerms.flatMap(({ value }) => [
+    ...fetchHomophoneProducts(context, scope, value),
+    ...fetchCjkTier3Products(context, scope, value),
+  ]);
+}
+
+function fetchHomophoneProducts(
+  context: ProductSearchContext,
+  scope: ProductQueryScope,
+  term: string,
+): Products {
+  const probe = deriveFullPinyin(normalizeCjkSearchKeyword(term));
+  return findInScope(context, scope, { texts: ['pinyin'], probe, limit: PINYIN_RECALL_LIMIT });
+}
+
+export function fetchCjkTier3Products(
+  context: ProductSearchContext,
+  scope: ProductQueryScope,
+  keyword: string,
+): Products {
+  const candidates = new Set(
+    buildCjkTier3PinyinAnchors(keyword).flatMap((probe) =>
+      findInScope(context, scope, { texts: ['pinyin'], probe }),
+    ),
+  );
+  return rankCjkTier3Candidates([...candidates], keyword, PRODUCT_CJK_TIER3_ADAPTER);
+}
+
+/** `lyq` and `lianyi` both mean 连衣裙. */
+function fetchProductsByLetters(
+  context: ProductSearchContext,
+  scope: ProductQueryScope,
+  keyword: string,
+): Products {
+  if (!ASCII_PINYIN_REGEX.test(keyword)) return [];
+  return findInScope(context, scope, {
+    texts: ['pinyin', 'letters'],
+    probe: keyword,
+    limit: PINYIN_RECALL_LIMIT,
+  });
+}
+
+export function fetchProductsBySkuOrBarcode(
+  context: ProductSearchContext,
+  scope: ProductQueryScope,
+  keyword: string,
+): Products {
+  if (keyword.trim().length < MIN_SKU_KEYWORD_LENGTH) return [];
+  return findInScope(context, scope, { texts: ['skus'], probe: keyword, limit: SKU_RECALL_LIMIT });
+}

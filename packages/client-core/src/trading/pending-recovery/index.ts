@@ -1,0 +1,3 @@
+export * from './acknowledge.ts';
+export * from './pending-trades.ts';
+export * from './recover.ts';
