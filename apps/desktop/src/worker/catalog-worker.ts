@@ -1,4 +1,5 @@
 import { openStorages } from '@marwinto/object-store';
+import { bridgeFailureMessage } from '@marwinto/shared/bridge';
 import type {
   CatalogAction,
   CatalogScope,
@@ -126,6 +127,6 @@ export function closeAllSqliteBridges(): void {
 
 function failureOf(error: unknown): FailedRun {
   if (typeof error !== 'object' || error === null) return { message: String(error) };
-  const { message, status, code, migrationDiagnostic }: FailedRun = error;
-  return { message, status, code, migrationDiagnostic };
+  const { status, code, category, migrationDiagnostic }: FailedRun = error;
+  return { message: bridgeFailureMessage(error), status, code, category, migrationDiagnostic };
 }

@@ -24,7 +24,7 @@ export function currentContext(): DesktopWriteContext {
 }
 
 /** Decides by the context of the running command whether it may write. */
-export const { assertOfflineWriteAllowed, isOfflineSalesOnlyPolicyActive } = createOfflineWritePolicy({
+export const offlineWrites = createOfflineWritePolicy({
   salesOnly: true,
   pending: () => !currentContext().initialPullComplete,
   isOffline: async () => !currentContext().online,

@@ -34,8 +34,9 @@ export class ServerRequests {
       waiting?.resolve(reply.page);
       return;
     }
-    const { status, code, message } = reply.error;
-    waiting?.reject(buildHttpError(status, { code }, message));
+    const { status, code, message, category } = reply.error;
+    const error = buildHttpError(status, { code }, message);
+    waiting?.reject(category === undefined ? error : Object.assign(error, { category }));
   }
 
   rejectPendingRpcs(message: string): void {

@@ -33,7 +33,7 @@ export class Till {
   userId = '';
   tenantId = '';
   shopId = '';
-  private readonly sync: AppSyncApi;
+  readonly sync: AppSyncApi;
 
   constructor(address: string, deviceId = 'till-1') {
     this.address = address;

@@ -1,3 +1,4 @@
+import type { SettlementOrderTable } from '@marwinto/shared/finance';
 import { safeAdd, safeSubtract } from '@marwinto/shared/money';
 import type { SettlementDirection } from '@marwinto/shared/tables';
 import * as fc from 'fast-check';
@@ -6,11 +7,13 @@ import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { loadSourceNetAllocations } from '../reads/index.ts';
 import { executePartnerBackfillReconciliation, OpeningBalanceAdjustmentService } from './index.ts';
 import { nextBillNo, TestDesk } from './testing/desk.ts';
+import { TestExchanges } from './testing/exchanges.ts';
 import { TestPurchases } from './testing/purchases.ts';
 
 const user = { tenantId: TENANT, shopId: SHOP, operatedBy: SELLER, permissions: ['*'] };
 
 interface OpenDocument {
+  readonly table: SettlementOrderTable;
   readonly total: number;
   readonly paid: number;
 }
@@ -19,7 +22,6 @@ interface OpenDocument {
 abstract class Account {
   abstract readonly partnerType: 'customer' | 'supplier';
   abstract readonly direction: SettlementDirection;
-  abstract readonly table: 'sales_orders' | 'purchase_orders';
   readonly documents = new Map<string, OpenDocument>();
   readonly money = new Map<string, number>();
   readonly returns = new Map<string, number>();
@@ -34,15 +36,21 @@ abstract class Account {
     this.opening = opening;
   }
 
-  abstract trade(total: number, paid: number): Promise<string>;
+  abstract trade(total: number, paid: number, pick: number): Promise<[SettlementOrderTable, string]>;
   abstract settle(amount: number, documentBillNo?: string): Promise<string>;
   abstract voidDocument(billNo: string): Promise<unknown>;
   abstract voidMoney(billNo: string): Promise<unknown>;
-  abstract giveBack(amount: number, documentBillNo?: string): Promise<string | undefined>;
+  abstract giveBack(amount: number, documentBillNo?: string): Promise<string>;
   abstract voidReturn(billNo: string): Promise<unknown>;
 
-  unpaid(billNo: string): number {
-    return this.desk.factsOf(this.table, billNo).unpaid;
+  factsOf(billNo: string) {
+    return this.desk.factsOf(this.tableOf(billNo), billNo);
+  }
+
+  protected tableOf(billNo: string): SettlementOrderTable {
+    const document = this.documents.get(billNo);
+    if (!document) throw new Error(`${billNo} is not there`);
+    return document.table;
   }
 
   reconcile() {
@@ -72,7 +80,7 @@ abstract class Account {
     const links = [...allocated.values()].flatMap((source) => source.links);
     for (const [billNo, { total, paid }] of documents) {
       const linked = links.filter(({ orderBillNo }) => orderBillNo === billNo).map(({ amount }) => amount);
-      const facts = desk.factsOf(this.table, billNo);
+      const facts = this.factsOf(billNo);
       expect(facts.settled).toBe(safeAdd(paid, ...linked));
       expect(facts.settled).toBeLessThanOrEqual(total);
     }
@@ -83,41 +91,48 @@ abstract class Account {
 class CustomerAccount extends Account {
   readonly partnerType = 'customer';
   readonly direction = 'receipt';
-  readonly table = 'sales_orders';
+  private readonly exchanges = new TestExchanges(this.desk.database);
 
-  trade(total: number, paid: number) {
-    return this.desk.sell(this.partnerId, total, paid);
+  async trade(total: number, paid: number, pick: number): Promise<[SettlementOrderTable, string]> {
+    return pick % 3 === 0
+      ? ['sales_exchanges', await this.exchanges.exchange(this.partnerId, total, paid)]
+      : ['sales_orders', await this.desk.sell(this.partnerId, total, paid)];
   }
 
   async settle(amount: number, documentBillNo?: string) {
-    const documentTarget = documentBillNo ? this.desk.targetOf(documentBillNo) : undefined;
+    const documentTarget = documentBillNo
+      ? this.desk.targetOf(documentBillNo, this.tableOf(documentBillNo))
+      : undefined;
     const input = { customerId: this.partnerId, amount, documentTarget, billNo: nextBillNo('RC') };
     return (await this.desk.execute({ kind: 'createReceipt', input })).billNo;
   }
 
-  voidDocument(billNo: string) {
-    return this.desk.voidSale(billNo);
+  voidDocument(billNo: string): Promise<unknown> {
+    return this.tableOf(billNo) === 'sales_orders'
+      ? this.desk.voidSale(billNo)
+      : this.exchanges.cancel(billNo);
   }
 
   voidMoney(billNo: string) {
     return this.desk.execute({ kind: 'voidReceiptDoc', billNo });
   }
 
-  async giveBack() {
-    return undefined;
+  giveBack(amount: number, documentBillNo?: string) {
+    return this.exchanges.exchange(this.partnerId, -amount, 0, documentBillNo);
   }
 
-  async voidReturn() {}
+  voidReturn(billNo: string) {
+    return this.exchanges.cancel(billNo);
+  }
 }
 
 class SupplierAccount extends Account {
   readonly partnerType = 'supplier';
   readonly direction = 'payment';
-  readonly table = 'purchase_orders';
   private readonly purchases = new TestPurchases(this.desk.money);
 
-  trade(total: number, paid: number) {
-    return this.purchases.order(this.partnerId, total, paid);
+  async trade(total: number, paid: number): Promise<[SettlementOrderTable, string]> {
+    return ['purchase_orders', await this.purchases.order(this.partnerId, total, paid)];
   }
 
   async settle(amount: number, documentBillNo?: string) {
@@ -179,23 +194,22 @@ async function take(account: Account, { kind, cents, pick }: Step): Promise<void
   switch (kind) {
     case 'trade': {
       const paid = pick < 50 ? 0 : Math.floor((cents * pick) / 99) / 100;
-      documents.set(await account.trade(amount, paid), { total: amount, paid });
+      const [table, billNo] = await account.trade(amount, paid, pick);
+      documents.set(billNo, { table, total: amount, paid });
       break;
     }
     case 'settle':
       money.set(await account.settle(amount), amount);
       break;
     case 'settleOne': {
-      const unpaid = document ? account.unpaid(document) : 0;
+      const unpaid = document ? account.factsOf(document).unpaid : 0;
       const part = Math.min(amount, unpaid);
       if (document && part > 0) money.set(await account.settle(part, document), part);
       break;
     }
-    case 'giveBack': {
-      const billNo = await account.giveBack(amount, document);
-      if (billNo) returns.set(billNo, amount);
+    case 'giveBack':
+      returns.set(await account.giveBack(amount, document), amount);
       break;
-    }
     case 'voidDocument':
       if (document) await account.voidDocument(document);
       documents.delete(document ?? '');

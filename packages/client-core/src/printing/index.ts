@@ -1,6 +1,7 @@
 export * from './commands.ts';
-export { buildFormatterContext, createDesktopPrintContext } from './desktop-context.ts';
+export { createDesktopPrintContext } from './desktop-context.ts';
 export { encodeForConfig } from './encoders/index.ts';
+export { type RenderedTicket, renderOpeningSaleTicket } from './opening-sale-ticket.ts';
 export { renderPrintCommandsToText } from './plain-text.ts';
 export { renderPreorderTicket } from './preorder-ticket.ts';
 export { buildEscP2SmokeCommands, buildEscPosSmokeCommands } from './self-test.ts';

@@ -4,6 +4,7 @@ import type { PrintTemplateContent } from '@marwinto/shared/server-api';
 import type { PaperSize } from '@marwinto/shared/vocabulary';
 import { ValidationError } from '../database/index.ts';
 import { isCancelledRow } from '../reads/index.ts';
+import { confirmedRetailMode } from '../trading/index.ts';
 import type { PrintCommand } from './commands.ts';
 import { buildFormatterContext, paperSizeOf, resolveLineWidth } from './desktop-context.ts';
 import { SalesOrderFormatter } from './formatters/index.ts';
@@ -21,8 +22,7 @@ export interface RenderedTicket {
 export function renderOpeningSaleTicket(
   database: Database,
   current: OpeningSale,
-  printContext: TicketPrintContext,
-  retailMode: boolean,
+  printContext: TicketPrintContext = {},
 ): RenderedTicket {
   const { tenant_id: tenantId, shop_id: shopId } = current.order;
   const sale = readOpeningSale(database, current);
@@ -30,7 +30,7 @@ export function renderOpeningSaleTicket(
   if (!isOfShop || sale.details.length === 0) throw new ValidationError('无法核对原单开单明细');
 
   const options = salesOrderDetailPrintPrepare(database, sale, {
-    retailMode,
+    retailMode: printContext.retailMode ?? confirmedRetailMode(tenantId),
     isVoided: isCancelledRow(current.order),
     specAxisLabels: printContext.specAxisLabels,
   });

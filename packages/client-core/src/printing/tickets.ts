@@ -193,11 +193,11 @@ function isNarrowThermal({ paperWidthMm, deviceKind }: TicketPrintContext): bool
 }
 
 function renderSale(wanted: Wanted): RenderedTicket | undefined {
-  const { database, printContext, retailMode } = wanted;
+  const { database, printContext } = wanted;
   const order = findHeader(wanted, SalesOrder);
   if (!order) return undefined;
   const details = listLatestDetailsByBillNo(database, SalesOrderDetail, wanted);
-  return renderOpeningSaleTicket(database, { order, details }, printContext, retailMode);
+  return renderOpeningSaleTicket(database, { order, details }, printContext);
 }
 
 interface Formatter<Options> {

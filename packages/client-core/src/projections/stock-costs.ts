@@ -194,7 +194,7 @@ function createTable(storage: Storage): void {
   );
   const forget = (movement: 'old' | 'new', condition = '') => `delete from ${TABLE}
     where tenant_id = ${movement}.tenant_id and sku_business_id = ${movement}.sku_business_id
-      and shop_id = ${movement}.shop_id and checkpoint ->> 'lastRow' > old.rowid + 99999999 ${condition};`;
+      and shop_id = ${movement}.shop_id and checkpoint ->> 'lastRow' >= old.rowid ${condition};`;
   const unlessNewest = `and not exists (select 1 from json_each(checkpoint, '$.newest') where value = old.rowid)`;
   const changed = COUNTED.map((column) => `old.${column} is not new.${column}`).join(' or ');
   storage.run(

@@ -16,9 +16,8 @@ import {
   buildReceiptListQuery,
   buildSalesExchangeListQuery,
   type DocumentListQuery,
-  type DocumentListWindow,
-  fetchDocumentListPage,
-} from './documents.ts';
+} from './document-queries.ts';
+import { type DocumentListWindow, fetchDocumentListPage } from './documents.ts';
 
 async function list(
   database: Database,

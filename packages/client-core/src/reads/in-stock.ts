@@ -63,12 +63,20 @@ export function productMatchesBrowseFilters(product: BrowsedProduct, filters: Pr
   );
 }
 
-function readFilters({ status, categoryIds = [], categoryId }: ProductBrowseFilters) {
-  const several = categoryIds.filter((id) => id !== '');
+function readFilters(filters: ProductBrowseFilters) {
+  const { status } = filters;
   return {
     status: isOneOf(BROWSED_STATUSES, status) ? status : undefined,
-    categoryIds: several.length === 0 && categoryId ? [categoryId] : several,
+    categoryIds: resolveCategoryIds(filters),
   };
+}
+
+export function resolveCategoryIds({
+  categoryIds = [],
+  categoryId,
+}: Pick<ProductBrowseFilters, 'categoryIds' | 'categoryId'>): readonly string[] {
+  const several = categoryIds.filter((id) => id !== '');
+  return several.length === 0 && categoryId ? [categoryId] : several;
 }
 
 export function filterProductBusinessIdsByMetadata(

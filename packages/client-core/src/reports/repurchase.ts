@@ -1,6 +1,5 @@
-import { type Database, eq, lt, type RowOf } from '@marwinto/object-store';
-import { SalesOrder, SalesOrderDetail } from '../database/index.ts';
-import { isCancelledRow, readEffectiveRowsByField } from '../reads/index.ts';
+import type { Database } from '@marwinto/object-store';
+import { DOCUMENT_CANCELLED_STATUS } from '@marwinto/shared/documents';
 
 export interface RepurchaseRequest {
   readonly tenantId: string;
@@ -11,62 +10,60 @@ export interface RepurchaseRequest {
   readonly cutoffTime: number;
 }
 
-/** The products that the customer had already bought in the shop, as its sales stood at that moment. */
+interface LineVersion {
+  readonly line: string;
+  readonly productBusinessId: string;
+  readonly isCancelled: 0 | 1;
+}
+
+const BILLS_OF_A_READ = 100;
+
+/**
+ * The products that the customer had already bought in the shop at that moment. It goes back through his sales, and
+ * only until all are found: a popular product has far more sales than he has, and who buys again does so soon.
+ */
 export function findRepurchasedProducts(database: Database, request: RepurchaseRequest): Set<string> {
-  const { tenantId, shopId, customerId, cutoffTime } = request;
-  const billNos = findCandidateBills(database, request);
-  const inTime = [eq('shop_id', shopId), lt('created_at', cutoffTime)];
-  const query = { tenantId, field: 'bill_no', values: billNos, historicalDetails: true } as const;
-  const orders = readEffectiveRowsByField(database, {
-    ...query,
-    model: SalesOrder,
-    clauses: [...inTime, eq('customer_id', customerId)],
-  });
-  const orderOfBill = latestBy(orders, (order) => order.bill_no);
-  const lines = readEffectiveRowsByField(database, { ...query, model: SalesOrderDetail, clauses: inTime });
-
-  const held = Array.from(latestBy(lines, lineKey).values()).filter((line) => {
-    const order = orderOfBill.get(line.bill_no);
-    return line.event_type !== 'cancelled' && order && !isCancelled(order);
-  });
-  const bought = new Set(held.map((line) => line.product_business_id));
-  return new Set(request.productBusinessIds.filter((id) => bought.has(id)));
-}
-
-/** Starts from the customer: a popular product has far more sales than he has. */
-function findCandidateBills({ storage }: Database, request: RepurchaseRequest): string[] {
-  const { tenantId, shopId, customerId, productBusinessIds, cutoffTime } = request;
-  const bills = storage.all<{ billNo: string }>(
-    `select distinct o.bill_no as billNo
-    from sales_orders o
-    cross join sales_order_details d on d.bill_no = o.bill_no
-    where o.tenant_id = ? and o.customer_id = ? and o.shop_id = ? and o.created_at < ?
-      and d.tenant_id = o.tenant_id and d.product_business_id in (select value from json_each(?))`,
-    [tenantId, customerId, shopId, cutoffTime, JSON.stringify(productBusinessIds)],
-  );
-  return bills.map(({ billNo }) => billNo);
-}
-
-function isCancelled(order: RowOf<SalesOrder>): boolean {
-  return order.event_type === 'cancelled' || isCancelledRow(order);
-}
-
-/** Lines from before lines had an identity are told apart by their SKU. */
-function lineKey(line: RowOf<SalesOrderDetail>): string {
-  return line.line_business_id || `${line.bill_no}:${line.sku_business_id || line.id}`;
-}
-
-function latestBy<Row extends { readonly created_at: number; readonly sequence: number }>(
-  rows: readonly Row[],
-  keyOf: (row: Row) => string,
-): Map<string, Row> {
-  const latest = new Map<string, Row>();
-  for (const row of rows) {
-    const key = keyOf(row);
-    const known = latest.get(key);
-    if (!known || (row.created_at - known.created_at || row.sequence - known.sequence) > 0) {
-      latest.set(key, row);
+  const missing = new Set(request.productBusinessIds);
+  const found = new Set<string>();
+  const billNos = listBillNos(database, request);
+  for (let start = 0; start < billNos.length && missing.size > 0; start += BILLS_OF_A_READ) {
+    const lines = readLines(database, request, billNos.slice(start, start + BILLS_OF_A_READ), missing);
+    for (const { productBusinessId } of lines.filter((line) => !line.isCancelled)) {
+      missing.delete(productBusinessId);
+      found.add(productBusinessId);
     }
   }
-  return latest;
+  return found;
+}
+
+/** Newest first, without cancelled sales. Of a sale that was changed since, the lines tell what it was then. */
+function listBillNos({ storage }: Database, request: RepurchaseRequest): string[] {
+  const { tenantId, shopId, customerId, cutoffTime } = request;
+  const sales = storage.all<{ billNo: string }>(
+    `select bill_no as billNo from sales_orders
+    where tenant_id = ? and customer_id = ? and is_latest = 1 and is_deleted = 0 and shop_id = ?
+      and status <> ? and cancelled_at is null and (created_at < ? or sequence > 1)
+    order by bill_date desc`,
+    [tenantId, customerId, shopId, DOCUMENT_CANCELLED_STATUS, cutoffTime],
+  );
+  return sales.map(({ billNo }) => billNo);
+}
+
+/** Each line as it was at that moment. Lines from before lines had an identity are told apart by their SKU. */
+function readLines(
+  { storage }: Database,
+  { tenantId, shopId, cutoffTime }: RepurchaseRequest,
+  billNos: readonly string[],
+  productBusinessIds: ReadonlySet<string>,
+): LineVersion[] {
+  const versions = storage.all<LineVersion>(
+    `select coalesce(nullif(line_business_id, ''), bill_no || ':' || coalesce(nullif(sku_business_id, ''), id)) as line,
+      product_business_id as productBusinessId, event_type = 'cancelled' as isCancelled
+    from sales_order_details
+    where bill_no in (select value from json_each(?)) and +tenant_id = ? and shop_id = ? and created_at < ?
+      and is_deleted = 0 and +product_business_id in (select value from json_each(?))
+    order by created_at, sequence`,
+    [JSON.stringify(billNos), tenantId, shopId, cutoffTime, JSON.stringify([...productBusinessIds])],
+  );
+  return [...new Map(versions.map((version) => [version.line, version])).values()];
 }

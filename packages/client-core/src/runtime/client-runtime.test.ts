@@ -5,11 +5,20 @@ import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { TestCatalogue } from '../products/testing/catalogue.ts';
 import { type ClientRuntimeOptions, createClientRuntime } from './client-runtime.ts';
 
+const unreachable = () => Promise.reject(new Error('The server can not be reached'));
+
 async function openRuntime(options: Partial<ClientRuntimeOptions> = {}) {
   const { database, offlineWrites } = await TestCatalogue.open();
   const storage = createDatabaseLocalStorage(database);
   const v2Executor = vi.fn(async () => ({}));
-  const runtime = createClientRuntime({ database, offlineWrites, storage, v2Executor, ...options });
+  const runtime = createClientRuntime({
+    database,
+    offlineWrites,
+    storage,
+    transport: { pull: unreachable, push: unreachable },
+    v2Executor,
+    ...options,
+  });
   const rebuilds = [runtime.inventory, runtime.accounts].map((service) =>
     vi.spyOn(service, 'rebuildPendingTenants').mockResolvedValue(),
   );

@@ -16,11 +16,18 @@ import {
   bindProjectionHintStorage,
   InventoryProjectionService,
   PartnerAccountProjectionService,
+  ProjectionSyncHandler,
   registerInventoryProjectionWriteHook,
   registerPartnerAccountProjectionWriteHook,
 } from '../projections/index.ts';
 import { SalesOrderService } from '../sales/index.ts';
 import { SkuMaterializer, SkuRefinementService } from '../sku-materialisation/index.ts';
+import {
+  adoptLegacyInitialPullTimestamp,
+  SyncManager,
+  type SyncOptions,
+  type SyncTransport,
+} from '../sync/index.ts';
 import {
   hydrateRetailPointsFromDatabase,
   hydrateRetailSettlementFromDatabase,
@@ -33,6 +40,8 @@ export interface ClientRuntimeOptions {
   /** Holds hints of changed balances, and the trades that wait for the server's answer. */
   readonly storage: KeyValueStorage;
   readonly offlineWrites: OfflineWritePolicy;
+  readonly transport: SyncTransport;
+  readonly syncOptions?: SyncOptions;
   readonly v2Executor: V2Executor;
   /** False leaves it to others to keep the balances up to date. */
   readonly registerProjectionHooks?: boolean;
@@ -63,11 +72,16 @@ export function createClientRuntime(options: ClientRuntimeOptions) {
   const products = new ProductAggregate({ ...catalogue, skuRefinement });
   const skuMaterializer = new SkuMaterializer(catalogue);
 
+  const syncManager = new SyncManager(database, options.transport, options.syncOptions);
+  syncManager.registerHandler('inventoryProjection', new ProjectionSyncHandler(inventory));
+  syncManager.registerHandler('partnerAccountProjection', new ProjectionSyncHandler(accounts));
+
   const trading = { database, offlineWrites, onlineTrade };
   const stops = startProjections(options, inventory, accounts);
   return {
     database,
     offlineWrites,
+    syncManager,
     inventory,
     accounts,
     events,
@@ -88,6 +102,9 @@ export function createClientRuntime(options: ClientRuntimeOptions) {
     sales: new SalesOrderService({ ...trading, eventStore: events, skuMaterializer, costPolicy: costs }),
     hydrateRetailSettlement: (tenantId: string) => hydrateRetailSettlementFromDatabase(database, tenantId),
     hydrateRetailPoints: (tenantId: string) => hydrateRetailPointsFromDatabase(database, tenantId),
+    /** Lets the database of an older application go on from its last pull. */
+    adoptLegacyPullCursor: (migratedFromVersion?: number) =>
+      adoptLegacyInitialPullTimestamp(database, migratedFromVersion),
     /** Ends what the runtime does by itself. The database stays open. */
     dispose: () => {
       for (const stop of stops) stop();

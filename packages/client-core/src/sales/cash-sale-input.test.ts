@@ -1,4 +1,4 @@
-import { shiftLocalDays, formatDate } from '@marwinto/shared/calendar';
+import { formatDate, shiftLocalDays } from '@marwinto/shared/calendar';
 import { describe, expect, it } from 'vitest';
 import { normalizeSaleActionInput } from './index.ts';
 
@@ -24,7 +24,12 @@ describe('what the counter sends', () => {
       kind: 'submit',
       input: { requestId, customerId: 'c', cash: 20, items: [line] },
     });
-    const { items: _, ...single } = { ...sale, ...line, businessCalendarDay: inDays(0), paymentMethod: 'balance' };
+    const { items: _, ...single } = {
+      ...sale,
+      ...line,
+      businessCalendarDay: inDays(0),
+      paymentMethod: 'balance',
+    };
     expect(normalizeSaleActionInput('submit', { ...single, items: [] })).toStrictEqual({
       kind: 'submit',
       input: { ...single },

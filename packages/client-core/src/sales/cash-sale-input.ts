@@ -77,7 +77,9 @@ function readPoints({ pointsUsed = 0, pointsDiscountAmount = 0 }: UnknownRecord)
 }
 
 function isPastOrPresentDay(value: unknown): value is string {
-  return typeof value === 'string' && isValidBusinessCalendarDay(value) && value <= (localDayKey(new Date()) ?? '');
+  return (
+    typeof value === 'string' && isValidBusinessCalendarDay(value) && value <= (localDayKey(new Date()) ?? '')
+  );
 }
 
 /** A sale of one line may carry the line's fields itself. */

@@ -1,14 +1,12 @@
 import { type Database, generateId } from '@marwinto/object-store';
 import { resolveBillDateAtSubmit } from '@marwinto/shared/calendar';
-import { resolveSkuWriteCostBaseline } from '@marwinto/shared/cost';
 import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
 import type { CustomerAssetType } from '@marwinto/shared/finance';
-import { compileSaleLedger, type LedgerDetailRow, type LedgerLineItem } from '@marwinto/shared/ledger';
-import { buildPackDetailFieldsForProduct } from '@marwinto/shared/pricing';
+import { compileSaleLedger, type LedgerDetailRow } from '@marwinto/shared/ledger';
 import { STORED_VALUE_METHOD } from '@marwinto/shared/retail';
 import type { RetailPointsSettings } from '@marwinto/shared/server-api';
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
-import type { PreciseUnitCost, StockWriteCostPolicyService } from '../cost/index.ts';
+import type { StockWriteCostPolicyService } from '../cost/index.ts';
 import {
   authorizeRequiredUserSyncWrite,
   type DbTransaction,
@@ -18,12 +16,13 @@ import {
   type SalesOrder,
   ValidationError,
 } from '../database/index.ts';
-import { assertActivePartner, buildDocumentLineSnapshotCore, type EventStore } from '../documents/index.ts';
+import { assertActivePartner, type EventStore } from '../documents/index.ts';
 import { applyCompiledLedgerToWdb } from '../finance/index.ts';
 import { queryCustomerAssetBalance } from '../reads/index.ts';
-import type { MaterializedItem, SkuMaterializer } from '../sku-materialisation/index.ts';
+import type { SkuMaterializer } from '../sku-materialisation/index.ts';
 import type { SalesOrderCreateInput } from './create-input.ts';
 import { salesOrderDetailEvents, salesOrderEvents } from './event-fields.ts';
+import { buildLedgerLineItem } from './ledger-line.ts';
 
 /** How the tenant settles and what points are worth, as confirmed by the server. */
 export interface SaleTerms {
@@ -110,7 +109,7 @@ async function compileSale(
     customerName: customerName ?? customer.name,
     walkIn: isDefaultCustomerByRecord(customer),
     paymentMethod,
-    items: items.map((item) => ledgerLineOf(item, costs.get(item.skuBusinessId))),
+    items: items.map((item) => buildLedgerLineItem(item, costs.get(item.skuBusinessId))),
     storedValueBalance: paymentMethod === STORED_VALUE_METHOD ? balanceOf('stored_value') : 0,
     availablePointsBefore: pointsUsed > 0 ? balanceOf('points') : 0,
     requestedPointsUsed: pointsUsed,
@@ -122,23 +121,6 @@ async function compileSale(
     throw new ValidationError('积分订单须通过联机收银提交');
   }
   return { billDate, ledger };
-}
-
-function ledgerLineOf(item: MaterializedItem, cost: PreciseUnitCost | undefined): LedgerLineItem {
-  const { pieceCost, precise } = resolveSkuWriteCostBaseline({
-    movingAvg: cost,
-    fallbackCostPrice: item.costPrice,
-  });
-  return {
-    ...buildDocumentLineSnapshotCore(item),
-    productBusinessId: item.productBusinessId,
-    quantity: item.quantity,
-    unitPrice: item.unitPrice,
-    costPrice: pieceCost,
-    preciseCost: precise,
-    measureUnit: item.measureUnit,
-    ...buildPackDetailFieldsForProduct({ ...item, measureUnit: item.measureUnit ?? null }),
-  };
 }
 
 function writeSale(

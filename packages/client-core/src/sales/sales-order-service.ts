@@ -11,10 +11,15 @@ import {
   findLatestHeaderByBillNo,
   type OfflineWritePolicy,
   SalesOrder,
-  type SalesOrderDetail,
 } from '../database/index.ts';
 import { BaseOrderService, type EventStore, findActivePartner } from '../documents/index.ts';
-import { querySaleOrderPointsSummary } from '../reads/index.ts';
+import {
+  type ExchangePrefill,
+  getSalesExchangePrefillDataForOrder,
+  getSalesOrderPrefillData,
+  querySaleOrderPointsSummary,
+  type SalesOrderPrefill,
+} from '../reads/index.ts';
 import type { MaterializedItem, SkuMaterializer } from '../sku-materialisation/index.ts';
 import {
   confirmedRetailMode,
@@ -25,20 +30,7 @@ import {
   resolveDomainTransactionWriter,
   resolveDomainWriteChannel,
 } from '../trading/index.ts';
-import {
-  executeLocalSaleCancel,
-  prepareCancelDetailOps,
-  type SalesOrderCancelParams,
-} from './cancel/cancel-local.ts';
-import {
-  buildChainedReceiptAllocationOps,
-  buildReceiptAllocationOpsWithFacts,
-  type ChainedReceiptAllocationItem,
-  type ReceiptAllocationCandidate,
-  type ReceiptAllocationRequest,
-  type ReceiptScope,
-  readReceiptAllocationStates,
-} from './cancel/receipt-allocation.ts';
+import { executeLocalSaleCancel, type SalesOrderCancelParams } from './cancel/cancel-local.ts';
 import type { SalesOrderCreateInput, SalesOrderItem } from './create-input.ts';
 import { executeLocalSaleCreate, type SaleCapture, type SaleTerms } from './create-local.ts';
 import {
@@ -154,51 +146,6 @@ export class SalesOrderService extends BaseOrderService {
     return executeLocalSaleCancel({ database, eventStore, orders: this }, { params, permit, writer });
   }
 
-  prepareCancelDetailOps(details: readonly SalesOrderDetail[], orderId: string) {
-    return prepareCancelDetailOps(this.eventStore, details, orderId);
-  }
-
-  async readReceiptAllocationStates(
-    allocations: readonly ReceiptAllocationRequest[],
-    tenantId: string,
-    expectedScope?: ReceiptScope,
-  ): Promise<ReceiptAllocationCandidate[]> {
-    return readReceiptAllocationStates(this.dependencies, allocations, tenantId, expectedScope);
-  }
-
-  buildReceiptAllocationOpsWithFacts(
-    states: readonly ReceiptAllocationCandidate[],
-    operatedBy: string,
-    receiptBillNo: string,
-    operationId?: string,
-  ) {
-    const { database, logger } = this;
-    return buildReceiptAllocationOpsWithFacts(
-      { database, logger },
-      states,
-      operatedBy,
-      receiptBillNo,
-      operationId,
-    );
-  }
-
-  buildReceiptAllocationOps(
-    states: readonly ReceiptAllocationCandidate[],
-    operatedBy: string,
-    receiptBillNo: string,
-    operationId?: string,
-  ) {
-    return this.buildReceiptAllocationOpsWithFacts(states, operatedBy, receiptBillNo, operationId).ops;
-  }
-
-  buildChainedReceiptAllocationOps(
-    items: readonly ChainedReceiptAllocationItem[],
-    operatedBy: string,
-    operationId?: string,
-  ) {
-    return buildChainedReceiptAllocationOps(this.database, items, operatedBy, operationId);
-  }
-
   resolveCreateSaleRouting(
     params: SalesOrderCreateInput,
     captureForRemoteCommit?: SaleCapture,
@@ -245,6 +192,19 @@ export class SalesOrderService extends BaseOrderService {
     const { onlineTrade } = this.dependencies;
     if (!onlineTrade) throw new Error('V2 联机交易客户端未就绪');
     return onlineTrade;
+  }
+
+  /** What a voided sale is opened anew with. */
+  getPrefillData(orderId: string): SalesOrderPrefill {
+    return getSalesOrderPrefillData(this.database, orderId);
+  }
+
+  /** What of a sale can be returned or exchanged. */
+  getSalesExchangePrefillData(
+    orderId: string,
+    options?: { readonly selectedDetailIds?: readonly string[] | undefined },
+  ): ExchangePrefill {
+    return getSalesExchangePrefillDataForOrder(this.database, this.logger.warn, orderId, options);
   }
 
   getLatestByBillNo(billNo: string, tenantId: string) {

@@ -6,6 +6,7 @@ import {
   type InStockProductScope,
   type ProductBrowseFilters,
   queryInStockProductBrowsePage,
+  resolveCategoryIds,
 } from '../reads/index.ts';
 import { type IndexedProduct, productIndexOf } from './product-index/index.ts';
 import type { ProductSearchContext, ProductSearchFilters, ProductSearchOptions } from './request.ts';
@@ -70,15 +71,6 @@ function resolveAllowlist(
   if (!requestedIds) return supplierProductIds;
   const requested = new Set(requestedIds.filter((id) => id !== ''));
   return supplierProductIds ? new Set([...supplierProductIds].filter((id) => requested.has(id))) : requested;
-}
-
-export function resolveCategoryIds({
-  categoryIds = [],
-  categoryId,
-}: ProductSearchFilters): readonly string[] {
-  const several = categoryIds.filter((id) => id !== '');
-  if (several.length > 0) return several;
-  return categoryId ? [categoryId] : [];
 }
 
 /** None for a request without a supplier. */

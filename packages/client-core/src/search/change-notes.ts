@@ -47,9 +47,11 @@ export class ChangeNotes {
 
 function triggersOf(name: string, { table, noted, columns, newRows }: WatchedTable): readonly string[] {
   const trigger = (event: string, rows: readonly string[], when = '') => {
-    const notes = rows.map(
-      (row) => `insert or ignore into ${name} select ${row}.${noted} where ${row}.${noted} is not null;`,
-    );
+    // Without `or ignore`: the statement that fires a trigger decides over conflicts inside it.
+    const notes = rows.map((row) => {
+      const id = `${row}.${noted}`;
+      return `insert into ${name} select ${id} where ${id} is not null and ${id} not in (select id from ${name});`;
+    });
     const [kind] = event.split(' ');
     return `create temp trigger if not exists ${name}_${table}_${kind} after ${event} on main.${table} ${when} begin ${notes.join(' ')} end`;
   };

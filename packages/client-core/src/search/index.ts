@@ -1,6 +1,11 @@
-export * from './browse.ts';
-export * from './cjk-recall.ts';
-export * from './document-card.ts';
+export {
+  fetchProductsForQueryScope,
+  getSupplierProductBusinessIds,
+  type ProductQueryScope,
+  productArchiveFilters,
+  resolveProductQueryScope,
+} from './browse.ts';
+export type { DocumentCardData } from './document-card.ts';
 export * from './enrichment/index.ts';
 export * from './hang-tag.ts';
 export * from './hit-prices.ts';
@@ -11,13 +16,19 @@ export {
   sortPartnersForPicker,
 } from './partner-order.ts';
 export { type PartnerKeywordOptions, searchPartnersByKeyword } from './partner-recall.ts';
-export * from './partner-sql.ts';
+export { PARTNER_TYPE, type PartnerEntity, type PartnerListSortMode } from './partner-sql.ts';
 export * from './partners.ts';
-export * from './prepare.ts';
-export * from './product-search.ts';
+export { prepareProductSearch } from './prepare.ts';
+export type { IndexedProduct } from './product-index/index.ts';
+export { type ListBySupplierRequest, ProductSearchService } from './product-search.ts';
 export * from './request.ts';
-export * from './sessions.ts';
-export * from './shop-activity.ts';
-export * from './text-query.ts';
+export { type ProductShopActivity, ProductShopActivityRepository } from './shop-activity.ts';
+export { buildTextContainsClause, PinyinService, QueryBuilder, SEARCH_CONFIGS } from './text-query.ts';
 export * from './timeline.ts';
-export * from './timeline-sql.ts';
+export {
+  buildDocumentTimelineQuery,
+  DOCUMENT_TABLES,
+  type DocumentTimelineAnchor,
+  type DocumentTimelineOptions,
+  type DocumentTimelineQuery,
+} from './timeline-sql.ts';

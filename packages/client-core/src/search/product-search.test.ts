@@ -57,19 +57,22 @@ describe('a keyword', () => {
     expect(await searcher(shop).find(keyword)).toEqual(expected);
   });
 
-  it('finds the product of exactly that name behind any number of newer ones that contain it', async () => {
-    const shop = await SearchableShop.with('连衣裙');
+  it.each([
+    ['连衣裙', '连衣裙'],
+    ['100', '夏100连衣裙'],
+  ])('%s finds %s behind any number of newer ones that contain it', async (keyword, code) => {
+    const shop = await SearchableShop.with(code);
     await storeCurrentRows(
       shop.database,
       Product,
       ...Array.from({ length: 120 }, (_, index) => ({
         business_id: `${index}`,
-        code: `${1000 + index}连衣裙`,
+        code: `1000${index}连衣裙`,
         status: 'active' as const,
         created_at: 5000 + index,
       })),
     );
-    expect((await searcher(shop).find('连衣裙'))[0]).toBe('连衣裙');
+    expect((await searcher(shop).find(keyword))[0]).toBe(code);
   });
 
   it('finds what was changed the moment before, by whatever way', async () => {

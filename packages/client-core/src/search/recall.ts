@@ -3,6 +3,7 @@ import {
   buildProductSearchRecallPlan,
   canonicalizeProductBarcodeIdentity,
   canonicalizeProductCodeIdentity,
+  codeContainsItemNo,
   deriveFullPinyin,
   isProtectedProductSearchRecallCandidate,
   normalizeCjkSearchKeyword,
@@ -96,10 +97,12 @@ export function recallProductsForGroup(
   );
 }
 
-/** Who types a whole code or barcode means that product, however many newer ones contain it. */
+/** Who types a whole code, style number or barcode means that product, however many newer ones contain it. */
 function findExactProducts(context: ProductSearchContext, scope: ProductQueryScope, probe: string): Products {
   const accepts = (product: IndexedProduct) =>
-    scope.matches(product) && isProtectedProductSearchRecallCandidate(probe, product);
+    scope.matches(product) &&
+    (isProtectedProductSearchRecallCandidate(probe, product) ||
+      codeContainsItemNo(product.code, probe, 'token'));
   const index = productIndexOf(context.database);
   return [
     ...index.find({ texts: ['code'], probe: canonicalizeProductCodeIdentity(probe), accepts }),

@@ -1,6 +1,13 @@
+export * from './conflict-archive/index.ts';
 export * from './event-chains/index.ts';
+export * from './helpers/index.ts';
 export * from './hint-socket.ts';
+export { adoptLegacyInitialPullTimestamp } from './initial-pull/index.ts';
+export * from './manager/index.ts';
 export * from './mutation-plan/index.ts';
+export * from './notices/index.ts';
+export { resolveRejectedOpeningBalanceAdjustment } from './opening-balances/index.ts';
 export * from './pending-counts/index.ts';
 export * from './post-login-gate.ts';
+export * from './push-healing/index.ts';
 export * from './scheduler.ts';

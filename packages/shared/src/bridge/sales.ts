@@ -3,7 +3,6 @@ import type { SettlementOrderTable } from '../finance/allocation-planner.ts';
 import type { SalesSettlementMethod } from '../retail/settlement.ts';
 import type { RetailPointsSettings } from '../server-api/settings.ts';
 import type { SpecMode } from '../sku/sku-state.ts';
-import type { PaymentMethod } from '../vocabulary/codes.ts';
 import type { DocumentLineGoods, PackFields, SaleItem } from './lines.ts';
 import type { ListPage } from './lists.ts';
 
@@ -179,7 +178,7 @@ export interface ExchangeInput {
   readonly exchangeItems?: readonly SaleItem[];
   /** Negative: a refund. */
   readonly paidAmount?: number;
-  readonly paymentMethod?: PaymentMethod;
+  readonly paymentMethod?: SalesSettlementMethod;
   readonly clientRequestId: string;
   readonly remark?: string;
   readonly originalOrderId?: string;

@@ -156,19 +156,14 @@ function replay(input: MovingAverageCostInput, trace?: MovingAverageTraceStep[])
 
 /** Orders a copy; the sort is stable, so the caller's order decides last. */
 function sortMovements(movements: readonly CostMovement[]): TimedMovement[] {
-  return movements
-    .map((movement) => ({ movement, at: toTime(movement.at) }))
-    .sort(compareTimed);
+  return movements.map((movement) => ({ movement, at: toTime(movement.at) })).sort(compareTimed);
 }
 
 type MovementPlace = Pick<CostMovement, 'at' | 'type' | 'createdAt' | 'id'>;
 
 /** The order in which movements count. */
 export function compareCostMovements(left: MovementPlace, right: MovementPlace): number {
-  return compareTimed(
-    { movement: left, at: toTime(left.at) },
-    { movement: right, at: toTime(right.at) },
-  );
+  return compareTimed({ movement: left, at: toTime(left.at) }, { movement: right, at: toTime(right.at) });
 }
 
 function compareTimed(left: TimedPlace, right: TimedPlace): number {

@@ -8,16 +8,17 @@ const LINGER_MS = 2000;
 export async function printNetworkTicket(
   bytes: Uint8Array,
   { networkHost = '' }: Pick<PrinterPreferences, 'networkHost'>,
+  inactivityLimitMs = INACTIVITY_LIMIT_MS,
 ): Promise<void> {
   if (!isIPv4(networkHost)) throw new Error('打印机地址无效');
-  await sendPrinterBytes(networkHost, bytes);
+  await sendPrinterBytes(networkHost, bytes, inactivityLimitMs);
 }
 
 /** Settles when the system has taken all bytes. Whether they reach the paper, no such printer tells. */
-function sendPrinterBytes(host: string, bytes: Uint8Array): Promise<void> {
+function sendPrinterBytes(host: string, bytes: Uint8Array, inactivityLimitMs: number): Promise<void> {
   return new Promise((resolve, reject) => {
     const socket = connect(RAW_PRINT_PORT, host);
-    socket.setTimeout(INACTIVITY_LIMIT_MS, () => socket.destroy(new Error('打印机连接超时')));
+    socket.setTimeout(inactivityLimitMs, () => socket.destroy(new Error('打印机连接超时')));
     socket.on('error', reject);
     socket.on('close', () => reject(new Error('打印机提前断开了连接')));
     // Many printers answer with a status. Closing before they have would cut off the end of the ticket.

@@ -1,7 +1,7 @@
 import { matchesPermission } from '@marwinto/shared/access';
 import type { DocumentSettlementTarget } from '@marwinto/shared/bridge';
 import type { SettlementOrderTable } from '@marwinto/shared/finance';
-import { amountsEqual, centsToYuan, toCents } from '@marwinto/shared/money';
+import { amountsEqual, fitsDecimalScale, toCents } from '@marwinto/shared/money';
 import { ValidationError } from '../../database/index.ts';
 import { isCancelledRow, type SettledHeader } from '../../reads/index.ts';
 
@@ -71,5 +71,5 @@ export function assertDocumentSettlementTarget(
 }
 
 function isWholeCents(amount: number): boolean {
-  return Number.isFinite(amount) && centsToYuan(toCents(amount)) === amount;
+  return Number.isFinite(amount) && fitsDecimalScale(amount, 2);
 }

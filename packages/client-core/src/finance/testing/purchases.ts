@@ -1,13 +1,7 @@
-import type { Database, ModelClass } from '@marwinto/object-store';
-import {
-  authorizeSystemSyncWrite,
-  type DbTransaction,
-  dbWriteTransaction,
-  PurchaseOrder,
-  PurchaseReturn,
-} from '../../database/index.ts';
-import { SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
-import { type DocumentVersion, EventStore, prepareNewRow } from '../../documents/index.ts';
+import type { Database } from '@marwinto/object-store';
+import { dbWriteTransaction, PurchaseOrder, PurchaseReturn } from '../../database/index.ts';
+import { SELLER, TENANT } from '../../database/testing/shop.ts';
+import { prepareNewRow } from '../../documents/index.ts';
 import { readLinkedCancelRollbackTargets } from '../../reads/index.ts';
 import {
   buildReturnCreditRollbackOps,
@@ -16,20 +10,16 @@ import {
   readSupplierReturnCreditAllocations,
 } from '../index.ts';
 import { nextBillNo } from './desk.ts';
-
-const shop = { tenantId: TENANT, shopId: SHOP } as const;
-const authority = authorizeSystemSyncWrite('sync_replay', { mode: 'systemReconcile' });
+import { authority, firstVersion, prepareCancelled, shop } from './versions.ts';
 
 /** The money side of purchases and returns, without their goods. */
 export class TestPurchases {
   private readonly database: Database;
   private readonly money: MoneyFlowService;
-  private readonly events: EventStore;
 
   constructor(money: MoneyFlowService) {
     this.database = money.database;
     this.money = money;
-    this.events = new EventStore(money.database);
   }
 
   async order(supplierId: string, finalAmount: number, paidAmount = 0): Promise<string> {
@@ -56,7 +46,7 @@ export class TestPurchases {
     await dbWriteTransaction(this.database, {
       authority,
       writeSync: (_, transaction) => {
-        const order = this.cancel(PurchaseOrder, billNo, transaction);
+        const order = prepareCancelled(this.database, PurchaseOrder, billNo, transaction);
         const { supplierId, finalAmount, paidAmount } = order;
         const flow = { ...shop, billNo, supplierId, finalAmount, paidAmount, operatedBy: SELLER };
         transaction.add(this.money.purchaseMoneyFlow({ ...flow, action: 'cancel' }));
@@ -117,7 +107,12 @@ export class TestPurchases {
       authority,
       read: () => readLinkedCancelRollbackTargets(source),
       writeSync: (targets, transaction) => {
-        const { supplierId, totalAmount } = this.cancel(PurchaseReturn, billNo, transaction);
+        const { supplierId, totalAmount } = prepareCancelled(
+          this.database,
+          PurchaseReturn,
+          billNo,
+          transaction,
+        );
         const flow = {
           ...shop,
           billNo,
@@ -134,39 +129,4 @@ export class TestPurchases {
       },
     });
   }
-
-  private cancel<M extends DocumentVersion>(
-    model: ModelClass<M>,
-    billNo: string,
-    transaction: DbTransaction,
-  ): M {
-    const current = this.events.getLatestState(model, billNo, TENANT);
-    if (!current) throw new Error(`${billNo} is not there`);
-    const cancelled = this.database.collection(model).prepareCreateFromRaw({
-      ...current.raw,
-      id: undefined,
-      _status: 'created',
-      sequence: current.sequence + 1,
-      event_id: crypto.randomUUID(),
-      event_type: 'cancelled',
-      status: 'cancelled',
-      cancelled_at: Date.now(),
-    });
-    transaction.add(cancelled, this.events.prepareDeactivateOps([current]));
-    return cancelled;
-  }
-}
-
-function firstVersion(billNo: string) {
-  return {
-    ...shop,
-    billNo,
-    sequence: 1,
-    eventType: 'created',
-    eventId: crypto.randomUUID(),
-    isLatest: true,
-    status: 'confirmed',
-    createdBy: SELLER,
-    operatedBy: SELLER,
-  } as const;
 }

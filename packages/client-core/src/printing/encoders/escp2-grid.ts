@@ -20,11 +20,21 @@ const RULE_DOT_MASK = 0x10;
 
 type Cells = readonly PrintTableCell[];
 
+/** The dividers of a band, each one character wide, so that the texts stay in their columns. */
+interface Dividers {
+  readonly first: Uint8Array;
+  readonly inner: Uint8Array;
+  readonly last: Uint8Array;
+}
+
+const TEXT_DIVIDERS = dividersWith(ALL_PINS);
+const CONTINUED_DIVIDERS = dividersWith(TOP_SIX_PINS);
+
 /** A row between drawn dividers, which run on without a gap from line to line. */
 export function appendGridRow(bytes: PrinterBytes, cells: Cells, columns: number): void {
   const widths = allocateTableColumnWidths(cells, columns, true);
   for (const texts of renderTableRowCells(cells, widths)) {
-    appendGridBand(bytes, widths, ALL_PINS, texts);
+    appendGridBand(bytes, widths, TEXT_DIVIDERS, texts);
     bytes.add(GRID_BAND_FEED);
     appendContinuation(bytes, widths);
   }
@@ -48,7 +58,7 @@ export function appendGridRule(
 
   const dots = columns * BIT_IMAGE_DOTS_PER_TEXT_COLUMN;
   const pinsAt = (dot: number) => line | (above.has(dot) ? pinsAbove : 0) | (below.has(dot) ? pinsBelow : 0);
-  bytes.add(BIT_IMAGE_24_PIN, lowHigh(dots), pinBytes(dots, pinsAt));
+  bytes.addAll(picture(dots, pinsAt));
   if (!next) {
     bytes.add(0x0a);
     return;
@@ -65,31 +75,26 @@ export function appendBitImageRule(bytes: PrinterBytes, textColumns: number): vo
 
 function appendContinuation(bytes: PrinterBytes, widths: readonly number[]): void {
   const blanks = widths.map((width) => ' '.repeat(width));
-  appendGridBand(bytes, widths, TOP_SIX_PINS, blanks);
+  appendGridBand(bytes, widths, CONTINUED_DIVIDERS, blanks);
   bytes.add(GRID_ROW_END);
 }
 
 function appendGridBand(
   bytes: PrinterBytes,
   widths: readonly number[],
-  pins: number,
+  dividers: Dividers,
   texts: readonly string[],
 ): void {
-  appendGridDivider(bytes, 0, pins);
+  bytes.addAll(dividers.first);
   texts.forEach((text, index) => {
-    bytes.text(text);
-    appendGridDivider(bytes, index === widths.length - 1 ? RIGHT_EDGE_DOT : INNER_DIVIDER_DOT, pins);
+    bytes.text(text).addAll(index === widths.length - 1 ? dividers.last : dividers.inner);
   });
 }
 
-/** One character wide, so that the texts stay in their columns. */
-function appendGridDivider(bytes: PrinterBytes, dot: number, pins: number): void {
-  const width = BIT_IMAGE_DOTS_PER_TEXT_COLUMN;
-  bytes.add(
-    BIT_IMAGE_24_PIN,
-    lowHigh(width),
-    pinBytes(width, (column) => (column === dot ? pins : 0)),
-  );
+function dividersWith(pins: number): Dividers {
+  const lineAt = (dot: number) =>
+    picture(BIT_IMAGE_DOTS_PER_TEXT_COLUMN, (column) => (column === dot ? pins : 0));
+  return { first: lineAt(0), inner: lineAt(INNER_DIVIDER_DOT), last: lineAt(RIGHT_EDGE_DOT) };
 }
 
 /** Where the dividers of a row stand, in dots from the left. */
@@ -104,13 +109,16 @@ function gridDividerOffsets(widths: readonly number[]): ReadonlySet<number> {
   return new Set([0, ...dividers]);
 }
 
-/** The bytes of a picture that is one band of pins high. */
-function pinBytes(dots: number, pinsAt: (dot: number) => number): number[] {
-  return Array.from({ length: dots }, (_, dot) => pinsAt(dot)).flatMap((pins) => [
-    (pins >> 16) & 0xff,
-    (pins >> 8) & 0xff,
-    pins & 0xff,
-  ]);
+/** One band of pins high. */
+function picture(dots: number, pinsAt: (dot: number) => number): Uint8Array {
+  const head = [...BIT_IMAGE_24_PIN, ...lowHigh(dots)];
+  const bytes = new Uint8Array(head.length + dots * 3);
+  bytes.set(head);
+  for (let dot = 0; dot < dots; dot++) {
+    const pins = pinsAt(dot);
+    bytes.set([pins >> 16, pins >> 8, pins], head.length + dot * 3);
+  }
+  return bytes;
 }
 
 function lowHigh(value: number): [number, number] {

@@ -6,14 +6,6 @@ import type { TicketPage } from '../ticket-page.ts';
 /** Thermal paper, a dot-matrix page or a ticket that is sent to the customer. */
 export type PrintMedium = 'print-58' | 'print-80' | 'print-dm' | 'share';
 
-/** The thermal media take theirs from the template's paper. */
-export const MEDIUM_LINE_WIDTHS: Readonly<Record<PrintMedium, number>> = {
-  'print-58': 32,
-  'print-80': 48,
-  'print-dm': ESCP2_PAGE_COLUMNS,
-  share: 48,
-};
-
 /** What is known of a print beside the document. */
 export interface FormatterContext {
   /** Empty when the shop has no name to print. */
@@ -72,7 +64,8 @@ export function deriveLineWidth(
   medium: PrintMedium | undefined,
   { paperSize }: Partial<PrintTemplateContent>,
 ): number {
-  return medium === 'share' || medium === 'print-dm' ? MEDIUM_LINE_WIDTHS[medium] : getLineWidth(paperSize);
+  if (medium === 'print-dm') return ESCP2_PAGE_COLUMNS;
+  return getLineWidth(medium === 'share' ? '80mm' : paperSize);
 }
 
 export function isDotMatrix({ context }: Pick<TicketDraft, 'context'>): boolean {

@@ -1,4 +1,4 @@
-export type { DocumentPrintOptions, FormatterContext, PrintMedium } from './context.ts';
+export type { DocumentPrintOptions, FormatterContext } from './context.ts';
 export * from './goods/index.ts';
 export * from './money/index.ts';
 export * from './sales-order/index.ts';

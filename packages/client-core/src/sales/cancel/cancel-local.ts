@@ -25,12 +25,20 @@ type CancellationLedger = ReturnType<typeof compileCancelSaleLedger>;
 
 /** Takes back the goods of a sale and the money that came with it, in one write. Later receipts stay. */
 export function executeLocalSaleCancel(
-  { database, eventStore, orders }: {
+  {
+    database,
+    eventStore,
+    orders,
+  }: {
     readonly database: Database;
     readonly eventStore: EventStore;
     readonly orders: Pick<BaseOrderService, 'cancelOrder'>;
   },
-  { params, permit, writer }: {
+  {
+    params,
+    permit,
+    writer,
+  }: {
     readonly params: SalesOrderCancelParams;
     readonly permit: OfflineWritePermit;
     readonly writer: typeof dbWriteTransaction;
@@ -107,11 +115,7 @@ function compileCancellation(
   });
 }
 
-export function prepareCancelDetailOps(
-  eventStore: EventStore,
-  lines: readonly SalesOrderDetail[],
-  orderId: string,
-) {
+function prepareCancelDetailOps(eventStore: EventStore, lines: readonly SalesOrderDetail[], orderId: string) {
   const current = lines.filter((line) => line.isLatest);
   const versions = current.map((line) => {
     if (!line.eventId) {

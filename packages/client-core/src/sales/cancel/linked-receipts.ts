@@ -49,7 +49,13 @@ export function loadSalesOrderVoidLinkedReceiptContext({
     const receipt = receipts.get(sourceBillNo);
     if (!receipt) return [];
     const ofSource = history.filter((row) => row.source_bill_no === sourceBillNo);
-    return toItem(receipt, { billNo, sourceBillNo, amount, ofSource, isAlreadyVoided: voided.has(sourceBillNo) });
+    return toItem(receipt, {
+      billNo,
+      sourceBillNo,
+      amount,
+      ofSource,
+      isAlreadyVoided: voided.has(sourceBillNo),
+    });
   });
   return { items };
 }
@@ -90,6 +96,8 @@ export function loadVoidedReceiptSourceBillNos(
   sourceBillNos: readonly string[],
 ): Set<string> {
   const billNos = sourceBillNos.filter(Boolean).map((source) => buildReceiptBillNo(source, 'cancel'));
-  const cancellations = fetchByTenantAndFieldChunks(database, Receipt, tenantId, 'bill_no', billNos, [NOT_DELETED]);
+  const cancellations = fetchByTenantAndFieldChunks(database, Receipt, tenantId, 'bill_no', billNos, [
+    NOT_DELETED,
+  ]);
   return new Set(cancellations.map((row) => normalizeReceiptSourceBillNo(row.bill_no)));
 }

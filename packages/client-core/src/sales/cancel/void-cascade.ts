@@ -88,7 +88,10 @@ export async function runLinkedReceiptCascadeVoid({
   return { voidedReceiptSourceBillNos, failedReceiptSourceBillNos };
 }
 
-async function tryVoid(item: Item, voidReceipt: (item: ItemWithCustomer) => Promise<unknown>): Promise<boolean> {
+async function tryVoid(
+  item: Item,
+  voidReceipt: (item: ItemWithCustomer) => Promise<unknown>,
+): Promise<boolean> {
   const { customerId, sourceBillNo } = item;
   if (!customerId) return false;
   try {

@@ -170,7 +170,8 @@ describe('a sale that the server books', () => {
     await expect(till.submit(balance)).rejects.toThrow('本单待确认');
     expect((await till.status()).attempt).toBeUndefined();
     await expect(till.submit({ ...balance, cash: 39 })).rejects.toThrow('该请求已关联另一份成交内容');
-    const reject = () => reconcileRejectedSaleAttemptByBillNo(till.database, COUNTER_SCOPE, '', till.isPending, REQUEST);
+    const reject = () =>
+      reconcileRejectedSaleAttemptByBillNo(till.database, COUNTER_SCOPE, '', till.isPending, REQUEST);
     expect(await reject()).toBe(false);
 
     const mark = () => markSaleAttemptCommittedByBillNo(till.database, COUNTER_SCOPE, 'SO-9', REQUEST);

@@ -25,7 +25,8 @@ export interface SaleProjections {
 
 export interface CashSaleRuntime extends SaleProjections {
   readonly offlineWrites: Pick<OfflineWritePolicy, 'assertOfflineWriteAllowed'>;
-  readonly sales: Pick<SalesOrderService, 'create'> & Partial<Pick<SalesOrderService, 'isOnlineV2CreateEnabled'>>;
+  readonly sales: Pick<SalesOrderService, 'create'> &
+    Partial<Pick<SalesOrderService, 'isOnlineV2CreateEnabled'>>;
 }
 
 export interface CashSaleOptions {

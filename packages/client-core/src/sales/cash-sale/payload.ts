@@ -6,7 +6,11 @@ import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { safeAdd, safeSubtract } from '@marwinto/shared/money';
 import { findActivePartner } from '../../documents/index.ts';
 import type { SalesOrderCreateInput, SalesOrderItem } from '../create-input.ts';
-import { type FlatLineItem, type PricedProductLine, resolvePricedProductLine } from '../line-builder/index.ts';
+import {
+  type FlatLineItem,
+  type PricedProductLine,
+  resolvePricedProductLine,
+} from '../line-builder/index.ts';
 import { normalizeSaleLines } from './same-sale.ts';
 
 export interface CashSalePayload {

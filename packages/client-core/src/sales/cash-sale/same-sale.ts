@@ -7,7 +7,13 @@ export function normalizeSaleLines(input: Partial<CashSaleInput>): readonly Sale
   if (items && items.length > 0) return items;
   if (!productId) return [];
   return [
-    { productId, quantity, unitPrice, ...(sellByPack && { sellByPack }), ...(allocations && { allocations }) },
+    {
+      productId,
+      quantity,
+      unitPrice,
+      ...(sellByPack && { sellByPack }),
+      ...(allocations && { allocations }),
+    },
   ];
 }
 

@@ -49,8 +49,18 @@ export function buildCells(
   allocations: readonly CountedAllocation[],
 ): LineCell[] {
   const specs = allocations.map((allocation) => findSpec(goods, allocation));
-  const colorIds = attributeIds(database, tenantId, Color, specs.map(({ colorName }) => colorName));
-  const sizeIds = attributeIds(database, tenantId, Size, specs.map(({ sizeName }) => sizeName));
+  const colorIds = attributeIds(
+    database,
+    tenantId,
+    Color,
+    specs.map(({ colorName }) => colorName),
+  );
+  const sizeIds = attributeIds(
+    database,
+    tenantId,
+    Size,
+    specs.map(({ sizeName }) => sizeName),
+  );
   const cells = new Map<string, LineCell>();
   for (const [index, allocation] of allocations.entries()) {
     const spec = specs[index];
@@ -60,7 +70,9 @@ export function buildCells(
     const sizeId = sizeIds.get(sizeName) ?? '';
     const key = buildSkuAllocationKey(colorId, sizeId);
     if (cells.has(key)) {
-      throw new ValidationError(`「${goods.productCode}」的规格 ${colorName}/${sizeName} 重复，请合并后再提交`);
+      throw new ValidationError(
+        `「${goods.productCode}」的规格 ${colorName}/${sizeName} 重复，请合并后再提交`,
+      );
     }
     cells.set(key, {
       ...allocation,
@@ -111,15 +123,24 @@ function attributeIds(
   model: typeof Color | typeof Size,
   names: readonly string[],
 ): Map<string, string> {
-  const stored = fetchByTenantAndFieldChunks(database, model, tenantId, 'name', names, [eq('is_deleted', false)]);
-  return new Map([...names.map((name) => [name, `new_${name}`] as const), ...stored.map((row) => [row.name, row.id] as const)]);
+  const stored = fetchByTenantAndFieldChunks(database, model, tenantId, 'name', names, [
+    eq('is_deleted', false),
+  ]);
+  return new Map([
+    ...names.map((name) => [name, `new_${name}`] as const),
+    ...stored.map((row) => [row.name, row.id] as const),
+  ]);
 }
 
 export function matrixOf(cells: readonly LineCell[], omitPrice: boolean): MatrixSkuState {
   const colors = new Map(cells.map(({ colorId: id, colorName: name }) => [id, { id, name }]));
   const sizes = new Map(cells.map(({ sizeId: id, sizeName: name }) => [id, { id, name }]));
   const allocations = cells.map(({ key, colorId, colorName, sizeId, sizeName, quantity, unitPrice }) => {
-    const cell = createSkuAllocation({ id: colorId, name: colorName }, { id: sizeId, name: sizeName }, quantity);
+    const cell = createSkuAllocation(
+      { id: colorId, name: colorName },
+      { id: sizeId, name: sizeName },
+      quantity,
+    );
     return [key, omitPrice ? cell : { ...cell, entered: unitPrice }] as const;
   });
   return createMatrixSkuState({

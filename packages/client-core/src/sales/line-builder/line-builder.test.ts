@@ -49,7 +49,12 @@ it('goods with one SKU can note colours and sizes', async () => {
     unitPrice,
     registration: { colorName, sizeName: 'M' },
   });
-  const line = { productBusinessId, quantity: 0, unitPrice: 0, allocations: [cell('红', 2, 10), cell('蓝', 1, 12)] };
+  const line = {
+    productBusinessId,
+    quantity: 0,
+    unitPrice: 0,
+    allocations: [cell('红', 2, 10), cell('蓝', 1, 12)],
+  };
   expect(await sell(line, 32)).toEqual([
     [skuBusinessId, '红', 'M', 2, 10],
     [skuBusinessId, '蓝', 'M', 1, 12],
@@ -71,7 +76,9 @@ it('goods with several SKUs are sold by cell, new ones among them', async () => 
     { skuBusinessId: 'temp_1', sizeName: 'L', isUnregisteredMultiSpec: true },
   ]);
   expect(flatItems[0]).not.toHaveProperty('isUnregisteredMultiSpec');
-  expect(skuState).toMatchObject({ allocations: { [allocationKeys.get(red) ?? '']: { quantity: 1, entered: 10 } } });
+  expect(skuState).toMatchObject({
+    allocations: { [allocationKeys.get(red) ?? '']: { quantity: 1, entered: 10 } },
+  });
   const rows = await sell(line, 32);
   expect(rows).toEqual([
     [red, '红', 'M', 1, 10],

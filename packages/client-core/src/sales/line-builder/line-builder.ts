@@ -17,7 +17,11 @@ import {
 } from '@marwinto/shared/sku';
 import { isValidPackRatio, isValidProductQuantity, toBaseQty, toPiecePrice } from '@marwinto/shared/units';
 import { findLatestByBusinessId, Product, ValidationError } from '../../database/index.ts';
-import { fetchProductPackContext, type ProductPackContext, resolveStoredProductIdentity } from '../../reads/index.ts';
+import {
+  fetchProductPackContext,
+  type ProductPackContext,
+  resolveStoredProductIdentity,
+} from '../../reads/index.ts';
 import { DEFAULT_SPEC, fetchNamedSkus, type NamedSku } from '../../sku-materialisation/index.ts';
 import { buildCells, type LineCell, matrixOf } from './cells.ts';
 
@@ -103,7 +107,10 @@ export async function resolvePricedProductLine(
   const productCode = resolveStoredProductIdentity(product).code;
   const context = fetchProductPackContext(database, tenantId, productBusinessId);
   const specMode = product.spec_mode === 'multi' ? 'multi' : 'single';
-  if (context.measureUnit && (options.refuseMeasured || specMode === 'multi' || allocations || line.sellByPack)) {
+  if (
+    context.measureUnit &&
+    (options.refuseMeasured || specMode === 'multi' || allocations || line.sellByPack)
+  ) {
     throw new ValidationError(options.measureError);
   }
   const goods: LineGoods = {
@@ -127,7 +134,8 @@ function packFieldsOf(
   productCode: string,
 ): PackDetailFields {
   if (!sellByPack) return { isPackPrice: false, packRatio: null, packUnitName: null };
-  if (!isValidPackRatio(packRatio)) throw new ValidationError(`「${productCode}」的包装单位已变更，请重新选择商品`);
+  if (!isValidPackRatio(packRatio))
+    throw new ValidationError(`「${productCode}」的包装单位已变更，请重新选择商品`);
   return { isPackPrice: true, packRatio, packUnitName };
 }
 
@@ -172,7 +180,10 @@ function resolveMatrixLine(
   if (isSingle && !options.allowSingleRegistration) {
     throw new ValidationError(`「${productCode}」没有多个规格，请重新选择商品`);
   }
-  const counted = allocations.map((allocation) => ({ ...allocation, ...countInBaseUnits(goods, allocation) }));
+  const counted = allocations.map((allocation) => ({
+    ...allocation,
+    ...countInBaseUnits(goods, allocation),
+  }));
   const cells = buildCells(database, tenantId, { productCode, isSingle, skus }, counted);
   if (cells.length === 0) throw new ValidationError(`「${productCode}」：请至少填写一个规格数量`);
 
@@ -214,12 +225,18 @@ function countInBaseUnits(
   entered: { readonly quantity: number; readonly unitPrice: number },
 ) {
   const quantity = toBaseQty(entered.quantity, pack.packRatio);
-  if (measureUnit && !isValidProductQuantity(quantity, { measureUnit }, { signed: options.allowNegativeQuantity })) {
+  if (
+    measureUnit &&
+    !isValidProductQuantity(quantity, { measureUnit }, { signed: options.allowNegativeQuantity })
+  ) {
     throw new ValidationError(options.measureError);
   }
   const isAllowed =
-    quantity > 0 || (quantity === 0 && options.allowZeroQuantity) || (quantity < 0 && options.allowNegativeQuantity);
-  if (!hasQuantityPrecision(quantity) || !isAllowed) throw new ValidationError(`「${productCode}」：请核对数量`);
+    quantity > 0 ||
+    (quantity === 0 && options.allowZeroQuantity) ||
+    (quantity < 0 && options.allowNegativeQuantity);
+  if (!hasQuantityPrecision(quantity) || !isAllowed)
+    throw new ValidationError(`「${productCode}」：请核对数量`);
   if (options.omitPrice) return { quantity, unitPrice: toPiecePrice(0, null) };
 
   const unitPrice = toPiecePrice(entered.unitPrice, pack.packRatio);

@@ -72,7 +72,8 @@ export function requireLinkedSalesReturnSource(
     originalOrderId,
     eq('tenant_id', tenantId),
   );
-  const header = version && findLatestHeaderByBillNo(database, SalesOrder, { tenantId, billNo: version.billNo });
+  const header =
+    version && findLatestHeaderByBillNo(database, SalesOrder, { tenantId, billNo: version.billNo });
   if (!header) throw new ValidationError('原销售单不可用，不能办理关联退换货');
   if (isDocumentTerminalCancelled({ status: header.status, cancelledAt: header.cancelled_at })) {
     throw new ValidationError(`原销售单 ${header.bill_no} 已作废，不能办理关联退换货`);

@@ -133,10 +133,24 @@ function findExchangesOf(
   lineIds: readonly string[],
 ): ExchangeRow[] {
   const live = liveIn(scope.shopId);
-  const ofLines = fetchByTenantAndFieldChunks(database, SalesExchangeReturnDetail, scope.tenantId, 'original_detail_id', lineIds, live);
+  const ofLines = fetchByTenantAndFieldChunks(
+    database,
+    SalesExchangeReturnDetail,
+    scope.tenantId,
+    'original_detail_id',
+    lineIds,
+    live,
+  );
   const billNos = ofLines.map((line) => line.bill_no);
   const exchanges = [
-    ...fetchByTenantAndFieldChunks(database, SalesExchange, scope.tenantId, 'original_order_id', versionIds, live),
+    ...fetchByTenantAndFieldChunks(
+      database,
+      SalesExchange,
+      scope.tenantId,
+      'original_order_id',
+      versionIds,
+      live,
+    ),
     ...fetchByTenantAndFieldChunks(database, SalesExchange, scope.tenantId, 'bill_no', billNos, live),
   ];
   return [...new Map(exchanges.map((row) => [row.bill_no, row])).values()];
@@ -160,8 +174,22 @@ function sumReturned(
     orders: [],
     orderDetails: [],
     exchanges: exchanges.map(toReportExchange),
-    outDetails: fetchByTenantAndFieldChunks(database, SalesExchangeOutDetail, scope.tenantId, 'bill_no', billNos, live).map(toReportLine),
-    returnDetails: fetchByTenantAndFieldChunks(database, SalesExchangeReturnDetail, scope.tenantId, 'bill_no', billNos, live).map((row) => ({
+    outDetails: fetchByTenantAndFieldChunks(
+      database,
+      SalesExchangeOutDetail,
+      scope.tenantId,
+      'bill_no',
+      billNos,
+      live,
+    ).map(toReportLine),
+    returnDetails: fetchByTenantAndFieldChunks(
+      database,
+      SalesExchangeReturnDetail,
+      scope.tenantId,
+      'bill_no',
+      billNos,
+      live,
+    ).map((row) => ({
       ...toReportLine(row),
       originalDetailId: row.original_detail_id,
     })),

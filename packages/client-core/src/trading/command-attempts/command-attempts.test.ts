@@ -46,31 +46,33 @@ describe('a form that is sent again', () => {
   });
 
   it('finds what was booked before the program was killed', async () => {
-    const crash = vi.spyOn(database.storage, 'setLocal');
-    const write = crash.getMockImplementation();
-    const killed = vi.fn(async (billNo: string) => {
-      await book(billNo);
-      crash.mockImplementation(() => {
+    const setLocal = vi.spyOn(database.storage, 'setLocal');
+    const { billNo } = await submit(receipt, async (billNo) => {
+      const created = await book(billNo);
+      setLocal.mockImplementation(() => {
         throw new Error('killed');
       });
-      return { billNo };
+      return created;
     });
-    const { billNo } = await submit(receipt, killed);
-    crash.mockRestore();
-    expect(write).toBeUndefined();
+    setLocal.mockRestore();
     expect(await submit()).toEqual({ billNo, reused: true });
+    expect(book).toHaveBeenCalledOnce();
   });
 
   it('joins the first one while that runs', async () => {
     const [first, second] = await Promise.all([submit(), submit({ ...receipt, amount: 1 })]);
     expect(second).toEqual({ ...first, reused: true });
-    await expect(Promise.all([submit({ ...receipt, clientRequestId: 'x' }, fails)])).rejects.toThrow('refused');
+    const other = { ...receipt, clientRequestId: 'other' };
+    const failing = await Promise.allSettled([submit(other, fails), submit(other)]);
+    expect(failing.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
   });
 
   it('starts afresh after a refusal, but not while the server may still book it', async () => {
     await expect(submit(receipt, fails)).rejects.toThrow('refused');
     const isExternallyPending = async () => true;
-    await expect(submit({ ...receipt, amount: 2 }, fails, { isExternallyPending })).rejects.toThrow('refused');
+    await expect(submit({ ...receipt, amount: 2 }, fails, { isExternallyPending })).rejects.toThrow(
+      'refused',
+    );
     await expect(submit({ ...receipt, amount: 3 })).rejects.toThrow('还没查到结果');
     await expect(submit({ ...receipt, amount: 2 })).resolves.not.toHaveProperty('reused');
   });

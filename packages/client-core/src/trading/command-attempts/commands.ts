@@ -154,12 +154,7 @@ function hasLedgerRow(
 ): boolean {
   const row = database
     .collection(model)
-    .query(
-      eq('tenant_id', tenantId),
-      eq('shop_id', shopId),
-      eq('bill_no', billNo),
-      eq('is_deleted', false),
-    )
+    .query(eq('tenant_id', tenantId), eq('shop_id', shopId), eq('bill_no', billNo), eq('is_deleted', false))
     .firstRow();
   return row !== null;
 }

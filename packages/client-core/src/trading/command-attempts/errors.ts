@@ -1,4 +1,7 @@
-import { type CommandAttemptConflictInfo, formatCommandAttemptConflictMessage } from '@marwinto/shared/documents';
+import {
+  type CommandAttemptConflictInfo,
+  formatCommandAttemptConflictMessage,
+} from '@marwinto/shared/documents';
 
 class AttemptConflict extends Error implements CommandAttemptConflictInfo {
   readonly billNo: string;

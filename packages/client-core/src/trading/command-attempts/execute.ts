@@ -11,7 +11,12 @@ import {
   removeAttemptAndIndex,
   writeAttemptAndIndex,
 } from './attempt-record.ts';
-import { actionSpecOf, type CommandAttemptAction, type ShopScope, summarizeCommandPayload } from './commands.ts';
+import {
+  actionSpecOf,
+  type CommandAttemptAction,
+  type ShopScope,
+  summarizeCommandPayload,
+} from './commands.ts';
 import { CommandAttemptConflictError, CommandAttemptPendingConflictError } from './errors.ts';
 
 /** Whether the server may still carry out a trade for the bill or the request. */
@@ -119,7 +124,11 @@ async function runAttempt(attempt: Attempt): Promise<BookedCommand> {
   return create(attempt, stored);
 }
 
-function isBooked(database: Database, scope: ShopScope, { status, action, billNo }: CommandAttemptRecord): boolean {
+function isBooked(
+  database: Database,
+  scope: ShopScope,
+  { status, action, billNo }: CommandAttemptRecord,
+): boolean {
   return status === 'committed' || actionSpecOf(action).existsInDatabase(database, scope, billNo);
 }
 
@@ -129,7 +138,13 @@ async function create(attempt: Attempt, record: CommandAttemptRecord): Promise<B
   try {
     created = await attempt.execute(record.billNo);
   } catch (error) {
-    await cleanupAttemptIfUncommitted(database, scope, key, { ...record, requestId }, options.isExternallyPending);
+    await cleanupAttemptIfUncommitted(
+      database,
+      scope,
+      key,
+      { ...record, requestId },
+      options.isExternallyPending,
+    );
     throw error;
   }
   const billNo = created.billNo || record.billNo;
@@ -180,8 +195,15 @@ function targetBillNo(action: CommandAttemptAction, { billNo }: CommandInput): s
 }
 
 /** Equal for inputs that mean the same: only blanks, the order of fields and absent fields make no difference. */
-export function buildCommandPayloadDigest(action: CommandAttemptAction, input: object | null | undefined): string {
-  const { clientRequestId: _id, billNo: _billNo, ...content } = { ...input } as Readonly<Record<string, unknown>>;
+export function buildCommandPayloadDigest(
+  action: CommandAttemptAction,
+  input: object | null | undefined,
+): string {
+  const {
+    clientRequestId: _id,
+    billNo: _billNo,
+    ...content
+  } = { ...input } as Readonly<Record<string, unknown>>;
   return `${action}:${JSON.stringify(canonicalizeValue(content) ?? {})}`;
 }
 

@@ -35,11 +35,18 @@ export async function markCommandAttemptCommittedByBillNo(
   const { key, attempt } = entry;
   const { requestId, action } = attempt;
   const { existsInDatabase } = actionSpecOf(action);
-  const bookedBillNo = [attempt.billNo, billNo].find((each) => each && existsInDatabase(database, scope, each));
+  const bookedBillNo = [attempt.billNo, billNo].find(
+    (each) => each && existsInDatabase(database, scope, each),
+  );
   if (!bookedBillNo) return undefined;
 
   if (attempt.status !== 'committed' || attempt.billNo !== bookedBillNo) {
-    const committed = { ...attempt, billNo: bookedBillNo, status: 'committed', committedAt: Date.now() } as const;
+    const committed = {
+      ...attempt,
+      billNo: bookedBillNo,
+      status: 'committed',
+      committedAt: Date.now(),
+    } as const;
     writeAttemptAndIndex(database, scope, key, committed);
   }
   return { requestId, action, billNo: bookedBillNo };

@@ -14,7 +14,12 @@ import {
   reconcileRejectedCommandAttemptByBillNo,
 } from '../command-attempts/index.ts';
 import type { FailedTrade, OnlineTradeCommandClient, RecoveredTrade } from '../online-trade.ts';
-import { commandActionOf, listPendingRetailCheckouts, referenceOf, toCashierScope } from './pending-trades.ts';
+import {
+  commandActionOf,
+  listPendingRetailCheckouts,
+  referenceOf,
+  toCashierScope,
+} from './pending-trades.ts';
 
 export interface RetailPendingRecovery {
   readonly pendingList: readonly PendingRetailCheckout[];
@@ -110,7 +115,13 @@ async function settleRejected(
   if (!billNo && !clientRequestId) return;
   try {
     if (table === 'sales_orders') {
-      await reconcileRejectedSaleAttemptByBillNo(database, scope, billNo, isExternallyPending, clientRequestId);
+      await reconcileRejectedSaleAttemptByBillNo(
+        database,
+        scope,
+        billNo,
+        isExternallyPending,
+        clientRequestId,
+      );
       return;
     }
     const reference = { clientRequestId, action: commandActionOf(table) };

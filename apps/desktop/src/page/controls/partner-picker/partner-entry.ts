@@ -25,7 +25,12 @@ export function partnerEntryOf(partner: AdminPartnerItem): PartnerEntry {
 
 export function partnerEntryOfQuickCustomer(customer: QuickCustomer): PartnerEntry {
   const { id, label, isDefaultWalkIn = false, storedValueBalance } = customer;
-  return { id, name: label, isDefaultWalkIn, ...(storedValueBalance !== undefined && { storedValueBalance }) };
+  return {
+    id,
+    name: label,
+    isDefaultWalkIn,
+    ...(storedValueBalance !== undefined && { storedValueBalance }),
+  };
 }
 
 export function findPartners(partners: readonly PartnerEntry[], query: string): readonly PartnerEntry[] {

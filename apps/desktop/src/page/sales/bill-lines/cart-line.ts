@@ -6,13 +6,7 @@ import { displayUnitPrice } from '@marwinto/shared/units';
 import type { CartSku, PickerProduct } from './picker-product.ts';
 
 export type BillScene =
-  | 'sales'
-  | 'salesReturn'
-  | 'salesExchange'
-  | 'purchase'
-  | 'purchaseReturn'
-  | 'check'
-  | 'transfer';
+  'sales' | 'salesReturn' | 'salesExchange' | 'purchase' | 'purchaseReturn' | 'check' | 'transfer';
 
 export interface CartPack {
   readonly unitName: string;

@@ -1,5 +1,11 @@
 import { addQuantities } from '@marwinto/shared/money';
-import { type CartLine, type CartLines, createCartLine, isMatrixCartLine, type BillScene } from './cart-line.ts';
+import {
+  type BillScene,
+  type CartLine,
+  type CartLines,
+  createCartLine,
+  isMatrixCartLine,
+} from './cart-line.ts';
 import type { PickerProduct } from './picker-product.ts';
 
 export interface QuantityOptions {
@@ -32,7 +38,8 @@ export function addOrFocusCartProduct(lines: CartLines, product: PickerProduct, 
   const isOnBill = lines.some((line) => line.productId === product.businessId);
   if (!isOnBill) return [createCartLine(product, scene), ...lines];
   return changeLine(lines, product.businessId, (line) => {
-    if (isMatrixCartLine(line) || scene === 'check') return line.expanded ? line : { ...line, expanded: true };
+    if (isMatrixCartLine(line) || scene === 'check')
+      return line.expanded ? line : { ...line, expanded: true };
     const [sku] = line.skus;
     if (!sku) return line;
     const quantity = line.qtyBySku[sku.skuBusinessId] ?? 0;

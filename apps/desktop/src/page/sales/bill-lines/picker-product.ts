@@ -82,7 +82,10 @@ function packOf(product: {
   return { packUnitName: product.packUnitName?.trim() || null, packRatio: ratio > 0 ? ratio : null };
 }
 
-export function fromAdminProduct(product: AdminProductRecord, priceMode: PriceMode = 'retail'): PickerProduct {
+export function fromAdminProduct(
+  product: AdminProductRecord,
+  priceMode: PriceMode = 'retail',
+): PickerProduct {
   const { retailPrice, costPrice, images } = product;
   return {
     businessId: product.businessId,

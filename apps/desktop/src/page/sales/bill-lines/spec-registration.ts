@@ -31,7 +31,8 @@ export function registerCartLineSpecs(
 
   const baseSkuId = line.baseSkuBusinessId ?? line.skus[0]?.skuBusinessId ?? line.productId;
   const basePrice = line.productDefaultPiecePrice;
-  const defaultPrice = (replaced && shownPriceOf(line, replaced)) ?? shownPrice(basePrice, packRatioInUse(line));
+  const defaultPrice =
+    (replaced && shownPriceOf(line, replaced)) ?? shownPrice(basePrice, packRatioInUse(line));
   const stock = isSingle ? (line.skus[0]?.stock ?? 0) : 0;
   const added = wanted.map(
     (spec): CartSku => ({

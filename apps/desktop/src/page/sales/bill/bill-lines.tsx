@@ -1,11 +1,10 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
-import { useEffect, useLayoutEffect, useState } from 'react';
-import type { BillScene, CartLines } from '../bill-lines/index.ts';
+import { useLayoutEffect } from 'react';
+import type { BillScene } from '../bill-lines/index.ts';
 import type { BillModel } from '../desk/bill-model.ts';
 import { useStore } from '../desk/store.ts';
+import { useDelayed } from '../desk/use-delayed.ts';
 import { BillRow } from './bill-row.tsx';
-
-const SLOW_QUOTE_MS = 300;
 
 export interface BillLinesProps {
   readonly bill: BillModel;
@@ -18,7 +17,7 @@ export interface BillLinesProps {
 /** The lines of a bill, within a `<Bill>`. */
 export function BillLines({ bill, ...rowProps }: BillLinesProps) {
   const { lines, wanted } = useStore(bill.store);
-  const isQuoteSlow = useSlowQuote(lines);
+  const isQuoteSlow = useDelayed(lines.some(({ quoteStatus }) => quoteStatus === 'loading'));
 
   // A product that was just taken gets the keys once its fields are there.
   useLayoutEffect(() => {
@@ -44,21 +43,8 @@ export function BillLines({ bill, ...rowProps }: BillLinesProps) {
 function firstFieldOf(scene: BillScene, productId: string): HTMLInputElement | undefined {
   const markers = document.querySelectorAll(`[data-${scene.toLowerCase()}="${CSS.escape(productId)}"]`);
   const lines = [...markers].map((marker) => marker.closest('li'));
-  const fields = lines.find((line) => line?.checkVisibility())?.querySelectorAll<HTMLInputElement>('input:enabled');
+  const fields = lines
+    .find((line) => line?.checkVisibility())
+    ?.querySelectorAll<HTMLInputElement>('input:enabled');
   return [...(fields ?? [])].find((field) => !field.ariaLabel?.endsWith('每码数量'));
-}
-
-/** Prices mostly arrive at once: only what takes longer is told, so that nothing flickers. */
-function useSlowQuote(lines: CartLines): boolean {
-  const isQuoting = lines.some(({ quoteStatus }) => quoteStatus === 'loading');
-  const [isSlow, setIsSlow] = useState(false);
-  useEffect(() => {
-    if (!isQuoting) return;
-    const timer = setTimeout(() => setIsSlow(true), SLOW_QUOTE_MS);
-    return () => {
-      clearTimeout(timer);
-      setIsSlow(false);
-    };
-  }, [isQuoting]);
-  return isSlow;
 }

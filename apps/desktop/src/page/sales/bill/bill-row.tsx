@@ -1,7 +1,15 @@
 import { groupSkusByColor, type SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
 import { memo, type ReactNode, useState } from 'react';
-import { BillLine, Button, Figure, FigureInput, LineQuantity, Money, variables } from '../../controls/index.ts';
+import {
+  BillLine,
+  Button,
+  Figure,
+  FigureInput,
+  LineQuantity,
+  Money,
+  variables,
+} from '../../controls/index.ts';
 import {
   type CartLine,
   isMatrixCartLine,
@@ -101,7 +109,8 @@ function LineFacts({ line }: { readonly line: CartLine }): ReactNode {
   const facts: string[] = [];
   if (isMatrixCartLine(line)) {
     const colours = groupSkusByColor(line.skus, line.qtyBySku).filter(({ totalQty }) => totalQty > 0);
-    if (colours.length > 0) facts.push(colours.map((each) => `${each.colorName} ${each.totalQty}`).join(' · '));
+    if (colours.length > 0)
+      facts.push(colours.map((each) => `${each.colorName} ${each.totalQty}`).join(' · '));
   }
   if (line.sellByPack && line.pack) {
     const { unitName, ratio } = line.pack;

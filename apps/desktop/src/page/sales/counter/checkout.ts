@@ -171,7 +171,8 @@ export class Checkout {
         await desk.readAgain();
         const isPending = isPendingSale(desk.view, requestId) || isRetailBlockingErrorMessage(message);
         // The view may have told that the sale stands.
-        const isUnsettled = this.settledId !== requestId && (isPending || desk.store.get().error === '成交结果尚未确认');
+        const isUnsettled =
+          this.settledId !== requestId && (isPending || desk.store.get().error === '成交结果尚未确认');
         this.store.set({ isUnsettled });
       },
     );

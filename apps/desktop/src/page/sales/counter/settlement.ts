@@ -99,7 +99,11 @@ export function readSettlementMethod(method: string): SalesSettlementMethod {
 
 const NO_POINTS: Redemption = { points: 0, amount: 0, maxPoints: 0 };
 
-function redeemPoints(typed: number, amount: number, { customer, customerPoints }: CheckoutContext): Redemption {
+function redeemPoints(
+  typed: number,
+  amount: number,
+  { customer, customerPoints }: CheckoutContext,
+): Redemption {
   if (!customerPoints?.effectiveEnabled || !customer || customer.isDefaultWalkIn) return NO_POINTS;
   const rules = customerPoints.pointsSettings;
   const { maxPoints } = calculateMaxRedeemablePoints({

@@ -1,5 +1,9 @@
 import type { CatalogView } from '@marwinto/shared/bridge';
-import { type PartnerEntry, partnerEntryOf, partnerEntryOfQuickCustomer } from '../../controls/partner-picker/index.ts';
+import {
+  type PartnerEntry,
+  partnerEntryOf,
+  partnerEntryOfQuickCustomer,
+} from '../../controls/partner-picker/index.ts';
 
 type CustomerLists = Pick<CatalogView, 'customers' | 'adminCustomers'>;
 

@@ -18,9 +18,12 @@ export interface DeskState {
 export class Desk implements Reporters {
   readonly store: Store<DeskState>;
   private publish: (view: CatalogView) => void = () => undefined;
+  /** The shell's view as it was last handed down; what was answered since is newer. */
+  private connected: CatalogView;
   private readonly watchers: ((view: CatalogView) => void)[] = [];
 
   constructor(view: CatalogView) {
+    this.connected = view;
     this.store = new Store<DeskState>({ isBusy: false, error: '', status: '', view, preorderCount: null });
   }
 
@@ -35,7 +38,9 @@ export class Desk implements Reporters {
   /** Takes over what the shell has made of all answers so far. */
   connect(view: CatalogView, publish: (view: CatalogView) => void): void {
     this.publish = publish;
-    if (view !== this.view) this.show(view);
+    if (view === this.connected) return;
+    this.connected = view;
+    this.show(view);
   }
 
   /** Hears of every view, whoever has asked for it. */

@@ -15,7 +15,8 @@ const listed = new WeakMap<object, readonly PickerProduct[]>();
 /** The products that the view holds: those of the archive, or the quick rows for who may not see it. */
 export function catalogProductsOf(view: CatalogView): readonly PickerProduct[] {
   const source = view.adminProducts ?? view.products;
-  const found = listed.get(source) ?? buildCatalogPickerProducts(view.adminProducts ? { ...view, products: [] } : view);
+  const found =
+    listed.get(source) ?? buildCatalogPickerProducts(view.adminProducts ? { ...view, products: [] } : view);
   listed.set(source, found);
   return found;
 }

@@ -20,7 +20,11 @@ export class ScanDetector {
   private lastAt = 0;
 
   /** Answers "begins" for the first of what may become a code, and the code once it is complete. */
-  read(key: string, at: number, suffixKey: string): 'begins' | 'goes on' | { readonly code: string } | undefined {
+  read(
+    key: string,
+    at: number,
+    suffixKey: string,
+  ): 'begins' | 'goes on' | { readonly code: string } | undefined {
     const isFast = at - this.lastAt <= KEY_GAP_MS;
     if (key.length === 1) {
       this.code = isFast ? this.code + key : key;
@@ -69,6 +73,8 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
       takeBack?.();
       field.focus();
       onScan(heard.code);
+      // Once the field shows the code: what is typed next replaces it.
+      queueMicrotask(() => field.select());
     }
 
     // Before any field or button hears of the key that ends the code.

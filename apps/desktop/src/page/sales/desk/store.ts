@@ -28,7 +28,10 @@ export class Store<State extends object> {
 }
 
 export function useStore<State extends object>(store: Store<State>): State;
-export function useStore<State extends object, Part>(store: Store<State>, select: (state: State) => Part): Part;
+export function useStore<State extends object, Part>(
+  store: Store<State>,
+  select: (state: State) => Part,
+): Part;
 export function useStore<State extends object, Part>(
   store: Store<State>,
   select?: (state: State) => Part,

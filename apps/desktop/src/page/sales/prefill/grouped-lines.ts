@@ -83,7 +83,9 @@ function fillLine(line: CartLine, group: readonly PrefillLine[], keepsPrecision:
   const ratio = line.pack?.ratio ?? 0;
   const byPack =
     ratio > 1 &&
-    group.every(({ isPackPrice, quantity }) => isPackPrice && packQuantityFromBase(quantity, ratio) !== undefined);
+    group.every(
+      ({ isPackPrice, quantity }) => isPackPrice && packQuantityFromBase(quantity, ratio) !== undefined,
+    );
   const priceOf = ({ unitPrice }: PrefillLine): number => {
     if (!byPack) return roundUnitPrice(unitPrice);
     return keepsPrecision ? mulDivDecimal(unitPrice, ratio, 1, 8) : displayUnitPrice(unitPrice, ratio);

@@ -1,4 +1,4 @@
-import type { DocumentPrefill, PreorderBody, PreorderDetail, PrefillLine } from '@marwinto/shared/bridge';
+import type { DocumentPrefill, PrefillLine, PreorderBody, PreorderDetail } from '@marwinto/shared/bridge';
 import {
   buildPreorderLine,
   groupPreorderLines,

@@ -32,9 +32,7 @@ export const ProductCard = memo(function ProductCard(props: ProductCardProps) {
       price={showsPrice && priceText(product, priceMode)}
       stock={`库存 ${totalStock ?? '—'}`}
       isLow={totalStock !== null && totalStock <= 0}
-      tags={tagsOf(product).map((tag) => (
-        <Tag key={tag}>{tag}</Tag>
-      ))}
+      tags={tagsOf(product).map((tag) => <Tag key={tag}>{tag}</Tag>)}
       action={<CardAction {...props} />}
     />
   );

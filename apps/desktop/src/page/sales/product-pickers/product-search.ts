@@ -11,8 +11,8 @@ export interface ProductSource {
   readonly ownProducts: () => readonly PickerProduct[];
   readonly lookupBarcode?: ((code: string, prefix?: string) => Promise<BarcodeLookup>) | undefined;
   readonly searchProducts: (keyword: string, limit: number) => Promise<readonly PickerProduct[]>;
-  /** Answers whether the product has been added. */
-  readonly addProduct: (product: PickerProduct) => Promise<boolean>;
+  /** Answers whether the product has been added. The keys may follow it unless somebody types already. */
+  readonly addProduct: (product: PickerProduct, canLead: boolean) => Promise<boolean>;
 }
 
 export type ProductFilter = 'all' | 'multi' | 'single' | 'inStock';
@@ -52,6 +52,8 @@ export class ProductSearch {
   private readonly waiting: Submission[] = [];
   private isLookingUp = false;
   private isShowing = false;
+  /** Keys were pressed since the last submission: another code may be on its way. */
+  private isTyping = false;
   private lastKeyAt = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private running: { readonly keyword: string; readonly answer: Promise<void> } | undefined;
@@ -76,6 +78,11 @@ export class ProductSearch {
     else void this.showFound();
   }
 
+  /** Hears of every key that writes, wherever it does. */
+  noteKey(): void {
+    this.isTyping = true;
+  }
+
   setFilter(filter: ProductFilter): void {
     this.store.set({ filter });
   }
@@ -89,6 +96,7 @@ export class ProductSearch {
     clearTimeout(this.timer);
     const trimmed = text.trim();
     if (!trimmed) return;
+    this.isTyping = false;
     this.waiting.push({ text: trimmed, isScan });
     this.store.set(isScan ? { error: '' } : { error: '', missed: [] });
     if (!this.isLookingUp) void this.lookUpAll();
@@ -119,7 +127,8 @@ export class ProductSearch {
       if (product && isCurrent()) return await this.add(text, product);
       if (isScan || !isCurrent()) this.miss(text);
     } catch (cause) {
-      if (isCurrent()) this.store.set({ error: formatDesktopFriendlyError(cause, '查找商品失败，请稍后重试') });
+      if (isCurrent())
+        this.store.set({ error: formatDesktopFriendlyError(cause, '查找商品失败，请稍后重试') });
       if (isScan || !isCurrent()) this.miss(text);
     }
     return true;
@@ -138,12 +147,14 @@ export class ProductSearch {
     if (found?.keyword !== text) return undefined;
     const key = text.toLowerCase();
     const candidates = filterProducts(found.products, filter);
-    const named = candidates.find(({ code, barcode }) => [code, barcode].some((name) => name?.toLowerCase() === key));
+    const named = candidates.find(({ code, barcode }) =>
+      [code, barcode].some((name) => name?.toLowerCase() === key),
+    );
     return named ?? (candidates.length === 1 ? candidates[0] : undefined);
   }
 
   private async add(text: string, product: PickerProduct): Promise<boolean> {
-    const isAdded = await this.source.addProduct(product);
+    const isAdded = await this.source.addProduct(product, !this.isTyping);
     if (!isAdded) {
       this.miss(text);
       return false;

@@ -3,12 +3,7 @@ import { roundUnitPrice } from '@marwinto/shared/money';
 import { resolveHydratedSkuDisplayPrice } from '@marwinto/shared/pricing';
 import { convertCartDisplayUnitPrice, convertCartPackQuantity, fillsWholePacks } from '@marwinto/shared/sku';
 import { displayUnitPrice } from '@marwinto/shared/units';
-import {
-  type CartLine,
-  type CartSku,
-  resolveProductDisplayUnit,
-  specNamesOf,
-} from '../bill-lines/index.ts';
+import { type CartLine, type CartSku, resolveProductDisplayUnit, specNamesOf } from '../bill-lines/index.ts';
 
 /** What one SKU row of a priced line consists of. */
 interface PricedRow {

@@ -18,8 +18,8 @@ import {
   isComposing,
   LineQuantity,
   Matrix,
-  MatrixFill,
   type MatrixFigure,
+  MatrixFill,
   MatrixPrice,
   MatrixSize,
   Money,
@@ -60,7 +60,12 @@ export function SpecMatrixPanel(props: SpecMatrixPanelProps) {
       colours={colours.map((group) => ({
         id: group.colorKey,
         name: group.colorName,
-        figures: sizes.map((size) => figureOf(line, group.skus.filter(({ sizeName }) => sizeName === size))),
+        figures: sizes.map((size) =>
+          figureOf(
+            line,
+            group.skus.filter(({ sizeName }) => sizeName === size),
+          ),
+        ),
         total: figureOf(line, group.skus, group.totalQty),
       }))}
       chosen={chosen.colorKey}

@@ -10,11 +10,10 @@ import {
   formatDesktopFriendlyError,
   Messages,
   Notice,
-  PanelHeader,
   Place,
   SearchField,
-  submitting,
 } from '../../controls/index.ts';
+import { SearchHeader } from '../desk/search-header.tsx';
 import {
   type AxisChoice,
   addTypedName,
@@ -25,7 +24,6 @@ import {
   tickName,
   withChoices,
 } from './axis-choice.ts';
-import styles from './spec-selection.module.css';
 
 export interface SpecSelectionDialogProps {
   readonly colors: readonly string[];
@@ -51,7 +49,14 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
     let isOpen = true;
     const read = (type: 'color' | 'size', take: typeof setColors): void => {
       account.listMasterData(type).then(
-        ({ items }) => isOpen && take((axis) => withChoices(axis, items.map(({ name }) => name))),
+        ({ items }) =>
+          isOpen &&
+          take((axis) =>
+            withChoices(
+              axis,
+              items.map(({ name }) => name),
+            ),
+          ),
         // The names that are known do as well.
         () => undefined,
       );
@@ -151,26 +156,25 @@ function Axis({ label, axis, onChange, isFirst, isBusy, onError, children }: Axi
   const isKnown = findNamedChoice(axis) !== undefined;
   return (
     <Place label={`选择${label}`} surface="workspace">
-      <form onSubmit={submitting(add)} className={styles.axisSearch}>
-        <PanelHeader
-          title={label}
-          level={3}
-          actions={
-            <Button type="submit" icon={isKnown ? undefined : 'plus'} disabled={isBusy || !axis.query.trim()}>
-              {isKnown ? '选中' : '新增'}
-            </Button>
-          }
-        >
-          <SearchField
-            data-autofocus={isFirst || undefined}
-            label={`搜索或新增${label}`}
-            placeholder={`输入${label}，没有时点右侧新增`}
-            maxLength={64}
-            value={axis.query}
-            onChange={(query) => change({ ...axis, query })}
-          />
-        </PanelHeader>
-      </form>
+      <SearchHeader
+        title={label}
+        level={3}
+        onSubmit={add}
+        actions={
+          <Button type="submit" icon={isKnown ? undefined : 'plus'} disabled={isBusy || !axis.query.trim()}>
+            {isKnown ? '选中' : '新增'}
+          </Button>
+        }
+      >
+        <SearchField
+          data-autofocus={isFirst || undefined}
+          label={`搜索或新增${label}`}
+          placeholder={`输入${label}，没有时点右侧新增`}
+          maxLength={64}
+          value={axis.query}
+          onChange={(query) => change({ ...axis, query })}
+        />
+      </SearchHeader>
       <Checks label={label}>
         {matchingChoices(axis).map((name) => (
           <Check

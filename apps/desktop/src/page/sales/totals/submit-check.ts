@@ -26,7 +26,9 @@ export function validateCartLinesForSubmit(
 
 /** In a blind count a row starts empty: a line that nobody has counted must not be sent as nothing in stock. */
 export function findUncountedLine(lines: CartLines): string | null {
-  const uncounted = lines.find((line) => line.skus.every((sku) => line.qtyBySku[sku.skuBusinessId] === undefined));
+  const uncounted = lines.find((line) =>
+    line.skus.every((sku) => line.qtyBySku[sku.skuBusinessId] === undefined),
+  );
   if (!uncounted) return null;
   return isMatrixCartLine(uncounted) ? '多规格盘点请至少填写一个规格的实盘数量' : '请填写有效实盘数量';
 }

@@ -1,4 +1,5 @@
 import { Workspace } from '../../controls/index.ts';
+import { SALES_SCREENS } from '../../sales/index.ts';
 import { HomeDashboard, type QuickAction } from '../home/home-dashboard.tsx';
 import { type Screen, useWorkspaceNavigation, type ViewScreenProps } from './screen.ts';
 import { findWorkspace, type WorkspaceId } from './workspaces.ts';
@@ -43,5 +44,6 @@ function Home({ catalog }: ViewScreenProps) {
 
 /** The screens there are. A workspace without one isn't offered. */
 export const SCREENS: Partial<Record<WorkspaceId, Screen>> = {
+  ...SALES_SCREENS,
   home: { needsView: true, Component: Home },
 };

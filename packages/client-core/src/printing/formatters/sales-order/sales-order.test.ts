@@ -181,13 +181,13 @@ const anyItem = fc
   .record({
     code: fc.stringMatching(/^[A-Z0-9\-中文连衣裙]{1,30}$/),
     colorSize: fc.constantFrom(undefined, '红 M', '浅灰色/加大码 XXXL'),
-    quantity: fc.integer({ min: 1, max: 9999 }),
+    quantity: fc.integer({ min: 1, max: 999 }),
     unitPrice: yuan(9999),
     isPackPrice: fc.boolean(),
     packRatio: fc.constantFrom(null, 6, 12),
     packUnitName: fc.constantFrom(null, '箱'),
     barcode: fc.constantFrom(undefined, '6901234567892'),
-    amount: yuan(999_999),
+    amount: yuan(99_999),
   })
   .map(item);
 

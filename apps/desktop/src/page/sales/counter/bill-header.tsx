@@ -1,0 +1,87 @@
+import type { RefObject } from 'react';
+import { BillParty, Button, confirmClear, PanelHeader, Pill } from '../../controls/index.ts';
+import { type PartnerEntry, PartnerPicker } from '../../controls/partner-picker/index.ts';
+import { customersOf } from '../desk/customers.ts';
+import { focusSoon } from '../desk/focus.ts';
+import { useStore } from '../desk/store.ts';
+import type { CounterRights } from './checkout-tab.tsx';
+import { customerBalanceText } from './customer-balance.ts';
+import type { SalesModels } from './sales-models.ts';
+
+export interface BillHeaderProps {
+  readonly models: SalesModels;
+  readonly rights: CounterRights;
+  readonly search: RefObject<HTMLInputElement | null>;
+  /** The customer of the sale that was just recorded. */
+  readonly soldTo: string | undefined;
+}
+
+/** Whom the bill is for, and what can be done with it as a whole. */
+export function BillHeader({ models, rights, search, soldTo }: BillHeaderProps) {
+  const { desk, checkout, preorders } = models;
+  const { view, preorderCount, isBusy } = useStore(desk.store);
+  const { preorder } = useStore(checkout.store);
+  const { lines } = useStore(checkout.bill.store);
+  const customers = customersOf(view);
+  const customer = soldTo ? customers.find(({ id }) => id === soldTo) : checkout.customer;
+  const balance = customer && !view.confirmedRetailMode ? customerBalanceText(customer) : '';
+  const isEmpty = lines.length === 0;
+
+  function choose(chosen: PartnerEntry): void {
+    checkout.handleCustomerChange(chosen);
+    focusSoon(search);
+  }
+
+  return (
+    <PanelHeader
+      actions={
+        <>
+          <Button variant="ghost" size="sm" onClick={() => preorders.open()}>
+            取单{preorderCount ? ` ${preorderCount}` : ''}
+          </Button>
+          {!soldTo && (
+            <>
+              {!preorder && (
+                <Button
+                  variant="ghost"
+                  size="sm"
+                  disabled={isEmpty}
+                  onClick={() => preorders.saveCloudPreorder()}
+                >
+                  存为预订单
+                </Button>
+              )}
+              <Button
+                variant="ghost"
+                size="sm"
+                disabled={isEmpty || isBusy}
+                confirmation={confirmClear('本单', `${lines.length} 款商品和已填的优惠、备注都会清掉。`)}
+                onClick={() => {
+                  checkout.startAfresh();
+                  desk.clearMessages();
+                  focusSoon(search);
+                }}
+              >
+                清空
+              </Button>
+            </>
+          )}
+        </>
+      }
+    >
+      {soldTo ? (
+        <BillParty kind="客户" name={customer?.name ?? '客户'} />
+      ) : (
+        <PartnerPicker
+          value={customer}
+          partners={customers}
+          canSearchAll={rights.canSearchCustomers}
+          canSearchFallback={rights.canSearchCustomersFallback}
+          onSelect={choose}
+        />
+      )}
+      {balance && <Pill>{balance}</Pill>}
+      {preorder && <Pill tone="pending">{`取单：${preorder.customerName}`}</Pill>}
+    </PanelHeader>
+  );
+}

@@ -1,0 +1,147 @@
+import type { CatalogView } from '@marwinto/shared/bridge';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '@marwinto/shared/retail';
+import {
+  Choice,
+  DayInput,
+  Gauge,
+  GaugeReading,
+  Money,
+  NumberInput,
+  Settle,
+  Total,
+} from '../../controls/index.ts';
+import { useStore } from '../desk/store.ts';
+import { useDelayed } from '../desk/use-delayed.ts';
+import { sumCartLineTotals } from '../totals/index.ts';
+import type { Checkout } from './checkout.ts';
+import { RemarkGauge } from './remark-gauge.tsx';
+import { readSettlementMethod } from './settlement.ts';
+
+export const formatGrouped = (amount: number): string => formatAmountFixed(amount, { grouping: true });
+
+export interface CheckoutFootProps {
+  readonly checkout: Checkout;
+  readonly view: CatalogView;
+  readonly onSearch: () => void;
+}
+
+/** The payment of the bill in hand, and the key that ends it. */
+export function CheckoutFoot({ checkout, view, onSearch }: CheckoutFootProps) {
+  const state = useStore(checkout.store);
+  const { lines } = useStore(checkout.bill.store);
+  const { isQuoting } = useStore(checkout.quotes.store);
+  const isQuoteSlow = useDelayed(isQuoting);
+  const { grossAmount } = sumCartLineTotals(lines);
+  const settlement = checkout.settle();
+  const { policy, redemption, receivable } = settlement;
+  const isEmpty = lines.length === 0;
+  const isUnconfirmed = view.confirmedRetailMode === undefined;
+  const hasPoints = state.customerPoints?.effectiveEnabled === true;
+  const paid = isEmpty ? null : settlement.paid;
+
+  return (
+    <Settle
+      label="结算"
+      total={
+        <Total
+          label="应收"
+          note={!isEmpty && !isQuoteSlow && `合计 ${formatGrouped(grossAmount)}`}
+          figure={<Money amount={receivable} />}
+          isWaiting={isEmpty || isQuoteSlow || isUnconfirmed}
+          onClick={() => (isEmpty ? onSearch() : void checkout.submitPosCheckout())}
+          {...cornerAction(isEmpty, isQuoteSlow, state.isSubmitting)}
+        />
+      }
+    >
+      <Gauge label="优惠">
+        <NumberInput
+          value={state.discount}
+          placeholder="0.00"
+          format={formatGrouped}
+          onChange={(discount) => checkout.change({ discount })}
+          onClear={() => checkout.change({ discount: null })}
+        />
+      </Gauge>
+      {hasPoints && (
+        <Gauge label="积分" note={redemption.amount > 0 && `抵 ¥${formatAmountFixed(redemption.amount)}`}>
+          <NumberInput
+            value={state.points}
+            placeholder={`可用 ${redemption.maxPoints}`}
+            decimals={0}
+            onChange={(points) => checkout.change({ points })}
+            onClear={() => checkout.change({ points: null })}
+            // Only whole groups of points pay, and no more than the bill allows.
+            onBlur={() => checkout.change({ points: redemption.points || null })}
+          />
+        </Gauge>
+      )}
+      {view.confirmedRetailMode ? (
+        <GaugeReading label="实收" span={hasPoints ? undefined : 'wide'}>
+          {formatGrouped(paid ?? 0)}
+        </GaugeReading>
+      ) : (
+        <Gauge label="实收" span={hasPoints ? undefined : 'wide'}>
+          <NumberInput
+            value={paid}
+            placeholder="0.00"
+            format={formatGrouped}
+            readOnly={policy.fullSettlement}
+            onChange={(amount) => checkout.change({ paid: amount })}
+          />
+        </Gauge>
+      )}
+      <Gauge label="日期">
+        <DayInput
+          data-kind="text"
+          placeholder="今天"
+          value={state.businessDay}
+          onChange={(businessDay) => checkout.change({ businessDay })}
+        />
+      </Gauge>
+      <Choice
+        look="keys"
+        label="收款方式"
+        options={policy.allowedPaymentMethods.map((method) => ({
+          value: method,
+          label: <MethodLabel method={method} storedValue={policy.availableStoredValue} />,
+        }))}
+        value={settlement.paymentMethod}
+        onChange={(method) => checkout.change({ paymentMethod: readSettlementMethod(method) })}
+      />
+      <RemarkGauge
+        remark={state.remark}
+        businessDay={state.businessDay}
+        onChange={(options) => checkout.change(options)}
+      />
+    </Settle>
+  );
+}
+
+function cornerAction(
+  isEmpty: boolean,
+  isQuoteSlow: boolean,
+  isSubmitting: boolean,
+): { readonly action: string; readonly keys?: string } {
+  if (isSubmitting) return { action: '正在收银…' };
+  if (isEmpty) return { action: '扫码或搜索', keys: 'Ctrl K' };
+  if (isQuoteSlow) return { action: '报价加载中…' };
+  return { action: '结账收银', keys: 'Ctrl Enter' };
+}
+
+export function MethodLabel({
+  method,
+  storedValue,
+}: {
+  readonly method: string;
+  readonly storedValue: number | undefined;
+}) {
+  const label = formatSalesSettlementMethod(method);
+  if (method !== STORED_VALUE_METHOD || storedValue === undefined) return label;
+  return (
+    <>
+      {label}
+      <small>¥{formatGrouped(storedValue)}</small>
+    </>
+  );
+}

@@ -1,0 +1,53 @@
+import { Button, Messages, Notice } from '../../controls/index.ts';
+import { useStore } from '../desk/store.ts';
+import type { ProductSearch } from '../product-pickers/index.ts';
+import type { SalesModels } from './sales-models.ts';
+
+export interface CheckoutMessagesProps {
+  readonly models: SalesModels;
+  /** The recorded sale tells the status itself. */
+  readonly isSold: boolean;
+  readonly onNext: () => void;
+}
+
+/** What the counter has to say, over the end of the bill. */
+export function CheckoutMessages({ models, isSold, onNext }: CheckoutMessagesProps) {
+  const { desk, checkout, checkoutSearch } = models;
+  const { error, status } = useStore(desk.store);
+  const { isUnsettled } = useStore(checkout.store);
+  const showsStatus = !isSold || !status.startsWith('销售开单已记账并保存');
+  return (
+    <Messages>
+      {error && (
+        <Notice tone="error">
+          <p>{error}</p>
+          {isUnsettled && (
+            <Button size="sm" onClick={onNext}>
+              开始下一单
+            </Button>
+          )}
+        </Notice>
+      )}
+      {showsStatus && <Notice tone="info">{status}</Notice>}
+      <SearchMessages search={checkoutSearch} />
+    </Messages>
+  );
+}
+
+/** Codes that added nothing stay named until somebody has seen to them: their goods lie on the counter. */
+export function SearchMessages({ search }: { readonly search: ProductSearch }) {
+  const { error, missed } = useStore(search.store);
+  return (
+    <>
+      <Notice tone="error">{error}</Notice>
+      {missed.length > 0 && (
+        <Notice tone="error">
+          <p>{`没有加入本单：${missed.join('、')}`}</p>
+          <Button size="sm" onClick={() => search.forgetMissed()}>
+            知道了
+          </Button>
+        </Notice>
+      )}
+    </>
+  );
+}

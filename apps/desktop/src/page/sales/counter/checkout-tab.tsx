@@ -1,0 +1,184 @@
+import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
+import { Bill, Button, EmptyState, Key, Place } from '../../controls/index.ts';
+import { BillLines, focusFirstField, moveOnBill } from '../bill/index.ts';
+import { setSingleProductQty } from '../bill-lines/index.ts';
+import { focusSoon } from '../desk/focus.ts';
+import { useStore } from '../desk/store.ts';
+import {
+  focusFirstProduct,
+  type ProductCardActions,
+  ProductCatalogPane,
+  ProductMultiPicker,
+} from '../product-pickers/index.ts';
+import { PickupDialog } from '../tabs/pickup-dialog.tsx';
+import { formatCartQuantityTotal } from '../totals/index.ts';
+import { BillHeader } from './bill-header.tsx';
+import { CheckoutFoot } from './checkout-foot.tsx';
+import { CheckoutMessages } from './checkout-messages.tsx';
+import { LineSpecsDialog } from './line-specs-dialog.tsx';
+import { ProductCommand } from './product-command.tsx';
+import type { SalesModels } from './sales-models.ts';
+import { SoldBill, SoldFoot } from './sold-bill.tsx';
+
+export interface CounterRights {
+  readonly canCreate: boolean;
+  readonly canPrint: boolean;
+  readonly canSearchCustomers: boolean;
+  readonly canSearchCustomersFallback: boolean;
+  readonly canViewProducts: boolean;
+}
+
+export interface CheckoutTabProps {
+  readonly models: SalesModels;
+  readonly rights: CounterRights;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  readonly onManageProducts?: (() => void) | undefined;
+  readonly search: RefObject<HTMLInputElement | null>;
+}
+
+/** The counter: products at the left, the bill at the right, its payment in the foot. */
+export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, search }: CheckoutTabProps) {
+  const { desk, checkout, checkoutSearch, covers, preorders } = models;
+  const { view } = useStore(desk.store);
+  const { lines } = useStore(checkout.bill.store);
+  const { preorder, soldText } = useStore(checkout.store);
+  const { isOpen: isPickupOpen } = useStore(preorders.store);
+  const [isPickerOpen, setIsPickerOpen] = useState(false);
+  const [specsOf, setSpecsOf] = useState<string>();
+  const bill = useRef<HTMLElement>(null);
+  const sold = view.attempt?.completed && lines.length === 0 && !preorder ? view.attempt : undefined;
+  const soldBillNo = sold?.billNo;
+
+  // The next key is a scan of the next customer's first product.
+  useEffect(() => {
+    if (soldBillNo) search.current?.focus();
+  }, [soldBillNo, search]);
+
+  // A preorder that was taken is checked and paid like any bill.
+  const hasPickedUp = preorder !== null;
+  useEffect(() => {
+    if (hasPickedUp) focusSoon(search);
+  }, [hasPickedUp, search]);
+
+  const actions = useMemo<ProductCardActions>(() => {
+    const goOn = (): void => search.current?.focus();
+    return {
+      onAddProduct: (product) => {
+        goOn();
+        void checkoutSearch.source.addProduct(product, true);
+      },
+      onFocusLine: (productId) => {
+        checkout.bill.editLine(productId, (line) => ({ ...line, expanded: true }));
+        checkout.bill.want(productId);
+      },
+      onSetSingleQty: (productId, quantity) => {
+        if (quantity <= 0) goOn();
+        checkout.bill.edit((all) => setSingleProductQty(all, productId, quantity));
+      },
+    };
+  }, [checkout, checkoutSearch, search]);
+
+  function startNextBill(): void {
+    search.current?.focus();
+    void checkout.startNextBill();
+  }
+
+  return (
+    <>
+      <ProductCommand
+        ref={search}
+        search={checkoutSearch}
+        {...(sold && { placeholder: '扫下一单的第一件', keys: 'Enter', onEmptySubmit: startNextBill })}
+        onDown={(hasKeyword) => {
+          if (hasKeyword) focusFirstProduct(search.current?.closest('main'));
+          else focusFirstField(bill.current);
+        }}
+      />
+      <ProductCatalogPane
+        search={checkoutSearch}
+        covers={covers}
+        lines={lines}
+        actions={actions}
+        onCreateProduct={onManageProducts}
+        onLeave={() => search.current?.focus()}
+        tools={
+          rights.canViewProducts && (
+            <Button variant="ghost" size="sm" onClick={() => setIsPickerOpen(true)}>
+              选多款
+            </Button>
+          )
+        }
+      />
+      <Place
+        ref={bill}
+        label="本单"
+        surface="workspace"
+        onKeyDown={(event) => moveOnBill(event, () => search.current?.focus())}
+      >
+        <BillHeader models={models} rights={rights} search={search} soldTo={sold?.input.customerId} />
+        {sold && (
+          <SoldBill
+            desk={desk}
+            attempt={sold}
+            isCancelled={view.attemptCancelled}
+            soldText={soldText}
+            canPrint={rights.canPrint}
+          />
+        )}
+        {!sold && lines.length === 0 && (
+          <EmptyState
+            size="l"
+            ridges
+            title="新的一单"
+            description={
+              <>
+                扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
+              </>
+            }
+          />
+        )}
+        {lines.length > 0 && (
+          <Bill
+            summary={`${lines.length} 款 · ${formatCartQuantityTotal(lines)}`}
+            columns={['数量', '单价', '金额']}
+          >
+            <BillLines
+              bill={checkout.bill}
+              specAxisLabels={specAxisLabels}
+              onSpecs={setSpecsOf}
+              onRemoved={() => search.current?.focus()}
+            />
+          </Bill>
+        )}
+        <CheckoutMessages models={models} isSold={sold !== undefined} onNext={startNextBill} />
+      </Place>
+      {sold ? (
+        <SoldFoot attempt={sold} onNext={startNextBill} />
+      ) : (
+        <CheckoutFoot checkout={checkout} view={view} onSearch={() => search.current?.focus()} />
+      )}
+      {isPickerOpen && (
+        <ProductMultiPicker
+          priceMode="retail"
+          onClose={() => {
+            setIsPickerOpen(false);
+            focusSoon(search);
+          }}
+          onAddProduct={async (product) => {
+            if (!(await checkout.handleAddPosProduct(product))) throw new Error('准备下一单失败');
+          }}
+        />
+      )}
+      {specsOf && (
+        <LineSpecsDialog
+          bill={checkout.bill}
+          productId={specsOf}
+          specAxisLabels={specAxisLabels}
+          onClose={() => setSpecsOf(undefined)}
+        />
+      )}
+      {isPickupOpen && <PickupDialog desk={desk} preorders={preorders} />}
+    </>
+  );
+}

@@ -1,0 +1,206 @@
+import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import type { CatalogView, ScannerPreferences, SettledRetailCheckout } from '@marwinto/shared/bridge';
+import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { Choice, ConfirmationContext, Workspace } from '../../controls/index.ts';
+import { canViewArchive } from '../desk/product-source.ts';
+import { useScans } from '../desk/scans.ts';
+import { useOnce, useStore } from '../desk/store.ts';
+import { useCustomerSnapshotRefresh } from '../desk/use-customer-snapshot-refresh.ts';
+import { ExchangeTab } from '../returns/exchange-tab.tsx';
+import { SalesHistoryTab } from '../tabs/sales-history-tab.tsx';
+import { CheckoutTab, type CounterRights } from './checkout-tab.tsx';
+import { createSalesModels, DEFAULT_SCANNER, type SalesModels } from './sales-models.ts';
+
+export type SalesSubTab = 'pos' | 'exchange' | 'history';
+
+/** Another screen's request to start a bill from a recorded sale. Each sequence is followed once. */
+export interface SaleCopyRequest {
+  readonly billNo: string;
+  readonly reopen: boolean;
+  readonly sequence: number;
+}
+
+export interface SalesWorkspaceProps {
+  readonly catalog: CatalogView;
+  /** Takes an answer into the view. */
+  readonly update: (view: CatalogView) => void;
+  readonly initialSubTab: SalesSubTab;
+  readonly permissions: readonly string[];
+  readonly copyRequest?: SaleCopyRequest | undefined;
+  /** Opens a new product's form. */
+  readonly onManageProducts?: (() => void) | undefined;
+  readonly acknowledgedRetail?: readonly SettledRetailCheckout[] | undefined;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  readonly scanner?: ScannerPreferences | undefined;
+  /** Whether lines lie here that nobody has submitted. */
+  readonly onDirtyChange?: ((isDirty: boolean) => void) | undefined;
+}
+
+/** The sales counter: the checkout, returns and exchanges, and the recorded sales. */
+export function SalesWorkspace(props: SalesWorkspaceProps) {
+  const { catalog, update, initialSubTab, permissions, specAxisLabels, onManageProducts } = props;
+  const { scanner = DEFAULT_SCANNER, acknowledgedRetail, copyRequest, onDirtyChange } = props;
+  const [tab, setTab] = useState(initialSubTab);
+  const search = useRef<HTMLInputElement>(null);
+  const latestScanner = useRef(scanner);
+  const models = useOnce(() => createSalesModels(catalog, permissions, () => latestScanner.current));
+  const { desk, checkout, exchange } = models;
+  const rights = rightsOf(permissions);
+
+  useLayoutEffect(() => {
+    latestScanner.current = scanner;
+    desk.connect(catalog, update);
+  });
+
+  useEffect(() => {
+    if (!acknowledgedRetail) return;
+    checkout.noteConfirmed(acknowledgedRetail);
+    exchange.noteConfirmed(acknowledgedRetail);
+  }, [acknowledgedRetail, checkout, exchange]);
+
+  useEffect(() => {
+    void desk.readPreorderCount();
+  }, [desk]);
+
+  const canSearchCustomers = rights.canSearchCustomers || rights.canSearchCustomersFallback;
+  useCustomerSnapshotRefresh(desk, checkout.store, canSearchCustomers);
+  useCustomerSnapshotRefresh(desk, exchange.store, canSearchCustomers);
+  useCopyRequest(models, copyRequest, () => setTab('pos'));
+  useDirty(models, onDirtyChange);
+  useFocusOnReturn(search, tab);
+  useScans(search, {
+    scanner,
+    ...scanTargetOf(models, tab),
+    onTyping: () => {
+      checkout.bill.want(undefined);
+      exchange.returned.want(undefined);
+      exchange.given.want(undefined);
+      models.checkoutSearch.noteKey();
+      models.exchangeSearch.noteKey();
+    },
+  });
+
+  const shared = { models, rights, specAxisLabels, onManageProducts, search };
+  return (
+    <Workspace>
+      <Choice
+        look="tabs"
+        label="销售"
+        value={tab}
+        onChange={(next) => {
+          desk.clearMessages();
+          setTab(next);
+        }}
+        options={[
+          { value: 'pos', label: '收银', disabled: !rights.canCreate },
+          { value: 'exchange', label: '退换货', disabled: !rights.canReturn },
+          { value: 'history', label: '销售记录', disabled: !rights.canViewSales },
+        ]}
+      />
+      {tab === 'pos' && <CheckoutTab {...shared} />}
+      {tab === 'exchange' && <ExchangeTab {...shared} />}
+      {tab === 'history' && (
+        <SalesHistoryTab
+          {...models}
+          canCreate={rights.canCreate}
+          canPrint={rights.canPrint}
+          search={search}
+          onCopied={() => setTab('pos')}
+        />
+      )}
+    </Workspace>
+  );
+}
+
+interface SalesRights extends CounterRights {
+  readonly canReturn: boolean;
+  readonly canViewSales: boolean;
+}
+
+function rightsOf(permissions: readonly string[]): SalesRights {
+  const has = (code: string): boolean => matchesPermission(permissions, code);
+  return {
+    canCreate: has('sales.create'),
+    canReturn: has('sales.return'),
+    canViewSales: has('sales.view'),
+    canPrint: has('settings.print.view'),
+    canViewProducts: canViewArchive(permissions),
+    canSearchCustomers: has('customer.view'),
+    canSearchCustomersFallback: hasAnyPermission(permissions, ['sales.create', 'sales.return']),
+  };
+}
+
+/** Where a scan goes on each tab, and what its keys must not have changed. */
+function scanTargetOf(
+  { checkout, checkoutSearch, exchange, exchangeSearch, history }: SalesModels,
+  tab: SalesSubTab,
+): { readonly remember: () => () => void; readonly onScan: (code: string) => void } {
+  if (tab === 'history') {
+    return { remember: () => history.remember(), onScan: (code) => history.search(code) };
+  }
+  const [form, productSearch] = tab === 'pos' ? [checkout, checkoutSearch] : [exchange, exchangeSearch];
+  return {
+    remember: () => form.remember(),
+    onScan: (code) => {
+      productSearch.store.set({ keyword: code });
+      productSearch.submit(code, true);
+    },
+  };
+}
+
+function useCopyRequest(
+  { copies }: SalesModels,
+  request: SaleCopyRequest | undefined,
+  showCheckout: () => void,
+): void {
+  const confirm = useContext(ConfirmationContext);
+  const followed = useRef(0);
+  useEffect(() => {
+    if (!request || request.sequence === followed.current) return;
+    followed.current = request.sequence;
+    showCheckout();
+    void copies.handleCopyOrReopenSale(request.billNo, request.reopen, confirm);
+  });
+}
+
+function useDirty(
+  { checkout, exchange }: SalesModels,
+  onChange: ((isDirty: boolean) => void) | undefined,
+): void {
+  useStore(checkout.bill.store, ({ lines }) => lines.length > 0);
+  useStore(exchange.returned.store, ({ lines }) => lines.length > 0);
+  useStore(exchange.given.store, ({ lines }) => lines.length > 0);
+  const isDirty = !checkout.isEmpty || !exchange.isEmpty;
+  const latest = useRef(onChange);
+  useEffect(() => {
+    latest.current = onChange;
+  });
+  useEffect(() => {
+    latest.current?.(isDirty);
+  }, [isDirty]);
+}
+
+/** A workspace that was left and is opened again has the keys where they were, a new one in its search. */
+function useFocusOnReturn(search: React.RefObject<HTMLInputElement | null>, tab: SalesSubTab): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each tab has a search of its own.
+  useEffect(() => {
+    const workspace = search.current?.closest('main');
+    if (!workspace) return;
+    let last: HTMLElement | undefined;
+    const note = (event: FocusEvent): void => {
+      if (event.target instanceof HTMLInputElement) last = event.target;
+    };
+    const observer = new ResizeObserver(() => {
+      const isFree = document.activeElement === document.body;
+      if (!workspace.checkVisibility() || !isFree || document.querySelector('dialog[open]')) return;
+      (last?.isConnected ? last : search.current)?.focus();
+    });
+    workspace.addEventListener('focusin', note);
+    observer.observe(workspace);
+    return () => {
+      workspace.removeEventListener('focusin', note);
+      observer.disconnect();
+    };
+  }, [search, tab]);
+}

@@ -1,0 +1,118 @@
+import type { SaleAttempt } from '@marwinto/shared/bridge';
+import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
+import { useEffect, useState } from 'react';
+import { account } from '../../account.ts';
+import {
+  Beside,
+  Button,
+  EmptyState,
+  GaugeReading,
+  Money,
+  Paper,
+  printDesktopDocument,
+  Settle,
+  shareDocumentTicketLink,
+  Total,
+} from '../../controls/index.ts';
+import type { Desk } from '../desk/desk.ts';
+import { useStore } from '../desk/store.ts';
+import { formatGrouped } from './checkout-foot.tsx';
+
+export interface SoldBillProps {
+  readonly desk: Desk;
+  readonly attempt: SaleAttempt;
+  readonly isCancelled: boolean;
+  /** What was sold, such as 9 款 · 236 件. */
+  readonly soldText: string;
+  readonly canPrint: boolean;
+}
+
+/** The sale that was just recorded, until the next bill begins. */
+export function SoldBill({ desk, attempt, isCancelled, soldText, canPrint }: SoldBillProps) {
+  const { isBusy } = useStore(desk.store);
+  const { billNo } = attempt;
+  const ticket = useTicket(billNo);
+  return (
+    <Beside>
+      <EmptyState
+        size="l"
+        isDone
+        title={isCancelled ? '这张销售单已作废' : '销售开单已记账并保存'}
+        description={billNo}
+      >
+        {soldText && <p>{soldText}</p>}
+        {canPrint && (
+          <Button
+            disabled={isBusy}
+            onClick={() => printDesktopDocument({ ...reportersOf(desk), docKind: 'salesOrder', billNo })}
+          >
+            打印小票
+          </Button>
+        )}
+        <Button
+          variant="ghost"
+          disabled={isBusy}
+          onClick={() => shareDocumentTicketLink({ ...reportersOf(desk), table: 'sales_orders', billNo })}
+        >
+          复制电子小票链接
+        </Button>
+      </EmptyState>
+      {ticket && <Paper label="小票" text={ticket} />}
+    </Beside>
+  );
+}
+
+export function reportersOf({
+  setBusy,
+  setError,
+  setStatus,
+}: Desk): Pick<Desk, 'setBusy' | 'setError' | 'setStatus'> {
+  return { setBusy, setError, setStatus };
+}
+
+/** The ticket as text. Who may not see it, or when it can't be read, does without. */
+function useTicket(billNo: string): string {
+  const [ticket, setTicket] = useState('');
+  useEffect(() => {
+    let isShown = true;
+    account.documentTicket('salesOrder', billNo).then(
+      (document) => isShown && setTicket(document.ticket),
+      () => undefined,
+    );
+    return () => {
+      isShown = false;
+      setTicket('');
+    };
+  }, [billNo]);
+  return ticket;
+}
+
+export interface SoldFootProps {
+  readonly attempt: SaleAttempt;
+  readonly onNext: () => void;
+}
+
+/** What was paid, in print. */
+export function SoldFoot({ attempt, onNext }: SoldFootProps) {
+  const { cash, discountAmount = 0, paymentMethod = 'cash', remark, businessCalendarDay } = attempt.input;
+  return (
+    <Settle
+      label="结算"
+      total={<Total label="已收" figure={<Money amount={cash} />} action="开始下一单" onClick={onNext} />}
+    >
+      <GaugeReading label="优惠">{formatGrouped(discountAmount)}</GaugeReading>
+      <GaugeReading label="实收" span="wide">
+        {formatGrouped(cash)}
+      </GaugeReading>
+      <GaugeReading label="日期" kind="text">
+        {businessCalendarDay ?? '今天'}
+      </GaugeReading>
+      <GaugeReading label="收款方式" kind="text">
+        {formatSalesSettlementMethod(paymentMethod)}
+      </GaugeReading>
+      <GaugeReading label="备注" span="wide" kind="text">
+        {remark || '—'}
+      </GaugeReading>
+    </Settle>
+  );
+}

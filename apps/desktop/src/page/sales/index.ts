@@ -1,0 +1,2 @@
+export * from './counter/index.ts';
+export * from './sales-screens.tsx';

@@ -1,0 +1,2 @@
+export * from './preorders.ts';
+export * from './sale-copies.ts';

@@ -1,0 +1,100 @@
+import type { DocumentPrefill } from '@marwinto/shared/bridge';
+import { COPY_FAILED_AFTER_VOID_MESSAGE, startDocumentReopen } from '@marwinto/shared/documents';
+import { account } from '../../account.ts';
+import type { Confirm } from '../../controls/index.ts';
+import { fromPreorderProduct, type PickerProduct } from '../bill-lines/index.ts';
+import type { Checkout } from '../counter/checkout.ts';
+import { readSettlementMethod } from '../counter/settlement.ts';
+import type { Desk } from '../desk/desk.ts';
+import { catalogProductsOf } from '../desk/product-source.ts';
+import { mapOrderPrefillToCartLines } from '../prefill/index.ts';
+
+const REPLACE_DRAFT = {
+  title: '替换当前开单草稿？',
+  description: '当前清单还没有保存。复制单据会替换当前清单、金额和备注，取消可保留当前草稿。',
+  confirmLabel: '替换草稿',
+};
+
+/** Starts a new bill from a recorded sale, which may give way to it. */
+export class SaleCopies {
+  private readonly desk: Desk;
+  private readonly checkout: Checkout;
+  /** Voided for a copy that failed: it can be copied again. */
+  private retryBillNo = '';
+
+  constructor(desk: Desk, checkout: Checkout) {
+    this.desk = desk;
+    this.checkout = checkout;
+  }
+
+  /** Answers whether the copy is on the bill. */
+  async handleCopyOrReopenSale(
+    billNo: string,
+    voidFirst: boolean,
+    confirm: Confirm | null,
+  ): Promise<boolean> {
+    const { desk, checkout } = this;
+    if (checkout.store.get().preorder) {
+      desk.setError('请先完成或清空当前取单，再复制单据');
+      return false;
+    }
+    if (!checkout.isEmpty && !(await confirm?.(REPLACE_DRAFT))) return false;
+    if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
+    const isRetry = !voidFirst && billNo === this.retryBillNo;
+    this.retryBillNo = '';
+
+    const copy = (status: string): Promise<void> => this.copySale(billNo, status);
+    return await desk.run(voidFirst ? '作废重开失败' : '复制开单失败', async () => {
+      if (voidFirst) {
+        const reopening = await startDocumentReopen(
+          () => account.voidForReopen('salesOrder', billNo),
+          () => copy(`原单 ${billNo} 已作废并复制重开`),
+        );
+        desk.receive(reopening.voidResult);
+        if ((await reopening.continueReopen()) === 'copy_failed') this.failAfterVoid(billNo);
+        return;
+      }
+      try {
+        await copy(`已复制销售单 ${billNo} 到开单购物车`);
+      } catch (cause) {
+        if (isRetry) this.failAfterVoid(billNo);
+        throw cause;
+      }
+    });
+  }
+
+  private failAfterVoid(billNo: string): never {
+    this.retryBillNo = billNo;
+    throw new Error(COPY_FAILED_AFTER_VOID_MESSAGE);
+  }
+
+  private async copySale(billNo: string, status: string): Promise<void> {
+    const { checkout, desk } = this;
+    const prefill = await account.readOrderPrefill('salesOrder', billNo);
+    const { partnerId, partnerName, discountAmount, paymentMethod, remark } = prefill;
+    const previous = checkout.store.get().customer;
+    const target = partnerId ?? checkout.customer?.id ?? null;
+    const lines = mapOrderPrefillToCartLines(prefill, await this.productsOf(prefill)).map((line) => ({
+      ...line,
+      quotedCustomerId: target ?? line.quotedCustomerId,
+    }));
+    checkout.open({
+      lines,
+      customer: partnerId ? { id: partnerId, name: partnerName || '客户', isDefaultWalkIn: false } : previous,
+      discount: discountAmount || null,
+      paymentMethod: readSettlementMethod(paymentMethod),
+      remark: remark ?? '',
+    });
+    desk.setStatus(status);
+  }
+
+  /** The view holds a part of the catalogue only; without the others the copy knows the sold sizes alone. */
+  private async productsOf({ lines }: DocumentPrefill): Promise<readonly PickerProduct[]> {
+    const listed = catalogProductsOf(this.desk.view).filter(({ skus }) => skus.length > 0);
+    const known = new Set(listed.map(({ businessId }) => businessId));
+    const missing = new Set(lines.map((line) => line.productBusinessId).filter((id) => !known.has(id)));
+    if (missing.size === 0) return listed;
+    const others = await account.preorderCatalog([...missing]).catch(() => []);
+    return [...listed, ...others.map(fromPreorderProduct)];
+  }
+}

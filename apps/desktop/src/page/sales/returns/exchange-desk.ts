@@ -1,0 +1,264 @@
+import type { CustomerPoints, ExchangeInput, SettledRetailCheckout } from '@marwinto/shared/bridge';
+import type { CommandAttemptConflictInfo } from '@marwinto/shared/documents';
+import {
+  calculateExchangePointsPlan,
+  deriveSalesExchangeSettlementPolicy,
+  type ExchangePointsPlan,
+  evaluateSalesExchangeSettlementSubmitGuard,
+  resolveSalesExchangeSubmitSettlement,
+  type SalesExchangeSettlementPolicy,
+} from '@marwinto/shared/finance';
+import { isRetailBlockingErrorMessage, type SalesSettlementMethod } from '@marwinto/shared/retail';
+import { account } from '../../account.ts';
+import type { PartnerEntry } from '../../controls/partner-picker/index.ts';
+import { commandConflictOf, refreshRetailPendingOnError } from '../../shell/banners/index.ts';
+import type { PickerProduct } from '../bill-lines/index.ts';
+import { readSettlementMethod } from '../counter/settlement.ts';
+import { BillModel, withoutTyping } from '../desk/bill-model.ts';
+import { effectiveCustomer } from '../desk/customers.ts';
+import type { Desk } from '../desk/desk.ts';
+import { PartnerQuotes } from '../desk/partner-quotes.ts';
+import { FormRequestId } from '../desk/request-id.ts';
+import { Store } from '../desk/store.ts';
+import { buildSaleLinesPayload, sumCartLineTotals, validateCartLinesForSubmit } from '../totals/index.ts';
+
+export type ExchangeTarget = 'return' | 'exchange';
+
+export interface ExchangeState {
+  readonly customer: PartnerEntry | null;
+  readonly customerPoints: CustomerPoints | null;
+  /** The side that the next product goes to. */
+  readonly target: ExchangeTarget;
+  /** A magnitude; null until it is typed: the whole difference then. */
+  readonly paid: number | null;
+  readonly paymentMethod: SalesSettlementMethod;
+  readonly remark: string;
+  readonly conflict: CommandAttemptConflictInfo | undefined;
+  readonly isSubmitting: boolean;
+  /** The server hasn't answered: the bill may stand. */
+  readonly isUnsettled: boolean;
+}
+
+export interface ExchangeSettlement {
+  readonly returnTotal: number;
+  readonly outTotal: number;
+  readonly policy: SalesExchangeSettlementPolicy;
+  /** Negative for a refund. */
+  readonly paidAmount: number;
+  readonly paymentMethod: SalesSettlementMethod;
+}
+
+const EMPTY_FORM = {
+  customer: null,
+  customerPoints: null,
+  target: 'return',
+  paid: null,
+  remark: '',
+  conflict: undefined,
+  isUnsettled: false,
+} as const satisfies Partial<ExchangeState>;
+
+/** Goods that come back without their old sale, and goods that go out for them. */
+export class ExchangeDesk {
+  readonly store = new Store<ExchangeState>({ ...EMPTY_FORM, paymentMethod: 'wechat', isSubmitting: false });
+  readonly quotes: PartnerQuotes;
+  readonly returned: BillModel;
+  readonly given: BillModel;
+  private readonly desk: Desk;
+  private readonly requestId = new FormRequestId();
+
+  constructor(desk: Desk) {
+    this.desk = desk;
+    this.quotes = new PartnerQuotes(() => this.customer?.id, desk.setError);
+    const isLocked = (): boolean => this.store.get().isSubmitting;
+    this.returned = new BillModel('salesReturn', this.quotes, isLocked);
+    this.given = new BillModel('salesExchange', this.quotes, isLocked);
+  }
+
+  get customer(): PartnerEntry | undefined {
+    return effectiveCustomer(this.desk.view, this.store.get().customer);
+  }
+
+  get isEmpty(): boolean {
+    return this.returned.lines.length + this.given.lines.length === 0;
+  }
+
+  billOf(target: ExchangeTarget): BillModel {
+    return target === 'return' ? this.returned : this.given;
+  }
+
+  change(form: Partial<Pick<ExchangeState, 'target' | 'paid' | 'paymentMethod' | 'remark'>>): void {
+    if (!this.store.get().isSubmitting) this.store.set(form);
+  }
+
+  remember(): () => void {
+    const { paid, remark } = this.store.get();
+    const [returned, given] = [this.returned.lines, this.given.lines];
+    return () => {
+      this.store.set({ paid, remark });
+      this.returned.replace(withoutTyping(returned, this.returned.lines));
+      this.given.replace(withoutTyping(given, this.given.lines));
+    };
+  }
+
+  handleAddExchangeProduct(product: PickerProduct, target: ExchangeTarget): boolean {
+    if (this.store.get().isSubmitting) return false;
+    this.desk.clearMessages();
+    this.billOf(target).add(product);
+    return true;
+  }
+
+  handleExchangeCustomerChange(customer: PartnerEntry | null): void {
+    this.desk.clearMessages();
+    this.store.set({ customer, customerPoints: null });
+    void this.quotes.refreshQuotesForCustomer([this.returned, this.given]);
+    void this.readPoints();
+  }
+
+  settle(): ExchangeSettlement {
+    const { paid, paymentMethod } = this.store.get();
+    const { customer, desk } = this;
+    const returnTotal = sumCartLineTotals(this.returned.lines).grossAmount;
+    const outTotal = sumCartLineTotals(this.given.lines).grossAmount;
+    const policy = deriveSalesExchangeSettlementPolicy({
+      retail: desk.view.confirmedRetailMode,
+      everEnabled: false,
+      outTotal,
+      returnTotal,
+      discount: '',
+      paymentMethod,
+      isWalkInRetail: customer?.isDefaultWalkIn ?? false,
+      hasSource: false,
+      pendingExchange: false,
+      availableStoredValue: customer?.storedValueBalance,
+    });
+    const submitted = resolveSalesExchangeSubmitSettlement({
+      policy,
+      draftPaidAmount: paid ?? policy.netAmount,
+      paymentMethod,
+    });
+    return {
+      returnTotal,
+      outTotal,
+      policy,
+      paidAmount: submitted.paidAmount,
+      paymentMethod: readSettlementMethod(submitted.paymentMethod),
+    };
+  }
+
+  /** Without an original sale only what goes out earns points. */
+  pointsPlan(): ExchangePointsPlan | undefined {
+    const { customerPoints } = this.store.get();
+    if (!customerPoints) return undefined;
+    return calculateExchangePointsPlan({
+      rules: customerPoints.pointsSettings,
+      hasOriginalOrder: false,
+      walkIn: this.customer?.isDefaultWalkIn ?? true,
+      returnPointsPlan: { pointsRefunded: 0, pointsClawedBack: 0 },
+      effectivePointsEnabled: customerPoints.effectiveEnabled,
+      outTotalAmount: sumCartLineTotals(this.given.lines).grossAmount,
+      exchangeDiscountAmount: 0,
+    });
+  }
+
+  buildExchangeInput(customerId: string): ExchangeInput {
+    const { paidAmount, paymentMethod } = this.settle();
+    const remark = this.store.get().remark.trim();
+    return {
+      customerId,
+      returnItems: buildSaleLinesPayload(this.returned.lines),
+      exchangeItems: buildSaleLinesPayload(this.given.lines),
+      paidAmount,
+      paymentMethod,
+      clientRequestId: this.requestId.current,
+      ...(remark && { remark }),
+    };
+  }
+
+  async submitDualExchange(): Promise<void> {
+    const { desk, customer, quotes } = this;
+    if (quotes.isQuoting || desk.isBusy) return;
+    const problem = customer ? this.findProblem(customer) : '请先选择客户';
+    if (!customer || problem) return desk.setError(problem ?? '');
+
+    this.store.set({ isSubmitting: true, conflict: undefined, isUnsettled: false });
+    await desk.run(
+      '退换货提交失败',
+      async () => {
+        const view = await account.createSalesExchange(this.buildExchangeInput(customer.id));
+        this.reset();
+        desk.receive(view);
+        desk.setStatus('销售退换货单已开具');
+      },
+      (cause) => {
+        refreshRetailPendingOnError(cause, (view) => desk.receive(view));
+        const conflict = commandConflictOf(cause);
+        if (conflict) desk.setError('');
+        const isUnsettled = cause instanceof Error && isRetailBlockingErrorMessage(cause.message);
+        this.store.set({ conflict, isUnsettled });
+      },
+    );
+    this.store.set({ isSubmitting: false });
+  }
+
+  /** The conflict's first answer: the bill that stands is enough. */
+  resetAfterConflict(): void {
+    this.reset();
+    this.desk.store.set({ error: '', status: '已清空，可以重新填单' });
+  }
+
+  /** Its second one: what the form holds now is a bill of its own. */
+  async createNew(): Promise<void> {
+    this.requestId.rotate();
+    await this.submitDualExchange();
+  }
+
+  /** An empty form, whose bill is a new one. */
+  reset(): void {
+    this.store.set(EMPTY_FORM);
+    this.returned.replace([]);
+    this.given.replace([]);
+    this.quotes.forget();
+    this.requestId.rotate();
+  }
+
+  /** The server has booked the bill after all. */
+  noteConfirmed(trades: readonly SettledRetailCheckout[]): void {
+    const own = trades.find(({ clientRequestId }) => clientRequestId === this.requestId.current);
+    if (!own) return;
+    this.reset();
+    this.desk.store.set({
+      error: '',
+      status: `销售退换货单已开具${own.billNo ? `（单号 ${own.billNo}）` : ''}`,
+    });
+  }
+
+  private findProblem(customer: PartnerEntry): string | null {
+    const options = { requiredCustomerId: customer.id };
+    const { policy } = this.settle();
+    const lines =
+      validateCartLinesForSubmit(this.returned.lines, '请至少添加一个退回商品', options) ??
+      (this.given.lines.length > 0
+        ? validateCartLinesForSubmit(this.given.lines, '请至少添加一个换出商品', options)
+        : null);
+    if (lines) return lines;
+    if (!policy.settlementBlocked) return null;
+    const retail = this.desk.view.confirmedRetailMode;
+    if (retail === undefined) return '经营模式待确认，请联网同步后再试';
+    const notice = evaluateSalesExchangeSettlementSubmitGuard({
+      retail,
+      hasPricedSource: false,
+      hasSource: false,
+      isWalkInRetail: customer.isDefaultWalkIn,
+      netAmount: policy.netAmount,
+    });
+    return notice?.message ?? '储值余额不足';
+  }
+
+  private async readPoints(): Promise<void> {
+    const { customer } = this;
+    if (!this.desk.view.confirmedPointsVisible || !customer || customer.isDefaultWalkIn) return;
+    const customerPoints = await account.customerPoints({ customerId: customer.id }).catch(() => null);
+    if (this.customer?.id === customer.id) this.store.set({ customerPoints });
+  }
+}

@@ -1,0 +1,87 @@
+import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../../controls/index.ts';
+import { formatGrouped, MethodLabel } from '../counter/checkout-foot.tsx';
+import { readSettlementMethod } from '../counter/settlement.ts';
+import { useStore } from '../desk/store.ts';
+import { useDelayed } from '../desk/use-delayed.ts';
+import type { ExchangeDesk } from './exchange-desk.ts';
+
+export interface ExchangeFootProps {
+  readonly exchange: ExchangeDesk;
+  readonly onSearch: () => void;
+}
+
+/** The difference of an exchange, and the key that records it. */
+export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
+  const { remark, isSubmitting } = useStore(exchange.store);
+  useStore(exchange.returned.store);
+  useStore(exchange.given.store);
+  const { isQuoting } = useStore(exchange.quotes.store);
+  const isQuoteSlow = useDelayed(isQuoting);
+  const { returnTotal, outTotal, policy, paidAmount, paymentMethod } = exchange.settle();
+  const { netAmount, fixedPaymentLabel, fullSettlement } = policy;
+  const { isEmpty } = exchange;
+  const isRefund = netAmount < 0;
+  const sum = outTotal > 0 ? `换出 ${formatGrouped(outTotal)} − 退回 ${formatGrouped(returnTotal)}` : '';
+
+  return (
+    <Settle
+      label="结算"
+      total={
+        <Total
+          label={isRefund ? '应退款' : netAmount > 0 ? '需补差' : '平账'}
+          note={sum}
+          figure={<Money amount={Math.abs(netAmount)} />}
+          isWaiting={isEmpty || isQuoteSlow}
+          onClick={() => (isEmpty ? onSearch() : void exchange.submitDualExchange())}
+          {...cornerAction(isEmpty, isQuoteSlow, isSubmitting)}
+        />
+      }
+    >
+      <Gauge label="备注" span="wide">
+        <input
+          data-kind="text"
+          maxLength={500}
+          value={remark}
+          onChange={(event) => exchange.change({ remark: event.target.value })}
+        />
+      </Gauge>
+      <Gauge label={isRefund ? '实退' : '实收'} span="wide">
+        <NumberInput
+          value={isEmpty ? null : Math.abs(paidAmount)}
+          placeholder="0.00"
+          format={formatGrouped}
+          readOnly={fullSettlement}
+          onChange={(paid) => exchange.change({ paid })}
+        />
+      </Gauge>
+      {fixedPaymentLabel ? (
+        <GaugeReading label="退款方式" span="full" kind="text">
+          {fixedPaymentLabel}
+        </GaugeReading>
+      ) : (
+        <Choice
+          look="keys"
+          full
+          label={isRefund ? '退款方式' : '收款方式'}
+          options={policy.allowedPaymentMethods.map((method) => ({
+            value: method,
+            label: <MethodLabel method={method} storedValue={exchange.customer?.storedValueBalance} />,
+          }))}
+          value={paymentMethod}
+          onChange={(method) => exchange.change({ paymentMethod: readSettlementMethod(method) })}
+        />
+      )}
+    </Settle>
+  );
+}
+
+function cornerAction(
+  isEmpty: boolean,
+  isQuoteSlow: boolean,
+  isSubmitting: boolean,
+): { readonly action: string; readonly keys?: string } {
+  if (isSubmitting) return { action: '正在开单…' };
+  if (isEmpty) return { action: '扫码或搜索', keys: 'Ctrl K' };
+  if (isQuoteSlow) return { action: '报价加载中…' };
+  return { action: '开退换货单', keys: 'Ctrl Enter' };
+}

@@ -1,0 +1,245 @@
+import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { type RefObject, useMemo, useRef, useState } from 'react';
+import {
+  Bill,
+  Button,
+  Choice,
+  confirmClear,
+  Messages,
+  Money,
+  Notice,
+  PanelHeader,
+  Pill,
+  Place,
+  TableGroup,
+} from '../../controls/index.ts';
+import { PartnerPicker } from '../../controls/partner-picker/index.ts';
+import { CommandConflictNotice } from '../../shell/banners/index.ts';
+import { BillLines, focusFirstField, moveOnBill } from '../bill/index.ts';
+import { setSingleProductQty } from '../bill-lines/index.ts';
+import { SearchMessages } from '../counter/checkout-messages.tsx';
+import type { CounterRights } from '../counter/checkout-tab.tsx';
+import { customerBalanceText } from '../counter/customer-balance.ts';
+import { ProductCommand } from '../counter/product-command.tsx';
+import type { SalesModels } from '../counter/sales-models.ts';
+import type { BillModel } from '../desk/bill-model.ts';
+import { customersOf } from '../desk/customers.ts';
+import { focusSoon } from '../desk/focus.ts';
+import { useStore } from '../desk/store.ts';
+import {
+  focusFirstProduct,
+  type ProductCardActions,
+  ProductCatalogPane,
+  ProductMultiPicker,
+} from '../product-pickers/index.ts';
+import { ExchangePointsPreview, ExchangeRecordsTab } from '../tabs/index.ts';
+import { sumCartLineTotals } from '../totals/index.ts';
+import type { ExchangeTarget } from './exchange-desk.ts';
+import { ExchangeFoot } from './exchange-foot.tsx';
+
+const TARGETS = [
+  { value: 'return', label: '退回' },
+  { value: 'exchange', label: '换出' },
+] as const;
+
+export interface ExchangeTabProps {
+  readonly models: SalesModels;
+  readonly rights: CounterRights;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  readonly onManageProducts?: (() => void) | undefined;
+  readonly search: RefObject<HTMLInputElement | null>;
+}
+
+/** Goods that come back, and goods that go out for them, settled in one amount. */
+export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, search }: ExchangeTabProps) {
+  const { desk, exchange, exchangeSearch, covers, records } = models;
+  const { target } = useStore(exchange.store);
+  const { lines } = useStore(exchange.billOf(target).store);
+  const [showsRecords, setShowsRecords] = useState(false);
+  const [isPickerOpen, setIsPickerOpen] = useState(false);
+  const bill = useRef<HTMLElement>(null);
+  const goOn = () => search.current?.focus();
+
+  const actions = useMemo<ProductCardActions>(() => {
+    const current = exchange.billOf(target);
+    return {
+      onAddProduct: (product) => {
+        search.current?.focus();
+        void exchangeSearch.source.addProduct(product, true);
+      },
+      onFocusLine: (productId) => {
+        current.editLine(productId, (line) => ({ ...line, expanded: true }));
+        current.want(productId);
+      },
+      onSetSingleQty: (productId, quantity) => {
+        if (quantity <= 0) search.current?.focus();
+        current.edit((all) => setSingleProductQty(all, productId, quantity));
+      },
+    };
+  }, [exchange, exchangeSearch, search, target]);
+
+  return (
+    <>
+      <ProductCommand
+        ref={search}
+        search={exchangeSearch}
+        onDown={(hasKeyword) => {
+          if (hasKeyword) focusFirstProduct(search.current?.closest('main'));
+          else focusFirstField(bill.current);
+        }}
+      >
+        <Choice
+          look="keys"
+          label="商品记到"
+          options={TARGETS}
+          value={target}
+          onChange={(next) => exchange.change({ target: next })}
+        />
+      </ProductCommand>
+      {showsRecords ? (
+        <ExchangeRecordsTab desk={desk} records={records} />
+      ) : (
+        <ProductCatalogPane
+          search={exchangeSearch}
+          covers={covers}
+          lines={lines}
+          actions={actions}
+          onCreateProduct={onManageProducts}
+          onLeave={goOn}
+          tools={
+            rights.canViewProducts && (
+              <Button variant="ghost" size="sm" onClick={() => setIsPickerOpen(true)}>
+                选多款
+              </Button>
+            )
+          }
+        />
+      )}
+      <Place ref={bill} label="本单" surface="workspace" onKeyDown={(event) => moveOnBill(event, goOn)}>
+        <ExchangeHeader
+          {...{ models, rights, search, showsRecords }}
+          onRecords={() => setShowsRecords(!showsRecords)}
+        />
+        <Bill columns={['数量', '单价', '金额']}>
+          <Side bill={exchange.returned} target="return" isCurrent={target === 'return'} />
+          <BillLines bill={exchange.returned} specAxisLabels={specAxisLabels} onRemoved={goOn} />
+          <Side bill={exchange.given} target="exchange" isCurrent={target === 'exchange'} />
+          <BillLines bill={exchange.given} specAxisLabels={specAxisLabels} onRemoved={goOn} />
+        </Bill>
+        <ExchangeMessages models={models} />
+      </Place>
+      <ExchangeFoot exchange={exchange} onSearch={goOn} />
+      {isPickerOpen && (
+        <ProductMultiPicker
+          priceMode="retail"
+          onClose={() => {
+            setIsPickerOpen(false);
+            focusSoon(search);
+          }}
+          onAddProduct={(product) => {
+            exchange.handleAddExchangeProduct(product, target);
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+interface SideProps {
+  readonly bill: BillModel;
+  readonly target: ExchangeTarget;
+  readonly isCurrent: boolean;
+}
+
+function Side({ bill, target, isCurrent }: SideProps) {
+  const { lines } = useStore(bill.store);
+  const { grossAmount, quantityText } = sumCartLineTotals(lines);
+  const isReturn = target === 'return';
+  return (
+    <TableGroup
+      title={isReturn ? '退回' : '换出'}
+      isCurrent={isCurrent}
+      facts={lines.length > 0 ? `${lines.length} 款 · ${quantityText}` : '还没有商品'}
+      figure={lines.length > 0 && <Money amount={isReturn ? -grossAmount : grossAmount} />}
+    />
+  );
+}
+
+interface ExchangeHeaderProps extends Pick<ExchangeTabProps, 'models' | 'rights' | 'search'> {
+  readonly showsRecords: boolean;
+  readonly onRecords: () => void;
+}
+
+function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: ExchangeHeaderProps) {
+  const { desk, exchange } = models;
+  const { view, isBusy } = useStore(desk.store);
+  useStore(exchange.store);
+  const { customer, isEmpty } = exchange;
+  const balance = customer && !view.confirmedRetailMode ? customerBalanceText(customer) : '';
+  return (
+    <PanelHeader
+      actions={
+        <>
+          <Button variant="ghost" size="sm" onClick={onRecords}>
+            {showsRecords ? '返回商品' : '最近退换货单'}
+          </Button>
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isEmpty || isBusy}
+            confirmation={confirmClear('本单', '退回和换出的商品、已填的金额和备注都会清掉。')}
+            onClick={() => {
+              exchange.reset();
+              desk.clearMessages();
+              focusSoon(search);
+            }}
+          >
+            清空
+          </Button>
+        </>
+      }
+    >
+      <PartnerPicker
+        value={customer}
+        partners={customersOf(view)}
+        canSearchAll={rights.canSearchCustomers}
+        canSearchFallback={rights.canSearchCustomersFallback}
+        onSelect={(chosen) => {
+          exchange.handleExchangeCustomerChange(chosen);
+          focusSoon(search);
+        }}
+      />
+      {balance && <Pill>{balance}</Pill>}
+    </PanelHeader>
+  );
+}
+
+function ExchangeMessages({ models }: Pick<ExchangeTabProps, 'models'>) {
+  const { desk, exchange, exchangeSearch } = models;
+  const { view, error, status, isBusy } = useStore(desk.store);
+  const { conflict, isUnsettled } = useStore(exchange.store);
+  useStore(exchange.given.store);
+  return (
+    <Messages>
+      <ExchangePointsPreview plan={exchange.pointsPlan()} isVisible={view.confirmedPointsVisible === true} />
+      {error && (
+        <Notice tone="error">
+          <p>{error}</p>
+          {isUnsettled && (
+            <Button size="sm" onClick={() => exchange.reset()}>
+              开始下一单
+            </Button>
+          )}
+        </Notice>
+      )}
+      <Notice tone="info">{status}</Notice>
+      <CommandConflictNotice
+        conflict={conflict}
+        busy={isBusy}
+        onReset={() => exchange.resetAfterConflict()}
+        onCreateNew={() => void exchange.createNew()}
+      />
+      <SearchMessages search={exchangeSearch} />
+    </Messages>
+  );
+}

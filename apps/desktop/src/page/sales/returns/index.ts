@@ -1,0 +1,2 @@
+export * from './exchange-desk.ts';
+export * from './exchange-tab.tsx';

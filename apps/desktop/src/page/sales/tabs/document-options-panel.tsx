@@ -1,0 +1,51 @@
+import { useState } from 'react';
+import { Button, DayInput, Dialog, Field, Fields } from '../../controls/index.ts';
+
+export interface DocumentOptions {
+  readonly remark: string;
+  /** A day key; empty for today. */
+  readonly businessDay: string;
+}
+
+export interface DocumentOptionsPanelProps {
+  readonly options: DocumentOptions;
+  readonly onSave: (options: DocumentOptions) => void;
+  readonly onCancel: () => void;
+}
+
+/** The information of a bill that needs more room than the foot has. */
+export function DocumentOptionsPanel({ options, onSave, onCancel }: DocumentOptionsPanelProps) {
+  const [remark, setRemark] = useState(options.remark);
+  const [businessDay, setBusinessDay] = useState(options.businessDay);
+  const save = () => onSave({ remark, businessDay });
+  return (
+    <Dialog
+      title="编辑单据信息"
+      onClose={onCancel}
+      onSubmit={save}
+      actions={
+        <>
+          <Button onClick={onCancel}>取消</Button>
+          <Button variant="primary" onClick={save}>
+            保存
+          </Button>
+        </>
+      }
+    >
+      <Fields>
+        <Field label="备注" wide>
+          <textarea
+            data-autofocus
+            rows={3}
+            maxLength={500}
+            value={remark}
+            onChange={(event) => setRemark(event.target.value)}
+          />
+        </Field>
+        <Field label="日期" size="m">
+          <DayInput placeholder="今天" value={businessDay} onChange={setBusinessDay} />
+        </Field>
+      </Fields>
+    </Dialog>
+  );
+}

@@ -1,0 +1,26 @@
+import type { ExchangePointsPlan } from '@marwinto/shared/finance';
+import { Notice } from '../../controls/index.ts';
+
+export interface ExchangePointsPreviewProps {
+  readonly plan: ExchangePointsPlan | undefined;
+  /** The shop shows points at all. */
+  readonly isVisible: boolean;
+}
+
+/** What an exchange does to the customer's points. */
+export function ExchangePointsPreview({ plan, isVisible }: ExchangePointsPreviewProps) {
+  if (!plan || !isVisible) return null;
+  const { pointsRefunded, pointsClawedBack, pointsEarned } = plan;
+  const parts = [
+    pointsRefunded > 0 && `返还抵扣 +${pointsRefunded} 分`,
+    pointsClawedBack > 0 && `扣回赠送 -${pointsClawedBack} 分`,
+    pointsEarned > 0 && `换购获赠 +${pointsEarned} 分`,
+  ].filter(Boolean);
+  if (parts.length === 0) return null;
+  const note = pointsClawedBack > 0 ? ' 赠送积分不足时可扣成负数，不影响退款。' : '';
+  return (
+    <Notice tone="info" label="退换货积分预览">
+      {parts.join(' · ') + note}
+    </Notice>
+  );
+}

@@ -1,0 +1,142 @@
+import type { OriginalSale } from '@marwinto/shared/bridge';
+import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
+import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
+import {
+  Bill,
+  BillLine,
+  BillParty,
+  Button,
+  confirmReopen,
+  confirmVoid,
+  Figure,
+  LineQuantity,
+  Money,
+  PanelHeader,
+  printDesktopDocument,
+  shareDocumentTicketLink,
+  TableGroup,
+} from '../../controls/index.ts';
+import type { Desk } from '../desk/desk.ts';
+import { useStore } from '../desk/store.ts';
+import { formatShownPrice } from '../spec-selection/index.ts';
+import { soldProductsOf } from './original-sale.ts';
+import type { SalesHistory } from './sales-history.ts';
+
+export interface OriginalSalePanelProps {
+  readonly desk: Desk;
+  readonly history: SalesHistory;
+  readonly sale: OriginalSale;
+  readonly isCancelled: boolean;
+  readonly customerName: string | undefined;
+  readonly canCreate: boolean;
+  readonly canPrint: boolean;
+  readonly onCopy: (billNo: string, voidFirst: boolean) => void;
+}
+
+/** A recorded sale: its goods, and the money that has come in for it. */
+export function OriginalSalePanel(props: OriginalSalePanelProps) {
+  const { history, sale, customerName, isCancelled } = props;
+  const receipts = sale.voidLinkedReceipts.filter(({ isAlreadyVoided }) => !isAlreadyVoided);
+  return (
+    <>
+      <PanelHeader actions={<SaleActions {...props} />}>
+        <BillParty kind="客户" name={customerName ?? sale.billNo} />
+      </PanelHeader>
+      <Bill summary={sale.billNo + (isCancelled ? ' · 已作废' : '')} columns={['数量', '单价', '金额']}>
+        {soldProductsOf(sale).map(({ code, facts, quantity, unit, price, amount }, index) => (
+          <BillLine
+            key={code}
+            number={index + 1}
+            name={code}
+            facts={facts && <span>{facts}</span>}
+            quantity={
+              <LineQuantity unit={unit}>
+                <Figure>{quantity}</Figure>
+              </LineQuantity>
+            }
+            price={<Figure kind="price">{price === undefined ? '多价' : formatShownPrice(price)}</Figure>}
+            sum={<Money amount={amount} />}
+          />
+        ))}
+        {receipts.length > 0 && (
+          <TableGroup title="收款" facts={`${receipts.length} 笔`} figure={<Money amount={sale.settled} />} />
+        )}
+        {receipts.map((receipt, index) => (
+          <BillLine
+            key={receipt.receiptBillNo}
+            number={index + 1}
+            name={formatSalesSettlementMethod(receipt.paymentMethod)}
+            facts={<span>{receipt.receiptBillNo}</span>}
+            quantity={
+              <Button
+                variant="danger"
+                size="xs"
+                confirmation={confirmVoid(
+                  `收款 ${receipt.receiptBillNo}`,
+                  '作废后这笔钱不再算作已收，销售单的余款随之变动。',
+                )}
+                onClick={() => history.voidReceipt(sale, receipt.receiptBillNo)}
+              >
+                作废收款
+              </Button>
+            }
+            sum={<Money amount={receipt.allocatedToOrderAmount} />}
+          />
+        ))}
+      </Bill>
+    </>
+  );
+}
+
+function SaleActions(props: OriginalSalePanelProps) {
+  const { desk, history, sale, isCancelled, canCreate, canPrint, onCopy } = props;
+  const { isBusy } = useStore(desk.store);
+  const { billNo } = sale;
+  const { setBusy, setError, setStatus } = desk;
+  const reporters = { setBusy, setError, setStatus };
+  const effect = describeSalesOrderVoidLinkedReceiptsEffect(sale.voidLinkedReceipts);
+  const voided = '作废后库存和客户账目会一并冲回。';
+  const action = { variant: 'ghost', size: 'sm', disabled: isBusy } as const;
+  return (
+    <>
+      {canPrint && (
+        <Button
+          {...action}
+          onClick={() => printDesktopDocument({ ...reporters, docKind: 'salesOrder', billNo })}
+        >
+          打印
+        </Button>
+      )}
+      <Button
+        {...action}
+        onClick={() => shareDocumentTicketLink({ ...reporters, table: 'sales_orders', billNo })}
+      >
+        复制电子小票链接
+      </Button>
+      {canCreate && (
+        <Button {...action} onClick={() => onCopy(billNo, false)}>
+          复制开单
+        </Button>
+      )}
+      {canCreate && !isCancelled && (
+        <Button
+          {...action}
+          confirmation={confirmReopen(`销售单 ${billNo}`, voided + effect.reopenClause)}
+          onClick={() => onCopy(billNo, true)}
+        >
+          作废重开
+        </Button>
+      )}
+      {!isCancelled && (
+        <Button
+          {...action}
+          variant="danger"
+          confirmation={confirmVoid(`销售单 ${billNo}`, voided + effect.confirmClause)}
+          onClick={() => history.void(sale)}
+        >
+          作废
+        </Button>
+      )}
+    </>
+  );
+}

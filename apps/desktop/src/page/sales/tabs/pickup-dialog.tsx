@@ -1,0 +1,200 @@
+import type { PreorderDetail } from '@marwinto/shared/bridge';
+import { buildPickupOrderList, type PickupOrderListItem } from '@marwinto/shared/documents';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import {
+  Button,
+  Dialog,
+  Messages,
+  Money,
+  Notice,
+  PanelBody,
+  PanelHeader,
+  Place,
+  RecordList,
+  RecordRow,
+  Tag,
+} from '../../controls/index.ts';
+import type { Desk } from '../desk/desk.ts';
+import { useStore } from '../desk/store.ts';
+import type { Preorders } from '../preorders/index.ts';
+
+export interface PickupDialogProps {
+  readonly desk: Desk;
+  readonly preorders: Preorders;
+}
+
+/** The preorders that wait for their pickup, and what the chosen one holds. */
+export function PickupDialog({ desk, preorders }: PickupDialogProps) {
+  const { isBusy, error, status } = useStore(desk.store);
+  const { page, includeCompleted, inspected } = useStore(preorders.store);
+  const orders = buildPickupOrderList(page?.list ?? []);
+  const close = () => preorders.close();
+  const cursor = page?.nextCursor;
+  return (
+    <Dialog
+      title="取单"
+      size="l"
+      tools={
+        <>
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => preorders.toggleCompleted()}>
+            {includeCompleted ? '仅看待处理' : '包含已完成'}
+          </Button>
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => preorders.loadPreorderList()}>
+            刷新列表
+          </Button>
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={close}>
+            返回开单
+          </Button>
+        </>
+      }
+      onClose={close}
+      actions={inspected && <InspectedActions {...{ preorders, inspected, isBusy }} />}
+    >
+      <Place label="待取单">
+        <PanelBody>
+          {page ? (
+            <RecordList label="待取单列表" empty="暂无挂单或预订单">
+              {orders.map((order) => (
+                <OrderRow
+                  key={order.key}
+                  order={order}
+                  isCurrent={order.id === inspected?.requestId}
+                  {...{ preorders, isBusy }}
+                />
+              ))}
+            </RecordList>
+          ) : (
+            isBusy && <Notice>正在读取预订单…</Notice>
+          )}
+          {cursor && (
+            <Button
+              variant="ghost"
+              size="sm"
+              disabled={isBusy}
+              onClick={() => preorders.loadPreorderList(cursor)}
+            >
+              加载更多
+            </Button>
+          )}
+        </PanelBody>
+      </Place>
+      <Place label="预订单商品明细" surface="workspace">
+        {inspected ? (
+          <>
+            <PanelHeader title={inspected.detail.customerName} level={3} />
+            <PanelBody>
+              <Items items={inspected.detail.items} />
+            </PanelBody>
+          </>
+        ) : (
+          <PanelBody>
+            <Notice>选择左侧预订单查看商品明细或取单开单</Notice>
+          </PanelBody>
+        )}
+        <Messages>
+          <Notice tone="error">{error}</Notice>
+          <Notice tone="info">{status}</Notice>
+        </Messages>
+      </Place>
+    </Dialog>
+  );
+}
+
+interface OrderRowProps {
+  readonly order: PickupOrderListItem;
+  readonly isCurrent: boolean;
+  readonly isBusy: boolean;
+  readonly preorders: Preorders;
+}
+
+function OrderRow({ order, isCurrent, isBusy, preorders }: OrderRowProps) {
+  const { id, customerName, source, status, itemCount, totalAmount, remark } = order;
+  const isWaiting = status === 'submitted';
+  return (
+    <RecordRow
+      isCurrent={isCurrent}
+      onClick={() => void preorders.handleInspectPreorder(id)}
+      actions={
+        <>
+          <Button
+            variant="ghost"
+            size="xs"
+            disabled={isBusy}
+            onClick={() => preorders.handleInspectPreorder(id)}
+          >
+            详情
+          </Button>
+          {isWaiting && (
+            <>
+              <Button
+                variant="ghost"
+                size="xs"
+                disabled={isBusy}
+                onClick={() => preorders.handlePickPreorder(id)}
+              >
+                取单
+              </Button>
+              <Button
+                variant="danger"
+                size="xs"
+                disabled={isBusy}
+                confirmation={{
+                  title: `取消${customerName}的预订单？`,
+                  description: '取消后不能恢复，需要时请重新下单。',
+                  confirmLabel: '确认取消',
+                }}
+                onClick={() => preorders.handleCancelPreorder(id)}
+              >
+                取消
+              </Button>
+            </>
+          )}
+        </>
+      }
+    >
+      <b>{customerName}</b>
+      <Money amount={totalAmount} />
+      <small>{[`${itemCount} 款`, remark].filter(Boolean).join(' · ')}</small>
+      <small>
+        <Tag>{source === 'miniprogram' ? '客户下单' : '手工预订'}</Tag>{' '}
+        <Tag>{isWaiting ? '待取单' : '已完成'}</Tag>
+      </small>
+    </RecordRow>
+  );
+}
+
+function Items({ items }: Pick<PreorderDetail['detail'], 'items'>) {
+  return (
+    <RecordList label="预订单商品明细" empty="无商品明细">
+      {items.map((item) => (
+        <RecordRow key={`${item.skuBusinessId} ${item.colorName} ${item.sizeName}`}>
+          <b>{`${item.productCode} ${item.specLabel || `${item.colorName} ${item.sizeName}`}`}</b>
+          <Money amount={item.amount} />
+          <small>{`${item.quantityText ?? item.quantity} × ¥${formatAmountFixed(item.unitPrice)}`}</small>
+        </RecordRow>
+      ))}
+    </RecordList>
+  );
+}
+
+function InspectedActions({
+  preorders,
+  inspected,
+  isBusy,
+}: Pick<OrderRowProps, 'preorders' | 'isBusy'> & { readonly inspected: PreorderDetail }) {
+  const { requestId, submittedAt, detail } = inspected;
+  const submitted = `提交时间：${new Date(submittedAt).toLocaleString('zh-CN')}`;
+  return (
+    <>
+      <span>{submitted + (detail.remark ? ` · 备注：${detail.remark}` : '')}</span>
+      <Button disabled={isBusy} onClick={() => preorders.printPreorder(requestId)}>
+        打印配货单
+      </Button>
+      {detail.status !== 'finish' && (
+        <Button variant="primary" disabled={isBusy} onClick={() => preorders.handlePickPreorder(requestId)}>
+          取单
+        </Button>
+      )}
+    </>
+  );
+}

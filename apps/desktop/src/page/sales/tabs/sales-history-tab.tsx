@@ -1,0 +1,109 @@
+import { type RefObject, useContext, useEffect, useState } from 'react';
+import {
+  Command,
+  ConfirmationContext,
+  EmptyState,
+  Messages,
+  Notice,
+  Place,
+  Settle,
+  Total,
+} from '../../controls/index.ts';
+import { customersOf } from '../desk/customers.ts';
+import type { Desk } from '../desk/desk.ts';
+import { useStore } from '../desk/store.ts';
+import type { SaleCopies } from '../preorders/index.ts';
+import { AfterSaleFoot } from './after-sale-foot.tsx';
+import { OriginalSalePanel } from './original-sale-panel.tsx';
+import type { SalesHistory } from './sales-history.ts';
+import { SalesHistoryList } from './sales-history-list.tsx';
+
+export interface SalesHistoryTabProps {
+  readonly desk: Desk;
+  readonly history: SalesHistory;
+  readonly copies: SaleCopies;
+  readonly canCreate: boolean;
+  readonly canPrint: boolean;
+  readonly search: RefObject<HTMLInputElement | null>;
+  /** The copy lies in the checkout. */
+  readonly onCopied: () => void;
+}
+
+/** The recorded sales, and what can still be done with one of them. */
+export function SalesHistoryTab(props: SalesHistoryTabProps) {
+  const { desk, history, copies, canCreate, canPrint, search, onCopied } = props;
+  const { view, error, status } = useStore(desk.store);
+  const { page } = useStore(history.store);
+  const [query, setQuery] = useState('');
+  const confirm = useContext(ConfirmationContext);
+  const { original } = view;
+  const row = page?.rows.find(({ billNo }) => billNo === original?.billNo);
+  const customerId = original?.settlementTarget?.customerId;
+  const customerName = row?.customer ?? customersOf(view).find(({ id }) => id === customerId)?.name;
+  const isCancelled = row?.cancelled ?? false;
+
+  // The list of the day stands beside the sale from the start.
+  useEffect(() => {
+    if (!history.store.get().page) void history.runBrowse(0);
+  }, [history]);
+
+  async function copy(billNo: string, voidFirst: boolean): Promise<void> {
+    if (await copies.handleCopyOrReopenSale(billNo, voidFirst, confirm)) onCopied();
+  }
+
+  return (
+    <>
+      <Command
+        ref={search}
+        icon="search"
+        label="查找销售单"
+        placeholder="单号，或客户姓名、拼音"
+        value={query}
+        onChange={setQuery}
+        onFocus={(event) => event.target.select()}
+        onSubmit={(text) => {
+          search.current?.select();
+          history.search(text);
+        }}
+      />
+      <SalesHistoryList desk={desk} history={history} />
+      <Place label="原单" surface="workspace">
+        {original ? (
+          <OriginalSalePanel
+            {...{ desk, history, isCancelled, customerName, canCreate, canPrint }}
+            sale={original}
+            onCopy={(billNo, voidFirst) => void copy(billNo, voidFirst)}
+          />
+        ) : (
+          <EmptyState size="l" title="看一张销售单" description="在左侧选一张，或输入小票上的单号。" />
+        )}
+        <Messages>
+          <Notice tone="error">{error}</Notice>
+          <Notice tone="info">{status}</Notice>
+        </Messages>
+      </Place>
+      {original ? (
+        <AfterSaleFoot
+          key={original.billNo}
+          desk={desk}
+          history={history}
+          sale={original}
+          isCancelled={isCancelled}
+        />
+      ) : (
+        <Settle
+          label="售后"
+          total={
+            <Total
+              label="还没有选中销售单"
+              action="查找销售单"
+              keys="Ctrl K"
+              isWaiting
+              onClick={() => search.current?.focus()}
+            />
+          }
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,179 @@
+import { type Database, eq, generateId } from '@marwinto/object-store';
+import { isDocumentTerminalCancelled } from '@marwinto/shared/documents';
+import { compileCancelExchangeLedger } from '@marwinto/shared/ledger';
+import { buildPackDetailFieldsFromSnapshot } from '@marwinto/shared/pricing';
+import { STORED_VALUE_METHOD } from '@marwinto/shared/retail';
+import {
+  authorizeCancelSyncWrite,
+  type DbTransaction,
+  type dbWriteTransaction,
+  latestByTenant,
+  type OfflineWritePermit,
+  SalesExchange,
+  SalesExchangeOutDetail,
+  SalesExchangeReturnDetail,
+  ValidationError,
+} from '../database/index.ts';
+import type { EventStore } from '../documents/index.ts';
+import { applyCompiledLedgerToWdb } from '../finance/index.ts';
+import { type LinkedCancelRollbackTarget, readLinkedCancelRollbackTargets } from '../reads/index.ts';
+import { OnlineWriteRequiredError } from '../trading/index.ts';
+import {
+  salesExchangeEvents,
+  salesExchangeOutDetailEvents,
+  salesExchangeReturnDetailEvents,
+} from './event-fields.ts';
+
+export interface SalesExchangeCancelParams {
+  readonly tenantId: string;
+  readonly billNo: string;
+  readonly cancelledBy: string;
+  readonly reason?: string | undefined;
+  readonly permissions?: readonly string[] | undefined;
+}
+
+interface Dependencies {
+  readonly database: Database;
+  readonly eventStore: EventStore;
+}
+
+interface StoredExchange {
+  readonly head: SalesExchange;
+  readonly returnLines: readonly SalesExchangeReturnDetail[];
+  readonly outLines: readonly SalesExchangeOutDetail[];
+  /** With the exchange itself. Later receipts stay. */
+  readonly paidAmount: number;
+  /** The documents that the exchange's credit still settles. */
+  readonly credited: readonly LinkedCancelRollbackTarget[];
+}
+
+/** Undoes all that an exchange has done to goods and money, in one write, and answers its cancelled version. */
+export function executeLocalExchangeCancel(
+  dependencies: Dependencies & { readonly write: typeof dbWriteTransaction },
+  { params, permit }: { readonly params: SalesExchangeCancelParams; readonly permit: OfflineWritePermit },
+): Promise<SalesExchange> {
+  const { tenantId, cancelledBy, permissions = [] } = params;
+  return dependencies.write(dependencies.database, {
+    read: () => readExchange(dependencies, params),
+    authority: ({ head }) =>
+      authorizeCancelSyncWrite(permit, { tenantId, shopId: head.shopId, userId: cancelledBy, permissions }),
+    writeSync: (stored, transaction) => writeCancellation(dependencies, params, stored, transaction),
+  });
+}
+
+function readExchange(
+  { database, eventStore }: Dependencies,
+  { billNo, tenantId }: SalesExchangeCancelParams,
+): StoredExchange {
+  const head = eventStore.getLatestState(SalesExchange, billNo, tenantId);
+  if (!head || isDocumentTerminalCancelled(head)) throw new ValidationError('换货单不可作废');
+  if (head.paymentMethod === STORED_VALUE_METHOD) throw new OnlineWriteRequiredError('exchange.cancel');
+
+  const ofExchange = [eq('bill_no', billNo), eq('shop_id', head.shopId)] as const;
+  const returnLines = latestByTenant(database, SalesExchangeReturnDetail, tenantId, ...ofExchange).models();
+  const outLines = latestByTenant(database, SalesExchangeOutDetail, tenantId, ...ofExchange).models();
+  assertEventIds('return', returnLines);
+  assertEventIds('out', outLines);
+  const versions = eventStore.getEventHistory(SalesExchange, billNo, tenantId);
+  const source = { database, tenantId, direction: 'receipt', sourceBillNo: billNo } as const;
+  return {
+    head,
+    returnLines,
+    outLines,
+    paidAmount: versions.find((version) => version.event_type === 'created')?.paid_amount ?? 0,
+    credited: head.netAmount < 0 ? readLinkedCancelRollbackTargets(source) : [],
+  };
+}
+
+/** Without its predecessor's id, a version would belong to no chain. */
+function assertEventIds(side: 'return' | 'out', lines: readonly ExchangeLine[]): void {
+  if (lines.every(({ eventId }) => eventId)) return;
+  throw new Error(`[SalesExchangeService] ${side} detail cancel requires eventId`);
+}
+
+function writeCancellation(
+  { database, eventStore }: Dependencies,
+  { cancelledBy, reason = '' }: SalesExchangeCancelParams,
+  stored: StoredExchange,
+  transaction: DbTransaction,
+): SalesExchange {
+  const { head, returnLines, outLines } = stored;
+  const cancelledAt = new Date();
+  const ledger = compileCancellation(stored, { cancelledBy, cancelledAt });
+  const headerOps = salesExchangeEvents.prepareCancel(eventStore, head, {
+    operatedBy: cancelledBy,
+    reason,
+    cancelledAt,
+  });
+  const [cancelled] = headerOps;
+  const cancelledLines = <Line extends ExchangeLine, Snapshot extends object>(
+    lines: readonly Line[],
+    snapshot: (line: Line) => Snapshot,
+  ) => lines.map((line) => ({ ...snapshot(line), ...nextVersionOf(line, cancelled.id) }));
+  transaction.add(
+    headerOps,
+    salesExchangeReturnDetailEvents.prepareEvents(
+      eventStore,
+      cancelledLines(returnLines, salesExchangeReturnDetailEvents.snapshot),
+    ),
+    eventStore.prepareDeactivateOps(returnLines),
+    salesExchangeOutDetailEvents.prepareEvents(
+      eventStore,
+      cancelledLines(outLines, salesExchangeOutDetailEvents.snapshot),
+    ),
+    eventStore.prepareDeactivateOps(outLines),
+    applyCompiledLedgerToWdb(database, ledger, { operatedAt: cancelledAt, occurredAt: cancelledAt }),
+  );
+  return cancelled;
+}
+
+type ExchangeLine = SalesExchangeReturnDetail | SalesExchangeOutDetail;
+
+function nextVersionOf({ sequence, eventId }: ExchangeLine, exchangeId: string) {
+  return {
+    sequence: sequence + 1,
+    eventType: 'cancelled',
+    exchangeId,
+    isLatest: true,
+    eventId: generateId(),
+    prevEventId: eventId,
+  } as const;
+}
+
+function compileCancellation(
+  { head, returnLines, outLines, paidAmount, credited }: StoredExchange,
+  cancellation: { readonly cancelledBy: string; readonly cancelledAt: Date },
+) {
+  const { billNo, customerId } = head;
+  if (!customerId) throw new Error(`Sales exchange ${billNo} is missing customerId`);
+  return compileCancelExchangeLedger({
+    ...cancellation,
+    tenantId: head.tenantId,
+    shopId: head.shopId,
+    billNo,
+    customerId,
+    customerName: head.customerName ?? '',
+    netAmount: head.netAmount,
+    paidAmount,
+    paymentMethod: head.paymentMethod,
+    storedValueBalance: 0,
+    receiptRemark: `换货单作废红冲 (单号：${billNo})`,
+    returnDetails: returnLines.map(toMovedLine),
+    outDetails: outLines.map(toMovedLine),
+    returnCreditDeallocations: credited.map(({ orderTable, orderBillNo, netAmount }) => ({
+      orderTable,
+      orderBillNo,
+      allocatedAmount: netAmount,
+    })),
+  });
+}
+
+function toMovedLine(line: ExchangeLine) {
+  return {
+    skuBusinessId: line.skuBusinessId,
+    sku: line.sku,
+    quantity: line.quantity,
+    totalCost: line.totalCost,
+    ...buildPackDetailFieldsFromSnapshot(line),
+  };
+}

@@ -1,0 +1,276 @@
+import type { Database } from '@marwinto/object-store';
+import { stripLinkedSettlementProtocolRemark } from '@marwinto/shared/finance';
+import { safeAdd, safeSubtract } from '@marwinto/shared/money';
+import { STORED_VALUE_METHOD } from '@marwinto/shared/retail';
+import { assertSalesExchangeForPersistence } from '@marwinto/shared/validation';
+import type { StockWriteCostPolicyService } from '../cost/index.ts';
+import {
+  assertCanWriteSyncTable,
+  findLatestHeaderByBillNo,
+  findOptionalById,
+  listLatestDetailsByBillNo,
+  type OfflineWritePolicy,
+  SalesExchange,
+  SalesExchangeOutDetail,
+  SalesExchangeReturnDetail,
+  SalesOrder,
+  ValidationError,
+} from '../database/index.ts';
+import { BaseOrderService, type EventStore } from '../documents/index.ts';
+import {
+  buildPrefillItems,
+  type PrefillItem,
+  querySaleOrderPointsSummary,
+  querySalesExchangePointsSummary,
+} from '../reads/index.ts';
+import { readRetailReturnSource } from '../sales/index.ts';
+import type { SkuMaterializer } from '../sku-materialisation/index.ts';
+import {
+  confirmedRetailMode,
+  confirmedRetailPointsSettings,
+  type DomainWriteRoute,
+  type DomainWriteSpec,
+  type OnlineTradeCommandClient,
+  type PendingTrade,
+  resolveDomainTransactionWriter,
+  resolveDomainWriteChannel,
+  wasRetailEverEnabled,
+} from '../trading/index.ts';
+import { executeLocalExchangeCancel, type SalesExchangeCancelParams } from './cancel-local.ts';
+import type { SalesExchangeCreateParams } from './create-input.ts';
+import { executeLocalExchangeCreate } from './create-local.ts';
+import {
+  type AcceptedExchange,
+  type CancelledExchange,
+  executeOnlineExchangeCancel,
+  executeOnlineExchangeCreate,
+} from './online-exchange.ts';
+
+export interface SalesExchangeServiceDependencies {
+  readonly database: Database;
+  readonly eventStore: EventStore;
+  readonly skuMaterializer: Pick<SkuMaterializer, 'ensureSkuEntities' | 'materializeSkuLines'>;
+  readonly costPolicy: Pick<StockWriteCostPolicyService, 'getBatchPreciseCosts'>;
+  readonly offlineWrites: OfflineWritePolicy;
+  /** Absent where nobody trades through the server. */
+  readonly onlineTrade?: OnlineTradeCommandClient | undefined;
+}
+
+/** What of an exchange decides who books it. */
+export type ExchangeRoutingParams = Pick<
+  SalesExchangeCreateParams,
+  | 'tenantId'
+  | 'shopId'
+  | 'customerId'
+  | 'originalOrderId'
+  | 'paymentMethod'
+  | 'exchangeItems'
+  | 'discountAmount'
+> &
+  Partial<Pick<SalesExchangeCreateParams, 'outTotalAmount' | 'returnTotalAmount' | 'netAmount'>>;
+
+export interface CreateExchangeRouting {
+  readonly exchangeSpec: DomainWriteSpec;
+  readonly route: DomainWriteRoute;
+}
+
+export interface SalesExchangePrefill {
+  readonly order: {
+    readonly customerId?: string;
+    readonly customerName?: string;
+    readonly remark?: string;
+    readonly originalOrderId?: string;
+  };
+  readonly returnItems: readonly PrefillItem[];
+  readonly outItems: readonly PrefillItem[];
+}
+
+export class SalesExchangeService extends BaseOrderService {
+  private readonly dependencies: SalesExchangeServiceDependencies;
+
+  constructor(dependencies: SalesExchangeServiceDependencies) {
+    super(dependencies.database, dependencies.eventStore, 'SalesExchangeService');
+    this.dependencies = dependencies;
+  }
+
+  /** Books an exchange in the local books, or has the server do so, and answers its header. */
+  async create(
+    params: SalesExchangeCreateParams,
+    options: { readonly skipDuplicateCheck?: boolean | undefined } = {},
+  ): Promise<SalesExchange | AcceptedExchange> {
+    const { offlineWrites, onlineTrade, skuMaterializer } = this.dependencies;
+    const { billNo, tenantId } = params;
+    const permit = await offlineWrites.assertOfflineWriteAllowed('sales.exchange.create');
+    assertSalesExchangeForPersistence(params);
+    assertCanWriteSyncTable(params.permissions ?? [], {
+      table: 'sales_exchanges',
+      operation: 'create',
+      record: { eventType: 'created' },
+      label: '创建销售换货单',
+    });
+    this.logger.info('Creating sales exchange', { billNo });
+
+    const originalBillNo = this.findOriginalOrder(params)?.billNo;
+    if (originalBillNo) await this.assertNoOtherReturnPending(params, originalBillNo);
+    const { route, exchangeSpec } = this.resolveCreateExchangeRouting(params);
+    if (route.channel === 'online') {
+      return executeOnlineExchangeCreate({
+        onlineTrade: this.requireOnlineTrade(),
+        skuMaterializer,
+        input: params,
+        permit,
+        originalBillNo,
+      });
+    }
+    const write = await resolveDomainTransactionWriter({
+      spec: exchangeSpec,
+      scope: params,
+      input: params,
+      onlineTrade,
+    });
+    return executeLocalExchangeCreate(
+      { ...this.dependencies, write },
+      {
+        params,
+        permit,
+        assertBillNoIsFree: options.skipDuplicateCheck
+          ? undefined
+          : () => this.checkDuplicateBillNo(SalesExchange, billNo, tenantId),
+      },
+    );
+  }
+
+  /** Voids an exchange in the local books, or has the server do so, and answers its cancelled version. */
+  async cancel(params: SalesExchangeCancelParams): Promise<SalesExchange | CancelledExchange> {
+    const { billNo, tenantId, cancelledBy, reason } = params;
+    const { database, eventStore, offlineWrites, onlineTrade } = this.dependencies;
+    const permit = await offlineWrites.assertOfflineWriteAllowed('sales.exchange.cancel');
+    this.logger.info('Cancelling sales exchange', { billNo });
+    assertCanWriteSyncTable(params.permissions ?? [], {
+      table: 'sales_exchanges',
+      operation: 'create',
+      record: { eventType: 'cancelled', status: 'cancelled' },
+      label: '作废销售换货单',
+    });
+
+    const head = eventStore.getLatestState(SalesExchange, billNo, tenantId);
+    const spec = {
+      kind: 'exchange.cancel',
+      paymentMethod: head?.paymentMethod,
+      hasPointsActivity: head !== null && this.hasMovedPoints(head),
+    } as const;
+    if (head && resolveDomainWriteChannel(spec).channel === 'online') {
+      const trade = { onlineTrade: this.requireOnlineTrade(), head };
+      return executeOnlineExchangeCancel({ ...trade, billNo, tenantId, cancelledBy, reason });
+    }
+    const scope = { tenantId, shopId: head?.shopId ?? '', operatedBy: cancelledBy };
+    const write = await resolveDomainTransactionWriter({ spec, scope, input: params, onlineTrade });
+    return executeLocalExchangeCancel({ database, eventStore, write }, { params, permit });
+  }
+
+  isOnlineV2CreateEnabled(params: ExchangeRoutingParams): boolean {
+    return this.resolveCreateExchangeRouting(params).route.channel === 'online';
+  }
+
+  resolveCreateExchangeRouting(params: ExchangeRoutingParams): CreateExchangeRouting {
+    const { tenantId, paymentMethod, exchangeItems = [] } = params;
+    const retail = confirmedRetailMode(tenantId);
+    const source = this.findOriginalOrder(params);
+    const earnsPoints = retail && confirmedRetailPointsSettings(tenantId).enabled && exchangeItems.length > 0;
+    const exchangeSpec = {
+      kind: 'exchange',
+      retail,
+      paymentMethod,
+      historicalRefund: source !== undefined && this.isHistoricalRefund(source, params, retail),
+      hasPointsActivity: earnsPoints || (source !== undefined && this.saleHasMovedPoints(source)),
+    } as const;
+    return { exchangeSpec, route: resolveDomainWriteChannel(exchangeSpec) };
+  }
+
+  /** What a new exchange starts from that repeats an earlier one. */
+  getPrefillData(
+    exchangeId: string,
+    { preserveOriginalOrderLink = false }: { readonly preserveOriginalOrderLink?: boolean | undefined } = {},
+  ): SalesExchangePrefill {
+    const exchange = this.database.collection(SalesExchange).find(exchangeId);
+    const { customerId, customerName, originalOrderId } = exchange;
+    const remark = stripLinkedSettlementProtocolRemark(exchange.remark);
+    return {
+      order: {
+        ...(customerId && { customerId }),
+        ...(customerName && { customerName }),
+        ...(remark && { remark }),
+        ...(preserveOriginalOrderLink && originalOrderId && { originalOrderId }),
+      },
+      returnItems: buildPrefillItems(
+        listLatestDetailsByBillNo(this.database, SalesExchangeReturnDetail, exchange),
+      ),
+      outItems: buildPrefillItems(listLatestDetailsByBillNo(this.database, SalesExchangeOutDetail, exchange)),
+    };
+  }
+
+  getLatestByBillNo(billNo: string, tenantId: string) {
+    return findLatestHeaderByBillNo(this.database, SalesExchange, { tenantId, billNo });
+  }
+
+  requireOnlineTrade(): OnlineTradeCommandClient {
+    const { onlineTrade } = this.dependencies;
+    if (!onlineTrade) throw new Error('V2 联机交易客户端未就绪');
+    return onlineTrade;
+  }
+
+  private findOriginalOrder({
+    originalOrderId,
+    tenantId,
+    shopId,
+    customerId,
+  }: ExchangeRoutingParams): SalesOrder | undefined {
+    if (!originalOrderId) return undefined;
+    const source = findOptionalById(this.database.collection(SalesOrder), originalOrderId);
+    if (!source) throw new ValidationError(`originalOrderId ${originalOrderId} does not exist`);
+    if (source.tenantId !== tenantId || source.shopId !== shopId) {
+      throw new ValidationError('originalOrder tenantId or shopId does not match current sales exchange');
+    }
+    if (source.customerId !== customerId) throw new ValidationError('customerId 不属于退货原单');
+    return source;
+  }
+
+  /** As long as the server may still refund a sale, what is left to return of it isn't known. */
+  private async assertNoOtherReturnPending(
+    params: SalesExchangeCreateParams,
+    originalBillNo: string,
+  ): Promise<void> {
+    const { onlineTrade } = this.dependencies;
+    const pending = (await onlineTrade?.listPending(params)) ?? [];
+    const isOther = ({ billNo, clientRequestId }: PendingTrade) =>
+      billNo === originalBillNo && (!clientRequestId || clientRequestId !== params.clientRequestId);
+    if (pending.some(isOther)) await onlineTrade?.assertBillNotPending(params, originalBillNo);
+  }
+
+  /** A sale that was settled at the counter is refunded by the same rules, though the tenant has left them. */
+  private isHistoricalRefund(source: SalesOrder, params: ExchangeRoutingParams, retail: boolean): boolean {
+    if (source.paymentMethod === STORED_VALUE_METHOD) return true;
+    const { tenantId, shopId } = params;
+    return (
+      !retail &&
+      netAmountOf(params) < 0 &&
+      wasRetailEverEnabled(tenantId) &&
+      readRetailReturnSource(this.database, tenantId, shopId, source.id).method !== undefined
+    );
+  }
+
+  private saleHasMovedPoints(sale: SalesOrder): boolean {
+    const { pointsUsed, pointsEarned } = querySaleOrderPointsSummary(this.database, sale);
+    return pointsUsed > 0 || pointsEarned > 0;
+  }
+
+  private hasMovedPoints(exchange: SalesExchange): boolean {
+    const points = querySalesExchangePointsSummary(this.database, exchange);
+    return points.pointsRefunded > 0 || points.pointsClawedBack > 0 || points.pointsEarned > 0;
+  }
+}
+
+function netAmountOf(exchange: ExchangeRoutingParams): number {
+  const { netAmount, outTotalAmount = 0, returnTotalAmount = 0, discountAmount = 0 } = exchange;
+  return netAmount ?? safeSubtract(outTotalAmount, safeAdd(returnTotalAmount, discountAmount));
+}

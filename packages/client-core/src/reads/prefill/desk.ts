@@ -1,0 +1,101 @@
+import type { Database, RowOf } from '@marwinto/object-store';
+import { matchesPermission } from '@marwinto/shared/access';
+import type { CatalogScope, DocumentPrefill, PrefillLine } from '@marwinto/shared/bridge';
+import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
+import { DEFAULT_SKU_IDENTIFIERS } from '@marwinto/shared/sku';
+import {
+  type BillKey,
+  findLatestHeaderByBillNo,
+  listHistoryByBillNo,
+  listLatestDetailsByBillNo,
+  PurchaseOrder,
+  PurchaseOrderDetail,
+  SalesOrder,
+  SalesOrderDetail,
+  ValidationError,
+} from '../../database/index.ts';
+import { loadLineGoods } from '../line-goods.ts';
+import { manualDiscountOf } from './sales.ts';
+
+type DetailRow = RowOf<SalesOrderDetail> | RowOf<PurchaseOrderDetail>;
+
+export async function readSalesOrderPrefillAdmin(
+  database: Database,
+  scope: CatalogScope,
+  billNo: string,
+): Promise<DocumentPrefill> {
+  const { tenantId, shopId, userId, permissions } = scope;
+  if (!matchesPermission(permissions, 'sales.view')) throw new ValidationError('当前账号无权查询销售单');
+  const key = { tenantId, billNo };
+  const order = findLatestHeaderByBillNo(database, SalesOrder, key);
+  const isVisible =
+    order?.shop_id === shopId &&
+    (order.created_by === userId || matchesPermission(permissions, 'sensitive.order.view_others'));
+  if (!order || !isVisible) throw new ValidationError('本门店未找到该销售单');
+  return {
+    docKind: 'salesOrder',
+    billNo: order.bill_no,
+    partnerId: order.customer_id || null,
+    partnerName: order.customer_name,
+    discountAmount: manualDiscountOf(order),
+    paymentMethod: order.payment_method || DEFAULT_PAYMENT_METHOD,
+    remark: order.remark,
+    lines: toPrefillLines(database, key, readLines(database, SalesOrderDetail, key)),
+  };
+}
+
+export async function readPurchaseOrderPrefillAdmin(
+  database: Database,
+  { tenantId, shopId, permissions }: CatalogScope,
+  billNo: string,
+): Promise<DocumentPrefill> {
+  if (!matchesPermission(permissions, 'goods.purchase.view')) {
+    throw new ValidationError('当前账号无权查询进货单');
+  }
+  const key = { tenantId, billNo };
+  const order = findLatestHeaderByBillNo(database, PurchaseOrder, key);
+  if (order?.shop_id !== shopId) throw new ValidationError('本门店未找到该进货单');
+  return {
+    docKind: 'purchaseOrder',
+    billNo: order.bill_no,
+    partnerId: order.supplier_id || null,
+    partnerName: order.supplier_name || null,
+    discountAmount: order.discount_amount,
+    paymentMethod: DEFAULT_PAYMENT_METHOD,
+    remark: order.remark,
+    lines: toPrefillLines(database, key, readLines(database, PurchaseOrderDetail, key)),
+  };
+}
+
+/** A bill without current lines is copied as it was first written. */
+function readLines(
+  database: Database,
+  model: typeof SalesOrderDetail | typeof PurchaseOrderDetail,
+  key: BillKey,
+): readonly DetailRow[] {
+  const current = listLatestDetailsByBillNo<SalesOrderDetail | PurchaseOrderDetail>(database, model, key);
+  if (current.length > 0) return current;
+  return listHistoryByBillNo<SalesOrderDetail | PurchaseOrderDetail>(database, model, key)
+    .filter((line) => line.event_type === 'created' && !line.is_deleted)
+    .toSorted((left, right) => left.sort_order - right.sort_order);
+}
+
+function toPrefillLines(
+  database: Database,
+  { tenantId }: BillKey,
+  rows: readonly DetailRow[],
+): readonly PrefillLine[] {
+  const goodsOf = loadLineGoods(database, tenantId, rows);
+  return rows.map((row) => {
+    const { sku: _, ...goods } = goodsOf(row);
+    return {
+      ...goods,
+      productBusinessId: row.product_business_id ?? '',
+      skuBusinessId: row.sku_business_id || (row.product_business_id ?? ''),
+      colorName: goods.colorName || '默认色',
+      sizeName: goods.sizeName || DEFAULT_SKU_IDENTIFIERS.SIZE_NAME,
+      quantity: row.quantity,
+      unitPrice: row.unit_price,
+    };
+  });
+}

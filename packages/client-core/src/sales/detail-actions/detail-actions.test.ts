@@ -1,0 +1,94 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { Receipt, SalesOrder } from '../../database/index.ts';
+import { MoneyFlowService } from '../../finance/index.ts';
+import { COUNTER_SCOPE, TestCounter } from '../testing/counter.ts';
+import { executeSalesOrderDetailAction, type SalesOrderDetailCommand } from './index.ts';
+
+const billNo = 'SO-20260101-120000-abc';
+const quote = { productId: 'p', skuId: 's', code: 'B1', unitPrice: 12, quantity: 1, cash: 2 };
+const confirmed = { ...quote, kind: 'exchange', billNo, expectedRemaining: 2 } as const;
+const scope = { ...COUNTER_SCOPE, permissions: ['*'] };
+
+const cashReturns = {
+  prepareCashReturn: vi.fn(async () => ({
+    input: { totalQuantity: 1, returnTotalAmount: 10 },
+    remaining: 2,
+  })),
+  submitCashReturn: vi.fn(async () => undefined),
+  prepareCashExchange: vi.fn(async () => ({ input: 'exchange', quote })),
+  createExchange: vi.fn(async () => undefined),
+};
+let counter: TestCounter;
+let money: MoneyFlowService;
+
+beforeEach(async () => {
+  vi.clearAllMocks();
+  counter = await TestCounter.open();
+  const shirt = await counter.stock('A1', 5, 10);
+  await counter.sell([{ ...shirt, quantity: 2, unitPrice: 10 }], { paidAmount: 15 });
+  counter.catalogue.database.storage.run(`update sales_orders set _status = 'synced'`);
+  money = new MoneyFlowService(counter.catalogue);
+});
+
+const act = (action: SalesOrderDetailCommand, permissions = scope.permissions, options = {}) =>
+  executeSalesOrderDetailAction(
+    counter.catalogue.database,
+    { ...scope, permissions },
+    action,
+    { ...counter.runtime, sales: counter.service, money, cashReturns },
+    options,
+  );
+
+it('a past sale is looked up, settled and voided with its receipts', async () => {
+  expect(await act({ kind: 'lookup', billNo })).toMatchObject({
+    lines: [{ code: 'A1', quantity: 2, unitPrice: 10 }],
+    paid: 15,
+    settled: 15,
+    settlementTarget: { expectedUnpaid: 5 },
+    returnQuantity: 2,
+  });
+  await expect(act({ kind: 'lookup', billNo }, ['goods.view'])).rejects.toThrow('本门店未找到该销售单');
+  await expect(act({ kind: 'lookup', billNo: 'x' })).rejects.toThrow('本门店未找到该销售单');
+
+  const collect = { kind: 'collect', billNo, amount: 5 } as const;
+  await expect(act({ ...collect, expectedUnpaid: 6 })).rejects.toThrow('余款已变更，请重新查询原单后收款');
+  const settled = await act({ ...collect, expectedUnpaid: 5 });
+  expect(settled).toMatchObject({ settled: 20, voidLinkedReceipts: [{ scope: 'single' }] });
+  expect(settled).not.toHaveProperty('settlementTarget');
+  await expect(act({ kind: 'voidReceipt', billNo, receiptNo: 'RC-0' })).rejects.toThrow('未关联本销售单');
+
+  const afterCancelOrder = vi.fn(async () => {
+    expect(counter.rows(SalesOrder)).toHaveLength(2);
+  });
+  const voided = await act({ kind: 'void', billNo }, ['*'], { afterCancelOrder });
+  const source = settled.voidLinkedReceipts[0]?.sourceBillNo;
+  expect(voided).toMatchObject({ returnQuantity: 0, message: `销售单已作废。\n收款单 ${source} 已作废。` });
+  expect(afterCancelOrder).toHaveBeenCalledOnce();
+  expect(counter.rows(Receipt).reduce((sum, row) => sum + row.amount, 0)).toBe(0);
+});
+
+it('a receipt of a sale can be voided alone', async () => {
+  const settled = await act({ kind: 'collect', billNo, amount: 5, expectedUnpaid: 5 });
+  const receiptNo = settled.voidLinkedReceipts[0]?.receiptBillNo ?? '';
+  expect(await act({ kind: 'voidReceipt', billNo, receiptNo })).toMatchObject({ settled: 15 });
+});
+
+it('the ticket is for who may see the sale', async () => {
+  expect((await act({ kind: 'ticket', billNo }, ['sales.create'])).ticket).toContain('A1');
+  counter.catalogue.database.storage.run(`update sales_orders set created_by = 'another'`);
+  await expect(act({ kind: 'ticket', billNo }, ['sales.view'])).rejects.toThrow('当前账号无权查看该单据');
+});
+
+it('an exchange is made as it was quoted, or not at all', async () => {
+  expect(await act({ ...confirmed, kind: 'previewExchange' })).toMatchObject({ exchangeQuote: quote });
+  expect(await act({ kind: 'previewReturn', billNo, quantity: 1 })).toMatchObject({
+    returnQuote: { quantity: 1, amount: 10 },
+  });
+  await expect(act({ ...confirmed, cash: 1 })).rejects.toThrow('换货报价已变更，请重新核对');
+  await expect(act({ ...confirmed, expectedRemaining: 1 })).rejects.toThrow('剩余可退数量已变更，请重新核对');
+  expect(cashReturns.createExchange).not.toHaveBeenCalled();
+  await act(confirmed);
+  expect(cashReturns.createExchange).toHaveBeenCalledExactlyOnceWith('exchange');
+  await act({ kind: 'return', billNo, quantity: 1, expectedRemaining: 2 });
+  expect(cashReturns.submitCashReturn).toHaveBeenCalledExactlyOnceWith(expect.anything(), 2);
+});

@@ -1,0 +1,2 @@
+export * from './actions.ts';
+export type { SaleDetailScope } from './original-sale.ts';

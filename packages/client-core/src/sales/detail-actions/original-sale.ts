@@ -1,0 +1,105 @@
+import { type Database, eq, type RowOf } from '@marwinto/object-store';
+import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import type { CatalogScope, OriginalSale } from '@marwinto/shared/bridge';
+import { addQuantities, subtractQuantities } from '@marwinto/shared/money';
+import { buildPackDetailFieldsFromSnapshot } from '@marwinto/shared/pricing';
+import { ReportDataError } from '@marwinto/shared/reports';
+import {
+  latestHeaderByBillNo,
+  listLatestDetailsByBillNo,
+  SalesOrder,
+  SalesOrderDetail,
+  ValidationError,
+} from '../../database/index.ts';
+import { buildDocumentSettlementTarget } from '../../finance/index.ts';
+import {
+  baseUnitDisplayFields,
+  fetchProductBaseUnitsForHistoryBatch,
+  isCancelledRow,
+  loadDocumentSettlementFacts,
+  readDefaultBaseUnit,
+} from '../../reads/index.ts';
+import { loadSalesOrderVoidLinkedReceiptContext } from '../cancel/index.ts';
+import { loadLinkedSalesExchangeBlockers, readRetailReturnSource } from '../return-sources/index.ts';
+
+export type SaleDetailScope = Pick<CatalogScope, 'tenantId' | 'shopId' | 'userId' | 'permissions'>;
+type OrderRow = RowOf<SalesOrder>;
+
+const VIEWERS = ['sales.view', 'sales.create', 'sales.return'];
+
+/** The current version of a sale of this shop. Who may not see it learns no more than who mistypes its number. */
+export function requireSaleOfShop(
+  database: Database,
+  { tenantId, shopId, permissions }: SaleDetailScope,
+  billNo: string,
+): OrderRow {
+  const order = hasAnyPermission(permissions, VIEWERS)
+    ? latestHeaderByBillNo(database, SalesOrder, { tenantId, billNo }).with(eq('shop_id', shopId)).firstRow()
+    : null;
+  if (!order) throw new ValidationError('本门店未找到该销售单');
+  return order;
+}
+
+/** A cashier may print what she has sold herself. */
+export function assertMayReadTicket({ userId, permissions }: SaleDetailScope, order: OrderRow): void {
+  const may = (permission: string) => matchesPermission(permissions, permission);
+  const isAllowed =
+    order.created_by === userId
+      ? may('sales.view') || may('sales.create')
+      : may('sales.view') && may('sensitive.order.view_others');
+  if (!isAllowed) throw new ValidationError('当前账号无权查看该单据');
+}
+
+export function readOriginalSale(database: Database, scope: SaleDetailScope, order: OrderRow): OriginalSale {
+  const { tenantId, shopId } = scope;
+  const billNo = order.bill_no;
+  const query = { database, table: 'sales_orders', tenantId, header: order } as const;
+  const { settled, unpaid } = loadDocumentSettlementFacts({ ...query, includeEmbeddedCash: false });
+  const isReturned = loadLinkedSalesExchangeBlockers(database, { tenantId, billNo }).length > 0;
+  const target = buildDocumentSettlementTarget('sales_orders', order, scope, unpaid, isReturned);
+  return {
+    billNo,
+    lines: readLines(database, tenantId, billNo),
+    paid: order.paid_amount,
+    settled,
+    ...(target && { settlementTarget: { ...target, customerId: order.customer_id } }),
+    voidLinkedReceipts: loadSalesOrderVoidLinkedReceiptContext({ database, tenantId, shopId, billNo }).items,
+    ...readReturnQuantity(database, order),
+  };
+}
+
+function readLines(database: Database, tenantId: string, billNo: string): OriginalSale['lines'] {
+  const rows = listLatestDetailsByBillNo(database, SalesOrderDetail, { tenantId, billNo });
+  const productIds = rows.map((row) => row.product_business_id);
+  const units = fetchProductBaseUnitsForHistoryBatch(database, tenantId, productIds);
+  const defaultUnit = readDefaultBaseUnit(tenantId);
+  return rows.map((row) => ({
+    code: row.product_code ?? '',
+    colorName: row.color_name ?? '',
+    sizeName: row.size_name ?? '',
+    quantity: row.quantity,
+    unitPrice: row.unit_price,
+    ...buildPackDetailFieldsFromSnapshot({
+      isPackPrice: row.is_pack_price,
+      packRatio: row.pack_ratio,
+      packUnitName: row.pack_unit_name,
+    }),
+    ...baseUnitDisplayFields(units.get(row.product_business_id ?? ''), defaultUnit),
+  }));
+}
+
+function readReturnQuantity(
+  database: Database,
+  order: OrderRow,
+): Pick<OriginalSale, 'returnQuantity' | 'warning'> {
+  if (isCancelledRow(order)) return { returnQuantity: 0 };
+  try {
+    const { lines } = readRetailReturnSource(database, order.tenant_id, order.shop_id, order.id);
+    const left = lines.map(({ original, usedQty }) => subtractQuantities(original.quantity, usedQty));
+    return { returnQuantity: addQuantities(...left) };
+  } catch (error) {
+    if (!(error instanceof ReportDataError)) throw error;
+    // Nobody can say what its goods are worth, but it can still be looked at and voided.
+    return { returnQuantity: 0, warning: '原单金额与明细不一致，不能办理退货' };
+  }
+}

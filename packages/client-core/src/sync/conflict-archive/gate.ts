@@ -1,0 +1,41 @@
+import type { Model } from '@marwinto/object-store';
+import { createLogger } from '../../diagnostics/index.ts';
+import type { DbMutationPlan } from '../mutation-plan/index.ts';
+import {
+  type ConflictArchive,
+  type ConflictArchiveReceipt,
+  type ConflictArchiveSender,
+  uploadConflictArchive,
+} from './upload.ts';
+
+const log = createLogger('ConflictArchiveGate');
+
+/** There is one only while the worker synchronises, which it does once at a time. */
+let activeSender: ConflictArchiveSender | undefined;
+
+export function bindConflictArchiveSender(sender: ConflictArchiveSender | undefined): void {
+  activeSender = sender;
+}
+
+/** To be awaited before rows are given up, and outside the write that does it. A failure must keep them. */
+export async function archiveRecordsBeforeDestructiveCleanup(
+  archive: ConflictArchive,
+): Promise<ConflictArchiveReceipt | undefined> {
+  if (!activeSender || archive.records.length === 0) return undefined;
+  const receipt = await uploadConflictArchive({ send: activeSender, ...archive });
+  if (receipt) log.info('[ARCHIVE] Uploaded conflict backup before destructive cleanup', receipt);
+  return receipt;
+}
+
+/** The stored rows that a plan changes or destroys. */
+export function collectArchiveRecordsFromMutationPlan(plan: DbMutationPlan): Model[] {
+  const changed = [plan.syncStatusRestores, plan.fieldUpdates, plan.invisibleFieldUpdates].flatMap((list) =>
+    (list ?? []).map(({ record }) => record),
+  );
+  const records = new Map<string, Model>();
+  for (const record of [...plan.destroyRecords, ...changed]) {
+    const key = `${record.collection.table.name}:${record.id}`;
+    if (!records.has(key)) records.set(key, record);
+  }
+  return [...records.values()];
+}

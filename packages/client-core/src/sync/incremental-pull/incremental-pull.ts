@@ -1,0 +1,235 @@
+import {
+  applyRemoteChanges,
+  type Database,
+  getLastPulledAt,
+  getPullSchema,
+  type PullSchema,
+} from '@marwinto/object-store';
+import { filterMigrationForSyncPull, type SyncPullMigration } from '@marwinto/shared/sync';
+import { resolveMigrationFullBackfillTables } from '@marwinto/shared/tenant';
+import { healPreparedModelsFromDisk } from '../../database/index.ts';
+import { createLogger, measureSessionDiagnostic, recordSessionDiagnostic } from '../../diagnostics/index.ts';
+import { pauseProjectionRebuilds, recordProjectionHints } from '../../projections/index.ts';
+import {
+  APPEND_ONLY_TABLES,
+  collectAffectedTenantIds,
+  countChanges,
+  logSyncPerf,
+  type PulledChanges,
+} from '../helpers/index.ts';
+import {
+  getWireSchemaVersion,
+  type PendingCursor,
+  type SyncCall,
+  type SyncEngine,
+  tenantIdOf,
+} from '../manager/engine.ts';
+import { notifyWillApplyRemoteChanges } from '../manager/handlers.ts';
+import { applyRetailSettings, type PulledRetailSettings } from '../manager/retail-settings.ts';
+import { reconcileOpeningBalancePull } from '../opening-balances/index.ts';
+import {
+  type StagedInvalidation,
+  stagePullProjectionInvalidationInWriter,
+} from '../projection-invalidation/index.ts';
+import {
+  catalogCursorExpired,
+  iteratePullPages,
+  PullChangesAccumulator,
+  reportRefusedRecords,
+  throwIfCancelled,
+  toLocalPullChanges,
+} from '../pull-pages/index.ts';
+
+/** They are held in memory until all have arrived. Who has missed more fetches everything anew, page by page. */
+const MOST_CHANGES_AT_ONCE = 300_000;
+
+const log = createLogger('SyncManager');
+
+/** Brings the database up to date in one write: a sale never shows without its lines. */
+export async function runIncrementalPullApply(engine: SyncEngine, call: SyncCall): Promise<PendingCursor> {
+  const { database } = engine;
+  const { resetCount } = database;
+  const previousLastPulledAt = getLastPulledAt(database);
+  const pullSchema = getPullSchema(database);
+  try {
+    const pulled = await pullChanges(engine, previousLastPulledAt ?? 0, pullSchema, call);
+    const { timestamp, changes } = pulled;
+    const affectedTenantIds = collectAffectedTenantIds(changes);
+    const { projectionDeleteContext } = await applyPulledChanges(engine, changes, {
+      resetCount,
+      previousLastPulledAt,
+      affectedTenantIds,
+      reason: call.reason,
+    });
+    await applyRetailSettings(engine, pulled, changes);
+    return {
+      resetCount,
+      previousLastPulledAt,
+      candidateTimestamp: timestamp,
+      schemaVersion: pullSchema.schemaVersion,
+      shouldSaveSchemaVersion: pullSchema.shouldSaveSchemaVersion,
+      clearInitialCursor: false,
+      didPullContext: {
+        timestamp,
+        isInitialPull: false,
+        affectedTenantIds,
+        changes,
+        projectionDeleteContext,
+      },
+    };
+  } catch (error) {
+    healPreparedModelsFromDisk(database);
+    throw error;
+  }
+}
+
+export interface PullResult extends PulledRetailSettings {
+  readonly changes: PulledChanges;
+  readonly timestamp: number;
+}
+
+/** Fetches what has changed, and settles what can't stand beside the work that waits here. */
+export async function pullChanges(
+  engine: SyncEngine,
+  lastPulledAt: number,
+  pullSchema: PullSchema,
+  call: SyncCall,
+): Promise<PullResult> {
+  throwIfCancelled(call.signal);
+  log.info(`[PULL] Fetching changes since ${new Date(lastPulledAt).toISOString()}...`);
+  const schemaVersion = getWireSchemaVersion(engine, pullSchema.schemaVersion);
+  const migration = migrationForServer(engine, pullSchema, schemaVersion);
+  const pulled = await fetchChanges(engine, { lastPulledAt, schemaVersion, migration }, call);
+  if (!Number.isFinite(pulled.timestamp) || pulled.timestamp <= 0) {
+    throw new Error(
+      `pullChanges() returned invalid timestamp ${pulled.timestamp}. timestamp must be a non-zero number`,
+    );
+  }
+  await converge(
+    engine,
+    pulled.changes,
+    migration ? resolveMigrationFullBackfillTables(migration, schemaVersion) : [],
+  );
+  const { total: records, details } = countChanges(pulled.changes);
+  const affectedTables = Object.keys(details);
+  log.info(`[PULL] Received ${records} changes across ${affectedTables.length} tables`);
+  recordSessionDiagnostic('sync.incremental_pull_received', { reason: call.reason, records, affectedTables });
+  return pulled;
+}
+
+function migrationForServer(
+  { options }: SyncEngine,
+  { migration }: PullSchema,
+  schemaVersion: number,
+): SyncPullMigration | undefined {
+  if (!migration) return undefined;
+  const from = options.mapLocalSchemaVersionToProtocol?.(migration.from) ?? migration.from;
+  const filtered = filterMigrationForSyncPull({ ...migration, from }, schemaVersion);
+  const dropped = [...migration.tables, ...migration.columns.map(({ table }) => table)].filter(
+    (table) =>
+      !filtered?.tables.includes(table) && !filtered?.columns.some((columns) => columns.table === table),
+  );
+  if (dropped.length > 0) log.info('[PULL] Stripped local-only migration sync payload', { dropped });
+  return filtered;
+}
+
+async function fetchChanges(
+  engine: SyncEngine,
+  request: {
+    readonly lastPulledAt: number;
+    readonly schemaVersion: number;
+    readonly migration: SyncPullMigration | undefined;
+  },
+  { signal, reason }: SyncCall,
+): Promise<PullResult> {
+  const startedAt = performance.now();
+  const { migration, ...fields } = request;
+  const accumulator = new PullChangesAccumulator();
+  const tenantId = tenantIdOf(engine);
+  let timestamp = 0;
+  let retail: PulledRetailSettings = {};
+  let pages = 0;
+  const pullRequest = { ...fields, ...(migration && { migration }), ...(reason && { reason }) };
+  for await (const page of iteratePullPages(engine.syncApiClient, pullRequest, { signal })) {
+    accumulator.add(toLocalPullChanges(engine.database, page.changes, tenantId));
+    if (accumulator.size > MOST_CHANGES_AT_ONCE) throw catalogCursorExpired();
+    timestamp = page.timestamp;
+    const { retailSettlement, retailPoints } = page;
+    retail = {
+      ...retail,
+      ...(retailSettlement && { retailSettlement }),
+      ...(retailPoints && { retailPoints }),
+    };
+    pages += 1;
+  }
+  logSyncPerf('pull-fetch', startedAt, { pages });
+  return { changes: accumulator.toChanges(), timestamp, ...retail };
+}
+
+async function converge(
+  { database, options: { conflictResolver } }: SyncEngine,
+  changes: PulledChanges,
+  fullBackfillTables: readonly string[],
+): Promise<void> {
+  await conflictResolver?.reconcileProductLwwPullChanges(database, changes, fullBackfillTables);
+  reconcileOpeningBalancePull(database, changes);
+  const startedAt = performance.now();
+  const conflicts = (await conflictResolver?.detectPullConflicts(changes)) ?? [];
+  logSyncPerf('pull-conflict-detect', startedAt, { conflicts: conflicts.length });
+  if (conflicts.length === 0) return;
+  log.warn(`[PULL] Detected ${conflicts.length} conflict(s) with local changes`);
+  await conflictResolver?.handleConflicts(conflicts, 'pull');
+}
+
+interface ApplyContext {
+  readonly resetCount: number;
+  readonly previousLastPulledAt: number | null;
+  readonly affectedTenantIds: readonly string[];
+  readonly reason: string | undefined;
+}
+
+async function applyPulledChanges(
+  engine: SyncEngine,
+  changes: PulledChanges,
+  { reason, ...context }: ApplyContext,
+): Promise<StagedInvalidation> {
+  const { database } = engine;
+  const remoteChangeCount = countChanges(changes).total;
+  const startedAt = performance.now();
+  const release = await measureSessionDiagnostic(
+    'sync.wait_projection_locks',
+    { reason, isInitialPull: false },
+    () => pauseProjectionRebuilds(database),
+  );
+  try {
+    await notifyWillApplyRemoteChanges(engine, remoteChangeCount);
+    const staged = await database.write(
+      () => applyInWriter(database, changes, context),
+      'sync-incremental-apply',
+    );
+    void recordProjectionHints(staged.receipts, database);
+    return staged;
+  } finally {
+    release();
+    logSyncPerf('apply-atomic-batch', startedAt, { remoteChangeCount });
+  }
+}
+
+function applyInWriter(
+  database: Database,
+  changes: PulledChanges,
+  { resetCount, previousLastPulledAt, affectedTenantIds }: Omit<ApplyContext, 'reason'>,
+): StagedInvalidation {
+  database.assertNotResetSince(resetCount);
+  if (getLastPulledAt(database) !== previousLastPulledAt) {
+    throw new Error(
+      '[Sync] Concurrent synchronization is not allowed. More than one sync was running at the same time.',
+    );
+  }
+  const staged = stagePullProjectionInvalidationInWriter(database, changes, {
+    isInitialPull: false,
+    affectedTenantIds,
+  });
+  reportRefusedRecords(applyRemoteChanges(database, changes, { appendOnlyTables: APPEND_ONLY_TABLES }));
+  return staged;
+}

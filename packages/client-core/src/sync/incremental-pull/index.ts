@@ -1,0 +1,1 @@
+export * from './incremental-pull.ts';

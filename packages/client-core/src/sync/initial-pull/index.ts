@@ -1,0 +1,3 @@
+export { readInitialPullCursor } from './cursor.ts';
+export * from './initial-pull.ts';
+export * from './legacy-timestamp.ts';

@@ -1,0 +1,50 @@
+import { columnIndexName, type Database, type Schema } from '@marwinto/object-store';
+import {
+  buildCreateCompositeIndexSql,
+  buildDropCompositeIndexSql,
+  MOBILE_DB_COMPOSITE_INDEXES,
+} from '../../database/index.ts';
+
+export interface HeldIndex {
+  readonly name: string;
+  readonly table: string;
+  readonly dropSql: string;
+  readonly createSql: string;
+}
+
+/** The indexes that are made once all rows are there: one by one, each row would cost many times as much. */
+export function buildInitialPullHeldIndexes({ tables }: Schema): HeldIndex[] {
+  const ofColumns = tables.flatMap(({ name: table, columns }) =>
+    Object.entries(columns)
+      .filter(([, { isIndexed }]) => isIndexed)
+      .map(([column]) => ({ name: columnIndexName(table, column), table, columns: [column] })),
+  );
+  return [...ofColumns, ...MOBILE_DB_COMPOSITE_INDEXES].map((index) => ({
+    name: index.name,
+    table: index.table,
+    dropSql: buildDropCompositeIndexSql(index),
+    createSql: buildCreateCompositeIndexSql(index),
+  }));
+}
+
+/** Answers how many indexes are held off. */
+export async function holdInitialPullIndexes(database: Database): Promise<number> {
+  const { storage } = database;
+  const indexes = buildInitialPullHeldIndexes(storage.schema);
+  await database.write(
+    () => storage.execute(...indexes.map(({ dropSql }) => dropSql)),
+    'sync-initial-pull-index-hold',
+  );
+  return indexes.length;
+}
+
+/** Table by table, with room for others in between. */
+export async function releaseInitialPullIndexes(database: Database): Promise<number> {
+  const { storage } = database;
+  const indexes = buildInitialPullHeldIndexes(storage.schema);
+  for (const ofTable of Map.groupBy(indexes, ({ table }) => table).values()) {
+    const statements = ofTable.map(({ createSql }) => createSql);
+    await database.write(() => storage.execute(...statements), 'sync-initial-pull-index-release');
+  }
+  return indexes.length;
+}

@@ -1,0 +1,25 @@
+import { getLastPulledAt, setLastPulledAt, setLastPulledSchemaVersion } from '@marwinto/object-store';
+import { clearInitialPullCursor } from '../initial-pull/cursor.ts';
+import type { PendingCursor, SyncEngine } from './engine.ts';
+
+/** From here on the pull counts as done. Nothing of it is stored when another one came in between. */
+export function commitCursor(
+  { database }: Pick<SyncEngine, 'database'>,
+  cursor: PendingCursor,
+): Promise<void> {
+  const { storage } = database;
+  const label = cursor.clearInitialCursor ? 'sync-initial-paged-commit' : 'sync-commit-cursor';
+  return database.write(() => {
+    database.assertNotResetSince(cursor.resetCount);
+    if ((getLastPulledAt(database) || null) !== (cursor.previousLastPulledAt || null)) {
+      throw new Error(
+        '[Sync] Concurrent synchronization is not allowed. lastPulledAt advanced while sync was in flight.',
+      );
+    }
+    storage.transaction(() => {
+      setLastPulledAt(database, cursor.candidateTimestamp);
+      if (cursor.shouldSaveSchemaVersion) setLastPulledSchemaVersion(database, cursor.schemaVersion);
+      if (cursor.clearInitialCursor) clearInitialPullCursor(database);
+    });
+  }, label);
+}

@@ -1,0 +1,101 @@
+import type { Database } from '@marwinto/object-store';
+import type {
+  SyncChangeSet,
+  SyncConflictArchiveRequest,
+  SyncConflictArchiveStatus,
+  SyncPullRequest,
+  SyncPullResponse,
+  SyncPushResponse,
+  SyncRecord,
+} from '@marwinto/shared/sync';
+import type { PulledChanges } from '../helpers/index.ts';
+import type { ProjectionDeleteContext } from '../projection-invalidation/index.ts';
+import type { ConflictResolver } from './conflict-resolver.ts';
+
+/** Everything that waits here, in wire form. */
+export interface SyncPushMessage {
+  readonly changes: SyncChangeSet;
+  readonly schemaVersion: number;
+}
+
+/** The road to the server. */
+export interface SyncTransport {
+  pull(request: SyncPullRequest, signal?: AbortSignal): Promise<SyncPullResponse>;
+  push(request: SyncPushMessage, signal?: AbortSignal): Promise<SyncPushResponse>;
+  /** Without it, what is given up isn't kept anywhere. */
+  conflictArchive?(
+    request: SyncConflictArchiveRequest,
+    signal?: AbortSignal,
+  ): Promise<SyncConflictArchiveStatus>;
+}
+
+type RetailListener = (settings: SyncRecord, tenantId: string) => unknown;
+
+export interface SyncOptions {
+  /** Rows of others are never taken in. */
+  readonly tenantId?: string | (() => string | undefined) | undefined;
+  readonly protocolSchemaVersion?: number | undefined;
+  /** The number under which the server knows a version of the local schema. */
+  readonly mapLocalSchemaVersionToProtocol?: ((version: number) => number) | undefined;
+  readonly onRetailSettlementConfirmed?: RetailListener | undefined;
+  readonly onRetailPointsConfirmed?: RetailListener | undefined;
+  /** Settles what this device and the server disagree about. Without one, a disagreement fails the synchronisation. */
+  readonly conflictResolver?: ConflictResolver | undefined;
+}
+
+/** What a pull has changed. */
+export interface DidPullContext {
+  /** The server's time of the pull. */
+  readonly timestamp: number;
+  readonly isInitialPull: boolean;
+  readonly affectedTenantIds: readonly string[];
+  /** Not after a first pull: nobody holds all rows at once. */
+  readonly changes?: PulledChanges | undefined;
+  readonly projectionDeleteContext?: ProjectionDeleteContext | undefined;
+}
+
+export interface SyncHandler {
+  /** Awaited before pulled changes are applied. Its failure fails the attempt. */
+  readonly onWillApplyRemoteChanges?: (remoteChangeCount: number) => unknown;
+  /** Awaited after each attempt that has applied its pull. */
+  readonly onDidPullChanges?: (context: DidPullContext) => unknown;
+}
+
+/** The end of a pull, to be stored once everything that follows it has succeeded. */
+export interface PendingCursor {
+  readonly resetCount: number;
+  readonly previousLastPulledAt: number | null;
+  readonly candidateTimestamp: number;
+  readonly schemaVersion: number;
+  readonly shouldSaveSchemaVersion: boolean;
+  readonly clearInitialCursor: boolean;
+  readonly didPullContext: DidPullContext;
+}
+
+/** What the steps of a synchronisation share. */
+export interface SyncEngine {
+  readonly database: Database;
+  readonly syncApiClient: SyncTransport;
+  readonly options: SyncOptions;
+  /** In the order in which they were registered. */
+  readonly handlers: ReadonlyMap<string, SyncHandler>;
+}
+
+export interface SyncCall {
+  readonly signal?: AbortSignal | undefined;
+  /** Why the shop synchronises now, for the server's statistics. */
+  readonly reason?: string | undefined;
+}
+
+export function tenantIdOf({ options: { tenantId } }: Pick<SyncEngine, 'options'>): string | undefined {
+  return (typeof tenantId === 'function' ? tenantId() : tenantId) || undefined;
+}
+
+/** The schema version as the server counts it. Pull and push send the same. */
+export function getWireSchemaVersion(
+  { database, options }: Pick<SyncEngine, 'database' | 'options'>,
+  localSchemaVersion = database.storage.schema.version,
+): number {
+  const { protocolSchemaVersion, mapLocalSchemaVersionToProtocol: map } = options;
+  return protocolSchemaVersion ?? map?.(localSchemaVersion) ?? localSchemaVersion;
+}

@@ -1,0 +1,12 @@
+export type * from './conflict-resolver.ts';
+export type {
+  DidPullContext,
+  PendingCursor,
+  SyncCall,
+  SyncEngine,
+  SyncHandler,
+  SyncOptions,
+  SyncTransport,
+} from './engine.ts';
+export * from './retries.ts';
+export * from './sync-manager.ts';

@@ -1,0 +1,159 @@
+import { type Database, getLastPulledAt } from '@marwinto/object-store';
+import { generateSyncTraceId } from '@marwinto/shared/sync';
+import { ensurePlannerStats } from '../../database/index.ts';
+import { createLogger, measureSessionDiagnostic, recordSessionDiagnostic } from '../../diagnostics/index.ts';
+import { bindConflictArchiveSender } from '../conflict-archive/index.ts';
+import { runIncrementalPullApply } from '../incremental-pull/index.ts';
+import { runInitialPagedPull } from '../initial-pull/index.ts';
+import { findBlockingPostPullFailure, runPostPullPhases } from '../post-pull/index.ts';
+import { isCatalogCursorExpired } from '../pull-pages/index.ts';
+import { pushLocalChangesAfterPull } from '../push/index.ts';
+import { markPushDeniedLocalChangesAsSynced } from '../push-healing/index.ts';
+import { commitCursor } from './cursor.ts';
+import {
+  type DidPullContext,
+  getWireSchemaVersion,
+  type PendingCursor,
+  type SyncCall,
+  type SyncEngine,
+  type SyncHandler,
+  type SyncOptions,
+  type SyncTransport,
+} from './engine.ts';
+import { runDidPullHandlers } from './handlers.ts';
+import { createSyncConflictRetryError, runSynchronizeWithConflictRetries } from './retries.ts';
+
+const log = createLogger('SyncManager');
+
+/** Brings one local database and the server to the same state. */
+export class SyncManager implements SyncEngine {
+  readonly database: Database;
+  readonly syncApiClient: SyncTransport;
+  readonly options: SyncOptions;
+  readonly handlers = new Map<string, SyncHandler>();
+
+  constructor(database: Database, syncApiClient: SyncTransport, options: SyncOptions = {}) {
+    this.database = database;
+    this.syncApiClient = syncApiClient;
+    this.options = options;
+  }
+
+  /** A name that is known keeps its place. */
+  registerHandler(name: string, handler: SyncHandler): void {
+    this.handlers.set(name, handler);
+  }
+
+  getWireSchemaVersion(localSchemaVersion?: number): number {
+    return getWireSchemaVersion(this, localSchemaVersion);
+  }
+
+  /** Settles when this device has everything that the server has, and the server everything that waited here. */
+  async sync(call: SyncCall = {}): Promise<void> {
+    const traceId = generateSyncTraceId();
+    const startedAt = performance.now();
+    const { reason } = call;
+    log.info(`[${traceId}] SYNC STARTED${reason ? ` reason ${reason}` : ''}`);
+    recordSessionDiagnostic('sync.started', {
+      traceId,
+      reason,
+      schemaVersion: this.database.storage.schema.version,
+      handlers: [...this.handlers.keys()],
+    });
+    await measureSessionDiagnostic('sync.clean_local_only_status', { traceId }, () =>
+      markPushDeniedLocalChangesAsSynced(this.database),
+    );
+    const end = () => ({ traceId, reason, durationMs: Math.round(performance.now() - startedAt) });
+    try {
+      await this.withConflictArchive(call, () => this.runAttempts(traceId, call));
+      recordSessionDiagnostic('sync.finished', end());
+      log.info(`[${traceId}] SYNC COMPLETED`);
+    } catch (error) {
+      recordSessionDiagnostic('sync.failed', {
+        ...end(),
+        error: error instanceof Error ? error.message : String(error),
+      });
+      log.error(`[${traceId}] SYNC FAILED`, error);
+      throw error;
+    }
+  }
+
+  /** What is given up meanwhile is kept by the server. */
+  private async withConflictArchive(call: SyncCall, work: () => Promise<void>): Promise<void> {
+    const { syncApiClient } = this;
+    if (!syncApiClient.conflictArchive) return work();
+    bindConflictArchiveSender(async (request, signal = call.signal) => {
+      if (!syncApiClient.conflictArchive) throw new Error('The transport has lost its conflict archive');
+      return syncApiClient.conflictArchive(request, signal);
+    });
+    try {
+      await work();
+    } finally {
+      bindConflictArchiveSender(undefined);
+    }
+  }
+
+  /** The handlers follow every attempt that has applied its pull, whether or not it went on to succeed. */
+  private async runAttempts(traceId: string, call: SyncCall): Promise<void> {
+    let pulled: DidPullContext | undefined;
+    const followPull = async () => {
+      const context = pulled;
+      pulled = undefined;
+      if (context) await runDidPullHandlers(this, context);
+    };
+    await runSynchronizeWithConflictRetries({
+      traceId,
+      runOnce: () =>
+        this.runPullApplyPostPullAndPush(call, (context) => {
+          pulled = context;
+        }),
+      onAfterFailedAttempt: followPull,
+    });
+    await followPull();
+  }
+
+  private async runPullApplyPostPullAndPush(
+    call: SyncCall,
+    onDidPullReady: (context: DidPullContext) => void,
+  ): Promise<void> {
+    const { database } = this;
+    const { reason, signal } = call;
+    const cursor = await this.pull(call);
+    onDidPullReady(cursor.didPullContext);
+    await measureSessionDiagnostic('sync.post_pull', { reason }, () => this.repairAfterPull(cursor));
+    await measureSessionDiagnostic('sync.push', { reason }, () =>
+      pushLocalChangesAfterPull(this, { lastPulledAt: cursor.candidateTimestamp, signal }),
+    );
+    await commitCursor(this, cursor);
+    if (cursor.clearInitialCursor) await ensurePlannerStats(database, { reason: 'initial-pull' });
+  }
+
+  private async pull(call: SyncCall): Promise<PendingCursor> {
+    const { reason, signal } = call;
+    const lastPulledAt = getLastPulledAt(this.database);
+    const isInitialPull = !lastPulledAt;
+    recordSessionDiagnostic('sync.pull_selected', { lastPulledAt, isInitialPull });
+    if (isInitialPull) {
+      return measureSessionDiagnostic('sync.initial_pull_apply', { reason }, () =>
+        runInitialPagedPull(this, call),
+      );
+    }
+    try {
+      return await measureSessionDiagnostic('sync.incremental_pull_apply', { reason }, () =>
+        runIncrementalPullApply(this, call),
+      );
+    } catch (error) {
+      // Whoever hears of this goes on with an empty database: nothing may be left behind in this one.
+      if (isCatalogCursorExpired(error)) await pushLocalChangesAfterPull(this, { lastPulledAt, signal });
+      throw error;
+    }
+  }
+
+  private async repairAfterPull({ didPullContext }: PendingCursor): Promise<void> {
+    const { conflictResolver } = this.options;
+    const result = await runPostPullPhases(this.database, { pullResult: didPullContext, conflictResolver });
+    const failure = findBlockingPostPullFailure(result);
+    if (!failure) return;
+    const message = `Post-pull phase ${failure.id} failed: ${failure.error || 'unknown'}`;
+    throw createSyncConflictRetryError('postPullIncomplete', message);
+  }
+}

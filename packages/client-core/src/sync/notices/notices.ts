@@ -1,0 +1,110 @@
+import type { AnyRow, Database } from '@marwinto/object-store';
+import type { SyncNotice } from '@marwinto/shared/bridge';
+import { normalizeDocumentHeaderTable } from '@marwinto/shared/tables';
+import { isNonBlankText } from '@marwinto/shared/text';
+import { isPrintTemplateType, TEMPLATE_TYPE_NAMES } from '@marwinto/shared/vocabulary';
+
+/** What the user has to know of: his work was given up, or can't reach the server. */
+
+const KEY = 'sync.notices';
+const MOST_NOTICES = 100;
+
+export interface NoticeScope {
+  readonly tenantId: string;
+  /** Empty for what belongs to all shops. */
+  readonly shopId: string;
+}
+
+export type NewSyncNotice = NoticeScope & Pick<SyncNotice, 'id' | 'label' | 'reason' | 'archiveId'>;
+
+/** To be called after the write that gives up the work, once for each bill. Nothing is told twice. */
+export function addSyncNotices(database: Database, notices: readonly NewSyncNotice[]): void {
+  const byList = Map.groupBy(notices, keyOf);
+  for (const [key, added] of byList) {
+    const stored = readList(database, key);
+    const told = new Set(stored.map(identityOf));
+    const news = added
+      .filter((notice) => !told.has(identityOf(notice)))
+      .map(({ id, label, reason, archiveId }) => ({
+        id,
+        label,
+        reason,
+        ...(archiveId && { archiveId }),
+        at: Date.now(),
+        seen: false,
+      }));
+    if (news.length > 0) writeList(database, key, [...stored, ...news]);
+  }
+}
+
+/** What the user hasn't seen yet, the oldest first. */
+export function readUnseenSyncNotices(database: Database, scope: NoticeScope): SyncNotice[] {
+  return keysFor(scope)
+    .flatMap((key) => readList(database, key))
+    .filter(({ seen }) => !seen)
+    .sort((a, b) => a.at - b.at);
+}
+
+export function acknowledgeSyncNotices(database: Database, scope: NoticeScope, ids: readonly string[]): void {
+  for (const key of keysFor(scope)) {
+    const stored = readList(database, key);
+    if (!stored.some(({ id, seen }) => !seen && ids.includes(id))) continue;
+    writeList(
+      database,
+      key,
+      stored.map((notice) => (ids.includes(notice.id) ? { ...notice, seen: true } : notice)),
+    );
+  }
+}
+
+/** A notice of the row, named as the user knows it. */
+export function noticeOfRow(
+  table: string,
+  row: Readonly<AnyRow>,
+  reason: string,
+  archiveId?: string,
+): NewSyncNotice {
+  return {
+    tenantId: textOf(row.tenant_id),
+    shopId: textOf(row.shop_id),
+    id: row.id,
+    label: labelOf(table, row),
+    reason,
+    ...(archiveId && { archiveId }),
+  };
+}
+
+function labelOf(table: string, row: Readonly<AnyRow>): string {
+  const document = normalizeDocumentHeaderTable(table);
+  const kind = isPrintTemplateType(document) ? documentName(document) : '';
+  const name = [row.bill_no, row.name, row.code, row.reference_no, row.id].find(isNonBlankText) ?? '';
+  return kind ? `${kind} ${name}` : name;
+}
+
+function documentName(document: keyof typeof TEMPLATE_TYPE_NAMES): string {
+  return document === 'sales_orders' ? '销售单' : TEMPLATE_TYPE_NAMES[document];
+}
+
+function keysFor({ tenantId, shopId }: NoticeScope): readonly string[] {
+  return [...new Set([shopId, ''])].map((shop) => keyOf({ tenantId, shopId: shop }));
+}
+
+function keyOf({ tenantId, shopId }: NoticeScope): string {
+  return `${KEY}:${tenantId}:${shopId}`;
+}
+
+function identityOf({ id, reason }: Pick<SyncNotice, 'id' | 'reason'>): string {
+  return JSON.stringify([id, reason]);
+}
+
+function readList({ storage }: Database, key: string): readonly SyncNotice[] {
+  return JSON.parse(storage.getLocal(key) ?? '[]');
+}
+
+function writeList({ storage }: Database, key: string, notices: readonly SyncNotice[]): void {
+  storage.setLocal(key, JSON.stringify(notices.slice(-MOST_NOTICES)));
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}

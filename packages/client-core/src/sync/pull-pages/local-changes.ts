@@ -1,0 +1,69 @@
+import type { AnyCollection, Database, RefusedRecord } from '@marwinto/object-store';
+import type { SyncChangeSet, SyncRecord } from '@marwinto/shared/sync';
+import { isSyncManifestTable } from '@marwinto/shared/tables';
+import { createLogger, recordSessionDiagnostic } from '../../diagnostics/index.ts';
+import { ensureTableChanges, type PulledChanges } from '../helpers/index.ts';
+import { RecordReader, UnfitRecordError } from './record-reader.ts';
+
+const log = createLogger('SyncPull');
+const readers = new WeakMap<AnyCollection, RecordReader>();
+
+/** The tables that a server may change. Others are this device's own, whatever a page says. */
+export function findSynchronisedCollection(
+  { collections }: Database,
+  table: string,
+): AnyCollection | undefined {
+  return isSyncManifestTable(table) ? collections.get(table) : undefined;
+}
+
+/**
+ * A page as the local tables can hold it. Tables that are none are left out, and so is a record that is unfit: the server
+ * would send it again and again, and everything after it would never arrive.
+ */
+export function toLocalPullChanges(
+  database: Database,
+  page: SyncChangeSet,
+  tenantId: string | undefined,
+): PulledChanges {
+  const changes: PulledChanges = {};
+  const refused: RefusedRecord[] = [];
+  for (const [table, { created, updated, deleted }] of Object.entries(page)) {
+    const collection = findSynchronisedCollection(database, table);
+    if (!collection) continue;
+    const read = (records: readonly SyncRecord[]) => readRecords(collection, records, tenantId, refused);
+    Object.assign(ensureTableChanges(changes, table), {
+      created: read(created),
+      updated: read(updated),
+      deleted: [...deleted],
+    });
+  }
+  reportRefusedRecords(refused);
+  return changes;
+}
+
+function readRecords(
+  collection: AnyCollection,
+  records: readonly SyncRecord[],
+  tenantId: string | undefined,
+  refused: RefusedRecord[],
+): SyncRecord[] {
+  const reader = readers.get(collection) ?? new RecordReader(collection);
+  readers.set(collection, reader);
+  const rows: SyncRecord[] = [];
+  for (const record of records) {
+    try {
+      rows.push(reader.read(record, tenantId));
+    } catch (error) {
+      if (!(error instanceof UnfitRecordError)) throw error;
+      refused.push({ table: collection.table.name, id: record.id, reason: error.message });
+    }
+  }
+  return rows;
+}
+
+export function reportRefusedRecords(refused: readonly RefusedRecord[]): void {
+  if (refused.length === 0) return;
+  const tables = [...new Set(refused.map(({ table }) => table))];
+  log.warn('[PULL] Left out records that no table can hold', refused);
+  recordSessionDiagnostic('sync.pull_records_refused', { records: refused.length, tables });
+}

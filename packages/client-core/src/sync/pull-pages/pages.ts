@@ -1,0 +1,96 @@
+import { setTimeout } from 'node:timers/promises';
+import type { SyncPullRequest, SyncPullResponse } from '@marwinto/shared/sync';
+import { createLogger } from '../../diagnostics/index.ts';
+import type { SyncTransport } from '../manager/engine.ts';
+import {
+  catalogCursorExpired,
+  isCatalogCursorExpired,
+  isPageCursorRefused,
+  isWorthRepeating,
+  throwIfCancelled,
+} from './refusals.ts';
+
+export const SYNC_PULL_CLIENT_PAGE_SIZE = 5000;
+export const PULL_PAGE_RETRY_ATTEMPTS = 3;
+
+/** A page is only cut where rows follow. A server that sends more without any would keep the till for ever. */
+const MOST_EMPTY_PAGES = 10;
+
+const log = createLogger('SyncPagedPull');
+
+export interface PullPagesOptions {
+  readonly pageSize?: number;
+  /** Where an earlier pull was interrupted. */
+  readonly resumeCursor?: string | undefined;
+  readonly signal?: AbortSignal | undefined;
+  /** The server no longer knows where the earlier pull was: this one begins at page one. */
+  readonly onCursorRejected?: () => unknown;
+  readonly retryDelayMs?: (attempt: number) => number;
+}
+
+type PullTransport = Pick<SyncTransport, 'pull'>;
+
+/** All pages of a pull, each asked for when the one before has been dealt with. */
+export async function* iteratePullPages(
+  transport: PullTransport,
+  request: Omit<SyncPullRequest, 'page'>,
+  {
+    pageSize = SYNC_PULL_CLIENT_PAGE_SIZE,
+    resumeCursor,
+    onCursorRejected,
+    ...options
+  }: PullPagesOptions = {},
+): AsyncGenerator<SyncPullResponse> {
+  let cursor = resumeCursor;
+  let isResumed = resumeCursor !== undefined;
+  let emptyPages = 0;
+  for (;;) {
+    throwIfCancelled(options.signal);
+    let page: SyncPullResponse;
+    try {
+      const place = { ...(cursor && { cursor }), limit: pageSize };
+      page = await pullPageWithRetry(transport, { ...request, page: place }, options);
+    } catch (error) {
+      if (!isResumed || !isPageCursorRefused(error)) throw error;
+      log.warn('[PULL] stored page cursor rejected by server; restarting from page one');
+      await onCursorRejected?.();
+      isResumed = false;
+      cursor = undefined;
+      continue;
+    }
+    isResumed = false;
+    yield page;
+    const next = page.page?.nextCursor;
+    if (!next) return;
+    emptyPages = isEmpty(page) ? emptyPages + 1 : 0;
+    if (next === cursor || emptyPages > MOST_EMPTY_PAGES)
+      throw new Error('服务器的同步数据没有结尾，请稍后重试');
+    cursor = next;
+  }
+}
+
+function isEmpty({ changes }: SyncPullResponse): boolean {
+  return Object.values(changes).every(
+    ({ created, updated, deleted }) => created.length + updated.length + deleted.length === 0,
+  );
+}
+
+export async function pullPageWithRetry(
+  transport: PullTransport,
+  request: SyncPullRequest,
+  {
+    signal,
+    retryDelayMs = (attempt) => 500 * attempt,
+  }: Pick<PullPagesOptions, 'signal' | 'retryDelayMs'> = {},
+): Promise<SyncPullResponse> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await transport.pull(request, signal);
+    } catch (error) {
+      if (isCatalogCursorExpired(error)) throw catalogCursorExpired(error);
+      if (attempt === PULL_PAGE_RETRY_ATTEMPTS || !isWorthRepeating(error, signal)) throw error;
+      log.warn('[PULL] page request failed; retrying', { attempt, error });
+      await setTimeout(retryDelayMs(attempt));
+    }
+  }
+}

@@ -1,0 +1,2 @@
+export * from './healing.ts';
+export * from './restores.ts';

@@ -1,0 +1,2 @@
+export * from './after-pull.ts';
+export * from './after-push.ts';
