@@ -39,6 +39,7 @@ export class Storage {
   readonly migratedFrom: number | null;
   private readonly connection: DatabaseSync;
   private readonly statements = new Map<string, Prepared>();
+  private isBulkOpen = false;
 
   constructor({ file, schema, migrations = [] }: StorageOptions) {
     this.schema = schema;
@@ -64,6 +65,7 @@ export class Storage {
   /** From then on everything but another `close` is refused. */
   close(): void {
     if (!openOnes.delete(this)) return;
+    this.endBulk();
     this.statements.clear();
     this.connection.close();
   }
@@ -113,15 +115,41 @@ export class Storage {
 
   /** Runs synchronous work whose changes are stored together or not at all. */
   transaction<Result>(work: () => Result): Result {
+    this.endBulk();
     this.connection.exec('begin immediate');
     try {
-      const result = work();
-      if (result instanceof Promise) throw new TypeError('The work of a transaction cannot wait');
+      const result = runWithoutWaiting(work);
       this.connection.exec('commit');
       return result;
     } catch (error) {
-      // Some failures, such as a full disk, have ended the transaction already.
-      if (this.connection.isTransaction) this.connection.exec('rollback');
+      this.rollBack();
+      throw error;
+    }
+  }
+
+  /**
+   * For many steps in a row whose rows lie far apart in the file: the disk gets them together, with `endBulk` or before
+   * the next transaction. A step that fails undoes all that have not reached the disk.
+   */
+  bulkStep<Result>(work: () => Result): Result {
+    if (!this.isBulkOpen) this.connection.exec('begin immediate');
+    this.isBulkOpen = true;
+    try {
+      return runWithoutWaiting(work);
+    } catch (error) {
+      this.isBulkOpen = false;
+      this.rollBack();
+      throw error;
+    }
+  }
+
+  endBulk(): void {
+    if (!this.isBulkOpen) return;
+    this.isBulkOpen = false;
+    try {
+      this.connection.exec('commit');
+    } catch (error) {
+      this.rollBack();
       throw error;
     }
   }
@@ -153,6 +181,11 @@ export class Storage {
       this.setUp();
     });
     this.statements.clear();
+  }
+
+  private rollBack(): void {
+    // Some failures, such as a full disk, have ended the transaction already.
+    if (this.connection.isTransaction) this.connection.exec('rollback');
   }
 
   private bringUpToDate(): number | null {
@@ -205,6 +238,12 @@ export class Storage {
   private compile(sql: string): Prepared {
     return { statement: this.connection.prepare(sql), names: null };
   }
+}
+
+function runWithoutWaiting<Result>(work: () => Result): Result {
+  const result = work();
+  if (result instanceof Promise) throw new TypeError('The work of a transaction cannot wait');
+  return result;
 }
 
 function bindable(params: readonly Value[]): SqlValue[] {

@@ -13,12 +13,14 @@ import {
 import {
   confirmRetailPoints,
   confirmRetailSettlement,
-  createIsRetailPendingForBill,
   findConfirmedRetailPoints,
   findConfirmedRetailSettlement,
+} from '@marwinto/client-core/trading';
+import {
+  createIsRetailPendingForBill,
   listPendingRetailCheckouts,
   recoverRetailPendingWithAttempts,
-} from '@marwinto/client-core/trading';
+} from '@marwinto/client-core/trading/pending-recovery';
 import { Database, getLastPulledAt } from '@marwinto/object-store';
 import type { CatalogAction, CatalogActionKind, CatalogScope, CatalogView } from '@marwinto/shared/bridge';
 import { localDayKey } from '@marwinto/shared/calendar';

@@ -9,17 +9,19 @@ import {
   type SyncHintServerMessage,
   syncHintWsClientMessageSchema,
 } from '@marwinto/shared/sync';
+import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import type { SignedInUser } from '../accounts/access.ts';
 import type { Sessions } from '../accounts/sessions.ts';
 import type { Backend, Writer } from '../backend.ts';
 import { Refusal } from '../http/refusal.ts';
-import { SocketConnection } from './socket-connection.ts';
 
 const AUTH_LIMIT_MS = 10_000;
 const POLICY_VIOLATION = 1008;
+/** Far more than any message of a till. */
+const MOST_BYTES = 64 * 1024;
 
 interface Listener {
-  readonly socket: SocketConnection;
+  readonly socket: WebSocket;
   readonly token: string;
   readonly user: SignedInUser;
 }
@@ -28,7 +30,7 @@ interface Listener {
 export class HintSocket {
   private readonly backend: Backend;
   private readonly sessions: Sessions;
-  private readonly sockets = new Set<SocketConnection>();
+  private readonly sockets = new WebSocketServer({ noServer: true, maxPayload: MOST_BYTES });
   private readonly listeners = new Set<Listener>();
 
   constructor(backend: Backend, sessions: Sessions) {
@@ -45,25 +47,25 @@ export class HintSocket {
         stream.destroy();
         return;
       }
-      const socket = SocketConnection.accept(request, stream, head);
-      if (socket) this.greet(socket);
+      this.sockets.handleUpgrade(request, stream, head, (socket) => this.greet(socket));
     });
   }
 
   close(): void {
     this.listeners.clear();
-    for (const socket of this.sockets) socket.terminate();
+    for (const socket of this.sockets.clients) socket.terminate();
   }
 
-  private greet(socket: SocketConnection): void {
+  private greet(socket: WebSocket): void {
     const tooLate = setTimeout(() => {
       send(socket, errorMessage('AUTH_TIMEOUT', '认证超时'));
       socket.close(SYNC_HINT_WS_CLOSE_CODES.AUTH_TIMEOUT);
     }, AUTH_LIMIT_MS);
     let listener: Listener | undefined;
-    this.sockets.add(socket);
-    socket.onMessage = (text) => {
-      const message = readMessage(text);
+    // A broken frame ends the connection, which is told by its closing.
+    socket.on('error', () => undefined);
+    socket.on('message', (data) => {
+      const message = readMessage(data);
       if (!message) {
         send(socket, errorMessage('INVALID_MESSAGE', '无法识别的消息'));
         socket.close(SYNC_HINT_WS_CLOSE_CODES.INVALID_MESSAGE);
@@ -73,15 +75,14 @@ export class HintSocket {
         clearTimeout(tooLate);
         listener = this.admit(socket, message.token);
       }
-    };
-    socket.onClose = () => {
+    });
+    socket.on('close', () => {
       clearTimeout(tooLate);
-      this.sockets.delete(socket);
       if (listener) this.listeners.delete(listener);
-    };
+    });
   }
 
-  private admit(socket: SocketConnection, token: string): Listener | undefined {
+  private admit(socket: WebSocket, token: string): Listener | undefined {
     const user = this.identify(token);
     if (!user) {
       refuse(socket);
@@ -128,7 +129,7 @@ export class HintSocket {
   }
 }
 
-function refuse(socket: SocketConnection): void {
+function refuse(socket: WebSocket): void {
   send(socket, errorMessage('UNAUTHORIZED', '登录已失效，请重新登录'));
   socket.close(POLICY_VIOLATION);
 }
@@ -137,13 +138,13 @@ function errorMessage(code: keyof typeof SYNC_HINT_WS_ERROR_CODES, message: stri
   return { type: 'auth_error', code: SYNC_HINT_WS_ERROR_CODES[code], message };
 }
 
-function send(socket: SocketConnection, message: SyncHintServerMessage): void {
+function send(socket: WebSocket, message: SyncHintServerMessage): void {
   socket.send(JSON.stringify(message));
 }
 
-function readMessage(text: string): SyncHintClientMessage | undefined {
+function readMessage(data: RawData): SyncHintClientMessage | undefined {
   try {
-    return syncHintWsClientMessageSchema.safeParse(JSON.parse(text)).data;
+    return syncHintWsClientMessageSchema.safeParse(JSON.parse(String(data))).data;
   } catch {
     return undefined;
   }

@@ -96,7 +96,11 @@ export class Desk {
     return { tenantId, shopId, billNo, billDate: new Date(), operatedBy };
   }
 
-  sell(customer: SyncRecord, goods: Goods, { quantity = 2, unitPrice = 10, paidAmount = 0 } = {}): Written {
+  sell(
+    customer: SyncRecord,
+    goods: Goods,
+    { quantity = 2, unitPrice = 10, paidAmount = 0, alsoSold = [] as readonly Goods[] } = {},
+  ): Written {
     const bill = this.bill();
     const partner = { id: String(customer.id), name: String(customer.name) };
     const ledger = compileSaleLedger({
@@ -107,7 +111,7 @@ export class Desk {
       walkIn: false,
       paymentMethod: 'cash',
       paidAmount,
-      items: [itemOf(goods, quantity, unitPrice)],
+      items: [goods, ...alsoSold].map((sold) => itemOf(sold, quantity, unitPrice)),
     });
     const sale = { customer: partner, ledger, paymentMethod: 'cash', remark: undefined };
     return { bill, rows: saleRows(this.write, bill, sale).rows };

@@ -15,3 +15,18 @@ export function createDatabaseLocalStorage({ storage }: Database): KeyValueStora
     removeItem: async (key) => storage.removeLocal(key),
   };
 }
+
+/**
+ * Stores texts together. It doesn't wait until the disk has them: after a power cut nothing can be there that was stored
+ * later, so whoever stores something that matters next has them too.
+ */
+export function storeLocalTexts({ storage }: Database, texts: ReadonlyMap<string, string>): void {
+  storage.run('pragma synchronous = normal');
+  try {
+    storage.transaction(() => {
+      for (const [key, text] of texts) storage.setLocal(key, text);
+    });
+  } finally {
+    storage.run('pragma synchronous = full');
+  }
+}

@@ -129,7 +129,7 @@ class CustomerAccount extends Account {
 class SupplierAccount extends Account {
   readonly partnerType = 'supplier';
   readonly direction = 'payment';
-  private readonly purchases = new TestPurchases(this.desk.money);
+  private readonly purchases = new TestPurchases(this.desk);
 
   async trade(total: number, paid: number): Promise<[SettlementOrderTable, string]> {
     return ['purchase_orders', await this.purchases.order(this.partnerId, total, paid)];

@@ -1,1 +1,2 @@
+export * from './quotes/index.ts';
 export * from './reader.ts';

@@ -137,6 +137,37 @@ function calculateSupplierDiff(
   };
 }
 
+/** The named suppliers, then the product's others. A link keeps its terms, but for a price that is given. */
+export function completeSupplierList(
+  links: readonly RowOf<ProductSupplier>[],
+  named: readonly SupplierInput[],
+): SupplierInput[] {
+  const stored = new Map(
+    links
+      .toSorted((left, right) => Number(right.is_default) - Number(left.is_default))
+      .map((link) => [link.supplier_id, termsOf(link)]),
+  );
+  const changed = named.map((supplier) => {
+    const terms = stored.get(supplier.supplierId);
+    if (!terms) return supplier;
+    const { supplierPrice = terms.supplierPrice } = supplier;
+    return { ...terms, supplierPrice };
+  });
+  // A supplier that is listed twice counts as its first entry says.
+  return [...changed, ...stored.values()];
+}
+
+function termsOf(link: RowOf<ProductSupplier>): SupplierInput {
+  return {
+    supplierId: link.supplier_id,
+    supplierPrice: link.supplier_price,
+    supplierProductCode: link.supplier_product_code,
+    isPackPrice: link.is_pack_price,
+    packRatio: link.pack_ratio,
+    packUnitName: link.pack_unit_name,
+  };
+}
+
 /** Makes the suppliers given the product's only ones, and the first of them its default. */
 export function prepareProductSupplierDiffOps(
   database: Database,

@@ -46,6 +46,7 @@ import { planRenamedSkus } from './rename-code.ts';
 import { normalizeSkuPriceUpdates, type SkuPrices, type SkuPriceUpdate } from './sku-price-updates.ts';
 import {
   assertValidSupplierLinks,
+  completeSupplierList,
   prepareProductSupplierDiffOps,
   type SupplierInput,
 } from './supplier-links.ts';
@@ -71,6 +72,8 @@ export interface UpdateProductPayload {
   readonly pricingPolicy?: ProductUpdatePricingPolicy | undefined;
   /** All suppliers of the product, the usual one first. Without the list they stay as they are. */
   readonly suppliers?: readonly SupplierInput[] | undefined;
+  /** In place of the whole list: the product is usually bought from the first, and has all its others as before. */
+  readonly supplierUpdates?: readonly SupplierInput[] | undefined;
   readonly packConversion?: PackConversionPatch;
 }
 
@@ -149,7 +152,8 @@ export function handleRenameProductCode(
 }
 
 function assertValidPayload(context: ProductCommandContext, payload: UpdateProductPayload): void {
-  const { productBusinessId, spu, suppliers = [], packConversion } = payload;
+  const { productBusinessId, spu, packConversion } = payload;
+  const suppliers = payload.suppliers ?? payload.supplierUpdates ?? [];
   const { permissions } = context;
   assertValidContext(context);
   assertValidProductBusinessId(productBusinessId);
@@ -272,9 +276,10 @@ function planRename(
 }
 
 function prepareSupplierChanges(database: Database, edit: ProductEdit): Model[] {
-  const { tenantId, productBusinessId, suppliers } = edit;
-  if (!suppliers) return [];
+  const { tenantId, productBusinessId, suppliers, supplierUpdates } = edit;
+  if (!suppliers && !supplierUpdates) return [];
   const ofProduct = eq('product_business_id', productBusinessId);
   const links = latestByTenant(database, ProductSupplier, tenantId, ofProduct).rows();
-  return prepareProductSupplierDiffOps(database, { tenantId, productBusinessId }, links, suppliers);
+  const target = suppliers ?? completeSupplierList(links, supplierUpdates ?? []);
+  return prepareProductSupplierDiffOps(database, { tenantId, productBusinessId }, links, target);
 }

@@ -12,6 +12,15 @@ export interface DocumentDetailScope {
   readonly shopScoped: boolean;
 }
 
+/** Lines that are searched for a keyword, and what is known of them beforehand. */
+export interface KeywordDetailScope extends DocumentDetailScope {
+  /**
+   * The product codes that hold the keyword. `many` says that so many lines have one of them that the documents are
+   * better asked one by one: the page is full before long.
+   */
+  readonly productCodes?: readonly string[] | 'many' | undefined;
+}
+
 export interface ColumnValue {
   readonly column: string;
   readonly value: string | number;
@@ -41,7 +50,7 @@ export interface DocumentKeyword {
   readonly text: string;
   readonly textColumns: readonly string[];
   /** Their product codes are searched too. */
-  readonly detailTables: readonly DocumentDetailScope[];
+  readonly detailTables: readonly KeywordDetailScope[];
   readonly partnerIdField?: string | undefined;
   readonly partnerNameField?: string | undefined;
 }
@@ -55,6 +64,8 @@ export interface DocumentListFilter extends DocumentListSource {
 export interface DocumentListPageSpec extends DocumentListFilter {
   readonly offset: number;
   readonly limit: number;
+  /** The last document before the page, where it is known: it saves the way there. */
+  readonly after?: DocumentListAnchor | undefined;
 }
 
 export interface DocumentListPage<Row = Readonly<AnyRow>> {
@@ -63,7 +74,7 @@ export interface DocumentListPage<Row = Readonly<AnyRow>> {
   readonly nextOffset: number;
 }
 
-/** A document that the first page must reach. */
+/** A document by its place in the list. */
 export interface DocumentListAnchor {
   readonly billNo: string;
   readonly dateMs: number;
@@ -146,18 +157,36 @@ function buildKeywordFragment(filter: DocumentListFilter, columnSql: ColumnSql):
       ? [{ sql: `${columnSql(field)} IN (SELECT value FROM json_each(?))`, params: [JSON.stringify(values)] }]
       : [];
   return anyOf([
-    ...(text === '' ? [] : textColumns.map((column) => contains(columnSql(column), text))),
+    ...(text === '' ? [] : textColumns.map((column) => containsText(columnSql(column), text))),
     ...(text === ''
       ? []
-      : detailTables.map((scope) =>
-          detailBillNoSubquery(scope, filter, contains('d.product_code', text), columnSql),
-        )),
+      : detailTables.flatMap((scope) => buildLineKeywordFragment(scope, filter, text, columnSql))),
     ...among(partnerIdField, partnerIds),
     ...among(partnerNameField, partnerNames),
   ]);
 }
 
-function contains(columnSql: string, text: string): SqlFragment {
+function buildLineKeywordFragment(
+  scope: KeywordDetailScope,
+  filter: DocumentListFilter,
+  text: string,
+  columnSql: ColumnSql,
+): readonly SqlFragment[] {
+  const { productCodes } = scope;
+  if (!productCodes)
+    return [detailBillNoSubquery(scope, filter, containsText('d.product_code', text), columnSql)];
+  if (productCodes === 'many')
+    return [detailExists(scope, filter, containsText('d.product_code', text), columnSql)];
+  if (productCodes.length === 0) return [];
+  const isAmongCodes = {
+    sql: 'd.product_code IN (SELECT value FROM json_each(?))',
+    params: [JSON.stringify(productCodes)],
+  };
+  return [detailBillNoSubquery(scope, filter, isAmongCodes, columnSql, { byProductCode: true })];
+}
+
+/** Whatever the case of Latin letters. */
+export function containsText(columnSql: string, text: string): SqlFragment {
   const pattern = sqliteLikeContainsPattern(text);
   if (pattern) return { sql: `${columnSql} LIKE ?`, params: [pattern] };
   const probes = [...new Set([text, text.toLowerCase(), text.toUpperCase()])];
@@ -185,27 +214,52 @@ function detailBillNoSubquery(
   { tenantId, shopId }: DocumentListFilter,
   predicate: SqlFragment,
   columnSql: ColumnSql,
-  { preferPredicateIndex = false } = {},
+  { preferPredicateIndex = false, byProductCode = false } = {},
 ): SqlFragment {
   // A plus keeps SQLite from choosing an index on a column that nearly every row shares.
   const plus = preferPredicateIndex ? '+' : '';
+  // The index of product codes holds current lines alone, which only terms without a plus can tell.
+  const current = byProductCode ? 'd.is_latest = 1 AND d.is_deleted = 0' : CURRENT_LINE;
   const ofShop = scope.shopScoped && shopId ? ` AND ${plus}d.shop_id = ?` : '';
   return {
     sql: `${columnSql('bill_no')} IN (SELECT d.bill_no FROM ${sqlIdentifier(scope.table)} d
-      WHERE ${plus}d.tenant_id = ? AND +d.is_latest = 1 AND +d.is_deleted = 0${ofShop} AND ${predicate.sql})`,
+      WHERE ${plus}d.tenant_id = ? AND ${current}${ofShop} AND ${predicate.sql})`,
+    params: [tenantId, ...(ofShop && shopId ? [shopId] : []), ...predicate.params],
+  };
+}
+
+const CURRENT_LINE = '+d.is_latest = 1 AND +d.is_deleted = 0';
+
+/** The same, asked of one document after the other. */
+function detailExists(
+  scope: DocumentDetailScope,
+  { tenantId, shopId }: DocumentListFilter,
+  predicate: SqlFragment,
+  columnSql: ColumnSql,
+): SqlFragment {
+  const ofShop = scope.shopScoped && shopId ? ' AND +d.shop_id = ?' : '';
+  return {
+    sql: `EXISTS (SELECT 1 FROM ${sqlIdentifier(scope.table)} d
+      WHERE d.bill_no = ${columnSql('bill_no')} AND +d.tenant_id = ? AND ${CURRENT_LINE}${ofShop} AND ${predicate.sql})`,
     params: [tenantId, ...(ofShop && shopId ? [shopId] : []), ...predicate.params],
   };
 }
 
 /** Ids alone, and one more than the page: it tells whether another page follows. */
 export function buildDocumentListPageSql(spec: DocumentListPageSpec): SqlFragment {
-  const { limit, offset, dateColumn } = spec;
+  const { limit, offset, dateColumn, after } = spec;
   if (limit <= 0) throw new Error('buildDocumentListPageSql: limit must be positive');
   const source = buildDocumentListSourceSql(spec);
+  const date = `h.${sqlIdentifier(dateColumn)}`;
+  // By itself, the first term finds the place in the index.
+  const rest = after
+    ? `AND ${date} <= ? AND (${date}, h.created_at, h.bill_no COLLATE BINARY) < (?, ?, ?)`
+    : '';
+  const position = after ? [after.dateMs, after.dateMs, after.createdAtMs, after.billNo] : [];
   return {
-    sql: `SELECT h.id AS id ${source.sql}
-ORDER BY h.${sqlIdentifier(dateColumn)} DESC, h.created_at DESC, h.bill_no COLLATE BINARY DESC LIMIT ? OFFSET ?`,
-    params: [...source.params, limit + 1, offset],
+    sql: `SELECT h.id AS id ${source.sql} ${rest}
+ORDER BY ${date} DESC, h.created_at DESC, h.bill_no COLLATE BINARY DESC LIMIT ? OFFSET ?`,
+    params: [...source.params, ...position, limit + 1, after ? 0 : offset],
   };
 }
 

@@ -1,4 +1,4 @@
-import type { Database } from '@marwinto/object-store';
+import type { AnyRow, Database } from '@marwinto/object-store';
 // Not through the folder, which builds on this one.
 import { searchPartnersByKeyword } from '../search/partner-recall.ts';
 import type { PartnerEntity } from '../search/partner-sql.ts';
@@ -12,6 +12,8 @@ import {
   type DocumentListPageSpec,
   readDocumentListPage,
 } from './document-sql.ts';
+import { resolveKeywordLines } from './line-keyword.ts';
+import { pageEndsOf } from './page-ends.ts';
 
 export const DOCUMENT_LIST_PAGE_SIZE = 50;
 
@@ -71,10 +73,28 @@ export function fetchDocumentListPage(
   reads?.assertActive(database);
   return (reads ?? new BusinessReadContext(database)).withConsistentRead(() => {
     if (!query.tenantId || window.limit <= 0) return { rows: [], hasMore: false, nextOffset: window.offset };
-    const spec = toPageSpec(query, window, resolvePartnerHits(database, query));
+    const spec = withKeywordLines(database, toPageSpec(query, window, resolvePartnerHits(database, query)));
     const limit = window.anchor ? reachAnchor(database, spec, window.anchor) : spec.limit;
-    return readDocumentListPage(database, { ...spec, limit });
+    const ends = pageEndsOf(database, query);
+    const page = readDocumentListPage(database, { ...spec, limit, after: ends.find(spec.offset) });
+    const last = page.rows.at(-1);
+    if (last) ends.remember(page.nextOffset, positionOf(last, spec));
+    return page;
   });
+}
+
+function positionOf(row: Readonly<AnyRow>, { dateColumn }: DocumentListPageSpec): DocumentListAnchor {
+  return {
+    billNo: String(row.bill_no),
+    dateMs: Number(row[dateColumn]),
+    createdAtMs: Number(row.created_at),
+  };
+}
+
+export function withKeywordLines(database: Database, spec: DocumentListPageSpec): DocumentListPageSpec {
+  const { tenantId, keyword } = spec;
+  if (!keyword) return spec;
+  return { ...spec, keyword: { ...keyword, detailTables: resolveKeywordLines(database, tenantId, keyword) } };
 }
 
 /** The size of a first page that goes on past the anchor, wherever that stands. */

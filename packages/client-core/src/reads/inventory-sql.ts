@@ -22,10 +22,11 @@ interface UnitStock {
 
 const TICKS = `sum(${sqlRoundHalfUpQuantityTicks('quantity')})`;
 
-/** The balances or, while they are not ready, the movements: what each SKU has in stock. */
-const SKU_STOCK_SQL = {
-  balances: (ofShop: string) => `select product_business_id as productId, ${TICKS} as ticks
-    from sku_inventory_balances where tenant_id = ? ${ofShop} and quantity <> 0 group by product_business_id`,
+/** The balances or, while they are not ready, the movements: what each product has in stock. */
+const PRODUCT_STOCK_SQL = {
+  balances: (ofShop: string) => `select product_business_id as productId,
+      ${sqlRoundHalfUpQuantityTicks('total_quantity')} as ticks
+    from product_inventory_balances where tenant_id = ? ${ofShop} and total_quantity <> 0`,
   movements: (ofShop: string) => `select k.product_business_id as productId, sum(m.ticks) as ticks
     from (
       select sku_business_id, ${TICKS} as ticks from stock_movements not indexed
@@ -43,10 +44,10 @@ export function queryShopTotalStockSummary(
 ): TotalStockSummary {
   if (!tenantId) return { totalStock: 0 };
   const { useProjectionTable } = fetchInventoryProjectionReadiness(database, tenantId);
-  const skuStock = SKU_STOCK_SQL[useProjectionTable ? 'balances' : 'movements'];
+  const productStock = PRODUCT_STOCK_SQL[useProjectionTable ? 'balances' : 'movements'];
   const stocks = database.storage.all<UnitStock>(
     `select p.measure_unit as measureUnit, p.base_unit_name as baseUnitName, sum(s.ticks) as ticks
-    from (${skuStock(shopId ? 'and shop_id = ?' : '')}) s
+    from (${productStock(shopId ? 'and shop_id = ?' : '')}) s
     join products p on p.business_id = s.productId and p.is_latest = 1 and p.is_deleted = 0
     where +p.tenant_id = ? group by p.measure_unit, p.base_unit_name`,
     [tenantId, ...(shopId ? [shopId] : []), tenantId],

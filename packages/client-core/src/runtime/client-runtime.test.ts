@@ -16,6 +16,7 @@ async function openRuntime(options: Partial<ClientRuntimeOptions> = {}) {
     offlineWrites,
     storage,
     transport: { pull: unreachable, push: unreachable },
+    syncOptions: { tenantId: TENANT },
     v2Executor,
     ...options,
   });

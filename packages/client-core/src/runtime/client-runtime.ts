@@ -1,9 +1,18 @@
 import type { Database } from '@marwinto/object-store';
+import { createConflictResolver } from '../conflicts/index.ts';
 import { CostFallbackService, MovingAverageCostService, StockWriteCostPolicyService } from '../cost/index.ts';
 import type { KeyValueStorage, OfflineWritePolicy } from '../database/index.ts';
 import { EventStore } from '../documents/index.ts';
+import { SalesExchangeService } from '../exchanges/index.ts';
 import { MoneyFlowService, PointsService } from '../finance/index.ts';
-import { AttributeService, OperationLogService, type SyncSettledGate } from '../master-data/index.ts';
+import { InventoryService, InventoryTransferService } from '../inventory/index.ts';
+import {
+  AttributeService,
+  MasterDataService,
+  OperationLogService,
+  type SyncSettledGate,
+} from '../master-data/index.ts';
+import { CustomerService, SupplierService } from '../partners/index.ts';
 import {
   type MeasureDimensionsReader,
   ProductAggregate,
@@ -20,6 +29,7 @@ import {
   registerInventoryProjectionWriteHook,
   registerPartnerAccountProjectionWriteHook,
 } from '../projections/index.ts';
+import { PurchaseOrderService, PurchaseReturnService } from '../purchases/index.ts';
 import { SalesOrderService } from '../sales/index.ts';
 import { SkuMaterializer, SkuRefinementService } from '../sku-materialisation/index.ts';
 import {
@@ -41,7 +51,7 @@ export interface ClientRuntimeOptions {
   readonly storage: KeyValueStorage;
   readonly offlineWrites: OfflineWritePolicy;
   readonly transport: SyncTransport;
-  readonly syncOptions?: SyncOptions;
+  readonly syncOptions: SyncOptions;
   readonly v2Executor: V2Executor;
   /** False leaves it to others to keep the balances up to date. */
   readonly registerProjectionHooks?: boolean;
@@ -70,13 +80,21 @@ export function createClientRuntime(options: ClientRuntimeOptions) {
   const skuRefinement = new SkuRefinementService(database);
   const catalogue = { database, offlineWrites, log, skuPipeline, categoryPolicy, costPolicy: costs };
   const products = new ProductAggregate({ ...catalogue, skuRefinement });
+  const productCreation = new ProductCreationPipeline({ ...catalogue, readEnabledMeasureDimensions });
   const skuMaterializer = new SkuMaterializer(catalogue);
 
-  const syncManager = new SyncManager(database, options.transport, options.syncOptions);
+  const syncManager = new SyncManager(database, options.transport, {
+    conflictResolver: createConflictResolver(database),
+    ...options.syncOptions,
+  });
   syncManager.registerHandler('inventoryProjection', new ProjectionSyncHandler(inventory));
   syncManager.registerHandler('partnerAccountProjection', new ProjectionSyncHandler(accounts));
 
   const trading = { database, offlineWrites, onlineTrade };
+  const money = new MoneyFlowService(trading);
+  const goods = { database, offlineWrites, eventStore: events, skuMaterializer, costPolicy: costs };
+  const buying = { ...goods, money, products, productCreation, categoryPolicy };
+  const selling = { ...trading, eventStore: events, skuMaterializer, costPolicy: costs };
   const stops = startProjections(options, inventory, accounts);
   return {
     database,
@@ -87,6 +105,7 @@ export function createClientRuntime(options: ClientRuntimeOptions) {
     events,
     log,
     attributes: new AttributeService({ database, offlineWrites, syncSettledGate }),
+    masterData: new MasterDataService(database, offlineWrites),
     skuPipeline,
     categoryPolicy,
     movingAverageCost,
@@ -94,12 +113,19 @@ export function createClientRuntime(options: ClientRuntimeOptions) {
     costs,
     skuRefinement,
     products,
-    productCreation: new ProductCreationPipeline({ ...catalogue, readEnabledMeasureDimensions }),
+    productCreation,
     productEdit: new ProductEditCommandService({ ...catalogue, readEnabledMeasureDimensions }),
+    customers: new CustomerService({ database, offlineWrites, log, syncSettledGate }),
+    suppliers: new SupplierService({ database, offlineWrites, log, syncSettledGate }),
     onlineTrade,
-    money: new MoneyFlowService(trading),
+    money,
     points: new PointsService(trading),
-    sales: new SalesOrderService({ ...trading, eventStore: events, skuMaterializer, costPolicy: costs }),
+    sales: new SalesOrderService({ ...selling, productCreation }),
+    exchanges: new SalesExchangeService(selling),
+    purchaseOrders: new PurchaseOrderService(buying),
+    purchaseReturns: new PurchaseReturnService(buying),
+    inventoryService: new InventoryService(goods),
+    inventoryTransfers: new InventoryTransferService(goods),
     hydrateRetailSettlement: (tenantId: string) => hydrateRetailSettlementFromDatabase(database, tenantId),
     hydrateRetailPoints: (tenantId: string) => hydrateRetailPointsFromDatabase(database, tenantId),
     /** Lets the database of an older application go on from its last pull. */

@@ -1,8 +1,8 @@
 import type { DraftLine } from '@marwinto/shared/validation';
-import type { CartItem } from '../sku-materialisation/index.ts';
+import type { DraftLineItem } from './new-product-drafts/index.ts';
 
 /** A line as it was entered: one SKU, or quantities by colour and size. */
-export type SalesOrderItem = CartItem & DraftLine;
+export type SalesOrderItem = DraftLineItem & DraftLine;
 
 export interface SalesOrderCreateInput {
   readonly tenantId: string;

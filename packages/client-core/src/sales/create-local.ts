@@ -23,6 +23,7 @@ import type { SkuMaterializer } from '../sku-materialisation/index.ts';
 import type { SalesOrderCreateInput } from './create-input.ts';
 import { salesOrderDetailEvents, salesOrderEvents } from './event-fields.ts';
 import { buildLedgerLineItem } from './ledger-line.ts';
+import { executeSalesDraftCatalogOps, type SalesDraftCatalogPlan } from './new-product-drafts/index.ts';
 
 /** How the tenant settles and what points are worth, as confirmed by the server. */
 export interface SaleTerms {
@@ -47,6 +48,8 @@ export interface LocalSale {
   readonly params: SalesOrderCreateInput;
   readonly permit: OfflineWritePermit;
   readonly terms: SaleTerms;
+  /** The products that the sale creates. */
+  readonly newProducts: SalesDraftCatalogPlan;
   /** Throws when the number is taken. Without it, nobody looks. */
   readonly assertBillNoIsFree?: (() => void) | undefined;
   readonly captureForRemoteCommit?: SaleCapture | undefined;
@@ -75,7 +78,7 @@ interface CompiledSale {
 
 async function compileSale(
   { database, skuMaterializer, costPolicy }: LocalSaleDependencies,
-  { params, terms, assertBillNoIsFree, captureForRemoteCommit }: LocalSale,
+  { params, terms, newProducts, assertBillNoIsFree, captureForRemoteCommit }: LocalSale,
   tx: DbTransaction,
 ): Promise<CompiledSale> {
   assertBillNoIsFree?.();
@@ -87,11 +90,13 @@ async function compileSale(
     partnerId: customerId,
     partnerName: customerName,
   });
+  const origin = { ...params, originBillNo: params.billNo };
   const { items } = await skuMaterializer.ensureSkuEntities(params.items, {
     tenantId,
     shopId,
     scene: 'sales',
     tx,
+    ...executeSalesDraftCatalogOps(database, newProducts, origin, tx),
   });
 
   // Adding up all that the customer ever had takes time, so only a sale that draws on it asks.

@@ -8,11 +8,14 @@ import { assertSalesOrderForPersistence } from '@marwinto/shared/validation';
 import type { StockWriteCostPolicyService } from '../cost/index.ts';
 import {
   assertCanWriteSyncTable,
+  authorizeRequiredUserSyncWrite,
+  dbWriteTransaction,
   findLatestHeaderByBillNo,
   type OfflineWritePolicy,
   SalesOrder,
 } from '../database/index.ts';
 import { BaseOrderService, type EventStore, findActivePartner } from '../documents/index.ts';
+import type { ProductCreationPipeline } from '../products/index.ts';
 import {
   type ExchangePrefill,
   getSalesExchangePrefillDataForOrder,
@@ -33,6 +36,7 @@ import {
 import { executeLocalSaleCancel, type SalesOrderCancelParams } from './cancel/cancel-local.ts';
 import type { SalesOrderCreateInput, SalesOrderItem } from './create-input.ts';
 import { executeLocalSaleCreate, type SaleCapture, type SaleTerms } from './create-local.ts';
+import { executeSalesDraftCatalogOps, prepareSalesDraftCatalogPlan } from './new-product-drafts/index.ts';
 import {
   type AcceptedSale,
   type CancelledSale,
@@ -43,11 +47,19 @@ import {
 export interface SalesOrderServiceDependencies {
   readonly database: Database;
   readonly eventStore: EventStore;
-  readonly skuMaterializer: Pick<SkuMaterializer, 'ensureSkuEntities' | 'materializeSkuLines'>;
+  readonly skuMaterializer: Pick<SkuMaterializer, 'ensureSkuEntities'>;
+  /** Absent where no sale brings new products along. */
+  readonly productCreation?: ProductCreationPipeline | undefined;
   readonly costPolicy: Pick<StockWriteCostPolicyService, 'getBatchPreciseCosts'>;
   readonly offlineWrites: OfflineWritePolicy;
   /** Absent where nobody trades through the server. */
   readonly onlineTrade?: OnlineTradeCommandClient | undefined;
+}
+
+/** The lines of a trade for the server, and the document that new products are to name as their origin. */
+export interface CatalogMaterializationRequest
+  extends Pick<SalesOrderCreateInput, 'tenantId' | 'shopId' | 'operatedBy' | 'permissions' | 'items'> {
+  readonly originRef: string;
 }
 
 export interface CreateSaleOptions {
@@ -111,6 +123,7 @@ export class SalesOrderService extends BaseOrderService {
         params,
         permit,
         terms,
+        newProducts: await this.planNewProducts(params),
         captureForRemoteCommit,
         assertBillNoIsFree: options.skipDuplicateCheck
           ? undefined
@@ -171,21 +184,26 @@ export class SalesOrderService extends BaseOrderService {
     operatedBy,
     permissions = [],
     items,
-  }: Pick<SalesOrderCreateInput, 'tenantId' | 'shopId' | 'operatedBy' | 'permissions' | 'items'>): Promise<
-    readonly MaterializedItem[]
-  > {
-    const { offlineWrites, skuMaterializer } = this.dependencies;
+    originRef,
+  }: CatalogMaterializationRequest): Promise<readonly MaterializedItem[]> {
+    const { database, offlineWrites, skuMaterializer } = this.dependencies;
     const permit = await offlineWrites.assertOfflineWriteAllowed('product.create');
-    const materialized = await skuMaterializer.materializeSkuLines({
-      items,
-      tenantId,
-      shopId,
-      scene: 'sales',
-      operatedBy,
-      permissions,
-      permit,
+    const newProducts = await this.planNewProducts({ items, permissions });
+    const origin = { tenantId, shopId, operatedBy, permissions, originBillNo: originRef };
+    return dbWriteTransaction(database, {
+      authority: authorizeRequiredUserSyncWrite(permit, {
+        tenantId,
+        shopId,
+        userId: operatedBy,
+        permissions,
+      }),
+      read: async (tx) => {
+        const prepared = executeSalesDraftCatalogOps(database, newProducts, origin, tx);
+        const context = { tenantId, shopId, scene: 'sales', tx, ...prepared } as const;
+        return (await skuMaterializer.ensureSkuEntities(items, context)).items;
+      },
+      writeSync: (materialized) => materialized,
     });
-    return materialized.items;
   }
 
   requireOnlineTrade(): OnlineTradeCommandClient {
@@ -216,9 +234,15 @@ export class SalesOrderService extends BaseOrderService {
     return pointsUsed > 0 || pointsEarned > 0;
   }
 
+  private planNewProducts(sale: Pick<SalesOrderCreateInput, 'items' | 'permissions'>) {
+    const { offlineWrites, productCreation } = this.dependencies;
+    return prepareSalesDraftCatalogPlan({ ...sale, offlineWrites, productCreation });
+  }
+
   private async createOnline(input: SalesOrderCreateInput): Promise<AcceptedSale> {
     const onlineTrade = this.requireOnlineTrade();
-    const materializedItems = await this.materializeCatalogForPreorder(input);
+    const originRef = input.billNo.trim() || 'RETAIL-SALE';
+    const materializedItems = await this.materializeCatalogForPreorder({ ...input, originRef });
     return executeOnlineSaleCreate({ onlineTrade, input, materializedItems });
   }
 

@@ -17,6 +17,7 @@ import {
   projectCurrentBusinessRows,
   resolvePartnerHits,
   toPageSpec,
+  withKeywordLines,
 } from '../reads/index.ts';
 import type { SettledHeader } from '../reads/settled-documents.ts';
 import { buildExchangeQuantityMapFromDetails, type ExchangePieces } from '../reports/exchange-pieces.ts';
@@ -99,7 +100,7 @@ export function fetchDocumentTimelinePage(
     );
     const sources = query.sources.map(({ documentType, query }) => ({
       documentType,
-      spec: toPageSpec(query, window, resolvePartnerHits(database, query)),
+      spec: withKeywordLines(database, toPageSpec(query, window, resolvePartnerHits(database, query))),
     }));
     const limit = window.anchor ? reachAnchor(database, sources, window, window.anchor) : window.limit;
     const { sql, params } = buildDocumentTimelinePageSql(sources, { offset, limit });

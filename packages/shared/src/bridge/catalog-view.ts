@@ -9,7 +9,7 @@ import type {
 } from './partners.ts';
 import type { AdminProductRecord, AttributeSuggestions } from './products.ts';
 import type { PurchaseOrderListItem, PurchaseReturnListItem } from './purchases.ts';
-import type { TodayDashboard } from './reports.ts';
+import type { BusinessReports, SellerRankingReport, TodayDashboard } from './reports.ts';
 import type {
   OriginalSale,
   PendingRetailCheckout,
@@ -73,7 +73,8 @@ export interface TillState {
   readonly pendingRetailList: readonly PendingRetailCheckout[];
   readonly pendingRetailCheckout?: PendingRetailCheckout;
   readonly recoveredRetail?: RetailRecovery;
-  readonly acknowledgedRetail?: SettledRetailCheckout;
+  /** Of a trade that is settled only its operation may be known. */
+  readonly acknowledgedRetail?: Partial<SettledRetailCheckout> & Pick<SettledRetailCheckout, 'operationId'>;
   /** Absent while the mode is not confirmed. */
   readonly confirmedRetailMode?: boolean;
   readonly confirmedPointsVisible?: boolean;
@@ -135,6 +136,8 @@ export interface PartnerViews {
 
 export interface ReportViews {
   readonly todayDashboard?: TodayDashboard;
+  readonly businessReports?: BusinessReports;
+  readonly sellerRanking?: SellerRankingReport;
 }
 
 /** The lists that a run of the worker answers: those that it did not read are absent. */

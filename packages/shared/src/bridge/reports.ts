@@ -1,3 +1,4 @@
+import type { FinanceOverview } from '../reports/metrics/finance-overview.ts';
 import type { CatalogView } from './catalog-view.ts';
 
 export interface ReportRange {
@@ -8,7 +9,7 @@ export interface ReportRange {
 }
 
 export interface ReportFilter extends ReportRange {
-  readonly sortBy?: 'quantity' | 'amount' | 'profit';
+  readonly sortBy?: SellerSort;
   readonly arrivalDaysMin?: number;
   readonly arrivalDaysMax?: number;
   /** Only the dashboard of the last day. */
@@ -35,6 +36,140 @@ export interface TodayDashboard {
   readonly currentTotalStockText?: string;
   readonly todayIncome: number | null;
   readonly todayExpense: number | null;
+}
+
+export interface SalesFigures {
+  readonly salesAmount: number;
+  readonly totalQuantity: number;
+  readonly orderCount: number;
+  readonly costAmount: number | null;
+  readonly grossProfit: number | null;
+  /** In per cent of the sales. */
+  readonly profitRate: number | null;
+  /** Stands in place of the bare quantity where that would hide the unit. */
+  readonly weighedQuantityText?: string;
+}
+
+export interface ReturnAnalysis {
+  readonly grossSalesQuantity: number;
+  readonly grossSalesAmount: number;
+  readonly discountAmount: number;
+  readonly netAmount: number;
+  readonly returnQuantity: number;
+  readonly returnAmount: number;
+  /** A fraction: 0.125 of the goods came back. */
+  readonly returnRate: number;
+  readonly returnOrderCount: number;
+}
+
+export interface StaffSales {
+  readonly staffId: string;
+  readonly staffName: string;
+  readonly salesAmount: number;
+  readonly orderCount: number;
+}
+
+export interface PurchaseOverview {
+  readonly purchaseAmount: number;
+  readonly purchaseQuantity: number;
+  readonly returnAmount: number;
+  readonly orderCount: number;
+  readonly weighedQuantityText?: string;
+}
+
+export interface InventorySummaryItem {
+  readonly skuBusinessId: string;
+  readonly productCode: string;
+  readonly sku: string;
+  readonly colorName: string | null;
+  readonly sizeName: string | null;
+  readonly currentQuantity: number;
+  readonly costPrice: number | null;
+  readonly totalValue: number | null;
+}
+
+export interface InventorySummary {
+  readonly totalQuantity: number;
+  readonly totalValue: number | null;
+  readonly skuCount: number;
+  /** The 50 of which there is most. */
+  readonly topItems: readonly InventorySummaryItem[];
+}
+
+export interface ReportPermissions {
+  readonly canViewSales: boolean;
+  readonly canViewProduct: boolean;
+  readonly canViewAccount: boolean;
+  readonly canViewCost: boolean;
+  readonly canViewProfit: boolean;
+  readonly canViewInventory: boolean;
+  readonly canViewPurchase: boolean;
+}
+
+/** A period's figures. Null or empty: the user may not see this. */
+export interface BusinessReports {
+  readonly filter: {
+    readonly startDay: string;
+    readonly endDay: string;
+    /** Absent for all shops. */
+    readonly shopId?: string;
+  };
+  readonly permissions: ReportPermissions;
+  readonly salesOverview: SalesFigures | null;
+  readonly returnAnalysis: ReturnAnalysis | null;
+  readonly staffSales: readonly StaffSales[];
+  readonly purchaseOverview: PurchaseOverview | null;
+  readonly financeOverview: FinanceOverview | null;
+  readonly inventorySummary: InventorySummary | null;
+}
+
+export type SellerSort = 'quantity' | 'amount' | 'profit';
+
+export interface TopSeller {
+  readonly productBusinessId: string;
+  readonly productCode: string;
+  readonly categoryName: string;
+  readonly supplierName: string | null;
+  /** What went out less what came back. */
+  readonly quantity: number;
+  readonly outQuantity: number;
+  readonly returnQuantity: number;
+  readonly salesAmount: number;
+  readonly profit: number | null;
+  readonly inventory: number | null;
+  readonly skuCount: number;
+  readonly measureUnit?: string;
+}
+
+/** Goods that came in a while ago and have hardly been sold since. */
+export interface SlowSeller {
+  readonly productBusinessId: string;
+  readonly productCode: string;
+  readonly categoryName?: string;
+  readonly supplierName: string;
+  readonly inventory: number;
+  readonly salesQuantity: number;
+  readonly arrivalDays: number;
+  readonly costPrice: number | null;
+  readonly supplierPrice: number | null;
+  /** ISO time in UTC. */
+  readonly lastPurchaseDate: string;
+}
+
+export interface SellerRankingReport {
+  readonly filter: {
+    readonly startDay: string;
+    readonly endDay: string;
+    readonly sortBy: SellerSort;
+    readonly arrivalDaysMin: number;
+    readonly arrivalDaysMax: number;
+  };
+  readonly permissions: Pick<
+    ReportPermissions,
+    'canViewProduct' | 'canViewCost' | 'canViewProfit' | 'canViewInventory'
+  >;
+  readonly topSellers: readonly TopSeller[];
+  readonly slowSellers: readonly SlowSeller[];
 }
 
 export interface ReportOperations {

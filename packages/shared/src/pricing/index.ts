@@ -5,6 +5,7 @@ export * from './matrix-pricing.ts';
 export * from './matrix-pricing-rows.ts';
 export * from './pack-display.ts';
 export * from './pack-snapshot.ts';
+export * from './partner-quotes.ts';
 export * from './price-shape.ts';
 export * from './quote-gate.ts';
 export * from './quote-merge.ts';

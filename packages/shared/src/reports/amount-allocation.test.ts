@@ -165,6 +165,13 @@ it.each([
   expect(allocate).toThrow(message);
 });
 
+it('names the bill that does not add up, for the user too', () => {
+  const wrong = order([10], 1, { totalAmount: 10.01 });
+  expect(() => allocateSalesReportAmounts(wrong)).toThrow(
+    expect.objectContaining({ billNo: 'B', userMessage: '单据 B 的合计与明细不一致，报表无法统计' }),
+  );
+});
+
 describe('in SQL', () => {
   const database = new DatabaseSync(':memory:');
   const { orderInvalid, exchangeInvalid } = reportSqlDocumentValidation();

@@ -84,6 +84,16 @@ export interface PurchaseReportAmounts<Line extends ReportLine = ReportLine> ext
 export class ReportDataError extends Error {
   override readonly name = 'ReportDataError';
   readonly code = 'REPORT_DATA_INVALID';
+  /** The document at fault, where the check knows it. */
+  readonly billNo?: string;
+  readonly userMessage?: string;
+
+  constructor(message: string, billNo?: string) {
+    super(message);
+    if (!billNo) return;
+    this.billNo = billNo;
+    this.userMessage = `单据 ${billNo} 的合计与明细不一致，报表无法统计`;
+  }
 }
 
 interface LineCents<Line> {
@@ -110,9 +120,11 @@ export function allocateSalesReportAmounts<Line extends ReportLine = ReportLine>
   const returnDetails: ReportAmountLine<Line>[] = [];
   for (const [key, { header, lines: outLines }] of outGroups) {
     const returnLines = returnGroups.get(key)?.lines ?? [];
-    const { outShare, returnShare } = checkExchange(header, outLines, returnLines);
-    outDetails.push(...spreadDiscount(outLines, outShare, 1));
-    returnDetails.push(...spreadDiscount(returnLines, returnShare, -1));
+    blaming(header, () => {
+      const { outShare, returnShare } = checkExchange(header, outLines, returnLines);
+      outDetails.push(...spreadDiscount(outLines, outShare, 1));
+      returnDetails.push(...spreadDiscount(returnLines, returnShare, -1));
+    });
   }
   return { orderDetails, outDetails, returnDetails, ...totalsOf(orderDetails, outDetails, returnDetails) };
 }
@@ -123,9 +135,11 @@ export function allocatePurchaseReportAmounts<Line extends ReportLine = ReportLi
   const orderDetails = allocateOrders(slices.orders, slices.orderDetails);
   const returnDetails: ReportAmountLine<Line>[] = [];
   for (const { header, lines } of groupByDocument(slices.returns, slices.returnDetails).values()) {
-    const total = moneyCents(header.totalAmount, 'totalAmount');
-    assertMatches(total, grossOf(lines), 'purchase return totalAmount');
-    returnDetails.push(...spreadDiscount(lines, asCents(0), -1));
+    blaming(header, () => {
+      const total = moneyCents(header.totalAmount, 'totalAmount');
+      assertMatches(total, grossOf(lines), 'purchase return totalAmount');
+      returnDetails.push(...spreadDiscount(lines, asCents(0), -1));
+    });
   }
   return { orderDetails, returnDetails, ...totalsOf(orderDetails, returnDetails) };
 }
@@ -134,19 +148,31 @@ function allocateOrders<Line extends ReportLine>(
   orders: readonly ReportOrder[],
   details: readonly Line[],
 ): ReportAmountLine<Line>[] {
-  const allocated: ReportAmountLine<Line>[] = [];
-  for (const { header, lines } of groupByDocument(orders, details).values()) {
-    const total = moneyCents(header.totalAmount, 'totalAmount');
-    const discount = moneyCents(header.discountAmount, 'discountAmount');
-    assertMatches(total, grossOf(lines), 'totalAmount');
-    const final = moneyCents(header.finalAmount, 'finalAmount');
-    assertMatches(final, addCents(total, -discount), 'finalAmount');
-    if (discount > positiveGrossOf(lines)) {
-      throw new ReportDataError('Order discount exceeds positive line amounts');
-    }
-    allocated.push(...spreadDiscount(lines, discount, 1));
+  return Array.from(groupByDocument(orders, details).values(), ({ header, lines }) =>
+    blaming(header, () => spreadDiscount(lines, checkOrder(header, lines), 1)),
+  ).flat();
+}
+
+/** Answers the discount. */
+function checkOrder(header: ReportOrder, lines: readonly LineCents<unknown>[]): Cents {
+  const total = moneyCents(header.totalAmount, 'totalAmount');
+  const discount = moneyCents(header.discountAmount, 'discountAmount');
+  assertMatches(total, grossOf(lines), 'totalAmount');
+  const final = moneyCents(header.finalAmount, 'finalAmount');
+  assertMatches(final, addCents(total, -discount), 'finalAmount');
+  if (discount > positiveGrossOf(lines)) {
+    throw new ReportDataError('Order discount exceeds positive line amounts');
   }
-  return allocated;
+  return discount;
+}
+
+/** What fails inside names the document to the user. */
+function blaming<Result>({ billNo }: ReportDocument, check: () => Result): Result {
+  try {
+    return check();
+  } catch (error) {
+    throw error instanceof ReportDataError ? new ReportDataError(error.message, billNo) : error;
+  }
 }
 
 /** The goods handed out carry the discount as far as they are worth it, the returned goods the rest. */
@@ -163,8 +189,21 @@ function checkExchange<Line extends ReportLine>(
   if (discount < 0) throw new ReportDataError('Negative exchange discount');
   const net = addCents(addCents(outGross, -returnGross), -discount);
   assertMatches(moneyCents(header.netAmount, 'netAmount'), net, 'netAmount');
-  const outShare = asCents(Math.min(discount, Math.max(0, outGross)));
+  const outShare = outShareOf(discount, outGross);
   return { outShare, returnShare: asCents(discount - outShare) };
+}
+
+function outShareOf(discount: Cents, outGross: Cents): Cents {
+  return asCents(Math.min(discount, Math.max(0, outGross)));
+}
+
+/** What the goods handed out brought, less their share of the discount. The header is known to be right. */
+export function exchangeOutNetAmount({
+  outTotalAmount,
+  discountAmount,
+}: Pick<ReportExchange, 'outTotalAmount' | 'discountAmount'>): number {
+  const outGross = toCents(outTotalAmount);
+  return centsToYuan(asCents(outGross - outShareOf(toCents(discountAmount), outGross)));
 }
 
 /** Only lines with a positive amount carry a discount. */
@@ -211,17 +250,17 @@ function groupByDocument<Header extends ReportDocument, Line extends ReportLine>
   const groups = new Map<string, DocumentGroup<Header, Line>>();
   for (const header of headers) {
     const key = documentKey(header);
-    if (groups.has(key)) throw new ReportDataError('Duplicate latest report header');
+    if (groups.has(key)) throw new ReportDataError('Duplicate latest report header', header.billNo);
     groups.set(key, { header, lines: [] });
   }
   const seen = new Set<string>();
   for (const source of lines) {
     const key = documentKey(source);
     if (!isNonBlankText(source.lineBusinessId)) {
-      throw new ReportDataError('Missing report line business identity');
+      throw new ReportDataError('Missing report line business identity', source.billNo);
     }
     const lineKey = pairKey(key, source.lineBusinessId);
-    if (seen.has(lineKey)) throw new ReportDataError('Duplicate latest report detail');
+    if (seen.has(lineKey)) throw new ReportDataError('Duplicate latest report detail', source.billNo);
     seen.add(lineKey);
     const group = groups.get(key);
     if (!group) throw new ReportDataError('Report detail has no scoped header');

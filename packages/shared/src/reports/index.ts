@@ -1,1 +1,2 @@
 export * from './amount-allocation.ts';
+export * from './metrics/index.ts';

@@ -3,39 +3,45 @@ import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { useCallback, useEffect, useState } from 'react';
 import { account } from '../account.ts';
 import { type Screen, useWorkspaceNavigation, type ViewScreenProps } from '../shell/workspaces/screen.ts';
-import { type SalesSubTab, SalesWorkspace } from './counter/index.ts';
+import { SalesWorkspace, type SalesWorkspaceProps } from './counter/index.ts';
 
-type SalesWorkspaceId = 'sales' | 'sales-exchange' | 'sales-aftersales';
+interface SalesScreenProps extends ViewScreenProps, Pick<SalesWorkspaceProps, 'initialSubTab'> {
+  readonly id: string;
+}
 
-const FIRST_TABS: Readonly<Record<SalesWorkspaceId, SalesSubTab>> = {
-  sales: 'pos',
-  'sales-exchange': 'exchange',
-  'sales-aftersales': 'history',
-};
+/** The sales workspace with what the shell offers. */
+function SalesScreen({ id, initialSubTab, ...props }: SalesScreenProps) {
+  const { catalog, update, settings, acknowledgedRetail, copyRequest } = props;
+  const { permissions, createProduct, setDirty } = useWorkspaceNavigation();
+  const scanner = useScanner(settings);
+  const canCreateProducts = matchesPermission(permissions, 'goods.product.create');
+  return (
+    <SalesWorkspace
+      catalog={catalog}
+      update={update}
+      initialSubTab={initialSubTab}
+      permissions={permissions}
+      copyRequest={copyRequest}
+      onManageProducts={canCreateProducts ? () => createProduct() : undefined}
+      acknowledgedRetail={acknowledgedRetail}
+      specAxisLabels={settings?.specAxisLabels}
+      scanner={scanner}
+      onDirtyChange={useCallback((isDirty: boolean) => setDirty(id, isDirty), [id, setDirty])}
+    />
+  );
+}
 
-function screenOf(id: SalesWorkspaceId): Screen {
-  function SalesScreen(props: ViewScreenProps) {
-    const { catalog, update, settings, acknowledgedRetail, copyRequest } = props;
-    const { permissions, createProduct, setDirty } = useWorkspaceNavigation();
-    const scanner = useScanner(settings);
-    const canCreateProducts = matchesPermission(permissions, 'goods.product.create');
-    const tellDirty = useCallback((isDirty: boolean) => setDirty(id, isDirty), [setDirty]);
-    return (
-      <SalesWorkspace
-        catalog={catalog}
-        update={update}
-        initialSubTab={FIRST_TABS[id]}
-        permissions={permissions}
-        copyRequest={id === 'sales' && copyRequest?.kind === 'salesOrder' ? copyRequest : undefined}
-        onManageProducts={canCreateProducts ? () => createProduct() : undefined}
-        acknowledgedRetail={acknowledgedRetail}
-        specAxisLabels={settings?.specAxisLabels}
-        scanner={scanner}
-        onDirtyChange={tellDirty}
-      />
-    );
-  }
-  return { needsView: true, Component: SalesScreen };
+function Checkout({ copyRequest, ...props }: ViewScreenProps) {
+  const ownRequest = copyRequest?.kind === 'salesOrder' ? copyRequest : undefined;
+  return <SalesScreen {...props} copyRequest={ownRequest} id="sales" initialSubTab="pos" />;
+}
+
+function Exchange(props: ViewScreenProps) {
+  return <SalesScreen {...props} copyRequest={undefined} id="sales-exchange" initialSubTab="exchange" />;
+}
+
+function AfterSales(props: ViewScreenProps) {
+  return <SalesScreen {...props} copyRequest={undefined} id="sales-aftersales" initialSubTab="history" />;
 }
 
 /** How the scanner of this computer is set up; read again whenever the shell has new settings. */
@@ -52,8 +58,8 @@ function useScanner(settings: ViewScreenProps['settings']): ScannerPreferences |
 }
 
 /** The workspaces of selling, for the shell. */
-export const SALES_SCREENS: Readonly<Record<SalesWorkspaceId, Screen>> = {
-  sales: screenOf('sales'),
-  'sales-exchange': screenOf('sales-exchange'),
-  'sales-aftersales': screenOf('sales-aftersales'),
-};
+export const SALES_SCREENS = {
+  sales: { needsView: true, Component: Checkout },
+  'sales-exchange': { needsView: true, Component: Exchange },
+  'sales-aftersales': { needsView: true, Component: AfterSales },
+} satisfies Record<string, Screen>;

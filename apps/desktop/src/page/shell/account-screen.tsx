@@ -1,7 +1,12 @@
 import type { SessionSnapshot } from '@marwinto/shared/bridge';
 import { use, useEffect, useState } from 'react';
 import { account, onAccountEvent } from '../account.ts';
-import { ConfirmationContext, ConfirmationProvider, formatDesktopFriendlyError } from '../controls/index.ts';
+import {
+  ConfirmationContext,
+  ConfirmationProvider,
+  formatDesktopFriendlyError,
+  Progress,
+} from '../controls/index.ts';
 import { AppShell } from './app-shell.tsx';
 import { LoginCard, type LoginCardProps } from './login-card.tsx';
 import { LoginLayout } from './login-layout.tsx';
@@ -41,7 +46,7 @@ function Account() {
     }
   }
 
-  if (session === undefined) return null;
+  if (session === undefined) return <Starting />;
   if (!session) return <Login onLogin={setSession} />;
   if (session.needsPasswordSetup) {
     return (
@@ -58,6 +63,21 @@ function Account() {
     );
   }
   return <AppShell session={session} onSessionUpdated={setSession} onLogout={() => void logout()} />;
+}
+
+/** Nothing for the moment that an answer takes; the first start of all takes longer. */
+function Starting() {
+  const [isLate, setIsLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsLate(true), 400);
+    return () => clearTimeout(timer);
+  }, []);
+  if (!isLate) return null;
+  return (
+    <LoginLayout>
+      <Progress label="正在启动" />
+    </LoginLayout>
+  );
 }
 
 /** What stays on this device is uploaded only when the same person signs in here again. */

@@ -27,7 +27,8 @@ export interface PrinterSources {
 export interface SessionOptions {
   /** The application's data directory. */
   readonly directory: string;
-  readonly serverAddress: string;
+  /** A promise while the server still starts. */
+  readonly serverAddress: string | Promise<string>;
   readonly appVersion: string;
   readonly workerProgram: string;
   readonly createPrinters: (sources: PrinterSources) => TicketPrinters;
@@ -48,7 +49,8 @@ export function connectSession(window: DesktopHost, options: SessionOptions): vo
 }
 
 async function openAccount(window: DesktopHost, options: SessionOptions): Promise<Account> {
-  const { directory, serverAddress, appVersion } = options;
+  const { directory, appVersion } = options;
+  const serverAddress = await options.serverAddress;
   const tell = <Name extends keyof AccountEvents>(event: Name, payload: AccountEvents[Name]): void =>
     window.send(event, payload);
   const deviceId = readDeviceId(directory);

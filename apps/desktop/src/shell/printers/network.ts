@@ -23,9 +23,10 @@ function sendPrinterBytes(host: string, bytes: Uint8Array, inactivityLimitMs: nu
     socket.on('close', () => reject(new Error('打印机提前断开了连接')));
     // Many printers answer with a status. Closing before they have would cut off the end of the ticket.
     socket.resume();
-    socket.end(bytes, () => {
+    socket.on('finish', () => {
       resolve();
       setTimeout(() => socket.destroy(), LINGER_MS).unref();
     });
+    socket.end(bytes);
   });
 }

@@ -22,7 +22,8 @@ const TITLE = '岚铺';
 const TITLE_BAR_HEIGHT = 52;
 const SAVE_DELAY_MS = 250;
 
-export const CONTENT_POLICY = "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data: https:";
+export const CONTENT_POLICY =
+  "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data: https:";
 
 const UNSAVED_DRAFTS: ClosingQuestion = {
   title: '当前有未提交的单据',

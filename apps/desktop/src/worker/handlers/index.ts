@@ -1,7 +1,11 @@
 import { acknowledgeSyncNotices } from '@marwinto/client-core/sync';
-import { acknowledgeRetailPendingWithAttempt } from '@marwinto/client-core/trading';
+import { acknowledgeRetailPendingWithAttempt } from '@marwinto/client-core/trading/pending-recovery';
 import type { CatalogActionKind, CatalogSessionActions } from '@marwinto/shared/bridge';
+import { createDocumentHandlers } from './documents.ts';
 import type { HandlerDeps, Handlers, ViewActionKind } from './family.ts';
+import { createFinanceHandlers } from './finance.ts';
+import { createInventoryHandlers } from './inventory.ts';
+import { createMasterDataHandlers } from './master-data.ts';
 import { createSalesHandlers } from './sales.ts';
 
 /** Everything that the worker answers. */
@@ -12,6 +16,10 @@ export function createHandlers(deps: HandlerDeps): CatalogHandlers {
   return {
     ...createSessionHandlers(deps, sales.refreshLists),
     ...sales.handlers,
+    ...createMasterDataHandlers(deps),
+    ...createInventoryHandlers(deps),
+    ...createFinanceHandlers(deps),
+    ...createDocumentHandlers(deps),
   };
 }
 

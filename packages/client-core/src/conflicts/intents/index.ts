@@ -1,1 +1,10 @@
+export * from './build.ts';
 export * from './conflict-key.ts';
+export {
+  buildOrderBillAggregateKey,
+  buildSingleConflictIntent,
+  tenantOfConflict,
+} from './identities.ts';
+export { isOrderIntentKind } from './merging.ts';
+export { enrichRejectedMutation } from './rejections.ts';
+export type * from './types.ts';

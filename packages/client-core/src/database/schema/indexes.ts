@@ -116,6 +116,61 @@ const CANCELLATION_INDEXES: readonly CompositeIndex[] = Array.from(
   }),
 );
 
+/**
+ * The lists of documents search in these, where the tables grow with every sale: whatever a filter or a keyword asks
+ * for stands in the index, in the order of the list.
+ */
+export const DOCUMENT_SEARCH_INDEXES: readonly CompositeIndex[] = [
+  {
+    name: 'idx_sales_orders_list',
+    table: 'sales_orders',
+    columns: [
+      'tenant_id',
+      'is_latest',
+      'is_deleted',
+      'shop_id',
+      ...newestFirst('bill_date'),
+      'customer_id',
+      'customer_name',
+      'remark',
+      'created_by',
+      'status',
+      'cancelled_at',
+    ],
+  },
+  {
+    name: 'idx_receipts_list',
+    table: 'receipts',
+    columns: [
+      'tenant_id',
+      'is_deleted',
+      'shop_id',
+      ...newestFirst('receipt_date'),
+      'customer_id',
+      'customer_name',
+      'remark',
+    ],
+  },
+  latestByProductCode('sales_order_details'),
+  latestByProductCode('purchase_order_details'),
+];
+
+function newestFirst(date: string): readonly IndexColumn[] {
+  return [
+    [date, 'desc'],
+    ['created_at', 'desc'],
+    ['bill_no', 'desc'],
+  ];
+}
+
+function latestByProductCode(table: string): CompositeIndex {
+  return {
+    name: `idx_${table}_product_code`,
+    table,
+    columns: ['tenant_id', 'is_latest', 'is_deleted', 'product_code', 'shop_id', 'bill_no'],
+  };
+}
+
 function latestByDate(table: string, date: string): CompositeIndex {
   return {
     name: `idx_${table}_tenant_latest_${date}`,
@@ -213,6 +268,7 @@ export const PRODUCT_SALES_QUANTITY_INDEX_CREATE_SQL = createSql(({ name }) =>
 export const PRODUCT_HEAD_UNIQUE_INDEX_CREATE_SQL = createSql(({ unique }) => unique === true);
 
 export const CANCELLATION_INDEX_CREATE_SQL = CANCELLATION_INDEXES.map(buildCreateCompositeIndexSql);
+export const DOCUMENT_SEARCH_INDEX_CREATE_SQL = DOCUMENT_SEARCH_INDEXES.map(buildCreateCompositeIndexSql);
 
 function createSql(belongs: (index: CompositeIndex) => boolean): readonly string[] {
   return MOBILE_DB_COMPOSITE_INDEXES.filter(belongs).map(buildCreateCompositeIndexSql);

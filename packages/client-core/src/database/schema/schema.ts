@@ -1,7 +1,11 @@
 import type { Schema, SchemaSqlKind } from '@marwinto/object-store';
 import { MOBILE_DB_SCHEMA_VERSION } from '@marwinto/shared/tenant';
 import { DEFAULT_STATISTICS_SQL } from './default-statistics.ts';
-import { appendCompositeIndexSql, CANCELLATION_INDEX_CREATE_SQL } from './indexes.ts';
+import {
+  appendCompositeIndexSql,
+  CANCELLATION_INDEX_CREATE_SQL,
+  DOCUMENT_SEARCH_INDEX_CREATE_SQL,
+} from './indexes.ts';
 import { MOBILE_MODEL_CLASSES } from './registry.ts';
 
 /**
@@ -11,9 +15,12 @@ import { MOBILE_MODEL_CLASSES } from './registry.ts';
  */
 export function mobileSchemaUnsafeSql(sql: string, kind: SchemaSqlKind): string {
   if (kind !== 'setup') return '';
-  return [appendCompositeIndexSql(sql, kind), ...CANCELLATION_INDEX_CREATE_SQL, DEFAULT_STATISTICS_SQL].join(
-    '',
-  );
+  return [
+    appendCompositeIndexSql(sql, kind),
+    ...CANCELLATION_INDEX_CREATE_SQL,
+    ...DOCUMENT_SEARCH_INDEX_CREATE_SQL,
+    DEFAULT_STATISTICS_SQL,
+  ].join('');
 }
 
 export const schema: Schema = {

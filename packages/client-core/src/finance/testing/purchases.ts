@@ -1,132 +1,72 @@
-import type { Database } from '@marwinto/object-store';
-import { dbWriteTransaction, PurchaseOrder, PurchaseReturn } from '../../database/index.ts';
+import { createDatabaseLocalStorage, PurchaseOrder } from '../../database/index.ts';
 import { SELLER, TENANT } from '../../database/testing/shop.ts';
-import { prepareNewRow } from '../../documents/index.ts';
-import { readLinkedCancelRollbackTargets } from '../../reads/index.ts';
-import {
-  buildReturnCreditRollbackOps,
-  buildSupplierReturnCreditAllocationOps,
-  type MoneyFlowService,
-  readSupplierReturnCreditAllocations,
-} from '../index.ts';
-import { nextBillNo } from './desk.ts';
-import { authority, firstVersion, prepareCancelled, shop } from './versions.ts';
+import { type ClientRuntime, createClientRuntime } from '../../runtime/index.ts';
+import { nextBillNo, scope, type TestDesk } from './desk.ts';
 
-/** The money side of purchases and returns, without their goods. */
+const unreachable = () => Promise.reject(new Error('No server was expected'));
+
+/** Buys one piece of the same goods again and again, at any price. */
 export class TestPurchases {
-  private readonly database: Database;
-  private readonly money: MoneyFlowService;
+  private readonly runtime: ClientRuntime;
+  private readonly goods: Promise<string>;
 
-  constructor(money: MoneyFlowService) {
-    this.database = money.database;
-    this.money = money;
+  constructor({ database, counter }: TestDesk) {
+    this.runtime = createClientRuntime({
+      database,
+      storage: createDatabaseLocalStorage(database),
+      offlineWrites: counter.catalogue.offlineWrites,
+      transport: { pull: unreachable, push: unreachable },
+      syncOptions: { tenantId: TENANT },
+      v2Executor: unreachable,
+      registerProjectionHooks: false,
+    });
+    this.goods = counter.catalogue.addProduct(nextBillNo('P'));
   }
 
   async order(supplierId: string, finalAmount: number, paidAmount = 0): Promise<string> {
-    const billNo = nextBillNo('PO');
-    await dbWriteTransaction(this.database, {
-      authority,
-      writeSync: (_, transaction) => {
-        const now = new Date();
-        const header = prepareNewRow(this.database, PurchaseOrder, {
-          ...firstVersion(billNo),
-          supplierId,
-          billDate: now,
-          finalAmount,
-          paidAmount,
-        });
-        const flow = { ...shop, billNo, supplierId, finalAmount, paidAmount, operatedBy: SELLER };
-        transaction.add(header, this.money.purchaseMoneyFlow(flow));
-      },
-    });
-    return billNo;
+    const bill = await this.billOf(nextBillNo('PO'), supplierId, finalAmount);
+    const order = { ...bill, finalAmount, paidAmount, paymentMethod: 'cash' };
+    return (await this.runtime.purchaseOrders.create(order)).billNo;
   }
 
   async voidOrder(billNo: string): Promise<void> {
-    await dbWriteTransaction(this.database, {
-      authority,
-      writeSync: (_, transaction) => {
-        const order = prepareCancelled(this.database, PurchaseOrder, billNo, transaction);
-        const { supplierId, finalAmount, paidAmount } = order;
-        const flow = { ...shop, billNo, supplierId, finalAmount, paidAmount, operatedBy: SELLER };
-        transaction.add(this.money.purchaseMoneyFlow({ ...flow, action: 'cancel' }));
-      },
-    });
+    await this.runtime.purchaseOrders.cancel(cancellationOf(billNo));
   }
 
   /** What the supplier owes for the goods settles the shop's open orders, `preferredOrderBillNo` first. */
-  async giveBack(supplierId: string, totalAmount: number, preferredOrderBillNo?: string): Promise<string> {
-    const billNo = nextBillNo('PR');
-    await dbWriteTransaction(this.database, {
-      authority,
-      read: () =>
-        readSupplierReturnCreditAllocations({
-          ...shop,
-          database: this.database,
-          supplierId,
-          sourceBillNo: billNo,
-          creditAmount: totalAmount,
-          preferredOrderBillNo,
-        }),
-      writeSync: (items, transaction) => {
-        const header = prepareNewRow(this.database, PurchaseReturn, {
-          ...firstVersion(billNo),
-          supplierId,
-          billDate: new Date(),
-          totalAmount,
-        });
-        transaction.add(
-          header,
-          this.money.purchaseReturnMoneyFlow({
-            ...shop,
-            billNo,
-            supplierId,
-            totalAmount,
-            operatedBy: SELLER,
-          }),
-          buildSupplierReturnCreditAllocationOps({
-            database: this.database,
-            items,
-            operatedBy: SELLER,
-            operationId: billNo,
-          }),
-        );
-      },
+  async giveBack(supplierId: string, totalAmount: number, preferredOrderBillNo = ''): Promise<string> {
+    const bill = await this.billOf(nextBillNo('PR'), supplierId, totalAmount);
+    const originalOrderId = this.runtime.events.getLatestState(
+      PurchaseOrder,
+      preferredOrderBillNo,
+      TENANT,
+    )?.id;
+    const created = await this.runtime.purchaseReturns.createPurchaseReturn({
+      ...bill,
+      totalAmount,
+      originalOrderId,
     });
-    return billNo;
+    return created.billNo;
   }
 
   async voidReturn(billNo: string): Promise<void> {
-    const source = {
-      database: this.database,
-      tenantId: TENANT,
-      direction: 'payment',
-      sourceBillNo: billNo,
-    } as const;
-    await dbWriteTransaction(this.database, {
-      authority,
-      read: () => readLinkedCancelRollbackTargets(source),
-      writeSync: (targets, transaction) => {
-        const { supplierId, totalAmount } = prepareCancelled(
-          this.database,
-          PurchaseReturn,
-          billNo,
-          transaction,
-        );
-        const flow = {
-          ...shop,
-          billNo,
-          supplierId,
-          totalAmount,
-          operatedBy: SELLER,
-          action: 'cancel',
-        } as const;
-        const rollback = { database: this.database, targets, sourceBillNo: billNo, operatedBy: SELLER };
-        transaction.add(
-          this.money.purchaseReturnMoneyFlow(flow),
-          buildReturnCreditRollbackOps({ ...rollback, occurredAt: new Date() }),
-        );
-      },
-    });
+    await this.runtime.purchaseReturns.cancelPurchaseReturn(cancellationOf(billNo));
   }
+
+  private async billOf(billNo: string, supplierId: string, unitPrice: number) {
+    const productBusinessId = await this.goods;
+    const [sku] = Object.values(this.runtime.products.readSpuDeleteState(TENANT, productBusinessId).skus);
+    const line = {
+      productBusinessId,
+      productCode: 'P',
+      skuBusinessId: sku?.business_id,
+      quantity: 1,
+      unitPrice,
+    };
+    return { ...scope, operatedBy: SELLER, billNo, supplierId, supplierName: '王姐', items: [line] };
+  }
+}
+
+function cancellationOf(billNo: string) {
+  return { billNo, tenantId: TENANT, cancelledBy: SELLER, permissions: scope.permissions };
 }

@@ -128,20 +128,16 @@ function buildMeasuredSalesLayout(
   return { variant: 'spaced', widths: spreadOverColumns(widths, spare) };
 }
 
-export function resolveSalesSpecDisplay(
-  showSpecColumn: boolean,
-  items: readonly LineItemRow[],
-  lineWidth: number,
-): SpecDisplay {
+export function resolveSalesSpecDisplay(items: readonly LineItemRow[], lineWidth: number): SpecDisplay {
   if (!hasAnySalesLineSpec(items)) return 'none';
-  return showSpecColumn && lineWidth >= SPEC_COLUMN_MIN_LINE_WIDTH ? 'column' : 'caption';
+  return lineWidth >= SPEC_COLUMN_MIN_LINE_WIDTH ? 'column' : 'caption';
 }
 
 export function resolveEffectiveSalesBarcodeDisplay(
-  requested: BarcodeDisplay | undefined,
+  requested: BarcodeDisplay,
   items: readonly Pick<LineItemRow, 'barcode'>[],
 ): BarcodeDisplay {
-  return items.some(({ barcode }) => barcode?.trim()) ? (requested ?? 'caption') : 'none';
+  return items.some(({ barcode }) => barcode?.trim()) ? requested : 'none';
 }
 
 export function hasAnySalesLineSpec(items: readonly LineItemRow[]): boolean {

@@ -33,7 +33,7 @@ export function appendSalesLineItemTable(
   options: SalesTableOptions,
 ): LineItemLayout {
   const { barcodes, totals, ruleBetweenItems } = options;
-  const specs = resolveSalesSpecDisplay(true, items, page.lineWidth);
+  const specs = resolveSalesSpecDisplay(items, page.lineWidth);
   const layout = resolveSalesLayout({ items, totals }, { ...options, specs, lineWidth: page.lineWidth });
   appendItemRows(page, layout, items, {
     ruleBetweenItems,

@@ -1,5 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import type { CatalogScope, SaleAttempt } from '@marwinto/shared/bridge';
+import { storeLocalTexts } from '../../database/index.ts';
 
 /** What became of the sale of one form. `billNo` is the server's once it has booked the sale. */
 export type SaleAttemptRecord = SaleAttempt;
@@ -16,11 +17,13 @@ const keyOf = (kind: 'request' | 'bill' | 'active', ...parts: readonly string[])
 
 /** Keeps the attempts of a cashier beside the shop's documents, in the same file. */
 export class SaleAttemptStore {
+  private readonly database: Database;
   private readonly storage: Database['storage'];
   private readonly scope: CashierScope;
 
-  constructor({ storage }: Database, scope: CashierScope) {
-    this.storage = storage;
+  constructor(database: Database, scope: CashierScope) {
+    this.database = database;
+    this.storage = database.storage;
     this.scope = scope;
   }
 
@@ -39,12 +42,14 @@ export class SaleAttemptStore {
     return json ? (JSON.parse(json) as SaleAttemptRecord) : undefined;
   }
 
-  write(key: string, attempt: SaleAttemptRecord): void {
-    this.storage.setLocal(key, JSON.stringify(attempt));
-  }
-
-  writeBillIndex(billNo: string, key: string): void {
-    this.storage.setLocal(this.saleBillIndexKey(billNo), key);
+  /** All at once, so that no half of it can stay behind. An active attempt is shown on the cashier's screen. */
+  save(key: string, attempt: SaleAttemptRecord, { isActive = false } = {}): void {
+    const texts = new Map([
+      [key, JSON.stringify(attempt)],
+      [this.saleBillIndexKey(attempt.billNo), key],
+    ]);
+    if (isActive) texts.set(this.activePointer(), key);
+    storeLocalTexts(this.database, texts);
   }
 
   private activePointer(): string {
@@ -54,10 +59,6 @@ export class SaleAttemptStore {
 
   activeKey(): string | undefined {
     return this.storage.getLocal(this.activePointer()) ?? undefined;
-  }
-
-  activate(key: string): void {
-    this.storage.setLocal(this.activePointer(), key);
   }
 
   deactivate(): void {
@@ -96,8 +97,7 @@ export class SaleAttemptStore {
     const key = this.storage.getLocal(oldIndex);
     const attempt = key && this.read(key);
     if (!attempt || attempt.billNo !== oldBillNo) return;
-    this.write(key, { ...attempt, billNo: newBillNo });
-    this.writeBillIndex(newBillNo, key);
+    this.save(key, { ...attempt, billNo: newBillNo });
     this.storage.removeLocal(oldIndex);
   }
 }

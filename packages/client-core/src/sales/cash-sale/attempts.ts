@@ -31,7 +31,7 @@ export async function readSaleAttemptStatus(
   if (!attempt.completed && findOwnSale(database, scope, attempt.billNo)) {
     await bringProjectionsUpToDate(runtime, scope.tenantId);
     attempt = { ...attempt, completed: true };
-    store.write(active.key, attempt);
+    store.save(active.key, attempt);
   }
   const { tenantId, shopId, userId } = scope;
   const order = attempt.completed
@@ -62,7 +62,7 @@ export async function finishAttempt(
   }
   const { billNo } = attempt;
   const isBooked = findOwnSale(database, scope, billNo) !== null;
-  if (isBooked) store.write(key, { ...attempt, completed: true });
+  if (isBooked) store.save(key, { ...attempt, completed: true });
   store.deactivate();
   if (!isBooked) {
     await cleanupSaleAttemptIfUncommitted(database, scope, key, billNo, isExternallyPending, requestId);
@@ -105,10 +105,8 @@ export async function markSaleAttemptCommittedByBillNo(
   if (attempt.completed && attempt.billNo === billNo) return attempt;
 
   const completed = { ...attempt, billNo, completed: true };
-  store.write(key, completed);
-  if (attempt.billNo !== billNo) store.writeBillIndex(billNo, key);
   // The cashier may have gone on to another customer.
-  if (!store.activeKey()) store.activate(key);
+  store.save(key, completed, { isActive: !store.activeKey() });
   return completed;
 }
 

@@ -152,6 +152,18 @@ describe('a counter sale', () => {
     await expect(till.submit({ discountAmount: 40, cash: 0 })).resolves.toMatchObject({ completed: true });
   });
 
+  it('never counts as failed once it is booked', async () => {
+    const till = await Till.open();
+    const { service } = till.counter;
+    const create = service.create.bind(service);
+    vi.spyOn(service, 'create').mockImplementation(async (sale) => {
+      await create(sale);
+      throw new Error('too late');
+    });
+    await expect(till.submit()).resolves.toMatchObject({ completed: true });
+    expect(await till.status()).toMatchObject({ attempt: { completed: true } });
+  });
+
   it('is sold although a projection is broken', async () => {
     const till = await Till.open();
     vi.spyOn(till.counter.runtime.inventory, 'ensureProjectionReadyForTenant').mockRejectedValue(new Error());

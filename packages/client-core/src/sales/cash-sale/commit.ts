@@ -80,7 +80,7 @@ export async function commitSale(
     ? attempt.billNo
     : await createSale({ database, scope, input, runtime, options, store, key, attempt });
   const receipt = { ...attempt, billNo, completed: true };
-  if (!attempt.completed || billNo !== attempt.billNo) completeAttempt(store, key, attempt, receipt);
+  if (!attempt.completed || billNo !== attempt.billNo) completeAttempt(store, key, receipt);
   return receipt;
 }
 
@@ -102,15 +102,17 @@ async function createSale(sale: SaleInProgress): Promise<string> {
     const { params } = await resolveCashSalePayload(database, scope, input, attempt.billNo);
     assertDocumentSubmitValid(await validateSalesSubmitParams(params));
     const isOnline = runtime.sales.isOnlineV2CreateEnabled?.(params) ?? false;
-    store.write(key, attempt);
-    store.writeBillIndex(attempt.billNo, key);
     // After a crash the cashier must see that this sale was under way.
-    if (!isOnline) store.activate(key);
+    store.save(key, attempt, { isActive: !isOnline });
     const created = await runtime.sales.create(params);
     return isOnline
       ? created.billNo || attempt.billNo
       : assertMatchingCreatedBillNo('销售单', attempt.billNo, created);
   } catch (error) {
+    if (isOwnSaleBooked(database, scope, attempt.billNo)) {
+      log.error('A sale was booked before its command failed', { billNo: attempt.billNo, error });
+      return attempt.billNo;
+    }
     const { isExternallyPending } = options;
     await cleanupSaleAttemptIfUncommitted(
       database,
@@ -125,16 +127,9 @@ async function createSale(sale: SaleInProgress): Promise<string> {
 }
 
 /** The sale is booked by now. If this can't be noted, the next submission finds out. */
-function completeAttempt(
-  store: SaleAttemptStore,
-  key: string,
-  attempt: SaleAttemptRecord,
-  receipt: SaleAttemptRecord,
-): void {
+function completeAttempt(store: SaleAttemptStore, key: string, receipt: SaleAttemptRecord): void {
   try {
-    if (receipt.billNo !== attempt.billNo) store.writeBillIndex(receipt.billNo, key);
-    store.write(key, receipt);
-    store.activate(key);
+    store.save(key, receipt, { isActive: true });
   } catch (error) {
     log.error('A booked sale could not be marked', { billNo: receipt.billNo, error });
   }
@@ -163,6 +158,15 @@ export function findOwnSale(
   const order = findLatestHeaderByBillNo(database, SalesOrder, { tenantId, billNo });
   if (order && (order.shop_id !== shopId || order.created_by !== userId)) throw new Error('销售单号冲突');
   return order;
+}
+
+function isOwnSaleBooked(
+  database: Database,
+  { tenantId, shopId, userId }: CatalogScope,
+  billNo: string,
+): boolean {
+  const order = findLatestHeaderByBillNo(database, SalesOrder, { tenantId, billNo });
+  return order?.shop_id === shopId && order.created_by === userId;
 }
 
 /** Forgets an attempt that has certainly sold nothing. While that is in doubt it stays. */

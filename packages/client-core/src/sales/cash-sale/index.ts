@@ -1,4 +1,4 @@
-export type { CashierScope as SaleCashierScope, SaleAttemptRecord } from './attempt-store.ts';
+export type { SaleAttemptRecord } from './attempt-store.ts';
 export * from './attempts.ts';
 export * from './commit.ts';
 export * from './payload.ts';

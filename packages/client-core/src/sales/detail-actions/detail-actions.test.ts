@@ -70,6 +70,7 @@ it('a past sale is looked up, settled and voided with its receipts', async () =>
 it('a receipt of a sale can be voided alone', async () => {
   const settled = await act({ kind: 'collect', billNo, amount: 5, expectedUnpaid: 5 });
   const receiptNo = settled.voidLinkedReceipts[0]?.receiptBillNo ?? '';
+  counter.catalogue.database.storage.run(`update receipts set _status = 'synced'`);
   expect(await act({ kind: 'voidReceipt', billNo, receiptNo })).toMatchObject({ settled: 15 });
 });
 

@@ -14,6 +14,7 @@ import {
   loadActiveLinkedSalesExchanges,
   loadActiveReturnDetails,
   quoteRetailCartReturnPoints,
+  type RetailCartItem,
   readRetailReturnSource,
   requireLinkedSalesReturnSource,
 } from './index.ts';
@@ -109,7 +110,7 @@ describe('the goods of a sale that can come back', () => {
     const database = await shopWithReturn();
     await storeCurrentRows(database, CustomerAssetFlow, {
       asset_type: 'points',
-      flow_type: 'earn',
+      flow_type: 'grant',
       delta: 36,
       reference_type: 'sales',
       reference_no: 'S',
@@ -149,7 +150,7 @@ it('each filled cell of a matrix comes back by itself', () => {
     catalog: { colors: [], sizes: [] },
     allocations,
   } as const;
-  const items = expandRetailCartItems([
+  const items = expandRetailCartItems<RetailCartItem>([
     { productBusinessId: 'p', skuBusinessId: 'x', quantity: 3, skuState },
   ]);
   expect(items.map(({ skuBusinessId, sizeName, quantity }) => [skuBusinessId, sizeName, quantity])).toEqual([

@@ -11,6 +11,7 @@ import { Customer, createDatabaseLocalStorage, StockMovement } from '../../datab
 import { CUSTOMER, SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
 import { EventStore } from '../../documents/index.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
+import { ProductCreationPipeline } from '../../products/index.ts';
 import { TestCatalogue } from '../../products/testing/catalogue.ts';
 import { InventoryProjectionService, PartnerAccountProjectionService } from '../../projections/index.ts';
 import { SkuMaterializer } from '../../sku-materialisation/index.ts';
@@ -66,6 +67,7 @@ export class TestCounter {
       eventStore: new EventStore(database),
       costPolicy,
       skuMaterializer: new SkuMaterializer({ ...catalogue, costPolicy }),
+      productCreation: new ProductCreationPipeline({ ...catalogue, readEnabledMeasureDimensions: () => [] }),
       onlineTrade: this.onlineTrade,
     });
     this.runtime = {

@@ -22,7 +22,6 @@ import {
   type PendingCursor,
   type SyncCall,
   type SyncEngine,
-  tenantIdOf,
 } from '../manager/engine.ts';
 import { notifyWillApplyRemoteChanges } from '../manager/handlers.ts';
 import { applyRetailSettings, type PulledRetailSettings } from '../manager/retail-settings.ts';
@@ -61,7 +60,7 @@ export async function runIncrementalPullApply(engine: SyncEngine, call: SyncCall
       affectedTenantIds,
       reason: call.reason,
     });
-    await applyRetailSettings(engine, pulled, changes);
+    await applyRetailSettings(engine, pulled);
     return {
       resetCount,
       previousLastPulledAt,
@@ -145,7 +144,7 @@ async function fetchChanges(
   const startedAt = performance.now();
   const { migration, ...fields } = request;
   const accumulator = new PullChangesAccumulator();
-  const tenantId = tenantIdOf(engine);
+  const { tenantId } = engine.options;
   let timestamp = 0;
   let retail: PulledRetailSettings = {};
   let pages = 0;

@@ -2,6 +2,7 @@ import { columnIndexName, type Database, type Schema } from '@marwinto/object-st
 import {
   buildCreateCompositeIndexSql,
   buildDropCompositeIndexSql,
+  DOCUMENT_SEARCH_INDEXES,
   MOBILE_DB_COMPOSITE_INDEXES,
 } from '../../database/index.ts';
 
@@ -19,7 +20,7 @@ export function buildInitialPullHeldIndexes({ tables }: Schema): HeldIndex[] {
       .filter(([, { isIndexed }]) => isIndexed)
       .map(([column]) => ({ name: columnIndexName(table, column), table, columns: [column] })),
   );
-  return [...ofColumns, ...MOBILE_DB_COMPOSITE_INDEXES].map((index) => ({
+  return [...ofColumns, ...MOBILE_DB_COMPOSITE_INDEXES, ...DOCUMENT_SEARCH_INDEXES].map((index) => ({
     name: index.name,
     table: index.table,
     dropSql: buildDropCompositeIndexSql(index),

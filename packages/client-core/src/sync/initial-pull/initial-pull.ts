@@ -3,61 +3,59 @@ import type { SyncPullResponse } from '@marwinto/shared/sync';
 import { invalidatePlannerStats } from '../../database/index.ts';
 import { createLogger, recordSessionDiagnostic } from '../../diagnostics/index.ts';
 import { pauseProjectionRebuilds, recordProjectionHints } from '../../projections/index.ts';
-import {
-  collectAffectedTenantIds,
-  countChanges,
-  logSyncPerf,
-  type PulledChanges,
-  readLocalTenantIds,
-} from '../helpers/index.ts';
+import { logSyncPerf, readLocalTenantIds } from '../helpers/index.ts';
 import {
   getWireSchemaVersion,
   type PendingCursor,
   type SyncCall,
   type SyncEngine,
-  tenantIdOf,
 } from '../manager/engine.ts';
 import { notifyWillApplyRemoteChanges } from '../manager/handlers.ts';
 import { applyRetailSettings } from '../manager/retail-settings.ts';
 import { stagePullProjectionInvalidationInWriter } from '../projection-invalidation/index.ts';
-import { iteratePullPages, toLocalPullChanges } from '../pull-pages/index.ts';
+import { iteratePullPages } from '../pull-pages/index.ts';
+import { assertRoomOnDisk, loadInBulk } from './bulk-load.ts';
 import { clearInitialPullCursor, readInitialPullCursor, writeInitialPullCursor } from './cursor.ts';
 import { holdInitialPullIndexes, releaseInitialPullIndexes } from './indexes.ts';
 import { applyInitialPullPage } from './page-writer.ts';
 
-const PAGES_BETWEEN_NOTES = 10;
+/** They reach the disk together; an interruption costs no more than these. */
+const PAGES_AT_ONCE = 10;
 
 const log = createLogger('SyncManager');
 
-/** Fills an empty database page by page. Whatever interrupts it, the next call goes on with the first page that it lacks. */
+/** Fills an empty database page by page. Whatever interrupts it, the next call goes on where it stood. */
 export async function runInitialPagedPull(engine: SyncEngine, call: SyncCall): Promise<PendingCursor> {
   const { database } = engine;
   const startedAt = performance.now();
-  const { resetCount } = database;
-  const schemaVersion = database.storage.schema.version;
+  const pull = { resetCount: database.resetCount, schemaVersion: database.storage.schema.version };
   await invalidatePlannerStats(database);
-  const holdStartedAt = performance.now();
-  logSyncPerf('initial-pull-index-hold', holdStartedAt, { indexes: await holdInitialPullIndexes(database) });
-
-  const pulled = await writeAllPages(engine, call, { resetCount, schemaVersion });
-  if (!Number.isFinite(pulled.timestamp) || pulled.timestamp <= 0) {
-    throw new Error('[PULL] Paged initial pull returned no pages');
+  // Nobody needs sums of a part of the ledger.
+  const release = await pauseProjectionRebuilds(database);
+  try {
+    const { receipts } = await invalidateProjections(engine, pull);
+    const pulled = await loadInBulk(database, async () => {
+      await holdInitialPullIndexes(database);
+      const result = await writeAllPages(engine, call, pull);
+      await completeTables(engine);
+      return result;
+    });
+    void recordProjectionHints(receipts, database);
+    const { pages, records, timestamp } = pulled;
+    log.info(`[PULL] Initial paged pull applied ${records} records across ${pages} page(s)`);
+    const durationMs = Math.round(performance.now() - startedAt);
+    recordSessionDiagnostic('sync.initial_pull_completed', { pages, records, durationMs });
+    return {
+      ...pull,
+      previousLastPulledAt: null,
+      candidateTimestamp: timestamp,
+      shouldSaveSchemaVersion: true,
+      clearInitialCursor: true,
+      didPullContext: { timestamp, isInitialPull: true, affectedTenantIds: readLocalTenantIds(database) },
+    };
+  } finally {
+    release();
   }
-  await completeTables(engine);
-
-  const { pages, records, timestamp } = pulled;
-  log.info(`[PULL] Initial paged pull applied ${records} records across ${pages} page(s)`);
-  const durationMs = Math.round(performance.now() - startedAt);
-  recordSessionDiagnostic('sync.initial_pull_completed', { pages, records, durationMs });
-  return {
-    resetCount,
-    previousLastPulledAt: null,
-    candidateTimestamp: timestamp,
-    schemaVersion,
-    shouldSaveSchemaVersion: true,
-    clearInitialCursor: true,
-    didPullContext: { timestamp, isInitialPull: true, affectedTenantIds: readLocalTenantIds(database) },
-  };
 }
 
 interface InitialPull {
@@ -65,12 +63,23 @@ interface InitialPull {
   readonly schemaVersion: number;
 }
 
+function invalidateProjections({ database, options: { tenantId } }: SyncEngine, { resetCount }: InitialPull) {
+  return database.write(() => {
+    database.assertNotResetSince(resetCount);
+    return stagePullProjectionInvalidationInWriter(
+      database,
+      {},
+      { isInitialPull: true, affectedTenantIds: [tenantId] },
+    );
+  }, 'sync-initial-pull-invalidation');
+}
+
 async function writeAllPages(
   engine: SyncEngine,
   { signal, reason }: SyncCall,
   pull: InitialPull,
 ): Promise<{ readonly pages: number; readonly records: number; readonly timestamp: number }> {
-  const { database } = engine;
+  const { database, syncApiClient } = engine;
   const request = {
     lastPulledAt: 0,
     schemaVersion: getWireSchemaVersion(engine, pull.schemaVersion),
@@ -84,10 +93,27 @@ async function writeAllPages(
   let pages = 0;
   let records = 0;
   let timestamp = 0;
-  for await (const page of iteratePullPages(engine.syncApiClient, request, options)) {
+  for await (const page of iteratePullPages(syncApiClient, request, options)) {
     pages += 1;
-    records += await takePage(engine, page, { ...pull, number: pages, signal, reason });
+    const isNoted = pages % PAGES_AT_ONCE === 0 || !page.page?.nextCursor;
+    const startedAt = performance.now();
+    const written = await takePage(engine, page, { ...pull, signal });
+    if (isNoted) {
+      assertRoomOnDisk(database);
+      await database.write(() => database.storage.endBulk(), 'sync-initial-paged-flush');
+      const durationMs = Math.round(performance.now() - startedAt);
+      recordSessionDiagnostic('sync.initial_page_applied', {
+        reason,
+        page: pages,
+        records: written,
+        durationMs,
+      });
+    }
+    records += written;
     timestamp = page.timestamp;
+  }
+  if (!Number.isFinite(timestamp) || timestamp <= 0) {
+    throw new Error('[PULL] Paged initial pull returned no pages');
   }
   return { pages, records, timestamp };
 }
@@ -104,58 +130,21 @@ function findResumeCursor(database: Database, schemaVersion: number): string | u
   return stored.cursor;
 }
 
-interface PageContext extends InitialPull, SyncCall {
-  readonly number: number;
-}
-
-/** Counts as done only when everything of the page is stored and the next one is noted. */
+/** The next page is noted together with the rows of this one. */
 async function takePage(
   engine: SyncEngine,
   page: SyncPullResponse,
-  { number, reason, ...context }: PageContext,
+  { schemaVersion, ...target }: InitialPull & { readonly signal: AbortSignal | undefined },
 ): Promise<number> {
-  const { database } = engine;
+  const { database, options } = engine;
   const startedAt = performance.now();
-  const changes = toLocalPullChanges(database, page.changes, tenantIdOf(engine));
-  const records = countChanges(changes).total;
-  logSyncPerf('pull-page-convert', startedAt, { page: number, records });
-
-  const applyStartedAt = performance.now();
-  await applyPage(engine, changes, records, context);
-  const nextCursor = page.page?.nextCursor;
-  if (number % PAGES_BETWEEN_NOTES === 1 || !nextCursor) {
-    const durationMs = Math.round(performance.now() - applyStartedAt);
-    recordSessionDiagnostic('sync.initial_page_applied', { reason, page: number, records, durationMs });
-  }
-  await applyRetailSettings(engine, page, changes);
-  if (nextCursor) {
-    writeInitialPullCursor(database, { cursor: nextCursor, schemaVersion: context.schemaVersion });
-  }
+  await notifyWillApplyRemoteChanges(engine, 0);
+  const records = await applyInitialPullPage({ database, tenantId: options.tenantId, ...target }, page);
+  await applyRetailSettings(engine, page);
+  const cursor = page.page?.nextCursor;
+  if (cursor) writeInitialPullCursor(database, { cursor, schemaVersion });
+  logSyncPerf('apply-initial-page', startedAt, { records });
   return records;
-}
-
-async function applyPage(
-  engine: SyncEngine,
-  changes: PulledChanges,
-  records: number,
-  { resetCount, signal }: Pick<PageContext, 'resetCount' | 'signal'>,
-): Promise<void> {
-  const { database } = engine;
-  const release = await pauseProjectionRebuilds(database);
-  try {
-    const { receipts } = await database.write(() => {
-      database.assertNotResetSince(resetCount);
-      return stagePullProjectionInvalidationInWriter(database, changes, {
-        isInitialPull: true,
-        affectedTenantIds: collectAffectedTenantIds(changes),
-      });
-    }, 'sync-initial-paged-invalidation');
-    await notifyWillApplyRemoteChanges(engine, records);
-    await applyInitialPullPage(database, changes, resetCount, signal);
-    void recordProjectionHints(receipts, database);
-  } finally {
-    release();
-  }
 }
 
 /** Pages may have left two heads of one product, which the returning indexes forbid. */
@@ -164,7 +153,6 @@ async function completeTables({ database, options: { conflictResolver } }: SyncE
   const deduped = await conflictResolver?.dedupeLocalProductHeads(database);
   logSyncPerf('initial-pull-head-dedupe', dedupeStartedAt, { rewired: deduped?.rewiredReferences ?? 0 });
   const releaseStartedAt = performance.now();
-  logSyncPerf('initial-pull-index-release', releaseStartedAt, {
-    indexes: await releaseInitialPullIndexes(database),
-  });
+  const indexes = await releaseInitialPullIndexes(database);
+  logSyncPerf('initial-pull-index-release', releaseStartedAt, { indexes });
 }

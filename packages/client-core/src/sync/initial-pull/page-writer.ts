@@ -1,48 +1,105 @@
-import { applyRemoteChanges, type Database } from '@marwinto/object-store';
-import { APPEND_ONLY_TABLES, ensureTableChanges, type PulledChanges } from '../helpers/index.ts';
-import { reportRefusedRecords, throwIfCancelled } from '../pull-pages/index.ts';
+import { setImmediate } from 'node:timers/promises';
+import {
+  type AnyCollection,
+  applyRemoteChanges,
+  type Database,
+  type RefusedRecord,
+  sqliteErrorName,
+} from '@marwinto/object-store';
+import type { SyncPullResponse, SyncRecord } from '@marwinto/shared/sync';
+import { APPEND_ONLY_TABLES } from '../helpers/index.ts';
+import {
+  findSynchronisedCollection,
+  recordReaderOf,
+  reportRefusedRecords,
+  throwIfCancelled,
+  toLocalPullChanges,
+  UnfitRecordError,
+} from '../pull-pages/index.ts';
 
+/** Between so many records others have their turn. */
 export const SYNC_PULL_APPLY_CHUNK_RECORDS = 999;
 
-/** In the order of the page, each with at most so many records. */
-export function splitPullChangesIntoChunks(
-  changes: PulledChanges,
-  maxRecords = SYNC_PULL_APPLY_CHUNK_RECORDS,
-): PulledChanges[] {
-  const limit = Math.max(1, Math.floor(maxRecords));
-  const chunks: PulledChanges[] = [];
-  let room = 0;
-  for (const [table, lists] of Object.entries(changes)) {
-    for (const bucket of ['created', 'updated', 'deleted'] as const) {
-      for (let start = 0; start < lists[bucket].length; ) {
-        if (room === 0) {
-          chunks.push({});
-          room = limit;
-        }
-        const entries = lists[bucket].slice(start, start + room);
-        const chunk = ensureTableChanges(chunks.at(-1) ?? {}, table);
-        Object.assign(chunk, { [bucket]: entries });
-        start += entries.length;
-        room -= entries.length;
-      }
-    }
-  }
-  return chunks;
+export interface PageTarget {
+  readonly database: Database;
+  readonly tenantId: string;
+  readonly resetCount: number;
+  readonly signal: AbortSignal | undefined;
 }
 
-/** Writes a page in slices, between which others have their turn. */
-export async function applyInitialPullPage(
-  database: Database,
-  changes: PulledChanges,
-  resetCount: number,
-  signal?: AbortSignal,
-): Promise<void> {
-  for (const chunk of splitPullChangesIntoChunks(changes)) {
-    throwIfCancelled(signal);
-    await database.write(() => {
+/** Stores the rows of a page. Nearly all of them are new, and go straight from the record into their table. */
+export async function applyInitialPullPage(target: PageTarget, page: SyncPullResponse): Promise<number> {
+  const { database, resetCount, signal } = target;
+  let records = 0;
+  for (const [table, { created, updated, deleted }] of Object.entries(page.changes)) {
+    const collection = findSynchronisedCollection(database, table);
+    if (!collection) continue;
+    const incoming = [...created, ...updated];
+    records += incoming.length + deleted.length;
+    const known: SyncRecord[] = [];
+    for (let start = 0; start < incoming.length; start += SYNC_PULL_APPLY_CHUNK_RECORDS) {
+      const chunk = incoming.slice(start, start + SYNC_PULL_APPLY_CHUNK_RECORDS);
       throwIfCancelled(signal);
-      database.assertNotResetSince(resetCount);
-      reportRefusedRecords(applyRemoteChanges(database, chunk, { appendOnlyTables: APPEND_ONLY_TABLES }));
-    }, 'sync-initial-paged-apply');
+      await database.write(() => {
+        throwIfCancelled(signal);
+        database.assertNotResetSince(resetCount);
+        known.push(...insertNewRows(target, collection, chunk));
+      }, 'sync-initial-paged-apply');
+      // Everybody else, the next page on its way among them.
+      await setImmediate();
+    }
+    if (known.length + deleted.length > 0) {
+      await mergeKnownRows(target, { [table]: { created: [], updated: known, deleted } });
+    }
   }
+  return records;
+}
+
+/** Answers the records whose rows are there already. */
+function insertNewRows(
+  { database: { storage }, tenantId }: PageTarget,
+  collection: AnyCollection,
+  records: readonly SyncRecord[],
+): SyncRecord[] {
+  const reader = recordReaderOf(collection);
+  const sql = insertSqlOf(collection);
+  const known: SyncRecord[] = [];
+  const refused: RefusedRecord[] = [];
+  storage.bulkStep(() => {
+    for (const record of records) {
+      try {
+        if (storage.run(sql, reader.readValues(record, tenantId)) === 0) known.push(record);
+      } catch (error) {
+        const isRefusal = error instanceof UnfitRecordError || sqliteErrorName(error) === 'SQLITE_CONSTRAINT';
+        if (!isRefusal || !(error instanceof Error)) throw error;
+        refused.push({ table: collection.table.name, id: record.id, reason: error.message });
+      }
+    }
+  });
+  reportRefusedRecords(refused);
+  return known;
+}
+
+const insertSqls = new WeakMap<AnyCollection, string>();
+
+function insertSqlOf(collection: AnyCollection): string {
+  const made = insertSqls.get(collection);
+  if (made) return made;
+  const { quotedName, selected, columns } = collection.sql;
+  const places = ['?', '?', '?', ...columns.map(() => '?')].join(', ');
+  const sql = `insert into ${quotedName} (${selected}) values (${places}) on conflict (id) do nothing`;
+  insertSqls.set(collection, sql);
+  return sql;
+}
+
+/** The page was interrupted, or something here has been changed since. */
+async function mergeKnownRows(
+  { database, tenantId, resetCount }: PageTarget,
+  changes: SyncPullResponse['changes'],
+): Promise<void> {
+  const local = toLocalPullChanges(database, changes, tenantId);
+  await database.write(() => {
+    database.assertNotResetSince(resetCount);
+    reportRefusedRecords(applyRemoteChanges(database, local, { appendOnlyTables: APPEND_ONLY_TABLES }));
+  }, 'sync-initial-paged-apply');
 }

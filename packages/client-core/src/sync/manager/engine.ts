@@ -33,7 +33,7 @@ type RetailListener = (settings: SyncRecord, tenantId: string) => unknown;
 
 export interface SyncOptions {
   /** Rows of others are never taken in. */
-  readonly tenantId?: string | (() => string | undefined) | undefined;
+  readonly tenantId: string;
   readonly protocolSchemaVersion?: number | undefined;
   /** The number under which the server knows a version of the local schema. */
   readonly mapLocalSchemaVersionToProtocol?: ((version: number) => number) | undefined;
@@ -85,10 +85,6 @@ export interface SyncCall {
   readonly signal?: AbortSignal | undefined;
   /** Why the shop synchronises now, for the server's statistics. */
   readonly reason?: string | undefined;
-}
-
-export function tenantIdOf({ options: { tenantId } }: Pick<SyncEngine, 'options'>): string | undefined {
-  return (typeof tenantId === 'function' ? tenantId() : tenantId) || undefined;
 }
 
 /** The schema version as the server counts it. Pull and push send the same. */

@@ -1,38 +1,19 @@
-import type { SyncChangeSet, SyncPullResponse, SyncRecord } from '@marwinto/shared/sync';
+import type { SyncPullResponse } from '@marwinto/shared/sync';
 import { confirmRetailPoints, confirmRetailSettlement } from '../../trading/index.ts';
-import { collectAffectedTenantIds, readLocalTenantIds } from '../helpers/index.ts';
-import { type SyncEngine, tenantIdOf } from './engine.ts';
-
-type Engine = Pick<SyncEngine, 'database' | 'options'>;
+import type { SyncEngine } from './engine.ts';
 
 /** How a tenant settles and gives points, as the last page of a pull says. */
 export type PulledRetailSettings = Pick<SyncPullResponse, 'retailSettlement' | 'retailPoints'>;
 
 export async function applyRetailSettings(
-  engine: Engine,
+  { database, options }: Pick<SyncEngine, 'database' | 'options'>,
   { retailSettlement, retailPoints }: PulledRetailSettings,
-  changes: SyncChangeSet,
 ): Promise<void> {
-  const { database, options } = engine;
-  const tenantId = retailSettlement || retailPoints ? resolveRetailTenantId(engine, changes) : undefined;
-  if (!tenantId) return;
+  const { tenantId, onRetailSettlementConfirmed, onRetailPointsConfirmed } = options;
   if (retailSettlement && confirmRetailSettlement(database, tenantId, retailSettlement)) {
-    await options.onRetailSettlementConfirmed?.(retailSettlement, tenantId);
+    await onRetailSettlementConfirmed?.(retailSettlement, tenantId);
   }
   if (retailPoints && confirmRetailPoints(database, tenantId, retailPoints)) {
-    await options.onRetailPointsConfirmed?.(retailPoints as SyncRecord, tenantId);
+    await onRetailPointsConfirmed?.(retailPoints, tenantId);
   }
-}
-
-/** The settings don't say whose they are. Of several tenants none is guessed. */
-export function resolveRetailTenantId(engine: Engine, changes: SyncChangeSet): string | undefined {
-  return (
-    tenantIdOf(engine) ??
-    onlyOne(collectAffectedTenantIds(changes)) ??
-    onlyOne(readLocalTenantIds(engine.database))
-  );
-}
-
-function onlyOne(ids: readonly string[]): string | undefined {
-  return ids.length === 1 ? ids[0] : undefined;
 }

@@ -1,8 +1,19 @@
-import { type Database, getLastPulledAt } from '@marwinto/object-store';
+import { getLastPulledAt } from '@marwinto/object-store';
+import type { SyncPullRequest, SyncPullResponse } from '@marwinto/shared/sync';
 import { describe, expect, it } from 'vitest';
 import type { Fault } from '../../../../../apps/local-server/src/index.ts';
 import { changesOf, created } from '../../../../../apps/local-server/src/testing/desk.ts';
+import { readUnseenSyncNotices } from '../notices/index.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
+import type { SyncTransport } from './engine.ts';
+
+/** What a till has sold before it synchronised. */
+function trade({ desk }: Branch) {
+  const customer = desk.customer('王芳', '13900000001');
+  const { goods, changes } = desk.product('A100');
+  const sale = desk.sell(customer, goods);
+  return { customer, goods, sale, changes: [created({ customers: [customer] }), changes, changesOf(sale)] };
+}
 
 describe('two tills and their server', () => {
   it('agree after each has synchronised, however small the pages are', async () => {
@@ -12,19 +23,14 @@ describe('two tills and their server', () => {
     await other.sync();
     expect(one.rows()).toEqual(other.rows());
 
-    const customer = one.desk.customer('王芳', '13900000001');
-    const { goods, changes } = one.desk.product('A100');
-    const sale = one.desk.sell(customer, goods);
-    await one.write(created({ customers: [customer] }), changes, changesOf(sale));
+    const { sale, changes } = trade(one);
+    await one.write(...changes);
     expect(one.waiting()).toContain('sales_orders');
     await one.sync();
     expect(one.waiting()).toEqual([]);
 
     await other.sync();
-    const ids = Object.keys(other.rows());
-    expect(ids).toContain(`customers/${customer.id}`);
-    expect(ids).toContain(`sales_orders/${sale.rows[0]?.values.id}`);
-
+    expect(Object.keys(other.rows())).toContain(`sales_orders/${sale.rows[0]?.values.id}`);
     await other.write(changesOf(other.desk.void(sale)));
     await other.sync();
     await one.sync();
@@ -37,9 +43,7 @@ describe('two tills and their server', () => {
     const server = await openBusiness({ faults: ({ path }) => (path.endsWith('/push') ? fault : undefined) });
     const [one, other] = [await Branch.open(server, 'a'), await Branch.open(server, 'b')];
     await one.sync();
-    const customer = one.desk.customer('王芳', '13900000001');
-    const { goods, changes } = one.desk.product('A100');
-    await one.write(created({ customers: [customer] }), changes, changesOf(one.desk.sell(customer, goods)));
+    await one.write(...trade(one).changes);
     fault = { kind: 'lose-answer' };
     await expect(one.sync()).rejects.toThrow();
     expect(one.waiting()).toContain('sales_orders');
@@ -49,5 +53,151 @@ describe('two tills and their server', () => {
     await other.sync();
     await one.sync();
     expect(one.rows()).toEqual(other.rows());
+  });
+});
+
+describe('a first synchronisation', () => {
+  it('goes on where it was interrupted, and leaves all indexes behind', async () => {
+    const server = await openBusiness({ pageSize: 5 });
+    const whole = await Branch.open(server, 'a');
+    const indexes = () => whole.database.storage.all('select name from sqlite_master order by name');
+    const before = indexes();
+    await whole.sync();
+    expect(indexes()).toEqual(before);
+
+    const asked: SyncPullRequest[] = [];
+    let answers = 2;
+    const transport = ({ sync }: Branch['till']): SyncTransport => ({
+      pull: async (request) => {
+        asked.push(request);
+        if (answers-- === 0) throw new Error('目录进程正在关闭');
+        return sync.pull(request);
+      },
+      push: (request) => sync.push(request as never),
+    });
+    const cut = await Branch.open(server, 'b', { transport });
+    await expect(cut.sync()).rejects.toThrow('目录进程正在关闭');
+    const [interrupted] = asked.splice(0).slice(-1);
+    const resumed = new Branch(cut.till, { database: cut.database, transport });
+    await resumed.sync();
+    expect(asked[0]?.page).toEqual(interrupted?.page);
+    expect(resumed.rows()).toEqual(whole.rows());
+  });
+
+  it('begins anew when the server has forgotten its place', async () => {
+    let fault: Fault | undefined;
+    const server = await openBusiness({ pageSize: 5, faults: () => fault });
+    const till = await Branch.open(server, 'a');
+    let answers = 2;
+    const interrupted = new Branch(till.till, {
+      database: till.database,
+      transport: ({ sync }) => ({
+        pull: async (request) => {
+          if (answers-- === 0) throw new Error('同步已取消');
+          return sync.pull(request);
+        },
+        push: () => Promise.reject(new Error('There is nothing to push')),
+      }),
+    });
+    await expect(interrupted.sync()).rejects.toThrow('同步已取消');
+    fault = { kind: 'forget-cursor', of: 'page' };
+    await expect(till.sync()).rejects.toMatchObject({ code: 'PULL_CURSOR_REJECTED' });
+    fault = undefined;
+    await till.sync();
+    expect(Object.keys(till.rows()).length).toBeGreaterThan(5);
+  });
+});
+
+describe('a server that has forgotten what was pulled', () => {
+  it('gets what waits here before anybody hears of it', async () => {
+    let fault: Fault | undefined;
+    const server = await openBusiness({ faults: ({ path }) => (path.endsWith('/pull') ? fault : undefined) });
+    const till = await Branch.open(server, 'a');
+    await till.sync();
+    await till.write(...trade(till).changes);
+    fault = { kind: 'forget-cursor', of: 'catalogue' };
+    await expect(till.sync()).rejects.toMatchObject({ message: 'CATALOG_CURSOR_EXPIRED' });
+    expect(till.waiting()).toEqual([]);
+  });
+});
+
+describe('a bill that the server would refuse', () => {
+  it('stays behind with all that belongs to it, and its user is told once', async () => {
+    const server = await openBusiness();
+    const till = await Branch.open(server, 'a');
+    await till.sync();
+    const { customer, goods, changes } = trade(till);
+    const bad = till.desk.sell(customer, goods);
+    await till.write(...changes, changesOf(bad), changesOf(till.desk.takeBack(bad, goods, 1)));
+    till.database.storage.run(
+      `update partner_ar_flows set reference_type = 'sales_return' where reference_no = ?`,
+      [bad.bill.billNo],
+    );
+    await till.sync();
+    await till.sync();
+    const waiting = till.database.storage.all(`select bill_no from sales_orders where _status <> 'synced'`);
+    expect(waiting).toEqual([{ bill_no: bad.bill.billNo }]);
+    expect(till.waiting()).toEqual(expect.arrayContaining(['sales_exchanges', 'stock_movements']));
+    const notices = readUnseenSyncNotices(till.database, till.till);
+    expect(notices.map(({ label }) => label)).toEqual([
+      `销售单 ${bad.bill.billNo}`,
+      expect.stringContaining('退换货单 EX-'),
+    ]);
+  });
+});
+
+describe('a hostile server', () => {
+  it('can neither plant rows of others, nor reach what is only here, nor go on for ever', async () => {
+    const server = await openBusiness();
+    const honest = await Branch.open(server, 'a');
+    await honest.sync();
+    const { storage } = honest.database;
+    const { tenantId } = honest.till;
+    const record = (fields: object) => ({ ...honest.desk.customer('王芳', '1'), tenantId, ...fields });
+    const foreign = record({ tenantId: '0a6b9a2e-5c5f-4a51-9d0c-4f1f4c1f0f0e', name: '外人' });
+    const huge = record({ name: 'x'.repeat(2_000_000) });
+    const odd = record({ name: '李雷', createdAt: 'yesterday', isDeleted: 'maybe' });
+    const fine = record({ name: '赵敏', surprise: { nested: [1] } });
+    const local = { id: 'x', key: 'sync.last-pulled-at', value: '1', type: 'x', tenantId };
+    const lists = (...created: object[]) => ({ created, updated: [], deleted: [] });
+    const page = (changes: object, nextCursor?: string) =>
+      ({ changes, timestamp: Number(getLastPulledAt(honest.database)) + 1, page: { nextCursor } }) as never;
+    const pages: SyncPullResponse[] = [
+      page(
+        {
+          customers: lists(foreign, huge, odd, fine, {}),
+          drafts: lists(local),
+          local_storage: lists(local),
+          no_such_table: lists(local),
+          'x"; drop table customers; --': lists(local),
+          ['__proto__']: lists(local),
+        },
+        'next',
+      ),
+      page({ customers: { created: [], updated: [], deleted: [7, 'nobody'] } }),
+    ];
+    const transport = (pull: SyncTransport['pull']) => ({
+      database: honest.database,
+      transport: () => ({ pull, push: () => Promise.reject(new Error('There is nothing to push')) }),
+    });
+    await new Branch(
+      honest.till,
+      transport(async () => pages.shift() ?? page({})),
+    ).sync();
+    const names = storage.all<{ name: string }>('select name from customers order by name');
+    expect(names.map(({ name }) => name)).toEqual(['散户', '赵敏']);
+    expect(storage.all('select * from drafts')).toEqual([]);
+
+    let cursors = 0;
+    const endless = new Branch(
+      honest.till,
+      transport(async () => page({}, `page ${cursors++}`)),
+    );
+    await expect(endless.sync()).rejects.toThrow('服务器的同步数据没有结尾');
+    const circular = new Branch(
+      honest.till,
+      transport(async () => page({ customers: lists(fine) }, 'again')),
+    );
+    await expect(circular.sync()).rejects.toThrow('服务器的同步数据没有结尾');
   });
 });

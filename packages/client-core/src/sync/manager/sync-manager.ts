@@ -32,7 +32,7 @@ export class SyncManager implements SyncEngine {
   readonly options: SyncOptions;
   readonly handlers = new Map<string, SyncHandler>();
 
-  constructor(database: Database, syncApiClient: SyncTransport, options: SyncOptions = {}) {
+  constructor(database: Database, syncApiClient: SyncTransport, options: SyncOptions) {
     this.database = database;
     this.syncApiClient = syncApiClient;
     this.options = options;

@@ -19,21 +19,14 @@ export type NewSyncNotice = NoticeScope & Pick<SyncNotice, 'id' | 'label' | 'rea
 
 /** To be called after the write that gives up the work, once for each bill. Nothing is told twice. */
 export function addSyncNotices(database: Database, notices: readonly NewSyncNotice[]): void {
-  const byList = Map.groupBy(notices, keyOf);
-  for (const [key, added] of byList) {
+  for (const [key, added] of Map.groupBy(notices, keyOf)) {
     const stored = readList(database, key);
-    const told = new Set(stored.map(identityOf));
-    const news = added
-      .filter((notice) => !told.has(identityOf(notice)))
-      .map(({ id, label, reason, archiveId }) => ({
-        id,
-        label,
-        reason,
-        ...(archiveId && { archiveId }),
-        at: Date.now(),
-        seen: false,
-      }));
-    if (news.length > 0) writeList(database, key, [...stored, ...news]);
+    const list = new Map(stored.map((notice) => [identityOf(notice), notice]));
+    for (const { id, label, reason, archiveId } of added) {
+      const notice = { id, label, reason, ...(archiveId && { archiveId }), at: Date.now(), seen: false };
+      if (!list.has(identityOf(notice))) list.set(identityOf(notice), notice);
+    }
+    if (list.size > stored.length) writeList(database, key, [...list.values()]);
   }
 }
 
@@ -77,7 +70,8 @@ export function noticeOfRow(
 function labelOf(table: string, row: Readonly<AnyRow>): string {
   const document = normalizeDocumentHeaderTable(table);
   const kind = isPrintTemplateType(document) ? documentName(document) : '';
-  const name = [row.bill_no, row.name, row.code, row.reference_no, row.id].find(isNonBlankText) ?? '';
+  const name =
+    [row.bill_no, row.name, row.code, row.reference_no, row.order_bill_no, row.id].find(isNonBlankText) ?? '';
   return kind ? `${kind} ${name}` : name;
 }
 

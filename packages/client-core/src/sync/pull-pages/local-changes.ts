@@ -20,11 +20,7 @@ export function findSynchronisedCollection(
  * A page as the local tables can hold it. Tables that are none are left out, and so is a record that is unfit: the server
  * would send it again and again, and everything after it would never arrive.
  */
-export function toLocalPullChanges(
-  database: Database,
-  page: SyncChangeSet,
-  tenantId: string | undefined,
-): PulledChanges {
+export function toLocalPullChanges(database: Database, page: SyncChangeSet, tenantId: string): PulledChanges {
   const changes: PulledChanges = {};
   const refused: RefusedRecord[] = [];
   for (const [table, { created, updated, deleted }] of Object.entries(page)) {
@@ -41,18 +37,23 @@ export function toLocalPullChanges(
   return changes;
 }
 
+export function recordReaderOf(collection: AnyCollection): RecordReader {
+  const reader = readers.get(collection) ?? new RecordReader(collection);
+  readers.set(collection, reader);
+  return reader;
+}
+
 function readRecords(
   collection: AnyCollection,
   records: readonly SyncRecord[],
-  tenantId: string | undefined,
+  tenantId: string,
   refused: RefusedRecord[],
 ): SyncRecord[] {
-  const reader = readers.get(collection) ?? new RecordReader(collection);
-  readers.set(collection, reader);
+  const reader = recordReaderOf(collection);
   const rows: SyncRecord[] = [];
   for (const record of records) {
     try {
-      rows.push(reader.read(record, tenantId));
+      rows.push(reader.readRow(record, tenantId));
     } catch (error) {
       if (!(error instanceof UnfitRecordError)) throw error;
       refused.push({ table: collection.table.name, id: record.id, reason: error.message });

@@ -30,7 +30,7 @@ export interface PullPagesOptions {
 
 type PullTransport = Pick<SyncTransport, 'pull'>;
 
-/** All pages of a pull, each asked for when the one before has been dealt with. */
+/** All pages of a pull, one after the other. While the caller deals with one, the next is on its way. */
 export async function* iteratePullPages(
   transport: PullTransport,
   request: Omit<SyncPullRequest, 'page'>,
@@ -41,31 +41,34 @@ export async function* iteratePullPages(
     ...options
   }: PullPagesOptions = {},
 ): AsyncGenerator<SyncPullResponse> {
-  let cursor = resumeCursor;
-  let isResumed = resumeCursor !== undefined;
-  let emptyPages = 0;
-  for (;;) {
+  const fetchPage = async (cursor?: string): Promise<SyncPullResponse> => {
     throwIfCancelled(options.signal);
-    let page: SyncPullResponse;
-    try {
-      const place = { ...(cursor && { cursor }), limit: pageSize };
-      page = await pullPageWithRetry(transport, { ...request, page: place }, options);
-    } catch (error) {
-      if (!isResumed || !isPageCursorRefused(error)) throw error;
-      log.warn('[PULL] stored page cursor rejected by server; restarting from page one');
-      await onCursorRejected?.();
-      isResumed = false;
-      cursor = undefined;
-      continue;
+    const page = { ...(cursor && { cursor }), limit: pageSize };
+    return pullPageWithRetry(transport, { ...request, page }, options);
+  };
+  let page = await fetchPage(resumeCursor).catch(async (error: unknown) => {
+    if (!resumeCursor || !isPageCursorRefused(error)) throw error;
+    log.warn('[PULL] stored page cursor rejected by server; restarting from page one');
+    await onCursorRejected?.();
+    return fetchPage();
+  });
+  let emptyPages = 0;
+  for (let cursor = resumeCursor; ; ) {
+    const following = page.page?.nextCursor;
+    if (!following) {
+      yield page;
+      return;
     }
-    isResumed = false;
-    yield page;
-    const next = page.page?.nextCursor;
-    if (!next) return;
     emptyPages = isEmpty(page) ? emptyPages + 1 : 0;
-    if (next === cursor || emptyPages > MOST_EMPTY_PAGES)
+    if (following === cursor || emptyPages > MOST_EMPTY_PAGES) {
       throw new Error('服务器的同步数据没有结尾，请稍后重试');
-    cursor = next;
+    }
+    cursor = following;
+    const next = fetchPage(following);
+    // Its failure counts when its turn comes, and not at all when the caller has given up by then.
+    next.catch(() => undefined);
+    yield page;
+    page = await next;
   }
 }
 

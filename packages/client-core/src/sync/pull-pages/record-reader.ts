@@ -1,4 +1,4 @@
-import type { AnyCollection, ColumnKind } from '@marwinto/object-store';
+import { type AnyCollection, type ColumnKind, normalise, type Value } from '@marwinto/object-store';
 import { type SyncRecord, toStoredRow } from '@marwinto/shared/sync';
 import { snakeToCamel } from '@marwinto/shared/text';
 
@@ -10,6 +10,7 @@ interface WireColumn {
   readonly wireName: string;
   readonly kind: ColumnKind;
   readonly kinds: ReadonlyMap<string, ColumnKind>;
+  readonly emptyValue: Value;
 }
 
 /** Says why a record of the server can't be taken in. */
@@ -23,17 +24,21 @@ export class RecordReader {
   private readonly ownerField: string;
 
   constructor({ table }: AnyCollection) {
-    this.columns = Object.entries(table.columns).map(([name, { kind }]) => ({
+    this.columns = Object.entries(table.columns).map(([name, column]) => ({
       name,
       wireName: snakeToCamel(name),
-      kind,
-      kinds: new Map([[name, kind]]),
+      kind: column.kind,
+      kinds: new Map([[name, column.kind]]),
+      emptyValue: normalise(null, column, table.name, name),
     }));
     this.ownerField = table.name === 'tenants' ? 'id' : 'tenantId';
   }
 
-  /** Throws `UnfitRecordError` for a record of another tenant, or with a value that its column can't hold. */
-  read(record: SyncRecord, tenantId: string | undefined): SyncRecord {
+  /**
+   * The record as a row; columns that it leaves out are missing. Throws `UnfitRecordError` for a record of another tenant,
+   * or with a value that its column can't hold.
+   */
+  readRow(record: SyncRecord, tenantId: string): SyncRecord {
     this.assertOwner(record, tenantId);
     const row: Record<string, unknown> = { id: record.id };
     for (const column of this.columns) {
@@ -43,22 +48,34 @@ export class RecordReader {
     return row;
   }
 
-  private assertOwner(record: SyncRecord, tenantId: string | undefined): void {
-    if (tenantId !== undefined && record[this.ownerField] !== tenantId) {
+  /** The same as the values of a new row, in the order of the table's columns. */
+  readValues(record: SyncRecord, tenantId: string): Value[] {
+    this.assertOwner(record, tenantId);
+    if (typeof record.id !== 'string' || !record.id) throw new UnfitRecordError('The record has no id');
+    const values: Value[] = [record.id, 'synced', ''];
+    for (const column of this.columns) {
+      const value = record[column.wireName];
+      values.push((value == null ? undefined : storedValue(column, value)) ?? column.emptyValue);
+    }
+    return values;
+  }
+
+  private assertOwner(record: SyncRecord, tenantId: string): void {
+    if (record[this.ownerField] !== tenantId) {
       throw new UnfitRecordError('The record belongs to another tenant');
     }
   }
 }
 
-function storedValue(column: WireColumn, value: unknown): unknown {
+function storedValue(column: WireColumn, value: unknown): Value | undefined {
   if (value === null || isInForm(column.kind, value)) return value;
   const { row, unreadable } = toStoredRow({ [column.name]: value }, column.kinds);
-  const stored = row[column.name];
+  const stored = row[column.name] as Value | undefined;
   if (unreadable.length === 0 && !isTooLong(stored)) return stored;
   throw new UnfitRecordError(`${column.name} can't hold its value`);
 }
 
-function isInForm(kind: ColumnKind, value: unknown): boolean {
+function isInForm(kind: ColumnKind, value: unknown): value is Value {
   switch (typeof value) {
     case 'string':
       return kind === 'text' && !isTooLong(value);

@@ -5,6 +5,7 @@ import { onTestFinished } from 'vitest';
 import { Desk } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { type OpenServer, openServer } from '../../../../../apps/local-server/src/testing/open-server.ts';
 import type { Till } from '../../../../../apps/local-server/src/testing/till.ts';
+import { createConflictResolver } from '../../conflicts/index.ts';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
 import type { SyncOptions, SyncTransport } from '../manager/engine.ts';
 import { SyncManager } from '../manager/sync-manager.ts';
@@ -18,7 +19,7 @@ export async function openBusiness(options?: ServerOptions): Promise<OpenServer>
   return server;
 }
 
-export interface BranchOptions extends SyncOptions {
+export interface BranchOptions extends Partial<SyncOptions> {
   readonly database?: Database;
   /** Stands between the till and the server. */
   readonly transport?: (till: Till) => SyncTransport;
@@ -37,6 +38,7 @@ export class Branch {
     this.database = database;
     this.manager = new SyncManager(database, transport?.(till) ?? till.sync, {
       tenantId: till.tenantId,
+      conflictResolver: createConflictResolver(database),
       ...options,
     });
   }
@@ -60,7 +62,9 @@ export class Branch {
             ...created.map((row) => collection.prepareCreateFromRaw(row)),
             ...updated.map((row) =>
               collection.find(String(row.id)).prepareUpdate((model) => {
-                for (const name of Object.keys(collection.table.columns)) {
+                // The server alone sets that time.
+                const { last_modified: _, ...columns } = collection.table.columns;
+                for (const name of Object.keys(columns)) {
                   if (row[name] !== undefined) model.setColumn(name, row[name]);
                 }
               }),

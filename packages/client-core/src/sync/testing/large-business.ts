@@ -1,5 +1,16 @@
 import { fork } from 'node:child_process';
-import { constants, copyFileSync, existsSync, mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  renameSync,
+  rmSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -28,7 +39,7 @@ export async function openLargeBusiness(size: ShopSize): Promise<LargeBusiness> 
   const original = join(dirname(shop.file), `server-${basename(shop.file)}`);
   if (!existsSync(original)) writeServerFile(original, shop);
   const directory = mkdtempSync(join(tmpdir(), 'large-business-'));
-  copyFileSync(original, join(directory, 'server.db'), constants.COPYFILE_FICLONE);
+  copyToDisk(original, join(directory, 'server.db'));
 
   const codes: LoginCode[] = [];
   const program = join(import.meta.dirname, '../../../../../apps/local-server/src/main.ts');
@@ -52,6 +63,14 @@ export async function openLargeBusiness(size: ShopSize): Promise<LargeBusiness> 
   };
 }
 
+/** The disk is done with it before anything is measured. */
+function copyToDisk(from: string, to: string): void {
+  copyFileSync(from, to, constants.COPYFILE_FICLONE);
+  const copy = openSync(to, 'r+');
+  fsyncSync(copy);
+  closeSync(copy);
+}
+
 /** Has SQLite write the rows as the server keeps them. Each gets a stamp of its own. */
 function writeServerFile(
   file: string,
@@ -61,7 +80,10 @@ function writeServerFile(
   const unfinished = `${file}.${process.pid}`;
   rmSync(unfinished, { force: true });
   const server = new ServerDatabase(unfinished);
-  const { collections, storage } = new Database(new Storage({ file: ':memory:', schema }), MOBILE_MODEL_CLASSES);
+  const { collections, storage } = new Database(
+    new Storage({ file: ':memory:', schema }),
+    MOBILE_MODEL_CLASSES,
+  );
   storage.close();
   server.run('attach ? as shop', shop.file);
   let stamp = 1_700_000_000_000;

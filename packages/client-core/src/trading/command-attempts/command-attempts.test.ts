@@ -26,7 +26,8 @@ const book = vi.fn(async (billNo: string): Promise<CreatedDocument> => {
   await storeCurrentRows(database, Receipt, { bill_no: `RCT-${billNo}` });
   return { billNo };
 });
-const submit = (input: object = receipt, execute = book, options: CommandAttemptOptions = {}) =>
+type Execute = (billNo: string) => Promise<CreatedDocument>;
+const submit = (input: object = receipt, execute: Execute = book, options: CommandAttemptOptions = {}) =>
   executeCommandAttempt(database, scope, 'createReceipt', input, execute, options);
 const fails = vi.fn(async (): Promise<CreatedDocument> => Promise.reject(new Error('refused')));
 

@@ -4,6 +4,7 @@ import { CUSTOMER } from '../../database/testing/shop.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import { commitSale, readSaleAttemptStatus } from '../../sales/index.ts';
 import { COUNTER_SCOPE, TestCounter } from '../../sales/testing/counter.ts';
+import type { V2Executor } from '../index.ts';
 import {
   acknowledgeRetailPendingWithAttempt,
   createIsRetailPendingForBill,
@@ -15,7 +16,7 @@ const requestId = 'b0000000-0000-4000-8000-000000000001';
 const refusal = Object.assign(new Error('余额不足'), { status: 422, category: 'business' });
 
 let counter: TestCounter;
-let execute: ReturnType<typeof vi.fn>;
+let execute: ReturnType<typeof vi.fn<V2Executor>>;
 const database = () => counter.catalogue.database;
 const isPending = (billNo: string, id?: string) =>
   createIsRetailPendingForBill(counter.onlineTrade, COUNTER_SCOPE)(billNo, id);
@@ -27,7 +28,7 @@ const status = () => readSaleAttemptStatus(database(), COUNTER_SCOPE, counter.ru
 
 /** The answer to a sale from stored value is lost. */
 beforeEach(async () => {
-  execute = vi.fn().mockRejectedValue(new Error('no answer'));
+  execute = vi.fn<V2Executor>().mockRejectedValue(new Error('no answer'));
   counter = await TestCounter.open({ retail: true, execute });
   const { productBusinessId: productId = '' } = await counter.stock('A1', 5, 10);
   const items = [{ productId: productId ?? '', quantity: 1, unitPrice: 10 }];

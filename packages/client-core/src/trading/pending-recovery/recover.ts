@@ -48,8 +48,8 @@ export async function recoverRetailPendingWithAttempts(
 
   const confirmed: SettledRetailCheckout[] = [];
   for (const trade of trades) {
-    const clientRequestId = trade.clientRequestId ?? (await settleConfirmed(database, scope, trade));
-    confirmed.push(referenceOf({ ...trade, clientRequestId }));
+    const requestId = await settleConfirmed(database, scope, trade);
+    confirmed.push(referenceOf({ ...trade, clientRequestId: trade.clientRequestId ?? requestId }));
   }
   const rejected = onePerOperation(report.rejected);
   for (const trade of rejected) await settleRejected(database, scope, trade, isExternallyPending);

@@ -1,6 +1,6 @@
 import { isFiniteNumber } from '@marwinto/shared/money';
 import { formatQuantityDisplay } from '@marwinto/shared/units';
-import { type ComponentProps, useState } from 'react';
+import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react';
 import { type NumberRule, readTypedNumber } from './number-text.ts';
 
 export interface NumberInputProps
@@ -34,6 +34,7 @@ export function NumberInput({
   ...attributes
 }: NumberInputProps) {
   const [draft, setDraft] = useState<Draft>();
+  const field = useRef<HTMLInputElement>(null);
 
   function read(text: string): void {
     const typed = readTypedNumber(text, { decimals, allowNegative });
@@ -52,19 +53,28 @@ export function NumberInput({
   }
 
   const isDraftValid = draft && (draft.value ?? null) === (value ?? null);
+  const text = isDraftValid ? draft.text : isFiniteNumber(value) ? format(value) : '';
+
+  // A value that arrives in a field with the keyboard is selected as the one before it was: typing replaces it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another text has lost the selection.
+  useLayoutEffect(() => {
+    if (!isDraftValid && field.current === document.activeElement) field.current?.select();
+  }, [text]);
+
   return (
     <input
+      ref={field}
       inputMode={allowNegative ? 'text' : 'decimal'}
       autoComplete="off"
       {...attributes}
       type="text"
-      value={isDraftValid ? draft.text : isFiniteNumber(value) ? format(value) : ''}
+      value={text}
       onChange={(event) => {
-        const { value: text } = event.target;
+        const { value: typed } = event.target;
         const isComposed = 'isComposing' in event.nativeEvent && event.nativeEvent.isComposing;
         // What an input method is still composing is nobody's number.
-        if (isComposed) setDraft({ text, value });
-        else read(text);
+        if (isComposed) setDraft({ text: typed, value });
+        else read(typed);
       }}
       onCompositionEnd={(event) => {
         setDraft(undefined);

@@ -1,5 +1,5 @@
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { Button } from '../actions/button.tsx';
 import { Dialog } from '../dialogs/dialog.tsx';
 import { isComposing } from '../entry/composing.ts';
@@ -53,6 +53,18 @@ export function PartnerDialog({
   const isSearching = isRemote && !result;
   const shown = isRemote ? (result?.partners ?? []) : matches;
 
+  const place = useRef<HTMLElement>(null);
+  const wantsList = useRef(false);
+
+  // Down was pressed before there was anything to go to.
+  useLayoutEffect(() => {
+    const first =
+      !isSearching && wantsList.current && place.current?.querySelector<HTMLElement>('li > button');
+    if (!first) return;
+    wantsList.current = false;
+    first.focus();
+  }, [isSearching]);
+
   function select(partner: PartnerEntry): void {
     if (disabled) return;
     onSelect(partner);
@@ -68,6 +80,7 @@ export function PartnerDialog({
     if (!step) return;
     event.preventDefault();
     const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('input, li > button:enabled')];
+    wantsList.current = step > 0 && isSearching;
     entries[entries.indexOf(event.target as HTMLElement) + step]?.focus();
   }
 
@@ -78,7 +91,7 @@ export function PartnerDialog({
       onClose={onClose}
       actions={<Button onClick={onClose}>取消</Button>}
     >
-      <Place label={kind} onKeyDown={moveFocus}>
+      <Place ref={place} label={kind} onKeyDown={moveFocus}>
         <PanelHeader>
           <SearchField
             data-autofocus
@@ -86,7 +99,10 @@ export function PartnerDialog({
             placeholder={placeholderOf(kind, canSearchAll, canSearchFallback)}
             maxLength={60}
             value={keyword}
-            onChange={setKeyword}
+            onChange={(text) => {
+              wantsList.current = false;
+              setKeyword(text);
+            }}
           />
         </PanelHeader>
         <PanelBody>

@@ -1,7 +1,7 @@
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { useEffect, useState } from 'react';
 import { account } from '../../account.ts';
-import { cleanErrorMessage } from '../messages/error-message.ts';
+import { formatDesktopFriendlyError } from '../messages/error-message.ts';
 import { type PartnerEntry, partnerEntryOf } from './partner-entry.ts';
 
 const TYPING_PAUSE_MS = 150;
@@ -39,7 +39,11 @@ export function usePartnerSearch(
         ({ partners }) => isCurrent && setResult({ query, partners: partners.map(partnerEntryOf) }),
         (cause: unknown) =>
           isCurrent &&
-          setResult({ query, partners: [], error: cleanErrorMessage(cause, `${kind}查询失败，请重试`) }),
+          setResult({
+            query,
+            partners: [],
+            error: formatDesktopFriendlyError(cause, `${kind}查询失败，请重试`),
+          }),
       );
     }, TYPING_PAUSE_MS);
     return () => {

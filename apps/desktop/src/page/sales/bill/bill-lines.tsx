@@ -19,7 +19,8 @@ export function BillLines({ bill, ...rowProps }: BillLinesProps) {
   const { lines, wanted } = useStore(bill.store);
   const isQuoteSlow = useDelayed(lines.some(({ quoteStatus }) => quoteStatus === 'loading'));
 
-  // A product that was just taken gets the keys once its fields are there.
+  // A product that was just taken gets the keys once its fields are there, which a quote may have to bring first.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new lines may bring the fields.
   useLayoutEffect(() => {
     const field = wanted && firstFieldOf(bill.scene, wanted);
     if (!field) return;
@@ -41,7 +42,9 @@ export function BillLines({ bill, ...rowProps }: BillLinesProps) {
 
 /** The first quantity of a product on the bill that is in sight; of an open line that of its first size. */
 function firstFieldOf(scene: BillScene, productId: string): HTMLInputElement | undefined {
-  const markers = document.querySelectorAll(`[data-${scene.toLowerCase()}="${CSS.escape(productId)}"]`);
+  const markers = document.querySelectorAll(
+    `[data-scene="${scene}"][data-product="${CSS.escape(productId)}"]`,
+  );
   const lines = [...markers].map((marker) => marker.closest('li'));
   const fields = lines
     .find((line) => line?.checkVisibility())

@@ -65,7 +65,7 @@ export const BillRow = memo(function BillRow(props: BillRowProps) {
       })}
       facts={
         <>
-          <i ref={marker} hidden {...{ [`data-${bill.scene.toLowerCase()}`]: productId }} />
+          <i ref={marker} hidden data-scene={bill.scene} data-product={productId} />
           {!isOpen && <LineFacts line={line} />}
           {line.quoteStatus === 'failed' && (
             <Button variant="ghost" size="xs" onClick={() => bill.quote(productId)}>

@@ -13,17 +13,18 @@ export interface BillHeaderProps {
   readonly rights: CounterRights;
   readonly search: RefObject<HTMLInputElement | null>;
   /** The customer of the sale that was just recorded. */
-  readonly soldTo: string | undefined;
+  readonly soldTo: PartnerEntry | undefined;
+  readonly isSold: boolean;
 }
 
 /** Whom the bill is for, and what can be done with it as a whole. */
-export function BillHeader({ models, rights, search, soldTo }: BillHeaderProps) {
+export function BillHeader({ models, rights, search, soldTo, isSold }: BillHeaderProps) {
   const { desk, checkout, preorders } = models;
   const { view, preorderCount, isBusy } = useStore(desk.store);
   const { preorder } = useStore(checkout.store);
   const { lines } = useStore(checkout.bill.store);
   const customers = customersOf(view);
-  const customer = soldTo ? customers.find(({ id }) => id === soldTo) : checkout.customer;
+  const customer = isSold ? soldTo : checkout.customer;
   const balance = customer && !view.confirmedRetailMode ? customerBalanceText(customer) : '';
   const isEmpty = lines.length === 0;
 
@@ -39,18 +40,16 @@ export function BillHeader({ models, rights, search, soldTo }: BillHeaderProps) 
           <Button variant="ghost" size="sm" onClick={() => preorders.open()}>
             取单{preorderCount ? ` ${preorderCount}` : ''}
           </Button>
-          {!soldTo && (
+          {!isSold && (
             <>
-              {!preorder && (
-                <Button
-                  variant="ghost"
-                  size="sm"
-                  disabled={isEmpty}
-                  onClick={() => preorders.saveCloudPreorder()}
-                >
-                  存为预订单
-                </Button>
-              )}
+              <Button
+                variant="ghost"
+                size="sm"
+                disabled={isEmpty}
+                onClick={() => preorders.saveCloudPreorder()}
+              >
+                {preorder ? '存回预订单' : '存为预订单'}
+              </Button>
               <Button
                 variant="ghost"
                 size="sm"
@@ -69,7 +68,7 @@ export function BillHeader({ models, rights, search, soldTo }: BillHeaderProps) 
         </>
       }
     >
-      {soldTo ? (
+      {isSold ? (
         <BillParty kind="客户" name={customer?.name ?? '客户'} />
       ) : (
         <PartnerPicker

@@ -11,6 +11,7 @@ import {
   Settle,
   Total,
 } from '../../controls/index.ts';
+import { leadToCorner } from '../bill/index.ts';
 import { useStore } from '../desk/store.ts';
 import { useDelayed } from '../desk/use-delayed.ts';
 import { sumCartLineTotals } from '../totals/index.ts';
@@ -61,6 +62,7 @@ export function CheckoutFoot({ checkout, view, onSearch }: CheckoutFootProps) {
           format={formatGrouped}
           onChange={(discount) => checkout.change({ discount })}
           onClear={() => checkout.change({ discount: null })}
+          onKeyDown={leadToCorner}
         />
       </Gauge>
       {hasPoints && (
@@ -71,6 +73,7 @@ export function CheckoutFoot({ checkout, view, onSearch }: CheckoutFootProps) {
             decimals={0}
             onChange={(points) => checkout.change({ points })}
             onClear={() => checkout.change({ points: null })}
+            onKeyDown={leadToCorner}
             // Only whole groups of points pay, and no more than the bill allows.
             onBlur={() => checkout.change({ points: redemption.points || null })}
           />
@@ -88,6 +91,7 @@ export function CheckoutFoot({ checkout, view, onSearch }: CheckoutFootProps) {
             format={formatGrouped}
             readOnly={policy.fullSettlement}
             onChange={(amount) => checkout.change({ paid: amount })}
+            onKeyDown={leadToCorner}
           />
         </Gauge>
       )}
@@ -97,6 +101,7 @@ export function CheckoutFoot({ checkout, view, onSearch }: CheckoutFootProps) {
           placeholder="今天"
           value={state.businessDay}
           onChange={(businessDay) => checkout.change({ businessDay })}
+          onKeyDown={leadToCorner}
         />
       </Gauge>
       <Choice

@@ -1,4 +1,5 @@
 import { Button, Messages, Notice } from '../../controls/index.ts';
+import { DeskStatus } from '../desk/desk-status.tsx';
 import { useStore } from '../desk/store.ts';
 import type { ProductSearch } from '../product-pickers/index.ts';
 import type { SalesModels } from './sales-models.ts';
@@ -28,7 +29,7 @@ export function CheckoutMessages({ models, isSold, onNext }: CheckoutMessagesPro
           )}
         </Notice>
       )}
-      {showsStatus && <Notice tone="info">{status}</Notice>}
+      {showsStatus && <DeskStatus desk={desk} />}
       <SearchMessages search={checkoutSearch} />
     </Messages>
   );

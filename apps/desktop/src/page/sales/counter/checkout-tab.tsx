@@ -1,8 +1,9 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
-import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { Bill, Button, EmptyState, Key, Place } from '../../controls/index.ts';
-import { BillLines, focusFirstField, moveOnBill } from '../bill/index.ts';
+import { BillLines, focusFirstField, focusParty, moveOnBill } from '../bill/index.ts';
 import { setSingleProductQty } from '../bill-lines/index.ts';
+import { customersOf } from '../desk/customers.ts';
 import { focusSoon } from '../desk/focus.ts';
 import { useStore } from '../desk/store.ts';
 import {
@@ -42,18 +43,22 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
   const { desk, checkout, checkoutSearch, covers, preorders } = models;
   const { view } = useStore(desk.store);
   const { lines } = useStore(checkout.bill.store);
-  const { preorder, soldText } = useStore(checkout.store);
+  const { preorder, sold: summary } = useStore(checkout.store);
   const { isOpen: isPickupOpen } = useStore(preorders.store);
   const [isPickerOpen, setIsPickerOpen] = useState(false);
   const [specsOf, setSpecsOf] = useState<string>();
   const bill = useRef<HTMLElement>(null);
+  // The same function for all rows and cards: a new one would draw every one of them again.
+  const goOn = useCallback(() => search.current?.focus(), [search]);
   const sold = view.attempt?.completed && lines.length === 0 && !preorder ? view.attempt : undefined;
   const soldBillNo = sold?.billNo;
 
   // The next key is a scan of the next customer's first product.
   useEffect(() => {
-    if (soldBillNo) search.current?.focus();
-  }, [soldBillNo, search]);
+    if (!soldBillNo) return;
+    goOn();
+    checkoutSearch.forgetMissed();
+  }, [soldBillNo, checkoutSearch, goOn]);
 
   // A preorder that was taken is checked and paid like any bill.
   const hasPickedUp = preorder !== null;
@@ -62,7 +67,6 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
   }, [hasPickedUp, search]);
 
   const actions = useMemo<ProductCardActions>(() => {
-    const goOn = (): void => search.current?.focus();
     return {
       onAddProduct: (product) => {
         goOn();
@@ -77,10 +81,10 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
         checkout.bill.edit((all) => setSingleProductQty(all, productId, quantity));
       },
     };
-  }, [checkout, checkoutSearch, search]);
+  }, [checkout, checkoutSearch, goOn]);
 
   function startNextBill(): void {
-    search.current?.focus();
+    goOn();
     void checkout.startNextBill();
   }
 
@@ -92,8 +96,10 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
         {...(sold && { placeholder: '扫下一单的第一件', keys: 'Enter', onEmptySubmit: startNextBill })}
         onDown={(hasKeyword) => {
           if (hasKeyword) focusFirstProduct(search.current?.closest('main'));
+          else if (sold) bill.current?.querySelector<HTMLElement>('[role="status"] button')?.focus();
           else focusFirstField(bill.current);
         }}
+        onUp={() => focusParty(bill.current)}
       />
       <ProductCatalogPane
         search={checkoutSearch}
@@ -101,7 +107,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
         lines={lines}
         actions={actions}
         onCreateProduct={onManageProducts}
-        onLeave={() => search.current?.focus()}
+        onLeave={goOn}
         tools={
           rights.canViewProducts && (
             <Button variant="ghost" size="sm" onClick={() => setIsPickerOpen(true)}>
@@ -114,15 +120,23 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
         ref={bill}
         label="本单"
         surface="workspace"
-        onKeyDown={(event) => moveOnBill(event, () => search.current?.focus())}
+        onKeyDown={(event) => moveOnBill(event, [checkout.bill], goOn)}
       >
-        <BillHeader models={models} rights={rights} search={search} soldTo={sold?.input.customerId} />
+        <BillHeader
+          models={models}
+          rights={rights}
+          search={search}
+          soldTo={
+            sold && (summary?.customer ?? customersOf(view).find(({ id }) => id === sold.input.customerId))
+          }
+          isSold={sold !== undefined}
+        />
         {sold && (
           <SoldBill
             desk={desk}
             attempt={sold}
             isCancelled={view.attemptCancelled}
-            soldText={soldText}
+            soldText={summary?.text ?? ''}
             canPrint={rights.canPrint}
           />
         )}
@@ -147,7 +161,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
               bill={checkout.bill}
               specAxisLabels={specAxisLabels}
               onSpecs={setSpecsOf}
-              onRemoved={() => search.current?.focus()}
+              onRemoved={goOn}
             />
           </Bill>
         )}
@@ -156,7 +170,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
       {sold ? (
         <SoldFoot attempt={sold} onNext={startNextBill} />
       ) : (
-        <CheckoutFoot checkout={checkout} view={view} onSearch={() => search.current?.focus()} />
+        <CheckoutFoot checkout={checkout} view={view} onSearch={goOn} />
       )}
       {isPickerOpen && (
         <ProductMultiPicker

@@ -34,8 +34,14 @@ export interface CheckoutState extends PaymentDraft {
   readonly isSubmitting: boolean;
   /** The last submission has failed, and nobody knows yet whether it went through. */
   readonly isUnsettled: boolean;
-  /** What the recorded sale came to, such as 9 款 · 236 件. */
-  readonly soldText: string;
+  /** The recorded sale in short. */
+  readonly sold: SoldSummary | null;
+}
+
+export interface SoldSummary {
+  readonly customer: PartnerEntry | undefined;
+  /** Such as 9 款 · 236 件. */
+  readonly text: string;
 }
 
 /** What takes the place of a bill: a copy, a preorder. */
@@ -69,7 +75,7 @@ export class Checkout {
       requestId: this.requestId.current,
       isSubmitting: false,
       isUnsettled: false,
-      soldText: '',
+      sold: null,
     });
     this.quotes = new PartnerQuotes(() => this.customer?.id, desk.setError);
     this.bill = new BillModel('sales', this.quotes, () => this.store.get().isSubmitting);
@@ -146,7 +152,7 @@ export class Checkout {
 
     const { preorder, requestId, ...draft } = this.store.get();
     const input = buildSaleInput(requestId, customer.id, bill.lines, draft, settlement);
-    const soldText = soldTextOf(bill.lines);
+    const sold = this.summarize();
     this.store.set({ isSubmitting: true, isUnsettled: false });
     this.submission = desk.run(
       '成交结果尚未确认',
@@ -162,7 +168,7 @@ export class Checkout {
         const view = await account.submit(input);
         this.settledId = requestId;
         this.clearDraft();
-        this.store.set({ soldText });
+        this.store.set({ sold });
         desk.receive(view);
         desk.setStatus('销售开单已记账并保存');
       },
@@ -221,9 +227,9 @@ export class Checkout {
     const isOwn = requestId === this.store.get().requestId && requestId !== this.settledId;
     if (!isOwn) return;
     this.settledId = requestId;
-    const soldText = soldTextOf(this.bill.lines);
+    const sold = this.summarize();
     this.clearDraft();
-    this.store.set({ soldText, preorder: null });
+    this.store.set({ sold, preorder: null });
     this.desk.store.set({ error: '', status: `销售开单已记账并保存${billNo ? `（单号 ${billNo}）` : ''}` });
   }
 
@@ -253,18 +259,21 @@ export class Checkout {
     this.quotes.forget();
   }
 
+  private summarize(): SoldSummary | null {
+    const { customer } = this;
+    const { lines } = this.bill;
+    if (lines.length === 0) return null;
+    return { customer, text: `${lines.length} 款 · ${formatCartQuantityTotal(lines)}` };
+  }
+
   private rotateRequestId(): void {
-    this.store.set({ requestId: this.requestId.rotate(), soldText: '' });
+    this.store.set({ requestId: this.requestId.rotate(), sold: null });
   }
 }
 
 function isPendingSale({ attempt, pendingRetailList }: CatalogView, requestId: string): boolean {
   const isUnderWay = attempt !== null && !attempt.completed && attempt.input.requestId === requestId;
   return isUnderWay || pendingRetailList.some((trade) => trade.clientRequestId === requestId);
-}
-
-function soldTextOf(lines: CartLines): string {
-  return lines.length === 0 ? '' : `${lines.length} 款 · ${formatCartQuantityTotal(lines)}`;
 }
 
 function whyBlocked({ confirmedRetailMode }: CatalogView): string {

@@ -12,6 +12,8 @@ export interface ProductCommandProps {
   readonly onEmptySubmit?: (() => void) | undefined;
   /** Down: into the products that were found, or else onto the bill. */
   readonly onDown: (hasKeyword: boolean) => void;
+  /** Up: to whom the bill is for. */
+  readonly onUp: () => void;
   readonly children?: ReactNode;
 }
 
@@ -24,13 +26,14 @@ export function ProductCommand(props: ProductCommandProps) {
     keys,
     onEmptySubmit,
     onDown,
+    onUp,
     children,
   } = props;
   const { keyword } = useStore(search.store);
 
   function submit(): void {
-    if (!keyword.trim()) return onEmptySubmit?.();
-    search.submit(keyword);
+    if (keyword.trim()) search.submit(keyword);
+    else onEmptySubmit?.();
   }
 
   function handleSearchKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
@@ -47,6 +50,9 @@ export function ProductCommand(props: ProductCommandProps) {
     } else if (event.key === 'ArrowDown') {
       event.preventDefault();
       onDown(keyword.trim() !== '');
+    } else if (event.key === 'ArrowUp') {
+      event.preventDefault();
+      onUp();
     } else if (event.key === 'Escape' && keyword) {
       event.preventDefault();
       search.type('');

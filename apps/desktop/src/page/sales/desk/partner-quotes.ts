@@ -1,8 +1,8 @@
 import { CustomerQuoteGate } from '@marwinto/shared/pricing';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
 import {
-  MISSING_QUOTE,
   markCartLinesQuoteFailed,
   markCartLinesQuoteLoading,
   mergeQuoteIntoCartLines,
@@ -12,31 +12,44 @@ import {
 import type { BillModel } from './bill-model.ts';
 import { Store } from './store.ts';
 
-const QUOTE_FAILED = '获取客户报价失败，请重试';
+const KINDS = { customer: '客户', supplier: '供应商' } as const;
 
-/** Fetches the prices of a customer. Answers for one who is no longer chosen are dropped. */
+/** Fetches the prices of a bill's partner. Answers for one who is no longer chosen are dropped. */
 export class PartnerQuotes {
   readonly store = new Store({ isQuoting: false });
   private readonly gate = new CustomerQuoteGate((isQuoting) => this.store.set({ isQuoting }));
-  private readonly customerId: () => string | undefined;
+  private readonly partnerId: () => string | undefined;
   private readonly reportError: (message: string) => void;
+  private readonly partnerType: PartnerType;
+  private readonly failure: string;
 
-  constructor(customerId: () => string | undefined, reportError: (message: string) => void) {
-    this.customerId = customerId;
+  constructor(
+    partnerId: () => string | undefined,
+    reportError: (message: string) => void,
+    partnerType: PartnerType = 'customer',
+  ) {
+    this.partnerId = partnerId;
     this.reportError = reportError;
+    this.partnerType = partnerType;
+    this.failure = `获取${KINDS[partnerType]}报价失败，请重试`;
   }
 
   get isQuoting(): boolean {
     return this.gate.isQuoting();
   }
 
+  /** Customers are what is asked for without a word. */
+  private get kind(): readonly [] | readonly [PartnerType] {
+    return this.partnerType === 'customer' ? [] : [this.partnerType];
+  }
+
   /** Nobody waits for what was asked before. */
   forget(): void {
-    this.gate.switchCustomer(this.customerId() ?? '', false);
+    this.gate.switchCustomer(this.partnerId() ?? '', false);
   }
 
   async quoteProductIntoLines(bill: BillModel, productId: string): Promise<void> {
-    const customerId = this.customerId();
+    const customerId = this.partnerId();
     if (!customerId) return;
     const fail = (message: string): void => {
       bill.replace(markCartLinesQuoteFailed(bill.lines, [productId], message));
@@ -45,12 +58,12 @@ export class PartnerQuotes {
     bill.replace(markCartLinesQuoteLoading(bill.lines, [productId]));
     const ticket = this.gate.beginSingleQuote(customerId);
     try {
-      const { quote } = await account.quote(customerId, productId);
+      const { quote } = await account.quote(customerId, productId, ...this.kind);
       if (!this.gate.canApply(ticket)) return;
       if (quote) bill.replace(mergeQuoteIntoCartLines(bill.lines, quote, true, customerId));
-      else fail(MISSING_QUOTE);
+      else fail(`未返回${KINDS[this.partnerType]}报价，请重试`);
     } catch (cause) {
-      if (this.gate.canApply(ticket)) fail(formatDesktopFriendlyError(cause, QUOTE_FAILED));
+      if (this.gate.canApply(ticket)) fail(formatDesktopFriendlyError(cause, this.failure));
     } finally {
       this.gate.finish(ticket);
     }
@@ -58,21 +71,21 @@ export class PartnerQuotes {
 
   /** The customer has changed: all lines go back to the catalogue's prices until his own are there. */
   async refreshQuotesForCustomer(bills: readonly BillModel[]): Promise<void> {
-    const customerId = this.customerId() ?? '';
+    const customerId = this.partnerId() ?? '';
     const productIds = [...new Set(bills.flatMap(({ lines }) => lines.map((line) => line.productId)))];
     for (const bill of bills) bill.replace(prepareCartLinesForCustomerSwitch(bill.lines, customerId));
     const hasWork = customerId !== '' && productIds.length > 0;
     const ticket = this.gate.switchCustomer(customerId, hasWork);
     if (!hasWork) return;
     try {
-      const { quotes } = await account.quoteBatch(customerId, productIds);
+      const { quotes } = await account.quoteBatch(customerId, productIds, ...this.kind);
       if (!this.gate.canApply(ticket)) return;
       for (const bill of bills) {
         bill.replace(mergeQuotesIntoCartLines(bill.lines, quotes, true, customerId, productIds));
       }
     } catch (cause) {
       if (!this.gate.canApply(ticket)) return;
-      const message = formatDesktopFriendlyError(cause, QUOTE_FAILED);
+      const message = formatDesktopFriendlyError(cause, this.failure);
       for (const bill of bills) bill.replace(markCartLinesQuoteFailed(bill.lines, productIds, message));
       this.reportError(message);
     } finally {

@@ -2,7 +2,11 @@ import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { type RefObject, useEffect, useRef } from 'react';
 
 /** Keys of a scanner follow each other faster than any typist's. */
-const KEY_GAP_MS = 50;
+const SCANNED_KEY_MS = 60;
+/** After a longer pause something new begins, unless a scanner has stumbled in the middle of a code. */
+const LONGEST_PAUSE_MS = 150;
+const LONGEST_STUMBLE_MS = 500;
+const SHORTEST_RUN = 3;
 const SHORTEST_CODE = 6;
 
 export interface ScanTarget {
@@ -17,31 +21,37 @@ export interface ScanTarget {
 /** Tells a scanner from a typist by the speed of the keys. */
 export class ScanDetector {
   private code = '';
+  private stumbles = 0;
   private lastAt = 0;
 
-  /** Answers "begins" for the first of what may become a code, and the code once it is complete. */
-  read(
-    key: string,
-    at: number,
-    suffixKey: string,
-  ): 'begins' | 'goes on' | { readonly code: string } | undefined {
-    const isFast = at - this.lastAt <= KEY_GAP_MS;
-    if (key.length === 1) {
-      this.code = isFast ? this.code + key : key;
-      this.lastAt = at;
-      return isFast && this.code.length > 1 ? 'goes on' : 'begins';
-    }
+  /** Answers "begins" for the first key of what may become a code, and the code once it is complete. */
+  read(key: string, at: number, suffixKey: string): 'begins' | { readonly code: string } | undefined {
     if (key === 'Shift') return undefined;
-    const { code } = this;
+    const goesOn = this.goesOn(at - this.lastAt);
+    const { code, stumbles } = this;
+    this.lastAt = at;
+    if (key.length === 1) {
+      this.code = goesOn ? code + key : key;
+      if (!goesOn) this.stumbles = 0;
+      return goesOn ? undefined : 'begins';
+    }
     this.code = '';
-    const isCode = key === suffixKey && isFast && code.length >= SHORTEST_CODE;
-    return isCode ? { code } : undefined;
+    const isScanned = goesOn && code.length >= SHORTEST_CODE && stumbles <= code.length / 3;
+    return key === suffixKey && isScanned ? { code } : undefined;
+  }
+
+  private goesOn(pause: number): boolean {
+    if (this.code === '') return false;
+    if (pause <= SCANNED_KEY_MS) return true;
+    this.stumbles += 1;
+    const isInRun = this.code.length >= SHORTEST_RUN && this.stumbles < SHORTEST_RUN;
+    return pause <= (isInRun ? LONGEST_STUMBLE_MS : LONGEST_PAUSE_MS);
   }
 }
 
 /**
  * A scan goes to the search wherever the keyboard is: what its keys have written into another field is taken back.
- * Whoever types while nothing has the keyboard types into the search as well.
+ * Whoever types while no field has the keyboard types into the search as well.
  */
 export function useScans(search: RefObject<HTMLInputElement | null>, target: ScanTarget): void {
   const latest = useRef(target);
@@ -62,7 +72,7 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
       const key = keyOf(event);
       if (key.length === 1) {
         onTyping();
-        if (document.activeElement === document.body) field.focus();
+        if (key !== ' ' && !isWritable(document.activeElement)) field.focus();
       }
       if (scanner.mode !== 'keyboard_wedge') return;
       const heard = detector.read(key, event.timeStamp, scanner.suffixKey);
@@ -81,6 +91,10 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
     window.addEventListener('keydown', listen, { capture: true });
     return () => window.removeEventListener('keydown', listen, { capture: true });
   }, [search]);
+}
+
+function isWritable(element: Element | null): boolean {
+  return element?.matches('input, textarea, select') ?? false;
 }
 
 /** An input method that is on but not composing hides the figures of a code behind its own key. */

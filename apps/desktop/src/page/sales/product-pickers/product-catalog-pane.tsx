@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useMemo } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import {
   Choice,
   EmptyState,
@@ -39,22 +39,35 @@ export interface ProductCatalogPaneProps {
 /** The products beside a bill: what is searched for, else what the view holds. */
 export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   const { search, covers, lines, actions, showsPrice = true, onCreateProduct, tools, onLeave } = props;
-  const { keyword, filter, found, isSlow } = useStore(search.store);
+  const { keyword, filter, found, isSlow, error } = useStore(search.store);
   const { urls } = useStore(covers.store);
   const own = search.source.ownProducts();
-  const listed = keyword.trim() && found ? found.products : own;
+  const query = keyword.trim().toLowerCase();
+  const listed = useMemo(() => {
+    if (!query) return own;
+    // Without an answer the products at hand still help.
+    return found?.products ?? (error ? own.filter(({ code }) => code.toLowerCase().includes(query)) : own);
+  }, [query, own, found, error]);
   const products = useMemo(() => filterProducts(listed, filter), [listed, filter]);
   const lineOf = useMemo(() => new Map(lines.map((line) => [line.productId, line])), [lines]);
   const isMissing = keyword.trim() !== '' && found?.keyword === keyword.trim() && products.length === 0;
+
+  const place = useRef<HTMLElement>(null);
 
   useEffect(() => {
     void covers.load(products);
   }, [covers, products]);
 
+  // Tab stops at the first product and goes on to the bill; the arrow keys lead to the others.
+  useLayoutEffect(() => {
+    const buttons = place.current?.querySelectorAll<HTMLElement>('li button') ?? [];
+    for (const button of buttons) button.tabIndex = button.closest('li')?.previousElementSibling ? -1 : 0;
+  });
+
   /** Up and down lead from product to product. */
   function move(event: KeyboardEvent<HTMLElement>): void {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (!step || isComposing(event) || event.target instanceof HTMLInputElement) return;
+    if (!step || isComposing(event)) return;
     const cards = [...event.currentTarget.querySelectorAll('li')];
     const index = cards.findIndex((card) => card.contains(event.target as Node));
     if (index < 0) return;
@@ -64,7 +77,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   }
 
   return (
-    <Place label="商品" data-products onKeyDown={move}>
+    <Place ref={place} label="商品" data-products onKeyDown={move}>
       <PanelHeader actions={tools}>
         <Choice
           look="filter"

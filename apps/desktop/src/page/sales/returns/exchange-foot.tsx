@@ -1,4 +1,5 @@
 import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../../controls/index.ts';
+import { leadToCorner } from '../bill/index.ts';
 import { formatGrouped, MethodLabel } from '../counter/checkout-foot.tsx';
 import { readSettlementMethod } from '../counter/settlement.ts';
 import { useStore } from '../desk/store.ts';
@@ -43,6 +44,7 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
           maxLength={500}
           value={remark}
           onChange={(event) => exchange.change({ remark: event.target.value })}
+          onKeyDown={leadToCorner}
         />
       </Gauge>
       <Gauge label={isRefund ? '实退' : '实收'} span="wide">
@@ -52,6 +54,7 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
           format={formatGrouped}
           readOnly={fullSettlement}
           onChange={(paid) => exchange.change({ paid })}
+          onKeyDown={leadToCorner}
         />
       </Gauge>
       {fixedPaymentLabel ? (

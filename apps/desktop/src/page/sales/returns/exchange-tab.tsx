@@ -1,5 +1,5 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
-import { type RefObject, useMemo, useRef, useState } from 'react';
+import { type RefObject, useCallback, useMemo, useRef, useState } from 'react';
 import {
   Bill,
   Button,
@@ -15,7 +15,7 @@ import {
 } from '../../controls/index.ts';
 import { PartnerPicker } from '../../controls/partner-picker/index.ts';
 import { CommandConflictNotice } from '../../shell/banners/index.ts';
-import { BillLines, focusFirstField, moveOnBill } from '../bill/index.ts';
+import { BillLines, focusFirstField, focusParty, moveOnBill } from '../bill/index.ts';
 import { setSingleProductQty } from '../bill-lines/index.ts';
 import { SearchMessages } from '../counter/checkout-messages.tsx';
 import type { CounterRights } from '../counter/checkout-tab.tsx';
@@ -24,6 +24,7 @@ import { ProductCommand } from '../counter/product-command.tsx';
 import type { SalesModels } from '../counter/sales-models.ts';
 import type { BillModel } from '../desk/bill-model.ts';
 import { customersOf } from '../desk/customers.ts';
+import { DeskStatus } from '../desk/desk-status.tsx';
 import { focusSoon } from '../desk/focus.ts';
 import { useStore } from '../desk/store.ts';
 import {
@@ -58,7 +59,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
   const [showsRecords, setShowsRecords] = useState(false);
   const [isPickerOpen, setIsPickerOpen] = useState(false);
   const bill = useRef<HTMLElement>(null);
-  const goOn = () => search.current?.focus();
+  const goOn = useCallback(() => search.current?.focus(), [search]);
 
   const actions = useMemo<ProductCardActions>(() => {
     const current = exchange.billOf(target);
@@ -87,6 +88,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
           if (hasKeyword) focusFirstProduct(search.current?.closest('main'));
           else focusFirstField(bill.current);
         }}
+        onUp={() => focusParty(bill.current)}
       >
         <Choice
           look="keys"
@@ -115,7 +117,12 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
           }
         />
       )}
-      <Place ref={bill} label="本单" surface="workspace" onKeyDown={(event) => moveOnBill(event, goOn)}>
+      <Place
+        ref={bill}
+        label="本单"
+        surface="workspace"
+        onKeyDown={(event) => moveOnBill(event, [exchange.returned, exchange.given], goOn)}
+      >
         <ExchangeHeader
           {...{ models, rights, search, showsRecords }}
           onRecords={() => setShowsRecords(!showsRecords)}
@@ -216,7 +223,7 @@ function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: Exc
 
 function ExchangeMessages({ models }: Pick<ExchangeTabProps, 'models'>) {
   const { desk, exchange, exchangeSearch } = models;
-  const { view, error, status, isBusy } = useStore(desk.store);
+  const { view, error, isBusy } = useStore(desk.store);
   const { conflict, isUnsettled } = useStore(exchange.store);
   useStore(exchange.given.store);
   return (
@@ -232,7 +239,7 @@ function ExchangeMessages({ models }: Pick<ExchangeTabProps, 'models'>) {
           )}
         </Notice>
       )}
-      <Notice tone="info">{status}</Notice>
+      <DeskStatus desk={desk} />
       <CommandConflictNotice
         conflict={conflict}
         busy={isBusy}

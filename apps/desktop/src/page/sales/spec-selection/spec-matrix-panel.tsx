@@ -43,6 +43,9 @@ export interface SpecMatrixPanelProps {
   readonly onBatchQty: (updates: Readonly<Record<string, number>>) => void;
 }
 
+/** With more sizes each colour shows its total only. */
+const MOST_COLUMNS = 7;
+
 type ColorGroup = SkuColorGroup<CartSku>;
 
 /** The colours of a line by their sizes, and the fields of the chosen colour. */
@@ -52,7 +55,8 @@ export function SpecMatrixPanel(props: SpecMatrixPanelProps) {
   const colours = groupSkusByColor(line.skus, line.qtyBySku, { allowNegative });
   const chosen = colours.find(({ colorKey }) => colorKey === chosenColor) ?? colours[0];
   if (!chosen) return null;
-  const sizes = [...new Set(line.skus.map(({ sizeName }) => sizeName))].sort(compareSizeNames);
+  const allSizes = [...new Set(line.skus.map(({ sizeName }) => sizeName))].sort(compareSizeNames);
+  const sizes = allSizes.length > MOST_COLUMNS ? [] : allSizes;
   return (
     <Matrix
       label={resolveSpecAxisLabels(specAxisLabels).color}

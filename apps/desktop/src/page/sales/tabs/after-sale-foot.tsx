@@ -10,6 +10,7 @@ import {
   Settle,
   Total,
 } from '../../controls/index.ts';
+import { leadToCorner } from '../bill/index.ts';
 import type { Desk } from '../desk/desk.ts';
 import { useStore } from '../desk/store.ts';
 import { ReplacementInput } from './replacement-input.tsx';
@@ -62,6 +63,7 @@ export function AfterSaleFoot({ desk, history, sale, isCancelled }: AfterSaleFoo
               readOnly={unpaid <= 0}
               format={formatGrouped}
               onChange={(next) => history.change({ amount: next })}
+              onKeyDown={leadToCorner}
             />
           </Gauge>
         </>
@@ -74,6 +76,7 @@ export function AfterSaleFoot({ desk, history, sale, isCancelled }: AfterSaleFoo
               decimals={4}
               onChange={(next) => history.change({ pieces: next })}
               onClear={() => history.change({ pieces: null })}
+              onKeyDown={leadToCorner}
             />
           </Gauge>
           {work === 'exchange' && (

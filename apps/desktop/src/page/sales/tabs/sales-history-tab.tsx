@@ -1,4 +1,4 @@
-import { type RefObject, useContext, useEffect, useState } from 'react';
+import { type RefObject, useContext, useEffect } from 'react';
 import {
   Command,
   ConfirmationContext,
@@ -11,6 +11,7 @@ import {
 } from '../../controls/index.ts';
 import { customersOf } from '../desk/customers.ts';
 import type { Desk } from '../desk/desk.ts';
+import { DeskStatus } from '../desk/desk-status.tsx';
 import { useStore } from '../desk/store.ts';
 import type { SaleCopies } from '../preorders/index.ts';
 import { AfterSaleFoot } from './after-sale-foot.tsx';
@@ -32,9 +33,8 @@ export interface SalesHistoryTabProps {
 /** The recorded sales, and what can still be done with one of them. */
 export function SalesHistoryTab(props: SalesHistoryTabProps) {
   const { desk, history, copies, canCreate, canPrint, search, onCopied } = props;
-  const { view, error, status } = useStore(desk.store);
-  const { page } = useStore(history.store);
-  const [query, setQuery] = useState('');
+  const { view, error } = useStore(desk.store);
+  const { page, query } = useStore(history.store);
   const confirm = useContext(ConfirmationContext);
   const { original } = view;
   const row = page?.rows.find(({ billNo }) => billNo === original?.billNo);
@@ -59,7 +59,7 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
         label="查找销售单"
         placeholder="单号，或客户姓名、拼音"
         value={query}
-        onChange={setQuery}
+        onChange={(text) => history.store.set({ query: text })}
         onFocus={(event) => event.target.select()}
         onSubmit={(text) => {
           search.current?.select();
@@ -79,7 +79,7 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
         )}
         <Messages>
           <Notice tone="error">{error}</Notice>
-          <Notice tone="info">{status}</Notice>
+          <DeskStatus desk={desk} />
         </Messages>
       </Place>
       {original ? (

@@ -9,6 +9,8 @@ import { Store } from '../desk/store.ts';
 export type AfterSale = 'collect' | 'return' | 'exchange';
 
 export interface SalesHistoryState {
+  /** What the search field holds. */
+  readonly query: string;
   /** A day key; empty for today. */
   readonly day: string;
   readonly customerName: string;
@@ -32,6 +34,7 @@ const BILL_NO = /^[a-z]{2,}-?\d/i;
 export class SalesHistory {
   readonly store = new Store<SalesHistoryState>({
     ...NO_WORK,
+    query: '',
     day: '',
     customerName: '',
     hideVoided: false,
@@ -44,6 +47,7 @@ export class SalesHistory {
 
   constructor(desk: Desk) {
     this.desk = desk;
+    this.takeInHand();
   }
 
   get original(): OriginalSale | undefined {
@@ -56,13 +60,14 @@ export class SalesHistory {
   }
 
   remember(): () => void {
-    const { customerName, amount, pieces } = this.store.get();
-    return () => this.store.set({ customerName, amount, pieces });
+    const { amount, pieces } = this.store.get();
+    return () => this.store.set({ amount, pieces });
   }
 
   /** A bill number opens its sale, anything else is a customer. */
   search(text: string): void {
     const query = text.trim();
+    this.store.set({ query });
     if (BILL_NO.test(query)) void this.lookup(query);
     else {
       this.store.set({ customerName: query, isDayClose: false });

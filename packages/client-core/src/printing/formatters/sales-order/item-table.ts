@@ -15,16 +15,16 @@ import { formatMoney } from '../../text-width.ts';
 import { mergeSalesOrderItemsBySpec } from './merge-items.ts';
 import type { SalesOrderDraft } from './options.ts';
 
-/** Answers how to add a bold totals row under the columns. */
+/** Answers how to add the total as a row under the columns. */
 export function appendSalesOrderItemTable(
   draft: SalesOrderDraft,
-  amounts: readonly number[],
+  total: number,
   { ruleBetweenItems = false } = {},
-): (label: string, amount: number) => void {
+): (label: string) => void {
   const { page, context, template, options } = draft;
   const mode = tableModeOf(draft);
   const rows = buildItemRows(draft, mode);
-  const quantity = totalQuantityText(rows, mode);
+  const totals = { quantity: totalQuantityText(rows, mode), amount: formatMoney(total) };
   const place = mode === 'share' || mode === 'dot-matrix' ? 'column' : 'caption';
   const layout = appendSalesLineItemTable(page, rows, {
     mode,
@@ -34,10 +34,9 @@ export function appendSalesOrderItemTable(
       context.showProductBarcode === false
         ? 'none'
         : resolveEffectiveSalesBarcodeDisplay(place, options.items),
-    totals: amounts.map((amount) => ({ quantity, amount: formatMoney(amount) })),
+    totals: [totals],
   });
-  return (label, amount) => {
-    const totals = { quantity, amount: formatMoney(amount) };
+  return (label) => {
     page.commands.push(...buildSalesTotalsRows(layout, totals, { label, bold: true }));
   };
 }

@@ -51,7 +51,7 @@ function isWholesale({ context, template }: SalesOrderDraft): boolean {
 function appendRetailBody(draft: SalesOrderDraft): void {
   const { page, options } = draft;
   appendCustomerLines(draft);
-  appendSalesOrderItemTable(draft, [options.total]);
+  appendSalesOrderItemTable(draft, options.total);
   page.rule();
   page.amount('小计:', options.subtotal);
   appendDiscounts(draft);
@@ -66,11 +66,12 @@ function appendWholesaleBody(draft: SalesOrderDraft): void {
   const { page, context, options } = draft;
   const { subtotal, total, pointsUsed = 0, pointsDiscountAmount = 0 } = options;
   const showsSubtotal = isPreorder(draft) || Math.trunc(pointsUsed) > 0 || pointsDiscountAmount > 0;
-  const tableTotal = showsSubtotal ? subtotal : total;
   if (context.medium === 'share') appendCustomerLines(draft);
-  const appendTotals = appendSalesOrderItemTable(draft, [tableTotal], { ruleBetweenItems: true });
+  const appendTotal = appendSalesOrderItemTable(draft, showsSubtotal ? subtotal : total, {
+    ruleBetweenItems: true,
+  });
   page.rule();
-  appendTotals(showsSubtotal ? '小计:' : '合计:', tableTotal);
+  appendTotal(showsSubtotal ? '小计:' : '合计:');
   if (showsSubtotal) {
     appendDiscounts(draft);
     page.amount('合计:', total, { bold: true });

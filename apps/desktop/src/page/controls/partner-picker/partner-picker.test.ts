@@ -1,0 +1,45 @@
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { openScenes } from '../../testing/open-scenes.ts';
+
+const screens = openScenes(import.meta.dirname, 'partner-picker.scenes.tsx');
+const listed = (page: Page) =>
+  page.getByRole('list', { name: '客户列表' }).getByRole('button').allTextContents();
+
+async function search(page: Page, text: string): Promise<void> {
+  await page.getByRole('button', { name: '选择客户' }).click();
+  await page.getByLabel('搜索客户').fill(text);
+}
+
+it.each([
+  ['可查档案', '陈', '金华美衣汇 方志强未填写手机号', 1],
+  ['只在本单名单里找', '陈', '杭州丽人坊 陈秀兰13857120468', 0],
+  ['只在本单名单里找', '13857', '杭州丽人坊 陈秀兰13857120468', 0],
+  ['本单名单不够时查档案', '陈', '杭州丽人坊 陈秀兰13857120468', 0],
+  ['本单名单不够时查档案', '方', '金华美衣汇 方志强未填写手机号', 1],
+])('%s: %s', async (scene, text, expected, searches) => {
+  const page = await screens.show(scene);
+  await search(page, text);
+  await expect.poll(() => listed(page)).toEqual([expected]);
+  expect(await screens.calls('searchPartners')).toHaveLength(searches);
+});
+
+it('a failed search says so and can be tried again; Enter in the search chooses nobody', async () => {
+  let tries = 0;
+  const page = await screens.show('可查档案', {
+    searchPartners: async () => {
+      tries += 1;
+      if (tries === 1) throw new Error('数据库忙');
+      return { partners: [] };
+    },
+  });
+  await search(page, '方');
+  await page.getByText('数据库忙').waitFor();
+  await page.getByRole('button', { name: '重新查询' }).click();
+  await page.getByText('没有找到客户，请换个姓名或手机号').waitFor();
+  await page.getByLabel('搜索客户').fill('');
+  await page.getByLabel('搜索客户').press('Enter');
+  expect(await listed(page)).toHaveLength(4);
+  await page.getByRole('button', { name: /王海燕/ }).click();
+  await page.getByRole('button', { name: '选择客户，当前：温州锦绣阁 王海燕' }).waitFor();
+});

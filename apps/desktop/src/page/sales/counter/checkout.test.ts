@@ -1,0 +1,199 @@
+import type { CatalogView, SaleInput } from '@marwinto/shared/bridge';
+import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
+import { describe, expect, it } from 'vitest';
+import { partnerEntryOf } from '../../controls/partner-picker/index.ts';
+import { updateCartLineSkuPrice } from '../bill-lines/index.ts';
+import { later, openDesk, settled, type TestDesk } from '../testing/desk.ts';
+import { findProduct, quoteOf } from '../testing/goods.ts';
+import { CUSTOMERS, soldView, VIEW } from '../testing/till.ts';
+
+function customer(id: string) {
+  const found = CUSTOMERS.find((each) => each.id === id);
+  if (!found) throw new Error(`There is no customer ${id}`);
+  return partnerEntryOf(found);
+}
+const codes = ({ checkout }: TestDesk) => checkout.bill.lines.map(({ productId }) => productId);
+const message = ({ desk }: TestDesk) => desk.store.get().error || desk.store.get().status;
+
+describe('a sale', () => {
+  it('is sent as it stands on the bill, and its customer does not stay for the next one', async () => {
+    const desk = openDesk();
+    await desk.take('W66', 'T118');
+    desk.checkout.handleCustomerChange(customer('chen'));
+    await settled();
+    desk.checkout.change({ discount: 1.45, remark: ' 德邦 ', businessDay: '2026-12-22' });
+    await desk.checkout.submitPosCheckout();
+    expect(desk.calls('submit')).toEqual([
+      [
+        {
+          requestId: expect.stringMatching(/^[0-9a-f-]{36}$/),
+          customerId: 'chen',
+          items: [
+            { productId: 'T118', quantity: 1, unitPrice: 126, sellByPack: true },
+            { productId: 'W66', quantity: 1, unitPrice: 31.95, sellByPack: false },
+          ],
+          cash: 156.5,
+          discountAmount: 1.45,
+          paymentMethod: 'wechat',
+          remark: '德邦',
+          businessCalendarDay: '2026-12-22',
+        },
+      ],
+    ]);
+    expect([codes(desk), desk.checkout.customer?.id, desk.checkout.store.get().sold?.text]).toEqual([
+      [],
+      'walk-in',
+      '2 款 · 1 手 · 1 条',
+    ]);
+  });
+
+  it('that was refused leaves the bill as it was, under the same request', async () => {
+    const desk = openDesk({ submit: () => Promise.reject(new Error('库存不足')) });
+    await desk.take('W66');
+    desk.checkout.change({ remark: '德邦' });
+    await desk.checkout.submitPosCheckout();
+    await desk.checkout.submitPosCheckout();
+    const [first, second] = desk.calls('submit') as readonly (readonly [SaleInput])[];
+    expect([message(desk), codes(desk), desk.checkout.store.get().remark]).toEqual([
+      '库存不足',
+      ['W66'],
+      '德邦',
+    ]);
+    expect(second?.[0].requestId).toBe(first?.[0].requestId);
+  });
+
+  it('whose answer got lost is not sold again', async () => {
+    let stands: CatalogView = VIEW;
+    const desk = openDesk({
+      submit: (input) => {
+        stands = soldView(input, 'SO-9');
+        return Promise.reject(new Error('timeout'));
+      },
+      catalog: async () => stands,
+    });
+    await desk.take('W66');
+    await desk.checkout.submitPosCheckout();
+    expect([codes(desk), message(desk)]).toEqual([[], '销售开单已记账并保存（单号 SO-9）']);
+    await desk.take('T118');
+    // The same sale comes with every view until the next bill begins, and must not wipe that bill.
+    desk.desk.receive(stands);
+    expect([codes(desk), desk.calls('next').length]).toEqual([['T118'], 1]);
+  });
+
+  it('of another till session is closed without touching what lies on the bill', async () => {
+    const desk = openDesk();
+    await desk.take('W66');
+    const { requestId } = desk.checkout.store.get();
+    desk.desk.receive(soldView({ requestId: 'older', customerId: 'chen', items: [], cash: 1 }));
+    await desk.take('T118');
+    expect([codes(desk), desk.calls('next')]).toEqual([['T118', 'W66'], [['older']]]);
+    expect(desk.checkout.store.get().requestId).toBe(requestId);
+  });
+
+  it('that nobody has confirmed lets the next customer be served', async () => {
+    const desk = openDesk({ submit: () => Promise.reject(new Error('本单待确认，请稍后核对\ntimeout')) });
+    await desk.take('W66');
+    const { requestId } = desk.checkout.store.get();
+    await desk.checkout.submitPosCheckout();
+    expect([message(desk), desk.checkout.store.get().isUnsettled]).toEqual(['本单待确认，请稍后核对', true]);
+    await desk.checkout.startNextBill();
+    expect([codes(desk), desk.calls('next')]).toEqual([[], []]);
+    expect(desk.checkout.store.get().requestId).not.toBe(requestId);
+  });
+
+  it('takes in nothing that is scanned or typed while it is being booked', async () => {
+    const answer = later<CatalogView>();
+    const desk = openDesk({ submit: () => answer.promise });
+    await desk.take('W66');
+    const submission = desk.checkout.submitPosCheckout();
+    desk.checkout.bill.edit(() => []);
+    const next = desk.take('T118');
+    await settled();
+    expect(codes(desk)).toEqual(['W66']);
+    const [[input] = []] = desk.calls('submit') as readonly (readonly [SaleInput])[];
+    answer.resolve(soldView(input as SaleInput));
+    await Promise.all([submission, next]);
+    expect([codes(desk), desk.calls('next').length]).toEqual([['T118'], 1]);
+  });
+});
+
+describe('what keeps a bill back', () => {
+  it.each([
+    ['nothing on it', {}, [], '请至少选择一个商品并填写数量'],
+    [
+      'a mode that is not confirmed',
+      { confirmedRetailMode: undefined },
+      ['W66'],
+      '经营模式待确认，请联网同步后再试',
+    ],
+    ['nobody to sell to', { adminCustomers: [] }, ['W66'], '请先选择客户'],
+  ])('%s', async (_, view, products, expected) => {
+    const desk = openDesk({}, view);
+    await desk.take(...products);
+    await desk.checkout.submitPosCheckout();
+    expect([message(desk), desk.calls('submit')]).toEqual([expected, []]);
+  });
+
+  it('a price that did not come, until somebody types one', async () => {
+    const desk = openDesk({ quote: async () => ({}) });
+    await desk.take('W66');
+    expect(message(desk)).toBe('未返回客户报价，请重试');
+    await desk.checkout.submitPosCheckout();
+    expect(message(desk)).toContain('尚未获取当前客户报价');
+    desk.checkout.bill.edit((lines) => updateCartLineSkuPrice(lines, 'W66', 'W66-', 30));
+    await desk.checkout.submitPosCheckout();
+    expect(desk.calls('submit')).toHaveLength(1);
+  });
+});
+
+it('the prices of a customer who was changed since are dropped', async () => {
+  const chen = later<{ readonly quotes: readonly ReturnType<typeof quoteOf>[] }>();
+  const scarf = findProduct('W66');
+  const desk = openDesk({
+    quoteBatch: (id) => (id === 'chen' ? chen.promise : Promise.resolve({ quotes: [quoteOf(scarf, 0.5)] })),
+  });
+  await desk.take('W66');
+  desk.checkout.handleCustomerChange(customer('chen'));
+  desk.checkout.handleCustomerChange(customer('wang'));
+  await settled();
+  chen.resolve({ quotes: [quoteOf(scarf, 0.9)] });
+  await settled();
+  expect(desk.checkout.bill.lines[0]).toMatchObject({
+    priceBySku: { 'W66-': 17.75 },
+    quotedCustomerId: 'wang',
+  });
+});
+
+it('in a retail shop the whole sum is paid, points in whole groups, and stored value as far as it goes', async () => {
+  const pointsSettings = { ...DEFAULT_RETAIL_POINTS_RULES, enabled: true, everEnabled: true };
+  const desk = openDesk(
+    {
+      customerPoints: async () => ({
+        balance: 950,
+        retailEnabled: true,
+        pointsSettings,
+        effectiveEnabled: true,
+        flows: [],
+      }),
+    },
+    {
+      confirmedRetailMode: true,
+      confirmedPointsVisible: true,
+      adminCustomers: CUSTOMERS.map((each) => ({ ...each, storedValueBalance: 20 })),
+    },
+  );
+  await desk.take('W66');
+  desk.checkout.handleCustomerChange(customer('wang'));
+  await settled();
+  desk.checkout.change({ points: 470, paid: 5, paymentMethod: 'balance' });
+  await desk.checkout.submitPosCheckout();
+  expect(message(desk)).toBe('储值余额不足');
+  desk.checkout.change({ paymentMethod: 'other' });
+  await desk.checkout.submitPosCheckout();
+  expect(desk.calls('submit')[0]?.[0]).toMatchObject({
+    cash: 31.5,
+    pointsUsed: 400,
+    pointsDiscountAmount: 4,
+    paymentMethod: 'cash',
+  });
+});

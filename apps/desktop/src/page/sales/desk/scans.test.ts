@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest';
+import { ScanDetector } from './scans.ts';
+
+/** Presses keys with the same pause between them; answers the code that was heard. */
+function press(keys: readonly string[], pause: number, suffixKey: string): string | undefined {
+  const detector = new ScanDetector();
+  let at = 1000;
+  for (const [index, key] of keys.entries()) {
+    // Once it stumbles.
+    at += index === 5 ? pause + 200 : pause;
+    const heard = detector.read(key, at, suffixKey);
+    if (typeof heard === 'object') return heard.code;
+  }
+  return undefined;
+}
+
+const CODE = [...'6901234567892'];
+
+it.each([
+  ['a scanner', [...CODE, 'Enter'], 8, 'Enter', '6901234567892'],
+  ['one that sends Tab', [...CODE, 'Tab'], 8, 'Tab', '6901234567892'],
+  ['one with capital letters', ['Shift', 'A', 'Shift', 'B', ...'123456', 'Enter'], 8, 'Enter', 'AB123456'],
+  ['another suffix than was set up', [...CODE, 'Tab'], 8, 'Enter', undefined],
+  ['a typist', [...CODE, 'Enter'], 90, 'Enter', undefined],
+  ['a quantity typed in a hurry', [...'120', 'Enter'], 30, 'Enter', undefined],
+])('%s', (_, keys, pause, suffixKey, code) => {
+  expect(press(keys, pause, suffixKey)).toBe(code);
+});

@@ -1,0 +1,79 @@
+import { formatCommandAttemptConflictMessage } from '@marwinto/shared/documents';
+import { describe, expect, it } from 'vitest';
+import { fromAdminProduct } from '../bill-lines/index.ts';
+import { openDesk, settled, type TestDesk } from '../testing/desk.ts';
+import { findProduct } from '../testing/goods.ts';
+import { VIEW } from '../testing/till.ts';
+
+const product = (id: string) => fromAdminProduct(findProduct(id));
+const message = ({ desk }: TestDesk) => desk.store.get().error || desk.store.get().status;
+
+async function fill(desk: TestDesk, returned: readonly string[], given: readonly string[]): Promise<void> {
+  for (const id of returned) desk.exchange.handleAddExchangeProduct(product(id), 'return');
+  for (const id of given) desk.exchange.handleAddExchangeProduct(product(id), 'exchange');
+  await settled();
+}
+
+describe('an exchange', () => {
+  it.each([
+    ['a refund', ['W66'], [], null, -35.5],
+    ['a part of it', ['W66'], [], 30, -30],
+    ['a difference', ['W66'], ['T118'], null, 104.5],
+    ['nothing', ['W66'], ['W66'], 20, 0],
+  ])('settles %s', async (_, returned, given, paid, paidAmount) => {
+    // Only a named customer may leave a part open.
+    const desk = openDesk({ createSalesExchange: async () => VIEW }, {});
+    desk.exchange.handleExchangeCustomerChange({ id: 'wang', name: '王', isDefaultWalkIn: false });
+    await fill(desk, returned, given);
+    desk.exchange.change({ paid });
+    await desk.exchange.submitDualExchange();
+    expect(desk.calls('createSalesExchange')[0]?.[0]).toMatchObject({
+      customerId: 'wang',
+      paidAmount,
+      returnItems: [{ productId: 'W66' }],
+      exchangeItems: given.map((productId) => ({ productId })),
+    });
+    expect([desk.exchange.isEmpty, message(desk)]).toEqual([true, '销售退换货单已开具']);
+  });
+
+  it('needs something that comes back', async () => {
+    const desk = openDesk();
+    await fill(desk, [], ['W66']);
+    await desk.exchange.submitDualExchange();
+    expect(message(desk)).toBe('请至少添加一个退回商品');
+  });
+
+  it('that was booked with other content is either given up or booked as another one', async () => {
+    const conflict = {
+      originalSummary: '退换货单（¥10）',
+      billNo: 'EX-1',
+      currentSummary: '退换货单（¥20）',
+    };
+    const requests = new Set<unknown>();
+    const desk = openDesk({
+      createSalesExchange: async ({ clientRequestId }) => {
+        requests.add(clientRequestId);
+        if (requests.size === 1) throw new Error(formatCommandAttemptConflictMessage(conflict));
+        return VIEW;
+      },
+    });
+    await fill(desk, ['W66'], []);
+    await desk.exchange.submitDualExchange();
+    await desk.exchange.submitDualExchange();
+    expect([desk.exchange.store.get().conflict, requests.size, message(desk)]).toEqual([conflict, 1, '']);
+    await desk.exchange.createNew();
+    expect([requests.size, desk.exchange.isEmpty]).toEqual([2, true]);
+  });
+
+  it('that the server has confirmed after all is not sent again', async () => {
+    const desk = openDesk({ createSalesExchange: () => Promise.reject(new Error('本单待确认')) });
+    await fill(desk, ['W66'], []);
+    await desk.exchange.submitDualExchange();
+    const [[input] = []] = desk.calls('createSalesExchange') as readonly (readonly {
+      clientRequestId: string;
+    }[])[];
+    const trade = { operationId: 'o', table: 'sales_exchanges', billNo: 'EX-5' };
+    desk.exchange.noteConfirmed([trade, { ...trade, clientRequestId: input?.clientRequestId ?? '' }]);
+    expect([desk.exchange.isEmpty, message(desk)]).toEqual([true, '销售退换货单已开具（单号 EX-5）']);
+  });
+});

@@ -1,0 +1,64 @@
+import { findLatestHeaderByBillNo, SalesExchange, SalesOrder } from '@marwinto/client-core/database';
+import { type PrintCommand, renderDocumentTicketByBillNo } from '@marwinto/client-core/printing';
+import { hasAllPermissions, hasAnyPermission } from '@marwinto/shared/access';
+import type { ActionFields, CatalogScope, DocKind, DocumentTicket } from '@marwinto/shared/bridge';
+import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
+import type { HandlerDeps } from './family.ts';
+
+/** The category of the document centre whose right shows a document of this kind. */
+const CATEGORY_OF_KIND: Readonly<Partial<Record<DocKind, DocumentCenterType>>> = {
+  receipt: 'receipt',
+  payment: 'payment',
+  expense: 'expense',
+  inventoryCheck: 'inventoryCheck',
+  inventoryTransfer: 'inventoryTransfer',
+};
+
+export async function readDocumentTicket(
+  deps: HandlerDeps,
+  scope: CatalogScope,
+  { docKind: kind, billNo, printContext }: ActionFields<'documentTicket'>,
+): Promise<DocumentTicket<PrintCommand>> {
+  if (!(await canViewTicket(deps, scope, kind, billNo.trim()))) throw new Error('当前账号无权查看该单据');
+  return renderDocumentTicketByBillNo(deps.database, scope, { kind, billNo, printContext });
+}
+
+async function canViewTicket(
+  deps: HandlerDeps,
+  scope: CatalogScope,
+  kind: DocKind,
+  billNo: string,
+): Promise<boolean> {
+  const { permissions, userId } = scope;
+  switch (kind) {
+    case 'salesOrder': {
+      const order = await findJustSettled(deps, scope, SalesOrder, billNo);
+      return order && order.created_by !== userId
+        ? hasAllPermissions(permissions, ['sales.view', 'sensitive.order.view_others'])
+        : hasAnyPermission(permissions, ['sales.view', 'sales.create']);
+    }
+    case 'salesExchange':
+      await findJustSettled(deps, scope, SalesExchange, billNo);
+      return hasAnyPermission(permissions, ['sales.view', 'sales.return']);
+    case 'purchaseOrder':
+    case 'purchaseReturn':
+      return hasAllPermissions(permissions, ['goods.purchase.view', 'sensitive.price.purchase']);
+    default:
+      return permittedDocumentCenterCategories(permissions).some(({ id }) => id === CATEGORY_OF_KIND[kind]);
+  }
+}
+
+/** A bill that the server has settled itself comes here with the next synchronisation: the customer waits for it. */
+async function findJustSettled(
+  { database, syncAfterOnlineWrite }: HandlerDeps,
+  { tenantId, online }: CatalogScope,
+  model: typeof SalesOrder | typeof SalesExchange,
+  billNo: string,
+) {
+  const find = () =>
+    findLatestHeaderByBillNo<SalesOrder | SalesExchange>(database, model, { tenantId, billNo });
+  const found = find();
+  if (found || !online || !billNo) return found;
+  await syncAfterOnlineWrite();
+  return find();
+}

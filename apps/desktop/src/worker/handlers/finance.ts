@@ -1,0 +1,158 @@
+import {
+  canCreatePayment,
+  canCreateStandaloneReceipt,
+  canPreviewReceiptSettlement,
+} from '@marwinto/client-core/database';
+import {
+  executeFinanceWriteCommand,
+  executePartnerBackfillReconciliation,
+  type FinanceWriteAction,
+  loadPartnerReconciliationSnapshot,
+  loadPartnerUnsettledOrderCandidates,
+  OpeningBalanceAdjustmentService,
+} from '@marwinto/client-core/finance';
+import {
+  adjustPartnerOpeningBalanceAdmin,
+  readPartnerOpeningBalanceAdmin,
+} from '@marwinto/client-core/master-data';
+import { listFinancePartners } from '@marwinto/client-core/partners';
+import {
+  listExpensesPage,
+  listManualPaymentsPage,
+  listManualReceiptsPage,
+  queryPartnerAccountBalance,
+} from '@marwinto/client-core/reads';
+import { confirmedRetailMode } from '@marwinto/client-core/trading';
+import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import type {
+  ActionFields,
+  CatalogScope,
+  FinanceActions,
+  FinanceReceipt,
+  ListOptions,
+  PartnerRef,
+  SettlementPreviewAnswer,
+} from '@marwinto/shared/bridge';
+import { resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
+import type { HandlerDeps, Handlers, ViewPatch } from './family.ts';
+
+/** Money that comes in and goes out, and what partners owe. */
+export function createFinanceHandlers(deps: HandlerDeps): Handlers<keyof FinanceActions> {
+  const { database, runtime } = deps;
+  const openingBalances = new OpeningBalanceAdjustmentService(database, runtime.offlineWrites);
+
+  const write = (scope: CatalogScope, action: FinanceWriteAction): Promise<FinanceReceipt> =>
+    executeFinanceWriteCommand(database, scope, action, runtime, {
+      isExternallyPending: deps.isRetailPendingForBill(scope),
+    });
+  /** The server writes rows of its own for these. */
+  const writeAndFetch = async (scope: CatalogScope, action: FinanceWriteAction): Promise<FinanceReceipt> => {
+    const receipt = await write(scope, action);
+    await deps.syncAfterOnlineWrite();
+    return receipt;
+  };
+
+  return {
+    listFinance: (scope, { keyword, options }) => readLists(deps, scope, keyword, options),
+
+    createReceipt: (scope, { input }) => {
+      const action = { kind: 'createReceipt', input } as const;
+      return input.isStoredValueTopUp ? writeAndFetch(scope, action) : write(scope, action);
+    },
+    createPayment: (scope, { input }) => write(scope, { kind: 'createPayment', input }),
+    createExpense: (scope, { input }) => write(scope, { kind: 'createExpense', input }),
+    voidReceiptDoc: (scope, { billNo }) => writeAndFetch(scope, { kind: 'voidReceiptDoc', billNo }),
+    voidPaymentDoc: (scope, { billNo }) => write(scope, { kind: 'voidPaymentDoc', billNo }),
+    voidExpenseDoc: (scope, { billNo }) => write(scope, { kind: 'voidExpenseDoc', billNo }),
+
+    settlementPreview: (scope, request) => readSettlementPreview(deps, scope, request),
+    reconciliationPreview(scope, partner) {
+      const canExecute = authorizeReconciliation(scope, partner);
+      const { plan, partnerBalance: balance } = loadPartnerReconciliationSnapshot({
+        database,
+        ...placeOf(scope),
+        ...partnerOf(partner),
+      });
+      return { canExecute, plan, balance };
+    },
+    async reconcilePartner(scope, partner) {
+      if (!authorizeReconciliation(scope, partner)) throw new Error('无权执行历史核销');
+      const { userId: operatedBy, permissions } = scope;
+      const user = { ...placeOf(scope), operatedBy, permissions };
+      return executePartnerBackfillReconciliation(runtime, { ...user, ...partnerOf(partner) });
+    },
+
+    readPartnerOpeningBalance: (scope, partner) =>
+      readPartnerOpeningBalanceAdmin(openingBalances, scope, partnerOf(partner)),
+    adjustPartnerOpeningBalance: (scope, { targetAmount, ...partner }) =>
+      adjustPartnerOpeningBalanceAdmin(openingBalances, scope, { ...partnerOf(partner), targetAmount }),
+  };
+}
+
+const placeOf = ({ tenantId, shopId }: CatalogScope) => ({ tenantId, shopId });
+/** An action carries its kind too. */
+const partnerOf = ({ partnerType, partnerId }: PartnerRef) => ({ partnerType, partnerId });
+
+async function readLists(
+  { database }: HandlerDeps,
+  scope: CatalogScope,
+  keyword: string,
+  options?: ListOptions,
+): Promise<ViewPatch> {
+  const request = [database, scope, keyword, options] as const;
+  const { items: financeReceipts, ...financeReceiptsPage } = await listManualReceiptsPage(...request);
+  const { items: financePayments, ...financePaymentsPage } = await listManualPaymentsPage(...request);
+  const { items: financeExpenses, ...financeExpensesPage } = await listExpensesPage(...request);
+  const { permissions } = scope;
+  const { canReadFinanceCustomers } = resolveReceiptWorkspaceCapability({ permissions });
+  const picksSuppliers = hasAnyPermission(permissions, [
+    'goods.purchase.view_supplier',
+    'goods.purchase.create',
+  ]);
+  return {
+    ...{ financeReceipts, financeReceiptsPage },
+    ...{ financePayments, financePaymentsPage },
+    ...{ financeExpenses, financeExpensesPage },
+    ...(canReadFinanceCustomers && { adminCustomers: listFinancePartners(database, scope, 'customer') }),
+    ...(picksSuppliers && { adminSuppliers: listFinancePartners(database, scope, 'supplier') }),
+  };
+}
+
+/** What the partner owes and for which documents, before money is entered. */
+function readSettlementPreview(
+  { database }: HandlerDeps,
+  scope: CatalogScope,
+  { direction, partnerId }: ActionFields<'settlementPreview'>,
+): SettlementPreviewAnswer {
+  const { permissions } = scope;
+  const isReceipt = direction === 'receipt';
+  const retail = isReceipt && confirmedRetailMode(scope.tenantId);
+  const mayPreview = isReceipt
+    ? canPreviewReceiptSettlement(permissions, retail)
+    : matchesPermission(permissions, 'goods.purchase.create');
+  if (!mayPreview) throw new Error('无权查看核销预览');
+  if (retail) return { retail, balance: 0, candidates: [] };
+  const partnerType = isReceipt ? 'customer' : 'supplier';
+  const partner = { ...placeOf(scope), partnerType, partnerId } as const;
+  return {
+    retail,
+    balance: queryPartnerAccountBalance(database, partner),
+    candidates: loadPartnerUnsettledOrderCandidates({ ...partner, database }),
+  };
+}
+
+/** Answers whether the user may also run it. */
+function authorizeReconciliation(
+  { tenantId, permissions }: CatalogScope,
+  { partnerType, partnerId }: PartnerRef,
+): boolean {
+  if (!partnerId || !['customer', 'supplier'].includes(partnerType)) throw new Error('请选择有效往来单位');
+  const may = (permission: string) => matchesPermission(permissions, permission);
+  const isCustomer = partnerType === 'customer';
+  const canExecute = isCustomer ? canCreateStandaloneReceipt(may) : canCreatePayment(may);
+  if (!canExecute && !may(isCustomer ? 'customer.view' : 'goods.purchase.view_supplier')) {
+    throw new Error('无权查看往来核销');
+  }
+  if (isCustomer && confirmedRetailMode(tenantId)) throw new Error('零售储值模式不进行欠款核销');
+  return canExecute;
+}

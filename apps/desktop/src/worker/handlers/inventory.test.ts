@@ -1,0 +1,78 @@
+import { MANAGER, OTHER_MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
+import { ProductSearchService } from '@marwinto/client-core/search';
+import { beforeEach, expect, it } from 'vitest';
+import type { HandlerDeps } from './family.ts';
+import { createInventoryHandlers } from './inventory.ts';
+
+let room: StockRoom;
+let bag: string;
+let handlers: ReturnType<typeof createInventoryHandlers>;
+beforeEach(async () => {
+  room = await StockRoom.open();
+  bag = await room.catalogue.addProduct('B1');
+  const { database, runtime } = room;
+  const { tenantId } = MANAGER;
+  const deps = { tenantId, database, runtime, archiveSearch: new ProductSearchService(database, tenantId) };
+  handlers = createInventoryHandlers(deps as unknown as HandlerDeps);
+});
+
+const purchase = (quantity: number) => ({
+  supplierId: SUPPLIER,
+  paidAmount: 0,
+  clientRequestId: 'a0000000-0000-4000-8000-00000000aaaa',
+  items: [{ productBusinessId: bag, quantity, unitPrice: 10 }],
+});
+
+it('books a purchase once, however often it is sent', async () => {
+  const first = await handlers.createPurchaseOrder(MANAGER, { input: purchase(3) });
+  expect(first).toMatchObject({
+    purchaseOrders: [{ finalAmount: 30 }],
+    purchaseReturns: [],
+    adminProducts: [{}],
+  });
+  const second = await handlers.createPurchaseOrder(MANAGER, { input: purchase(3) });
+  expect(second.purchaseOrders).toHaveLength(1);
+  await expect(handlers.createPurchaseOrder(MANAGER, { input: purchase(4) })).rejects.toThrow();
+
+  const voider = { ...MANAGER, permissions: ['goods.purchase.void'] };
+  const lists = await handlers.listPurchases(voider, { keyword: '' });
+  expect(lists).toEqual({
+    purchaseOrders: [],
+    purchaseOrdersPage: { hasMore: false, nextOffset: 0 },
+    purchaseReturns: [],
+    purchaseReturnsPage: { hasMore: false, nextOffset: 0 },
+  });
+  const { recommendations } = await handlers.purchaseRestockRecommendations(MANAGER, {
+    supplierId: SUPPLIER,
+  });
+  expect(recommendations).toMatchObject([
+    { recommendationReason: 'supplier_catalog', product: { businessId: bag } },
+  ]);
+});
+
+it('shows stock, counts and transfers to both shops', async () => {
+  await room.buy([{ productBusinessId: bag, quantity: 3, unitPrice: 10 }]);
+  const skuId = room.skuOf(bag);
+  const request = { targetShopId: OTHER_MANAGER.shopId, rows: [{ skuId, label: 'B1', quantity: 5 }] };
+  const assessment = await handlers.assessTransfer(MANAGER, request);
+  expect(assessment).toMatchObject({
+    kind: 'needs_confirmation',
+    key: expect.stringMatching(/^[0-9a-f]{64}$/),
+  });
+  expect(await handlers.assessTransfer(MANAGER, request)).toEqual(assessment);
+
+  const clientRequestId = 'a0000000-0000-4000-8000-00000000bbbb';
+  const items = [{ productBusinessId: bag, quantity: 5 }];
+  const input = { targetShopId: OTHER_MANAGER.shopId, items, clientRequestId };
+  expect(await handlers.createInventoryTransfer(MANAGER, { input })).toMatchObject({
+    inventoryStock: [{ totalStock: -2 }],
+    transferShops: [{ id: OTHER_MANAGER.shopId, name: '分店' }],
+  });
+  expect(
+    await handlers.readSkuMovements(OTHER_MANAGER, { keyword: 'b', skuBusinessId: skuId }),
+  ).toMatchObject({
+    inventoryStock: [{ totalStock: 5 }],
+    inventoryTransfers: [{ totalQuantity: 5 }],
+    inventorySkuMovements: { currentStock: 5, movements: [{ quantity: 5 }] },
+  });
+});

@@ -1,0 +1,119 @@
+import { MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
+import { ProductSearchService } from '@marwinto/client-core/search';
+import type { ProductSaveInput } from '@marwinto/shared/bridge';
+import { beforeEach, describe, expect, it } from 'vitest';
+import type { HandlerDeps } from './family.ts';
+import { createMasterDataHandlers } from './master-data.ts';
+
+let room: StockRoom;
+let handlers: ReturnType<typeof createMasterDataHandlers>;
+beforeEach(async () => {
+  room = await StockRoom.open();
+  const { database, runtime } = room;
+  const { tenantId } = MANAGER;
+  const deps = { tenantId, database, runtime, archiveSearch: new ProductSearchService(database, tenantId) };
+  handlers = createMasterDataHandlers(deps as unknown as HandlerDeps);
+});
+
+async function save(code: string, product: Partial<ProductSaveInput> = {}, scope = MANAGER) {
+  return handlers.saveProduct(scope, { input: { code, specMode: 'single', ...product } });
+}
+
+async function add(code: string, singleInitStock = 0): Promise<string> {
+  const { savedProduct } = await save(code, { singleInitStock });
+  if (!savedProduct) throw new Error(`${code} was not answered`);
+  return savedProduct.businessId;
+}
+
+const as = (...permissions: string[]) => ({ ...MANAGER, permissions });
+
+describe('products', () => {
+  it('come back with the lists beside them', async () => {
+    const saved = await save('A1');
+    expect(saved).toMatchObject({
+      savedProduct: { code: 'A1' },
+      adminProducts: [{ code: 'A1' }],
+      attributeSuggestions: { colors: [], sizes: [] },
+      adminSuppliers: [{ id: SUPPLIER }],
+      adminSuppliersPage: { hasMore: false, kpi: { totalCount: 1 } },
+    });
+    const clerk = as('goods.product.create');
+    await expect(save('B2', {}, clerk)).resolves.toEqual({});
+    const { products } = await handlers.searchProducts(MANAGER, { keyword: 'b2' });
+    expect(products).toMatchObject([{ code: 'B2' }]);
+    expect(await handlers.nameSuggestionContext(clerk, { code: 'B' })).toContain('B2');
+  });
+
+  it('go with their stock when the user says so', async () => {
+    const id = await add('A1', 3);
+    await expect(handlers.deleteProduct(MANAGER, { productBusinessId: id })).rejects.toThrow('仍有库存');
+    const shops = { permissionsByShop: { [MANAGER.shopId]: ['*'] }, shopNameById: {} };
+    const lists = await handlers.deleteProductWithZeroing(MANAGER, { productBusinessId: id, ...shops });
+    expect(lists.adminProducts).toEqual([]);
+  });
+
+  it('leave the archive page by page', async () => {
+    const [stocked] = [await add('A1', 3), await add('A2')];
+    const filter = { keyword: '', status: 'active', onlyWithStock: true } as const;
+    await expect(handlers.batchProductPage(MANAGER, filter)).resolves.toEqual({
+      items: [{ id: stocked, code: 'A1' }],
+    });
+    const { items } = await handlers.archiveProductPage(as('goods.product.view'), filter);
+    expect(items.map(({ code, totalStock }) => [code, totalStock]).toSorted()).toEqual([
+      ['A1', null],
+      ['A2', null],
+    ]);
+    const seller = as('sales.create');
+    await expect(handlers.archiveProductPage(seller, filter)).rejects.toThrow('无权查看商品');
+  });
+});
+
+describe('a batch', () => {
+  it('asks before it takes products off sale that are in stock, and again when the stock has changed', async () => {
+    const ids = [await add('A1', 3), await add('A2')];
+    const deactivate = (confirmation?: string) =>
+      handlers.batchProducts(MANAGER, { ids: [...ids, ...ids], operation: 'inactive', confirmation });
+    const asked = await deactivate();
+    expect(asked).toEqual({
+      processed: [],
+      skipped: [],
+      confirmation: expect.stringMatching(/^[0-9a-f]{64}$/),
+      message: '选中的商品中有 1 个有库存（共 3 件），确定要下架吗？',
+    });
+    await room.buy([{ productBusinessId: ids[0] ?? '', quantity: 1, unitPrice: 1 }]);
+    const askedAgain = await deactivate(asked.confirmation);
+    expect(askedAgain.message).toContain('4 件');
+    await expect(deactivate(askedAgain.confirmation)).resolves.toEqual({ processed: ids, skipped: [] });
+  });
+
+  it('passes over what it can not delete', async () => {
+    const [stocked, empty] = [await add('A1', 3), await add('A2')];
+    const batch = { ids: [stocked, empty], operation: 'delete' } as const;
+    await expect(handlers.batchProducts(MANAGER, batch)).resolves.toEqual({
+      processed: [empty],
+      skipped: [stocked],
+    });
+    await expect(handlers.batchProducts(as('goods.product.disable'), batch)).rejects.toThrow(
+      '无权批量管理商品',
+    );
+  });
+});
+
+it('keeps partners and dictionaries', async () => {
+  const partner = { partnerType: 'customer', name: '李四' } as const;
+  const { adminCustomers, adminSuppliers } = await handlers.savePartner(MANAGER, { input: partner });
+  expect(adminSuppliers).toBeUndefined();
+  const id = adminCustomers?.find(({ name }) => name === '李四')?.id ?? '';
+  const found = { partnerType: 'customer', keyword: '李四' } as const;
+  expect(await handlers.searchPartners(as('sales.create'), found)).toMatchObject({ partners: [{ id }] });
+  await handlers.deletePartner(MANAGER, { partnerType: 'customer', id });
+  expect(await handlers.listPartners(MANAGER, found)).toMatchObject({ adminCustomers: [] });
+
+  const entry = await handlers.createMasterData(MANAGER, { input: { type: 'size', name: 'XL' } });
+  await handlers.updateMasterData(MANAGER, { input: { type: 'size', name: 'XXL', ...entry } });
+  const { items } = await handlers.listMasterData(MANAGER, { dataType: 'size' });
+  expect(items.map(({ name }) => name)).toContain('XXL');
+  await expect(handlers.deleteMasterData(MANAGER, { dataType: 'size', ...entry })).resolves.toEqual({
+    ok: true,
+  });
+});

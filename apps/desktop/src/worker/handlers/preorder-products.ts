@@ -1,0 +1,45 @@
+import { readDefaultBaseUnit } from '@marwinto/client-core/reads';
+import type { ProductSearchItem } from '@marwinto/client-core/search';
+import { matchesPermission } from '@marwinto/shared/access';
+import type { CatalogScope, PreorderProduct } from '@marwinto/shared/bridge';
+import { resolveContinuousUnitInput } from '@marwinto/shared/units';
+import type { HandlerDeps } from './family.ts';
+
+/** The goods of a preorder as the shop has them now: some may be gone, others off sale. */
+export function readPreorderProducts(
+  { archiveSearch }: HandlerDeps,
+  { tenantId, shopId, permissions }: CatalogScope,
+  ids: readonly string[],
+): readonly PreorderProduct[] {
+  if (!matchesPermission(permissions, 'sales.create')) throw new Error('没有取单开单权限');
+  const showsStock = matchesPermission(permissions, 'sensitive.inventory.view');
+  return archiveSearch
+    .searchByBusinessIds(ids, shopId)
+    .map((item) => toPreorderProduct(item, showsStock, tenantId));
+}
+
+function toPreorderProduct(item: ProductSearchItem, showsStock: boolean, tenantId: string): PreorderProduct {
+  const { readPack: pack } = item;
+  const unit = resolveContinuousUnitInput(pack.measureUnit);
+  return {
+    businessId: item.productBusinessId,
+    code: item.productCode,
+    status: item.status,
+    specMode: item.specMode,
+    ...(unit && { measureUnit: unit.id }),
+    baseUnitName: unit?.symbol ?? pack.baseUnitName ?? readDefaultBaseUnit(tenantId),
+    packRatio: pack.packRatio,
+    packUnitName: pack.packUnitName,
+    isPackPrice: pack.isPackPrice,
+    retailPrice: item.retailPrice,
+    costPrice: null,
+    totalStock: showsStock ? item.inventory : null,
+    skus: item.skus.map((sku) => ({
+      skuBusinessId: sku.id,
+      colorName: sku.colorName,
+      sizeName: sku.sizeName,
+      defaultPrice: sku.retailPrice ?? item.retailPrice,
+      stock: showsStock ? sku.inventory : null,
+    })),
+  };
+}

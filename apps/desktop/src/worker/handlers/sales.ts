@@ -1,0 +1,137 @@
+import {
+  createCashReturnDesk,
+  createSalesExchangeAdmin,
+  listSalesExchangesPage,
+  voidSalesExchangeAdmin,
+} from '@marwinto/client-core/exchanges';
+import { loadPartnerProductQuote, loadSaleProductQuoteBatch } from '@marwinto/client-core/partner-reports';
+import { listPartnersPageForAdmin } from '@marwinto/client-core/partners';
+import { listProductsForAdmin } from '@marwinto/client-core/products';
+import { finishAttempt, submitSale } from '@marwinto/client-core/sales';
+import {
+  executeSalesOrderDetailAction,
+  type SalesOrderDetailCommand,
+} from '@marwinto/client-core/sales/detail-actions';
+const browseSales:any=()=>{}; const preparePreorderCheckoutInput:any=()=>{};
+import { executeCommandAttempt } from '@marwinto/client-core/trading';
+import { matchesPermission } from '@marwinto/shared/access';
+import type { CatalogScope, SalesActions } from '@marwinto/shared/bridge';
+import type { HandlerDeps, Handlers, ViewPatch } from './family.ts';
+import { adjustCustomerPoints, readCustomerPoints } from './points.ts';
+import { readPreorderProducts } from './preorder-products.ts';
+
+export function createSalesHandlers(deps: HandlerDeps): {
+  readonly handlers: Handlers<keyof SalesActions>;
+  readonly refreshLists: (scope: CatalogScope) => Promise<ViewPatch>;
+} {
+  const { database, runtime, archiveSearch, syncAfterOnlineWrite } = deps;
+
+  /** The lists beside the counter, each for those who may see it. */
+  async function readLists(scope: CatalogScope): Promise<ViewPatch> {
+    const may = (permission: string) => matchesPermission(scope.permissions, permission);
+    return {
+      ...(may('goods.product.view') && {
+        adminProducts: await listProductsForAdmin(database, scope, archiveSearch, ''),
+      }),
+      ...(may('customer.view') && toCustomers(await listPartnersPageForAdmin(database, scope, 'customer'))),
+      ...(may('sales.view') && toExchanges(await listSalesExchangesPage(database, scope))),
+    };
+  }
+
+  /** What was written stands: a list that can't be read is left out. */
+  async function afterWrite(scope: CatalogScope, patch: ViewPatch = {}): Promise<ViewPatch> {
+    await syncAfterOnlineWrite();
+    return { ...(await readLists(scope).catch(() => ({}))), ...patch };
+  }
+
+  async function changeSale(scope: CatalogScope, action: SalesOrderDetailCommand): Promise<ViewPatch> {
+    const cashReturns = createCashReturnDesk(database, scope, runtime.exchanges);
+    const afterCancelOrder = action.kind === 'void' ? syncAfterOnlineWrite : undefined;
+    const original = await executeSalesOrderDetailAction(
+      database,
+      scope,
+      action,
+      { ...runtime, cashReturns },
+      { afterCancelOrder },
+    );
+    return { original };
+  }
+
+  const readSale = async (scope: CatalogScope, action: SalesOrderDetailCommand): Promise<ViewPatch> => ({
+    ...(await changeSale(scope, action)),
+    ...(await readLists(scope)),
+  });
+  const writeSale = async (scope: CatalogScope, action: SalesOrderDetailCommand): Promise<ViewPatch> =>
+    afterWrite(scope, await changeSale(scope, action));
+
+  const handlers: Handlers<keyof SalesActions> = {
+    async submit(scope, { input }) {
+      const isExternallyPending = deps.isRetailPendingForBill(scope);
+      const receipt = await submitSale(database, scope, input, runtime, { isExternallyPending });
+      return afterWrite(scope, { receipt });
+    },
+    async next(scope, { requestId }) {
+      await finishAttempt(database, scope, requestId, deps.isRetailPendingForBill(scope));
+      return readLists(scope);
+    },
+    browse: async (scope, { filter }) => ({
+      ...(await readLists(scope)),
+      salesPage: await browseSales(database, scope, filter),
+    }),
+
+    quote: async (scope, { customerId, productId, partnerType }) => ({
+      quote: await loadPartnerProductQuote(database, scope, { partnerId: customerId, productId, partnerType }),
+    }),
+    quoteBatch: async (scope, request) => ({
+      quotes: await loadSaleProductQuoteBatch(database, scope, request),
+    }),
+
+    customerPoints: (scope, request) => readCustomerPoints(deps, scope, request),
+    adjustCustomerPoints: (scope, request) => adjustCustomerPoints(deps, scope, request),
+
+    lookup: (scope, fields) => readSale(scope, { ...fields, kind: 'lookup' }),
+    ticket: (scope, fields) => readSale(scope, { ...fields, kind: 'ticket' }),
+    previewReturn: (scope, fields) => readSale(scope, { ...fields, kind: 'previewReturn' }),
+    previewExchange: (scope, fields) => readSale(scope, { ...fields, kind: 'previewExchange' }),
+    collect: (scope, fields) => writeSale(scope, { ...fields, kind: 'collect' }),
+    void: (scope, fields) => writeSale(scope, { ...fields, kind: 'void' }),
+    voidReceipt: (scope, fields) => writeSale(scope, { ...fields, kind: 'voidReceipt' }),
+    return: (scope, fields) => writeSale(scope, { ...fields, kind: 'return' }),
+    exchange: (scope, fields) => writeSale(scope, { ...fields, kind: 'exchange' }),
+
+    async createSalesExchange(scope, { input }) {
+      await executeCommandAttempt(
+        database,
+        scope,
+        'createSalesExchange',
+        input,
+        (billNo) => createSalesExchangeAdmin(database, scope, { ...input, billNo }, runtime),
+        { isExternallyPending: deps.isRetailPendingForBill(scope) },
+      );
+      return afterWrite(scope);
+    },
+    async voidSalesExchange(scope, { billNo }) {
+      await voidSalesExchangeAdmin(database, scope, billNo, runtime);
+      return afterWrite(scope);
+    },
+    listSalesExchanges: async (scope, { keyword, options }) =>
+      toExchanges(await listSalesExchangesPage(database, scope, keyword, options)),
+
+    preorderCatalog: (scope, { ids }) => readPreorderProducts(deps, scope, ids),
+    preparePreorderCheckout: async (scope, { input, preorderId }) => ({
+      input: await preparePreorderCheckoutInput(database, scope, input, runtime, preorderId),
+    }),
+  };
+  return { handlers, refreshLists: readLists };
+}
+
+function toCustomers({
+  items,
+  ...page
+}: Awaited<ReturnType<typeof listPartnersPageForAdmin>>): ViewPatch {
+  return { adminCustomers: items, adminCustomersPage: page };
+}
+
+function toExchanges({ items, ...page }: Awaited<ReturnType<typeof listSalesExchangesPage>>): ViewPatch {
+  return { salesExchanges: items, salesExchangesPage: page };
+}

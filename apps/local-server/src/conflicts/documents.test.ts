@@ -1,0 +1,92 @@
+import { describe, expect, it } from 'vitest';
+import { changesOf, openShop, told } from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
+import type { Written } from '../testing/desk.ts';
+import { MOMENTS, pushInTurn, type Shop } from './testing/two-tills.ts';
+
+/** A sale of two articles that both tills know. */
+async function sellTwoArticles({ one, other, customer, goods }: Shop, paidAmount = 0): Promise<Written> {
+  const second = one.desk.product('A200');
+  const sale = one.desk.sell(customer, goods, { alsoSold: [second.goods], paidAmount });
+  await one.write(second.changes, changesOf(sale));
+  await one.sync();
+  await other.sync();
+  return sale;
+}
+
+/** The latest versions of the sale and its lines, and what has been moved and received for it. */
+function stateOf({ database: { storage } }: Shop['one']) {
+  const latest = (table: string) =>
+    storage.all<{ event_type: string }>(`select event_type from ${table} where is_latest = 1`);
+  return {
+    sale: latest('sales_orders').map(({ event_type }) => event_type),
+    lines: latest('sales_order_details').map(({ event_type }) => event_type),
+    stock: storage.first('select sum(quantity) as sum from stock_movements')?.sum,
+    money: storage.first('select sum(amount) as sum from receipts')?.sum,
+  };
+}
+
+describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (moment) => {
+  it('have voided one sale: it is void once, and is never gone', async () => {
+    const shop = await openShop();
+    const { one, other } = shop;
+    const sale = await sellTwoArticles(shop, 40);
+    await one.write(changesOf(one.desk.void(sale)));
+    await other.write(changesOf(other.desk.void(sale)));
+    await pushInTurn(shop, moment);
+    expect(stateOf(other).sale).toHaveLength(1);
+    expect(stateOf(other).lines).toHaveLength(2);
+    await shop.agree();
+    const cancelled = { sale: ['cancelled'], lines: ['cancelled', 'cancelled'], stock: 0, money: 0 };
+    expect(stateOf(other)).toEqual(cancelled);
+    expect(told(other)).toEqual([]);
+  });
+
+  it('void a sale and take goods of it back: the sale stands as it did before the void', async () => {
+    const shop = await openShop();
+    const { one, other, goods } = shop;
+    const sale = await sellTwoArticles(shop, 40);
+    await one.write(changesOf(one.desk.takeBack(sale, goods, 1)));
+    await other.write(changesOf(other.desk.void(sale)));
+    await pushInTurn(shop, moment);
+    expect(told(other)).toEqual([expect.stringContaining(`销售单 ${sale.bill.billNo}`)]);
+    await shop.agree();
+    expect(stateOf(other)).toMatchObject({ sale: ['created'], lines: ['created', 'created'], stock: -3 });
+  });
+
+  it('take goods back from a sale that is void: the return gives way', async () => {
+    const shop = await openShop();
+    const { one, other, goods } = shop;
+    const sale = await sellTwoArticles(shop, 40);
+    const back = other.desk.takeBack(sale, goods, 1);
+    await one.write(changesOf(one.desk.void(sale)));
+    await other.write(changesOf(back));
+    await pushInTurn(shop, moment);
+    expect(told(other)).toEqual([expect.stringContaining(back.bill.billNo)]);
+    await shop.agree();
+    expect(stateOf(other)).toEqual({
+      sale: ['cancelled'],
+      lines: ['cancelled', 'cancelled'],
+      stock: 0,
+      money: 0,
+    });
+    expect(other.count('sales_exchanges')).toBe(0);
+  });
+
+  it('have both received the money that one sale owes: no more than that is put on it', async () => {
+    const shop = await openShop();
+    const { one, other } = shop;
+    const sale = await sellTwoArticles(shop);
+    await one.write(one.desk.allocation(sale, 30).changes);
+    await other.write(other.desk.allocation(sale, 25).changes);
+    await pushInTurn(shop, moment);
+    expect(told(other)).toEqual([expect.stringContaining(`未结金额`)]);
+    await shop.agree();
+    const { storage } = other.database;
+    expect(storage.all('select amount from settlement_allocations')).toEqual([{ amount: 30 }]);
+    // The money itself was received, and stays with its receipt.
+    expect(storage.all('select amount from receipts order by amount')).toEqual([
+      { amount: 25 },
+      { amount: 30 },
+    ]);
+  });
+});

@@ -1,0 +1,148 @@
+import { randomUUID } from 'node:crypto';
+import { InventoryProjectionService } from '@marwinto/client-core/projections';
+import type { SyncRecord } from '@marwinto/shared/sync';
+import { describe, expect, it } from 'vitest';
+import {
+  changesOf,
+  created,
+  openShop,
+  told,
+} from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
+import type { Desk, Goods } from '../testing/desk.ts';
+import { MOMENTS, pushInTurn } from './testing/two-tills.ts';
+
+/** Another colour of the goods' product. */
+function skuOf(desk: Desk, { productId, code }: Goods, colour: string): SyncRecord {
+  return desk.row('product_skus', {
+    businessId: randomUUID(),
+    productBusinessId: productId,
+    productId,
+    sku: `${code}__${colour}`,
+    sequence: 1,
+    eventType: 'created',
+    isLatest: true,
+    eventId: randomUUID(),
+  });
+}
+
+function openingStock(desk: Desk, { productId, skuId, code }: Goods, quantity: number): SyncRecord {
+  const { shopId, userId } = desk.till;
+  return desk.row('stock_movements', {
+    shopId,
+    skuBusinessId: skuId,
+    sku: code,
+    quantity,
+    type: 'init',
+    operatedBy: userId,
+    occurredAt: Date.now(),
+    operatedAt: Date.now(),
+    referenceType: 'product_init',
+    referenceNo: productId,
+  });
+}
+
+describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (moment) => {
+  it('have created one product: it keeps all sales and colours, and the stock that was counted first', async () => {
+    const shop = await openShop();
+    const { one, other, customer } = shop;
+    const [first, second] = [one.desk.product('B1'), other.desk.product('B1')];
+    const red = skuOf(other.desk, second.goods, '红');
+    const redGoods = { ...second.goods, skuId: String(red.businessId) };
+    const sale = other.desk.sell(customer, second.goods, { quantity: 3, alsoSold: [redGoods] });
+    await one.write(first.changes, created({ stock_movements: [openingStock(one.desk, first.goods, 10)] }));
+    await other.write(
+      second.changes,
+      created({ product_skus: [red] }),
+      created({
+        stock_movements: [openingStock(other.desk, second.goods, 7), openingStock(other.desk, redGoods, 5)],
+      }),
+      changesOf(sale),
+    );
+    const projection = new InventoryProjectionService(other.database);
+    await projection.ensureProjectionReadyForTenant(other.till.tenantId);
+    await pushInTurn(shop, moment);
+    expect(told(other)).toEqual([expect.stringContaining('B1: 其他设备已先建档')]);
+    await shop.agree();
+
+    const { storage } = one.database;
+    expect(storage.all("select business_id from products where code = 'B1'")).toEqual([
+      { business_id: first.goods.productId },
+    ]);
+    expect(
+      storage.all('select distinct product_business_id from sales_order_details where is_latest = 1'),
+    ).toEqual([{ product_business_id: first.goods.productId }]);
+    await projection.rebuildPendingTenants();
+    const balances = other.database.storage.all<{ sku_business_id: string; quantity: number }>(
+      'select sku_business_id, quantity from sku_inventory_balances',
+    );
+    expect(new Map(balances.map(({ sku_business_id, quantity }) => [sku_business_id, quantity]))).toEqual(
+      new Map([
+        [first.goods.skuId, 10 - 3],
+        [redGoods.skuId, 5 - 3],
+      ]),
+    );
+  });
+
+  it('have added one colour to a product: what was sold of it is one SKU', async () => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    const [first, second] = [skuOf(one.desk, goods, '红'), skuOf(other.desk, goods, '红')];
+    await one.write(created({ product_skus: [first] }));
+    const sale = other.desk.sell(customer, { ...goods, skuId: String(second.businessId) });
+    await other.write(created({ product_skus: [second] }), changesOf(sale));
+    await pushInTurn(shop, moment);
+    await shop.agree();
+    const { storage } = one.database;
+    expect(storage.all("select business_id from product_skus where sku = 'A100__红'")).toEqual([
+      { business_id: first.businessId },
+    ]);
+    expect(storage.all('select sku_business_id from stock_movements')).toEqual([
+      { sku_business_id: first.businessId },
+    ]);
+  });
+});
+
+describe('a product that the server knows', () => {
+  it('takes another code when its new one belongs to other goods, and keeps its sales', async () => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    await one.write(one.desk.product('B1').changes);
+    await one.sync();
+    const rename = (table: string, column: string) =>
+      other.database.storage.run(
+        `update ${table} set ${column} = 'B1', _changed = '${column}', _status = 'updated'`,
+      );
+    rename('products', 'code');
+    rename('product_skus', 'sku');
+    await other.write(changesOf(other.desk.sell(customer, goods)));
+    await other.sync();
+    expect(told(other)).toEqual(['B1~A: 款号 B1 已被其他设备上的新商品使用，本商品已改为 B1~A']);
+    await shop.agree();
+    const { storage } = one.database;
+    expect(storage.all('select code from products order by code')).toEqual([
+      { code: 'B1' },
+      { code: 'B1~A' },
+    ]);
+    expect(
+      storage.all(
+        'select s.sku from product_skus s join stock_movements on sku_business_id = business_id where product_business_id = ?',
+        [goods.productId],
+      ),
+    ).toEqual([{ sku: 'B1~A' }]);
+  });
+
+  it('stays deleted for a till that has changed it meanwhile', async () => {
+    const shop = await openShop();
+    const { one, other } = shop;
+    const change = (till: typeof one, column: string, value: number) =>
+      till.database.storage.run(
+        `update products set ${column} = ${value}, _changed = '${column}', _status = 'updated'`,
+      );
+    change(one, 'is_deleted', 1);
+    change(other, 'retail_price', 12);
+    await one.sync();
+    await other.sync();
+    await shop.agree();
+    expect(other.database.storage.all('select is_deleted from products')).toEqual([{ is_deleted: 1 }]);
+  });
+});

@@ -1,0 +1,83 @@
+import { describe, expect, it } from 'vitest';
+import {
+  changesOf,
+  created,
+  openShop,
+  told,
+  updated,
+  withBillNo,
+} from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
+import { MOMENTS, pushInTurn } from './testing/two-tills.ts';
+
+describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (moment) => {
+  it('have given two sales one number: the second sale gets another', async () => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    const first = one.desk.sell(customer, goods);
+    const second = withBillNo(other.desk.sell(customer, goods, { paidAmount: 20 }), first.bill.billNo);
+    await one.write(changesOf(first));
+    await other.write(changesOf(second));
+    await pushInTurn(shop, moment);
+    expect(told(other)).toEqual([
+      expect.stringMatching(/^销售单 (SO-\S+): 单号 \S+ 已被其他设备使用，本单已改为 \1$/),
+    ]);
+    await shop.agree();
+    const counts = ['sales_orders', 'stock_movements', 'receipts'].map((table) => one.count(table));
+    expect(counts).toEqual([2, 2, 1]);
+  });
+
+  it('have created one customer: the sales to both are his', async () => {
+    const shop = await openShop();
+    const { one, other, goods } = shop;
+    const first = one.desk.customer('李华', '13700000001');
+    const second = other.desk.customer('李华', '13700000001');
+    await one.write(created({ customers: [first] }));
+    await other.write(created({ customers: [second] }), changesOf(other.desk.sell(second, goods)));
+    await pushInTurn(shop, moment);
+    await shop.agree();
+    expect(other.values('sales_orders', 'customer_id')).toEqual([first.id]);
+  });
+
+  it('have given two customers one number: the known one keeps his', async () => {
+    const shop = await openShop();
+    const { one, other, customer } = shop;
+    await one.write(created({ customers: [one.desk.customer('李华', '13700000001')] }));
+    await other.write(updated('customers', { ...customer, phone: '13700000001' }));
+    await pushInTurn(shop, moment);
+    expect(told(other)).toEqual(['王芳: 客户手机号“13700000001”已被使用']);
+    await shop.agree();
+    expect(other.values('customers', 'phone')).toContain(customer.phone);
+  });
+});
+
+describe('what the server refuses', () => {
+  const TABLES = ['sales_orders', 'sales_order_details', 'stock_movements', 'receipts', 'partner_ar_flows'];
+
+  it.each([
+    ...TABLES.map((table) => ({ table, as: 'conflict' }) as const),
+    { table: 'receipts', as: 'error-detail' } as const,
+  ])('of a sale takes all of it along: $table as $as', async ({ table, as }) => {
+    const { one, customer, goods, agree, refuse } = await openShop();
+    const sale = one.desk.sell(customer, goods, { paidAmount: 20 });
+    await one.write(changesOf(sale));
+    refuse({ table, as });
+    await one.sync();
+    expect(told(one)).toEqual([`销售单 ${sale.bill.billNo}: 服务器拒绝了该记录`]);
+    expect(TABLES.map((name) => one.count(name))).toEqual([0, 0, 0, 0, 0]);
+    await agree();
+  });
+
+  it.each([
+    ['colors', 'name', '均色'],
+    ['products', 'retail_price', 'A100'],
+  ])('of %s is as before', async (table, column, name) => {
+    const { one, agree, refuse } = await openShop();
+    const before = one.rows();
+    await one.change(table, column, 99);
+    refuse({ table, as: 'conflict' });
+    await one.sync();
+    expect(one.rows()).toEqual(before);
+    expect(told(one)).toEqual([`${name}: 服务器拒绝了该记录`]);
+    await agree();
+  });
+});

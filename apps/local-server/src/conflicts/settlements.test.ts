@@ -1,0 +1,62 @@
+import { randomUUID } from 'node:crypto';
+import type { SyncChangeSet } from '@marwinto/shared/sync';
+import { describe, expect, it } from 'vitest';
+import { changesOf, openShop, told } from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
+import type { Desk, Written } from '../testing/desk.ts';
+import { MOMENTS, pushInTurn } from './testing/two-tills.ts';
+
+/** A receipt as older clients put it on a sale: with a version of the sale that it has paid. */
+export function payWithVersion(desk: Desk, sale: Written, amount: number): SyncChangeSet[] {
+  const first = sale.rows.find(({ table }) => table === 'sales_orders');
+  if (!first) throw new Error('A sale has a header');
+  const eventId = randomUUID();
+  const paid = {
+    ...first.values,
+    id: randomUUID(),
+    sequence: 2,
+    event_type: 'modified',
+    event_id: eventId,
+    prev_event_id: first.values.event_id ?? null,
+    paid_amount: amount,
+  };
+  const { changes, allocation } = desk.allocation(sale, amount);
+  const anchored = {
+    ...allocation,
+    orderSequence: 2,
+    orderEventId: eventId,
+    allocationKey: `legacy:sales_orders:${sale.bill.billNo}:2`,
+  };
+  const replaced = [{ table: 'sales_orders', values: { ...first.values, is_latest: false } }];
+  return [
+    changesOf({ bill: sale.bill, rows: [{ table: 'sales_orders', values: paid }], replaced }),
+    { ...changes, settlement_allocations: { created: [anchored], updated: [], deleted: [] } },
+  ];
+}
+
+describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (moment) => {
+  it.each([
+    { amounts: [10, 5], settled: [5, 10] },
+    { amounts: [15, 15], settled: [5, 15] },
+    { amounts: [20, 15], settled: [20] },
+  ])('have received $amounts for a sale of 20', async ({ amounts: [mine = 0, theirs = 0], settled }) => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    const sale = one.desk.sell(customer, goods);
+    await one.write(changesOf(sale));
+    await one.sync();
+    await other.sync();
+    await one.write(...payWithVersion(one.desk, sale, mine));
+    await other.write(...payWithVersion(other.desk, sale, theirs));
+    await pushInTurn(shop, moment);
+    await shop.agree();
+    const { storage } = one.database;
+    expect(storage.all('select amount from settlement_allocations order by amount')).toEqual(
+      settled.map((amount) => ({ amount })),
+    );
+    expect(storage.all('select paid_amount from sales_orders where is_latest = 1')).toEqual([
+      { paid_amount: settled.reduce((sum, amount) => sum + amount) },
+    ]);
+    expect(one.count('receipts')).toBe(2);
+    expect(told(other)).toEqual([]);
+  });
+});

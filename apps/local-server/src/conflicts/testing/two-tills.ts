@@ -1,0 +1,13 @@
+import type { openShop } from '../../../../../packages/client-core/src/conflicts/testing/shop.ts';
+
+export type Shop = Awaited<ReturnType<typeof openShop>>;
+
+/** When the first till pushes: before the second one begins, or between the pull and the push of that one. */
+export const MOMENTS = ['before', 'during'] as const;
+
+/** Lets both tills push what they have done without knowing of each other. */
+export async function pushInTurn({ one, other }: Shop, moment: (typeof MOMENTS)[number]): Promise<void> {
+  if (moment === 'before') await one.sync();
+  else other.beforePush = () => one.sync();
+  await other.sync();
+}

@@ -1,0 +1,1 @@
+export { executeIntentAction } from './execute.ts';

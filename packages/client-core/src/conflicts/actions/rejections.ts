@@ -1,0 +1,157 @@
+import type { Database } from '@marwinto/object-store';
+import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
+import {
+  OPENING_BALANCE_ADJUSTMENT,
+  OPENING_BALANCE_RESOURCE,
+  OPENING_BALANCE_STALE_MESSAGE,
+} from '@marwinto/shared/finance';
+import type { RejectedMutation, SyncConflict } from '@marwinto/shared/sync';
+import { addSyncNotices, type NewSyncNotice, noticeOfRow } from '../../sync/notices/index.ts';
+import { resolveRejectedOpeningBalanceAdjustment } from '../../sync/opening-balances/index.ts';
+import {
+  type RestoreResult,
+  restoreRejectedDeletes,
+  restoreRejectedUpdatesFromServer,
+} from '../../sync/push-healing/index.ts';
+import {
+  applyScopedServerWins,
+  FATAL_SCOPED_SERVER_WINS,
+  type IntentOutcome,
+  serverMessageOf,
+} from '../escalation/index.ts';
+import { giveUpLocalWork } from '../give-up/index.ts';
+import { buildConflictKey, type PendingIntent } from '../intents/index.ts';
+import { planProductAggregateRollback, planRollbackThenUpsert } from '../products/identity-merge/index.ts';
+import { ActionFailure } from './handled.ts';
+
+const REFUSED = '服务器未接受此次修改，已恢复为服务器上的内容';
+
+function rejectionsOf(
+  { conflicts }: PendingIntent,
+  operation?: RejectedMutation['operation'],
+): RejectedMutation[] {
+  return conflicts.filter(
+    (conflict): conflict is RejectedMutation =>
+      conflict.type === 'rejected_mutation' && (!operation || conflict.operation === operation),
+  );
+}
+
+export async function discardRejectedCreate(
+  database: Database,
+  intent: PendingIntent,
+): Promise<IntentOutcome | undefined> {
+  const adjustments = rejectionsOf(intent).filter(isOpeningBalanceAdjustment);
+  if (adjustments.length === 0) return applyScopedServerWins(database, intent, FATAL_SCOPED_SERVER_WINS);
+  for (const conflict of adjustments) {
+    const notices = noticesOfAdjustment(database, conflict);
+    await resolveRejectedOpeningBalanceAdjustment(database, conflict);
+    addSyncNotices(database, notices);
+  }
+  return undefined;
+}
+
+function isOpeningBalanceAdjustment({ code, localRecord }: RejectedMutation): boolean {
+  return (
+    code === SYNC_ERROR_CODES.OPENING_BALANCE_STALE ||
+    code === SYNC_ERROR_CODES.OPENING_BALANCE_INVALID ||
+    localRecord?.referenceType === OPENING_BALANCE_ADJUSTMENT ||
+    localRecord?.resourceType === OPENING_BALANCE_RESOURCE
+  );
+}
+
+/** Named by the partner whose balance it is. Nothing is lost when the server has the adjustment in another form. */
+function noticesOfAdjustment(
+  database: Database,
+  { table, recordId, serverRecord, message = OPENING_BALANCE_STALE_MESSAGE }: RejectedMutation,
+): NewSyncNotice[] {
+  const flow = table === 'partner_ar_flows' ? database.collectionNamed(table).findRow(recordId) : null;
+  if (!flow || serverRecord) return [];
+  const partners = flow.partner_type === 'customer' ? 'customers' : 'suppliers';
+  const partner = database.collectionNamed(partners).findRow(String(flow.partner_id)) ?? flow;
+  return [{ ...noticeOfRow(partners, { ...partner, shop_id: flow.shop_id ?? null }, message), id: flow.id }];
+}
+
+export async function restoreRejectedDeleteMutation(
+  database: Database,
+  intent: PendingIntent,
+): Promise<void> {
+  const rejections = rejectionsOf(intent, 'delete');
+  if (rejections.length === 0) {
+    throw new ActionFailure(
+      'rejected_delete_restore_failed',
+      'rejected delete intent did not include delete mutations',
+    );
+  }
+  const byTable = Map.groupBy(rejections, ({ table }) => table);
+  const ids = Object.fromEntries(
+    Array.from(byTable, ([table, ofTable]) => [table, ofTable.map(({ recordId }) => recordId)]),
+  );
+  const result = await restoreRejectedDeletes(database, ids);
+  assertRestored(result, 'rejected_delete_restore_failed', 'failed to restore rejected delete(s)');
+  tellOfRestoredRows(database, rejections);
+}
+
+export async function restoreRejectedUpdateMutation(
+  database: Database,
+  intent: PendingIntent,
+): Promise<void> {
+  const rejections = rejectionsOf(intent, 'update');
+  const missing = rejections.filter(({ serverRecord }) => !serverRecord);
+  if (rejections.length === 0 || missing.length > 0) {
+    const keys = missing.map(buildConflictKey).join(', ');
+    throw new ActionFailure(
+      'rejected_update_requires_server_snapshot',
+      `rejected update missing server snapshot: ${keys}`,
+    );
+  }
+  const snapshots = rejections.map(({ table, recordId, serverRecord }) => ({
+    tableName: table,
+    id: recordId,
+    serverRecord,
+  }));
+  const result = await restoreRejectedUpdatesFromServer(database, snapshots);
+  assertRestored(result, 'rejected_update_restore_failed', 'failed to restore rejected update(s)');
+  tellOfRestoredRows(database, rejections);
+}
+
+function assertRestored({ failures }: RestoreResult, reason: string, message: string): void {
+  if (failures.length === 0) return;
+  const rows = failures.map(({ tableName, id }) => `${tableName}/${id}`);
+  throw new ActionFailure(reason, `${message}: ${rows.join(', ')}`);
+}
+
+function tellOfRestoredRows(database: Database, rejections: readonly RejectedMutation[]): void {
+  const notices = rejections.flatMap(({ table, recordId, message = REFUSED }) => {
+    const row = database.collectionNamed(table).findRow(recordId);
+    return row ? [noticeOfRow(table, row, message)] : [];
+  });
+  addSyncNotices(database, notices);
+}
+
+/** Gives up all that was done to the product, and takes the prices and names that the server has. */
+export async function rollbackRejectedProductUpdateMutation(
+  database: Database,
+  { dirtyScope, conflicts }: PendingIntent,
+): Promise<void> {
+  const reason = 'rejected_product_rollback_failed';
+  if (dirtyScope.kind !== 'product') {
+    throw new ActionFailure(reason, 'product rejected update intent missing product dirty scope');
+  }
+  const businessId = dirtyScope.localBusinessId.trim();
+  if (!businessId) throw new ActionFailure(reason, 'product rejected update intent missing business id');
+  const cause = {
+    reason: 'rejected_product_update_rollback',
+    message: serverMessageOf(conflicts) ?? REFUSED,
+  };
+  await giveUpLocalWork(database, cause, () => {
+    const { tenantId } = dirtyScope;
+    const rollback = planProductAggregateRollback(database, businessId, 'products', 'push', tenantId);
+    return planRollbackThenUpsert(database, rollback, conflicts.flatMap(serverHeadOf));
+  });
+}
+
+function serverHeadOf(conflict: SyncConflict) {
+  return conflict.type === 'rejected_mutation' && conflict.serverRecord
+    ? [{ table: conflict.table, serverRecord: conflict.serverRecord }]
+    : [];
+}

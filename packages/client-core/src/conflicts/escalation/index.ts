@@ -1,0 +1,4 @@
+export * from './ladder.ts';
+export * from './outcome.ts';
+export * from './scoped-server-wins.ts';
+export * from './state.ts';

@@ -1,0 +1,106 @@
+import type { Database, Model } from '@marwinto/object-store';
+import { keysToSnakePlain, type SyncRecord } from '@marwinto/shared/sync';
+import { toStoredRecord } from '../../sync/helpers/index.ts';
+import { type DbMutationPlan, emptyDbMutationPlan } from '../../sync/mutation-plan/index.ts';
+import { type GivingUp, giveUpLocalWork } from '../give-up/index.ts';
+import type { DirtyScope, PendingIntent } from '../intents/index.ts';
+import {
+  collectFinanceKeyedSideEffectsForRecords,
+  hasSyncedOrderCreatedRoot,
+  mergeLinkedTargetRollbacksForPlan,
+  orderKeysFromRecord,
+  ownOrderKey,
+  rollbackOrderKeysServerWinsWithArchive,
+  STANDALONE_MANUAL_FINANCE_REFERENCE_TYPES,
+} from '../orders/index.ts';
+
+type LwwScope = Extract<DirtyScope, { readonly kind: 'lww' }>;
+
+const FINANCE_TABLES: ReadonlySet<string> = new Set(['receipts', 'payments']);
+
+/** Gives up one row, or the documents that it is a part of. Answers whether it was gone already. */
+export async function cleanUpLwwRow(
+  database: Database,
+  { conflicts }: PendingIntent,
+  { table, localId }: LwwScope,
+  cause: GivingUp,
+): Promise<{ readonly alreadyRemoved?: true }> {
+  const isNew = conflicts.every(
+    (conflict) => conflict.type === 'rejected_mutation' && conflict.operation === 'create',
+  );
+  const collection = database.collectionNamed(table);
+  const row = isNew ? collection.findOptional(localId) : collection.find(localId);
+  if (!row) return { alreadyRemoved: true };
+
+  const documents = documentsToRollBack(database, row);
+  if (documents.length > 0) {
+    await rollbackOrderKeysServerWinsWithArchive(database, documents, cause.reason, cause.message);
+    return {};
+  }
+  switch (row.raw._status) {
+    case 'synced':
+      // The server has it.
+      return {};
+    case 'updated': {
+      const snapshot = findServerSnapshotForLwwIntent(conflicts, table, localId);
+      if (!snapshot) {
+        throw new Error(`Refusing to destroy synced LWW record ${table}/${localId} without server snapshot`);
+      }
+      await giveUpLocalWork(database, cause, () => planServerSnapshot(row, snapshot));
+      return {};
+    }
+    default:
+      await giveUpLocalWork(database, cause, () => planDestruction(database, row));
+      return {};
+  }
+}
+
+/** None for a row that can go alone. */
+function documentsToRollBack(database: Database, row: Model) {
+  const { name: table } = row.collection.table;
+  const isFinance = FINANCE_TABLES.has(table);
+  const own = isFinance ? ownOrderKey(row.raw, table) : undefined;
+  if (own) return [own];
+  const keys = orderKeysFromRecord(row.raw, table);
+  if (!isFinance || row.raw._status === 'updated') return keys;
+  const standsAlone =
+    isStandaloneManualFinanceRecord(row) ||
+    keys.every(({ orderTable, billNo, tenantId }) =>
+      hasSyncedOrderCreatedRoot(database, orderTable, billNo, tenantId),
+    );
+  return standsAlone ? [] : keys;
+}
+
+function isStandaloneManualFinanceRecord({ raw }: Model): boolean {
+  return STANDALONE_MANUAL_FINANCE_REFERENCE_TYPES.has(raw.reference_type);
+}
+
+function planDestruction(database: Database, row: Model): DbMutationPlan {
+  const destroyRecords = [...new Set([row, ...collectFinanceKeyedSideEffectsForRecords(database, [row])])];
+  return mergeLinkedTargetRollbacksForPlan(database, { ...emptyDbMutationPlan(), destroyRecords });
+}
+
+/** The server's copy of the row itself. */
+function findServerSnapshotForLwwIntent(
+  conflicts: PendingIntent['conflicts'],
+  table: string,
+  localId: string,
+): SyncRecord | undefined {
+  const records = conflicts.flatMap((conflict) =>
+    conflict.table === table && 'serverRecord' in conflict ? [conflict.serverRecord] : [],
+  );
+  return records.find((record) => record?.id === localId);
+}
+
+function planServerSnapshot(record: Model, snapshot: SyncRecord): DbMutationPlan {
+  const { columns } = record.collection.table;
+  const { row } = toStoredRecord(record.collection, keysToSnakePlain(snapshot));
+  const assignments = Object.fromEntries(
+    Object.entries(row).filter(([column]) => Object.hasOwn(columns, column)),
+  );
+  return {
+    ...emptyDbMutationPlan(),
+    invisibleFieldUpdates: [{ record, assignments }],
+    syncStatusRestores: [{ record }],
+  };
+}

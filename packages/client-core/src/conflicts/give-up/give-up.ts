@@ -1,0 +1,51 @@
+import type { AnyRow, Database, Model } from '@marwinto/object-store';
+import {
+  archiveRecordsBeforeDestructiveCleanup,
+  collectArchiveRecordsFromMutationPlan,
+} from '../../sync/conflict-archive/index.ts';
+import {
+  applyDbMutationPlanWithConflictRecording,
+  type DbMutationPlan,
+  rollbackPlanHasWork,
+  runSyncMutationWrite,
+} from '../../sync/mutation-plan/index.ts';
+import { addSyncNotices } from '../../sync/notices/index.ts';
+import { noticesOfPlan } from './notices.ts';
+
+export interface GivingUp {
+  /** A short word for the archive. */
+  readonly reason: string;
+  /** What the server says, for the user to read. */
+  readonly message?: string | undefined;
+}
+
+/**
+ * Applies a plan that gives up local work: the server keeps a copy first, and the user is told afterwards. The counter
+ * goes on selling during the upload, so the plan is made anew before it is applied, and nothing goes that wasn't kept.
+ */
+export async function giveUpLocalWork(
+  database: Database,
+  { reason, message }: GivingUp,
+  makePlan: () => DbMutationPlan,
+): Promise<DbMutationPlan> {
+  for (;;) {
+    const records = collectArchiveRecordsFromMutationPlan(makePlan());
+    const kept = new Map(records.map((record) => [record, record.raw]));
+    const archive = await archiveRecordsBeforeDestructiveCleanup({ records, reason });
+    const applied = await runSyncMutationWrite(database, () => {
+      const plan = makePlan();
+      if (!collectArchiveRecordsFromMutationPlan(plan).every((record) => isKept(record, kept))) return null;
+      const notices = noticesOfPlan(plan, message, archive?.archiveId);
+      if (rollbackPlanHasWork(plan)) applyDbMutationPlanWithConflictRecording(database, plan);
+      return { plan, notices };
+    });
+    if (!applied) continue;
+    addSyncNotices(database, applied.notices);
+    return applied.plan;
+  }
+}
+
+function isKept(record: Model, kept: ReadonlyMap<Model, Readonly<AnyRow>>): boolean {
+  const row = kept.get(record);
+  return row !== undefined && record.collection.sql.isSame(row, record.raw);
+}

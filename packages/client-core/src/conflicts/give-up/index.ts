@@ -1,0 +1,2 @@
+export * from './give-up.ts';
+export { noticesOfPlan } from './notices.ts';

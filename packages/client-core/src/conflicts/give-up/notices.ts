@@ -1,0 +1,36 @@
+import type { Model } from '@marwinto/object-store';
+import {
+  getSyncStrategy,
+  isDocumentEventSourcedHeaderTable,
+  PRODUCT_AGGREGATE_CHILD_TABLE_LIST,
+} from '@marwinto/shared/tables';
+import type { DbMutationPlan } from '../../sync/mutation-plan/index.ts';
+import { type NewSyncNotice, noticeOfRow } from '../../sync/notices/index.ts';
+import { ownOrderKey } from '../orders/aggregate/index.ts';
+
+const SERVER_WINS = '与服务器上的数据冲突，本机未上传的修改已撤回';
+
+const MONEY_DOCUMENTS: ReadonlySet<string> = new Set(['receipts', 'payments', 'expenses']);
+const PRODUCT_PARTS: ReadonlySet<string> = new Set(PRODUCT_AGGREGATE_CHILD_TABLE_LIST);
+
+/** One for each bill or record whose local changes a plan takes back. */
+export function noticesOfPlan(
+  { destroyRecords, syncStatusRestores = [] }: DbMutationPlan,
+  message = SERVER_WINS,
+  archiveId?: string,
+): NewSyncNotice[] {
+  const lost = [...destroyRecords, ...syncStatusRestores.map(({ record }) => record)];
+  const named = lost.filter(isKnownToUser);
+  const notices = (named.length > 0 ? named : lost.slice(0, 1)).map(({ collection, raw }) =>
+    noticeOfRow(collection.table.name, raw, message, archiveId),
+  );
+  const byLabel = new Map(notices.toReversed().map((notice) => [notice.label, notice]));
+  return [...byLabel.values()].toReversed();
+}
+
+/** Lines, movements and flows are lost with something that has a name. */
+function isKnownToUser({ collection: { table }, raw }: Model): boolean {
+  if (MONEY_DOCUMENTS.has(table.name)) return !ownOrderKey(raw, table.name);
+  if (isDocumentEventSourcedHeaderTable(table.name)) return true;
+  return getSyncStrategy(table.name) === 'LWW' && !PRODUCT_PARTS.has(table.name);
+}

@@ -1,0 +1,77 @@
+import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
+import { FINANCE_TABLE_MAP, type FinanceTable, type OrderTable } from './tables.ts';
+
+/** How a row names the number of the document that wrote it. */
+export type BillNoMatchStrategy =
+  | {
+      readonly kind: 'exact';
+      readonly field: 'bill_no' | 'reference_no' | 'order_bill_no' | 'source_bill_no';
+    }
+  /** As one of several, with commas between them. */
+  | { readonly kind: 'commaList'; readonly field: 'reference_no' }
+  /** In a remark that the system itself has written: to be kept right, but never searched. */
+  | { readonly kind: 'linkedFinanceRemark'; readonly field: 'remark' };
+
+export type CommonSideEffectTable =
+  | 'stock_movements'
+  | 'partner_ar_flows'
+  | 'customer_asset_flows'
+  | 'partner_wallet_flows'
+  | 'settlement_allocations';
+
+export interface SideEffectBinding {
+  readonly table: CommonSideEffectTable | FinanceTable;
+  readonly matches: readonly BillNoMatchStrategy[];
+  readonly financeBillNoKind?: 'receipt' | 'payment';
+}
+
+const REFERENCE: BillNoMatchStrategy = { kind: 'exact', field: 'reference_no' };
+
+/** What every document may write besides itself. */
+export const COMMON_REFERENCE_SIDE_EFFECT_BINDINGS: readonly (SideEffectBinding & {
+  readonly table: CommonSideEffectTable;
+})[] = [
+  { table: 'stock_movements', matches: [REFERENCE] },
+  { table: 'partner_ar_flows', matches: [REFERENCE] },
+  { table: 'customer_asset_flows', matches: [REFERENCE] },
+  { table: 'partner_wallet_flows', matches: [REFERENCE] },
+  {
+    table: 'settlement_allocations',
+    matches: [
+      { kind: 'exact', field: 'order_bill_no' },
+      { kind: 'exact', field: 'source_bill_no' },
+    ],
+  },
+];
+
+export const FINANCE_REFERENCE_MATCHES: readonly BillNoMatchStrategy[] = [
+  REFERENCE,
+  { kind: 'commaList', field: 'reference_no' },
+  { kind: 'linkedFinanceRemark', field: 'remark' },
+];
+
+/** Receipts and payments that were entered by themselves, and may name documents that they pay. */
+export const STANDALONE_MANUAL_FINANCE_REFERENCE_TYPES: ReadonlySet<unknown> = new Set([
+  REFERENCE_TYPES.MANUAL_RECEIPT,
+  REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION,
+  REFERENCE_TYPES.MANUAL_PAYMENT,
+  REFERENCE_TYPES.MANUAL_PAYMENT_CANCELLATION,
+]);
+
+export function financeSideEffectBinding(
+  financeTable: FinanceTable | undefined,
+): SideEffectBinding | undefined {
+  if (!financeTable) return undefined;
+  return {
+    table: financeTable,
+    matches: FINANCE_REFERENCE_MATCHES,
+    financeBillNoKind: financeTable === 'receipts' ? 'receipt' : 'payment',
+  };
+}
+
+export function sideEffectBindingsForOrder(orderTable: OrderTable): readonly SideEffectBinding[] {
+  const finance = financeSideEffectBinding(FINANCE_TABLE_MAP[orderTable]);
+  return finance
+    ? [...COMMON_REFERENCE_SIDE_EFFECT_BINDINGS, finance]
+    : COMMON_REFERENCE_SIDE_EFFECT_BINDINGS;
+}

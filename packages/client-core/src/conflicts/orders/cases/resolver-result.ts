@@ -1,0 +1,8 @@
+/** How the conflicts of one kind were settled. */
+export interface AutoResolverResult {
+  readonly resolved: number;
+  readonly failed: number;
+  readonly errors: readonly string[];
+  /** The ids of the rows whose conflicts are settled. */
+  readonly handledConflictIds: readonly string[];
+}

@@ -1,0 +1,60 @@
+import { type Database, eq, type Model, notEq } from '@marwinto/object-store';
+import { generateBillNo } from '@marwinto/shared/documents';
+import { renumberSaleAttempt } from '../../../sales/index.ts';
+import { readModelTenantId, runSyncMutationWrite } from '../../../sync/mutation-plan/index.ts';
+import { addSyncNotices, noticeOfRow } from '../../../sync/notices/index.ts';
+import { renumberCommandAttempt } from '../../../trading/index.ts';
+import { billNoPrefixForOrderTable, isOrderTable } from '../aggregate/index.ts';
+import { applyOrderAggregatePlan, collectUnsyncedOrderAggregate } from '../side-effects/index.ts';
+import { planRenumberOrderAggregate } from './plan.ts';
+
+export interface RenumberedOrder {
+  readonly oldBillNo: string;
+  readonly newBillNo: string;
+  readonly tenantId: string;
+}
+
+/** Keeps a document whose number another device has used first: it gets a new one and is pushed again. */
+export async function renumberUnsyncedOrderAggregate(
+  database: Database,
+  params: { readonly orderTable: string; readonly oldBillNo: string; readonly tenantId: string },
+): Promise<RenumberedOrder> {
+  const { orderTable, oldBillNo } = params;
+  if (!isOrderTable(orderTable)) throw new Error(`[OrderAggregate] ${orderTable} is not an order table`);
+  const tenantId = resolveOrderAggregateTenantId(database, orderTable, oldBillNo, params.tenantId);
+  const newBillNo = generateBillNo(billNoPrefixForOrderTable(orderTable));
+  const header = await runSyncMutationWrite(database, () => {
+    const aggregate = collectUnsyncedOrderAggregate(database, oldBillNo, orderTable, tenantId);
+    const [first] = aggregate.headerRecords;
+    if (!first) throw new Error(`[OrderAggregate] no unsynced header for ${orderTable}/${oldBillNo}`);
+    applyOrderAggregatePlan(database, planRenumberOrderAggregate(aggregate, newBillNo));
+    moveAttempts(database, first, oldBillNo, newBillNo);
+    return first;
+  });
+  const reason = `单号 ${oldBillNo} 已被其他设备使用，本单已改为 ${newBillNo}`;
+  addSyncNotices(database, [noticeOfRow(orderTable, header.raw, reason)]);
+  return { oldBillNo, newBillNo, tenantId };
+}
+
+/** Whoever has written the document goes on to look for it by its number. */
+function moveAttempts(database: Database, { raw }: Model, oldBillNo: string, newBillNo: string): void {
+  const scope = { tenantId: String(raw.tenant_id), shopId: String(raw.shop_id ?? raw.source_shop_id) };
+  renumberSaleAttempt(database, scope, oldBillNo, newBillNo);
+  renumberCommandAttempt(database, scope, oldBillNo, newBillNo);
+}
+
+export function resolveOrderAggregateTenantId(
+  database: Database,
+  orderTable: string,
+  billNo: string,
+  tenantId = '',
+): string {
+  if (tenantId.trim()) return tenantId.trim();
+  const header = database
+    .collectionNamed(orderTable)
+    .query(eq('bill_no', billNo), notEq('_status', 'synced'))
+    .first();
+  const found = header ? readModelTenantId(header) : '';
+  if (!found) throw new Error(`[OrderAggregate] tenant_id missing for ${orderTable}/${billNo}`);
+  return found;
+}

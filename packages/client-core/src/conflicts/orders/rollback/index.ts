@@ -1,0 +1,3 @@
+export * from './entity.ts';
+export * from './expansion.ts';
+export * from './orders.ts';

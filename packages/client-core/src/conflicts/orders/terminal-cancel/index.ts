@@ -1,0 +1,3 @@
+export { isDocumentTerminalCancelCandidate, normalizeDocumentTerminalCancelConflict } from './accept.ts';
+export { resolveDocumentTerminalCancelConflicts } from './auto-resolver.ts';
+export { convergeDuplicateTerminalCancelReplays } from './replays.ts';

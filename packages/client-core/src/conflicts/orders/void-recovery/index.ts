@@ -1,0 +1,1 @@
+export { recoverSalesReturnVoidConflicts } from './recover.ts';

@@ -1,0 +1,159 @@
+import { type Database, eq, type Model } from '@marwinto/object-store';
+import { SALES_VOID_CONFLICT_REASONS } from '@marwinto/shared/documents';
+import { type RejectedMutation, readSyncRecordField, type SyncConflict } from '@marwinto/shared/sync';
+import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
+import { recordSessionDiagnostic } from '../../../diagnostics/index.ts';
+import { loadExclusiveReceiptSourcesForSale } from '../../../reads/index.ts';
+import {
+  applyDbMutationPlanWithConflictRecording,
+  type DbMutationPlan,
+  emptyDbMutationPlan,
+  mergeDbMutationPlans,
+  runSyncMutationWrite,
+} from '../../../sync/mutation-plan/index.ts';
+import { addSyncNotices, noticeOfRow } from '../../../sync/notices/index.ts';
+import type { UnsyncedOrderAggregate } from '../aggregate/index.ts';
+import { entityKeyValueOf, tenantIdOf } from '../cases/records.ts';
+import { planOrderKeysServerWinsRollback } from '../rollback/index.ts';
+import {
+  collectUnsyncedOrderAggregate,
+  fetchUnsyncedRecords,
+  planDestroyCreatedCancelSideEffects,
+} from '../side-effects/index.ts';
+import { rejectedSalesCancelEventPlan } from './void-plan.ts';
+
+/** A refusal that the void of a sale, or an exchange of its goods, has met. */
+interface Recovery {
+  readonly conflict: RejectedMutation;
+  readonly tenantId: string;
+  readonly billNo: string;
+  readonly plan: (database: Database, recovery: Recovery) => DbMutationPlan;
+}
+
+const AUTO_REVERSAL_TABLES = ['receipts', 'partner_ar_flows'] as const;
+
+const LINKED_EXCHANGE_CONFLICT_REASONS: ReadonlySet<unknown> = new Set([
+  SALES_VOID_CONFLICT_REASONS.unusableSale,
+  SALES_VOID_CONFLICT_REASONS.exchangeCustomerMismatch,
+  SALES_VOID_CONFLICT_REASONS.exchangeReturnQtyExceeded,
+  SALES_VOID_CONFLICT_REASONS.exchangeOriginalDetailInvalid,
+]);
+
+/** Takes back the voids and exchanges that the server can't accept. Answers the conflicts of other kinds. */
+export async function recoverSalesReturnVoidConflicts(
+  database: Database,
+  conflicts: readonly SyncConflict[],
+): Promise<SyncConflict[]> {
+  const others: SyncConflict[] = [];
+  for (const conflict of conflicts) {
+    const recovery = recoveryOf(conflict);
+    if (recovery) await recover(database, recovery);
+    else others.push(conflict);
+  }
+  return others;
+}
+
+function recoveryOf(conflict: SyncConflict): Recovery | undefined {
+  if (conflict.type !== 'rejected_mutation') return undefined;
+  const plan = planOf(conflict);
+  const tenantId = tenantIdOf(conflict.localRecord);
+  const billNo = entityKeyValueOf(conflict);
+  const isComplete = tenantId !== '' && (billNo !== '' || plan === planAutoReversalRemoval);
+  return plan && isComplete ? { conflict, tenantId, billNo, plan } : undefined;
+}
+
+function planOf({ table, context }: RejectedMutation): Recovery['plan'] | undefined {
+  const reason = context?.reason;
+  if (table === 'sales_orders' && reason === SALES_VOID_CONFLICT_REASONS.activeExchange) {
+    return planVoidRemoval;
+  }
+  if (table === 'sales_exchanges' && LINKED_EXCHANGE_CONFLICT_REASONS.has(reason)) return planExchangeRemoval;
+  const isAutoReversal = AUTO_REVERSAL_TABLES.some((name) => name === table);
+  return isAutoReversal && reason === SALES_VOID_CONFLICT_REASONS.invalidAutoReceipt
+    ? planAutoReversalRemoval
+    : undefined;
+}
+
+async function recover(database: Database, recovery: Recovery): Promise<void> {
+  const { conflict, billNo } = recovery;
+  const { table, recordId, context, message = '服务器未接受此操作，本机已撤回' } = conflict;
+  const reason = context?.reason;
+  try {
+    const { removed, row } = await runSyncMutationWrite(database, () => {
+      const plan = recovery.plan(database, recovery);
+      const refused = plan.destroyRecords.find(({ id }) => id === recordId)?.raw;
+      applyDbMutationPlanWithConflictRecording(database, plan);
+      return { removed: plan.destroyRecords.length, row: refused };
+    });
+    // Its receipt says the same.
+    if (row && table !== 'partner_ar_flows') {
+      addSyncNotices(database, [noticeOfRow(table, row, message)]);
+    }
+    recordSessionDiagnostic('sync.sales_void_conflict.recovered', {
+      billNo: billNo || readSyncRecordField(context, 'salesBillNo'),
+      sourceBillNo: context?.sourceBillNo,
+      reason,
+      recordId,
+      removed,
+    });
+  } catch (error) {
+    recordSessionDiagnostic('sync.sales_void_conflict.recovery_failed', { billNo, reason, recordId });
+    throw error;
+  }
+}
+
+/** A reversal that the void of a sale wrote for a receipt that paid the sale. */
+function planAutoReversalRemoval(
+  database: Database,
+  { conflict: { table, recordId }, tenantId }: Recovery,
+): DbMutationPlan {
+  const rows = database
+    .collectionNamed(table)
+    .query(eq('id', recordId), eq('tenant_id', tenantId))
+    .models()
+    .filter(isPendingAutoReversal);
+  return { ...emptyDbMutationPlan(), destroyRecords: rows };
+}
+
+function isPendingAutoReversal({ raw }: Model): boolean {
+  return raw.reference_type === REFERENCE_TYPES.AUTO_RECEIPT_CANCELLATION && raw._status === 'created';
+}
+
+function planExchangeRemoval(
+  database: Database,
+  { conflict: { recordId }, billNo, tenantId }: Recovery,
+): DbMutationPlan {
+  const aggregate = collectUnsyncedOrderAggregate(database, billNo, 'sales_exchanges', tenantId);
+  if (!isPending(aggregate, recordId)) return emptyDbMutationPlan();
+  return planOrderKeysServerWinsRollback(database, [{ orderTable: 'sales_exchanges', billNo, tenantId }]);
+}
+
+function planVoidRemoval(
+  database: Database,
+  { conflict: { recordId }, billNo, tenantId }: Recovery,
+): DbMutationPlan {
+  const aggregate = collectUnsyncedOrderAggregate(database, billNo, 'sales_orders', tenantId);
+  if (!isPending(aggregate, recordId)) return emptyDbMutationPlan();
+  const ofVoid = rejectedSalesCancelEventPlan(aggregate, recordId);
+  if (!ofVoid) throw new Error('被拒销售作废缺少本地作废事件');
+  const reversals = loadExclusiveReceiptSourcesForSale(database, tenantId, billNo).flatMap((source) =>
+    AUTO_REVERSAL_TABLES.flatMap((table) =>
+      fetchUnsyncedRecords(database, table, 'reference_no', source, tenantId).filter(isPendingAutoReversal),
+    ),
+  );
+  return mergeDbMutationPlans(
+    ofVoid,
+    planDestroyCreatedCancelSideEffects(database, {
+      orderTable: 'sales_orders',
+      tenantId,
+      billNo,
+      errorPrefix: '[SalesVoidRecovery]',
+    }),
+    { ...emptyDbMutationPlan(), destroyRecords: reversals },
+  );
+}
+
+/** The row may be gone already, together with another one that was refused. */
+function isPending({ headerRecords }: UnsyncedOrderAggregate, recordId: string): boolean {
+  return headerRecords.some(({ id }) => id === recordId);
+}

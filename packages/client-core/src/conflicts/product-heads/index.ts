@@ -1,0 +1,6 @@
+export {
+  isProductTable,
+  type ProductTable,
+  resolveLocalProductHead,
+} from './election.ts';
+export * from './pull.ts';

@@ -1,0 +1,76 @@
+import { type Database, eq, type Model } from '@marwinto/object-store';
+import type { IdentityConflict } from '@marwinto/shared/sync';
+import { Product, ProductSku } from '../../../database/index.ts';
+import {
+  prepareNextProductVersion,
+  prepareNextSkuVersion,
+  suggestAlternativeProductCode,
+} from '../../../products/index.ts';
+import type { ConflictPhase } from '../../../sync/manager/conflict-resolver.ts';
+import { commitPreparedMutationBatch, runSyncMutationWrite } from '../../../sync/mutation-plan/index.ts';
+import { addSyncNotices, noticeOfRow } from '../../../sync/notices/index.ts';
+import { resolveIdentityMerge, tenantIdOf } from '../identity-merge/index.ts';
+import { readProductCodeMergeRewirePlan } from './rewire-plan.ts';
+
+/** Two devices have used one code for a product. */
+export async function resolveProductCodeMerge(
+  database: Database,
+  conflict: IdentityConflict,
+  phase: ConflictPhase = 'push',
+): Promise<void> {
+  const product = database.collection(Product).findOptional(conflict.recordId);
+  if (product && product.raw._status !== 'created') {
+    await giveProductAnotherCode(database, product);
+    return;
+  }
+  await resolveIdentityMerge({
+    database,
+    conflict,
+    phase,
+    label: 'ProductCodeMerge',
+    table: 'products',
+    readRewirePlan: (store, ids) =>
+      readProductCodeMergeRewirePlan(store, ids, conflict.serverRecord, tenantIdOf(conflict)),
+  });
+}
+
+/**
+ * The server knows the product, which was only renamed here: it is other goods than those that have its new code, and
+ * their sales must not be mixed up.
+ */
+async function giveProductAnotherCode(database: Database, product: Product): Promise<void> {
+  const { code } = product;
+  const newCode = await runSyncMutationWrite(database, () => {
+    if (product.isDeleted) return undefined;
+    const next = suggestAlternativeProductCode(database, product.tenantId, code);
+    commitPreparedMutationBatch(database, prepareRename(database, product, next));
+    return next;
+  });
+  if (!newCode) return;
+  const reason = `款号 ${code} 已被其他设备上的新商品使用，本商品已改为 ${newCode}`;
+  addSyncNotices(database, [noticeOfRow('products', product.raw, reason)]);
+}
+
+function prepareRename(database: Database, { raw: product }: Product, newCode: string): Model[] {
+  const { code, tenant_id, business_id } = product;
+  const skus = database
+    .collection(ProductSku)
+    .query(
+      eq('product_business_id', business_id),
+      eq('tenant_id', tenant_id),
+      eq('is_latest', true),
+      eq('is_deleted', false),
+    )
+    .rows()
+    .filter(({ sku }) => sku.startsWith(code));
+  const renamed = { eventType: 'updated' };
+  return [
+    prepareNextProductVersion(database, product, { ...renamed, updates: { code: newCode } }),
+    ...skus.map((sku) =>
+      prepareNextSkuVersion(database, sku, {
+        ...renamed,
+        updates: { sku: newCode + sku.sku.slice(code.length) },
+      }),
+    ),
+  ];
+}

@@ -1,0 +1,1 @@
+export { resolveProductCodeMerge } from './code-merge.ts';

@@ -1,0 +1,152 @@
+import type { AnyRow } from '@marwinto/object-store';
+import type { IdentityConflict, SyncConflict, SyncRecord } from '@marwinto/shared/sync';
+import { describe, expect, it } from 'vitest';
+import { openTestDatabase } from '../../database/testing/test-database.ts';
+import { columnOf, idsIn, storeWaiting, TENANT } from '../testing/rows.ts';
+import { ProductConflictAutoResolver } from './plan/index.ts';
+
+const mine = (id: string, values: Partial<AnyRow> = {}): Partial<AnyRow> => ({
+  id,
+  business_id: `b-${id}`,
+  is_latest: true,
+  ...values,
+});
+const theirs = (id: string, values: SyncRecord = {}): SyncRecord => ({
+  tenant_id: TENANT,
+  ...mine(id),
+  ...values,
+});
+
+function identityConflict(
+  table: string,
+  mergeKind: IdentityConflict['mergeKind'],
+  local: SyncRecord,
+  server: SyncRecord,
+): IdentityConflict {
+  return {
+    type: 'identity_conflict',
+    table,
+    entityType: 'product',
+    entityKey: { field: 'business_id', value: String(server.business_id) },
+    recordId: String(local.id),
+    conflictField: 'code',
+    conflictValue: 'A1',
+    localRecord: local,
+    serverRecord: server,
+    ...(mergeKind && { mergeKind }),
+  };
+}
+
+describe('two products of one code become one', () => {
+  it('with the suppliers and the pack that only ours had', async () => {
+    const database = openTestDatabase();
+    const product = mine('mine', { code: 'A1' });
+    const ofMine = { product_business_id: 'b-mine' };
+    await storeWaiting(database, {
+      products: [product],
+      product_skus: [mine('red', { ...ofMine, sku: 'A1__红' })],
+      product_suppliers: [
+        mine('both', { ...ofMine, supplier_id: 'v1' }),
+        mine('ours', { ...ofMine, supplier_id: 'v2' }),
+      ],
+      product_sku_suppliers: [
+        mine('sku-both', { ...ofMine, sku_business_id: 'b-red', supplier_id: 'v1' }),
+        mine('sku-ours', { ...ofMine, sku_business_id: 'b-red', supplier_id: 'v2' }),
+      ],
+      product_unit_conversions: [{ id: 'pack', ...ofMine }],
+    });
+    const ofTheirs = { product_business_id: 'b-theirs' };
+    const server = theirs('theirs', {
+      code: 'A1',
+      sku_heads: [theirs('their-red', { ...ofTheirs, sku: 'A1__红' })],
+      supplier_heads: [theirs('their-both', { ...ofTheirs, supplier_id: 'v1' })],
+      sku_supplier_heads: [
+        theirs('their-sku-both', { ...ofTheirs, sku_business_id: 'b-their-red', supplier_id: 'v1' }),
+      ],
+    });
+    const resolver = new ProductConflictAutoResolver(database);
+    const result = await resolver.resolveAll(
+      [identityConflict('products', undefined, product, server)],
+      'pull',
+    );
+    expect(result).toEqual({ resolved: 1, failed: 0, errors: [], resolvedRecordIds: ['mine'] });
+    expect(idsIn(database)).toEqual({
+      products: ['theirs'],
+      product_skus: ['their-red'],
+      product_suppliers: ['ours', 'their-both'],
+      product_sku_suppliers: ['sku-ours', 'their-sku-both'],
+      product_unit_conversions: ['pack'],
+    });
+    for (const table of ['product_suppliers', 'product_sku_suppliers', 'product_unit_conversions']) {
+      expect(new Set(Object.values(columnOf(database, table, 'product_business_id')))).toEqual(
+        new Set(['b-theirs']),
+      );
+    }
+    expect(columnOf(database, 'product_sku_suppliers', 'sku_business_id')).toEqual({
+      'sku-ours': 'b-their-red',
+      'their-sku-both': 'b-their-red',
+    });
+    expect(columnOf(database, 'product_suppliers', '_status')).toEqual({
+      ours: 'created',
+      'their-both': 'synced',
+    });
+  });
+});
+
+describe('conflicts of products', () => {
+  it('are settled one by one: what can not be settled stays as it is', async () => {
+    const database = openTestDatabase();
+    const links = ['one', 'two', 'three'].map((id) => mine(id, { supplier_price: 1 }));
+    await storeWaiting(database, { product_sku_suppliers: links });
+    const [one = {}, two = {}, three = {}] = links;
+    const conflicts = [
+      identityConflict('product_sku_suppliers', 'sku_supplier', one, theirs('first', { supplier_price: 2 })),
+      identityConflict('product_sku_suppliers', 'sku_supplier', two, two),
+      identityConflict(
+        'product_sku_suppliers',
+        'sku_supplier',
+        three,
+        theirs('third', { supplier_price: 3 }),
+      ),
+    ];
+    const { errors, resolvedRecordIds } = await new ProductConflictAutoResolver(database).resolveAll(
+      conflicts,
+      'push',
+    );
+    expect(errors).toEqual([
+      '[SkuSupplierIdentityMerge] Missing canonical mapping: local=b-two canonical=b-two',
+    ]);
+    expect(resolvedRecordIds).toEqual(['one', 'three']);
+    expect(columnOf(database, 'product_sku_suppliers', 'supplier_price')).toEqual({
+      first: 2,
+      two: 1,
+      third: 3,
+    });
+  });
+
+  it.each([
+    ['push', { code: 'A9' }, { known: 'A9' }, 'synced'],
+    ['push', null, { known: 'A1' }, 'synced'],
+    ['pull', null, { known: 'A1' }, 'updated'],
+  ] as const)('let the server win in a %s with the head %j', async (phase, head, codes, status) => {
+    const database = openTestDatabase();
+    const shared = { business_id: 'p', code: 'A1' };
+    await storeWaiting(database, {
+      products: [mine('known', { ...shared, _status: 'updated', _changed: 'code' })],
+      product_skus: [mine('new', { product_business_id: 'p' })],
+    });
+    const conflict: SyncConflict = {
+      type: 'causality_conflict',
+      table: 'products',
+      entityType: 'product',
+      entityKey: { field: 'business_id', value: 'p' },
+      recordId: 'known',
+      serverHead: head && theirs('theirs', { ...shared, ...head }),
+    };
+    const result = await new ProductConflictAutoResolver(database).resolveAll([conflict], phase);
+    expect(result.errors).toEqual([]);
+    expect(columnOf(database, 'products', 'code')).toEqual(codes);
+    expect(columnOf(database, 'products', '_status')).toEqual({ known: status });
+    expect(columnOf(database, 'product_skus', 'id')).toEqual({});
+  });
+});

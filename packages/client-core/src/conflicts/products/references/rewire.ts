@@ -1,0 +1,59 @@
+import { type Database, eq, type Model, notEq } from '@marwinto/object-store';
+import {
+  type DbMutationPlan,
+  emptyDbMutationPlan,
+  mergeDbMutationPlans,
+} from '../../../sync/mutation-plan/index.ts';
+import type { RewireCartMap } from './cart.ts';
+import type { RewireTarget } from './registry.ts';
+
+/** What a merge does beside replacing the duplicate itself. */
+export interface RewirePlan {
+  readonly mutationPlan: DbMutationPlan;
+  /** Children of the duplicate that go on under the other product, and must not go down with it. */
+  readonly reparentedRows: readonly Model[];
+  readonly cartMaps: readonly RewireCartMap[];
+}
+
+export const EMPTY_REWIRE_PLAN: RewirePlan = {
+  mutationPlan: emptyDbMutationPlan(),
+  reparentedRows: [],
+  cartMaps: [],
+};
+
+interface Rewire {
+  readonly targets: readonly RewireTarget[];
+  readonly fromId: string;
+  readonly toId: string;
+}
+
+/**
+ * Makes the rows that name one id name the other. What the server has stays as it is: it would not take the change, and
+ * the two would differ for good.
+ */
+export function planRewire(database: Database, { targets, fromId, toId }: Rewire): DbMutationPlan {
+  if (!fromId || !toId || fromId === toId) return emptyDbMutationPlan();
+  return mergeDbMutationPlans(
+    ...targets.map((target) => {
+      const assignments = { [target.fkColumn]: toId };
+      const updates = fetchRowsForTarget(database, target, fromId).map((record) => ({ record, assignments }));
+      return {
+        ...emptyDbMutationPlan(),
+        [target.isDerived ? 'invisibleFieldUpdates' : 'fieldUpdates']: updates,
+      };
+    }),
+  );
+}
+
+/** Without opening stock, which is decided together with its SKU. */
+function fetchRowsForTarget(
+  database: Database,
+  { table, fkColumn, isDerived }: RewireTarget,
+  fromId: string,
+): Model[] {
+  const collection = database.collectionNamed(table);
+  const named = eq(fkColumn, fromId);
+  if (isDerived) return collection.query(named).models();
+  const isTraded = table === 'stock_movements' ? [notEq('reference_type', 'product_init')] : [];
+  return collection.query(named, notEq('_status', 'synced'), ...isTraded).models();
+}

@@ -1,0 +1,2 @@
+export * from './purge.ts';
+export { fetchRowLevelPurgeRecords, resolveConflictPurgeScope } from './scope.ts';

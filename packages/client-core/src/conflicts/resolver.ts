@@ -1,0 +1,27 @@
+import type { Database } from '@marwinto/object-store';
+import type { ConflictResolver } from '../sync/manager/conflict-resolver.ts';
+import { convergeDuplicateTerminalCancelReplays } from './orders/terminal-cancel/index.ts';
+import { dedupeLocalProductHeads, reconcileProductLwwPullChanges } from './product-heads/index.ts';
+import { ConflictResolutionService } from './service/index.ts';
+import {
+  convergeDuplicateSettlementAllocationReplays,
+  convergeUnanchoredSettlementAllocationReplays,
+  excludeOrphanSettlementLedgerRows,
+} from './settlements/push-exclusion/index.ts';
+import { rebaseOrphanSettlementLedgerRows } from './settlements/rebase/index.ts';
+
+/** All that a synchronisation needs to get over what this device and the server disagree about. */
+export function createConflictResolver(database: Database): ConflictResolver {
+  const service = new ConflictResolutionService(database);
+  return {
+    detectPullConflicts: (changes) => service.detectPullConflicts(changes),
+    handleConflicts: (conflicts, phase) => service.handleConflicts(conflicts, phase),
+    reconcileProductLwwPullChanges,
+    dedupeLocalProductHeads,
+    rebaseOrphanSettlementLedgerRows,
+    excludeOrphanSettlementLedgerRows,
+    convergeDuplicateTerminalCancelReplays,
+    convergeDuplicateSettlementAllocationReplays,
+    convergeUnanchoredSettlementAllocationReplays,
+  };
+}

@@ -1,0 +1,1 @@
+export { type ResolveSyncConflictsResult, resolveSyncConflicts } from './run.ts';

@@ -1,0 +1,157 @@
+import type { Database } from '@marwinto/object-store';
+import type { SyncConflict } from '@marwinto/shared/sync';
+import { beforeEach, describe, expect, it } from 'vitest';
+import { openTestDatabase } from '../../database/testing/test-database.ts';
+import { readUnseenSyncNotices } from '../../sync/notices/index.ts';
+import { columnOf, idsIn, type RowsByTable, storeWaiting, TENANT } from '../testing/rows.ts';
+import { resolveSyncConflicts } from './index.ts';
+
+let database: Database;
+beforeEach(() => {
+  database = openTestDatabase();
+});
+
+const refused = (table: string, recordId: string, changes: object = {}) =>
+  ({
+    type: 'rejected_mutation',
+    table,
+    recordId,
+    operation: 'create',
+    code: 'PERMISSION_DENIED',
+    message: '没有权限',
+    localRecord: { id: recordId, tenant_id: TENANT },
+    ...changes,
+  }) as SyncConflict;
+
+const sale = { id: 'a', bill_no: 'SO-A', event_type: 'created', sequence: 1, is_latest: true };
+const told = () =>
+  readUnseenSyncNotices(database, { tenantId: TENANT, shopId: '' }).map(({ label }) => label);
+
+describe('a refused row', () => {
+  it.each<
+    [string, RowsByTable, SyncConflict, Readonly<Record<string, readonly string[]>>, readonly string[]]
+  >([
+    [
+      'that was entered by itself goes alone, with what it paid',
+      {
+        sales_orders: [sale],
+        receipts: [{ id: 'r', bill_no: 'RCT-RC-1', reference_no: 'SO-A', reference_type: 'manual_receipt' }],
+        settlement_allocations: [{ id: 'al', source_bill_no: 'RC-1', order_bill_no: 'SO-A' }],
+      },
+      refused('receipts', 'r'),
+      { sales_orders: ['a'] },
+      ['收款单 RCT-RC-1'],
+    ],
+    [
+      'of money that a new sale has brought takes the sale along',
+      {
+        sales_orders: [sale],
+        stock_movements: [{ id: 'm', reference_no: 'SO-A' }],
+        receipts: [{ id: 'r', bill_no: 'RCT-SO-A', reference_no: 'SO-A', reference_type: 'sales' }],
+      },
+      refused('receipts', 'r'),
+      {},
+      ['销售单 SO-A'],
+    ],
+    [
+      'that names a sale of the server goes alone',
+      {
+        sales_orders: [{ ...sale, _status: 'synced' }],
+        payments: [{ id: 'p', bill_no: 'PMT-X', reference_no: 'SO-A', reference_type: 'other' }],
+      },
+      refused('payments', 'p'),
+      { sales_orders: ['a'] },
+      ['付款单 PMT-X'],
+    ],
+    [
+      'of no bill goes alone',
+      { expenses: [{ id: 'e', bill_no: 'EXP-1' }] },
+      refused('expenses', 'e'),
+      {},
+      ['费用单 EXP-1'],
+    ],
+    ['that is gone already needs nothing', {}, refused('expenses', 'e'), {}, []],
+    [
+      'that the server has by now stays',
+      { expenses: [{ id: 'e', bill_no: 'EXP-1', _status: 'synced' }] },
+      refused('expenses', 'e'),
+      { expenses: ['e'] },
+      [],
+    ],
+  ])('%s', async (_, rows, conflict, left, notices) => {
+    await storeWaiting(database, rows);
+    const result = await resolveSyncConflicts(database, [conflict], 'push');
+    expect(result).toMatchObject({
+      resolved: 1,
+      errors: [],
+      remainingConflicts: [],
+      dataLoss: { intentCleanupCount: 1 },
+    });
+    expect(idsIn(database)).toEqual(left);
+    expect(told()).toEqual(notices);
+  });
+
+  it('stays when nobody knows what the server has', async () => {
+    await storeWaiting(database, { customers: [{ id: 'c', name: '王芳', _status: 'updated' }] });
+    const conflict = refused('customers', 'c', { operation: 'update' });
+    const { outcomes, ...result } = await resolveSyncConflicts(database, [conflict], 'pull');
+    expect(outcomes.map(({ status }) => status)).toEqual([
+      'retryableFailure',
+      'cleanupFailed',
+      'cleanupFailed',
+    ]);
+    expect(result).toMatchObject({
+      remainingConflicts: [conflict],
+      nextStep: { kind: 'done' },
+      dataLoss: {
+        globalPurge: {
+          purgeFailed: true,
+          purgeError: '1 pending record(s) skipped: unsupported sync status (updated)',
+        },
+      },
+    });
+    expect(result.errors).toContain(
+      'Refusing to destroy synced LWW record customers/c without server snapshot',
+    );
+    expect(columnOf(database, 'customers', '_status')).toEqual({ c: 'updated' });
+    expect(told()).toEqual([]);
+  });
+});
+
+describe('a change that the server refuses', () => {
+  it('of an opening balance is taken back with its log', async () => {
+    const flow = {
+      id: 'f',
+      reference_type: 'opening_balance_correction',
+      partner_type: 'customer',
+      partner_id: 'c',
+    };
+    await storeWaiting(database, {
+      customers: [{ id: 'c', name: '王芳', _status: 'synced' }],
+      partner_ar_flows: [flow],
+      operation_logs: [{ id: 'l', resource_type: 'opening_balance_adjustment', resource_id: 'f' }],
+    });
+    const conflict = refused('partner_ar_flows', 'f', { code: 'OPENING_BALANCE_STALE' });
+    await resolveSyncConflicts(database, [conflict], 'push');
+    expect(idsIn(database)).toEqual({ customers: ['c'] });
+    expect(told()).toEqual(['王芳']);
+  });
+});
+
+it('what nobody can make sense of is purged row by row', async () => {
+  await storeWaiting(database, {
+    expenses: [{ id: 'e', bill_no: 'EXP-1' }],
+    drafts: [
+      { id: 'retired', type: 'linked_settlement_intent', bill_no: 'SO-A' },
+      { id: 'other', conflict_status: 'pending', bill_no: 'SO-A' },
+    ],
+    sales_orders: [sale],
+    sales_order_details: [{ id: 'd', bill_no: 'SO-A' }],
+  });
+  const conflicts = [refused('nonsense', 'x'), refused('expenses', 'e'), refused('sales_order_details', 'd')];
+  const { dataLoss, nextStep } = await resolveSyncConflicts(database, conflicts, 'push');
+  expect(nextStep).toEqual({ kind: 'retryFullSync', reason: 'scopedCleanup' });
+  expect(dataLoss.globalPurge).toMatchObject({ purgedRecords: 2, clearedDrafts: 1, scope: 'scoped' });
+  expect(idsIn(database)).toEqual({});
+  expect(columnOf(database, 'drafts', 'type')).toEqual({ other: '' });
+});

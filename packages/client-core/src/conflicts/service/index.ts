@@ -1,0 +1,1 @@
+export { ConflictResolutionService } from './service.ts';

@@ -1,0 +1,4 @@
+export * from './auto-resolver.ts';
+export * from './conflicts.ts';
+export { type AllocationRow, fetchActiveUnsyncedLedgerRows, type SettledOrder } from './ledger.ts';
+export { type LinkedSettlementRollbackTarget, planLinkedSettlementRollback } from './rollback.ts';

@@ -1,0 +1,2 @@
+export * from './exclusion.ts';
+export * from './replays.ts';

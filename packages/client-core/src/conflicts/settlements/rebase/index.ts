@@ -1,0 +1,1 @@
+export { type RebaseReport, rebaseOrphanSettlementLedgerRows } from './rebase.ts';

@@ -1,0 +1,2 @@
+export { handleMergeConflicts, type MergeResult } from './merge.ts';
+export { type MergeConflict, partitionLocalOpeningArFlows } from './read.ts';

@@ -1,0 +1,28 @@
+import type { Database } from '@marwinto/object-store';
+import { prepareCashExchange } from './cash-exchange.ts';
+import {
+  type CashReturnPreparation,
+  type CashReturnScope,
+  createPreparedExchange,
+  type PreparedExchange,
+  prepareCashReturn,
+  submitCashReturn,
+} from './cash-return.ts';
+import type { SalesExchangeService } from './service.ts';
+
+/** Takes goods of past sales back for one user, as the view of a sale asks for it. */
+export function createCashReturnDesk(
+  database: Database,
+  scope: CashReturnScope,
+  service: Pick<SalesExchangeService, 'create'>,
+) {
+  return {
+    prepareCashReturn: async (billNo: string, quantity?: number) =>
+      prepareCashReturn(database, scope, billNo, quantity),
+    submitCashReturn: async (prepared: CashReturnPreparation, expectedRemaining?: number) =>
+      submitCashReturn(service, prepared, expectedRemaining),
+    prepareCashExchange: async (prepared: CashReturnPreparation, productId: string) =>
+      prepareCashExchange(database, prepared, productId),
+    createExchange: (input: PreparedExchange) => createPreparedExchange(service, input),
+  };
+}

@@ -1,0 +1,90 @@
+import { type Database, eq, type RowOf } from '@marwinto/object-store';
+import { matchesPermission } from '@marwinto/shared/access';
+import type {
+  CatalogScope,
+  DocumentListPage,
+  InventoryCheckListItem,
+  ListOptions,
+} from '@marwinto/shared/bridge';
+import { subtractQuantities } from '@marwinto/shared/money';
+import { isDeleteInducedInventoryCheckRemark } from '@marwinto/shared/stock';
+import {
+  fetchByTenantAndFieldChunks,
+  type InventoryCheck,
+  InventoryCheckDetail,
+} from '../../database/index.ts';
+import {
+  buildInventoryCheckListQuery,
+  fetchDocumentListPage,
+  isCancelledRow,
+  loadLineGoods,
+  resolveAdminDayRange,
+  resolveAdminListWindow,
+} from '../../reads/index.ts';
+
+/** The shop's counts, the newest first. Who may not see them sees none. */
+export async function listInventoryChecksPage(
+  database: Database,
+  scope: CatalogScope,
+  keyword = '',
+  options: ListOptions = {},
+): Promise<DocumentListPage<InventoryCheckListItem>> {
+  const { tenantId, shopId, permissions } = scope;
+  const window = resolveAdminListWindow(options);
+  const empty = { items: [], hasMore: false, nextOffset: window.offset };
+  if (!matchesPermission(permissions, 'goods.inventory_check.view')) return empty;
+  const query = buildInventoryCheckListQuery(tenantId, {
+    ...resolveAdminDayRange(options.startDay, options.endDay),
+    shopId,
+    searchQuery: keyword,
+    hideVoided: options.hideVoided,
+  });
+  if (!query) return empty;
+  const { rows, ...page } = await fetchDocumentListPage(database, query, window);
+  const checks = rows as readonly RowOf<InventoryCheck>[];
+  return { ...page, items: checks.length === 0 ? [] : toItems(database, scope, checks) };
+}
+
+function toItems(
+  database: Database,
+  { tenantId, shopId, permissions }: CatalogScope,
+  checks: readonly RowOf<InventoryCheck>[],
+): InventoryCheckListItem[] {
+  const billNos = checks.map((check) => check.bill_no);
+  const details = fetchByTenantAndFieldChunks(database, InventoryCheckDetail, tenantId, 'bill_no', billNos, [
+    eq('shop_id', shopId),
+    eq('is_latest', true),
+    eq('is_deleted', false),
+  ]).sort((left, right) => left.sort_order - right.sort_order);
+  const detailsByBill = Map.groupBy(details, (detail) => detail.bill_no);
+  const goodsOf = loadLineGoods(database, tenantId, details);
+  const seesCosts = matchesPermission(permissions, 'sensitive.price.purchase');
+  const mayVoid = matchesPermission(permissions, 'goods.inventory_check.void');
+  const toLine = (detail: RowOf<InventoryCheckDetail>) => ({
+    ...goodsOf(detail),
+    skuBusinessId: detail.sku_business_id,
+    bookQuantity: detail.book_quantity,
+    actualQuantity: detail.actual_quantity,
+    diffQuantity: subtractQuantities(detail.actual_quantity, detail.book_quantity),
+    costPrice: seesCosts ? detail.cost_price : null,
+  });
+  return checks.map((check) => {
+    const isSynced = check._status === 'synced';
+    // Another client may complete a check later: that is a change like any other.
+    const eventType = check.event_type === 'completed' ? 'modified' : check.event_type;
+    const isOriginal = eventType === 'created' && !isDeleteInducedInventoryCheckRemark(check.remark);
+    return {
+      billNo: check.bill_no,
+      checkDate: check.check_date,
+      totalQuantity: check.total_quantity,
+      diffQuantity: check.diff_quantity,
+      diffAmount: seesCosts ? check.diff_amount : null,
+      eventType,
+      cancelled: isCancelledRow(check),
+      synced: isSynced,
+      canVoid: mayVoid && isOriginal && isSynced,
+      remark: check.remark || null,
+      lines: (detailsByBill.get(check.bill_no) ?? []).map(toLine),
+    };
+  });
+}

@@ -1,0 +1,9 @@
+export { assertLinesHaveEventIds, prepareCancelledLines } from './cancelled-lines.ts';
+export * from './check-desk/index.ts';
+export * from './checks/index.ts';
+export * from './event-fields.ts';
+export * from './inventory-service.ts';
+export { mapInSlices } from './long-lists.ts';
+export * from './reads/index.ts';
+export * from './transfer-desk/index.ts';
+export * from './transfers/index.ts';

@@ -1,0 +1,3 @@
+export * from './commands.ts';
+export * from './list.ts';
+export * from './shortage.ts';

@@ -1,0 +1,33 @@
+import { formatInventoryShortageMessage } from '@marwinto/shared/access';
+import type { TransferStockAssessment } from '@marwinto/shared/bridge';
+
+export interface TransferStockRow {
+  readonly skuBusinessId: string;
+  /** Shown to the user. */
+  readonly productLabel: string;
+  /** In base units, as is the stock of the shop that sends the goods. */
+  readonly quantity: number;
+  readonly inventory: number;
+}
+
+/** Asks before more goods leave than are there. The key changes with the route, the quantities and the stock. */
+export function assessTransferStockRows(
+  route: { readonly tenantId: string; readonly sourceShopId: string; readonly targetShopId: string },
+  rows: readonly TransferStockRow[],
+  showQuantity: boolean,
+): TransferStockAssessment {
+  const short = rows.filter(({ quantity, inventory }) => quantity > 0 && quantity > inventory);
+  if (short.length === 0) return { kind: 'ready' };
+  const rowKeys = short.map(({ skuBusinessId, quantity, inventory }) =>
+    JSON.stringify([skuBusinessId, quantity, inventory]),
+  );
+  const lines = short.map(
+    ({ productLabel, inventory }) =>
+      `${productLabel} ${formatInventoryShortageMessage(inventory, showQuantity)}`,
+  );
+  return {
+    kind: 'needs_confirmation',
+    key: JSON.stringify([route.tenantId, route.sourceShopId, route.targetShopId, rowKeys.sort()]),
+    message: ['以下商品调拨数量超过当前库存：', ...lines, '', '是否仍然继续？'].join('\n'),
+  };
+}

@@ -1,0 +1,87 @@
+import { type Database, eq, type RowOf } from '@marwinto/object-store';
+import {
+  isExplicitFiniteUnitPrice,
+  type PartnerQuoteKeys,
+  type PartnerQuoteLookup,
+  resolveSupplierHistoryUnitPrice,
+  unitPriceValue,
+} from '@marwinto/shared/pricing';
+import { fetchByTenantAndFieldChunks, ProductSupplier } from '../../database/index.ts';
+import { fetchSkuSupplierPriceMap } from '../../reads/index.ts';
+
+/** What a supplier is registered to ask, where it is. */
+export interface RegisteredSupplierQuotes {
+  readonly bySku: ReadonlyMap<string, number>;
+  readonly byProduct: ReadonlyMap<string, number>;
+}
+
+type SupplierLink = Pick<
+  RowOf<ProductSupplier>,
+  'business_id' | 'product_business_id' | 'last_modified' | 'supplier_price'
+>;
+
+/** Devices that work apart can each link a product to the same supplier. All agree on the link that counts. */
+export function isPreferredProductSupplierLink(candidate: SupplierLink, current: SupplierLink): boolean {
+  if (candidate.last_modified !== current.last_modified) {
+    return candidate.last_modified > current.last_modified;
+  }
+  return candidate.business_id < current.business_id;
+}
+
+export function loadRegisteredSupplierQuotes(
+  database: Database,
+  tenantId: string,
+  { partnerId: supplierId, skuBusinessIds = [], productBusinessIds = [] }: PartnerQuoteKeys,
+): RegisteredSupplierQuotes {
+  const links = fetchByTenantAndFieldChunks(
+    database,
+    ProductSupplier,
+    tenantId,
+    'product_business_id',
+    productBusinessIds,
+    [eq('supplier_id', supplierId), eq('is_deleted', false), eq('is_latest', true)],
+  );
+  const preferred = new Map<string, SupplierLink>();
+  for (const link of links) {
+    const current = preferred.get(link.product_business_id);
+    if (!current || isPreferredProductSupplierLink(link, current)) {
+      preferred.set(link.product_business_id, link);
+    }
+  }
+  const byProduct = new Map<string, number>();
+  for (const [productBusinessId, { supplier_price }] of preferred) {
+    if (isExplicitFiniteUnitPrice(supplier_price)) byProduct.set(productBusinessId, supplier_price);
+  }
+  const bySku = fetchSkuSupplierPriceMap({ database, tenantId, supplierId, skuBusinessIds });
+  return { bySku, byProduct };
+}
+
+/** A product and those of its SKUs that are quoted. */
+export interface QuotedLine {
+  readonly productBusinessId: string;
+  readonly skuBusinessIds: readonly string[];
+}
+
+/** What was last paid goes before what is registered. */
+export function mergeSupplierHistoryLookup(
+  deals: PartnerQuoteLookup,
+  registered: RegisteredSupplierQuotes,
+  lines: readonly QuotedLine[],
+): PartnerQuoteLookup {
+  const bySku = new Map<string, number | null>();
+  const byProduct = new Map<string, number | null>();
+  for (const { productBusinessId, skuBusinessIds } of lines) {
+    const productDeal = deals.byProduct.get(productBusinessId);
+    const spuRegistered = registered.byProduct.get(productBusinessId);
+    const priceOf = (skuBusinessId: string) =>
+      resolveSupplierHistoryUnitPrice({
+        lastDeal: deals.bySku.get(skuBusinessId) ?? productDeal,
+        skuRegistered: registered.bySku.get(skuBusinessId),
+        spuRegistered,
+      });
+    const productPrice = resolveSupplierHistoryUnitPrice({ lastDeal: productDeal, spuRegistered });
+    byProduct.set(productBusinessId, unitPriceValue(productPrice) ?? null);
+    for (const id of skuBusinessIds) bySku.set(id, unitPriceValue(priceOf(id)) ?? null);
+  }
+  return { bySku, byProduct };
+}

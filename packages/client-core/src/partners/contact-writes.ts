@@ -1,0 +1,70 @@
+import type { Database, RowOf } from '@marwinto/object-store';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import type {
+  Customer,
+  DbTransaction,
+  OfflineWritePolicy,
+  Supplier,
+  SyncWriteContext,
+} from '../database/index.ts';
+import {
+  NOOP_SYNC_SETTLED_GATE,
+  type OperationLogParams,
+  type OperationLogService,
+  type SyncSettledGate,
+} from '../master-data/index.ts';
+import { prepareOpeningArFlowCreate } from './opening-flow.ts';
+
+export interface ContactDependencies {
+  readonly database: Database;
+  readonly offlineWrites: OfflineWritePolicy;
+  readonly log: OperationLogService;
+  readonly syncSettledGate?: SyncSettledGate | undefined;
+}
+
+/** What the writes of customers and of suppliers have in common. */
+export abstract class ContactWrites {
+  protected readonly database: Database;
+  protected readonly offlineWrites: OfflineWritePolicy;
+  protected readonly gate: SyncSettledGate;
+  protected abstract readonly partnerType: PartnerType;
+  private readonly log: OperationLogService;
+
+  constructor({
+    database,
+    offlineWrites,
+    log,
+    syncSettledGate = NOOP_SYNC_SETTLED_GATE,
+  }: ContactDependencies) {
+    this.database = database;
+    this.offlineWrites = offlineWrites;
+    this.log = log;
+    this.gate = syncSettledGate;
+  }
+
+  /** Nothing is logged for a write that names no user. */
+  protected addLog(
+    tx: DbTransaction,
+    { userId, tenantId }: SyncWriteContext,
+    { id }: RowOf<Customer | Supplier>,
+    entry: Pick<OperationLogParams, 'operationType' | 'action' | 'remark'>,
+  ): void {
+    if (!userId) return;
+    const { partnerType: module } = this;
+    const resourceType = `${module}s`;
+    tx.add(this.log.prepareLogOp({ ...entry, tenantId, userId, module, resourceType, resourceId: id }));
+  }
+
+  /** What is owed from before belongs to a shop. */
+  protected addOpeningFlow(
+    tx: DbTransaction,
+    { tenantId, shopId, userId = '' }: SyncWriteContext,
+    partnerId: string,
+    openingAmount: number,
+  ): void {
+    if (openingAmount === 0 || !shopId) return;
+    const { partnerType } = this;
+    const owner = { tenantId, shopId, partnerType, partnerId, operatedBy: userId };
+    tx.add(prepareOpeningArFlowCreate(this.database, { ...owner, openingAmount }));
+  }
+}

@@ -1,0 +1,164 @@
+import type { Database } from '@marwinto/object-store';
+import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import type {
+  AdminPartnerItem,
+  AdminPartnerPage,
+  CatalogScope,
+  PartnerListKpi,
+  PartnerListOptions,
+} from '@marwinto/shared/bridge';
+import { describePartnerBalanceDisplay, resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
+import { safeAdd } from '@marwinto/shared/money';
+import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { queryCustomerAssetBalancesByCustomerIds, queryPartnerAccountBalances } from '../reads/index.ts';
+import {
+  fetchPartnerListKpi,
+  PARTNER_LIST_PAGE_SIZE,
+  type PartnerEntity,
+  type PartnerListPageRequest,
+  type PartnerRecord,
+  resolvePartnerListSortMode,
+  searchPartnerPage,
+} from '../search/index.ts';
+
+const ENTITY: Readonly<Record<PartnerType, PartnerEntity>> = { customer: 'customers', supplier: 'suppliers' };
+
+const VIEWING = {
+  customer: { right: 'customer.view', refusal: '当前账号无权查看客户档案' },
+  supplier: { right: 'goods.purchase.view_supplier', refusal: '当前账号无权查看供应商档案' },
+} as const satisfies Record<PartnerType, object>;
+
+const MAX_PAGE_SIZE = 200;
+/** Of the search for everybody who may owe something. */
+const MIN_SUM_LIMIT = 5000;
+
+export function mayViewPartners({ permissions }: CatalogScope, partnerType: PartnerType): boolean {
+  return matchesPermission(permissions, VIEWING[partnerType].right);
+}
+
+/** Who may pick partners for a document doesn't see how to reach them. A supplier's phone is a secret of its own. */
+export function mayViewPhones(scope: CatalogScope, partnerType: PartnerType): boolean {
+  const isOpen =
+    partnerType === 'customer' || matchesPermission(scope.permissions, 'sensitive.supplier.phone');
+  return isOpen && mayViewPartners(scope, partnerType);
+}
+
+/** The partners that a keyword finds, with what they owe or are owed in the shop. */
+export function listPartnersPageForAdmin(
+  database: Database,
+  scope: CatalogScope,
+  partnerType: PartnerType,
+  keyword = '',
+  { offset = 0, limit = PARTNER_LIST_PAGE_SIZE, tags }: PartnerListOptions = {},
+): AdminPartnerPage {
+  if (!mayViewPartners(scope, partnerType)) throw new Error(VIEWING[partnerType].refusal);
+  const { request, items, hasMore, nextOffset, balances } = readPartners(database, scope, partnerType, {
+    keyword,
+    tags,
+    offset: Math.max(0, Math.trunc(offset)),
+    limit: Math.min(MAX_PAGE_SIZE, Math.max(1, Math.trunc(limit))),
+  });
+  const kpi = fetchPartnerListKpi(database, request);
+  return {
+    items,
+    hasMore,
+    nextOffset,
+    kpi: kpi.balancesReady ? kpi : addUpDebts(database, request, kpi, balances),
+  };
+}
+
+/** Whom a user can name on a document, whether or not he may see the archive of partners. */
+export function listFinancePartners(
+  database: Database,
+  scope: CatalogScope,
+  partnerType: PartnerType,
+  keyword = '',
+  { limit = PARTNER_LIST_PAGE_SIZE }: Pick<PartnerListOptions, 'limit'> = {},
+): readonly AdminPartnerItem[] {
+  if (!mayPickPartners(scope, partnerType)) throw new Error(VIEWING[partnerType].refusal);
+  return readPartners(database, scope, partnerType, { keyword, offset: 0, limit }).items;
+}
+
+function mayPickPartners({ permissions }: CatalogScope, partnerType: PartnerType): boolean {
+  if (partnerType === 'supplier') {
+    return hasAnyPermission(permissions, [VIEWING.supplier.right, 'goods.purchase.create']);
+  }
+  const { canReadFinanceCustomers } = resolveReceiptWorkspaceCapability({ permissions });
+  return canReadFinanceCustomers || hasAnyPermission(permissions, ['sales.create', 'sales.return']);
+}
+
+type PartnerSelection = Pick<PartnerListPageRequest, 'keyword' | 'tags' | 'offset' | 'limit'>;
+
+function readPartners(
+  database: Database,
+  scope: CatalogScope,
+  partnerType: PartnerType,
+  selection: PartnerSelection,
+) {
+  const { tenantId, shopId } = scope;
+  const { sortMode, balancesReady } = resolvePartnerListSortMode(database, tenantId);
+  const request: PartnerListPageRequest = {
+    ...selection,
+    entity: ENTITY[partnerType],
+    tenantId,
+    shopId,
+    sortMode,
+    pinDefaultCustomer: partnerType === 'customer',
+    allowPhoneSearch: mayViewPhones(scope, partnerType),
+  };
+  const { rows, hasMore, nextOffset, ...page } = searchPartnerPage(database, request);
+  const balances = balancesReady
+    ? page.balances
+    : queryPartnerAccountBalances(database, { tenantId, shopId, partnerType });
+  const items = describePartners(database, scope, partnerType, rows, balances);
+  return { request, items, hasMore, nextOffset, balances };
+}
+
+/** While the balances are not ready, the sum of the list can't come from the database alone. */
+function addUpDebts(
+  database: Database,
+  request: PartnerListPageRequest,
+  { totalCount }: PartnerListKpi,
+  balances: ReadonlyMap<string, number>,
+): PartnerListKpi {
+  const limit = Math.max(totalCount, MIN_SUM_LIMIT);
+  const { rows } = searchPartnerPage(database, { ...request, offset: 0, limit });
+  const debts = rows.map(({ id }) => Math.max(0, balances.get(id) ?? 0));
+  return {
+    totalCount: Math.max(totalCount, rows.length),
+    totalOwed: safeAdd(...debts),
+    balancesReady: false,
+  };
+}
+
+function describePartners(
+  database: Database,
+  scope: CatalogScope,
+  partnerType: PartnerType,
+  partners: readonly PartnerRecord[],
+  balances: ReadonlyMap<string, number>,
+): AdminPartnerItem[] {
+  const isCustomer = partnerType === 'customer';
+  const ids = isCustomer ? partners.map(({ id }) => id) : [];
+  const assets = queryCustomerAssetBalancesByCustomerIds(database, scope.tenantId, scope.shopId, ids);
+  const showsContact = mayViewPartners(scope, partnerType);
+  const showsPhone = mayViewPhones(scope, partnerType);
+  return partners.map((partner) => {
+    const { id, name, phone, address, remark } = partner;
+    const balance = balances.get(id) ?? 0;
+    const { storedValueLabel } = describePartnerBalanceDisplay(partnerType, balance);
+    return {
+      id,
+      partnerType,
+      name,
+      phone: (showsPhone && phone) || null,
+      address: (showsContact && address) || null,
+      remark: (showsContact && remark) || null,
+      balance,
+      ...(storedValueLabel && { balanceLabel: storedValueLabel }),
+      ...(isCustomer && { storedValueBalance: assets.get(id)?.stored_value ?? 0 }),
+      isDefaultWalkIn: isCustomer && isDefaultCustomerByRecord(partner),
+    };
+  });
+}

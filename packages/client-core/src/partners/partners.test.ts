@@ -1,0 +1,260 @@
+import type { RowOf } from '@marwinto/object-store';
+import type { AdminPartnerItem, CatalogScope, PartnerSaveInput } from '@marwinto/shared/bridge';
+import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
+import { beforeEach, describe, expect, it } from 'vitest';
+import { Customer, CustomerTag, OperationLog, PartnerArFlow, Supplier } from '../database/index.ts';
+import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
+import { storeCurrentRows } from '../documents/testing/rows.ts';
+import { OperationLogService } from '../master-data/index.ts';
+import { TestCatalogue } from '../products/testing/catalogue.ts';
+import { PartnerAccountProjectionService } from '../projections/index.ts';
+import { confirmRetailSettlement } from '../trading/index.ts';
+import {
+  CustomerService,
+  deletePartnerAdmin,
+  listFinancePartners,
+  listPartnersPageForAdmin,
+  SupplierService,
+  savePartnerAdmin,
+  searchQuickCatalog,
+} from './index.ts';
+
+const scope: CatalogScope = {
+  online: true,
+  tenantId: TENANT,
+  userId: SELLER,
+  shopId: SHOP,
+  permissions: ['*'],
+};
+const PHONE = '13800000001';
+
+let catalogue: TestCatalogue;
+let runtime: { readonly customers: CustomerService; readonly suppliers: SupplierService };
+
+beforeEach(async () => {
+  catalogue = await TestCatalogue.open();
+  const { database, offlineWrites } = catalogue;
+  const contacts = { ...catalogue, log: new OperationLogService(database, offlineWrites) };
+  runtime = { customers: new CustomerService(contacts), suppliers: new SupplierService(contacts) };
+  confirmRetailSettlement(database, TENANT, { enabled: false });
+});
+
+function save(
+  partnerType: PartnerSaveInput['partnerType'],
+  input: Partial<PartnerSaveInput>,
+  permissions = scope.permissions,
+) {
+  const partner = { partnerType, name: '张三', ...input };
+  return savePartnerAdmin(catalogue.database, { ...scope, permissions }, partner, runtime);
+}
+
+const list = (partnerType: AdminPartnerItem['partnerType'], keyword = '', permissions = scope.permissions) =>
+  listPartnersPageForAdmin(catalogue.database, { ...scope, permissions }, partnerType, keyword);
+const customer = (id: string): RowOf<Customer> => catalogue.database.collection(Customer).find(id).raw;
+const supplier = (id: string): RowOf<Supplier> => catalogue.database.collection(Supplier).find(id).raw;
+const flows = () => catalogue.database.collection(PartnerArFlow).query().rows();
+const remarks = () =>
+  catalogue.database
+    .collection(OperationLog)
+    .query()
+    .rows()
+    .map(({ changes }) => JSON.parse(changes ?? '{}')._remark);
+
+describe('a new customer', () => {
+  it('is known by a phone without blanks', async () => {
+    const { id } = await save('customer', { name: ' 张三 ', phone: '138 0000 0001', openingAmount: 12.5 });
+    expect(customer(id)).toMatchObject({ name: '张三', pinyin: 'zhangsan', phone: PHONE, mobile: PHONE });
+    expect(flows()).toMatchObject([
+      { partner_id: id, flow_type: 'receivable', amount: 12.5, reference_no: 'OPEN', remark: '期初欠款' },
+    ]);
+    expect(remarks()).toEqual([`新建客户: 张三 (${PHONE})`]);
+    await expect(save('customer', { name: '李四', phone: '1380000 0001' })).rejects.toThrow(
+      '该手机号已存在客户',
+    );
+    await expect(save('customer', { phone: '13800000002' })).rejects.toMatchObject({
+      message: '该客户姓名已存在',
+      field: 'name',
+      existingId: id,
+    });
+  });
+
+  it('gets a placeholder for a phone that is missing, and so does one whose phone is cleared', async () => {
+    const { id } = await save('customer', {});
+    expect(customer(id)).toMatchObject({ phone: expect.stringMatching(/^100\d{8}$/) });
+    expect(customer(id).mobile).toBe(customer(id).phone);
+    const { id: other } = await save('customer', { name: '李四', phone: PHONE });
+    await save('customer', { id: other, name: '李四', phone: null });
+    expect(customer(other).phone).toMatch(/^100\d{8}$/);
+    await save('customer', { id: other, name: '李四', phone: '139 0000 0009' });
+    expect(customer(other)).toMatchObject({ phone: '13900000009', mobile: '13900000009' });
+  });
+
+  it('is the one that the phone had before', async () => {
+    await storeCurrentRows(catalogue.database, Customer, {
+      id: 'a0000000-0000-4000-8000-0000000000aa',
+      name: '旧客',
+      phone: PHONE,
+      is_deleted: true,
+    });
+    // Bringing back needs no more than the right to create.
+    const { id } = await save('customer', { phone: PHONE, openingAmount: 5 }, ['customer.create']);
+    expect(customer(id)).toMatchObject({ name: '旧客', is_deleted: false });
+    expect(flows()).toEqual([]);
+    await expect(save('customer', { id, name: '新名' }, ['customer.create'])).rejects.toThrow('编辑客户');
+  });
+
+  it('can bring no stored value into a retail shop', async () => {
+    confirmRetailSettlement(catalogue.database, TENANT, { enabled: true });
+    await expect(save('customer', { phone: PHONE, openingAmount: -1 })).rejects.toThrow('请使用充值');
+    await save('customer', { phone: PHONE, openingAmount: 1 });
+    expect(flows()).toHaveLength(1);
+  });
+
+  it('brings the definitions of its tags', async () => {
+    const { id } = await runtime.customers.createCustomer(
+      { name: '张三', phone: PHONE, tags: ['批发', '批发 '] },
+      scope,
+    );
+    await runtime.customers.updateCustomer(id, { tags: ['批发', '老客'] }, scope);
+    const tags = catalogue.database.collection(CustomerTag).query().rows();
+    expect(tags.map(({ name }) => name).toSorted()).toEqual(['批发', '老客'].toSorted());
+    expect(customer(id).tags).toBe('["批发","老客"]');
+  });
+});
+
+describe('the walk-in customer', () => {
+  const walkIn = { name: '随便', phone: DEFAULT_CUSTOMER.PHONE };
+
+  it('is made by a sale, also offline, or takes its phone back', async () => {
+    catalogue.isOffline = true;
+    const created = await runtime.customers.createOrGetCustomerByPhone(walkIn, scope);
+    expect(created).toMatchObject({ name: '散户', tags: DEFAULT_CUSTOMER.TAGS });
+    await expect(runtime.customers.createOrGetCustomerByPhone(walkIn, scope)).resolves.toMatchObject({
+      id: created.id,
+    });
+    await catalogue.database.write(() =>
+      catalogue.database.storage.run(`update customers set phone = '1', tags = '[]', _status = 'synced'`),
+    );
+    const repaired = await runtime.customers.createOrGetCustomerByPhone(walkIn, {
+      ...scope,
+      permissions: ['sales.create'],
+    });
+    expect(repaired).toMatchObject({ id: created.id, phone: walkIn.phone, tags: DEFAULT_CUSTOMER.TAGS });
+  });
+
+  it('stays as it is', async () => {
+    const { id } = await runtime.customers.createOrGetCustomerByPhone(walkIn, scope);
+    await expect(save('customer', { id, name: '散户', remark: '常客' })).rejects.toThrow('不可修改');
+    await expect(deletePartnerAdmin(scope, 'customer', id, runtime)).rejects.toThrow('不可删除');
+    await expect(save('customer', { name: '散户', phone: PHONE })).rejects.toThrow('不可占用该名称');
+  });
+});
+
+describe('a supplier', () => {
+  it.each([
+    [100, 'payable', -100, '期初欠款'],
+    [-50, 'deposit', 50, '期初预付'],
+  ])('starts with %d owed to it', async (openingAmount, flow_type, amount, remark) => {
+    const { id } = await save('supplier', {
+      name: '',
+      phone: '138 1234 5678',
+      openingAmount,
+      remark: '面料',
+    });
+    expect(supplier(id)).toMatchObject({ name: '供应商尾号5678', phone: '13812345678', remark: '面料' });
+    expect(flows()).toMatchObject([{ partner_type: 'supplier', partner_id: id, flow_type, amount, remark }]);
+    expect(list('supplier').items).toMatchObject([{ id, balance: openingAmount }]);
+  });
+
+  it('shares neither name nor phone with a live one', async () => {
+    const { id } = await save('supplier', { name: '甲', phone: PHONE });
+    const { id: other } = await save('supplier', { name: '乙' });
+    await expect(save('supplier', { name: '甲' })).rejects.toThrow('该供应商名称已存在');
+    await expect(save('supplier', { id: other, name: '甲' })).rejects.toThrow('该供应商名称已存在');
+    await expect(save('supplier', { name: '丙', phone: PHONE })).rejects.toThrow('该手机号已存在供应商');
+    await expect(save('supplier', { id: other, name: '乙', phone: '138 00000001' })).rejects.toThrow(
+      '手机号',
+    );
+    await deletePartnerAdmin(scope, 'supplier', id, runtime);
+    expect(remarks()).toEqual(['删除供应商: 甲']);
+    await expect(save('supplier', { name: '甲', phone: PHONE })).resolves.toBeDefined();
+  });
+
+  it('keeps a phone that the editor may not see', async () => {
+    const { id } = await save('supplier', { name: '甲', phone: PHONE });
+    const buyer = ['goods.purchase.manage_supplier', 'goods.purchase.view_supplier'];
+    expect(list('supplier', '', buyer).items[0]?.phone).toBeNull();
+    expect(list('supplier', PHONE, buyer).items).toEqual([]);
+    await save('supplier', { id, name: '甲二', phone: null }, buyer);
+    expect(supplier(id)).toMatchObject({ name: '甲二', pinyin: 'jiaer', phone: PHONE });
+    await save('supplier', { id, name: '甲二', phone: '139 1' }, buyer);
+    expect(supplier(id).phone).toBe('1391');
+    await save('supplier', { id, name: '甲二', phone: null });
+    expect(supplier(id).phone).toBe('');
+    await expect(save('supplier', { id, name: ' ' })).rejects.toThrow('名称不能为空');
+  });
+});
+
+describe('the list of customers', () => {
+  it('adds up all debts, whether the balances are ready or not', async () => {
+    for (const [index, openingAmount] of [80, -120, 0.1].entries()) {
+      await save('customer', { name: `客${index}`, phone: `1380000000${index}`, openingAmount });
+    }
+    const page = () =>
+      listPartnersPageForAdmin(catalogue.database, scope, 'customer', '客', { limit: 1, offset: -3 });
+    expect(page()).toMatchObject({
+      hasMore: true,
+      nextOffset: 1,
+      kpi: { totalCount: 3, totalOwed: 80.1, balancesReady: false },
+    });
+    await new PartnerAccountProjectionService(catalogue.database).initialBuildForTenant(TENANT);
+    expect(page()).toMatchObject({
+      items: [{ name: '客0', balance: 80, storedValueBalance: 0, isDefaultWalkIn: false }],
+      kpi: { totalCount: 3, totalOwed: 80.1, balancesReady: true },
+    });
+    const [prepaid] = list('customer', '客1').items;
+    expect(prepaid).toMatchObject({ balance: -120, balanceLabel: '储值余额 120' });
+    expect(() => list('customer', '', ['sales.create'])).toThrow('当前账号无权查看客户档案');
+  });
+});
+
+it('lets those who write documents pick partners, and shows them no more than the name', async () => {
+  await save('customer', { phone: PHONE, remark: '怕冷' });
+  await save('supplier', { name: '甲', phone: PHONE, address: '广州' });
+  const pick = (partnerType: 'customer' | 'supplier', permission: string, keyword = '') =>
+    listFinancePartners(catalogue.database, { ...scope, permissions: [permission] }, partnerType, keyword);
+  const hidden = { phone: null, address: null, remark: null };
+  expect(pick('customer', 'sales.create')).toMatchObject([{ name: '张三', ...hidden }]);
+  expect(pick('customer', 'sales.create', PHONE)).toEqual([]);
+  expect(pick('customer', 'customer.view', PHONE)).toMatchObject([{ phone: PHONE, remark: '怕冷' }]);
+  expect(pick('supplier', 'goods.purchase.create')).toMatchObject([{ name: '甲', ...hidden }]);
+  expect(() => pick('supplier', 'sales.create')).toThrow('当前账号无权查看供应商档案');
+  expect(() => pick('customer', 'goods.purchase.create')).toThrow('当前账号无权查看客户档案');
+});
+
+it('offers goods on sale and customers at the counter', async () => {
+  const { database } = catalogue;
+  const productId = await catalogue.addProduct('A1', { retailPrice: 20, measureUnit: 'kg' });
+  await storeCurrentRows(
+    database,
+    Customer,
+    { name: '李四', pinyin: 'lisi', phone: '1' },
+    { name: '散客', pinyin: 'sanke', phone: '2' },
+  );
+  const { products, customers } = await searchQuickCatalog(database, TENANT, ' ', { shopId: SHOP });
+  expect(products).toEqual([
+    expect.objectContaining({
+      id: productId,
+      label: 'A1',
+      specMode: 'single',
+      retailPrice: 20,
+      measureUnit: 'kg',
+    }),
+  ]);
+  expect(customers.map(({ label, isDefaultWalkIn }) => [label, isDefaultWalkIn])).toContainEqual([
+    '散客',
+    true,
+  ]);
+  const found = await searchQuickCatalog(database, TENANT, 'lisi');
+  expect(found).toEqual({ products: [], customers: [{ id: expect.any(String), label: '李四' }] });
+});

@@ -1,0 +1,90 @@
+import { deriveFullPinyin } from '@marwinto/shared/product-identity';
+import { unformatPhoneNumber } from '@marwinto/shared/text';
+import type { Customer, Supplier } from '../database/index.ts';
+import type { NewRow } from '../documents/index.ts';
+import { parseCustomerTagNames, serializeCustomerTagNames } from '../master-data/index.ts';
+
+/** What users may say of a customer. */
+export const CUSTOMER_PROFILE_FIELDS = [
+  'name',
+  'pinyin',
+  'phone',
+  'mobile',
+  'email',
+  'address',
+  'gender',
+  'birthday',
+  'memberLevelId',
+  'memberNo',
+  'remark',
+  'creditLimit',
+  'overCreditAction',
+  'tags',
+] as const satisfies readonly (keyof NewRow<Customer>)[];
+
+export const SUPPLIER_PROFILE_FIELDS = [
+  'name',
+  'pinyin',
+  'contact',
+  'phone',
+  'mobile',
+  'email',
+  'address',
+  'bankName',
+  'bankAccount',
+  'remark',
+] as const satisfies readonly (keyof NewRow<Supplier>)[];
+
+type CustomerRowFields = Pick<NewRow<Customer>, (typeof CUSTOMER_PROFILE_FIELDS)[number]>;
+
+export interface CustomerProfile extends Omit<CustomerRowFields, 'tags'> {
+  /** Names, or the list of them as it is stored. */
+  readonly tags?: string | readonly string[] | undefined;
+}
+
+export interface NewCustomer extends CustomerRowFields {
+  readonly name: string;
+  readonly phone: string;
+  readonly tags: string;
+}
+
+export type SupplierProfile = Pick<NewRow<Supplier>, (typeof SUPPLIER_PROFILE_FIELDS)[number]>;
+
+/** Only what the input has, with its texts trimmed. */
+export function customerProfileFields(input: CustomerProfile): CustomerRowFields {
+  const tags =
+    input.tags === undefined ? undefined : serializeCustomerTagNames(parseCustomerTagNames(input.tags));
+  return pickTrimmed({ ...input, tags }, CUSTOMER_PROFILE_FIELDS);
+}
+
+export function supplierProfileFields(input: SupplierProfile): SupplierProfile {
+  return pickTrimmed(input, SUPPLIER_PROFILE_FIELDS);
+}
+
+/** People are searched by the sound of their names. */
+export function withNamePinyin<
+  Fields extends { readonly name?: string | undefined; readonly pinyin?: string | null | undefined },
+>(fields: Fields): Fields {
+  if (fields.name === undefined || fields.pinyin) return fields;
+  return { ...fields, pinyin: deriveFullPinyin(fields.name) };
+}
+
+/** A new customer as it is stored: a phone without blanks, which is the mobile number too unless there is another. */
+export function normalizeCustomerInput(input: CustomerProfile): NewCustomer {
+  const phone = unformatPhoneNumber(input.phone || input.mobile || '');
+  const fields = customerProfileFields({ ...input, name: input.name ?? '', tags: input.tags ?? '' });
+  const { name = '', tags = '', mobile } = fields;
+  return { ...withNamePinyin(fields), name, tags, phone, mobile: mobile || phone };
+}
+
+function pickTrimmed<Input, Field extends keyof Input>(
+  input: Input,
+  fields: readonly Field[],
+): Pick<Input, Field> {
+  const given = fields.filter((field) => input[field] !== undefined);
+  return Object.fromEntries(given.map((field) => [field, trimIfString(input[field])])) as Pick<Input, Field>;
+}
+
+function trimIfString(value: unknown): unknown {
+  return typeof value === 'string' ? value.trim() : value;
+}

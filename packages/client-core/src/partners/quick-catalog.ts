@@ -1,0 +1,114 @@
+import { type Database, eq, sortBy, take } from '@marwinto/object-store';
+import type { CatalogView, QuickCustomer, QuickProduct } from '@marwinto/shared/bridge';
+import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
+import { resolveProductMeasureUnit } from '@marwinto/shared/units';
+import { Customer } from '../database/index.ts';
+import { queryCustomerAssetBalancesByCustomerIds } from '../reads/index.ts';
+import {
+  ProductSearchService,
+  resolvePartnerListSortMode,
+  searchPartnerPage,
+  searchPartnersByKeyword,
+} from '../search/index.ts';
+
+export interface QuickCatalogOptions {
+  readonly limit?: number | undefined;
+  /** The shop whose stock and stored value count. */
+  readonly shopId?: string | undefined;
+}
+
+interface NamedPartner {
+  readonly id: string;
+  readonly name: string;
+  readonly phone?: string | null;
+}
+
+/** An older name of the walk-in customer. */
+const FORMER_WALK_IN_NAME = '散客';
+
+/** The goods on sale and the customers that the counter offers for a keyword, or without one. */
+export async function searchQuickCatalog(
+  database: Database,
+  tenantId: string,
+  rawKeyword: string,
+  { limit = 30, shopId }: QuickCatalogOptions = {},
+): Promise<Pick<CatalogView, 'products' | 'customers'>> {
+  const keyword = rawKeyword.trim();
+  const products = await searchProducts(database, tenantId, keyword, limit, shopId);
+  const customers = shopId
+    ? searchShopCustomers(database, tenantId, keyword, limit, shopId)
+    : searchCustomers(database, tenantId, keyword, limit).map(toCustomer);
+  return { products, customers };
+}
+
+async function searchProducts(
+  database: Database,
+  tenantId: string,
+  keyword: string,
+  limit: number,
+  shopId?: string,
+): Promise<QuickProduct[]> {
+  const { items } = await new ProductSearchService(database, tenantId).search(
+    { keyword, shopId, limit, searchScene: 'selection', inputSource: 'keyboard' },
+    { status: 'active', browseAll: true },
+  );
+  return items.map(({ productBusinessId, productCode, specMode, retailPrice, readPack }) => {
+    const unit = resolveProductMeasureUnit(readPack);
+    return {
+      id: productBusinessId,
+      label: productCode,
+      specMode,
+      retailPrice,
+      ...(unit && { measureUnit: unit.id }),
+      baseUnitName: readPack.baseUnitName ?? null,
+    };
+  });
+}
+
+function searchShopCustomers(
+  database: Database,
+  tenantId: string,
+  keyword: string,
+  limit: number,
+  shopId: string,
+): QuickCustomer[] {
+  const { rows } = searchPartnerPage(database, {
+    entity: 'customers',
+    tenantId,
+    shopId,
+    keyword,
+    offset: 0,
+    limit,
+    sortMode: resolvePartnerListSortMode(database, tenantId).sortMode,
+    pinDefaultCustomer: true,
+  });
+  const ids = rows.map(({ id }) => id);
+  const assets = queryCustomerAssetBalancesByCustomerIds(database, tenantId, shopId, ids);
+  return rows.map((customer) => ({
+    ...toCustomer(customer),
+    isDefaultWalkIn: isDefaultCustomerByRecord(customer) || customer.name === FORMER_WALK_IN_NAME,
+    storedValueBalance: assets.get(customer.id)?.stored_value ?? 0,
+  }));
+}
+
+function searchCustomers(
+  database: Database,
+  tenantId: string,
+  keyword: string,
+  limit: number,
+): readonly NamedPartner[] {
+  if (keyword) {
+    return searchPartnersByKeyword(database, tenantId, 'customers', keyword, {
+      limit,
+      allowAsciiPinyin: true,
+    });
+  }
+  return database
+    .collection(Customer)
+    .query(eq('tenant_id', tenantId), eq('is_deleted', false), sortBy('name'), take(limit))
+    .rows();
+}
+
+function toCustomer({ id, name }: NamedPartner): QuickCustomer {
+  return { id, label: name };
+}

@@ -1,0 +1,242 @@
+import type { CatalogScope, ProductSaveInput } from '@marwinto/shared/bridge';
+import { beforeEach, describe, expect, it } from 'vitest';
+import { ProductSupplier, PurchaseOrder, PurchaseOrderDetail, Supplier } from '../../database/index.ts';
+import { SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
+import { storeCurrentRows } from '../../documents/testing/rows.ts';
+import { OperationLogService } from '../../master-data/index.ts';
+import { ProductSearchService } from '../../search/index.ts';
+import { ProductCategoryPolicyService } from '../category-policy.ts';
+import { ProductEditCommandService } from '../edit-service.ts';
+import { TestCatalogue } from '../testing/catalogue.ts';
+import {
+  checkProductBarcodeConflictAdmin,
+  checkProductCodeConflictAdmin,
+  hydrateAdminProductsByBusinessIds,
+  listProductsForAdmin,
+  lookupProductByBarcodeForAdmin,
+  readPurchaseAttributeSuggestionsAdmin,
+  saveProductAdmin,
+} from './index.ts';
+
+const scope: CatalogScope = {
+  online: true,
+  tenantId: TENANT,
+  userId: SELLER,
+  shopId: SHOP,
+  permissions: ['*'],
+};
+/** May do everything but see what goods cost, and how many there are. */
+const clerk: CatalogScope = {
+  ...scope,
+  permissions: ['goods.product.view', 'goods.product.edit', 'goods.purchase.manage_supplier'],
+};
+const [JIA, YI, BING] = [1, 2, 3].map((digit) => `a0000000-0000-4000-8000-00000000010${digit}`) as [
+  string,
+  string,
+  string,
+];
+
+let catalogue: TestCatalogue;
+let productEdit: ProductEditCommandService;
+
+beforeEach(async () => {
+  catalogue = await TestCatalogue.open();
+  const { database, offlineWrites } = catalogue;
+  productEdit = new ProductEditCommandService({
+    ...catalogue,
+    log: new OperationLogService(database, offlineWrites),
+    categoryPolicy: new ProductCategoryPolicyService(database),
+    readEnabledMeasureDimensions: () => [],
+  });
+  await storeCurrentRows(database, Supplier, { id: JIA, name: '甲' }, { id: YI, name: '乙' });
+});
+
+async function save(input: Partial<ProductSaveInput>, as = scope): Promise<string> {
+  const product = { code: 'A1', specMode: 'multi', ...input } as const;
+  const { productBusinessId } = await saveProductAdmin(catalogue.database, as, product, { productEdit });
+  return productBusinessId;
+}
+
+function record(productBusinessId: string, as = scope) {
+  const [product] = hydrateAdminProductsByBusinessIds(catalogue.database, as, ['gone', productBusinessId]);
+  if (!product) throw new Error(`${productBusinessId} is not there`);
+  return product;
+}
+
+const coat = {
+  code: ' a1 ',
+  barcode: '6901234567892',
+  retailPrice: 50,
+  costPrice: 20,
+  isPackPrice: false,
+  packConversion: { packRatio: 12, packUnitName: '箱' },
+  skus: [
+    { colorName: ' 红 ', sizeName: 'M', initialQty: 3 },
+    { colorName: '红', sizeName: 'L', initialQty: 0.5 * 4 },
+  ],
+  suppliers: [
+    { supplierId: JIA, supplierPrice: 0 },
+    { supplierId: YI, supplierPrice: 18, isDefault: true },
+  ],
+} satisfies Partial<ProductSaveInput>;
+
+describe('a product record', () => {
+  it('holds all that the user may see', async () => {
+    const id = await save(coat);
+    expect(record(id)).toMatchObject({
+      code: 'A1',
+      specMode: 'multi',
+      status: 'active',
+      packUnitName: '箱',
+      packRatio: 12,
+      costPrice: 20,
+      totalStock: 5,
+      images: [],
+      skus: [
+        { sku: 'A1__红__L', colorName: '红', sizeName: 'L', costPrice: 20, stock: 2 },
+        { sku: 'A1__红__M', colorName: '红', sizeName: 'M', retailPrice: 50, stock: 3 },
+      ],
+      suppliers: [
+        { supplierId: YI, supplierName: '乙', supplierPrice: 18, isDefault: true },
+        { supplierId: JIA, supplierName: '甲', supplierPrice: null, isDefault: false },
+      ],
+    });
+    const seen = record(id, clerk);
+    expect(seen).toMatchObject({ retailPrice: 50, costPrice: null, totalStock: null });
+    expect(seen.skus[0]).toMatchObject({ retailPrice: 50, costPrice: null, stock: null });
+    expect(seen.suppliers[0]?.supplierPrice).toBeNull();
+    expect(() => record(id, { ...scope, permissions: ['sales.create'] })).toThrow('当前账号无权查看商品档案');
+  });
+
+  it('starts with the stock of its one SKU', async () => {
+    const id = await save({ specMode: 'single', singleInitStock: 5, retailPrice: 9, costPrice: 4 });
+    expect(record(id)).toMatchObject({
+      totalStock: 5,
+      skus: [{ colorName: '均色', stock: 5, costPrice: 4 }],
+    });
+    await expect(save({ code: ' ' })).rejects.toThrow('请填写商品款号');
+    await expect(save({ code: 'a1' })).rejects.toThrow('商品编码已存在: A1');
+  });
+});
+
+describe('an edit', () => {
+  it('changes one supplier and leaves the others alone', async () => {
+    const id = await save(coat);
+    const version = { business_id: crypto.randomUUID(), event_id: crypto.randomUUID(), sequence: 1 };
+    await storeCurrentRows(catalogue.database, ProductSupplier, {
+      ...version,
+      event_type: 'created',
+      product_business_id: id,
+      supplier_id: BING,
+      supplier_product_code: 'B-7',
+      supplier_price: 120,
+      is_pack_price: true,
+      pack_ratio: 10,
+      pack_unit_name: '包',
+    });
+    const linksOf = () =>
+      catalogue.database
+        .collection(ProductSupplier)
+        .query()
+        .rows()
+        .filter((row) => !row.is_deleted)
+        .map((row) => [
+          row.supplier_id,
+          row.supplier_price,
+          row.is_default,
+          row.supplier_product_code,
+          row.pack_ratio,
+        ]);
+    await save({ ...coat, businessId: id, skus: [], suppliers: [{ supplierId: BING, supplierPrice: 110 }] });
+    expect(linksOf()).toEqual(
+      expect.arrayContaining([
+        [BING, 110, true, 'B-7', 10],
+        [YI, 18, false, '', null],
+        [JIA, null, false, '', null],
+      ]),
+    );
+    expect(linksOf()).toHaveLength(3);
+    await save({ businessId: id, suppliers: [] });
+    expect(linksOf()).toContainEqual([BING, 110, true, 'B-7', 10]);
+  });
+
+  it('by somebody who may not see the costs leaves them as they are', async () => {
+    const id = await save(coat);
+    const [sku] = record(id).skus;
+    const rows = [
+      { businessId: sku?.businessId, colorName: '红', sizeName: 'L', retailPrice: 60, costPrice: null },
+    ];
+    const suppliers = [{ supplierId: YI, supplierPrice: 0, isDefault: true }];
+    await save(
+      { businessId: id, costPrice: null, retailPrice: 50, skus: rows, suppliers, description: '新' },
+      clerk,
+    );
+    const { costPrice, description, skus, suppliers: links } = record(id);
+    expect([costPrice, description, links[0]?.supplierPrice]).toEqual([20, '新', 18]);
+    expect(skus[0]).toMatchObject({ retailPrice: 60, costPrice: 20 });
+  });
+
+  it('takes a new code, new colours and new prices at once', async () => {
+    const id = await save(coat);
+    const skus = [
+      { colorName: '红', sizeName: 'L', retailPrice: 55 },
+      { colorName: '红', sizeName: 'M' },
+      { colorName: '蓝', sizeName: 'M', costPrice: 21 },
+    ];
+    await save({ businessId: id, code: 'b2', skus, packConversion: null });
+    expect(record(id)).toMatchObject({
+      code: 'B2',
+      retailPrice: 50,
+      packRatio: null,
+      barcode: coat.barcode,
+      skus: [
+        { sku: 'B2__红__L', retailPrice: 55 },
+        { sku: 'B2__红__M', retailPrice: 50 },
+        { sku: 'B2__蓝__M', costPrice: 21, stock: 0 },
+      ],
+    });
+    await expect(save({ businessId: 'gone' })).rejects.toThrow('商品不存在: gone');
+  });
+});
+
+it('finds products by keyword and by barcode', async () => {
+  const { database } = catalogue;
+  const first = await save(coat);
+  const search = new ProductSearchService(database, TENANT);
+  const codesOf = async (...args: [keyword: string, options?: object]) =>
+    (await listProductsForAdmin(database, scope, search, ...args)).map(({ code }) => code);
+  await save({ code: 'C3', specMode: 'single' });
+  expect((await codesOf(' ')).toSorted()).toEqual(['A1', 'C3']);
+  expect(await codesOf('a1')).toEqual(['A1']);
+  expect(await codesOf('', { onlyWithStock: true })).toEqual(['A1']);
+
+  const scan = (code: string, prefix?: string) =>
+    lookupProductByBarcodeForAdmin(database, scope, code, { prefix });
+  expect(scan('#6901234567892\n', '#')).toMatchObject({ kind: 'hit', product: { businessId: first } });
+  expect(scan('#', '#')).toEqual({ kind: 'miss' });
+  await save({ ...coat, code: 'B2', skus: [], suppliers: [] });
+  expect(scan(coat.barcode)).toMatchObject({ kind: 'ambiguous', candidates: [{}, {}] });
+
+  expect(checkProductCodeConflictAdmin(database, scope, { code: 'a1' })).toEqual({
+    code: 'a1',
+    source: 'archive',
+    suggestedCode: 'A1~A',
+  });
+  const own = { excludeProductBusinessId: first };
+  expect(checkProductCodeConflictAdmin(database, scope, { code: 'a1', ...own })).toBeNull();
+  expect(checkProductBarcodeConflictAdmin(database, scope, { barcode: coat.barcode, ...own })).toMatchObject([
+    { code: 'B2', source: 'archive' },
+  ]);
+});
+
+it('suggests the colours and sizes that were bought most', async () => {
+  const { database } = catalogue;
+  await storeCurrentRows(database, PurchaseOrder, { bill_no: 'PO-1', status: 'confirmed' });
+  const line = { bill_no: 'PO-1', size_name: 'M' };
+  const colours = ['蓝', '红', '红', '白'].map((color_name) => ({ ...line, color_name }));
+  await storeCurrentRows(database, PurchaseOrderDetail, ...colours);
+  await expect(readPurchaseAttributeSuggestionsAdmin(database, scope, { limit: 2 })).resolves.toEqual({
+    colors: ['红', '白'],
+    sizes: ['M'],
+  });
+});

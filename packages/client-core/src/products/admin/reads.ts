@@ -1,0 +1,108 @@
+import type { Database } from '@marwinto/object-store';
+import { matchesPermission } from '@marwinto/shared/access';
+import type {
+  AdminProductRecord,
+  AttributeSuggestions,
+  BarcodeLookup,
+  CatalogScope,
+  ProductBarcodeMatch,
+  ProductCodeConflict,
+  ProductSearchOptions,
+} from '@marwinto/shared/bridge';
+import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
+import { fetchPurchaseAttributeFrequencyMaps } from '../../reads/index.ts';
+import {
+  lookupBarcodeScanCandidates,
+  type ProductSearchService,
+  resolveLiveBarcodeIdentity,
+} from '../../search/index.ts';
+import { findProductBarcodeMatches } from '../barcode-matches.ts';
+import { findProductCodeConflict } from '../code-conflicts.ts';
+import { assertMayViewProducts, hydrateAdminProductsByBusinessIds } from './records.ts';
+
+const NO_CONFLICT_VIEW = '没有权限查看商品档案';
+const DAY_MS = 86_400_000;
+
+/** The products on sale that a keyword finds, or the newest without one. */
+export async function listProductsForAdmin(
+  database: Database,
+  scope: CatalogScope,
+  search: ProductSearchService,
+  keyword: string,
+  { limit = 50, onlyWithStock = false }: ProductSearchOptions = {},
+): Promise<AdminProductRecord[]> {
+  assertMayViewProducts(scope);
+  const { items } = await search.search(
+    {
+      keyword: keyword.trim(),
+      shopId: scope.shopId,
+      limit,
+      searchScene: 'selection',
+      inputSource: 'keyboard',
+    },
+    { status: 'active', browseAll: true, onlyWithStock },
+  );
+  const ids = items.map(({ productBusinessId }) => productBusinessId);
+  return hydrateAdminProductsByBusinessIds(database, scope, ids);
+}
+
+/** What a scanner has typed. Several products with one barcode are for the user to choose from. */
+export function lookupProductByBarcodeForAdmin(
+  database: Database,
+  scope: CatalogScope,
+  rawCode: string,
+  { prefix }: { readonly prefix?: string | undefined } = {},
+): BarcodeLookup {
+  assertMayViewProducts(scope);
+  const { identity } = parseKeyboardWedgeBarcodeInput(rawCode, { prefix });
+  if (!identity) return { kind: 'miss' };
+  const candidates = lookupBarcodeScanCandidates(database, scope.tenantId, [identity]);
+  const match = resolveLiveBarcodeIdentity(identity, candidates);
+  if (match.kind === 'miss') return match;
+  if (match.kind === 'hit') {
+    const { productBusinessId, identity } = match.hit;
+    const [product] = hydrateAdminProductsByBusinessIds(database, scope, [productBusinessId]);
+    return product ? { kind: 'hit', identity, product } : { kind: 'miss' };
+  }
+  const ids = match.candidates.map(({ productBusinessId }) => productBusinessId);
+  const products = hydrateAdminProductsByBusinessIds(database, scope, ids);
+  if (products.length === 0) return { kind: 'miss' };
+  return { kind: 'ambiguous', identity: match.identity, candidates: products };
+}
+
+export function checkProductCodeConflictAdmin(
+  database: Database,
+  scope: CatalogScope,
+  check: { readonly code: string; readonly excludeProductBusinessId?: string | undefined },
+): ProductCodeConflict | null {
+  assertMayViewProducts(scope, NO_CONFLICT_VIEW);
+  return findProductCodeConflict(database, { ...check, tenantId: scope.tenantId }) ?? null;
+}
+
+export function checkProductBarcodeConflictAdmin(
+  database: Database,
+  scope: CatalogScope,
+  check: { readonly barcode: string; readonly excludeProductBusinessId?: string | undefined },
+): ProductBarcodeMatch[] {
+  assertMayViewProducts(scope, NO_CONFLICT_VIEW);
+  return findProductBarcodeMatches(database, { ...check, tenantId: scope.tenantId });
+}
+
+/** The colours and sizes that the tenant has bought most often of late. */
+export async function readPurchaseAttributeSuggestionsAdmin(
+  database: Database,
+  { tenantId, permissions }: CatalogScope,
+  { days = 180, limit = 12 }: { readonly days?: number; readonly limit?: number } = {},
+): Promise<AttributeSuggestions> {
+  if (!matchesPermission(permissions, 'goods.product.view')) return { colors: [], sizes: [] };
+  const since = Date.now() - days * DAY_MS;
+  const { colors, sizes } = await fetchPurchaseAttributeFrequencyMaps(database, tenantId, since);
+  return { colors: mostFrequent(colors, limit), sizes: mostFrequent(sizes, limit) };
+}
+
+function mostFrequent(counts: ReadonlyMap<string, number>, limit: number): string[] {
+  return [...counts]
+    .sort(([left, leftCount], [right, rightCount]) => rightCount - leftCount || left.localeCompare(right))
+    .slice(0, limit)
+    .map(([name]) => name);
+}

@@ -1,0 +1,158 @@
+import type { Database } from '@marwinto/object-store';
+import { matchesPermission } from '@marwinto/shared/access';
+import type {
+  CatalogScope,
+  ProductSaveInput,
+  ProductSaveSku,
+  ProductSaveSupplier,
+} from '@marwinto/shared/bridge';
+import { mediaReferenceSchema } from '@marwinto/shared/server-api';
+import { findLatestByBusinessId, Product } from '../../database/index.ts';
+import {
+  buildSkuMaterializationKey,
+  DEFAULT_SPEC,
+  fetchSkusByMaterializationKey,
+} from '../../sku-materialisation/index.ts';
+import type { ProductCommandResult, ProductCommandSuccess } from '../commands.ts';
+import type { CreateProductPayload } from '../create.ts';
+import type { ProductEditCommandService } from '../edit-service.ts';
+import type { SupplierInput } from '../supplier-links.ts';
+import type { UpdateProductPayload } from '../update.ts';
+
+export interface ProductAdminRuntime {
+  readonly productEdit: ProductEditCommandService;
+}
+
+/** Creates a product, or changes the one of the id, as the product's form has it. */
+export async function saveProductAdmin(
+  database: Database,
+  context: CatalogScope,
+  input: ProductSaveInput,
+  { productEdit }: ProductAdminRuntime,
+): Promise<{ readonly productBusinessId: string }> {
+  const code = input.code.trim();
+  if (code === '') throw new Error('请填写商品款号');
+  const { businessId } = input;
+  if (businessId) {
+    const payload = toUpdate(database, context, businessId, { ...input, code });
+    requireSuccess(await productEdit.execute({ type: 'UPDATE_PRODUCT', context, payload }), '更新商品失败');
+    return { productBusinessId: businessId };
+  }
+  const payload = toCreate({ ...input, code });
+  const created = requireSuccess(
+    await productEdit.execute({ type: 'CREATE_PRODUCT', context, payload }),
+    '保存商品失败',
+  );
+  const { productBusinessId } = created;
+  if (!productBusinessId) throw new Error('保存商品失败');
+  return { productBusinessId };
+}
+
+export function requireSuccess(result: ProductCommandResult, fallback: string): ProductCommandSuccess {
+  if (!result.success) throw new Error(result.error.message || fallback);
+  return result;
+}
+function toCreate(input: ProductSaveInput & { readonly code: string }): CreateProductPayload {
+  const { code, specMode, suppliers } = input;
+  return {
+    spu: { ...productFieldsOf(input), code, specMode, status: 'active' },
+    skus: specMode === 'single' ? openingStockOf(input) : (input.skus ?? []).map(trimSpec),
+    suppliers: suppliers && defaultFirst(suppliers).map((supplier) => toSupplierInput(input, supplier)),
+    packConversion: input.packConversion ?? undefined,
+  };
+}
+
+function toUpdate(
+  database: Database,
+  { tenantId, permissions }: CatalogScope,
+  productBusinessId: string,
+  input: ProductSaveInput & { readonly code: string },
+): UpdateProductPayload {
+  const product = findLatestByBusinessId(database, Product, tenantId, productBusinessId);
+  if (!product) throw new Error(`商品不存在: ${productBusinessId}`);
+  const { code, suppliers } = input;
+  // Who may not see what goods cost has empty fields before him, and doesn't mean to clear them.
+  const seesCosts = matchesPermission(permissions, 'sensitive.price.purchase');
+  const fields = productFieldsOf(input);
+  return {
+    productBusinessId,
+    spu: seesCosts ? fields : { ...fields, costPrice: undefined },
+    rename: code === product.code ? undefined : { newCode: code },
+    ...toSkuChanges(database, tenantId, productBusinessId, seesCosts, input.skus),
+    supplierUpdates:
+      suppliers &&
+      defaultFirst(suppliers).map((supplier) => {
+        const { supplierPrice, ...terms } = toSupplierInput(input, supplier);
+        return seesCosts ? { ...terms, supplierPrice } : terms;
+      }),
+    packConversion: input.packConversion,
+  };
+}
+
+function productFieldsOf(input: ProductSaveInput) {
+  const { images } = input;
+  return {
+    categoryId: input.categoryId,
+    measureUnit: input.measureUnit,
+    retailPrice: input.retailPrice,
+    costPrice: input.costPrice,
+    isPackPrice: input.isPackPrice,
+    baseUnitName: input.baseUnitName,
+    barcode: input.barcode,
+    description: input.description,
+    images: images && JSON.stringify(mediaReferenceSchema.array().parse(images)),
+  };
+}
+
+function openingStockOf({ singleInitStock = 0, retailPrice, costPrice }: ProductSaveInput) {
+  return singleInitStock > 0
+    ? [{ ...DEFAULT_SPEC, retailPrice, costPrice, initialQty: singleInitStock }]
+    : undefined;
+}
+
+/** Rows of the form that the product has no SKU for are new ones. */
+function toSkuChanges(
+  database: Database,
+  tenantId: string,
+  productBusinessId: string,
+  seesCosts: boolean,
+  rows: readonly ProductSaveSku[] = [],
+): Pick<UpdateProductPayload, 'skuPriceUpdates' | 'skuUpserts'> {
+  const skus = fetchSkusByMaterializationKey(database, tenantId, [productBusinessId]);
+  const ids = new Set([...skus.values()].map((sku) => sku.business_id));
+  const changes = rows.map(({ businessId = '', ...row }) => {
+    const { colorName, sizeName, retailPrice, costPrice } = trimSpec(row);
+    const named = skus.get(buildSkuMaterializationKey(productBusinessId, { colorName, sizeName }));
+    const skuBusinessId = ids.has(businessId) ? businessId : named?.business_id;
+    return { skuBusinessId, colorName, sizeName, retailPrice, costPrice: seesCosts ? costPrice : undefined };
+  });
+  return {
+    skuPriceUpdates: changes.filter(
+      ({ skuBusinessId, retailPrice, costPrice }) =>
+        skuBusinessId !== undefined && (retailPrice !== undefined || costPrice !== undefined),
+    ),
+    skuUpserts: changes.filter(({ skuBusinessId }) => skuBusinessId === undefined),
+  };
+}
+
+function trimSpec<Row extends ProductSaveSku>(row: Row): Row {
+  return { ...row, colorName: row.colorName.trim(), sizeName: row.sizeName.trim() };
+}
+
+function defaultFirst(suppliers: readonly ProductSaveSupplier[]): ProductSaveSupplier[] {
+  return suppliers.toSorted(
+    (left, right) => Number(right.isDefault ?? false) - Number(left.isDefault ?? false),
+  );
+}
+
+/** An empty price field says 0, and nobody delivers for nothing. */
+function toSupplierInput(
+  { packConversion, isPackPrice = false }: ProductSaveInput,
+  { supplierId, supplierPrice }: ProductSaveSupplier,
+): SupplierInput {
+  return {
+    supplierId,
+    supplierPrice: supplierPrice || null,
+    ...(packConversion && { isPackPrice, ...packConversion }),
+  };
+}

@@ -1,0 +1,72 @@
+import { buildPackDetailFieldsFromSnapshot } from '@marwinto/shared/pricing';
+import { REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '@marwinto/shared/vocabulary';
+import { type DbWriteAuthority, PurchaseOrder, PurchaseOrderDetail } from '../database/index.ts';
+import { type CancellationConfig, prepareStockMovementOp } from '../documents/index.ts';
+import { assertLinesHaveEventIds, prepareCancelledLines } from '../inventory/index.ts';
+import type { PurchaseOrderDependencies } from './create-order.ts';
+import { purchaseOrderDetailEvents, purchaseOrderEvents } from './event-fields.ts';
+
+export interface PurchaseOrderCancelParams {
+  readonly tenantId: string;
+  readonly billNo: string;
+  readonly cancelledBy: string;
+  readonly reason?: string | undefined;
+  readonly permissions?: readonly string[] | undefined;
+}
+
+/** What a purchase takes back: its goods, and the money that came with it. */
+export function purchaseCancellation(
+  { database, eventStore, money }: PurchaseOrderDependencies,
+  { tenantId, billNo, cancelledBy, reason = '' }: PurchaseOrderCancelParams,
+  authority: DbWriteAuthority,
+): CancellationConfig<PurchaseOrder, PurchaseOrderDetail> {
+  let paidWithOrder = 0;
+  return {
+    model: PurchaseOrder,
+    detailModels: [PurchaseOrderDetail],
+    billNo,
+    tenantId,
+    cancelledBy,
+    authority,
+    beforeTransaction: (_, details) => {
+      assertLinesHaveEventIds([...details.values()].flat(), 'PurchaseOrderService', 'purchase_order_details');
+      const versions = eventStore.getEventHistory(PurchaseOrder, billNo, tenantId);
+      const opening = versions.find((version) => version.event_type === 'created');
+      paidWithOrder = Math.max(0, opening?.paid_amount ?? 0);
+    },
+    buildStockReturnOps: (lines, { cancelledAt, ...document }) =>
+      lines.map((line) =>
+        prepareStockMovementOp(database, {
+          ...document,
+          ...buildPackDetailFieldsFromSnapshot(line),
+          skuBusinessId: line.skuBusinessId,
+          sku: line.sku ?? '',
+          type: STOCK_MOVEMENT_TYPES.PURCHASE_RETURN,
+          quantity: line.quantity,
+          totalCost: line.amount,
+          referenceType: REFERENCE_TYPES.PURCHASE_CANCELLATION,
+          referenceNo: billNo,
+          occurredAt: cancelledAt,
+        }),
+      ),
+    buildHeaderCancelOps: (order, { cancelledAt }) =>
+      purchaseOrderEvents.prepareCancel(eventStore, order, {
+        operatedBy: cancelledBy,
+        reason,
+        cancelledAt,
+      }),
+    buildDetailCancelOps: (lines, orderId) =>
+      prepareCancelledLines(purchaseOrderDetailEvents, eventStore, lines, { orderId }),
+    buildMoneyFlowReversal: (order, { cancelledAt, ...document }) =>
+      money.purchaseMoneyFlow({
+        ...document,
+        action: 'cancel',
+        supplierId: order.supplierId,
+        supplierName: order.supplierName,
+        finalAmount: order.finalAmount,
+        paidAmount: paidWithOrder,
+        billDate: cancelledAt,
+        remark: `订单作废红冲 (单号：${billNo})`,
+      }),
+  };
+}

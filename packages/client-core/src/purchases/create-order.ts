@@ -1,0 +1,264 @@
+import { type Database, generateId, type Model, type RowOf } from '@marwinto/object-store';
+import {
+  calculatePurchaseTotals,
+  DOCUMENT_PARTNER_LINKS,
+  preparePurchaseOrderEventData,
+} from '@marwinto/shared/documents';
+import { lineAmountFromItem } from '@marwinto/shared/money';
+import { buildPackDetailFieldsForProduct, isExplicitFiniteUnitPrice } from '@marwinto/shared/pricing';
+import type { PurchasePricingConfig } from '@marwinto/shared/server-api';
+import { REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '@marwinto/shared/vocabulary';
+import type { DbTransaction, ProductSkuSupplier, ProductSupplier, PurchaseOrder } from '../database/index.ts';
+import {
+  assertActivePartner,
+  buildDocumentLineSnapshotCore,
+  type EventStore,
+  prepareStockMovementOp,
+} from '../documents/index.ts';
+import type { MoneyFlowService } from '../finance/index.ts';
+import type {
+  PreparedProducts,
+  ProductAggregate,
+  ProductCategoryPolicyService,
+  ProductCreationPipeline,
+} from '../products/index.ts';
+import { fetchProductsByBusinessIds } from '../reads/index.ts';
+import type { CreateSkuPriceResolver, MaterializedItem } from '../sku-materialisation/index.ts';
+import { purchaseOrderDetailEvents, purchaseOrderEvents } from './event-fields.ts';
+import type { ProductCreationInput, PurchaseCreateIntent } from './new-product-drafts/index.ts';
+import {
+  type PurchaseMasterDataWritebackContext,
+  preparePurchaseMasterDataWritebackOps,
+  readPurchaseMasterDataWritebackContext,
+  resolvePurchaseMaterializedLineRetailPrice,
+  shouldRecalculatePurchaseRetailPrice,
+  stampPurchaseWritebackLineRetailTargets,
+} from './price-write-back/index.ts';
+import type { PurchaseLine } from './purchase-line.ts';
+import {
+  buildSkuSupplierLinkUpsertOpsSync,
+  buildSupplierLinkUpsertOpsSync,
+  fetchLatestSkuSupplierLinksForUpsert,
+  fetchLatestSupplierLinksForUpsert,
+} from './supplier-links.ts';
+
+export interface PurchaseOrderParams {
+  readonly tenantId: string;
+  readonly shopId: string;
+  readonly operatedBy: string;
+  readonly permissions?: readonly string[] | undefined;
+  readonly billNo: string;
+  readonly supplierId: string;
+  readonly supplierName: string;
+  /** Now when absent. The goods come in now in any case. */
+  readonly billDate?: Date | undefined;
+  readonly items: readonly PurchaseLine[];
+  readonly discountAmount?: number | undefined;
+  readonly finalAmount?: number | undefined;
+  readonly paidAmount?: number | undefined;
+  readonly paymentMethod?: string | undefined;
+  readonly remark?: string | undefined;
+  /** Lets the purchase set the prices of its goods in the catalogue. */
+  readonly purchasePricingConfig?: PurchasePricingConfig | undefined;
+  /** The order that this one takes the place of. */
+  readonly originalOrderId?: string | undefined;
+}
+
+export interface PurchaseOrderDependencies {
+  readonly database: Database;
+  readonly eventStore: EventStore;
+  readonly money: Pick<MoneyFlowService, 'purchaseMoneyFlow'>;
+  readonly products: Pick<ProductAggregate, 'ensureSkuEntities' | 'prepareSpuUpdate'>;
+  readonly productCreation: Pick<ProductCreationPipeline, 'prepareWithoutSupplierLinks'>;
+  readonly categoryPolicy: Pick<ProductCategoryPolicyService, 'getRequiredUncategorizedCategoryId'>;
+}
+
+export interface PurchasePlan {
+  readonly params: PurchaseOrderParams;
+  readonly intent: PurchaseCreateIntent;
+  readonly newProducts: readonly ProductCreationInput[];
+}
+
+export interface PurchaseGoods {
+  readonly items: readonly MaterializedItem[];
+  readonly productLinks: readonly RowOf<ProductSupplier>[];
+  readonly skuLinks: readonly RowOf<ProductSkuSupplier>[];
+  readonly writeback: PurchaseMasterDataWritebackContext | undefined;
+}
+
+/** Finds or creates the goods of a purchase. What it creates joins the purchase's write. */
+export async function readPurchaseGoods(
+  dependencies: PurchaseOrderDependencies,
+  plan: PurchasePlan,
+  tx: DbTransaction,
+): Promise<PurchaseGoods> {
+  const { database, products } = dependencies;
+  const { params, intent } = plan;
+  const { tenantId, shopId, supplierId, supplierName } = params;
+  const link = DOCUMENT_PARTNER_LINKS.purchase_orders;
+  assertActivePartner({ database, tenantId, link, partnerId: supplierId, partnerName: supplierName });
+
+  const created = createDraftProducts(dependencies, plan, tx);
+  const { items } = await products.ensureSkuEntities(params.items, {
+    tenantId,
+    shopId,
+    scene: 'purchase',
+    tx,
+    preparedProducts: created?.products,
+    preparedSkus: created?.skus,
+    resolveCreateSkuPrices: buildPurchaseCreateSkuPriceResolver(database, params, created),
+  });
+  const { pricingConfig } = intent;
+  return {
+    items,
+    productLinks: fetchLatestSupplierLinksForUpsert(database, tenantId, supplierId, items),
+    skuLinks: fetchLatestSkuSupplierLinksForUpsert(database, tenantId, supplierId, items),
+    writeback:
+      intent.writebackEnabled && pricingConfig
+        ? readPurchaseMasterDataWritebackContext(
+            database,
+            tenantId,
+            stampPurchaseWritebackLineRetailTargets(params.items, items),
+            pricingConfig,
+          )
+        : undefined,
+  };
+}
+
+function createDraftProducts(
+  { categoryPolicy, productCreation }: PurchaseOrderDependencies,
+  { params, newProducts }: PurchasePlan,
+  tx: DbTransaction,
+): PreparedProducts['entities'] | undefined {
+  if (newProducts.length === 0) return undefined;
+  const { tenantId, billNo, supplierId, permissions = [] } = params;
+  const defaultCategoryId = categoryPolicy.getRequiredUncategorizedCategoryId(tenantId);
+  const { ops, entities } = productCreation.prepareWithoutSupplierLinks(
+    newProducts,
+    { tenantId, billNo, supplierId, permissions },
+    { defaultCategoryId },
+  );
+  tx.add(ops);
+  return entities;
+}
+
+/** A new colour or size costs what is paid for it now. */
+function buildPurchaseCreateSkuPriceResolver(
+  database: Database,
+  { tenantId, items }: PurchaseOrderParams,
+  created: PreparedProducts['entities'] | undefined,
+): CreateSkuPriceResolver {
+  const ids = items.map(({ productBusinessId }) => productBusinessId);
+  const retailPrices = new Map(
+    [...fetchProductsByBusinessIds(database, tenantId, ids), ...(created?.products.values() ?? [])].map(
+      (product) => [product.business_id, product.retail_price],
+    ),
+  );
+  return ({ item, productBusinessId, colorName, sizeName, unitPrice }) => {
+    const isDraft = item.isNewProductDraft === true;
+    const isPriced =
+      !isDraft && shouldRecalculatePurchaseRetailPrice(item, retailPrices.get(productBusinessId));
+    const retailPrice = isPriced
+      ? resolvePurchaseMaterializedLineRetailPrice({ cartItem: item, colorName, sizeName })
+      : 0;
+    return {
+      ...(isExplicitFiniteUnitPrice(unitPrice) && { costPrice: unitPrice }),
+      // A price that nobody entered must not keep the SKU from taking the usual one.
+      ...(retailPrice > 0 && { retailPrice }),
+    };
+  };
+}
+
+/** Answers the order's header. */
+export function writePurchase(
+  dependencies: PurchaseOrderDependencies,
+  params: PurchaseOrderParams,
+  goods: PurchaseGoods,
+  transaction: DbTransaction,
+): PurchaseOrder {
+  const { database, eventStore, money, products } = dependencies;
+  const { tenantId, supplierId, operatedBy, discountAmount, finalAmount, paidAmount } = params;
+  const { items, writeback } = goods;
+  const links = { tenantId, supplierId, items };
+  const totals = calculatePurchaseTotals(items, discountAmount, finalAmount, paidAmount);
+  const now = new Date();
+  const [order] = purchaseOrderEvents.prepareEvent(eventStore, {
+    ...preparePurchaseOrderEventData(params, totals, false, now),
+    createdBy: operatedBy,
+    eventId: generateId(),
+  });
+  const { movements, lines } = preparePurchasedLines(dependencies, order, params, items, now);
+  transaction.add(
+    buildSupplierLinkUpsertOpsSync(database, { ...links, existingLinks: goods.productLinks }),
+    buildSkuSupplierLinkUpsertOpsSync(database, { ...links, existingLinks: goods.skuLinks }),
+    order,
+    movements,
+    lines,
+    money.purchaseMoneyFlow({
+      tenantId,
+      shopId: params.shopId,
+      billNo: params.billNo,
+      billDate: params.billDate,
+      supplierId,
+      supplierName: params.supplierName,
+      finalAmount: totals.finalAmount,
+      paidAmount: totals.paidAmount,
+      paymentMethod: params.paymentMethod,
+      remark: params.remark,
+      operatedBy,
+    }),
+  );
+  if (writeback) {
+    transaction.add(preparePurchaseMasterDataWritebackOps(database, products, operatedBy, writeback));
+  }
+  return order;
+}
+
+function preparePurchasedLines(
+  { database, eventStore }: PurchaseOrderDependencies,
+  order: PurchaseOrder,
+  { tenantId, shopId, billNo, operatedBy }: PurchaseOrderParams,
+  items: readonly MaterializedItem[],
+  occurredAt: Date,
+): { readonly movements: readonly Model[]; readonly lines: readonly Model[] } {
+  const document = { tenantId, shopId };
+  const purchased = items.map((item, index) => {
+    const { quantity, unitPrice, productBusinessId, measureUnit = null } = item;
+    return {
+      ...buildDocumentLineSnapshotCore(item),
+      ...buildPackDetailFieldsForProduct({ ...item, measureUnit }),
+      productBusinessId,
+      quantity,
+      unitPrice,
+      amount: lineAmountFromItem({ quantity, unitPrice }),
+      position: index + 1,
+    };
+  });
+  const movements = purchased.map(({ amount, unitPrice: _, position: _position, ...goods }) =>
+    prepareStockMovementOp(database, {
+      ...document,
+      ...goods,
+      type: STOCK_MOVEMENT_TYPES.PURCHASE,
+      totalCost: amount,
+      referenceType: REFERENCE_TYPES.PURCHASE,
+      referenceNo: billNo,
+      operatedBy,
+      occurredAt,
+    }),
+  );
+  const lines = purchased.map(
+    ({ position, ...line }) =>
+      ({
+        ...document,
+        ...line,
+        billNo,
+        orderId: order.id,
+        lineBusinessId: generateId(),
+        sequence: position,
+        sortOrder: position,
+        eventType: 'created',
+        eventId: generateId(),
+      }) as const,
+  );
+  return { movements, lines: purchaseOrderDetailEvents.prepareEvents(eventStore, lines) };
+}

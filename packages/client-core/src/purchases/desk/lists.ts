@@ -1,0 +1,180 @@
+import { type Database, eq, type ModelClass, type RowOf } from '@marwinto/object-store';
+import { matchesPermission } from '@marwinto/shared/access';
+import type {
+  CatalogScope,
+  DocumentListPage,
+  ListOptions,
+  PurchaseLineSummary,
+  PurchaseOrderListItem,
+  PurchaseReturnListItem,
+} from '@marwinto/shared/bridge';
+import { getOrderUnpaid } from '@marwinto/shared/documents';
+import {
+  fetchByTenantAndFieldChunks,
+  type PurchaseOrder,
+  PurchaseOrderDetail,
+  type PurchaseReturn,
+  PurchaseReturnDetail,
+  ValidationError,
+} from '../../database/index.ts';
+import { buildDocumentSettlementTarget } from '../../finance/index.ts';
+import {
+  buildBaseOrderListQuery,
+  buildPurchaseReturnListQuery,
+  type DocumentListQuery,
+  fetchDocumentListPage,
+  isCancelledRow,
+  loadDocumentSettlementFactsBatch,
+  loadLineGoods,
+  resolveAdminDayRange,
+  resolveAdminListWindow,
+} from '../../reads/index.ts';
+
+type LineModel = ModelClass<PurchaseOrderDetail> | ModelClass<PurchaseReturnDetail>;
+
+/** The shop's purchase orders, the newest first. */
+export async function listPurchaseOrdersPage(
+  database: Database,
+  scope: CatalogScope,
+  keyword = '',
+  options: ListOptions = {},
+): Promise<DocumentListPage<PurchaseOrderListItem>> {
+  assertMayView(scope, '进货单');
+  const { tenantId } = scope;
+  const query = buildBaseOrderListQuery('purchase_orders', {
+    ...filtersOf(scope, keyword, options),
+    tenantId,
+    isLatestOnly: true,
+    partnerIdField: 'supplier_id',
+    partnerNameField: 'supplier_name',
+    partnerMasterEntity: 'suppliers',
+    detailTableName: 'purchase_order_details',
+  });
+  const { orders, page } = await readPage<RowOf<PurchaseOrder>>(database, query, options);
+  if (orders.length === 0) return { ...page, items: [] };
+
+  const describe = readDescriptions(database, scope, orders, PurchaseOrderDetail);
+  const facts = loadDocumentSettlementFactsBatch({
+    database,
+    table: 'purchase_orders',
+    tenantId,
+    headers: orders,
+    includeEmbeddedCash: false,
+  });
+  const seesPrices = maySeePrices(scope);
+  const items = orders.map((order): PurchaseOrderListItem => {
+    const { final_amount: finalAmount, paid_amount: paidAmount } = order;
+    const { settled = paidAmount, unpaid = getOrderUnpaid({ finalAmount, paidAmount }) } =
+      facts.get(order.bill_no) ?? {};
+    const settlementTarget = order.supplier_id
+      ? buildDocumentSettlementTarget('purchase_orders', order, scope, unpaid)
+      : undefined;
+    return {
+      ...describe(order),
+      finalAmount: seesPrices ? finalAmount : null,
+      paidAmount: settled,
+      unpaidAmount: seesPrices ? unpaid : null,
+      ...(settlementTarget && { settlementTarget }),
+    };
+  });
+  return { ...page, items };
+}
+
+export async function listPurchaseReturnsPage(
+  database: Database,
+  scope: CatalogScope,
+  keyword = '',
+  options: ListOptions = {},
+): Promise<DocumentListPage<PurchaseReturnListItem>> {
+  assertMayView(scope, '采购退货单');
+  const query = buildPurchaseReturnListQuery(scope.tenantId, filtersOf(scope, keyword, options));
+  const { orders, page } = await readPage<RowOf<PurchaseReturn>>(database, query, options);
+  if (orders.length === 0) return { ...page, items: [] };
+
+  const describe = readDescriptions(database, scope, orders, PurchaseReturnDetail);
+  const seesPrices = maySeePrices(scope);
+  const items = orders.map(
+    (order): PurchaseReturnListItem => ({
+      ...describe(order),
+      totalAmount: seesPrices ? order.total_amount : null,
+    }),
+  );
+  return { ...page, items };
+}
+
+function assertMayView({ permissions }: CatalogScope, label: string): void {
+  if (matchesPermission(permissions, 'goods.purchase.view')) return;
+  throw new ValidationError(`当前账号无权查看${label}`);
+}
+
+function maySeePrices({ permissions }: CatalogScope): boolean {
+  return matchesPermission(permissions, 'sensitive.price.purchase');
+}
+
+function filtersOf({ shopId }: CatalogScope, searchQuery: string, options: ListOptions) {
+  return {
+    ...resolveAdminDayRange(options.startDay, options.endDay),
+    shopId,
+    searchQuery,
+    hideVoided: options.hideVoided,
+    allowAsciiPinyin: true,
+  };
+}
+
+async function readPage<Row>(
+  database: Database,
+  query: DocumentListQuery | undefined,
+  options: ListOptions,
+): Promise<{ readonly orders: readonly Row[]; readonly page: Omit<DocumentListPage<never>, 'items'> }> {
+  const window = resolveAdminListWindow(options);
+  if (!query) return { orders: [], page: { hasMore: false, nextOffset: window.offset } };
+  const { rows, ...page } = await fetchDocumentListPage(database, query, window);
+  return { orders: rows as readonly Row[], page };
+}
+
+/** What orders and returns are listed with alike. The lines of all are read at once. */
+function readDescriptions(
+  database: Database,
+  scope: CatalogScope,
+  documents: readonly (RowOf<PurchaseOrder> | RowOf<PurchaseReturn>)[],
+  lineModel: LineModel,
+) {
+  const { tenantId, shopId, permissions } = scope;
+  const lines = fetchByTenantAndFieldChunks<PurchaseOrderDetail | PurchaseReturnDetail>(
+    database,
+    lineModel,
+    tenantId,
+    'bill_no',
+    documents.map((document) => document.bill_no),
+    [eq('shop_id', shopId), eq('is_latest', true), eq('is_deleted', false)],
+  ).sort((left, right) => left.sort_order - right.sort_order);
+  const linesByBill = Map.groupBy(lines, (line) => line.bill_no);
+  const goodsOf = loadLineGoods(database, tenantId, lines);
+  const seesPrices = maySeePrices(scope);
+  const summarize = (line: (typeof lines)[number]): PurchaseLineSummary => ({
+    ...goodsOf(line),
+    quantity: line.quantity,
+    unitPrice: seesPrices ? line.unit_price : null,
+    amount: seesPrices ? line.amount : null,
+  });
+  const mayVoid = matchesPermission(permissions, 'goods.purchase.void');
+
+  return (document: (typeof documents)[number]) => {
+    const isSynced = document._status === 'synced';
+    // Another client's approval changes nothing that the list shows.
+    const eventType = document.event_type === 'approved' ? 'modified' : document.event_type;
+    return {
+      billNo: document.bill_no,
+      supplierId: document.supplier_id,
+      supplierName: document.supplier_name,
+      billDate: document.bill_date,
+      totalQuantity: document.total_quantity,
+      eventType,
+      cancelled: isCancelledRow(document),
+      synced: isSynced,
+      canVoid: mayVoid && eventType === 'created' && isSynced,
+      remark: document.remark || null,
+      lines: (linesByBill.get(document.bill_no) ?? []).map(summarize),
+    };
+  };
+}

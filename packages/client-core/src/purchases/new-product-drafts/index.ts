@@ -1,0 +1,2 @@
+export * from './create-intent.ts';
+export * from './draft.ts';

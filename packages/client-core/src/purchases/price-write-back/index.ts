@@ -1,0 +1,2 @@
+export * from './retail-targets.ts';
+export * from './write-back.ts';

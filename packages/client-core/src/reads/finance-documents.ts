@@ -1,0 +1,206 @@
+import type { Database, RowOf } from '@marwinto/object-store';
+import { matchesPermission } from '@marwinto/shared/access';
+import type {
+  AllocatedOrder,
+  CatalogScope,
+  DocumentListPage,
+  ExpenseListItem,
+  ListOptions,
+  ManualPaymentListItem,
+  ManualReceiptListItem,
+} from '@marwinto/shared/bridge';
+import { normalizePaymentSourceBillNo, normalizeReceiptSourceBillNo } from '@marwinto/shared/documents';
+import { formatReceiptKindLabel, resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
+import type { SettlementDirection } from '@marwinto/shared/tables';
+import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
+import { canPerformSyncWrite } from '@marwinto/shared/write-policy';
+import type { Expense, Payment, Receipt } from '../database/index.ts';
+import {
+  buildExpenseListQuery,
+  buildPaymentListQuery,
+  buildReceiptListQuery,
+  type DocumentListQuery,
+  type MoneyListOptions,
+} from './document-queries.ts';
+import { resolveAdminDayRange, resolveAdminListWindow } from './document-window.ts';
+import { fetchDocumentListPage } from './documents.ts';
+import { projectCurrentBusinessRows } from './effective-rows.ts';
+import { loadSourceNetAllocations } from './settlement-facts.ts';
+
+const { MANUAL_RECEIPT, MANUAL_PAYMENT } = REFERENCE_TYPES;
+
+type MoneyRow = RowOf<Receipt> | RowOf<Payment> | RowOf<Expense>;
+
+interface ListRequest {
+  readonly database: Database;
+  readonly scope: CatalogScope;
+  readonly keyword: string;
+  readonly options: ListOptions;
+}
+
+/** The receipts that somebody entered, the newest first. */
+export function listManualReceiptsPage(
+  database: Database,
+  scope: CatalogScope,
+  keyword = '',
+  options: ListOptions = {},
+): Promise<DocumentListPage<ManualReceiptListItem>> {
+  const { permissions } = scope;
+  const request = { database, scope, keyword, options };
+  const mayList = resolveReceiptWorkspaceCapability({ permissions }).canListManualReceipts;
+  const buildQuery = () => buildManualMoneyQuery(request, buildReceiptListQuery, MANUAL_RECEIPT);
+  return listPage(request, mayList, buildQuery, (receipts: readonly RowOf<Receipt>[]) => {
+    const stateOf = readStates(request, 'receipts', receipts);
+    const allocationsOf = readAllocations(request, 'receipt', receipts, normalizeReceiptSourceBillNo);
+    return receipts.map((receipt) => {
+      const { receipt_kind: receiptKind, amount } = receipt;
+      const state = stateOf(receipt);
+      const mayVoid = receipt.reference_type === MANUAL_RECEIPT && mayVoidReceipt(permissions, receiptKind);
+      return {
+        ...state,
+        customerId: receipt.customer_id,
+        customerName: receipt.customer_name,
+        receiptDate: receipt.receipt_date,
+        receiptKind,
+        receiptLabel: formatReceiptKindLabel(receiptKind, amount) ?? null,
+        canVoid: state.canVoid && mayVoid,
+        remark: receipt.remark || null,
+        allocations: allocationsOf(receipt),
+      };
+    });
+  });
+}
+
+function mayVoidReceipt(permissions: readonly string[], receiptKind: string | null): boolean {
+  const record = { referenceType: REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION, receiptKind };
+  return canPerformSyncWrite(permissions, { table: 'receipts', record });
+}
+
+/** The payments that somebody entered, the newest first. */
+export function listManualPaymentsPage(
+  database: Database,
+  scope: CatalogScope,
+  keyword = '',
+  options: ListOptions = {},
+): Promise<DocumentListPage<ManualPaymentListItem>> {
+  const request = { database, scope, keyword, options };
+  const mayVoid = matchesPermission(scope.permissions, 'goods.purchase.create');
+  const mayList = mayVoid || matchesPermission(scope.permissions, 'goods.purchase.view');
+  const buildQuery = () => buildManualMoneyQuery(request, buildPaymentListQuery, MANUAL_PAYMENT);
+  return listPage(request, mayList, buildQuery, (payments: readonly RowOf<Payment>[]) => {
+    const stateOf = readStates(request, 'payments', payments);
+    const allocationsOf = readAllocations(request, 'payment', payments, normalizePaymentSourceBillNo);
+    return payments.map((payment) => {
+      const state = stateOf(payment);
+      return {
+        ...state,
+        supplierId: payment.supplier_id ?? '',
+        supplierName: payment.supplier_name,
+        paymentDate: payment.payment_date,
+        canVoid: state.canVoid && mayVoid && payment.reference_type === MANUAL_PAYMENT,
+        remark: payment.remark || null,
+        allocations: allocationsOf(payment),
+      };
+    });
+  });
+}
+
+export function listExpensesPage(
+  database: Database,
+  scope: CatalogScope,
+  keyword = '',
+  options: ListOptions = {},
+): Promise<DocumentListPage<ExpenseListItem>> {
+  const request = { database, scope, keyword, options };
+  const mayList = matchesPermission(scope.permissions, 'sales.expense');
+  const buildQuery = () =>
+    buildExpenseListQuery(scope.tenantId, {
+      ...commonFilters(request),
+      searchQuery: keyword,
+      minAmountExclusive: 0,
+      includePayee: true,
+    });
+  return listPage(request, mayList, buildQuery, (expenses: readonly RowOf<Expense>[]) => {
+    const stateOf = readStates(request, 'expenses', expenses);
+    return expenses.map((expense) => ({
+      ...stateOf(expense),
+      expenseType: expense.expense_type,
+      expenseDate: expense.expense_date,
+      payee: expense.payee || null,
+      description: expense.description || null,
+    }));
+  });
+}
+
+/** Who may not see a list gets an empty one, whatever days he asks for. */
+async function listPage<Row extends MoneyRow, Item>(
+  { database, options }: ListRequest,
+  mayList: boolean,
+  buildQuery: () => DocumentListQuery | undefined,
+  toItems: (rows: readonly Row[]) => Item[],
+): Promise<DocumentListPage<Item>> {
+  const window = resolveAdminListWindow(options);
+  const query = mayList ? buildQuery() : undefined;
+  if (!query) return { items: [], hasMore: false, nextOffset: window.offset };
+  const { rows, ...page } = await fetchDocumentListPage(database, query, window);
+  return { ...page, items: rows.length === 0 ? [] : toItems(rows as readonly Row[]) };
+}
+
+/** Asked for by its number, money is found whoever has booked it. */
+function buildManualMoneyQuery(
+  request: ListRequest,
+  build: (tenantId: string, options: MoneyListOptions) => DocumentListQuery | undefined,
+  referenceType: string,
+): DocumentListQuery | undefined {
+  const { scope, keyword, options } = request;
+  const common = { ...commonFilters(request), allowAsciiPinyin: true };
+  const billNo = options.exactBillNo?.trim();
+  if (!billNo) {
+    return build(scope.tenantId, { ...common, searchQuery: keyword, referenceType, minAmountExclusive: 0 });
+  }
+  const query = build(scope.tenantId, common);
+  return query && { ...query, equals: [...query.equals, { column: 'bill_no', value: billNo }] };
+}
+
+function commonFilters({ scope, options }: ListRequest): MoneyListOptions {
+  const { startDay, endDay, hideVoided } = options;
+  return { ...resolveAdminDayRange(startDay, endDay), shopId: scope.shopId, hideVoided };
+}
+
+/** What the lists tell of all money alike. */
+function readStates(
+  { database, scope }: ListRequest,
+  table: string,
+  rows: readonly MoneyRow[],
+): (row: MoneyRow) => Pick<ExpenseListItem, MoneyState> {
+  const effective = projectCurrentBusinessRows<MoneyRow>(database, scope.tenantId, table, rows);
+  const effectiveIds = new Set(effective.map(({ id }) => id));
+  return (row) => {
+    const cancelled = !effectiveIds.has(row.id);
+    const synced = row._status === 'synced';
+    return {
+      billNo: row.bill_no,
+      amount: row.amount,
+      paymentMethod: row.payment_method,
+      cancelled,
+      synced,
+      canVoid: synced && !cancelled,
+    };
+  };
+}
+
+type MoneyState = 'billNo' | 'amount' | 'paymentMethod' | 'cancelled' | 'synced' | 'canVoid';
+
+function readAllocations(
+  { database, scope: { tenantId } }: ListRequest,
+  direction: SettlementDirection,
+  rows: readonly MoneyRow[],
+  sourceOf: (billNo: string) => string,
+): (row: MoneyRow) => readonly AllocatedOrder[] {
+  const sourceBillNos = rows.map((row) => sourceOf(row.bill_no));
+  const allocations = loadSourceNetAllocations({ database, tenantId, direction, sourceBillNos });
+  return (row) => {
+    const links = allocations.get(sourceOf(row.bill_no))?.links ?? [];
+    return links.map(({ orderBillNo, amount }) => ({ orderBillNo, amount }));
+  };
+}

@@ -1,0 +1,261 @@
+import { type Database, eq } from '@marwinto/object-store';
+import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import type {
+  CatalogScope,
+  DayRange,
+  PartnerProductRankingItem,
+  PartnerProductRankingView,
+  PartnerRef,
+  PartnerStatementView,
+  RankingOptions,
+  RankingSort,
+  StatementFlow,
+  StatementLineSummary,
+} from '@marwinto/shared/bridge';
+import type { InclusiveDayRange } from '@marwinto/shared/calendar';
+import { type CustomerAssetPeriod, describePartnerBalanceDisplay } from '@marwinto/shared/finance';
+import { formatUnifiedQuantityTotal, resolveUnifiedQuantityTotalUnit } from '@marwinto/shared/units';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { Customer, findOptionalById, Supplier } from '../database/index.ts';
+import { resolveAdminDayRange } from './document-window.ts';
+import { fetchProductPackContextsBatch, readDefaultBaseUnit } from './pack-contexts.ts';
+
+/** What happened on a partner's account at one moment. */
+export interface ReportedStatementItem
+  extends Pick<
+    StatementFlow,
+    | 'id'
+    | 'badgeLabel'
+    | 'description'
+    | 'settlementStatusLabel'
+    | 'arDelta'
+    | 'balanceSettled'
+    | 'storedValueDelta'
+  > {
+  readonly title: string;
+  readonly dominantAmount: number;
+  readonly eventType: string;
+  readonly eventNo: string;
+  readonly eventDate: Date;
+  readonly remark?: string | undefined;
+}
+
+export interface ReportedStatement
+  extends Pick<
+    PartnerStatementView,
+    | 'openingBalance'
+    | 'closingBalance'
+    | 'periodAccountIncrease'
+    | 'periodAccountDecrease'
+    | 'periodMoneyIn'
+    | 'periodMoneyOut'
+  > {
+  readonly periodItems: readonly ReportedStatementItem[];
+  /** Of a customer who has stored value. */
+  readonly storedValueSummary?: CustomerAssetPeriod | undefined;
+}
+
+export interface ReportedDocumentLine extends Omit<StatementLineSummary, 'unitPrice' | 'amount'> {
+  readonly unitPrice: number;
+  readonly amount: number;
+  readonly quantityText?: string | undefined;
+}
+
+type LinesByBillNo = ReadonlyMap<string, readonly ReportedDocumentLine[]>;
+type ReportRequest = PartnerRef &
+  Partial<InclusiveDayRange> & { readonly tenantId: string; readonly shopId: string };
+
+/** The reports on one partner, as these views ask for them. */
+export interface PartnerReports {
+  /** Hands the work reports that all see one state of the database. */
+  withConsistentRead<Result>(work: (reports: PartnerReports) => Promise<Result>): Promise<Result>;
+  getStatementSummary(request: ReportRequest): Promise<ReportedStatement>;
+  getCustomerDocumentLinesForBills(
+    tenantId: string,
+    billNos: readonly string[],
+    eventType: string,
+  ): Promise<LinesByBillNo>;
+  getSupplierDocumentLinesForBills(
+    tenantId: string,
+    billNos: readonly string[],
+    eventType: string,
+  ): Promise<LinesByBillNo>;
+  getProductRanking(
+    request: ReportRequest,
+    sortBy: RankingSort,
+    limit?: number,
+    keyword?: string,
+  ): Promise<readonly Omit<PartnerProductRankingItem, 'quantityText'>[]>;
+}
+
+const NOUNS: Readonly<Record<PartnerType, string>> = { customer: '客户', supplier: '供应商' };
+const READERS: Readonly<Record<PartnerType, readonly string[]>> = {
+  customer: ['customer.view', 'sales.final_payment'],
+  supplier: ['goods.purchase.view_supplier', 'goods.purchase.create'],
+};
+const DOCUMENTS_WITH_LINES: Readonly<Record<PartnerType, readonly string[]>> = {
+  customer: ['sales_order', 'sales_exchange'],
+  supplier: ['purchase_order', 'purchase_return'],
+};
+
+/** What happened between the shop and one partner, with the goods of each document. */
+export async function readPartnerStatement(
+  database: Database,
+  scope: CatalogScope,
+  partner: PartnerRef,
+  reports: PartnerReports,
+  range: DayRange = {},
+): Promise<PartnerStatementView> {
+  const { partnerType } = partner;
+  assertMayRead(scope, partnerType, '往来流水');
+  const partnerName = requirePartnerName(database, scope, partner);
+  const request = requestOf(scope, partner, range);
+  const showsPrices =
+    partnerType === 'customer' || matchesPermission(scope.permissions, 'sensitive.price.purchase');
+  const { statement, lines } = await reports.withConsistentRead(async (reads) => {
+    const statement = await reads.getStatementSummary(request);
+    return { statement, lines: await readLines(reads, request, statement.periodItems) };
+  });
+  const { periodItems, storedValueSummary, ...totals } = statement;
+  const { closingBalance: balance } = totals;
+  const { storedValueLabel } = describePartnerBalanceDisplay(partnerType, balance, { scopeLabel: '本店' });
+  return {
+    ...partner,
+    ...givenDays(range),
+    partnerName,
+    balance,
+    ...(storedValueLabel && { balanceLabel: storedValueLabel }),
+    openingBalance: totals.openingBalance,
+    closingBalance: balance,
+    periodAccountIncrease: totals.periodAccountIncrease,
+    periodAccountDecrease: totals.periodAccountDecrease,
+    periodMoneyIn: totals.periodMoneyIn,
+    periodMoneyOut: totals.periodMoneyOut,
+    ...(storedValueSummary && { storedValueSummary }),
+    flows: periodItems.map((item) => toFlow(item, lines.get(keyOf(item)), showsPrices)),
+  };
+}
+
+/** What a partner has bought or delivered most. */
+export async function readPartnerProductRanking(
+  database: Database,
+  scope: CatalogScope,
+  partner: PartnerRef,
+  reports: PartnerReports,
+  options: Partial<RankingOptions> & { readonly limit?: number } = {},
+): Promise<PartnerProductRankingView> {
+  assertMayRead(scope, partner.partnerType, '商品排行');
+  const partnerName = requirePartnerName(database, scope, partner);
+  const sortBy = options.sortBy === 'quantity' ? 'quantity' : 'amount';
+  const request = requestOf(scope, partner, options);
+  const ranking = await reports.getProductRanking(request, sortBy, options.limit, options.keyword);
+
+  const { tenantId } = scope;
+  const productIds = ranking.map(({ productBusinessId }) => productBusinessId);
+  const packs = fetchProductPackContextsBatch(database, tenantId, productIds);
+  const defaultUnit = readDefaultBaseUnit(tenantId);
+  const items = ranking.map((item) => {
+    const unit = resolveUnifiedQuantityTotalUnit([packs.get(item.productBusinessId) ?? {}], defaultUnit);
+    return { ...item, quantityText: formatUnifiedQuantityTotal({ quantity: item.quantity, unit }) };
+  });
+  return { ...partner, ...givenDays(options), partnerName, sortBy, items, totalCount: items.length };
+}
+
+/** Without prices, the quantity stands for the whole line. */
+export function mapStatementLineSummary(
+  line: ReportedDocumentLine,
+  showsPrices: boolean,
+): StatementLineSummary {
+  const { productCode, colorName, sizeName, quantity, unitPrice, amount, quantityText, side } = line;
+  return {
+    productCode,
+    ...(colorName !== undefined && { colorName }),
+    ...(sizeName !== undefined && { sizeName }),
+    quantity,
+    unitPrice: showsPrices ? unitPrice : null,
+    amount: showsPrices ? amount : null,
+    lineText: showsPrices ? line.lineText : quantityText || productCode,
+    ...(side && { side }),
+  };
+}
+
+function assertMayRead({ permissions }: CatalogScope, partnerType: PartnerType, subject: string): void {
+  if (hasAnyPermission(permissions, READERS[partnerType])) return;
+  throw new Error(`当前账号无权查看${NOUNS[partnerType]}${subject}`);
+}
+
+function requirePartnerName(
+  database: Database,
+  { tenantId }: CatalogScope,
+  { partnerType, partnerId }: PartnerRef,
+): string {
+  const isLive = [eq('tenant_id', tenantId), eq('is_deleted', false)] as const;
+  const partner =
+    partnerType === 'customer'
+      ? findOptionalById(database.collection(Customer), partnerId, ...isLive)
+      : findOptionalById(database.collection(Supplier), partnerId, ...isLive);
+  if (!partner) throw new Error(`未找到该${NOUNS[partnerType]}档案`);
+  return partner.name;
+}
+
+function requestOf(
+  { tenantId, shopId }: CatalogScope,
+  partner: PartnerRef,
+  { startDay, endDay }: DayRange,
+): ReportRequest {
+  return { ...partner, ...resolveAdminDayRange(startDay, endDay), tenantId, shopId };
+}
+
+function givenDays({ startDay, endDay }: DayRange): DayRange {
+  const start = startDay?.trim();
+  const end = endDay?.trim();
+  return { ...(start && { startDay: start }), ...(end && { endDay: end }) };
+}
+
+function keyOf({ eventType, eventNo }: Pick<ReportedStatementItem, 'eventType' | 'eventNo'>): string {
+  return `${eventType}:${eventNo}`;
+}
+
+async function readLines(
+  reports: PartnerReports,
+  { tenantId, partnerType }: ReportRequest,
+  items: readonly ReportedStatementItem[],
+): Promise<LinesByBillNo> {
+  const lines = new Map<string, readonly ReportedDocumentLine[]>();
+  for (const eventType of DOCUMENTS_WITH_LINES[partnerType]) {
+    const ofType = items.filter((item) => item.eventType === eventType);
+    const billNos = [...new Set(ofType.map(({ eventNo }) => eventNo))];
+    if (billNos.length === 0) continue;
+    const byBillNo = await (partnerType === 'customer'
+      ? reports.getCustomerDocumentLinesForBills(tenantId, billNos, eventType)
+      : reports.getSupplierDocumentLinesForBills(tenantId, billNos, eventType));
+    for (const [eventNo, ofBill] of byBillNo) lines.set(keyOf({ eventType, eventNo }), ofBill);
+  }
+  return lines;
+}
+
+function toFlow(
+  item: ReportedStatementItem,
+  lines: readonly ReportedDocumentLine[] | undefined,
+  showsPrices: boolean,
+): StatementFlow {
+  const { id, title, dominantAmount, eventType, eventNo, eventDate, remark, ...others } = item;
+  const { badgeLabel, description, settlementStatusLabel, arDelta, balanceSettled, storedValueDelta } =
+    others;
+  return {
+    id,
+    flowType: title,
+    amount: dominantAmount,
+    referenceType: eventType,
+    referenceNo: eventNo,
+    remark: remark || description || null,
+    occurredAt: eventDate.getTime(),
+    badgeLabel,
+    description,
+    settlementStatusLabel,
+    arDelta,
+    ...(balanceSettled !== undefined && { balanceSettled }),
+    ...(storedValueDelta !== undefined && { storedValueDelta }),
+    ...(lines && { lines: lines.map((line) => mapStatementLineSummary(line, showsPrices)) }),
+  };
+}

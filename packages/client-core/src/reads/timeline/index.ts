@@ -1,0 +1,2 @@
+export * from './document-timeline.ts';
+export * from './operation-logs.ts';

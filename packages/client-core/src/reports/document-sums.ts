@@ -1,0 +1,268 @@
+import type { Database } from '@marwinto/object-store';
+import { resolveLineTotalCost } from '@marwinto/shared/cost';
+import { businessDocumentStateSql } from '@marwinto/shared/documents';
+import { sqlRoundHalfUpCents, sqlRoundHalfUpQuantityTicks, toCents } from '@marwinto/shared/money';
+import {
+  ReportDataError,
+  reportSqlDocumentValidation,
+  reportSqlHeaderNetCents,
+} from '@marwinto/shared/reports';
+import {
+  CONTINUOUS_UNITS,
+  type ContinuousUnitId,
+  type QuantityUnitItem,
+  sqlContinuousLineSnapshotPredicate,
+} from '@marwinto/shared/units';
+import { readDefaultBaseUnit, type SqlFragment } from '../reads/index.ts';
+
+/** The documents of a report. Both ends of the period belong to it. */
+export interface DocumentScope {
+  readonly tenantId: string;
+  readonly shopId?: string | undefined;
+  readonly customerId?: string | undefined;
+  readonly createdByStaffId?: string | undefined;
+  readonly startMs?: number | undefined;
+  readonly endMs?: number | undefined;
+}
+
+/** Lines that are summed together with their headers. */
+interface LineFamily {
+  readonly headers: string;
+  readonly details: string;
+  readonly hasCosts: boolean;
+  /** What a document brings, in cents. Absent where another family of the same headers tells it. */
+  readonly revenue?: string;
+  readonly discount?: string;
+  /** True for a header `h` that disagrees with the sums of its lines. */
+  readonly invalid?: string;
+  /** Joins those sums, under the names that `invalid` gives them. */
+  readonly checkedLines?: string;
+}
+
+const { orderInvalid, exchangeInvalid } = reportSqlDocumentValidation();
+const DISCOUNT = sqlRoundHalfUpCents('h.discount_amount');
+const TOTAL = sqlRoundHalfUpCents('h.total_amount');
+
+const ORDER = {
+  revenue: reportSqlHeaderNetCents('order'),
+  discount: DISCOUNT,
+  invalid: orderInvalid,
+  checkedLines: 'left join orderLines d on d.bill_no = h.bill_no',
+} as const;
+
+/** What each kind of trade is made of: orders, goods handed out in exchange, and goods that came back. */
+const TRADES = {
+  sales: {
+    order: { headers: 'sales_orders', details: 'sales_order_details', hasCosts: true, ...ORDER },
+    out: {
+      headers: 'sales_exchanges',
+      details: 'sales_exchange_out_details',
+      hasCosts: true,
+      revenue: reportSqlHeaderNetCents('exchange'),
+      discount: DISCOUNT,
+      invalid: exchangeInvalid,
+      checkedLines: `left join outLines o on o.bill_no = h.bill_no
+    left join returnLines r on r.bill_no = h.bill_no`,
+    },
+    return: { headers: 'sales_exchanges', details: 'sales_exchange_return_details', hasCosts: true },
+  },
+  purchases: {
+    order: { headers: 'purchase_orders', details: 'purchase_order_details', hasCosts: false, ...ORDER },
+    return: {
+      headers: 'purchase_returns',
+      details: 'purchase_return_details',
+      hasCosts: false,
+      revenue: `-(${TOTAL})`,
+      invalid: `(h.total_amount is null or coalesce(r.invalid, 0) > 0 or ${TOTAL} <> coalesce(r.gross, 0))`,
+      checkedLines: 'left join returnLines r on r.bill_no = h.bill_no',
+    },
+  },
+} as const satisfies Readonly<Record<string, Readonly<Record<string, LineFamily>>>>;
+
+export type Trade = keyof typeof TRADES;
+type FamilyName<Kind extends Trade> = keyof (typeof TRADES)[Kind] & string;
+
+/** The sums of one family's lines, and what their headers say. Quantities and amounts of lines count positive. */
+export interface FamilySums extends Readonly<Record<`has_${ContinuousUnitId}`, 0 | 1>> {
+  readonly documents: number;
+  readonly documentsWithLines: number;
+  /** Less discounts and what came back. */
+  readonly revenueCents: number;
+  readonly discountCents: number;
+  readonly grossCents: number;
+  readonly quantityTicks: number;
+  readonly cogsCents: number;
+  readonly hasOwnUnit: 0 | 1;
+  readonly minBaseUnit: string | null;
+  readonly maxBaseUnit: string | null;
+}
+
+interface FamilyRow extends FamilySums {
+  readonly family: string;
+  readonly invalidDocuments: number;
+  /** Lines that don't say what they have cost. */
+  readonly legacyCostRows: number;
+}
+
+/** Sums a period's documents without loading them. One that doesn't add up makes it fail. */
+export function sumDocuments<Kind extends Trade>(
+  database: Database,
+  trade: Kind,
+  scope: DocumentScope,
+): Readonly<Record<FamilyName<Kind>, FamilySums>> {
+  const families: readonly (readonly [string, LineFamily])[] = Object.entries(TRADES[trade]);
+  const documents = scopedDocuments(families, scope);
+  const selects = families.map(([name, family]) => selectSums(name, family));
+  const rows = database.storage.all<FamilyRow>(
+    `${documents.sql}\n${selects.join('\nunion all ')}`,
+    documents.params,
+  );
+  if (rows.some(({ invalidDocuments }) => invalidDocuments > 0)) {
+    throw findMismatch(database, families, documents);
+  }
+  const sums = families.map(([name, family]) => {
+    const row = rows.find((each) => each.family === name);
+    if (!row) throw new Error(`The sums of ${family.details} are missing`);
+    if (row.legacyCostRows === 0) return [name, row] as const;
+    return [name, { ...row, cogsCents: row.cogsCents + readLegacyCosts(database, family, scope) }] as const;
+  });
+  return Object.fromEntries(sums) as unknown as Readonly<Record<FamilyName<Kind>, FamilySums>>;
+}
+
+/** One item for each unit that the lines are counted in: of three names or more, two are enough to be mixed. */
+export function unitItemsOf(sums: FamilySums): QuantityUnitItem[] {
+  const { minBaseUnit, maxBaseUnit } = sums;
+  return [
+    ...CONTINUOUS_UNITS.filter(({ id }) => sums[`has_${id}`]).map(({ symbol }) => ({ packUnitName: symbol })),
+    ...(minBaseUnit ? [{ baseUnitName: minBaseUnit }, { baseUnitName: maxBaseUnit }] : []),
+  ];
+}
+
+/** The conditions on a header that still counts. */
+export function activeHeaderWhere(scope: DocumentScope): SqlFragment {
+  const bounds: readonly (readonly [condition: string, value: string | number | undefined])[] = [
+    ['h.shop_id = ?', scope.shopId || undefined],
+    ['h.customer_id = ?', scope.customerId || undefined],
+    ['h.created_by = ?', scope.createdByStaffId],
+    ['h.bill_date >= ?', scope.startMs],
+    ['h.bill_date <= ?', scope.endMs],
+  ];
+  const given = bounds.flatMap(([condition, value]) => (value === undefined ? [] : [{ condition, value }]));
+  const conditions = [
+    'h.tenant_id = ? and h.is_deleted = 0 and h.is_latest = 1',
+    businessDocumentStateSql('h'),
+    ...given.map(({ condition }) => condition),
+  ];
+  return { sql: conditions.join(' and '), params: [scope.tenantId, ...given.map(({ value }) => value)] };
+}
+
+/** The current lines `d` of the documents in scope, found by their bills' numbers. */
+export function activeLinesWhere(headers: string, scope: DocumentScope): SqlFragment {
+  const isActive = activeHeaderWhere(scope);
+  return {
+    sql: `+d.tenant_id = ? and +d.is_deleted = 0 and +d.is_latest = 1
+  and d.bill_no in (select h.bill_no from ${headers} h where ${isActive.sql})`,
+    params: [scope.tenantId, ...isActive.params],
+  };
+}
+
+/** Names the headers of each table and the sums of each family's lines. */
+function scopedDocuments(
+  families: readonly (readonly [string, LineFamily])[],
+  scope: DocumentScope,
+): SqlFragment {
+  const isActive = activeHeaderWhere(scope);
+  const tables = [...new Set(families.map(([, { headers }]) => headers))];
+  const defaultUnit = readDefaultBaseUnit(scope.tenantId);
+  const lines = families.map(([name, family]) => sumLines(name, family, scope, defaultUnit));
+  return {
+    sql: `with ${[
+      ...tables.map(
+        (table) => `scoped_${table} as materialized (select * from ${table} h where ${isActive.sql})`,
+      ),
+      ...lines.map(({ sql }) => sql),
+    ].join(',\n')}`,
+    params: [...tables.flatMap(() => isActive.params), ...lines.flatMap(({ params }) => params)],
+  };
+}
+
+/** A row for each document that has lines. */
+function sumLines(name: string, family: LineFamily, scope: DocumentScope, defaultUnit: string): SqlFragment {
+  const { details, headers, hasCosts } = family;
+  const cents = sqlRoundHalfUpCents('d.amount');
+  const isContinuous = sqlContinuousLineSnapshotPredicate('d');
+  const baseUnit = `case when not (${isContinuous}) then coalesce(nullif(trim(p.base_unit_name), ''), ?) end`;
+  const measures = CONTINUOUS_UNITS.map(
+    ({ id }) => `max(${sqlContinuousLineSnapshotPredicate('d', id)}) as has_${id}`,
+  );
+  const lines = activeLinesWhere(headers, scope);
+  return {
+    sql: `${name}Lines as materialized (select d.bill_no,
+  coalesce(sum(${cents}), 0) as gross,
+  coalesce(sum(case when d.amount > 0 then ${cents} end), 0) as positiveGross,
+  coalesce(sum(${sqlRoundHalfUpQuantityTicks('d.quantity')}), 0) as ticks,
+  ${measures.join(',\n  ')},
+  max(coalesce(p.base_unit_name, '') <> '') as hasOwnUnit,
+  min(${baseUnit}) as minBaseUnit,
+  max(${baseUnit}) as maxBaseUnit,
+  ${hasCosts ? `coalesce(sum(${sqlRoundHalfUpCents('d.total_cost')}), 0)` : '0'} as cost,
+  ${hasCosts ? 'sum(d.total_cost is null)' : '0'} as legacy,
+  sum(d.amount is null or coalesce(d.line_business_id, '') = '')
+    + count(*) - count(distinct d.line_business_id) as invalid
+from ${details} d
+left join products p on p.business_id = d.product_business_id and +p.tenant_id = d.tenant_id and +p.is_latest = 1
+where ${lines.sql} group by d.bill_no)`,
+    params: [defaultUnit, defaultUnit, ...lines.params],
+  };
+}
+
+function selectSums(name: string, { headers, revenue, discount, invalid, checkedLines }: LineFamily): string {
+  const ofHeaders = (sum: string) => `(select ${sum} from scoped_${headers} h)`;
+  const sumOf = (cents?: string) => (cents ? ofHeaders(`coalesce(sum(${cents}), 0)`) : '0');
+  const measures = CONTINUOUS_UNITS.map(({ id }) => `coalesce(max(has_${id}), 0) as has_${id}`);
+  const mismatches = invalid
+    ? `(select count(*) from scoped_${headers} h ${checkedLines} where ${invalid})
+    + ${ofHeaders('count(*) - count(distinct h.bill_no)')}`
+    : '0';
+  return `select '${name}' as family, ${ofHeaders('count(*)')} as documents, count(*) as documentsWithLines,
+  ${sumOf(revenue)} as revenueCents, ${sumOf(discount)} as discountCents, ${mismatches} as invalidDocuments,
+  coalesce(sum(gross), 0) as grossCents, coalesce(sum(ticks), 0) as quantityTicks,
+  coalesce(sum(cost), 0) as cogsCents, coalesce(sum(legacy), 0) as legacyCostRows,
+  coalesce(max(hasOwnUnit), 0) as hasOwnUnit, min(minBaseUnit) as minBaseUnit, max(maxBaseUnit) as maxBaseUnit,
+  ${measures.join(', ')} from ${name}Lines`;
+}
+
+function findMismatch(
+  { storage }: Database,
+  families: readonly (readonly [string, LineFamily])[],
+  documents: SqlFragment,
+): ReportDataError {
+  const selects = families.flatMap(([, { headers, invalid, checkedLines }]) =>
+    invalid
+      ? [
+          `select h.bill_no as billNo from scoped_${headers} h ${checkedLines} where ${invalid}`,
+          `select bill_no from scoped_${headers} group by bill_no having count(*) > 1`,
+        ]
+      : [],
+  );
+  const found = storage.first<{ billNo: string }>(
+    `${documents.sql}\n${selects.join('\nunion all ')} limit 1`,
+    documents.params,
+  );
+  return new ReportDataError('Report header/details mismatch', found?.billNo);
+}
+
+/** Of lines from before lines kept what they had cost. */
+function readLegacyCosts(
+  { storage }: Database,
+  { headers, details }: LineFamily,
+  scope: DocumentScope,
+): number {
+  const lines = activeLinesWhere(headers, scope);
+  const rows = storage.all<{ quantity: number; unitCost: number | null }>(
+    `select d.quantity, d.unit_cost_snapshot as unitCost from ${details} d
+    where d.total_cost is null and ${lines.sql}`,
+    lines.params,
+  );
+  return rows.reduce((sum, row) => sum + toCents(resolveLineTotalCost(row)), 0);
+}

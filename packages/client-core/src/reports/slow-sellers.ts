@@ -1,0 +1,103 @@
+import type { Database } from '@marwinto/object-store';
+import type { SlowSeller } from '@marwinto/shared/bridge';
+import { DAY_MS } from '@marwinto/shared/calendar';
+import { quantityFromTicks, sqlRoundHalfUpQuantityTicks } from '@marwinto/shared/money';
+import type { SqlFragment } from '../reads/index.ts';
+import { activeHeaderWhere } from './document-sums.ts';
+import { describeProducts, loadProductFacts } from './product-descriptions.ts';
+
+export interface SlowSellerRequest {
+  readonly tenantId: string;
+  readonly shopId: string;
+  readonly arrivalDaysMin: number;
+  readonly arrivalDaysMax: number;
+  readonly limit: number;
+}
+
+interface SlowProduct {
+  readonly productBusinessId: string;
+  readonly stockTicks: number;
+  readonly soldTicks: number;
+  readonly arrivedAt: number;
+}
+
+/** What in each family of lines went out (1) or came back (-1). */
+const SOLD_LINES = [
+  { headers: 'sales_orders', details: 'sales_order_details', sign: 1 },
+  { headers: 'sales_exchanges', details: 'sales_exchange_out_details', sign: 1 },
+  { headers: 'sales_exchanges', details: 'sales_exchange_return_details', sign: -1 },
+] as const;
+
+/** The goods in stock that last came in a while ago and have sold least since. Their balances are up to date. */
+export function getSlowMovingProducts(database: Database, request: SlowSellerRequest): SlowSeller[] {
+  const now = Date.now();
+  const products = readSlowProducts(database, request, now);
+  const ids = products.map(({ productBusinessId }) => productBusinessId);
+  const facts = loadProductFacts(database, request.tenantId, ids);
+  const describe = describeProducts(database, request, ids);
+  return products.map(({ productBusinessId, stockTicks, soldTicks, arrivedAt }) => {
+    const { categoryName, costPrice, suppliers } = describe(productBusinessId);
+    const [supplier] = suppliers;
+    return {
+      productBusinessId,
+      productCode: facts.get(productBusinessId)?.code ?? '',
+      ...(categoryName && { categoryName }),
+      supplierName: supplier ? supplier.supplierName || '未知' : '',
+      inventory: quantityFromTicks(stockTicks),
+      salesQuantity: quantityFromTicks(soldTicks),
+      arrivalDays: Math.floor((now - arrivedAt) / DAY_MS),
+      costPrice: costPrice ?? 0,
+      supplierPrice: supplier?.supplierPrice ?? 0,
+      lastPurchaseDate: new Date(arrivedAt).toISOString(),
+    };
+  });
+}
+
+/** Looks at the purchases and sales of the window alone, however long the shop's history is. */
+function readSlowProducts(
+  { storage }: Database,
+  { tenantId, shopId, arrivalDaysMin, arrivalDaysMax, limit }: SlowSellerRequest,
+  now: number,
+): SlowProduct[] {
+  const newest = now - arrivalDaysMin * DAY_MS;
+  const inWindow = activeHeaderWhere({ tenantId, shopId, startMs: now - arrivalDaysMax * DAY_MS });
+  const sold = SOLD_LINES.map((lines) => soldSinceArrival(lines, inWindow));
+  return storage.all<SlowProduct>(
+    `with arrivals as materialized (
+      select d.sku_business_id as sku, max(h.bill_date) as arrivedAt
+      from purchase_orders h
+      cross join purchase_order_details d on d.bill_no = h.bill_no
+        and +d.tenant_id = h.tenant_id and +d.is_latest = 1 and +d.is_deleted = 0
+      where ${inWindow.sql} group by d.sku_business_id having arrivedAt <= ?
+    ),
+    stocked as materialized (
+      select a.sku, a.arrivedAt, k.product_business_id as product,
+        ${sqlRoundHalfUpQuantityTicks('b.quantity')} as ticks
+      from arrivals a
+      cross join sku_inventory_balances b on b.sku_business_id = a.sku
+        and +b.tenant_id = ? and +b.shop_id = ? and b.quantity > 0
+      cross join product_skus k on k.business_id = a.sku and k.is_latest = 1 and k.is_deleted = 0
+      cross join products p on p.business_id = k.product_business_id and p.is_latest = 1 and p.is_deleted = 0
+    ),
+    sold as materialized (${sold.map(({ sql }) => sql).join('\nunion all ')})
+    select s.product as productBusinessId, sum(s.ticks) as stockTicks, min(s.arrivedAt) as arrivedAt,
+      coalesce((select sum(sold.ticks) from sold where sold.product = s.product), 0) as soldTicks
+    from stocked s group by s.product order by soldTicks, min(s.arrivedAt), s.product limit ?`,
+    [...inWindow.params, newest, tenantId, shopId, ...sold.flatMap(({ params }) => params), limit],
+  );
+}
+
+function soldSinceArrival(
+  { headers, details, sign }: (typeof SOLD_LINES)[number],
+  inWindow: SqlFragment,
+): SqlFragment {
+  return {
+    sql: `select s.product, ${sign} * sum(${sqlRoundHalfUpQuantityTicks('d.quantity')}) as ticks
+      from ${headers} h
+      cross join ${details} d on d.bill_no = h.bill_no
+        and +d.tenant_id = h.tenant_id and +d.is_latest = 1 and +d.is_deleted = 0
+      join stocked s on s.sku = d.sku_business_id and h.bill_date >= s.arrivedAt
+      where ${inWindow.sql} group by s.product`,
+    params: inWindow.params,
+  };
+}

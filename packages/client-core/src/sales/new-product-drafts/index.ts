@@ -1,0 +1,6 @@
+export * from './catalogue.ts';
+export type {
+  DraftLineItem,
+  SalesNewProductDraft,
+  SalesProductCatalogDraft,
+} from './draft.ts';

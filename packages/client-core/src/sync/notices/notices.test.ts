@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest';
+import { openTestDatabase } from '../../database/testing/test-database.ts';
+import { acknowledgeSyncNotices, addSyncNotices, noticeOfRow, readUnseenSyncNotices } from './notices.ts';
+
+it('tells each user once what was given up, and keeps the newest', () => {
+  const database = openTestDatabase();
+  const scope = { tenantId: 't', shopId: 's' };
+  const row = { _status: 'created', _changed: '', tenant_id: 't' } as const;
+  const sale = noticeOfRow(
+    'sales_order_details',
+    { ...row, id: 'a', shop_id: 's', bill_no: 'SO-1' },
+    '无权开单',
+  );
+  const customer = noticeOfRow('customers', { ...row, id: 'b', name: '王芳' }, '手机号已存在', 'archive');
+  const elsewhere = { ...sale, shopId: 'other' };
+  addSyncNotices(database, [sale, customer, elsewhere, sale]);
+  addSyncNotices(database, [sale, { ...sale, reason: '又被拒绝' }]);
+  const unseen = () =>
+    readUnseenSyncNotices(database, scope)
+      .map(({ label, reason }) => `${label}：${reason}`)
+      .sort();
+  expect(unseen()).toEqual(['王芳：手机号已存在', '销售单 SO-1：又被拒绝', '销售单 SO-1：无权开单']);
+  acknowledgeSyncNotices(database, scope, ['a']);
+  expect(readUnseenSyncNotices(database, scope)).toMatchObject([{ id: 'b', archiveId: 'archive' }]);
+  expect(readUnseenSyncNotices(database, { ...scope, shopId: 'other' })).toHaveLength(2);
+
+  const many = Array.from({ length: 150 }, (_, index) => ({ ...sale, id: `n${index}` }));
+  addSyncNotices(database, many);
+  expect(readUnseenSyncNotices(database, scope).map(({ id }) => id)).toEqual([
+    'b',
+    ...many.slice(50).map(({ id }) => id),
+  ]);
+});

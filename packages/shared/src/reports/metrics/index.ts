@@ -1,0 +1,2 @@
+export * from './finance-overview.ts';
+export * from './sales-overview.ts';
