@@ -8,7 +8,7 @@ import { Sessions } from './accounts/sessions.ts';
 import { Backend } from './backend.ts';
 import { HintSocket } from './hints/hint-socket.ts';
 import { CommandInterface } from './http/command-interface.ts';
-import type { Answer, HttpRequest } from './http/exchange.ts';
+import { type Answer, HttpRequest, type RequestMessage } from './http/exchange.ts';
 import type { Fault, FaultPlan } from './http/faults.ts';
 import { HttpServer } from './http/http-server.ts';
 import { Refusal } from './http/refusal.ts';
@@ -56,6 +56,8 @@ export interface LocalServer {
   readonly address: string;
   /** The numbers with which somebody can sign in. */
   readonly signIns: readonly SignIn[];
+  /** Answers without a socket, for a trial that has its clients in the same process. */
+  readonly answer: (message: RequestMessage, fault?: Fault) => Promise<Answer>;
   readonly close: () => Promise<void>;
 }
 
@@ -119,5 +121,11 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     await close();
     throw error;
   }
-  return { address: http.address, signIns: listSignIns(backend), close };
+  const { address } = http;
+  return {
+    address,
+    signIns: listSignIns(backend),
+    answer: (message, fault) => http.answer(new HttpRequest(message, address), fault),
+    close,
+  };
 }

@@ -29,18 +29,19 @@ import type { HandlerDeps, ViewPatch } from './handlers/family.ts';
 import { type CatalogHandlers, createHandlers, isViewKind } from './handlers/index.ts';
 import { offlineWrites, withWriteContext } from './host.ts';
 import type { RunAnswer, SyncTransport } from './messages.ts';
-import { mapLocalSchemaVersionToProtocol, openCatalogAdapterWithMeta } from './storage.ts';
+import { mapLocalSchemaVersionToProtocol, type OpenedCatalog, openCatalogAdapterWithMeta } from './storage.ts';
 import { TenantUnits } from './tenant-settings.ts';
 
 /** The shell then starts an empty catalog. */
 const CURSOR_EXPIRED = 'CATALOG_CURSOR_EXPIRED';
 
-/** Opens the catalog in the working directory for one tenant. */
+/** Opens the catalog in the working directory for one tenant, unless another one is given. */
 export async function openDesktopCatalogSession(
   client: SyncTransport,
   tenantId: string,
+  opened?: OpenedCatalog,
 ): Promise<CatalogSession> {
-  const { adapter, migratedFromVersion } = await openCatalogAdapterWithMeta();
+  const { adapter, migratedFromVersion } = opened ?? (await openCatalogAdapterWithMeta());
   const database = new Database(adapter, MOBILE_MODEL_CLASSES);
   const units = new TenantUnits();
   registerDefaultBaseUnitReader(units.readBaseUnit);

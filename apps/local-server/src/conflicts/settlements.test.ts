@@ -6,7 +6,7 @@ import type { Desk, Written } from '../testing/desk.ts';
 import { MOMENTS, pushInTurn } from './testing/two-tills.ts';
 
 /** A receipt as older clients put it on a sale: with a version of the sale that it has paid. */
-export function payWithVersion(desk: Desk, sale: Written, amount: number): SyncChangeSet[] {
+function payWithVersion(desk: Desk, sale: Written, amount: number): SyncChangeSet[] {
   const first = sale.rows.find(({ table }) => table === 'sales_orders');
   if (!first) throw new Error('A sale has a header');
   const eventId = randomUUID();
@@ -57,6 +57,7 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
       { paid_amount: settled.reduce((sum, amount) => sum + amount) },
     ]);
     expect(one.count('receipts')).toBe(2);
-    expect(told(other)).toEqual([]);
+    // The money is told of that found no place on the sale.
+    expect(told(other)).toHaveLength(2 - settled.length);
   });
 });

@@ -9,14 +9,19 @@ export interface Answer {
   readonly body?: string | Uint8Array | undefined;
 }
 
+/** A request as it arrives, over a socket or from within the process. */
+export interface RequestMessage
+  extends Pick<IncomingMessage, 'method' | 'url' | 'headers'>,
+    AsyncIterable<Uint8Array> {}
+
 /** A request as far as it has been read: its body comes when somebody asks for it. */
 export class HttpRequest {
   readonly method: string;
   readonly url: URL;
-  private readonly message: IncomingMessage;
+  private readonly message: RequestMessage;
   private body: Promise<Buffer> | undefined;
 
-  constructor(message: IncomingMessage, baseUrl: string) {
+  constructor(message: RequestMessage, baseUrl: string) {
     this.message = message;
     this.method = message.method ?? 'GET';
     this.url = new URL(message.url ?? '/', baseUrl);
@@ -59,8 +64,8 @@ export function json(status: number, value: unknown, headers?: Readonly<Record<s
   };
 }
 
-async function readBody(message: IncomingMessage): Promise<Buffer> {
-  const chunks: Buffer[] = [];
+async function readBody(message: RequestMessage): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
   let length = 0;
   for await (const chunk of message) {
     length += chunk.length;

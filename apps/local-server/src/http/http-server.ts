@@ -82,7 +82,7 @@ export class HttpServer {
     else send(response, answer);
   }
 
-  private async answer(request: HttpRequest, fault: Fault | undefined): Promise<Answer> {
+  async answer(request: HttpRequest, fault: Fault | undefined): Promise<Answer> {
     try {
       return await this.route(request, fault);
     } catch (error) {

@@ -152,10 +152,19 @@ function buildKeywordFragment(filter: DocumentListFilter, columnSql: ColumnSql):
   if (!keyword) return NONE;
   const { textColumns, detailTables, partnerIdField, partnerIds, partnerNameField, partnerNames } = keyword;
   const text = keyword.text.trim();
-  const among = (field: string | undefined, values: readonly string[]): readonly SqlFragment[] =>
-    field && values.length > 0
-      ? [{ sql: `${columnSql(field)} IN (SELECT value FROM json_each(?))`, params: [JSON.stringify(values)] }]
-      : [];
+  const among = (field: string | undefined, values: readonly string[]): readonly SqlFragment[] => {
+    const [first] = values;
+    if (!field || first === undefined) return [];
+    // A list is looked up for every document, which costs much more than to compare one value.
+    return values.length === 1
+      ? [{ sql: `${columnSql(field)} = ?`, params: [first] }]
+      : [
+          {
+            sql: `${columnSql(field)} IN (SELECT value FROM json_each(?))`,
+            params: [JSON.stringify(values)],
+          },
+        ];
+  };
   return anyOf([
     ...(text === '' ? [] : textColumns.map((column) => containsText(columnSql(column), text))),
     ...(text === ''

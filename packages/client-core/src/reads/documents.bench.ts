@@ -13,6 +13,7 @@ import {
   type DocumentListQuery,
 } from './document-queries.ts';
 import { fetchDocumentListPage } from './documents.ts';
+import { browseSales } from './sales-browse.ts';
 
 /** The pages that staff leaf through and search, in a shop with years of history. */
 
@@ -90,6 +91,15 @@ for (const [name, query] of Object.entries(lists)) {
     report(`page ${offset / PAGE_SIZE + 1}`, await measurePage(query, offset), { maxMs: 30, beside });
   }
 }
+
+const scope = { online: true, tenantId, shopId, userId: seller, permissions: ['*'] };
+const busiest = database.storage.first<{ day: string }>(
+  `select strftime('%Y-%m-%d', bill_date / 1000, 'unixepoch', 'localtime') as day from sales_orders
+  where shop_id = ? and created_by = ? group by day order by count(*) desc limit 1`,
+  [shopId, seller],
+);
+const filter = { day: busiest?.day ?? '', customerName: '', offset: 0, dayClose: true, hideVoided: true };
+report('close the busiest day', await measureEach(() => browseSales(database, scope, filter)), { maxMs: 30 });
 close();
 
 function measurePage(query: DocumentListQuery, offset: number): Promise<Measured> {

@@ -1,12 +1,14 @@
 import type { Database } from '@marwinto/object-store';
+import { DOCUMENT_EVENT_SOURCED_DETAIL_TABLES } from '@marwinto/shared/tables';
 import { sqlIdentifier } from '@marwinto/shared/text';
+// Not through the folder, which builds on this one.
+import { ChangeNotes } from '../search/change-notes.ts';
 import { containsText, type DocumentKeyword, type KeywordDetailScope } from './document-sql.ts';
 
-/** The lines of which there are too many to read for every keyword. An index holds their product codes. */
-const LINES_BY_PRODUCT_CODE: ReadonlySet<string> = new Set(['sales_order_details', 'purchase_order_details']);
+const LINE_TABLES = [...DOCUMENT_EVENT_SOURCED_DETAIL_TABLES];
 
 /** From here on it is faster to ask the documents one by one, since every few of them have such a line. */
-const MANY_LINES = 60_000;
+const MANY_LINES = 10_000;
 
 /** Looks the keyword up among the few codes that lines have, in place of the lines themselves. */
 export function resolveKeywordLines(
@@ -14,28 +16,112 @@ export function resolveKeywordLines(
   tenantId: string,
   { detailTables, text }: Pick<DocumentKeyword, 'detailTables' | 'text'>,
 ): readonly KeywordDetailScope[] {
+  if (detailTables.length === 0) return [];
+  const productCodes = lineCodesOf(database).findContaining(tenantId, text);
   return detailTables.map((scope) => {
-    if (!LINES_BY_PRODUCT_CODE.has(scope.table)) return scope;
-    const productCodes = findProductCodes(database, scope.table, tenantId, text);
     const isRare = countLines(database, scope.table, tenantId, productCodes) < MANY_LINES;
     return { ...scope, productCodes: isRare ? productCodes : 'many' };
   });
 }
 
-/** Steps through the index from one code to the next, however many lines each has. */
-function findProductCodes(database: Database, table: string, tenantId: string, text: string): string[] {
-  const isMatch = containsText('code', text);
-  const firstCode = (condition: string) =>
-    `SELECT min(product_code) FROM ${sqlIdentifier(table)}
-    WHERE tenant_id = ?1 AND is_latest = 1 AND is_deleted = 0 ${condition}`;
-  const rows = database.storage.all<{ code: string }>(
-    `WITH RECURSIVE codes(code) AS (
-      SELECT (${firstCode('')})
-      UNION ALL SELECT (${firstCode('AND product_code > codes.code')}) FROM codes WHERE code IS NOT NULL
-    ) SELECT code FROM codes WHERE ${isMatch.sql}`,
-    [tenantId, ...isMatch.params],
-  );
-  return rows.map(({ code }) => code);
+const codesByDatabase = new WeakMap<Database, LineCodes>();
+
+function lineCodesOf(database: Database): LineCodes {
+  const codes = codesByDatabase.get(database) ?? new LineCodes(database);
+  codesByDatabase.set(database, codes);
+  return codes;
+}
+
+/** Reads beforehand what the first search would wait for. */
+export async function prepareLineKeywords(
+  database: Database,
+  tenantId: string,
+  pause: () => Promise<unknown>,
+): Promise<void> {
+  const codes = lineCodesOf(database);
+  codes.takeNotes(tenantId);
+  while (codes.readSome()) await pause();
+}
+
+const CODES_OF_A_STEP = 500;
+
+/** The product codes that lines have, which may no longer be those of the products. */
+class LineCodes {
+  private readonly database: Database;
+  private readonly notes: ChangeNotes;
+  private codes = new Set<string>();
+  /** Of the last search: all kinds of documents ask the same. */
+  private answer: { readonly text: string; readonly codes: readonly string[] } | undefined;
+  /** The steps that are left until all are known. */
+  private steps: Iterator<void> | undefined;
+
+  constructor(database: Database) {
+    this.database = database;
+    const columns = ['product_code', 'is_latest', 'is_deleted'];
+    this.notes = new ChangeNotes(
+      database,
+      'line_code_notes',
+      LINE_TABLES.map((table) => ({ table, noted: 'product_code', columns })),
+    );
+  }
+
+  findContaining(tenantId: string, text: string): readonly string[] {
+    this.takeNotes(tenantId);
+    while (this.readSome());
+    if (this.answer?.text !== text) this.answer = { text, codes: this.search(text) };
+    return this.answer.codes;
+  }
+
+  private search(text: string): string[] {
+    const isMatch = containsText('value', text);
+    const rows = this.database.storage.all<{ value: string }>(
+      `SELECT value FROM json_each(?) WHERE ${isMatch.sql}`,
+      [JSON.stringify([...this.codes]), ...isMatch.params],
+    );
+    return rows.map(({ value }) => value);
+  }
+
+  takeNotes(tenantId: string): void {
+    const changed = this.notes.take();
+    if (changed?.length !== 0) this.answer = undefined;
+    if (!changed) {
+      this.codes = new Set();
+      this.steps = this.readAll(tenantId);
+    }
+    for (const code of changed ?? []) this.codes.add(code);
+  }
+
+  /** Answers whether there is more to read. */
+  readSome(): boolean {
+    if (this.steps?.next().done !== false) this.steps = undefined;
+    return this.steps !== undefined;
+  }
+
+  private *readAll(tenantId: string): Generator<void> {
+    for (const table of LINE_TABLES) {
+      let last: string | undefined = '';
+      while (last !== undefined) {
+        const found = this.readCodesAfter(table, tenantId, last);
+        for (const code of found) this.codes.add(code);
+        last = found.at(-1);
+        yield;
+      }
+    }
+  }
+
+  /** Steps through the index from one code to the next, however many lines each has. */
+  private readCodesAfter(table: string, tenantId: string, last: string): string[] {
+    const next = (code: string) =>
+      `(SELECT min(product_code) FROM ${sqlIdentifier(table)}
+      WHERE tenant_id = ?1 AND is_latest = 1 AND is_deleted = 0 AND product_code > ${code})`;
+    const rows = this.database.storage.all<{ code: string }>(
+      `WITH RECURSIVE codes(code) AS (
+        SELECT ${next('?2')} UNION ALL SELECT ${next('codes.code')} FROM codes WHERE code IS NOT NULL LIMIT ?3
+      ) SELECT code FROM codes WHERE code IS NOT NULL`,
+      [tenantId, last, CODES_OF_A_STEP],
+    );
+    return rows.map(({ code }) => code);
+  }
 }
 
 function countLines(
@@ -44,6 +130,7 @@ function countLines(
   tenantId: string,
   productCodes: readonly string[],
 ): number {
+  if (productCodes.length === 0) return 0;
   const counted = database.storage.first<{ lines: number }>(
     `SELECT count(*) AS lines FROM (SELECT 1 FROM ${sqlIdentifier(table)}
       WHERE tenant_id = ? AND is_latest = 1 AND is_deleted = 0

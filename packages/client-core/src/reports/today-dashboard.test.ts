@@ -13,45 +13,14 @@ import {
   SalesOrderDetail,
   StockMovement,
 } from '../database/index.ts';
-import { OTHER_SHOP, SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
+import { OTHER_SHOP } from '../database/testing/shop.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
-import { InventoryProjectionService } from '../projections/index.ts';
+import { DAY, LAST_MOMENT, line, NOON, order, runtimeOf, scopeOf } from './testing/documents.ts';
 import { readTodayDashboard } from './today-dashboard.ts';
 
-const DAY = '2026-03-05';
-const NOON = new Date(`${DAY}T12:00:00`).getTime();
-const LAST_MOMENT = new Date(`${DAY}T23:59:59.999`).getTime();
-
 const read = (database: Database, permissions: readonly string[] = ['*'], day = DAY) =>
-  readTodayDashboard(
-    database,
-    { online: false, tenantId: TENANT, shopId: SHOP, userId: SELLER, permissions },
-    { inventory: new InventoryProjectionService(database) },
-    day,
-  );
-
-type Order = Partial<SalesOrder['raw']>;
-
-const order = (bill_no: string, total: number, change: Order = {}): Order => ({
-  bill_no,
-  bill_date: NOON,
-  status: 'confirmed',
-  total_amount: total,
-  discount_amount: 0,
-  final_amount: total,
-  ...change,
-});
-
-const line = (bill_no: string, amount: number, quantity: number, change: object = {}) => ({
-  bill_no,
-  line_business_id: `${bill_no}-${amount}`,
-  product_business_id: 'P',
-  quantity,
-  amount,
-  total_cost: quantity * 5,
-  ...change,
-});
+  readTodayDashboard(database, scopeOf(permissions), runtimeOf(database), day);
 
 async function openShopOfOneDay(): Promise<Database> {
   const database = openTestDatabase();

@@ -39,8 +39,8 @@ describe('a preorder becomes a sale', () => {
         counter.catalogue.database,
         COUNTER_SCOPE,
         input,
-        preorderId,
         counter.runtime,
+        preorderId,
       );
     await expect(prepare()).resolves.toMatchObject({
       requestId: preorderId,

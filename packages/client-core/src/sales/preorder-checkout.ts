@@ -32,8 +32,8 @@ export async function preparePreorderCheckoutInput(
   database: Database,
   scope: CatalogScope,
   input: CashSaleInput,
-  preorderId: string,
   { offlineWrites }: { readonly offlineWrites: OfflineWrites },
+  preorderId: string,
 ): Promise<PreorderCheckoutInput> {
   await offlineWrites.assertOfflineWriteAllowed('sales.preorder.checkout');
   assertMaySell(scope.permissions);

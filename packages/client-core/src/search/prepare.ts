@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import type { Database } from '@marwinto/object-store';
+import { prepareLineKeywords } from '../reads/index.ts';
 import { productIndexOf } from './product-index/index.ts';
 import { prepareShopActivity } from './shop-activity.ts';
 
@@ -14,4 +15,5 @@ export async function prepareProductSearch(
 ): Promise<void> {
   await productIndexOf(database).prepare(pause);
   await prepareShopActivity(database, tenantId, pause);
+  await prepareLineKeywords(database, tenantId, pause);
 }

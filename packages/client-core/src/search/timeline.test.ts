@@ -101,6 +101,16 @@ describe('the timeline', () => {
     expect((await read(await openShop(), { searchText })).billNos).toEqual(expected);
   });
 
+  it('finds goods that were sold since the last search', async () => {
+    const database = await openShop();
+    const search = async () => (await read(database, { searchText: 'B77' })).billNos;
+    expect(await search()).toEqual([]);
+    await storeCurrentRows(database, SalesOrderDetail, { bill_no: 'SO2', product_code: 'b7701' });
+    expect(await search()).toEqual(['SO2']);
+    database.storage.run(`update sales_order_details set product_code = 'C1' where bill_no = 'SO2'`);
+    expect(await search()).toEqual([]);
+  });
+
   it('keeps to days and to what the user may see', async () => {
     const database = await openShop();
     expect((await read(database, { startDate: at(2), endDate: at(3, 1) })).billNos).toEqual([

@@ -12,8 +12,10 @@ import {
 import {
   BusinessReadContext,
   DOCUMENT_LIST_PAGE_SIZE,
+  type DocumentListQuery,
   hydrateInOrder,
   loadDocumentSettlementFactsBatch,
+  type PartnerSearchMatch,
   projectCurrentBusinessRows,
   resolvePartnerHits,
   toPageSpec,
@@ -98,9 +100,10 @@ export function fetchDocumentTimelinePage(
       query.tenantId,
       query.sources.map(({ documentType, query }) => ({ documentType, ...query })),
     );
+    const hitsOf = rememberPartnerHits(database);
     const sources = query.sources.map(({ documentType, query }) => ({
       documentType,
-      spec: withKeywordLines(database, toPageSpec(query, window, resolvePartnerHits(database, query))),
+      spec: withKeywordLines(database, toPageSpec(query, window, hitsOf(query))),
     }));
     const limit = window.anchor ? reachAnchor(database, sources, window, window.anchor) : window.limit;
     const { sql, params } = buildDocumentTimelinePageSql(sources, { offset, limit });
@@ -108,6 +111,17 @@ export function fetchDocumentTimelinePage(
     const rows = hydrate(database, query, found.slice(0, limit));
     return { rows, hasMore: found.length > limit, nextOffset: offset + rows.length };
   });
+}
+
+/** Several kinds of documents name the same partners, who are searched once for all. */
+function rememberPartnerHits(database: Database): (query: DocumentListQuery) => PartnerSearchMatch {
+  const found = new Map<unknown, PartnerSearchMatch>();
+  return (query) => {
+    const entity = query.keyword?.partnerMasterEntity;
+    const hits = found.get(entity) ?? resolvePartnerHits(database, query);
+    found.set(entity, hits);
+    return hits;
+  };
 }
 
 /** The size of a first page that goes on past the anchor, wherever that stands. */

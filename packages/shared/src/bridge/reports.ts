@@ -1,3 +1,4 @@
+import type { EffectiveDocumentStatus } from '../finance/payment-allocation.ts';
 import type { FinanceOverview } from '../reports/metrics/finance-overview.ts';
 import type { CatalogView } from './catalog-view.ts';
 
@@ -170,6 +171,65 @@ export interface SellerRankingReport {
   >;
   readonly topSellers: readonly TopSeller[];
   readonly slowSellers: readonly SlowSeller[];
+}
+
+/** What a supplier has delivered less what went back. */
+export interface SupplierPurchases {
+  readonly supplierId: string;
+  readonly supplierName: string;
+  readonly purchaseAmount: number;
+  readonly purchaseQuantity: number;
+  readonly orderCount: number;
+  readonly weighedQuantityText?: string;
+}
+
+export interface PurchaseOrderReportRow {
+  readonly id: string;
+  readonly billNo: string;
+  /** Epoch milliseconds, as the dates of the other rows. */
+  readonly billDate: number;
+  readonly supplierId: string;
+  readonly supplierName: string;
+  readonly finalAmount: number;
+  readonly paidAmount: number;
+  readonly totalQuantity: number;
+  readonly status: EffectiveDocumentStatus;
+}
+
+export interface PurchaseBreakdown {
+  readonly suppliers: readonly SupplierPurchases[];
+  readonly orders: readonly PurchaseOrderReportRow[];
+}
+
+export interface AccountFlow {
+  readonly id: string;
+  readonly documentKind: 'receipt' | 'payment' | 'expense';
+  readonly flowDate: number;
+  readonly type: string;
+  readonly typeName: string;
+  /** Negative for money that went out. */
+  readonly amount: number;
+  readonly paymentMethod: string;
+  readonly paymentMethodName: string;
+  readonly remark: string | null;
+  readonly referenceNo: string | null;
+}
+
+/** How many documents of each kind earlier pages have shown. */
+export type AccountFlowCursor = Readonly<Record<AccountFlow['documentKind'], number>>;
+
+export interface AccountFlowPage {
+  readonly items: readonly AccountFlow[];
+  readonly nextCursor: AccountFlowCursor | null;
+}
+
+export interface StaffDocument {
+  readonly billNo: string;
+  readonly documentType: 'sales_order' | 'sales_exchange';
+  readonly customerName: string;
+  readonly billDate: number;
+  readonly salesAmount: number;
+  readonly profit: number | null;
 }
 
 export interface ReportOperations {

@@ -141,6 +141,8 @@ export interface CashExchangeQuote {
 /** One past sale, looked up to void it, to take goods back or to collect what is open. */
 export interface OriginalSale {
   readonly billNo: string;
+  /** Present only once it has been voided. */
+  readonly cancelled?: true;
   readonly lines: readonly OriginalSaleLine[];
   readonly paid: number;
   readonly settled: number;

@@ -5,12 +5,14 @@ import { account } from '../account.ts';
 import { type Screen, useWorkspaceNavigation, type ViewScreenProps } from '../shell/workspaces/screen.ts';
 import { SalesWorkspace, type SalesWorkspaceProps } from './counter/index.ts';
 
-interface SalesScreenProps extends ViewScreenProps, Pick<SalesWorkspaceProps, 'initialSubTab'> {
+interface SalesScreenProps
+  extends ViewScreenProps,
+    Pick<SalesWorkspaceProps, 'initialSubTab' | 'onCopySale'> {
   readonly id: string;
 }
 
 /** The sales workspace with what the shell offers. */
-function SalesScreen({ id, initialSubTab, ...props }: SalesScreenProps) {
+function SalesScreen({ id, initialSubTab, onCopySale, ...props }: SalesScreenProps) {
   const { catalog, update, settings, acknowledgedRetail, copyRequest } = props;
   const { permissions, createProduct, setDirty } = useWorkspaceNavigation();
   const scanner = useScanner(settings);
@@ -22,6 +24,7 @@ function SalesScreen({ id, initialSubTab, ...props }: SalesScreenProps) {
       initialSubTab={initialSubTab}
       permissions={permissions}
       copyRequest={copyRequest}
+      onCopySale={onCopySale}
       onManageProducts={canCreateProducts ? () => createProduct() : undefined}
       acknowledgedRetail={acknowledgedRetail}
       specAxisLabels={settings?.specAxisLabels}
@@ -40,8 +43,18 @@ function Exchange(props: ViewScreenProps) {
   return <SalesScreen {...props} copyRequest={undefined} id="sales-exchange" initialSubTab="exchange" />;
 }
 
+/** This screen begins anew with each sale, so a copy goes to the counter. */
 function AfterSales(props: ViewScreenProps) {
-  return <SalesScreen {...props} copyRequest={undefined} id="sales-aftersales" initialSubTab="history" />;
+  const { copyOrder } = useWorkspaceNavigation();
+  return (
+    <SalesScreen
+      {...props}
+      copyRequest={undefined}
+      onCopySale={(billNo, reopen) => copyOrder({ kind: 'salesOrder', billNo, reopen })}
+      id="sales-aftersales"
+      initialSubTab="history"
+    />
+  );
 }
 
 /** How the scanner of this computer is set up; read again whenever the shell has new settings. */

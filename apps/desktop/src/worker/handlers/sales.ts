@@ -7,12 +7,12 @@ import {
 import { loadPartnerProductQuote, loadSaleProductQuoteBatch } from '@marwinto/client-core/partner-reports';
 import { listPartnersPageForAdmin } from '@marwinto/client-core/partners';
 import { listProductsForAdmin } from '@marwinto/client-core/products';
-import { finishAttempt, submitSale } from '@marwinto/client-core/sales';
+import { browseSales } from '@marwinto/client-core/reads';
+import { finishAttempt, preparePreorderCheckoutInput, submitSale } from '@marwinto/client-core/sales';
 import {
   executeSalesOrderDetailAction,
   type SalesOrderDetailCommand,
 } from '@marwinto/client-core/sales/detail-actions';
-const browseSales:any=()=>{}; const preparePreorderCheckoutInput:any=()=>{};
 import { executeCommandAttempt } from '@marwinto/client-core/trading';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, SalesActions } from '@marwinto/shared/bridge';
@@ -80,7 +80,11 @@ export function createSalesHandlers(deps: HandlerDeps): {
     }),
 
     quote: async (scope, { customerId, productId, partnerType }) => ({
-      quote: await loadPartnerProductQuote(database, scope, { partnerId: customerId, productId, partnerType }),
+      quote: await loadPartnerProductQuote(database, scope, {
+        partnerId: customerId,
+        productId,
+        partnerType,
+      }),
     }),
     quoteBatch: async (scope, request) => ({
       quotes: await loadSaleProductQuoteBatch(database, scope, request),
@@ -125,10 +129,7 @@ export function createSalesHandlers(deps: HandlerDeps): {
   return { handlers, refreshLists: readLists };
 }
 
-function toCustomers({
-  items,
-  ...page
-}: Awaited<ReturnType<typeof listPartnersPageForAdmin>>): ViewPatch {
+function toCustomers({ items, ...page }: Awaited<ReturnType<typeof listPartnersPageForAdmin>>): ViewPatch {
   return { adminCustomers: items, adminCustomersPage: page };
 }
 

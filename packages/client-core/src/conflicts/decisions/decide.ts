@@ -48,7 +48,7 @@ const decision = (
 ): IntentDecision => ({ fate, action, reason, earliestCleanupRung });
 
 /** In this order. */
-export const ORDER_DECISION_RULES: readonly {
+const ORDER_DECISION_RULES: readonly {
   readonly applies: (intent: PendingIntent) => boolean;
   readonly decision: IntentDecision;
 }[] = [
@@ -114,7 +114,7 @@ export function decideIntent(intent: PendingIntent): IntentDecision {
   return DECISION_BY_KIND[intent.kind];
 }
 
-export function decideRejectedMutation(intent: PendingIntent): IntentDecision {
+function decideRejectedMutation(intent: PendingIntent): IntentDecision {
   switch (readRejectedOperation(intent)) {
     case 'delete':
       return decision('acceptServer', 'restoreRejectedDelete', 'rejected_delete_restore_tombstone', 'L4');
@@ -132,7 +132,7 @@ export function decideRejectedMutation(intent: PendingIntent): IntentDecision {
   }
 }
 
-export function decideRejectedUpdate(intent: PendingIntent): IntentDecision {
+function decideRejectedUpdate(intent: PendingIntent): IntentDecision {
   const conflict = firstRejectedUpdateConflict(intent);
   if (conflict && resolveRejectedUpdateRecoveryStrategy(conflict)?.kind === 'productRollbackOnly') {
     return decision(
@@ -150,7 +150,7 @@ export function decideRejectedUpdate(intent: PendingIntent): IntentDecision {
   );
 }
 
-export function rejectedUpdateEarliestCleanupRung(intent: PendingIntent): CleanupRung {
+function rejectedUpdateEarliestCleanupRung(intent: PendingIntent): CleanupRung {
   const conflict = firstRejectedUpdateConflict(intent);
   if (!conflict) return 'L3';
   const strategy = resolveRejectedUpdateRecoveryStrategy(conflict)?.kind;

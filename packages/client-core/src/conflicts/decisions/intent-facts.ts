@@ -3,7 +3,7 @@ import { isOrderIntentKind, type PendingIntent } from '../intents/index.ts';
 import { isOrderTable } from '../orders/aggregate/index.ts';
 
 /** What a new number can answer. */
-export const ORDER_RENUMBER_ATTEMPT_TYPES: ReadonlySet<SyncConflict['type']> = new Set([
+const ORDER_RENUMBER_ATTEMPT_TYPES: ReadonlySet<SyncConflict['type']> = new Set([
   'init_conflict',
   'sequence_conflict',
 ]);

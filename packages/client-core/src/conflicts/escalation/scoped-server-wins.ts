@@ -11,25 +11,15 @@ import {
   type ScopedServerWinsOptions,
 } from './outcome.ts';
 
-export interface ScopedServerWinsResult {
-  readonly handledConflictKeys: readonly string[];
-  readonly errors: readonly string[];
-  readonly outcomes: readonly IntentOutcome[];
-}
-
 /** One after another: what is given up for one may settle the next. */
 export async function applyScopedServerWinsForIntents(
   database: Database,
   intents: readonly PendingIntent[],
   options: ScopedServerWinsOptions,
-): Promise<ScopedServerWinsResult> {
+): Promise<readonly IntentOutcome[]> {
   const outcomes: IntentOutcome[] = [];
   for (const intent of intents) outcomes.push(await applyScopedServerWins(database, intent, options));
-  return {
-    handledConflictKeys: outcomes.flatMap((outcome) => outcome.handledConflictKeys),
-    errors: outcomes.flatMap(({ errors }) => errors),
-    outcomes,
-  };
+  return outcomes;
 }
 
 /** Gives up the local side of one intent. Never throws. */

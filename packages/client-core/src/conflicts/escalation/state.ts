@@ -15,7 +15,7 @@ export class ConflictResolutionState {
     this.absorbOutcome(outcome);
   }
 
-  recordTargetedFallback({ outcomes }: { readonly outcomes: readonly IntentOutcome[] }): void {
+  recordTargetedFallback(outcomes: readonly IntentOutcome[]): void {
     for (const outcome of outcomes) this.absorbOutcome(outcome);
   }
 

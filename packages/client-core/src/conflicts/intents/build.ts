@@ -37,7 +37,7 @@ export function buildPendingIntents(database: Database, conflicts: readonly Sync
   return joinRefusalsOfCollidingDocuments(database, intents);
 }
 
-export function buildIntent(database: Database, conflict: SyncConflict, grouped: Intents): PendingIntent {
+function buildIntent(database: Database, conflict: SyncConflict, grouped: Intents): PendingIntent {
   if (conflict.type === 'rejected_mutation') {
     return (
       buildSourceCapIntent(database, conflict, grouped) ?? buildRejectedMutationIntent(database, conflict)
@@ -83,7 +83,7 @@ function orderLocalFactsFromSnapshot(facts: OrderConflictFacts): PendingIntent['
   return { billNo, tenantId, isLocalCreateCollision, isAmbiguousCreateCollision };
 }
 
-export function classifyOrderIntentKind(database: Database, conflict: SyncConflict): OrderIntentKind {
+function classifyOrderIntentKind(database: Database, conflict: SyncConflict): OrderIntentKind {
   if (
     isDocumentTerminalCancelCandidate(conflict) &&
     normalizeDocumentTerminalCancelConflict(database, conflict)

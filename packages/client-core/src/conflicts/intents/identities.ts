@@ -19,7 +19,7 @@ export function buildOrderBillAggregateKey(table: string, tenantId: string, bill
   return `order:${JSON.stringify([normalizeDocumentHeaderTable(table), tenantId, billNo])}`;
 }
 
-export function buildOrderIdentity(conflict: SyncConflict, kind: OrderIntentKind): Identity {
+function buildOrderIdentity(conflict: SyncConflict, kind: OrderIntentKind): Identity {
   const { table } = conflict;
   const [tenantId, billNo] = [tenantOfConflict(conflict), entityKeyValueOf(conflict)];
   return {
@@ -28,7 +28,7 @@ export function buildOrderIdentity(conflict: SyncConflict, kind: OrderIntentKind
   };
 }
 
-export function buildProductIdentity(conflict: SyncConflict): {
+function buildProductIdentity(conflict: SyncConflict): {
   readonly aggregateKey: string;
   readonly dirtyScope: Extract<DirtyScope, { readonly kind: 'product' }>;
 } {
@@ -43,7 +43,7 @@ export function buildProductIdentity(conflict: SyncConflict): {
   };
 }
 
-export function buildLwwIdentity({ table, localId, serverId, serverRecord }: UniqueConstraintMerge): {
+function buildLwwIdentity({ table, localId, serverId, serverRecord }: UniqueConstraintMerge): {
   readonly aggregateKey: string;
   readonly dirtyScope: Extract<DirtyScope, { readonly kind: 'lww' }>;
 } {

@@ -1,12 +1,12 @@
 import type { IntentLocalFacts, OrderIntentKind, PendingIntent } from './types.ts';
 
-export const ORDER_KIND_PRIORITY: Readonly<Record<OrderIntentKind, number>> = {
+const ORDER_KIND_PRIORITY: Readonly<Record<OrderIntentKind, number>> = {
   linkedSettlement: 3,
   terminalCancel: 2,
   order: 1,
 };
 
-export const MERGED_ORDER_KIND_FACT_KEYS = [
+const MERGED_ORDER_KIND_FACT_KEYS = [
   'mergedLinkedSettlementKind',
   'mergedTerminalCancelKind',
   'mergedOrderKind',
@@ -40,7 +40,7 @@ export function mergeIntents(existing: PendingIntent, incoming: PendingIntent): 
   };
 }
 
-export function resolveMergedOrderKind(
+function resolveMergedOrderKind(
   one: PendingIntent['kind'],
   other: PendingIntent['kind'],
 ): PendingIntent['kind'] {
@@ -48,7 +48,7 @@ export function resolveMergedOrderKind(
   return ORDER_KIND_PRIORITY[other] > ORDER_KIND_PRIORITY[one] ? other : one;
 }
 
-export function mergeOrderLocalFacts(one: IntentLocalFacts, other: IntentLocalFacts): IntentLocalFacts {
+function mergeOrderLocalFacts(one: IntentLocalFacts, other: IntentLocalFacts): IntentLocalFacts {
   const truths = [
     'isLocalCreateCollision',
     'isAmbiguousCreateCollision',

@@ -35,7 +35,9 @@ export async function reconcileProductLwwPullChanges(
     const staleIds = foldStaleHeads(database, changes, table);
     return table === 'product_skus' ? staleIds : [];
   });
-  await applyInWriter(database, () => planOrphanStockAlertCleanup(database, changes, staleSkuIds));
+  if (staleSkuIds.length > 0) {
+    await applyInWriter(database, () => planOrphanStockAlertCleanup(database, changes, staleSkuIds));
+  }
   return converged;
 }
 

@@ -124,6 +124,17 @@ describe('conflicts of products', () => {
     });
   });
 
+  it('bring no rows of another business in', async () => {
+    const database = openTestDatabase();
+    const product = mine('mine', { code: 'A1' });
+    await storeWaiting(database, { products: [product], tenants: [{ id: TENANT, _status: 'synced' }] });
+    const foreign = theirs('theirs', { code: 'A1', tenant_id: 'other' });
+    const conflict = identityConflict('products', 'product_code', product, foreign);
+    const { failed } = await new ProductConflictAutoResolver(database).resolveAll([conflict], 'push');
+    expect(failed).toBe(1);
+    expect(columnOf(database, 'products', '_status')).toEqual({ mine: 'created' });
+  });
+
   it.each([
     ['push', { code: 'A9' }, { known: 'A9' }, 'synced'],
     ['push', null, { known: 'A1' }, 'synced'],

@@ -3,6 +3,7 @@ import type { SyncConflict } from '@marwinto/shared/sync';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
 import { readUnseenSyncNotices } from '../../sync/notices/index.ts';
+import { purgeUnsyncedLocalChanges } from '../purge/index.ts';
 import { columnOf, idsIn, type RowsByTable, storeWaiting, TENANT } from '../testing/rows.ts';
 import { resolveSyncConflicts } from './index.ts';
 
@@ -154,4 +155,21 @@ it('what nobody can make sense of is purged row by row', async () => {
   expect(dataLoss.globalPurge).toMatchObject({ purgedRecords: 2, clearedDrafts: 1, scope: 'scoped' });
   expect(idsIn(database)).toEqual({});
   expect(columnOf(database, 'drafts', 'type')).toEqual({ other: '' });
+});
+
+it('everything that waits can be purged at once', async () => {
+  await storeWaiting(database, {
+    expenses: [{ id: 'e' }, { id: 'known', _status: 'synced' }],
+    products: [{ id: 'p', business_id: 'p', is_latest: true, _status: 'updated' }],
+    sales_orders: [
+      { ...sale, id: 'a1', is_latest: false, _status: 'updated' },
+      { ...sale, id: 'a2', sequence: 2, event_type: 'cancelled' },
+    ],
+    drafts: [{ id: 'retired', conflict_status: 'pending' }, { id: 'other' }],
+  });
+  const result = await purgeUnsyncedLocalChanges(database, { scope: { kind: 'global' } });
+  expect(result).toEqual({ purgedRecords: 4, clearedDrafts: 1 });
+  expect(idsIn(database)).toEqual({ expenses: ['known'], products: ['p'], sales_orders: ['a1'] });
+  expect(columnOf(database, 'products', '_status')).toEqual({ p: 'synced' });
+  expect(columnOf(database, 'drafts', 'id')).toEqual({ other: 'other' });
 });

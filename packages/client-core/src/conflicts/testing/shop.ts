@@ -92,7 +92,6 @@ export async function openShop() {
     for (const till of [one, other, one, other]) await till.sync();
     const fresh = await ConflictTill.open(server, 'c');
     await fresh.sync();
-    (globalThis as any).fresh = fresh;
     for (const till of [one, other]) {
       expect(till.waiting()).toEqual([]);
       expect(till.rows()).toEqual(fresh.rows());

@@ -1,6 +1,6 @@
 import { quoteIdentifier } from '@marwinto/object-store';
 import { EFFECT_CANCEL_REFERENCE_TYPES_BY_TABLE } from '@marwinto/shared/documents';
-import { PRODUCT_AGGREGATE_TABLE_LIST } from '@marwinto/shared/tables';
+import { DOCUMENT_EVENT_SOURCED_DETAIL_TABLES, PRODUCT_AGGREGATE_TABLE_LIST } from '@marwinto/shared/tables';
 import { sqlStringLiteral } from '@marwinto/shared/text';
 
 /** A column name, or a column with its order where that isn't ascending. */
@@ -117,8 +117,8 @@ const CANCELLATION_INDEXES: readonly CompositeIndex[] = Array.from(
 );
 
 /**
- * The lists of documents search in these, where the tables grow with every sale: whatever a filter or a keyword asks
- * for stands in the index, in the order of the list.
+ * The lists of documents search in these: whatever a filter or a keyword asks for stands in the index, in the order of
+ * the list.
  */
 export const DOCUMENT_SEARCH_INDEXES: readonly CompositeIndex[] = [
   {
@@ -151,8 +151,7 @@ export const DOCUMENT_SEARCH_INDEXES: readonly CompositeIndex[] = [
       'remark',
     ],
   },
-  latestByProductCode('sales_order_details'),
-  latestByProductCode('purchase_order_details'),
+  ...Array.from(DOCUMENT_EVENT_SOURCED_DETAIL_TABLES, latestByProductCode),
 ];
 
 function newestFirst(date: string): readonly IndexColumn[] {

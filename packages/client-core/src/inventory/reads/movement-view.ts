@@ -1,6 +1,6 @@
-import { type AnyRow, type Database, eq, type RowOf } from '@marwinto/object-store';
+import { type Database, eq, oneOf, type RowOf } from '@marwinto/object-store';
 import { addQuantities } from '@marwinto/shared/money';
-import { fetchByTenantAndFieldChunks, type StockMovement } from '../../database/index.ts';
+import type { StockMovement } from '../../database/index.ts';
 import type { ProductPackContext } from '../../reads/index.ts';
 import {
   type MovementNavigation,
@@ -76,23 +76,24 @@ function readSources(database: Database, { tenantId, shopId }: Shop, rows: reado
     if (!category || !reference_no) continue;
     billNos.set(category, (billNos.get(category) ?? new Set()).add(reference_no));
   }
-  const ofShop = [eq('shop_id', shopId), eq('is_latest', true), eq('is_deleted', false)];
   return new Map(
     Array.from(billNos, ([category, numbers]) => {
-      const { model, partner } = referenceCategoryOf(category);
-      const heads: readonly AnyRow[] = fetchByTenantAndFieldChunks(
-        database,
-        model as never,
-        tenantId,
-        'bill_no' as never,
-        [...numbers],
-        ofShop as never,
-      );
-      const partnerName = (head: AnyRow) => String((partner && head[partner.column]) || '');
-      return [
-        category,
-        new Map(heads.map((head) => [String(head.bill_no), { id: head.id, partnerName: partnerName(head) }])),
-      ];
+      const { table, partner } = referenceCategoryOf(category);
+      const heads = database
+        .collectionNamed(table)
+        .query(
+          eq('tenant_id', tenantId),
+          eq('shop_id', shopId),
+          eq('is_latest', true),
+          eq('is_deleted', false),
+          oneOf('bill_no', [...numbers]),
+        )
+        .rows();
+      const documents = heads.map((head) => {
+        const partnerName = String((partner && head[partner.column]) || '');
+        return [String(head.bill_no), { id: head.id, partnerName }] as const;
+      });
+      return [category, new Map(documents)];
     }),
   );
 }

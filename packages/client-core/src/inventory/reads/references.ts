@@ -1,13 +1,4 @@
-import type { Model, ModelClass } from '@marwinto/object-store';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
-import {
-  InventoryCheck,
-  InventoryTransfer,
-  PurchaseOrder,
-  PurchaseReturn,
-  SalesExchange,
-  SalesOrder,
-} from '../../database/index.ts';
 
 export type PartnerKind = 'customer' | 'supplier';
 
@@ -18,7 +9,7 @@ export interface MovementNavigation {
 }
 
 interface ReferenceCategory {
-  readonly model: ModelClass<Model>;
+  readonly table: string;
   readonly referenceTypes: readonly string[];
   readonly partner?: { readonly type: PartnerKind; readonly label: string; readonly column: string };
   readonly screen: string;
@@ -33,14 +24,14 @@ const SUPPLIER = { type: 'supplier', label: '供应商', column: 'supplier_name'
 /** The documents that move stock. */
 export const REFERENCE_CATEGORIES = {
   salesOrder: {
-    model: SalesOrder,
+    table: 'sales_orders',
     referenceTypes: ['sale', REFERENCE_TYPES.SALES, REFERENCE_TYPES.SALES_CANCELLATION],
     partner: CUSTOMER,
     screen: 'SalesOrderDetail',
     param: 'orderId',
   },
   salesExchange: {
-    model: SalesExchange,
+    table: 'sales_exchanges',
     referenceTypes: [
       REFERENCE_TYPES.SALES_EXCHANGE_IN,
       REFERENCE_TYPES.SALES_EXCHANGE_OUT,
@@ -53,14 +44,14 @@ export const REFERENCE_CATEGORIES = {
     opensByBillNo: true,
   },
   purchaseOrder: {
-    model: PurchaseOrder,
+    table: 'purchase_orders',
     referenceTypes: [REFERENCE_TYPES.PURCHASE, 'purchase_order', REFERENCE_TYPES.PURCHASE_CANCELLATION],
     partner: SUPPLIER,
     screen: 'PurchaseOrderDetail',
     param: 'orderId',
   },
   purchaseReturn: {
-    model: PurchaseReturn,
+    table: 'purchase_returns',
     referenceTypes: [REFERENCE_TYPES.PURCHASE_RETURN, REFERENCE_TYPES.PURCHASE_RETURN_CANCELLATION],
     partner: SUPPLIER,
     screen: 'PurchaseReturnDetail',
@@ -68,13 +59,13 @@ export const REFERENCE_CATEGORIES = {
     opensByBillNo: true,
   },
   inventoryCheck: {
-    model: InventoryCheck,
+    table: 'inventory_checks',
     referenceTypes: [REFERENCE_TYPES.CHECK, REFERENCE_TYPES.CHECK_CANCELLATION],
     screen: 'InventoryCheckDetail',
     param: 'checkId',
   },
   inventoryTransfer: {
-    model: InventoryTransfer,
+    table: 'inventory_transfers',
     referenceTypes: ['inventory_transfer', 'inventory_transfer_cancellation'],
     screen: 'InventoryTransferDetail',
     param: 'transferId',

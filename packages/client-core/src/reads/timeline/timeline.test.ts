@@ -90,9 +90,11 @@ describe('the document centre', () => {
   });
 
   it('goes on after a page, whatever headings it had', async () => {
-    const first = await list({ limit: 2 });
+    const database = await openShop();
+    const first = await listDocumentTimelineAdmin(database, OWNER, { limit: 2 });
     expect(first).toMatchObject({ hasMore: true, nextOffset: 2 });
-    const second = await list({ limit: 2, offset: first.nextOffset });
+    const next = { limit: 2, offset: first.nextOffset };
+    const second = await listDocumentTimelineAdmin(database, OWNER, next);
     const ids = [...first.rows, ...second.rows].filter(({ kind }) => kind === 'document').map(({ id }) => id);
     expect(new Set(ids).size).toBe(4);
   });

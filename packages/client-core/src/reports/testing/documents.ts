@@ -1,16 +1,10 @@
 import type { Database } from '@marwinto/object-store';
 import type { CatalogScope } from '@marwinto/shared/bridge';
-import {
-  type SalesExchange,
-  SalesExchangeOutDetail,
-  SalesExchangeReturnDetail,
-  type SalesOrder,
-  SalesOrderDetail,
-} from '../../database/index.ts';
+import type { SalesOrder } from '../../database/index.ts';
 import { SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
-import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import { InventoryProjectionService } from '../../projections/index.ts';
 
+/** The day that the tests report on. */
 export const DAY = '2026-03-05';
 export const NOON = new Date(`${DAY}T12:00:00`).getTime();
 export const LAST_MOMENT = new Date(`${DAY}T23:59:59.999`).getTime();
@@ -25,9 +19,9 @@ export const scopeOf = (permissions: readonly string[]): CatalogScope => ({
 
 export const runtimeOf = (database: Database) => ({ inventory: new InventoryProjectionService(database) });
 
-type Header = Partial<SalesOrder['raw']>;
+type Order = Partial<SalesOrder['raw']>;
 
-export const order = (bill_no: string, total: number, change: Header = {}): Header => ({
+export const order = (bill_no: string, total: number, change: Order = {}): Order => ({
   bill_no,
   bill_date: NOON,
   status: 'confirmed',
@@ -37,13 +31,12 @@ export const order = (bill_no: string, total: number, change: Header = {}): Head
   ...change,
 });
 
-/** A piece costs 5. */
+/** Each piece has cost 5. */
 export const line = (bill_no: string, amount: number, quantity: number, change: object = {}) => ({
   bill_no,
   line_business_id: `${bill_no}-${amount}`,
   product_business_id: 'P',
   sku_business_id: 'P-1',
-  product_code: 'P',
   quantity,
   amount,
   total_cost: quantity * 5,

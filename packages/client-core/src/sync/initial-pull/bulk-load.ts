@@ -11,7 +11,7 @@ const BULK_PRAGMAS: Readonly<Record<string, number>> = {
   // In pages. The same ones change again and again, and are copied to the file once.
   wal_autocheckpoint: 100_000,
   // In KiB. Ids are random, so each row may land on any page of its table's index.
-  cache_size: -160_000,
+  cache_size: -128_000,
   // They help to sort the indexes.
   threads: 4,
 };

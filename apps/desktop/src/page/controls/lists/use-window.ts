@@ -1,4 +1,4 @@
-import { useVirtualizer } from '@tanstack/react-virtual';
+import { measureElement, useVirtualizer, type Virtualizer } from '@tanstack/react-virtual';
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import type { ListEntry } from './list-entries.ts';
 
@@ -31,6 +31,7 @@ export function useWindow<Row>(
     getScrollElement: () => list.current,
     getItemKey: (index) => entries[index]?.key ?? index,
     estimateSize: (index) => (entries[index]?.kind === 'heading' ? HEADING_HEIGHT : rowHeight.current),
+    measureElement: measureShown,
     scrollPaddingStart: hasHeadings ? HEADING_HEIGHT : 0,
     overscan: 8,
   });
@@ -62,6 +63,18 @@ export function useWindow<Row>(
     reveal: (index) => virtualizer.scrollToIndex(index),
     page: () => Math.max(1, Math.floor((list.current?.clientHeight ?? 0) / rowHeight.current) - 1),
   };
+}
+
+/** A hidden workspace has no heights: its rows keep theirs, and the list its place. */
+function measureShown(
+  element: HTMLElement,
+  entry: ResizeObserverEntry | undefined,
+  list: Virtualizer<HTMLElement, HTMLElement>,
+): number {
+  const height = measureElement(element, entry, list);
+  if (height > 0) return height;
+  const index = list.indexFromElement(element);
+  return list.measurementsCache[index]?.size ?? list.options.estimateSize(index);
 }
 
 /** The heading of the first rendered entry, unless it is rendered as well. */

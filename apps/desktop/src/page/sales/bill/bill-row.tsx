@@ -54,15 +54,18 @@ export const BillRow = memo(function BillRow(props: BillRowProps) {
     onRemoved();
   }
 
+  function toggle(): void {
+    bill.editLine(productId, (each) => ({ ...each, expanded: !each.expanded }));
+    if (!line.expanded) bill.want(productId);
+  }
+
   return (
     <BillLine
       number={number}
       name={productCode}
       onRemove={remove}
       isOpen={isOpen}
-      {...(isMatrix && {
-        onToggle: () => bill.editLine(productId, (each) => ({ ...each, expanded: !each.expanded })),
-      })}
+      {...(isMatrix && { onToggle: toggle })}
       facts={
         <>
           <i ref={marker} hidden data-scene={bill.scene} data-product={productId} />

@@ -12,26 +12,27 @@ export function moveOnBill(
   bills: readonly BillModel[],
   leave: () => void,
 ): void {
-  const field = event.target;
-  if (!(field instanceof HTMLInputElement) || event.defaultPrevented || isComposing(event)) return;
+  const stop = event.target;
+  if (!(stop instanceof HTMLElement) || event.defaultPrevented || isComposing(event)) return;
   // React also passes on the keys of a dialog that was opened from here.
-  if (!event.currentTarget.contains(field)) return;
-  if (event.ctrlKey || event.metaKey || event.altKey) return;
-  if (event.key === 'Enter' || event.key === 'Escape') {
+  const line = event.currentTarget.contains(stop) ? stop.closest('li') : null;
+  if (!line || event.ctrlKey || event.metaKey || event.altKey) return;
+  const column = stopsOf(line).indexOf(stop);
+  if (column < 0) return;
+
+  const isField = stop instanceof HTMLInputElement;
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (event.key === 'Escape' || (event.key === 'Enter' && isField)) {
     event.preventDefault();
     leave();
-    if (event.key === 'Enter') closeLineOf(field, bills);
-    return;
+    if (event.key === 'Enter') closeLineOf(stop, bills);
+  } else if (step) {
+    event.preventDefault();
+    const lines = [...(line.parentElement?.children ?? [])].filter((each) => stopsOf(each).length > 0);
+    const next = lines[lines.indexOf(line) + step];
+    if (next) stopsOf(next)[Math.min(column, stopsOf(next).length - 1)]?.focus();
+    else if (step < 0) leave();
   }
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  const line = field.closest('li');
-  if (!step || !line) return;
-  event.preventDefault();
-  const column = fieldsOf(line).indexOf(field);
-  const lines = [...(line.parentElement?.children ?? [])].filter((each) => fieldsOf(each).length > 0);
-  const next = lines[lines.indexOf(line) + step];
-  if (next) fieldsOf(next)[Math.min(column, fieldsOf(next).length - 1)]?.focus();
-  else if (step < 0) leave();
 }
 
 /** A line whose sizes are filled in shows them in short, so that the bill stays in sight. */
@@ -51,10 +52,12 @@ export function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
   event.currentTarget.closest('main')?.querySelector<HTMLElement>('[data-corner]')?.focus();
 }
 
-export function focusFirstField(bill: Element | null | undefined): boolean {
-  const first = bill?.querySelector<HTMLInputElement>('li input:enabled');
-  first?.focus();
-  return Boolean(first);
+export function focusFirstField(bill: Element | null | undefined): void {
+  const lines = [...(bill?.querySelectorAll('li') ?? [])];
+  lines
+    .map(stopsOf)
+    .find(([first]) => first)?.[0]
+    ?.focus();
 }
 
 /** Goes to the button that tells whom the bill is for. */
@@ -62,6 +65,8 @@ export function focusParty(bill: Element | null | undefined): void {
   bill?.querySelector<HTMLElement>('header [aria-haspopup="dialog"]')?.focus();
 }
 
-function fieldsOf(line: Element): readonly HTMLInputElement[] {
-  return [...line.querySelectorAll<HTMLInputElement>('input:enabled')];
+/** Where the keys stop on a line: its fields, or while its sizes are closed the name that opens them. */
+function stopsOf(line: Element): readonly HTMLElement[] {
+  const fields = [...line.querySelectorAll<HTMLElement>('input:enabled')];
+  return fields.length > 0 ? fields : [...line.querySelectorAll<HTMLElement>('[aria-expanded="false"]')];
 }

@@ -117,6 +117,14 @@ describe('a sale', () => {
   });
 });
 
+it('a ticket that hangs in the printer does not hold up the next sale', async () => {
+  const desk = openDesk();
+  desk.desk.setBusy(true);
+  await desk.take('W66');
+  await Promise.all([desk.checkout.submitPosCheckout(), desk.checkout.submitPosCheckout()]);
+  expect(desk.calls('submit')).toHaveLength(1);
+});
+
 describe('what keeps a bill back', () => {
   it.each([
     ['nothing on it', {}, [], '请至少选择一个商品并填写数量'],

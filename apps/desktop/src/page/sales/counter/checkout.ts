@@ -143,7 +143,8 @@ export class Checkout {
 
   async submitPosCheckout(): Promise<void> {
     const { desk, quotes, bill, customer } = this;
-    if (quotes.isQuoting || desk.isBusy) return;
+    // A printer or a list that hangs elsewhere in the workspace doesn't hold up the sale.
+    if (quotes.isQuoting || this.store.get().isSubmitting) return;
     if (!customer) return desk.setError('请先选择客户');
     const problem = validateCartLinesForSubmit(bill.lines, undefined, { requiredCustomerId: customer.id });
     if (problem) return desk.setError(problem);

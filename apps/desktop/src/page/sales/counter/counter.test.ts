@@ -24,11 +24,30 @@ async function openCounter(...[scene, answers]: Parameters<typeof screens.show>)
   return page;
 }
 
+/** Sends keys as a scanner does, in one go: the time between them is the scanner's, however busy the machine is. */
+async function sendKeys(page: Page, keys: readonly string[]): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const start = Date.now() / 1000;
+  const sent = keys.flatMap((key, index) => {
+    const text = key === 'Enter' ? '\r' : key;
+    const event = {
+      key,
+      code: key,
+      windowsVirtualKeyCode: text.charCodeAt(0),
+      timestamp: start + index / 200,
+    };
+    return [
+      session.send('Input.dispatchKeyEvent', { ...event, type: 'keyDown', text }),
+      session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' }),
+    ];
+  });
+  await Promise.all(sent);
+  await session.detach();
+}
+
 async function scan(page: Page, ...productIds: readonly string[]): Promise<void> {
-  for (const id of productIds) {
-    await page.keyboard.type(findProduct(id).barcode ?? '');
-    await page.keyboard.press('Enter');
-  }
+  const codes = productIds.map((id) => [...(findProduct(id).barcode ?? ''), 'Enter']);
+  await sendKeys(page, codes.flat());
 }
 
 it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next bill', async () => {
@@ -45,6 +64,8 @@ it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next
   await field(page, 'W66 羊绒围巾数量').waitFor();
   await press(page, 'ArrowDown');
   await type(page, '30');
+  await press(page, 'ArrowDown Enter');
+  await expect.poll(() => focused(page)).toBe('藏青M数量');
   await press(page, 'Enter ArrowUp Enter');
   await type(page, '陈');
   await press(page, 'ArrowDown');
@@ -89,8 +110,7 @@ describe('a scan', () => {
 
   it('of an unknown code is told at once, and stays told while the next one is added', async () => {
     const page = await openCounter('新的一单');
-    await page.keyboard.type('6999999999999');
-    await page.keyboard.press('Enter');
+    await sendKeys(page, [...'6999999999999', 'Enter']);
     await page.getByRole('alert').getByText('没有加入本单：6999999999999').waitFor();
     await page.getByText('没有找到「6999999999999」').waitFor();
     await scan(page, 'W66');

@@ -28,6 +28,8 @@ export interface SalesWorkspaceProps {
   readonly initialSubTab: SalesSubTab;
   readonly permissions: readonly string[];
   readonly copyRequest?: SaleCopyRequest | undefined;
+  /** Starts a bill from a recorded sale elsewhere; without it the copy lies in this workspace's own checkout. */
+  readonly onCopySale?: ((billNo: string, reopen: boolean) => void) | undefined;
   /** Opens a new product's form. */
   readonly onManageProducts?: (() => void) | undefined;
   readonly acknowledgedRetail?: readonly SettledRetailCheckout[] | undefined;
@@ -107,6 +109,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
           canPrint={rights.canPrint}
           search={search}
           onCopied={() => setTab('pos')}
+          onCopySale={props.onCopySale}
         />
       )}
     </Workspace>

@@ -53,6 +53,14 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   const isMissing = keyword.trim() !== '' && found?.keyword === keyword.trim() && products.length === 0;
 
   const place = useRef<HTMLElement>(null);
+  const body = useRef<HTMLDivElement>(null);
+  const shownFor = query && found?.keyword;
+
+  // Another search begins at its first product; a list that is read again stays where it is.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another search.
+  useLayoutEffect(() => {
+    body.current?.scrollTo(0, 0);
+  }, [shownFor]);
 
   useEffect(() => {
     void covers.load(products);
@@ -87,7 +95,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
           onChange={(next) => search.setFilter(next)}
         />
       </PanelHeader>
-      <PanelBody>
+      <PanelBody ref={body}>
         {isMissing && (
           <EmptyState
             title={`没有找到「${keyword.trim()}」`}

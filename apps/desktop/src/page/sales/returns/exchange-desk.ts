@@ -177,7 +177,7 @@ export class ExchangeDesk {
 
   async submitDualExchange(): Promise<void> {
     const { desk, customer, quotes } = this;
-    if (quotes.isQuoting || desk.isBusy) return;
+    if (quotes.isQuoting || this.store.get().isSubmitting) return;
     const problem = customer ? this.findProblem(customer) : '请先选择客户';
     if (!customer || problem) return desk.setError(problem ?? '');
 

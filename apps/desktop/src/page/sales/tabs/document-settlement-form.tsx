@@ -1,7 +1,14 @@
 import { validateSingleDocumentSettlementInput } from '@marwinto/shared/finance';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatAmountCompact, formatAmountFixed } from '@marwinto/shared/money';
 import { useState } from 'react';
-import { Button, Field, Notice, NumberInput, RecordActions } from '../../controls/index.ts';
+import {
+  Button,
+  Field,
+  Notice,
+  NumberInput,
+  type NumberInputProps,
+  RecordActions,
+} from '../../controls/index.ts';
 import { FormRequestId } from '../desk/request-id.ts';
 import { useOnce } from '../desk/store.ts';
 
@@ -14,14 +21,22 @@ export interface DocumentSettlementFormProps {
   readonly onSubmit: (amount: number, clientRequestId: string) => void;
 }
 
-/** Collects or pays what is open on one bill. It starts afresh with each bill and each open amount, by its key. */
-export function DocumentSettlementForm(props: DocumentSettlementFormProps) {
+export interface DocumentSettlement {
+  readonly label: string;
+  /** Of the field for the amount; an empty one stands for all that is open. */
+  readonly field: NumberInputProps;
+  readonly action: string;
+  readonly problem: string;
+  readonly submit: () => void;
+}
+
+/** What is typed to settle one bill. Its component starts afresh with each bill and each open amount, by its key. */
+export function useDocumentSettlement(props: DocumentSettlementFormProps): DocumentSettlement {
   const { direction, unpaid, retail, disabled, onSubmit } = props;
   const [amount, setAmount] = useState<number | null>(null);
   const [problem, setProblem] = useState('');
   const request = useOnce(() => new FormRequestId());
   const isReceipt = direction === 'receipt';
-  const label = isReceipt ? '本次收款金额' : '本次付款金额';
 
   function submit(): void {
     if (disabled) return;
@@ -37,25 +52,39 @@ export function DocumentSettlementForm(props: DocumentSettlementFormProps) {
 
   const whole = isReceipt ? '现金收齐余款' : '现金付清余款';
   const part = isReceipt ? '确认现金收款' : '确认现金付款';
+  return {
+    label: isReceipt ? '本次收款金额' : '本次付款金额',
+    field: {
+      placeholder: formatAmountFixed(unpaid, { grouping: true }),
+      value: amount,
+      disabled,
+      onChange: (next) => {
+        setAmount(next);
+        setProblem('');
+      },
+      onClear: () => {
+        setAmount(null);
+        setProblem('');
+      },
+    },
+    action: amount === null ? `${whole} ${formatAmountCompact(unpaid)} 元` : part,
+    problem,
+    submit,
+  };
+}
+
+/** Collects or pays what is open on one bill, within its record. */
+export function DocumentSettlementForm(props: DocumentSettlementFormProps) {
+  const { label, field, action, problem, submit } = useDocumentSettlement(props);
   return (
     <>
       <Notice tone="error">{problem}</Notice>
       <RecordActions onSubmit={submit}>
         <Field label={label}>
-          <NumberInput
-            aria-label={label}
-            placeholder={formatAmountFixed(unpaid)}
-            value={amount}
-            disabled={disabled}
-            onChange={(next) => {
-              setAmount(next);
-              setProblem('');
-            }}
-            onClear={() => setAmount(null)}
-          />
+          <NumberInput aria-label={label} {...field} />
         </Field>
-        <Button type="submit" disabled={disabled}>
-          {amount === null ? `${whole} ${formatAmountFixed(unpaid)} 元` : part}
+        <Button type="submit" disabled={props.disabled}>
+          {action}
         </Button>
       </RecordActions>
     </>

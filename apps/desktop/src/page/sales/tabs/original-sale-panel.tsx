@@ -40,7 +40,7 @@ export function OriginalSalePanel(props: OriginalSalePanelProps) {
   return (
     <>
       <PanelHeader actions={<SaleActions {...props} />}>
-        <BillParty kind="客户" name={customerName ?? sale.billNo} />
+        <BillParty kind={customerName ? '客户' : '单号'} name={customerName ?? sale.billNo} />
       </PanelHeader>
       <Bill summary={sale.billNo + (isCancelled ? ' · 已作废' : '')} columns={['数量', '单价', '金额']}>
         {soldProductsOf(sale).map(({ code, facts, quantity, unit, price, amount }, index) => (

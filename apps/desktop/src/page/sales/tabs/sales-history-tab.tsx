@@ -26,13 +26,15 @@ export interface SalesHistoryTabProps {
   readonly canCreate: boolean;
   readonly canPrint: boolean;
   readonly search: RefObject<HTMLInputElement | null>;
+  /** Copies sales elsewhere than into this workspace's checkout. */
+  readonly onCopySale?: ((billNo: string, reopen: boolean) => void) | undefined;
   /** The copy lies in the checkout. */
   readonly onCopied: () => void;
 }
 
 /** The recorded sales, and what can still be done with one of them. */
 export function SalesHistoryTab(props: SalesHistoryTabProps) {
-  const { desk, history, copies, canCreate, canPrint, search, onCopied } = props;
+  const { desk, history, copies, canCreate, canPrint, search, onCopySale, onCopied } = props;
   const { view, error } = useStore(desk.store);
   const { page, query } = useStore(history.store);
   const confirm = useContext(ConfirmationContext);
@@ -48,7 +50,8 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
   }, [history]);
 
   async function copy(billNo: string, voidFirst: boolean): Promise<void> {
-    if (await copies.handleCopyOrReopenSale(billNo, voidFirst, confirm)) onCopied();
+    if (onCopySale) onCopySale(billNo, voidFirst);
+    else if (await copies.handleCopyOrReopenSale(billNo, voidFirst, confirm)) onCopied();
   }
 
   return (

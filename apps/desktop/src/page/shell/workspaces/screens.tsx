@@ -1,4 +1,5 @@
 import { Workspace } from '../../controls/index.ts';
+import { DOCUMENT_SCREENS } from '../../documents/index.ts';
 import { SALES_SCREENS } from '../../sales/index.ts';
 import { HomeDashboard, type QuickAction } from '../home/home-dashboard.tsx';
 import { type Screen, useWorkspaceNavigation, type ViewScreenProps } from './screen.ts';
@@ -45,5 +46,6 @@ function Home({ catalog }: ViewScreenProps) {
 /** The screens there are. A workspace without one isn't offered. */
 export const SCREENS: Partial<Record<WorkspaceId, Screen>> = {
   ...SALES_SCREENS,
+  ...DOCUMENT_SCREENS,
   home: { needsView: true, Component: Home },
 };

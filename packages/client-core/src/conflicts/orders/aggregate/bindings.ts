@@ -1,5 +1,5 @@
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
-import { FINANCE_TABLE_MAP, type FinanceTable, type OrderTable } from './tables.ts';
+import type { FinanceTable } from './tables.ts';
 
 /** How a row names the number of the document that wrote it. */
 export type BillNoMatchStrategy =
@@ -44,7 +44,7 @@ export const COMMON_REFERENCE_SIDE_EFFECT_BINDINGS: readonly (SideEffectBinding 
   },
 ];
 
-export const FINANCE_REFERENCE_MATCHES: readonly BillNoMatchStrategy[] = [
+const FINANCE_REFERENCE_MATCHES: readonly BillNoMatchStrategy[] = [
   REFERENCE,
   { kind: 'commaList', field: 'reference_no' },
   { kind: 'linkedFinanceRemark', field: 'remark' },
@@ -67,11 +67,4 @@ export function financeSideEffectBinding(
     matches: FINANCE_REFERENCE_MATCHES,
     financeBillNoKind: financeTable === 'receipts' ? 'receipt' : 'payment',
   };
-}
-
-export function sideEffectBindingsForOrder(orderTable: OrderTable): readonly SideEffectBinding[] {
-  const finance = financeSideEffectBinding(FINANCE_TABLE_MAP[orderTable]);
-  return finance
-    ? [...COMMON_REFERENCE_SIDE_EFFECT_BINDINGS, finance]
-    : COMMON_REFERENCE_SIDE_EFFECT_BINDINGS;
 }

@@ -87,7 +87,7 @@ export function linkedBillNosFromFinanceRecord(record: StoredColumns, tableName:
 }
 
 /** The type of a row tells the document only when it names just one. */
-export function keysFromLinkedBillNos(
+function keysFromLinkedBillNos(
   tenantId: string,
   linkedBillNos: readonly string[],
   referenceType: unknown,

@@ -22,7 +22,7 @@ export const FINANCE_TABLE_MAP: Readonly<Record<OrderTable, FinanceTable | undef
 };
 
 /** New stock counts begin with "CHK", which is found by the type of their movements; a renumbered one begins so. */
-export const ORDER_BILL_NO_PREFIX: Readonly<Record<OrderTable, string>> = {
+const ORDER_BILL_NO_PREFIX: Readonly<Record<OrderTable, string>> = {
   sales_orders: 'SO',
   purchase_orders: 'PO',
   sales_exchanges: 'EX',

@@ -24,7 +24,7 @@ const OWN_BILL_NO = { receipt: buildReceiptBillNo, payment: buildPaymentBillNo }
 type BuildOwnBillNo = (typeof OWN_BILL_NO)[keyof typeof OWN_BILL_NO];
 
 /** Gives every row that names the document its new number. */
-export function planBillNoRewireInSideEffects(
+export function planRenumberOrderAggregate(
   aggregate: UnsyncedOrderAggregate,
   newBillNo: string,
 ): DbMutationPlan {
@@ -49,8 +49,6 @@ export function planBillNoRewireInSideEffects(
     fieldUpdates: updates.filter(({ assignments }) => Object.keys(assignments).length > 0),
   };
 }
-
-export { planBillNoRewireInSideEffects as planRenumberOrderAggregate };
 
 function renamed(
   { raw }: Model,

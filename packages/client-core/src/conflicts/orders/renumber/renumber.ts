@@ -43,7 +43,7 @@ function moveAttempts(database: Database, { raw }: Model, oldBillNo: string, new
   renumberCommandAttempt(database, scope, oldBillNo, newBillNo);
 }
 
-export function resolveOrderAggregateTenantId(
+function resolveOrderAggregateTenantId(
   database: Database,
   orderTable: string,
   billNo: string,

@@ -1,5 +1,6 @@
-import type { Database } from '@marwinto/object-store';
+import type { Database, Model } from '@marwinto/object-store';
 import { isDecoupledSettlementAllocationRow } from '@marwinto/shared/finance';
+import { textOf } from '@marwinto/shared/text';
 import {
   planDestroyCreatedRows,
   planServerWinsDiscardRows,
@@ -65,29 +66,35 @@ export function mergeLinkedTargetRollbacksForPlan(
   alreadyRolledBackKeys: Iterable<OrderAggregateKey> = [],
 ): DbMutationPlan {
   const rolledBack = new Set(Array.from(alreadyRolledBackKeys, orderAggregateKeyId));
-  const targets = new Map<string, { readonly key: OrderAggregateKey; readonly sequences: Set<number> }>();
-  for (const { raw, collection } of basePlan.destroyRecords) {
-    if (collection.table.name !== 'settlement_allocations' || isDecoupledSettlementAllocationRow(raw))
-      continue;
-    const [orderTable, billNo, tenantId] = [raw.order_table, raw.order_bill_no, raw.tenant_id].map(String);
-    if (!orderTable || !isOrderTable(orderTable) || !billNo || !tenantId) continue;
-    const key = { orderTable, billNo, tenantId };
-    const id = orderAggregateKeyId(key);
-    if (rolledBack.has(id)) continue;
-    const target = targets.get(id) ?? { key, sequences: new Set() };
-    targets.set(id, target);
-    const sequence = Number(raw.order_sequence);
-    if (Number.isInteger(sequence) && sequence >= 1) target.sequences.add(sequence);
+  const anchored = basePlan.destroyRecords.flatMap((record) => {
+    const key = anchoredOrderOf(record);
+    return key && !rolledBack.has(orderAggregateKeyId(key)) ? [{ key, record }] : [];
+  });
+  if (anchored.length === 0) return basePlan;
+  const byOrder = Map.groupBy(anchored, ({ key }) => orderAggregateKeyId(key));
+  const rollbacks = [...byOrder.values()].flatMap((ofOrder) => {
+    const sequences = ofOrder.map(({ record }) => Number(record.raw.order_sequence));
+    const rejectedSequences = new Set(sequences.filter((value) => Number.isInteger(value) && value >= 1));
+    return ofOrder
+      .slice(0, 1)
+      .map(({ key: { orderTable, billNo, tenantId } }) =>
+        planLinkedSettlementRollback(database, { table: orderTable, billNo, tenantId, rejectedSequences }),
+      );
+  });
+  return mergeDbMutationPlans(basePlan, ...rollbacks);
+}
+
+/** The document of which an allocation has produced a version. */
+function anchoredOrderOf({ raw, collection }: Model): OrderAggregateKey | undefined {
+  if (collection.table.name !== 'settlement_allocations' || isDecoupledSettlementAllocationRow(raw)) {
+    return undefined;
   }
-  const rollbacks = Array.from(targets.values(), ({ key: { orderTable, billNo, tenantId }, sequences }) =>
-    planLinkedSettlementRollback(database, {
-      table: orderTable,
-      billNo,
-      tenantId,
-      rejectedSequences: sequences,
-    }),
-  );
-  return rollbacks.length > 0 ? mergeDbMutationPlans(basePlan, ...rollbacks) : basePlan;
+  const [orderTable, billNo, tenantId] = [
+    textOf(raw.order_table),
+    textOf(raw.order_bill_no),
+    textOf(raw.tenant_id),
+  ];
+  return isOrderTable(orderTable) && billNo && tenantId ? { orderTable, billNo, tenantId } : undefined;
 }
 
 /** `message` tells the user why. */

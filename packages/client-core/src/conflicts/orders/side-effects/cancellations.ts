@@ -18,17 +18,16 @@ export interface CancelSideEffectTarget {
 }
 
 /** Begins the remark of a row that takes another back. */
-export const EXCHANGE_CANCEL_AR_REMARK_PREFIX = '[作废红冲]';
+const EXCHANGE_CANCEL_AR_REMARK_PREFIX = '[作废红冲]';
 
-export const CANCEL_SIDE_EFFECT_CONFIG_BY_HEADER: ReadonlyMap<string, readonly CancelSideEffectTarget[]> =
-  new Map(
-    Array.from(TERMINAL_CANCEL_IDEMPOTENT_HEADER_TABLES, (headerTable) => [
-      headerTable,
-      buildSideEffectTargetsForHeader(headerTable),
-    ]),
-  );
+const CANCEL_SIDE_EFFECT_CONFIG_BY_HEADER: ReadonlyMap<string, readonly CancelSideEffectTarget[]> = new Map(
+  Array.from(TERMINAL_CANCEL_IDEMPOTENT_HEADER_TABLES, (headerTable) => [
+    headerTable,
+    buildSideEffectTargetsForHeader(headerTable),
+  ]),
+);
 
-export function buildSideEffectTargetsForHeader(headerTable: string): readonly CancelSideEffectTarget[] {
+function buildSideEffectTargetsForHeader(headerTable: string): readonly CancelSideEffectTarget[] {
   const typesByTable = getDocumentCancelSideEffectReferenceTypes(headerTable);
   return CANCEL_SIDE_EFFECT_TABLES.flatMap((table) => {
     const referenceTypes = typesByTable[table] ?? [];
@@ -39,7 +38,7 @@ export function buildSideEffectTargetsForHeader(headerTable: string): readonly C
 }
 
 /** Older versions gave such a flow the type of what it takes back. */
-export function isSalesExchangeCancelArFlow({ raw }: Model): boolean {
+function isSalesExchangeCancelArFlow({ raw }: Model): boolean {
   switch (raw.reference_type) {
     case REFERENCE_TYPES.SALES_EXCHANGE_IN_CANCEL:
     case REFERENCE_TYPES.SALES_EXCHANGE_OUT_CANCEL:

@@ -17,14 +17,14 @@ import {
 import { collectRecordsForBinding, distinct, fetchUnsyncedRecords, textOf } from './records.ts';
 
 /** The numbers under which other rows may name a receipt or payment. */
-export function financeBillNoAliasesForRecord({ raw, collection }: Model): string[] {
+function financeBillNoAliasesForRecord({ raw, collection }: Model): string[] {
   const { name: table } = collection.table;
   if (table !== 'receipts' && table !== 'payments') return [];
   const billNos = table === 'payments' ? [raw.bill_no, raw.source_bill_no] : [raw.bill_no];
   return distinct(billNos.map(textOf).flatMap((billNo) => financeDocumentBillNoAliases(table, billNo)));
 }
 
-export function collectCommonReferenceSideEffectsByBillNos(
+function collectCommonReferenceSideEffectsByBillNos(
   database: Database,
   billNos: readonly string[],
   tenantId: string,
@@ -53,7 +53,7 @@ export function collectFinanceKeyedSideEffectsForRecords(
 }
 
 /** The receipts or payments that the allocations take their money from. */
-export function collectLedgerLinkedFinanceRecords(
+function collectLedgerLinkedFinanceRecords(
   database: Database,
   financeTable: FinanceTable | undefined,
   allocations: readonly Model[],
@@ -85,7 +85,7 @@ export function hasSyncedOrderCreatedRoot(
   return root.firstRow() !== null;
 }
 
-export function collectOrderSideEffects(
+function collectOrderSideEffects(
   database: Database,
   orderTable: OrderTable,
   billNo: string,

@@ -19,7 +19,7 @@ export async function resolveProductCodeMerge(
   phase: ConflictPhase = 'push',
 ): Promise<void> {
   const product = database.collection(Product).findOptional(conflict.recordId);
-  if (product && product.raw._status !== 'created') {
+  if (product?.raw._status === 'updated') {
     await giveProductAnotherCode(database, product);
     return;
   }

@@ -17,7 +17,7 @@ export interface ServerHead {
   readonly serverRecord: SyncRecord;
 }
 
-/** Undoes a rollback's work on rows that the server has sent along: they take its values. */
+/** Gives up local changes, and takes what the server has in their place. */
 export function planRollbackThenUpsert(
   database: Database,
   rollback: DbMutationPlan,
@@ -32,7 +32,6 @@ export function planRollbackThenUpsert(
   );
 }
 
-/** Gives up what waits of one business id, and takes what the server has. */
 function syncProductServerHead({
   database,
   businessId,

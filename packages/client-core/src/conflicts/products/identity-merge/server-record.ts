@@ -1,7 +1,7 @@
 import type { Database, Model } from '@marwinto/object-store';
 import { keysToSnakePlain, type SyncRecord } from '@marwinto/shared/sync';
 import { isRecord } from '@marwinto/shared/text';
-import { toStoredRecord } from '../../../sync/helpers/index.ts';
+import { readLocalTenantIds, toStoredRecord } from '../../../sync/helpers/index.ts';
 import {
   type DbMutationPlan,
   emptyDbMutationPlan,
@@ -52,6 +52,7 @@ function planSyncedServerRecordUpsert(
   if (!serverRecord.id) throw new Error(`[ProductConflict] Missing server record id for ${table}`);
   const collection = database.collectionNamed(table);
   const { row } = toStoredRecord(collection, keysToSnakePlain(serverRecord));
+  assertOwnTenant(database, table, row);
   if (!existingRecord) {
     const raw = { ...row, id: String(row.id), _status: 'synced', _changed: '' } as const;
     return { ...emptyDbMutationPlan(), restoreRaws: [{ collection, raw }] };
@@ -66,6 +67,13 @@ function planSyncedServerRecordUpsert(
     fieldUpdates: [{ record: existingRecord, assignments }],
     syncStatusRestores: [{ record: existingRecord }],
   };
+}
+
+/** As a pull does: whatever the server answers, no other business's rows come in. */
+function assertOwnTenant(database: Database, table: string, { id, tenant_id }: SyncRecord): void {
+  const own = readLocalTenantIds(database);
+  if (own.length === 0 || own.includes(String(tenant_id))) return;
+  throw new Error(`[ProductConflict] ${table}/${id} belongs to another tenant`);
 }
 
 /**

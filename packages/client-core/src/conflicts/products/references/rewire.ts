@@ -1,4 +1,4 @@
-import { type Database, eq, type Model, notEq } from '@marwinto/object-store';
+import { type Database, eq, type Model } from '@marwinto/object-store';
 import {
   type DbMutationPlan,
   emptyDbMutationPlan,
@@ -45,15 +45,16 @@ export function planRewire(database: Database, { targets, fromId, toId }: Rewire
   );
 }
 
-/** Without opening stock, which is decided together with its SKU. */
+/** Without opening stock, which is decided together with its SKU. Few rows wait, however many name the id. */
 function fetchRowsForTarget(
   database: Database,
   { table, fkColumn, isDerived }: RewireTarget,
   fromId: string,
 ): Model[] {
   const collection = database.collectionNamed(table);
-  const named = eq(fkColumn, fromId);
-  if (isDerived) return collection.query(named).models();
-  const isTraded = table === 'stock_movements' ? [notEq('reference_type', 'product_init')] : [];
-  return collection.query(named, notEq('_status', 'synced'), ...isTraded).models();
+  if (isDerived) return collection.query(eq(fkColumn, fromId)).models();
+  return (['created', 'updated'] as const)
+    .flatMap((status) => collection.sql.readByStatus(database.storage, status))
+    .filter((row) => row[fkColumn] === fromId && row.reference_type !== 'product_init')
+    .map((row) => collection.modelOf(row));
 }

@@ -20,6 +20,7 @@ import {
 } from '../../../reads/index.ts';
 import { salesOrderEvents } from '../../../sales/index.ts';
 import { commitPreparedMutationBatch, runSyncMutationWrite } from '../../../sync/mutation-plan/index.ts';
+import { addSyncNotices, noticeOfRow } from '../../../sync/notices/index.ts';
 import type { AllocationRow } from '../linked/index.ts';
 import { collectOrphanUnsyncedLedgerRows, type OrphanGroup } from './orphans.ts';
 import { planRebaseOnHead, type RebasedAllocation, type SettlementState } from './plan.ts';
@@ -43,6 +44,13 @@ const VERSIONS: Readonly<Record<SettlementOrderTable, SettledVersions>> = {
   purchase_orders: purchaseOrderEvents,
 };
 
+interface RebasedGroup extends Pick<RebaseReport, 'rebased' | 'dropped'> {
+  /** Allocations of which nothing is left on the document. */
+  readonly unplaced: readonly AllocationRow[];
+}
+
+const UNPLACED = '该单据已无可核销金额，款项仍留在原收付款单中';
+
 const log = createLogger('SettlementLedgerRebase');
 
 /**
@@ -54,9 +62,13 @@ export async function rebaseOrphanSettlementLedgerRows(database: Database): Prom
   const total = { scanned, rebased: 0, dropped: 0, failed: 0 };
   for (const group of groups) {
     try {
-      const { rebased, dropped } = await rebaseGroup(database, group);
+      const { rebased, dropped, unplaced } = await rebaseGroup(database, group);
       total.rebased += rebased;
       total.dropped += dropped;
+      addSyncNotices(
+        database,
+        unplaced.map((row) => noticeOfRow('settlement_allocations', row, UNPLACED)),
+      );
     } catch (error) {
       total.failed += 1;
       log.error('Failed to rebase orphan ledger rows; leaving them for the next sync', error);
@@ -68,20 +80,17 @@ export async function rebaseOrphanSettlementLedgerRows(database: Database): Prom
 }
 
 /** Reads the rows again: the counter may have pushed or changed something meanwhile. */
-function rebaseGroup(
-  database: Database,
-  order: OrphanGroup,
-): Promise<Pick<RebaseReport, 'rebased' | 'dropped'>> {
+function rebaseGroup(database: Database, order: OrphanGroup): Promise<RebasedGroup> {
   return runSyncMutationWrite(database, () => {
     const [group] = collectOrphanUnsyncedLedgerRows(database, order).groups;
-    if (!group) return { rebased: 0, dropped: 0 };
+    if (!group) return { rebased: 0, dropped: 0, unplaced: [] };
     const head = findLatestSettledDocument(database, group.table, group);
     if (!head || isDocumentTerminalCancelled(head)) {
       log.warn('Orphan ledger rows have no allocatable head; dropping them', {
         reason: head ? 'cancelled' : 'missing',
       });
       commitPreparedMutationBatch(database, prepareDrop(database, group.rows));
-      return { rebased: 0, dropped: group.rows.length };
+      return { rebased: 0, dropped: group.rows.length, unplaced: group.rows };
     }
     const { snapshot } = VERSIONS[group.table];
     const { rebased, dropped } = planRebaseOnHead(
@@ -94,7 +103,7 @@ function rebaseGroup(
       ...prepareVersions(database, group, head, rebased),
       ...prepareDrop(database, [...dropped, ...revoked]),
     ]);
-    return { rebased: rebased.length, dropped: dropped.length + revoked.length };
+    return { rebased: rebased.length, dropped: dropped.length + revoked.length, unplaced: dropped };
   });
 }
 

@@ -1,0 +1,187 @@
+import { matchesPermission } from '@marwinto/shared/access';
+import type { PrefillDocKind, TimelineDocumentRow } from '@marwinto/shared/bridge';
+import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
+import {
+  Button,
+  type ConfirmationRequest,
+  confirmVoid,
+  EmptyState,
+  Messages,
+  Notice,
+  PanelHeader,
+  Paper,
+  Place,
+  printDesktopDocument,
+  Sums,
+  shareDocumentTicketLink,
+  Tag,
+} from '../controls/index.ts';
+import { useStore } from '../sales/desk/store.ts';
+import { useDelayed } from '../sales/desk/use-delayed.ts';
+import { DocumentFoot } from './document-foot.tsx';
+import { DocumentLines } from './document-lines.tsx';
+import { sumsOf } from './document-sums.tsx';
+import type { OpenDocument } from './open-document.ts';
+import type { DocumentDetail as Detail } from './read-document-detail.ts';
+import { voidDocument } from './void-document.ts';
+
+export interface DocumentDetailProps {
+  readonly document: OpenDocument;
+  readonly permissions: readonly string[];
+  readonly retail: boolean | undefined;
+  readonly pointsVisible: boolean;
+  /** Starts a new bill from this one; absent for kinds whose workspace the user can't open. */
+  readonly onCopy: (kind: PrefillDocKind) => ((billNo: string) => void) | undefined;
+}
+
+/** The document in hand: its goods, its money, and what can be done with it. */
+export function DocumentDetail(props: DocumentDetailProps) {
+  const { document, retail, pointsVisible } = props;
+  const { row, detail, ticket, isReading, isBusy, readError, error, status } = useStore(document.store);
+  const isSlow = useDelayed(isReading && !detail);
+  const isWorking = useDelayed(isBusy);
+  if (!row) {
+    return (
+      <Place label="单据" surface="workspace">
+        <PanelHeader title="单据" />
+        <EmptyState title="选择一张单据查看明细" size="l" ridges />
+      </Place>
+    );
+  }
+
+  const messages = (
+    <>
+      <Notice tone="error">{error}</Notice>
+      <Notice>{status}</Notice>
+      <Notice>{isWorking && '正在处理…'}</Notice>
+    </>
+  );
+  const title = titleOf(row);
+  const isCancelled = detail?.cancelled ?? row.isVoided;
+  return (
+    <Place label={`${title} ${row.billNo}`} surface="workspace">
+      <PanelHeader
+        title={`${row.partnerName || row.summaryText} · ${row.dayKey}`}
+        actions={detail && <DocumentActions {...props} row={row} detail={detail} />}
+        note={
+          <>
+            {title} {row.billNo} <Tag>{isCancelled ? '已作废' : '有效单据'}</Tag>
+          </>
+        }
+      />
+      {detail ? (
+        <>
+          {ticket ? <Paper label="小票" text={ticket} /> : <DocumentLines detail={detail} />}
+          <DocumentFoot
+            key={detail.settlement?.key ?? row.id}
+            document={document}
+            detail={detail}
+            retail={retail}
+            isBusy={isBusy}
+            messages={messages}
+            sums={<Sums align="end" items={sumsOf(detail, pointsVisible)} />}
+          />
+        </>
+      ) : (
+        <>
+          {readError ? (
+            <EmptyState
+              title={readError}
+              size="l"
+              ridges
+              action={{ label: '重试读取详情', onClick: () => void document.read() }}
+            />
+          ) : (
+            isSlow && <EmptyState title="正在读取单据…" size="l" />
+          )}
+          <Messages>{messages}</Messages>
+        </>
+      )}
+    </Place>
+  );
+}
+
+interface DocumentActionsProps extends DocumentDetailProps {
+  readonly row: TimelineDocumentRow;
+  readonly detail: Detail;
+}
+
+function DocumentActions({ document, permissions, onCopy, row, detail }: DocumentActionsProps) {
+  const { isBusy, ticket } = useStore(document.store);
+  const { billNo, printDocKind: docKind } = row;
+  const may = (permission: string) => matchesPermission(permissions, permission);
+  const copy =
+    (docKind === 'salesOrder' && may('sales.create') && onCopy(docKind)) ||
+    (docKind === 'purchaseOrder' && may('goods.purchase.create') && onCopy(docKind));
+  const action = { variant: 'ghost', size: 'sm', disabled: isBusy } as const;
+  return (
+    <>
+      <Button {...action} aria-pressed={ticket !== ''} onClick={() => void document.preview()}>
+        预览
+      </Button>
+      {may('settings.print.view') && (
+        <Button
+          {...action}
+          onClick={() => void printDesktopDocument({ ...document.reporters(), docKind, billNo })}
+        >
+          打印
+        </Button>
+      )}
+      {docKind === 'salesOrder' && (
+        <Button
+          {...action}
+          onClick={() =>
+            void shareDocumentTicketLink({ ...document.reporters(), table: 'sales_orders', billNo })
+          }
+        >
+          复制电子小票链接
+        </Button>
+      )}
+      {copy && (
+        <Button {...action} onClick={() => copy(billNo)}>
+          复制开单
+        </Button>
+      )}
+      {detail.canVoid && !detail.cancelled && (
+        <Button
+          {...action}
+          variant="danger"
+          confirmation={confirmationOf(row, detail)}
+          onClick={() => void document.act(() => voidDocument(row), voidedMessageOf(row, detail))}
+        >
+          作废
+        </Button>
+      )}
+    </>
+  );
+}
+
+function titleOf({ typeLabel }: TimelineDocumentRow): string {
+  return typeLabel.endsWith('单') ? typeLabel : `${typeLabel}单`;
+}
+
+const VOID_EFFECTS: Readonly<Record<DocumentCenterType, string>> = {
+  sales: '作废后库存和客户账目会一并冲回。',
+  purchase: '作废后库存和供应商账目会一并冲回。',
+  salesReturn: '作废后将撤销这张退换货单对应的库存和账目变动。',
+  purchaseReturn: '作废后库存和供应商账目会一并冲回。',
+  inventoryCheck: '作废后将撤销这次盘点对库存的调整。',
+  inventoryTransfer: '作废后两边门店的库存会一并冲回。',
+  receipt: '作废后将撤销这笔收款，抵掉的欠款会恢复。',
+  payment: '作废后将撤销这笔付款，抵掉的欠款会恢复。',
+  expense: '作废后将撤销这笔费用记账。',
+};
+
+function confirmationOf(row: TimelineDocumentRow, { amount, linkedReceipts }: Detail): ConfirmationRequest {
+  const { documentType, billNo } = row;
+  const money = documentType === 'expense' && amount !== null && `金额 ${formatAmountFixed(amount)} 元。`;
+  const { confirmClause } = describeSalesOrderVoidLinkedReceiptsEffect(linkedReceipts);
+  return confirmVoid(`${titleOf(row)} ${billNo}`, (money || '') + VOID_EFFECTS[documentType] + confirmClause);
+}
+
+function voidedMessageOf(row: TimelineDocumentRow, { linkedReceipts }: Detail): string {
+  if (!linkedReceipts) return `${titleOf(row)}已作废`;
+  return describeSalesOrderVoidLinkedReceiptsEffect(linkedReceipts).successMessage;
+}

@@ -1,0 +1,115 @@
+import { toCents } from '@marwinto/shared/money';
+import type { ReactNode } from 'react';
+import { Gauge, Messages, Money, Notice, NumberInput, Settle, Total } from '../controls/index.ts';
+import { useDocumentSettlement } from '../sales/tabs/index.ts';
+import { quantityTextOf } from './document-sums.tsx';
+import type { OpenDocument } from './open-document.ts';
+import type { DocumentDetail, OpenSettlement } from './read-document-detail.ts';
+
+export interface DocumentFootProps {
+  readonly document: OpenDocument;
+  readonly detail: DocumentDetail;
+  readonly retail: boolean | undefined;
+  readonly isBusy: boolean;
+  readonly messages: ReactNode;
+  readonly sums: ReactNode;
+}
+
+/** What the document comes to, and in the corner what is open on it. */
+export function DocumentFoot(props: DocumentFootProps) {
+  const { detail, messages, sums } = props;
+  if (detail.settlement) return <SettlementFoot {...props} settlement={detail.settlement} />;
+  return (
+    <>
+      <Messages>{messages}</Messages>
+      {sums}
+      <Settle size="s" label="单据金额" total={<SettledTotal detail={detail} />}>
+        <Remark text={detail.remark} />
+      </Settle>
+    </>
+  );
+}
+
+function SettlementFoot({
+  document,
+  detail,
+  settlement,
+  retail,
+  isBusy,
+  messages,
+  sums,
+}: DocumentFootProps & { readonly settlement: OpenSettlement }) {
+  const isReceipt = detail.direction !== 'payment';
+  const word = isReceipt ? '收款' : '付款';
+  const { label, field, action, problem, submit } = useDocumentSettlement({
+    direction: isReceipt ? 'receipt' : 'payment',
+    unpaid: settlement.unpaid,
+    retail,
+    disabled: isBusy,
+    onSubmit: (amount, requestId) =>
+      void document.act(async () => {
+        await settlement.submit(amount, requestId);
+        return {};
+      }, `${word}已记账`),
+  });
+  return (
+    <>
+      <Messages>
+        {messages}
+        <Notice tone="error">{problem}</Notice>
+      </Messages>
+      {sums}
+      <Settle
+        size="s"
+        label={word}
+        onSubmit={submit}
+        total={
+          <Total
+            type="submit"
+            label={isReceipt ? '未收' : '未付'}
+            figure={<Money amount={settlement.unpaid} />}
+            action={action}
+            disabled={isBusy}
+          />
+        }
+      >
+        <Remark text={detail.remark} />
+        <Gauge label={label}>
+          <NumberInput {...field} />
+        </Gauge>
+      </Settle>
+    </>
+  );
+}
+
+/** Nothing to press: the corner tells how the document stands. */
+function SettledTotal({ detail }: { readonly detail: DocumentDetail }) {
+  const { amount, cancelled, lines } = detail;
+  const isCounted = amount === null && lines.length > 0;
+  return (
+    <Total
+      disabled
+      label={isCounted ? '数量' : '金额'}
+      figure={isCounted ? <data>{quantityTextOf(detail)}</data> : <Money amount={amount} />}
+      action={cancelled ? '已作废' : stateOf(detail)}
+    />
+  );
+}
+
+function stateOf({ unpaid, direction }: DocumentDetail): string {
+  if (!direction) return '已记账';
+  return toCents(unpaid ?? 0) > 0 ? '未结清' : '已结清';
+}
+
+function Remark({ text }: { readonly text: string | null }) {
+  return (
+    <p>
+      {text && (
+        <>
+          <span>备注</span>
+          {text}
+        </>
+      )}
+    </p>
+  );
+}

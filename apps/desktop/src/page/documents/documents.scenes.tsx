@@ -1,0 +1,25 @@
+import type { Answers, Scene, Scenes } from '../testing/scene.ts';
+import { DocumentCenter, type DocumentCenterProps } from './document-center.tsx';
+import { ANSWERS, pageOf, THOUSANDS } from './testing/documents.ts';
+
+const center = (answers: Answers = {}, props: Partial<DocumentCenterProps> = {}): Scene => ({
+  render: () => (
+    <DocumentCenter
+      permissions={['*']}
+      retail={false}
+      pointsVisible
+      registerRefresh={() => undefined}
+      onCopy={() => () => undefined}
+      {...props}
+    />
+  ),
+  answers: { ...ANSWERS, ...answers },
+});
+
+export const scenes: Scenes = {
+  一天的单据: center(),
+  五千张单据: center({ listDocumentTimeline: async (options) => pageOf(THOUSANDS, options) }),
+  没有单据: center({}, { initialCategory: 'sales' }),
+  读取很慢: center({ listDocumentTimeline: () => new Promise(() => undefined) }),
+  读取失败: center({ listDocumentTimeline: () => Promise.reject(new Error('数据库忙')) }),
+};

@@ -1,0 +1,73 @@
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { openScenes } from '../testing/open-scenes.ts';
+import { SALE, VIEW } from './testing/documents.ts';
+
+const screens = openScenes(import.meta.dirname, 'documents.scenes.tsx');
+const option = (page: Page, name: RegExp) => page.getByRole('option', { name }).first();
+
+it('is read by the keys alone, from the search to the payment', async () => {
+  const page = await screens.show('一天的单据');
+  await option(page, /陈秀兰/).waitFor();
+  await page.getByRole('searchbox', { name: '单号、客户、备注' }).focus();
+  for (let row = 0; row < 3; row++) await page.keyboard.press('ArrowDown');
+  const amount = page.getByRole('textbox', { name: '本次收款金额' });
+  await amount.fill('12680.01');
+  await amount.press('Enter');
+  await page.getByText('最多可收本单未结 ¥12680').waitFor();
+  expect(await screens.calls('createReceipt')).toEqual([]);
+  await amount.fill('');
+  await amount.press('Enter');
+  await page.getByText('收款已记账').waitFor();
+  expect(await screens.calls('createReceipt')).toMatchObject([[{ amount: 12_680, customerId: 'chen' }]]);
+});
+
+it('pays once, however often it is tried', async () => {
+  const page = await screens.show('一天的单据', {
+    createReceipt: () => Promise.reject(new Error('数据库忙')),
+  });
+  await option(page, /陈秀兰/).click();
+  for (let attempt = 1; attempt <= 2; attempt++) {
+    await page.getByRole('button', { name: /现金收齐余款/ }).click();
+    await expect.poll(() => screens.calls('createReceipt')).toHaveLength(attempt);
+    await page.getByText('数据库忙').waitFor();
+  }
+  const [[first], [second]] = (await screens.calls('createReceipt')) as [[object], [object]];
+  expect(second).toEqual(first);
+});
+
+it('says what the void of a sale has left undone, and shows the sale as it is now', async () => {
+  let cancelled = {};
+  const page = await screens.show('一天的单据', {
+    lookup: async () => ({ ...VIEW, original: { ...SALE, ...cancelled } }),
+    voidSale: async () => {
+      cancelled = { cancelled: true, settlementTarget: undefined };
+      return { ...VIEW, original: { ...SALE, warning: '打印机未连接，作废小票没有打印' } };
+    },
+  });
+  await option(page, /陈秀兰/).click();
+  await page.getByRole('button', { name: '作废', exact: true }).click();
+  await page.getByRole('dialog').getByText('关联的 1 笔有效收款将保留').waitFor();
+  await page.getByRole('button', { name: '确认作废' }).click();
+  await page.getByRole('alert').getByText('作废小票没有打印').waitFor();
+  await page.getByRole('region', { name: /SO-/ }).getByText('已作废').first().waitFor();
+  expect(await page.getByRole('button', { name: '作废', exact: true }).count()).toBe(0);
+});
+
+it('keeps its place while another workspace is shown', async () => {
+  const page = await screens.show('五千张单据');
+  const list = page.getByRole('listbox', { name: '单据列表' });
+  await list.focus();
+  for (let step = 0; step < 4; step++) {
+    await page.keyboard.press('End');
+    await expect.poll(() => screens.calls('listDocumentTimeline')).toHaveLength(step + 2);
+  }
+  const place = () => list.evaluate((element) => element.scrollTop);
+  const before = await place();
+  expect(before).toBeGreaterThan(3000);
+  await page.locator('main').evaluate((main) => main.setAttribute('hidden', ''));
+  await page.waitForTimeout(50);
+  await page.locator('main').evaluate((main) => main.removeAttribute('hidden'));
+  await expect.poll(place).toBe(before);
+  await list.getByRole('option', { selected: true }).waitFor();
+});

@@ -1,0 +1,258 @@
+import type {
+  AllocatedOrder,
+  DocumentSettlementTarget,
+  FinanceReceipt,
+  OriginalSale,
+  PackFields,
+  SalesExchangeListItem,
+  TimelineDocumentRow,
+} from '@marwinto/shared/bridge';
+import { lineAmount, safeSubtract } from '@marwinto/shared/money';
+import { formatDocumentQuantityTotal } from '@marwinto/shared/units';
+import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
+import { account } from '../account.ts';
+
+export interface DocumentLine extends PackFields {
+  readonly code: string;
+  readonly specText: string;
+  readonly quantity: number;
+  readonly quantityText: string;
+  readonly baseUnitName?: string;
+  /** Absent on documents that only count goods, null for a user who may not see it. */
+  readonly unitPrice?: number | null;
+  readonly amount?: number | null;
+}
+
+/** What is still open on a document, and how it is paid. */
+export interface OpenSettlement {
+  /** Another one with every open amount. */
+  readonly key: string;
+  readonly unpaid: number;
+  readonly submit: (amount: number, clientRequestId: string) => Promise<FinanceReceipt>;
+}
+
+export interface DocumentDetail {
+  readonly billNo: string;
+  readonly cancelled: boolean;
+  readonly canVoid: boolean;
+  readonly lines: readonly DocumentLine[];
+  /** What the document comes to; null when it is no sum of money, or none for this user. */
+  readonly amount: number | null;
+  /** Whether the shop is paid or pays, where a document is settled. */
+  readonly direction?: 'receipt' | 'payment';
+  readonly paid?: number;
+  readonly unpaid?: number | null;
+  /** The documents that this money has settled. */
+  readonly allocations?: readonly AllocatedOrder[];
+  readonly paymentMethod?: string;
+  readonly remark: string | null;
+  readonly settlement?: OpenSettlement;
+  /** Of a sale: the receipts that its void takes along. */
+  readonly linkedReceipts?: OriginalSale['voidLinkedReceipts'];
+  readonly points?: Pick<SalesExchangeListItem, 'pointsRefunded' | 'pointsClawedBack' | 'pointsEarned'>;
+  /** Of a stock check: what was found more or less than in the books. */
+  readonly difference?: number;
+}
+
+/** The document's own record, as the list of its kind answers it. */
+export function readDocumentDetail(row: TimelineDocumentRow): Promise<DocumentDetail> {
+  return READERS[row.documentType](row);
+}
+
+type Reader = (row: TimelineDocumentRow) => Promise<DocumentDetail>;
+
+const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
+  sales: readSale,
+  async purchase({ billNo }) {
+    const { purchaseOrders } = await account.listPurchases(billNo);
+    const order = find(purchaseOrders, billNo);
+    const { supplierId, finalAmount, paidAmount, unpaidAmount, settlementTarget } = order;
+    return {
+      ...recordOf(order),
+      lines: order.lines.map((line) => tradeLine(line)),
+      amount: finalAmount,
+      direction: 'payment',
+      paid: paidAmount,
+      unpaid: unpaidAmount,
+      ...(settlementTarget && {
+        settlement: settlementOf(settlementTarget, (money) =>
+          account.createPayment({ supplierId, ...money }),
+        ),
+      }),
+    };
+  },
+  async salesReturn({ billNo }) {
+    const { salesExchanges } = await account.listSalesExchanges(billNo);
+    const exchange = find(salesExchanges, billNo);
+    const { settlementTarget, customerId, netAmount, paidAmount, unpaidAmount } = exchange;
+    const { pointsRefunded, pointsClawedBack, pointsEarned } = exchange;
+    return {
+      ...recordOf(exchange),
+      lines: [
+        ...exchange.returnLines.map((line) => tradeLine(line, -1)),
+        ...exchange.exchangeLines.map((line) => tradeLine(line)),
+      ],
+      amount: netAmount,
+      direction: 'receipt',
+      paid: paidAmount,
+      unpaid: unpaidAmount,
+      points: { pointsRefunded, pointsClawedBack, pointsEarned },
+      ...(settlementTarget && { settlement: customerSettlement(customerId, settlementTarget) }),
+    };
+  },
+  async purchaseReturn({ billNo }) {
+    const { purchaseReturns } = await account.listPurchases(billNo);
+    const returned = find(purchaseReturns, billNo);
+    return {
+      ...recordOf(returned),
+      lines: returned.lines.map((line) => tradeLine(line)),
+      amount: returned.totalAmount,
+    };
+  },
+  async inventoryCheck({ billNo }) {
+    const { inventoryChecks } = await account.listInventory(billNo);
+    const check = find(inventoryChecks, billNo);
+    return {
+      ...recordOf(check),
+      lines: check.lines.map((line) => stockLine(line, line.actualQuantity)),
+      amount: null,
+      difference: check.diffQuantity,
+    };
+  },
+  async inventoryTransfer({ billNo }) {
+    const { inventoryTransfers } = await account.listInventory(billNo);
+    const transfer = find(inventoryTransfers, billNo);
+    return {
+      ...recordOf(transfer),
+      lines: transfer.lines.map((line) => stockLine(line, line.quantity)),
+      amount: null,
+    };
+  },
+  async receipt({ billNo }) {
+    const { financeReceipts } = await account.listFinance(billNo, { exactBillNo: billNo });
+    return moneyDetail(find(financeReceipts, billNo));
+  },
+  async payment({ billNo }) {
+    const { financePayments } = await account.listFinance(billNo, { exactBillNo: billNo });
+    return moneyDetail(find(financePayments, billNo));
+  },
+  async expense({ billNo }) {
+    const { financeExpenses } = await account.listFinance(billNo, { exactBillNo: billNo });
+    const expense = find(financeExpenses, billNo);
+    return moneyDetail({ ...expense, remark: expense.description });
+  },
+};
+
+async function readSale({ billNo, amount, remark }: TimelineDocumentRow): Promise<DocumentDetail> {
+  const { original } = await account.lookup(billNo);
+  if (original?.billNo !== billNo) throw notFound();
+  const { cancelled = false, settlementTarget: target } = original;
+  return {
+    billNo,
+    cancelled,
+    canVoid: !cancelled,
+    lines: original.lines.map((line) => ({
+      ...goodsOf(line, line.code, line.quantity),
+      specText: [line.colorName, line.sizeName].filter(Boolean).join(' / '),
+      unitPrice: line.unitPrice,
+      amount: lineAmount(line.unitPrice, line.quantity),
+    })),
+    amount,
+    direction: 'receipt',
+    paid: original.settled ?? original.paid,
+    unpaid: target?.expectedUnpaid ?? null,
+    remark,
+    linkedReceipts: original.voidLinkedReceipts,
+    ...(target && { settlement: customerSettlement(target.customerId, target) }),
+  };
+}
+
+function find<Item extends { readonly billNo: string }>(
+  items: readonly Item[] | undefined,
+  billNo: string,
+): Item {
+  const item = items?.find((each) => each.billNo === billNo);
+  if (!item) throw notFound();
+  return item;
+}
+
+const notFound = () => new Error('未找到这张单据，请刷新列表后重试');
+
+interface ListedRecord {
+  readonly billNo: string;
+  readonly cancelled: boolean;
+  readonly canVoid: boolean;
+  readonly remark: string | null;
+}
+
+function recordOf({ billNo, cancelled, canVoid, remark }: ListedRecord): ListedRecord {
+  return { billNo, cancelled, canVoid, remark };
+}
+
+type MoneyRecord = ListedRecord &
+  Pick<DocumentDetail, 'allocations' | 'paymentMethod'> & { readonly amount: number };
+
+function moneyDetail(record: MoneyRecord): DocumentDetail {
+  const { amount, paymentMethod, allocations } = record;
+  return {
+    ...recordOf(record),
+    lines: [],
+    amount,
+    ...(paymentMethod && { paymentMethod }),
+    ...(allocations && { allocations }),
+  };
+}
+
+interface Goods extends PackFields {
+  readonly baseUnitName?: string;
+  readonly productCode: string;
+  readonly colorName: string;
+  readonly sizeName: string;
+}
+
+function tradeLine(
+  line: Goods & Pick<Required<DocumentLine>, 'quantity' | 'unitPrice' | 'amount'>,
+  sign: 1 | -1 = 1,
+): DocumentLine {
+  const amount = line.amount === null || sign === 1 ? line.amount : safeSubtract(0, line.amount);
+  return { ...stockLine(line, sign * line.quantity), unitPrice: line.unitPrice, amount };
+}
+
+function stockLine(line: Goods, quantity: number): DocumentLine {
+  const specText = `${line.colorName} / ${line.sizeName}`;
+  return { ...goodsOf(line, line.productCode, quantity), specText };
+}
+
+function goodsOf(
+  { baseUnitName, isPackPrice, packRatio, packUnitName }: PackFields & { readonly baseUnitName?: string },
+  code: string,
+  quantity: number,
+) {
+  const units = { isPackPrice, packRatio, packUnitName, ...(baseUnitName && { baseUnitName }) };
+  const quantityText = formatDocumentQuantityTotal([units], quantity) ?? String(quantity);
+  return { ...units, code, quantity, quantityText };
+}
+
+interface Money {
+  readonly amount: number;
+  readonly clientRequestId: string;
+  readonly paymentMethod: 'cash';
+  readonly documentTarget: DocumentSettlementTarget;
+}
+
+function settlementOf(
+  { orderTable, orderId, billNo, expectedUnpaid }: DocumentSettlementTarget,
+  book: (money: Money) => Promise<FinanceReceipt>,
+): OpenSettlement {
+  const documentTarget = { orderTable, orderId, billNo, expectedUnpaid };
+  return {
+    key: `${orderId}:${expectedUnpaid}`,
+    unpaid: expectedUnpaid,
+    submit: (amount, clientRequestId) =>
+      book({ amount, clientRequestId, paymentMethod: 'cash', documentTarget }),
+  };
+}
+
+function customerSettlement(customerId: string, target: DocumentSettlementTarget): OpenSettlement {
+  return settlementOf(target, (money) => account.createReceipt({ customerId, ...money }));
+}

@@ -1,0 +1,169 @@
+import type {
+  AdminPartnerItem,
+  FinanceReceipt,
+  PaymentInput,
+  ReceiptInput,
+  SettledRetailCheckout,
+} from '@marwinto/shared/bridge';
+import {
+  deriveReceiptCreatePolicy,
+  evaluateReceiptCreateSubmitGuard,
+  resolveReceiptSubmitSettlement,
+} from '@marwinto/shared/finance';
+import type { PaymentMethod } from '@marwinto/shared/vocabulary';
+import { account } from '../account.ts';
+import { FormRequestId } from '../sales/desk/request-id.ts';
+import { Store } from '../sales/desk/store.ts';
+import type { ConflictAnswers, FinanceDesk } from './finance-desk.ts';
+
+interface Fields {
+  readonly amount: number | null;
+  readonly method: string;
+}
+
+/** A form for money. One bill comes of one request, however often it is sent. */
+export abstract class MoneyForm<More extends object> {
+  readonly store: Store<Fields & More>;
+  protected readonly desk: FinanceDesk;
+  protected readonly request = new FormRequestId();
+  private readonly empty: Partial<Fields & More>;
+
+  constructor(desk: FinanceDesk, fields: More, empty: Partial<More>) {
+    this.desk = desk;
+    this.store = new Store<Fields & More>({ amount: null, method: 'cash', ...fields });
+    this.empty = { amount: null, ...empty } as Partial<Fields & More>;
+  }
+
+  abstract submit(): Promise<void>;
+
+  readonly reset = (): void => {
+    this.store.set(this.empty);
+    this.request.rotate();
+  };
+
+  /** The server has confirmed after all what this form sent: it is done. */
+  noteConfirmed(trades: readonly SettledRetailCheckout[]): void {
+    const own = trades.find(({ clientRequestId }) => clientRequestId === this.request.current);
+    if (!own) return;
+    this.reset();
+    this.desk.store.set({ error: '', status: `已确认入账${own.billNo ? `（单号 ${own.billNo}）` : ''}` });
+  }
+
+  protected async write(
+    write: () => Promise<FinanceReceipt>,
+    success: (receipt: FinanceReceipt) => string,
+  ): Promise<void> {
+    const answers: ConflictAnswers = {
+      onReset: () => {
+        this.reset();
+        this.desk.store.set({ conflict: undefined, status: '已清空，可以重新填写' });
+      },
+      onCreateNew: () => {
+        this.request.rotate();
+        void this.submit();
+      },
+    };
+    await this.desk.runWrite(write, success, this.reset, answers);
+  }
+}
+
+export interface PartnerMoneyFields {
+  readonly partner: AdminPartnerItem | undefined;
+  readonly remark: string;
+}
+
+/** Money between the shop and a customer or supplier. The partner stays for the next bill. */
+abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
+  constructor(desk: FinanceDesk) {
+    super(desk, { partner: undefined, remark: '' }, { remark: '' });
+  }
+
+  protected remarkField(): { readonly remark?: string } {
+    const remark = this.store.get().remark.trim();
+    return remark ? { remark } : {};
+  }
+}
+
+export class ReceiptForm extends PartnerMoneyForm {
+  /** Unknown until the shop's settings are read. */
+  retailMode: boolean | undefined;
+
+  async submit(): Promise<void> {
+    const { partner, amount, method } = this.store.get();
+    const { desk, retailMode } = this;
+    if (!partner || amount === null || desk.store.get().isBusy) return;
+    const context = { direction: 'receipt', retailMode } as const;
+    const notice = evaluateReceiptCreateSubmitGuard(context);
+    if (notice) return desk.setError(notice.message);
+    const { isRetailTopUp } = deriveReceiptCreatePolicy(context);
+    if (isRetailTopUp && partner.isDefaultWalkIn) return desk.setError('散客不支持储值充值');
+
+    const settlement = resolveReceiptSubmitSettlement({
+      ...context,
+      paymentMethod: method,
+      amount,
+      allocationMode: 'auto',
+    });
+    const input: ReceiptInput = {
+      customerId: partner.id,
+      amount: settlement.amount,
+      paymentMethod: settlement.paymentMethod as PaymentMethod,
+      clientRequestId: this.request.current,
+      ...this.remarkField(),
+      ...(isRetailTopUp ? { isStoredValueTopUp: true } : { allocationMode: 'auto' }),
+    };
+    const name = isRetailTopUp ? '客户充值单' : '收款单';
+    await this.write(
+      () => account.createReceipt(input),
+      ({ billNo }) => `${name} ${billNo} 已创建`,
+    );
+  }
+}
+
+export class PaymentForm extends PartnerMoneyForm {
+  async submit(): Promise<void> {
+    const { partner, amount, method } = this.store.get();
+    if (!partner || amount === null || this.desk.store.get().isBusy) return;
+    const input: PaymentInput = {
+      supplierId: partner.id,
+      amount,
+      paymentMethod: method as PaymentMethod,
+      clientRequestId: this.request.current,
+      ...this.remarkField(),
+      allocationMode: 'auto',
+    };
+    await this.write(
+      () => account.createPayment(input),
+      ({ billNo }) => `付款单 ${billNo} 已创建`,
+    );
+  }
+}
+
+export interface ExpenseFields {
+  readonly expenseType: string;
+  readonly payee: string;
+  readonly description: string;
+}
+
+export class ExpenseForm extends MoneyForm<ExpenseFields> {
+  constructor(desk: FinanceDesk) {
+    super(desk, { expenseType: 'rent', payee: '', description: '' }, { payee: '', description: '' });
+  }
+
+  async submit(): Promise<void> {
+    const { expenseType, amount, method, payee, description } = this.store.get();
+    if (amount === null || this.desk.store.get().isBusy) return;
+    const input = {
+      expenseType,
+      amount,
+      paymentMethod: method as PaymentMethod,
+      clientRequestId: this.request.current,
+      ...(payee.trim() && { payee: payee.trim() }),
+      ...(description.trim() && { description: description.trim() }),
+    };
+    await this.write(
+      () => account.createExpense(input),
+      ({ billNo }) => `费用单 ${billNo} 已登记`,
+    );
+  }
+}

@@ -1,0 +1,105 @@
+import type { SalesBrowseFilter } from '@marwinto/shared/bridge';
+import { localDayKey } from '@marwinto/shared/calendar';
+import { beforeEach, expect, it } from 'vitest';
+import { SalesOrder } from '../database/index.ts';
+import { CUSTOMER, SELLER } from '../database/testing/shop.ts';
+import { storeCurrentRows } from '../documents/testing/rows.ts';
+import { executeLinkedReceipt, MoneyFlowService } from '../finance/index.ts';
+import { COUNTER_SCOPE, TestCounter } from '../sales/testing/counter.ts';
+import { browseSales } from './sales-browse.ts';
+
+const today = localDayKey(new Date()) ?? '';
+const yesterday = new Date(Date.now() - 24 * 60 * 60 * 1000);
+let counter: TestCounter;
+
+beforeEach(async () => {
+  counter = await TestCounter.open();
+  const shirt = { ...(await counter.stock('A1', 20, 20)), unitPrice: 10 };
+  await counter.sell([{ ...shirt, quantity: 3 }], { billNo: 'SO-1', paidAmount: 10, customerName: '张三' });
+  await counter.sell([shirt], { billNo: 'SO-2', paidAmount: 10, paymentMethod: 'wechat' });
+  await counter.sell([shirt], { billNo: 'SO-VOID', paidAmount: 10 });
+  await counter.sell([shirt], { billNo: 'SO-OLD', paidAmount: 10, billDate: yesterday });
+  await counter.service.cancel({
+    ...COUNTER_SCOPE,
+    billNo: 'SO-VOID',
+    cancelledBy: SELLER,
+    permissions: ['*'],
+  });
+  await storeCurrentRows(counter.catalogue.database, SalesOrder, {
+    bill_no: 'SO-OTHER',
+    bill_date: Date.now(),
+    created_by: 'another',
+  });
+});
+
+function browse(filter: Partial<SalesBrowseFilter> = {}, permissions: readonly string[] = ['sales.view']) {
+  const all = { day: today, customerName: '', offset: 0, dayClose: false, hideVoided: false, ...filter };
+  return browseSales(counter.catalogue.database, { ...COUNTER_SCOPE, permissions }, all);
+}
+const billNosOf = async (page: ReturnType<typeof browse>) =>
+  (await page).rows.map(({ billNo }) => billNo).sort();
+
+it('a cashier sees her own sales of some days, and others only if she may', async () => {
+  const page = await browse({ customerName: 'so-1' });
+  expect(page).toEqual({
+    hasMore: false,
+    nextOffset: 1,
+    rows: [
+      {
+        billNo: 'SO-1',
+        customer: '张三',
+        amount: 30,
+        paid: 10,
+        settled: 10,
+        cashSettled: 10,
+        balanceSettled: 0,
+        unpaid: 20,
+        returnCredit: 0,
+        paymentMethod: 'cash',
+        cancelled: false,
+      },
+    ],
+  });
+  expect(await billNosOf(browse())).toEqual(['SO-1', 'SO-2', 'SO-VOID']);
+  expect(await billNosOf(browse({ hideVoided: true, customerName: 'a1' }))).toEqual(['SO-1', 'SO-2']);
+  expect(await billNosOf(browse({}, ['sales.view', 'sensitive.order.view_others']))).toContain('SO-OTHER');
+  expect(await billNosOf(browse({ day: localDayKey(yesterday) ?? '', endDay: today }))).toContain('SO-OLD');
+  await expect(browse({}, [])).rejects.toThrow('当前账号无权查询销售单');
+  await expect(browse({ day: '2024-02-30' })).rejects.toThrow('营业日期无效');
+});
+
+it('closing the day sums up what the cashier has sold and taken, later payments included', async () => {
+  const everything = ['*'];
+  const dayClose = { dayClose: true, customerName: 'nobody' };
+  const { summary, rows } = await browse(dayClose, everything);
+  expect(rows).toHaveLength(2);
+  expect(summary).toEqual({ count: 2, quantity: 4, amount: 40, cash: 10, unpaid: 20, stock: -4 });
+
+  const order = counter.rows(SalesOrder).find((row) => row.bill_no === 'SO-1');
+  await executeLinkedReceipt({
+    money: new MoneyFlowService(counter.catalogue),
+    params: {
+      ...COUNTER_SCOPE,
+      operatedBy: SELLER,
+      permissions: everything,
+      billNo: 'RC-1',
+      customerId: CUSTOMER,
+      customerName: '张三',
+      amount: 15,
+      paymentMethod: 'cash',
+      billDate: new Date(),
+      linkedOrders: [
+        { orderId: order?.id ?? '', billNo: 'SO-1', unpaidAmount: 20, documentType: 'sales_order' },
+      ],
+    },
+  });
+  expect((await browse(dayClose, everything)).summary).toMatchObject({ cash: 25, unpaid: 5 });
+  expect((await browse({ ...dayClose, day: '2020-01-01' })).summary).toEqual({
+    count: 0,
+    quantity: 0,
+    amount: 0,
+    cash: 0,
+    unpaid: 0,
+    stock: 0,
+  });
+});

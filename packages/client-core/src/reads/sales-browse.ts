@@ -1,0 +1,153 @@
+import type { Database, RowOf } from '@marwinto/object-store';
+import { matchesPermission } from '@marwinto/shared/access';
+import type {
+  CashierDaySummary,
+  CatalogScope,
+  SalesBrowseFilter,
+  SalesBrowsePage,
+  SalesBrowseRow,
+} from '@marwinto/shared/bridge';
+import { isValidBusinessCalendarDay, localDayRangeFromIso } from '@marwinto/shared/calendar';
+import { getOrderUnpaid } from '@marwinto/shared/documents';
+import { safeAdd } from '@marwinto/shared/money';
+import { STORED_VALUE_METHOD } from '@marwinto/shared/retail';
+import { type SalesOrder, ValidationError } from '../database/index.ts';
+import { loadOrderDecoupledNetMap } from './allocations.ts';
+import { buildBaseOrderListQuery } from './document-queries.ts';
+import { buildDocumentListSourceSql, type DocumentListFilter } from './document-sql.ts';
+import { DOCUMENT_LIST_PAGE_SIZE, fetchDocumentListPage } from './documents.ts';
+import { isCancelledRow } from './settled-documents.ts';
+import { loadDocumentSettlementFactsBatch, type SettlementFactsWithUnpaid } from './settlement-facts.ts';
+
+/** The sales of some days, the newest first, and for a cashier who closes the day the sums of her own. */
+export async function browseSales(
+  database: Database,
+  scope: CatalogScope,
+  filter: SalesBrowseFilter,
+): Promise<SalesBrowsePage> {
+  const { tenantId, shopId, userId, permissions } = scope;
+  if (!matchesPermission(permissions, 'sales.view')) throw new ValidationError('当前账号无权查询销售单');
+  const { dayClose, offset } = filter;
+  const seesAll = !dayClose && matchesPermission(permissions, 'sensitive.order.view_others');
+  const query = buildBaseOrderListQuery('sales_orders', {
+    ...dayRangeOf(filter),
+    tenantId,
+    shopId,
+    searchQuery: dayClose ? '' : filter.customerName,
+    partnerMasterEntity: 'customers',
+    allowAsciiPinyin: true,
+    detailTableName: 'sales_order_details',
+    isLatestOnly: true,
+    hideVoided: dayClose || filter.hideVoided,
+    createdBy: seesAll ? undefined : userId,
+  });
+  if (!query) throw new ValidationError('销售查询参数无效');
+
+  const page = await fetchDocumentListPage(database, query, { offset, limit: DOCUMENT_LIST_PAGE_SIZE });
+  const orders = page.rows as readonly RowOf<SalesOrder>[];
+  const facts = loadDocumentSettlementFactsBatch({
+    database,
+    table: 'sales_orders',
+    tenantId,
+    headers: orders,
+  });
+  return {
+    ...(dayClose && { summary: cashierSummary(database, { ...query, keyword: undefined }, userId) }),
+    hasMore: page.hasMore,
+    nextOffset: page.nextOffset,
+    rows: orders.map((order) => toBrowseRow(order, facts.get(order.bill_no))),
+  };
+}
+
+function dayRangeOf({ day, endDay }: SalesBrowseFilter) {
+  const lastDay = endDay?.trim() || day;
+  if (!isValidBusinessCalendarDay(day) || !isValidBusinessCalendarDay(lastDay)) {
+    throw new ValidationError('营业日期无效');
+  }
+  return localDayRangeFromIso(day, lastDay);
+}
+
+function toBrowseRow(order: RowOf<SalesOrder>, facts: SettlementFactsWithUnpaid | undefined): SalesBrowseRow {
+  const {
+    settled = 0,
+    cashSettled = 0,
+    balanceSettled = 0,
+    unpaid = 0,
+    linkedReturnCredit = 0,
+  } = facts ?? {};
+  const paymentMethod = order.payment_method;
+  return {
+    billNo: order.bill_no,
+    customer: order.customer_name ?? '',
+    amount: order.final_amount,
+    paid: paymentMethod === STORED_VALUE_METHOD ? balanceSettled : cashSettled,
+    settled,
+    cashSettled,
+    balanceSettled,
+    unpaid,
+    returnCredit: linkedReturnCredit,
+    ...(paymentMethod && { paymentMethod }),
+    cancelled: isCancelledRow(order),
+  };
+}
+
+/** What an employee has sold, taken in cash and given out of stock. `sales` are hers. */
+export function cashierSummary(
+  database: Database,
+  sales: DocumentListFilter,
+  employee: string,
+): CashierDaySummary {
+  const ledger = { ...sales, latestOnly: false };
+  const sold = buildDocumentListSourceSql(sales);
+  const cash = buildDocumentListSourceSql({
+    ...ledger,
+    table: 'receipts',
+    dateColumn: 'receipt_date',
+    equals: [
+      { column: 'created_by', value: employee },
+      { column: 'payment_method', value: 'cash' },
+    ],
+  });
+  const moved = buildDocumentListSourceSql({
+    ...ledger,
+    table: 'stock_movements',
+    dateColumn: 'occurred_at',
+    // They count as their sales do, of which the voided ones are left out already.
+    excludeVoided: false,
+    equals: [
+      { column: 'operated_by', value: employee },
+      { column: 'reference_type', value: 'sale' },
+    ],
+  });
+  const billNos = `SELECT h.bill_no AS billNo ${sold.sql}`;
+  // Movements are found by their sales: there is no way to those of a day but through all.
+  const row = database.storage.first<SummaryRow>(
+    `SELECT COUNT(*) AS count,
+      ${sumOf('h.total_quantity', 4)} AS quantity,
+      ${sumOf('h.final_amount', 2)} AS amount,
+      ${sumOf('h.paid_amount', 2)} AS paid,
+      (SELECT ${sumOf('h.amount', 2)} ${cash.sql}) AS cash,
+      (SELECT ${sumOf('h.quantity', 4)} ${moved.sql} AND h.reference_no IN (${billNos})) AS stock
+    ${sold.sql}`,
+    [...cash.params, ...moved.params, ...sold.params, ...sold.params],
+  );
+  if (!row) throw new Error('A sum has no row');
+
+  const linked = loadOrderDecoupledNetMap({
+    database,
+    tenantId: sales.tenantId,
+    table: 'sales_orders',
+    billNos: database.storage.all<{ billNo: string }>(billNos, sold.params).map(({ billNo }) => billNo),
+  });
+  const { paid, ...summary } = row;
+  return {
+    ...summary,
+    unpaid: getOrderUnpaid({ finalAmount: row.amount, paidAmount: safeAdd(paid, ...linked.values()) }),
+  };
+}
+
+type SummaryRow = Omit<CashierDaySummary, 'unpaid'> & { readonly paid: number };
+
+function sumOf(column: string, decimals: number): string {
+  return `ROUND(COALESCE(SUM(${column}), 0), ${decimals})`;
+}

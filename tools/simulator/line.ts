@@ -1,0 +1,80 @@
+import type { Fault, FaultPlan, LocalServer } from '../../apps/local-server/src/index.ts';
+import type { Random } from '../shop/random.ts';
+import { withClockError } from './take-over.ts';
+import type { SimulatedTime } from './time.ts';
+
+/** The way of one till to the server, with everything that can happen on it. */
+export class Line {
+  isOnline = true;
+  /** What goes wrong with a request. */
+  faults: FaultPlan = () => undefined;
+  private readonly server: Pick<LocalServer, 'answer'>;
+  private readonly time: SimulatedTime;
+  private readonly random: Random;
+  private requests = 0;
+
+  constructor(server: Pick<LocalServer, 'answer'>, time: SimulatedTime, random: Random) {
+    this.server = server;
+    this.time = time;
+    this.random = random;
+  }
+
+  /** Stands for the `fetch` of the till. */
+  async send(url: URL, { method = 'GET', headers, body, signal }: RequestInit): Promise<Response> {
+    const sent = Object.fromEntries(new Headers(headers));
+    const fault = this.faults({ path: url.pathname, headers: sent, number: ++this.requests });
+    await this.travel();
+    switch (fault?.kind) {
+      case 'lose-request':
+        throw lost();
+      case 'redirect':
+        throw lost('unexpected redirect');
+      case 'hang':
+        return await never(signal);
+      case 'status':
+        return new Response('<html>', { status: fault.status });
+      case 'rubbish':
+        return new Response('<html>登录无线网络');
+    }
+
+    const act = () => this.act(url, { method, headers: sent, body: body as string | undefined }, fault);
+    if (fault?.kind === 'twice') await act();
+    const answer = await act();
+    if (fault?.kind === 'late') await this.time.sleep(fault.ms);
+    await this.travel();
+    if (fault?.kind === 'lose-answer') throw lost();
+    if (fault?.kind === 'cut-off') throw lost('terminated');
+    return answer;
+  }
+
+  private async travel(): Promise<void> {
+    if (!this.isOnline) throw lost();
+    await this.time.sleep(this.random.between(1, 80));
+    if (!this.isOnline) throw lost();
+  }
+
+  /** The server has a clock of its own. */
+  private async act(
+    { pathname, search }: URL,
+    { body, ...message }: { method: string; headers: Record<string, string>; body: string | undefined },
+    fault: Fault | undefined,
+  ): Promise<Response> {
+    const sent = { ...message, url: pathname + search, [Symbol.asyncIterator]: () => bytesOf(body) };
+    const answer = await withClockError(0, () => this.server.answer(sent, fault));
+    const { status, headers = {} } = answer;
+    return new Response(answer.body as BodyInit | undefined, { status, headers });
+  }
+}
+
+async function* bytesOf(text = ''): AsyncGenerator<Uint8Array> {
+  yield Buffer.from(text);
+}
+
+function lost(cause?: string): TypeError {
+  return new TypeError('fetch failed', { cause });
+}
+
+/** Until the client gives up. */
+function never(signal: AbortSignal | null | undefined): Promise<never> {
+  return new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
+}
