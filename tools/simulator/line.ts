@@ -62,6 +62,8 @@ export class Line {
     const sent = { ...message, url: pathname + search, [Symbol.asyncIterator]: () => bytesOf(body) };
     const answer = await withClockError(0, () => this.server.answer(sent, fault));
     const { status, headers = {} } = answer;
+    if (pathname.endsWith('/push')) { const k = String(answer.body).slice(0, 60); (globalThis as any).seen.set(k, ((globalThis as any).seen.get(k) ?? 0) + 1); }
+    for (const [, type] of String(answer.body).matchAll(/"type":"(\w+(?:conflict|mutation|merge))"|"reason":"(?:duplicate|missing)_\w+"/g)) (globalThis as any).seen.set(type, ((globalThis as any).seen.get(type) ?? 0) + 1);
     return new Response(answer.body as BodyInit | undefined, { status, headers });
   }
 }

@@ -28,8 +28,15 @@ class SimulatedTimer {
   }
 }
 
+/** So few that two tills give their bills the same numbers. */
+const UNLUCKY_DRAWS = [0.1, 0.3, 0.5, 0.7];
+
 /** Makes everything in this process depend on the simulated time and the one source of chance. Answers how to end it. */
-export function takeOver(time: SimulatedTime, random: Random): () => void {
+export function takeOver(
+  time: SimulatedTime,
+  random: Random,
+  { isUnlucky }: { readonly isUnlucky: boolean },
+): () => void {
   const now = () => time.now + (clockErrors.getStore() ?? 0);
   const afterwards = (run: (...given: unknown[]) => void, delay = 0, ...given: unknown[]) =>
     new SimulatedTimer(time.after(delay, () => run(...given)));
@@ -51,8 +58,9 @@ export function takeOver(time: SimulatedTime, random: Random): () => void {
     replace(globalThis, 'clearImmediate', cancelWith(clearImmediate)),
     replace(timers, 'setTimeout', (delay?: number) => time.sleep(delay ?? 0)),
     replace(timers, 'setImmediate', () => time.sleep(0)),
+    replace(globalThis, 'fetch', fetch),
     replace(performance, 'now', () => time.now),
-    replace(Math, 'random', () => random.fraction()),
+    replace(Math, 'random', () => (isUnlucky ? random.pick(UNLUCKY_DRAWS) : random.fraction())),
     replace(crypto, 'randomUUID', () => random.id()),
     replace(crypto, 'getRandomValues', bytes),
   ];

@@ -1,4 +1,3 @@
-import { copyFileSync, existsSync } from 'node:fs';
 import { createServerClients, type ServerClients } from '../../apps/desktop/src/shell/session/server-clients.ts';
 import { createSyncTransport } from '../../apps/desktop/src/shell/session/sync-transport.ts';
 import { createHttpSenders } from '../../apps/desktop/src/shell/http/index.ts';
@@ -6,10 +5,19 @@ import { openDesktopCatalogSession } from '../../apps/desktop/src/worker/catalog
 import type { CatalogSession } from '../../apps/desktop/src/worker/catalog-worker.ts';
 import { desktopMigrations, desktopSchema } from '../../apps/desktop/src/worker/storage.ts';
 import type { SqlRow } from '@marwinto/object-store';
-import type { ActionFields, CatalogAction, CatalogActionKind, CatalogScope, CatalogView } from '@marwinto/shared/bridge';
+import type { ActionFields, CatalogAction, CatalogActionKind, CatalogActions, CatalogScope } from '@marwinto/shared/bridge';
+import type { SyncPullResponse, SyncRecord } from '@marwinto/shared/sync';
+import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
+import { mapLocalSchemaVersionToProtocol } from '../../apps/desktop/src/worker/storage.ts';
+import type { SyncTransport } from '../../apps/desktop/src/worker/messages.ts';
 import type { Line } from './line.ts';
 import { MortalStorage } from './mortal-storage.ts';
 import { withClockError } from './take-over.ts';
+
+const SCHEMA_VERSION = mapLocalSchemaVersionToProtocol(desktopSchema.version);
+
+type FieldsOf<Kind extends CatalogActionKind> = {} extends ActionFields<Kind> ? [ActionFields<Kind>?] : [ActionFields<Kind>];
+type AnswerOf<Kind extends CatalogActionKind> = ReturnType<CatalogActions[Kind]>;
 
 export interface TillOptions {
   readonly deviceId: string;
@@ -25,11 +33,14 @@ export class Till {
   readonly line: Line;
   readonly clients: ServerClients;
   scope: CatalogScope = { online: true, tenantId: '', userId: '', shopId: '', permissions: [] };
+  /** What the application believes. */
+  seemsOnline = true;
   storage: MortalStorage | undefined;
   private readonly options: TillOptions;
   private readonly senders: ReturnType<typeof createHttpSenders>;
   private token = '';
   private session: CatalogSession | undefined;
+  private transport: SyncTransport | undefined;
 
   constructor(options: TillOptions) {
     const { deviceId, line, serverAddress } = options;
@@ -54,15 +65,79 @@ export class Till {
     return withClockError(this.options.clockError, work);
   }
 
-  async signIn(phone: string, readCode: () => string): Promise<void> {
+  async signIn(phone: string, readCode: () => string, elsewhere = false): Promise<void> {
     const { v2Client } = this.clients;
     await v2Client.command('auth.sendSmsCode', { phone });
     const { token, user } = await v2Client.command('auth.loginSms', { phone, code: readCode() });
     this.token = token;
-    this.enter(user.tenantId, user.id, user.shops[0]);
+    const shop = (elsewhere && user.shops.find(({ id }) => id !== user.shopId)) || user.shops[0];
+    this.scope = {
+      online: true,
+      tenantId: user.tenantId,
+      userId: user.id,
+      shopId: shop?.id ?? '',
+      permissions: shop?.role.permissions ?? [],
+    };
   }
 
-  enter(tenantId: string, userId: string, shop: { readonly id: string; readonly permissions?: readonly string[] } | undefined): void {
-    this.scope = { online: true, tenantId, userId, shopId: shop?.id ?? '', permissions: shop?.permissions ?? [] };
+  /** Starts the program, on what it has left behind. */
+  async start(): Promise<void> {
+    const { file, deviceId } = this.options;
+    this.storage = new MortalStorage({ file, schema: desktopSchema, migrations: desktopMigrations });
+    // Only this process has to survive, and nobody else reads the file.
+    this.storage.all('pragma synchronous = off');
+    this.storage.all('pragma locking_mode = exclusive');
+    const { migratedFrom } = this.storage;
+    this.transport = createSyncTransport({
+      requestJson: (request) => this.senders.request(request, this.token, this.scope.shopId),
+      v2Client: this.clients.v2Client,
+      deviceId,
+      isCurrent: () => true,
+    });
+    this.session = await openDesktopCatalogSession(this.transport, this.scope.tenantId, {
+      adapter: this.storage,
+      ...(migratedFrom !== null && { migratedFromVersion: migratedFrom }),
+    });
+  }
+
+  /** What the user does with it. */
+  async run<Kind extends CatalogActionKind>(kind: Kind, ...[fields]: FieldsOf<Kind>): Promise<AnswerOf<Kind>> {
+    if (!this.session) throw new Error(`${this.name} is off`);
+    const scope = { ...this.scope, online: this.seemsOnline };
+    const answer = await this.session.run(scope, '', { kind, ...fields } as CatalogAction);
+    return ('catalog' in answer ? answer.catalog : answer.receipt) as AnswerOf<Kind>;
+  }
+
+  async stop(): Promise<void> {
+    await this.session?.close();
+    this.storage?.close();
+  }
+
+  rows<Row extends object = SqlRow>(sql: string, ...params: (string | number)[]): Row[] {
+    return this.storage?.all<Row>(sql, params) ?? [];
+  }
+
+  /** The rows that the server doesn't have yet. */
+  waiting(): string[] {
+    return getOrderedSyncManifestTables().flatMap((table) =>
+      this.rows<{ id: string }>(`select id from ${table} where _status <> 'synced'`).map(
+        ({ id }) => `${table}/${id}`,
+      ),
+    );
+  }
+
+  /** All that the server has. */
+  async pullAll(): Promise<ReadonlyMap<string, readonly SyncRecord[]>> {
+    const rows = new Map<string, SyncRecord[]>();
+    let cursor: string | undefined;
+    do {
+      const request = { lastPulledAt: 0, schemaVersion: SCHEMA_VERSION, page: { ...(cursor && { cursor }) } };
+      const answer = (await this.transport?.pull(request)) as SyncPullResponse;
+      for (const [table, { created, updated }] of Object.entries(answer.changes)) {
+        rows.set(table, [...(rows.get(table) ?? []), ...created, ...updated]);
+      }
+      cursor = answer.page?.nextCursor ?? undefined;
+    } while (cursor);
+    return rows;
   }
 }

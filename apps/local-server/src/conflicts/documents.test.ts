@@ -53,6 +53,24 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
     expect(stateOf(other)).toMatchObject({ sale: ['created'], lines: ['created', 'created'], stock: -3 });
   });
 
+  it('void a sale with the receipt that paid it, and take goods back: the receipt stands too', async () => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    const sale = await sellTwoArticles(shop);
+    const { source, changes } = one.desk.allocation(sale, 40);
+    await one.write(changes);
+    await one.sync();
+    await other.sync();
+    await one.write(changesOf(one.desk.takeBack(sale, goods, 1)));
+    const voids = [other.desk.void(sale), other.desk.cancelReceipt(source, customer, 40)];
+    await other.write(...voids.map((written) => changesOf(written)));
+    await pushInTurn(shop, moment);
+    expect(told(other)).toEqual([expect.stringContaining(`销售单 ${sale.bill.billNo}`)]);
+    await shop.agree();
+    expect(stateOf(other)).toMatchObject({ sale: ['created'], lines: ['created', 'created'], stock: -3 });
+    expect(other.values('receipts', 'bill_no')).not.toContain(`RCT-CAN-${source}`);
+  });
+
   it('take goods back from a sale that is void: the return gives way', async () => {
     const shop = await openShop();
     const { one, other, goods } = shop;

@@ -7,6 +7,7 @@ import { groupInvalidations } from './protocol/changed-scopes.ts';
 import type { ProjectionScope } from './protocol/invalidations.ts';
 import { onProjectionReceipts, type ProjectionReceipt } from './protocol/receipts.ts';
 import type { ProjectionGeneration, ProjectionKind } from './protocol/specs.ts';
+import { bundleScopes, type ScopeBundle, unbundleScopes } from './protocol/stored-scopes.ts';
 
 /**
  * What has changed since a tenant's sums were last complete, so that only that is added up again. Whoever loses a hint
@@ -21,19 +22,18 @@ export const PROJECTION_HINT_KEYS: Readonly<Record<ProjectionKind, string>> = {
 /** Hints only matter to the next run of the program, and mostly they are of no use again in a moment. */
 const SAVE_AFTER_MS = 500;
 
-const inventoryScope = z.discriminatedUnion('type', [
-  z.strictObject({ type: z.literal('movement'), shopId: z.string(), id: z.string() }),
-  z.strictObject({ type: z.enum(['sku', 'product']), id: z.string() }),
-]);
-const partnerScope = z.strictObject({
+const movements = z.strictObject({ type: z.literal('movement'), shopId: z.string() });
+const goods = z.strictObject({ type: z.enum(['sku', 'product']) });
+const partners = z.strictObject({
   type: z.literal('partner'),
   shopId: z.string(),
   partnerType: z.enum(['customer', 'supplier']),
-  id: z.string(),
 });
-const scopeSchemas: Readonly<Record<ProjectionKind, z.ZodType<ProjectionScope>>> = {
-  inventory: inventoryScope,
-  partnerAccount: partnerScope,
+const one = { id: z.string() };
+const many = { ids: z.string() };
+const scopeSchemas: Readonly<Record<ProjectionKind, z.ZodType<ProjectionScope | ScopeBundle>>> = {
+  inventory: z.union([movements.extend(many), goods.extend(many), movements.extend(one), goods.extend(one)]),
+  partnerAccount: z.union([partners.extend(many), partners.extend(one)]),
 };
 
 /** Everything that has changed between two generations. */
@@ -85,7 +85,12 @@ class HintDocument {
     clearTimeout(this.saving);
     this.saving = undefined;
     try {
-      const tenants = Object.fromEntries(await this.tenants);
+      const tenants = Object.fromEntries(
+        Array.from(await this.tenants, ([tenantId, { scopes, ...hints }]) => [
+          tenantId,
+          { ...hints, scopes: bundleScopes(scopes) },
+        ]),
+      );
       const text = JSON.stringify({ version: 2, tenants });
       if (text === this.savedText) return;
       await this.storage.setItem(PROJECTION_HINT_KEYS[this.kind], text);
@@ -107,7 +112,7 @@ class HintDocument {
         from: z.string(),
         to: z.string(),
         projectionVersion: z.number(),
-        scopes: z.array(scopeSchemas[this.kind]),
+        scopes: z.array(scopeSchemas[this.kind]).transform(unbundleScopes),
       });
       const document = z.strictObject({ version: z.literal(2), tenants: z.record(z.string(), hints) });
       return new Map(Object.entries(document.parse(JSON.parse(text)).tenants));

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type BrowserSettings, launchBrowser } from '../browser/launch.ts';
 import type { Connection, Session } from '../browser/protocol.ts';
-import { run, runPowerShell } from '../system/run.ts';
+import { run } from '../system/run.ts';
+import type { PictureJob } from '../windows/print-picture.ts';
 
 export interface PrintOptions {
   /** The name of the print job. */
@@ -17,6 +18,8 @@ export interface PrintOptions {
 const CSS_PIXELS_PER_INCH = 96;
 const DOTS_PER_INCH = 300;
 const SCALE = DOTS_PER_INCH / CSS_PIXELS_PER_INCH;
+
+const PICTURE_PRINTER = join(import.meta.dirname, '..', 'windows', 'print-picture.ts');
 
 interface Layout {
   readonly width: number;
@@ -107,44 +110,16 @@ async function printPicture(
     clip: { x: 0, y: 0, width, height, scale: 1 },
     captureBeyondViewport: true,
   });
-  // Windows PowerShell refuses JSON of more than two megabytes.
   const picture = join(folder, 'page.png');
   await writeFile(picture, data, 'base64');
-  await runPowerShell(PRINT_PICTURE, {
+  const job: PictureJob = {
     title,
-    printer: printer ?? '',
+    printer,
     picture,
+    width: Math.round(width * SCALE),
+    height: Math.round(height * SCALE),
     dotsPerInch: DOTS_PER_INCH,
     breaks: breaks.map((y) => Math.ceil(y * SCALE)),
-  });
+  };
+  await run(process.execPath, [PICTURE_PRINTER], { input: JSON.stringify(job) });
 }
-
-/** Fills sheet after sheet, each down to the last line of text that it holds whole. */
-const PRINT_PICTURE = `
-Add-Type -AssemblyName System.Drawing
-$picture = [Drawing.Image]::FromFile($data.picture)
-$job = New-Object Drawing.Printing.PrintDocument
-$job.DocumentName = $data.title
-$job.PrintController = New-Object Drawing.Printing.StandardPrintController
-if ($data.printer) { $job.PrinterSettings.PrinterName = $data.printer }
-if (-not $job.PrinterSettings.IsValid) { throw "找不到打印机 $($data.printer)" }
-$script:top = 0
-$job.add_PrintPage({
-  param($sender, $sheet)
-  $area = $sheet.PageSettings.PrintableArea
-  $dot = [Math]::Min(100 / $data.dotsPerInch, $area.Width / $picture.Width)
-  $end = $script:top + [Math]::Floor($area.Height / $dot)
-  $bottom = $picture.Height
-  if ($end -lt $bottom) {
-    $bottom = ($data.breaks | Where-Object { $_ -gt $script:top -and $_ -le $end } | Measure-Object -Maximum).Maximum
-    if (-not $bottom) { $bottom = $end }
-  }
-  $height = $bottom - $script:top
-  $from = New-Object Drawing.RectangleF 0, $script:top, $picture.Width, $height
-  $to = New-Object Drawing.RectangleF 0, 0, ($picture.Width * $dot), ($height * $dot)
-  $sheet.Graphics.DrawImage($picture, $to, $from, [Drawing.GraphicsUnit]::Pixel)
-  $script:top = $bottom
-  $sheet.HasMorePages = $bottom -lt $picture.Height
-})
-$job.Print()
-`;

@@ -1,4 +1,4 @@
-import { run, runPowerShell } from '../system/run.ts';
+import { run } from '../system/run.ts';
 
 export interface Printer {
   readonly name: string;
@@ -11,11 +11,9 @@ export async function listPrinters(): Promise<readonly Printer[]> {
 }
 
 async function listWindowsPrinters(): Promise<readonly Printer[]> {
-  const text = await runPowerShell(
-    `$printers = Get-CimInstance Win32_Printer | Select-Object @{n='name';e={$_.Name}}, @{n='isDefault';e={$_.Default}}
-    ConvertTo-Json -Compress -InputObject @($printers)`,
-  );
-  return JSON.parse(text);
+  const { findDefaultQueue, listQueueNames } = await import('../windows/spooler.ts');
+  const defaultName = findDefaultQueue();
+  return listQueueNames().map((name) => ({ name, isDefault: name === defaultName }));
 }
 
 async function listCupsPrinters(): Promise<readonly Printer[]> {

@@ -26,22 +26,3 @@ export function run(
     child.stdin.end(input);
   });
 }
-
-/** Runs a script that finds `$data` as given here; only the script's own text is ever read as commands. */
-export function runPowerShell(script: string, data: unknown = null): Promise<string> {
-  const program = `$ErrorActionPreference = 'Stop'
-$ProgressPreference = 'SilentlyContinue'
-[Console]::OutputEncoding = [Text.Encoding]::UTF8
-try {
-  $data = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String([Console]::In.ReadToEnd())) | ConvertFrom-Json
-  ${script}
-} catch {
-  [Console]::Error.Write($_.Exception.Message)
-  exit 1
-}`;
-  return run(
-    'powershell.exe',
-    ['-NoProfile', '-NonInteractive', '-EncodedCommand', Buffer.from(program, 'utf16le').toString('base64')],
-    { input: Buffer.from(JSON.stringify(data)).toString('base64') },
-  );
-}

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { run, runPowerShell } from './run.ts';
+import { run } from './run.ts';
 
 /** Small texts, each in an encrypted file of its own. */
 export interface SecretStore {
@@ -44,31 +44,14 @@ export async function openSecrets(directory: string): Promise<SecretStore> {
 
 /** Windows encrypts the key for the account, so that only its owner's programs can open it. */
 async function windowsKey(file: string): Promise<Buffer> {
+  const { openForAccount, protectForAccount } = await import('../windows/account-encryption.ts');
   if (existsSync(file)) {
-    const key = await convertForAccount('Unprotect', readFileSync(file));
-    if (key.length === KEY_BYTES) return key;
+    const key = openForAccount(readFileSync(file));
+    if (key?.length === KEY_BYTES) return key;
   }
   const key = randomBytes(KEY_BYTES);
-  writeWhole(file, await convertForAccount('Protect', key));
+  writeWhole(file, protectForAccount(key));
   return key;
-}
-
-/**
- * Nothing comes back of what another account has encrypted. Any other failure is passed on: a new key in place
- * of one that can't be opened just now would make every secret unreadable.
- */
-async function convertForAccount(operation: 'Protect' | 'Unprotect', bytes: Buffer): Promise<Buffer> {
-  const text = await runPowerShell(
-    `Add-Type -AssemblyName System.Security
-    $bytes = [Convert]::FromBase64String($data)
-    try {
-      [Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${operation}($bytes, $null, 'CurrentUser'))
-    } catch [Security.Cryptography.CryptographicException] {
-      if ('${operation}' -eq 'Protect') { throw }
-    }`,
-    bytes.toString('base64'),
-  );
-  return Buffer.from(text, 'base64');
 }
 
 /**

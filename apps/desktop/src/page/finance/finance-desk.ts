@@ -21,11 +21,13 @@ export interface FinanceState {
   readonly conflict: (ConflictAnswers & { readonly info: CommandAttemptConflictInfo }) | undefined;
   readonly keyword: string;
   readonly hideVoided: boolean;
+  /** Counts the filters followed: another selection is shown from its top. */
+  readonly selection: number;
 }
 
 type Success = string | ((receipt: FinanceReceipt) => string);
 
-const QUIET = { error: '', status: '', refreshError: '', conflict: undefined } as const;
+const QUIET = { error: '', status: '', conflict: undefined } as const;
 const TYPING_PAUSE_MS = 150;
 const PAGE_SIZE = 50;
 /** The most that one answer holds. */
@@ -33,7 +35,14 @@ const LARGEST_PAGE = 200;
 
 /** What the forms and lists of one kind of money share: their view, and what there is to say. */
 export class FinanceDesk implements Reporters {
-  readonly store = new Store<FinanceState>({ ...QUIET, isBusy: false, keyword: '', hideVoided: false });
+  readonly store = new Store<FinanceState>({
+    ...QUIET,
+    refreshError: '',
+    isBusy: false,
+    keyword: '',
+    hideVoided: false,
+    selection: 0,
+  });
   readonly kind: MoneyKind;
   view: CatalogView;
   private publish: (view: CatalogView) => void = () => undefined;
@@ -71,10 +80,14 @@ export class FinanceDesk implements Reporters {
     clearTimeout(this.typing);
     const turn = ++this.reading;
     const isLatest = () => turn === this.reading;
-    await this.readPage().then(
-      (view) => isLatest() && this.publish(view),
-      (cause: unknown) => isLatest() && this.setError(formatDesktopFriendlyError(cause, '资金操作失败')),
-    );
+    try {
+      const view = await this.readPage();
+      if (!isLatest()) return;
+      this.publish(view);
+      this.store.set({ selection: turn, refreshError: '' });
+    } catch (cause) {
+      if (isLatest()) this.setError(formatDesktopFriendlyError(cause, '资金操作失败'));
+    }
   }
 
   /** The lists as long as they are now, so that who has scrolled far down stays there. */
@@ -106,7 +119,12 @@ export class FinanceDesk implements Reporters {
   loadMore(): void {
     const page = pageOf(this.view, this.kind);
     if (this.store.get().isBusy || !page?.hasMore) return;
-    void this.run(async () => appendPage(this.kind, this.view, await this.readPage(page.nextOffset)));
+    const turn = this.reading;
+    void this.run(async () => {
+      const answer = await this.readPage(page.nextOffset);
+      // Meanwhile the list has become another one.
+      return turn === this.reading ? appendPage(this.kind, this.view, answer) : this.view;
+    });
   }
 
   /** A call that answers a view. */
@@ -125,6 +143,7 @@ export class FinanceDesk implements Reporters {
     resetForm: () => void = () => undefined,
     answers?: ConflictAnswers,
   ): Promise<void> {
+    this.store.set({ refreshError: '' });
     await this.guard(async () => {
       await executeFinanceWriteAndRefresh({
         write,
@@ -138,7 +157,6 @@ export class FinanceDesk implements Reporters {
   }
 
   private async guard(work: () => Promise<void>, answers?: ConflictAnswers): Promise<void> {
-    const { refreshError } = this.store.get();
     this.store.set({ ...QUIET, isBusy: true });
     try {
       await work();
@@ -147,7 +165,6 @@ export class FinanceDesk implements Reporters {
       const info = answers && commandConflictOf(cause);
       if (info) this.store.set({ conflict: { ...answers, info } });
       else this.setError(formatDesktopFriendlyError(cause, '资金操作失败'));
-      if (!answers) this.store.set({ refreshError });
     } finally {
       this.setBusy(false);
     }

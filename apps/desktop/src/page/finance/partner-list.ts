@@ -86,9 +86,4 @@ export class PartnerList {
   hasMore(shown: number): boolean {
     return shown >= (this.store.get().found?.limit ?? FIRST_LIMIT);
   }
-
-  close(): void {
-    clearTimeout(this.typing);
-    this.turn += 1;
-  }
 }

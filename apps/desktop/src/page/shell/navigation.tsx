@@ -28,7 +28,7 @@ export function Sidebar({ active, busy, workspaces, onSelect }: SidebarProps) {
         const members = listed.filter((workspace) => workspace.group === group.id);
         if (members.length === 0) return [];
         return [
-          <SidebarGroup key={group.id}>{group.label}</SidebarGroup>,
+          <SidebarGroup key={group.label}>{group.label}</SidebarGroup>,
           ...members.map(({ id, label, icon, shortcut }) => (
             <SidebarItem
               key={id}

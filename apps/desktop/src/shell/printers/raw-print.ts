@@ -28,7 +28,8 @@ export interface RawJob {
 
 /** None on other systems than Windows. */
 export function findRawPrintProgram(): RawPrintProgram | undefined {
-  return process.platform === 'win32' ? { file: join(import.meta.dirname, 'raw-print.exe') } : undefined;
+  if (process.platform !== 'win32') return undefined;
+  return { file: process.execPath, args: [join(import.meta.dirname, 'raw-print-program.ts')] };
 }
 
 /** Who can't list them has none. */

@@ -1,7 +1,8 @@
 import { type ProjectionInvalidation, type ProjectionScope, projectionScopeKey } from './invalidations.ts';
 import type { ProjectionKind } from './specs.ts';
+import { bundleScopes, LEAST_BYTES_OF_A_SCOPE } from './stored-scopes.ts';
 
-/** The most that the scopes of a tenant may take as JSON. Beyond it, adding up everything again is cheaper. */
+/** The most that the scopes of a tenant may take where they are stored. Beyond it, adding up everything again is cheaper. */
 export const PROJECTION_HINT_MAX_BYTES = 256 * 1024;
 
 /** What a batch changes in one projection of one tenant. */
@@ -28,13 +29,15 @@ function mergeScopes(
   const everything = { scopes: [], isFullRebuild: true };
   if (group.some(({ fullRebuild }) => fullRebuild)) return everything;
   const merged = new Map<string, ProjectionScope>();
-  let bytes = 0;
   for (const scope of group.flatMap(({ scopes }) => scopes)) {
-    const key = projectionScopeKey(scope);
-    if (merged.has(key)) continue;
-    merged.set(key, scope);
-    bytes += Buffer.byteLength(JSON.stringify(scope)) + 1;
-    if (bytes > PROJECTION_HINT_MAX_BYTES) return everything;
+    merged.set(projectionScopeKey(scope), scope);
+    if (merged.size * LEAST_BYTES_OF_A_SCOPE > PROJECTION_HINT_MAX_BYTES) return everything;
   }
-  return { scopes: [...merged.values()], isFullRebuild: false };
+  const scopes = [...merged.values()];
+  return storedBytes(scopes) > PROJECTION_HINT_MAX_BYTES ? everything : { scopes, isFullRebuild: false };
+}
+
+function storedBytes(scopes: readonly ProjectionScope[]): number {
+  const entries = bundleScopes(scopes).map((entry) => Buffer.byteLength(JSON.stringify(entry)) + 1);
+  return entries.reduce((sum, bytes) => sum + bytes, 0);
 }

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Model } from '@marwinto/object-store';
 import { createLogger } from '../../diagnostics/index.ts';
 import type { DbMutationPlan } from '../mutation-plan/index.ts';
@@ -10,19 +11,21 @@ import {
 
 const log = createLogger('ConflictArchiveGate');
 
-/** There is one only while the worker synchronises, which it does once at a time. */
-let activeSender: ConflictArchiveSender | undefined;
+/** There is one only while a database synchronises. Others in this process have their own. */
+const senders = new AsyncLocalStorage<ConflictArchiveSender | undefined>();
 
+/** From here on, for the caller and all that it starts. */
 export function bindConflictArchiveSender(sender: ConflictArchiveSender | undefined): void {
-  activeSender = sender;
+  senders.enterWith(sender);
 }
 
 /** To be awaited before rows are given up, and outside the write that does it. A failure must keep them. */
 export async function archiveRecordsBeforeDestructiveCleanup(
   archive: ConflictArchive,
 ): Promise<ConflictArchiveReceipt | undefined> {
-  if (!activeSender || archive.records.length === 0) return undefined;
-  const receipt = await uploadConflictArchive({ send: activeSender, ...archive });
+  const send = senders.getStore();
+  if (!send || archive.records.length === 0) return undefined;
+  const receipt = await uploadConflictArchive({ send, ...archive });
   if (receipt) log.info('[ARCHIVE] Uploaded conflict backup before destructive cleanup', receipt);
   return receipt;
 }

@@ -2,35 +2,53 @@ import { statfsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Database, Storage } from '@marwinto/object-store';
 
+type Pragmas = Readonly<Record<string, number>>;
+
 /**
  * A first pull can be repeated, so it needn't wait for the disk: a power cut takes the file back to an earlier state, with
  * the place in the pull that belongs to it.
  */
-const BULK_PRAGMAS: Readonly<Record<string, number>> = {
+const FOR_ROWS: Pragmas = {
   synchronous: 1,
   // In pages. The same ones change again and again, and are copied to the file once.
   wal_autocheckpoint: 100_000,
   // In KiB. Ids are random, so each row may land on any page of its table's index.
   cache_size: -128_000,
-  // They help to sort the indexes.
+};
+
+/** SQLite sorts a large index in parallel, but only in parts that exceed its cache, and in files. */
+const FOR_INDEXES: Pragmas = {
+  synchronous: 1,
+  wal_autocheckpoint: 100_000,
   threads: 4,
+  temp_store: 1,
+  cache_size: -8000,
 };
 
 const LEAST_FREE_BYTES = 500 * 1024 * 1024;
 
-/** Runs work that fills the database by `bulkStep`. */
-export async function loadInBulk<Result>(
-  { storage }: Pick<Database, 'storage'>,
+type Place = Pick<Database, 'storage'>;
+
+/** Runs work that fills the tables by `bulkStep`. */
+export function loadInBulk<Result>(database: Place, work: () => Promise<Result>): Promise<Result> {
+  return withPragmas(database, FOR_ROWS, work);
+}
+
+export function buildIndexes<Result>(database: Place, work: () => Promise<Result>): Promise<Result> {
+  return withPragmas(database, FOR_INDEXES, work);
+}
+
+async function withPragmas<Result>(
+  { storage }: Place,
+  pragmas: Pragmas,
   work: () => Promise<Result>,
 ): Promise<Result> {
-  const usual = Object.keys(BULK_PRAGMAS).map((name) => [name, readPragma(storage, name)] as const);
-  storage.endBulk();
-  for (const [name, value] of Object.entries(BULK_PRAGMAS)) storage.run(`pragma ${name} = ${value}`);
+  const usual = Object.fromEntries(Object.keys(pragmas).map((name) => [name, readPragma(storage, name)]));
+  setPragmas(storage, pragmas);
   try {
     return await work();
   } finally {
-    storage.endBulk();
-    for (const [name, value] of usual) storage.run(`pragma ${name} = ${value}`);
+    setPragmas(storage, usual);
   }
 }
 
@@ -38,8 +56,14 @@ function readPragma(storage: Storage, name: string): number {
   return Number(Object.values(storage.first(`pragma ${name}`) ?? {})[0] ?? 0);
 }
 
+function setPragmas(storage: Storage, pragmas: Pragmas): void {
+  // Some can't be set within a transaction.
+  storage.endBulk();
+  for (const [name, value] of Object.entries(pragmas)) storage.run(`pragma ${name} = ${value}`);
+}
+
 /** A server that never comes to an end must not fill the disk, on which others depend too. */
-export function assertRoomOnDisk({ storage }: Pick<Database, 'storage'>): void {
+export function assertRoomOnDisk({ storage }: Place): void {
   const file = String(storage.first(`select file from pragma_database_list where name = 'main'`)?.file ?? '');
   if (!file) return;
   const { bavail, bsize } = statfsSync(dirname(file));

@@ -3,7 +3,7 @@ import type { SyncPullResponse } from '@marwinto/shared/sync';
 import { invalidatePlannerStats } from '../../database/index.ts';
 import { createLogger, recordSessionDiagnostic } from '../../diagnostics/index.ts';
 import { pauseProjectionRebuilds, recordProjectionHints } from '../../projections/index.ts';
-import { logSyncPerf, readLocalTenantIds } from '../helpers/index.ts';
+import { countChanges, logSyncPerf, readLocalTenantIds } from '../helpers/index.ts';
 import {
   getWireSchemaVersion,
   type PendingCursor,
@@ -14,13 +14,13 @@ import { notifyWillApplyRemoteChanges } from '../manager/handlers.ts';
 import { applyRetailSettings } from '../manager/retail-settings.ts';
 import { stagePullProjectionInvalidationInWriter } from '../projection-invalidation/index.ts';
 import { iteratePullPages } from '../pull-pages/index.ts';
-import { assertRoomOnDisk, loadInBulk } from './bulk-load.ts';
+import { assertRoomOnDisk, buildIndexes, loadInBulk } from './bulk-load.ts';
 import { clearInitialPullCursor, readInitialPullCursor, writeInitialPullCursor } from './cursor.ts';
 import { holdInitialPullIndexes, releaseInitialPullIndexes } from './indexes.ts';
 import { applyInitialPullPage } from './page-writer.ts';
 
 /** They reach the disk together; an interruption costs no more than these. */
-const PAGES_AT_ONCE = 10;
+const PAGES_AT_ONCE = 20;
 
 const log = createLogger('SyncManager');
 
@@ -34,12 +34,9 @@ export async function runInitialPagedPull(engine: SyncEngine, call: SyncCall): P
   const release = await pauseProjectionRebuilds(database);
   try {
     const { receipts } = await invalidateProjections(engine, pull);
-    const pulled = await loadInBulk(database, async () => {
-      await holdInitialPullIndexes(database);
-      const result = await writeAllPages(engine, call, pull);
-      await completeTables(engine);
-      return result;
-    });
+    await holdInitialPullIndexes(database);
+    const pulled = await loadInBulk(database, () => writeAllPages(engine, call, pull));
+    await completeTables(engine);
     void recordProjectionHints(receipts, database);
     const { pages, records, timestamp } = pulled;
     log.info(`[PULL] Initial paged pull applied ${records} records across ${pages} page(s)`);
@@ -95,10 +92,10 @@ async function writeAllPages(
   let timestamp = 0;
   for await (const page of iteratePullPages(syncApiClient, request, options)) {
     pages += 1;
-    const isNoted = pages % PAGES_AT_ONCE === 0 || !page.page?.nextCursor;
+    const isFlushed = pages % PAGES_AT_ONCE === 0 || !page.page?.nextCursor;
     const startedAt = performance.now();
     const written = await takePage(engine, page, { ...pull, signal });
-    if (isNoted) {
+    if (isFlushed) {
       assertRoomOnDisk(database);
       await database.write(() => database.storage.endBulk(), 'sync-initial-paged-flush');
       const durationMs = Math.round(performance.now() - startedAt);
@@ -138,8 +135,9 @@ async function takePage(
 ): Promise<number> {
   const { database, options } = engine;
   const startedAt = performance.now();
-  await notifyWillApplyRemoteChanges(engine, 0);
-  const records = await applyInitialPullPage({ database, tenantId: options.tenantId, ...target }, page);
+  const records = countChanges(page.changes).total;
+  await notifyWillApplyRemoteChanges(engine, records);
+  await applyInitialPullPage({ database, tenantId: options.tenantId, ...target }, page);
   await applyRetailSettings(engine, page);
   const cursor = page.page?.nextCursor;
   if (cursor) writeInitialPullCursor(database, { cursor, schemaVersion });
@@ -153,6 +151,6 @@ async function completeTables({ database, options: { conflictResolver } }: SyncE
   const deduped = await conflictResolver?.dedupeLocalProductHeads(database);
   logSyncPerf('initial-pull-head-dedupe', dedupeStartedAt, { rewired: deduped?.rewiredReferences ?? 0 });
   const releaseStartedAt = performance.now();
-  const indexes = await releaseInitialPullIndexes(database);
+  const indexes = await buildIndexes(database, () => releaseInitialPullIndexes(database));
   logSyncPerf('initial-pull-index-release', releaseStartedAt, { indexes });
 }

@@ -28,14 +28,12 @@ export interface PageTarget {
 }
 
 /** Stores the rows of a page. Nearly all of them are new, and go straight from the record into their table. */
-export async function applyInitialPullPage(target: PageTarget, page: SyncPullResponse): Promise<number> {
+export async function applyInitialPullPage(target: PageTarget, page: SyncPullResponse): Promise<void> {
   const { database, resetCount, signal } = target;
-  let records = 0;
   for (const [table, { created, updated, deleted }] of Object.entries(page.changes)) {
     const collection = findSynchronisedCollection(database, table);
     if (!collection) continue;
     const incoming = [...created, ...updated];
-    records += incoming.length + deleted.length;
     const known: SyncRecord[] = [];
     for (let start = 0; start < incoming.length; start += SYNC_PULL_APPLY_CHUNK_RECORDS) {
       const chunk = incoming.slice(start, start + SYNC_PULL_APPLY_CHUNK_RECORDS);
@@ -52,7 +50,6 @@ export async function applyInitialPullPage(target: PageTarget, page: SyncPullRes
       await mergeKnownRows(target, { [table]: { created: [], updated: known, deleted } });
     }
   }
-  return records;
 }
 
 /** Answers the records whose rows are there already. */

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Database, Model } from '@marwinto/object-store';
 import { healPreparedModelsFromDisk } from '../../database/index.ts';
 import { createLogger } from '../../diagnostics/index.ts';
@@ -68,11 +69,11 @@ export class SyncMutationRun {
   }
 }
 
-/** The worker does one synchronisation at a time: whatever converges meanwhile belongs to it. */
-let activeRun: SyncMutationRun | undefined;
+/** Whatever converges on behalf of a run belongs to it. Other databases in this process have their own. */
+const activeRuns = new AsyncLocalStorage<SyncMutationRun>();
 
 export function getActiveSyncMutationRun(): SyncMutationRun | undefined {
-  return activeRun;
+  return activeRuns.getStore();
 }
 
 /** A run inside another is a part of it. */
@@ -80,13 +81,11 @@ export async function runSyncMutationRun<Result>(
   database: Database,
   step: () => Result | Promise<Result>,
 ): Promise<Result> {
-  if (activeRun) return step();
+  if (activeRuns.getStore()) return step();
   const run = new SyncMutationRun();
-  activeRun = run;
   try {
-    return await step();
+    return await activeRuns.run(run, step);
   } finally {
-    activeRun = undefined;
     await run.flushDerivedEffects(database);
   }
 }
@@ -114,16 +113,17 @@ export function commitPreparedMutationBatch(database: Database, ops: readonly Mo
 export function commitSyncMutationBatch(ops: readonly Model[], context: ProjectionWriteContext): void {
   // Hints that wait go with the next batch.
   if (ops.length === 0) return;
-  const invalidations = activeRun?.projectionInvalidations() ?? [];
+  const run = activeRuns.getStore();
+  const invalidations = run?.projectionInvalidations() ?? [];
   context.commit(ops, invalidations);
-  activeRun?.acknowledgeWidenHints(invalidations.length);
+  run?.acknowledgeWidenHints(invalidations.length);
   recordCommittedSyncMutationOps(ops);
 }
 
 export function recordCommittedSyncMutationOps(ops: readonly Model[]): void {
-  activeRun?.recordOps(ops);
+  activeRuns.getStore()?.recordOps(ops);
 }
 
 export function recordSyncMutationWidenHints(hint: SyncMutationWidenHint): void {
-  activeRun?.recordWidenHints([hint]);
+  activeRuns.getStore()?.recordWidenHints([hint]);
 }

@@ -4,7 +4,7 @@ import { Icon } from '../marks/icon.tsx';
 import styles from './images.module.css';
 
 export interface ImagesProps {
-  /** Addresses with https: or data:, the only ones that the page may show. */
+  /** Addresses with https: or data:, the only ones that the page may show; empty ones are still asked for. */
   readonly sources: readonly string[];
   /** Without it the pictures are only shown. */
   readonly onAdd?: ((files: readonly File[]) => void) | undefined;
@@ -24,8 +24,9 @@ export function Images({
   return (
     <ul className={styles.images}>
       {sources.map((source, index) => (
-        <li key={source}>
-          <img src={source} alt={`商品图片 ${index + 1}`} />
+        // biome-ignore lint/suspicious/noArrayIndexKey: a picture may stand there twice.
+        <li key={index}>
+          <img src={source || undefined} alt={`商品图片 ${index + 1}`} />
           {onRemove && (
             <Button variant="ghost" size="xs" disabled={disabled} onClick={() => onRemove(index)}>
               移除

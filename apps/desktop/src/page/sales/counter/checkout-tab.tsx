@@ -60,11 +60,14 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
     checkoutSearch.forgetMissed();
   }, [soldBillNo, checkoutSearch, goOn]);
 
-  // A preorder that was taken is checked and paid like any bill.
-  const hasPickedUp = preorder !== null;
+  // A preorder that was taken is checked and paid like any bill, and the next bill follows it.
+  const preorderId = preorder?.requestId;
+  const lastPreorderId = useRef(preorderId);
   useEffect(() => {
-    if (hasPickedUp) focusSoon(search);
-  }, [hasPickedUp, search]);
+    if (lastPreorderId.current === preorderId) return;
+    lastPreorderId.current = preorderId;
+    focusSoon(search);
+  }, [preorderId, search]);
 
   const actions = useMemo<ProductCardActions>(() => {
     return {

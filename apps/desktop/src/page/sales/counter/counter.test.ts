@@ -85,6 +85,23 @@ it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next
   await page.getByText('新的一单').waitFor();
 });
 
+it('a preorder that was handed over is followed by the next bill', async () => {
+  const page = await openCounter('新的一单', {
+    confirmPreorderSale: async () => ({ catalog: null, sale: { billNo: 'SO-7' } }),
+  });
+  await page.getByRole('button', { name: /^取单/ }).click();
+  const waiting = page.getByRole('list', { name: '待取单列表' });
+  await waiting.getByRole('button', { name: /沈丽华/ }).click();
+  await waiting.getByRole('button', { name: '取单', exact: true }).click();
+  await page.getByRole('button', { name: '存回预订单' }).waitFor();
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+
+  await press(page, 'Control+Enter Control+Enter');
+  await page.getByText('预订单已核对成交').waitFor();
+  await page.getByText('新的一单').waitFor();
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+});
+
 describe('a scan', () => {
   it('goes onto the bill from whatever field has the keyboard, and leaves that field as it was', async () => {
     const page = await openCounter('新的一单');

@@ -46,7 +46,7 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
 
   // The list of the day stands beside the sale from the start.
   useEffect(() => {
-    if (!history.store.get().page) void history.runBrowse(0);
+    void (history.store.get().page ? history.refresh() : history.runBrowse(0));
   }, [history]);
 
   async function copy(billNo: string, voidFirst: boolean): Promise<void> {

@@ -1,8 +1,9 @@
+import type { SalesBrowseRow } from '@marwinto/shared/bridge';
 import { expect, it } from 'vitest';
 import { fromAdminProduct } from '../bill-lines/index.ts';
 import { openDesk, type TestDesk } from '../testing/desk.ts';
 import { findProduct } from '../testing/goods.ts';
-import { ORIGINAL } from '../testing/records.ts';
+import { ORIGINAL, SALES_PAGE } from '../testing/records.ts';
 import { VIEW } from '../testing/till.ts';
 import { soldProductsOf } from './original-sale.ts';
 
@@ -72,6 +73,44 @@ it.each([
   desk.history.change({ work: 'collect', amount });
   await desk.history.submit();
   expect(desk.calls('collect')).toEqual([[billNo, { amount: expected, expectedUnpaid: 3732 }]]);
+});
+
+it('a payment shows in the list, which stays as long as it was', async () => {
+  const rows = ['SO-3', 'SO-2', 'SO-1'].map((billNo) => ({ ...SALES_PAGE.rows[0], billNo, unpaid: 10 }));
+  let unpaid = 10;
+  const desk = openDesk(
+    {
+      browse: async ({ offset }) => ({
+        ...VIEW,
+        salesPage: {
+          hasMore: offset < 2,
+          nextOffset: offset + 1,
+          rows: rows.slice(offset, offset + 1).map((row) => ({ ...row, unpaid }) as SalesBrowseRow),
+        },
+      }),
+      collect: async () => {
+        unpaid = 0;
+        return answer();
+      },
+    },
+    { original: ORIGINAL },
+  );
+  const shown = () => desk.history.store.get().page?.rows.map((row) => [row.billNo, row.unpaid]);
+  await desk.history.runBrowse(0);
+  await desk.history.runBrowse(1);
+  expect(shown()).toEqual([
+    ['SO-3', 10],
+    ['SO-2', 10],
+  ]);
+  desk.history.change({ work: 'collect' });
+  await desk.history.submit();
+  expect([shown(), message(desk)]).toEqual([
+    [
+      ['SO-3', 0],
+      ['SO-2', 0],
+    ],
+    '收款已记账',
+  ]);
 });
 
 it('a void tells what became of its receipts, or what went wrong with them', async () => {

@@ -77,17 +77,9 @@ export class SalesHistory {
 
   /** A page of the day's sales; a day close counts the user's own ones, whoever they went to. */
   async runBrowse(offset: number, dayClose = false, hideVoided = this.store.get().hideVoided): Promise<void> {
-    if (dayClose) this.store.set({ customerName: '' });
-    const { day, customerName, page } = this.store.get();
-    this.store.set({ isDayClose: dayClose, hideVoided });
-    const filter = {
-      day: day || this.desk.view.today,
-      customerName,
-      offset,
-      dayClose,
-      hideVoided: dayClose || hideVoided,
-    };
-    this.lastFilter = filter;
+    this.store.set({ isDayClose: dayClose, hideVoided, ...(dayClose && { customerName: '' }) });
+    const { page } = this.store.get();
+    const filter = this.ask(offset);
     await this.desk.runPendingAction(async () => {
       const answer = await account.browse(filter);
       if (this.lastFilter === filter && answer.salesPage) {
@@ -95,6 +87,36 @@ export class SalesHistory {
       }
       return answer;
     });
+  }
+
+  /** Sales were made or changed since: the same list again, as long as it was, while the user goes on. */
+  async refresh(): Promise<void> {
+    const length = this.store.get().page?.rows.length ?? 0;
+    const filter = this.ask(0);
+    try {
+      let { salesPage: page } = await account.browse(filter);
+      while (page?.hasMore && page.rows.length < length) {
+        const { salesPage: next } = await account.browse({ ...filter, offset: page.nextOffset });
+        if (!next) break;
+        page = appendPage(page, next);
+      }
+      if (page && this.lastFilter === filter) this.store.set({ page });
+    } catch (cause) {
+      this.desk.fail(cause, '刷新销售记录失败');
+    }
+  }
+
+  /** Only the answer to the last question is shown. */
+  private ask(offset: number): SalesBrowseFilter {
+    const { day, customerName, isDayClose, hideVoided } = this.store.get();
+    this.lastFilter = {
+      day: day || this.desk.view.today,
+      customerName,
+      offset,
+      dayClose: isDayClose,
+      hideVoided: isDayClose || hideVoided,
+    };
+    return this.lastFilter;
   }
 
   loadMore(): void {
@@ -167,7 +189,9 @@ export class SalesHistory {
 
   /** The sale is another one afterwards: what was typed for it is done. */
   private async write(call: () => Promise<CatalogView>, success: string): Promise<void> {
-    if (await this.desk.runPendingAction(call, success)) this.takeInHand();
+    if (!(await this.desk.runPendingAction(call, success))) return;
+    this.takeInHand();
+    await this.refresh();
   }
 }
 

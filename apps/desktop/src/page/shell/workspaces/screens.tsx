@@ -1,5 +1,7 @@
+import { ARRIVAL_SCREENS } from '../../arrivals/index.ts';
 import { Workspace } from '../../controls/index.ts';
 import { DOCUMENT_SCREENS } from '../../documents/index.ts';
+import { FINANCE_SCREENS } from '../../finance/index.ts';
 import { SALES_SCREENS } from '../../sales/index.ts';
 import { HomeDashboard, type QuickAction } from '../home/home-dashboard.tsx';
 import { type Screen, useWorkspaceNavigation, type ViewScreenProps } from './screen.ts';
@@ -47,5 +49,7 @@ function Home({ catalog }: ViewScreenProps) {
 export const SCREENS: Partial<Record<WorkspaceId, Screen>> = {
   ...SALES_SCREENS,
   ...DOCUMENT_SCREENS,
+  ...FINANCE_SCREENS,
+  ...ARRIVAL_SCREENS,
   home: { needsView: true, Component: Home },
 };

@@ -1,0 +1,142 @@
+import { NEW_ARRIVAL_CATEGORIES, NEW_ARRIVAL_MARKETPLACES } from '@marwinto/shared/vocabulary';
+import {
+  Button,
+  Field,
+  Fields,
+  FormPart,
+  Messages,
+  Notice,
+  PanelBody,
+  PanelHeader,
+  Place,
+  Settle,
+  Toolbar,
+  Total,
+} from '../controls/index.ts';
+import { MediaImages } from '../products/images/index.ts';
+import { useStore } from '../sales/desk/store.ts';
+import { type ArrivalDraft, type Arrivals, problemOf } from './arrivals.ts';
+
+export interface ArrivalFormProps {
+  readonly arrivals: Arrivals;
+  readonly draft: ArrivalDraft;
+}
+
+const FORM = 'new-arrival';
+
+/** A post as it is written: pictures first. */
+export function ArrivalForm({ arrivals, draft }: ArrivalFormProps) {
+  const { isBusy, error } = useStore(arrivals.store);
+  const { title, description, marketplace, category, shopAddress, images } = draft;
+  const heading = draft.id ? '编辑新款' : '发布新款';
+  return (
+    <Place label={heading} surface="workspace" id={FORM} onSubmit={() => void arrivals.publish()}>
+      <PanelHeader title={heading} />
+      <PanelBody>
+        <FormPart title="图片" notes={<p>1 到 3 张</p>}>
+          <MediaImages
+            scope="new-arrival"
+            images={images}
+            busy={isBusy}
+            setBusy={arrivals.setBusy}
+            onChange={(next) => arrivals.edit({ images: next })}
+            onError={arrivals.setError}
+          />
+        </FormPart>
+        <FormPart title="介绍">
+          <Fields>
+            <Field label="标题" wide>
+              <input
+                maxLength={200}
+                value={title}
+                onChange={(event) => arrivals.edit({ title: event.target.value })}
+              />
+            </Field>
+            <Field label="描述" wide>
+              <textarea
+                rows={4}
+                maxLength={500}
+                value={description}
+                onChange={(event) => arrivals.edit({ description: event.target.value })}
+              />
+            </Field>
+          </Fields>
+        </FormPart>
+        <FormPart title="店铺">
+          <Fields>
+            <Field label="市场" size="m">
+              <input
+                list="arrival-marketplaces"
+                maxLength={100}
+                value={marketplace}
+                onChange={(event) => arrivals.edit({ marketplace: event.target.value })}
+              />
+            </Field>
+            <Field label="分类" size="m">
+              <input
+                list="arrival-categories"
+                maxLength={50}
+                value={category}
+                onChange={(event) => arrivals.edit({ category: event.target.value })}
+              />
+            </Field>
+            <Field label="店铺地址" wide>
+              <input
+                maxLength={200}
+                value={shopAddress}
+                onChange={(event) => arrivals.edit({ shopAddress: event.target.value })}
+              />
+            </Field>
+          </Fields>
+          <Names id="arrival-marketplaces" names={NEW_ARRIVAL_MARKETPLACES} />
+          <Names id="arrival-categories" names={NEW_ARRIVAL_CATEGORIES} />
+        </FormPart>
+      </PanelBody>
+      <Messages>
+        <Notice tone="error">{error}</Notice>
+      </Messages>
+    </Place>
+  );
+}
+
+/** Names that are offered; others may be typed. */
+function Names({ id, names }: { readonly id: string; readonly names: readonly string[] }) {
+  return (
+    <datalist id={id}>
+      {names.map((name) => (
+        <option key={name} value={name} />
+      ))}
+    </datalist>
+  );
+}
+
+export function ArrivalFormFoot({
+  arrivals,
+  draft,
+  onCancel,
+}: ArrivalFormProps & { readonly onCancel: () => void }) {
+  const { isBusy, isChanged } = useStore(arrivals.store);
+  return (
+    <Settle
+      label="发布"
+      rows={1}
+      total={
+        <Total
+          size="s"
+          type="submit"
+          form={FORM}
+          label={isChanged ? '有修改未发布' : undefined}
+          action={draft.id ? '保存新款' : '发布新款'}
+          disabled={isBusy}
+          isWaiting={problemOf(draft) !== undefined}
+        />
+      }
+    >
+      <Toolbar>
+        <Button disabled={isBusy} onClick={onCancel}>
+          取消
+        </Button>
+      </Toolbar>
+    </Settle>
+  );
+}

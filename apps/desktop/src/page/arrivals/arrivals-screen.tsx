@@ -1,0 +1,12 @@
+import { type Screen, useWorkspaceNavigation } from '../shell/workspaces/screen.ts';
+import { NewArrivalsPanel } from './new-arrivals-panel.tsx';
+
+function ArrivalsScreen() {
+  const { permissions } = useWorkspaceNavigation();
+  return <NewArrivalsPanel permissions={permissions} initiallyOpen />;
+}
+
+/** The workspace of new goods, for the shell. */
+export const ARRIVAL_SCREENS = {
+  arrivals: { needsView: false, Component: ArrivalsScreen },
+} satisfies Record<string, Screen>;

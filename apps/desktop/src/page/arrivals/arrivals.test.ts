@@ -1,0 +1,62 @@
+import { expect, it } from 'vitest';
+import { openScenes } from '../testing/open-scenes.ts';
+
+const screens = openScenes(import.meta.dirname, 'arrivals.scenes.tsx');
+const PICTURE = { name: '新款.png', mimeType: 'image/png', buffer: Buffer.from('picture') };
+
+it('publishes a post with one to three pictures, once', async () => {
+  let failures = 1;
+  const page = await screens.show('看新款', {
+    saveArrival: async () => {
+      if (failures-- > 0) throw new Error('发布上新需要联网');
+      return { title: '灯芯绒短外套', mediaAssets: [], contact: {} } as never;
+    },
+  });
+  await page.getByRole('button', { name: '发布新款' }).click();
+  const publish = page.getByRole('button', { name: '发布新款' }).last();
+  await publish.click();
+  await page.getByText('最少需要上传1张图片').waitFor();
+  for (let count = 1; count <= 3; count++) {
+    await page.locator('input[type=file]').setInputFiles({ ...PICTURE, name: `${count}.png` });
+    await expect.poll(() => page.getByRole('button', { name: '移除' }).count()).toBe(count);
+  }
+  expect(await page.locator('input[type=file]').count()).toBe(0);
+  await page.getByRole('button', { name: '移除' }).first().click();
+  await page.getByRole('textbox', { name: '标题' }).fill('灯芯绒短外套');
+  await publish.click();
+  await page.getByText('发布上新需要联网').waitFor();
+  await publish.click();
+  await page.getByText('新款已发布').waitFor();
+  const [[upload]] = (await screens.calls('uploadImage')) as [[object]];
+  expect(upload).toMatchObject({
+    scope: 'new-arrival',
+    fileName: '1.png',
+    bytes: PICTURE.buffer.toString('base64'),
+  });
+  const [first, second] = await screens.calls('saveArrival');
+  expect(first).toMatchObject([{ body: { title: '灯芯绒短外套', mediaAssetIds: ['2.png', '3.png'] } }]);
+  expect(second).toEqual(first);
+});
+
+it('leaves the visibility as it was when it can not be saved', async () => {
+  const page = await screens.show('看新款', {
+    setArrivalVisibility: () => Promise.reject(new Error('保存设置需要联网')),
+  });
+  const visible = page.getByRole('checkbox', { name: '同行可见我的新款' });
+  await expect.poll(() => visible.isChecked()).toBe(true);
+  await visible.click();
+  await page.getByText('保存设置需要联网').waitFor();
+  expect(await visible.isChecked()).toBe(true);
+  expect(await screens.calls('setArrivalVisibility')).toEqual([[false]]);
+});
+
+it('asks before a draft is left, and reads on in the feed', async () => {
+  const page = await screens.show('看新款');
+  await page.getByRole('button', { name: '加载更多' }).click();
+  await expect.poll(() => screens.calls('arrivalFeed')).toEqual([[{}], [{ cursor: 'next' }]]);
+  await page.getByRole('button', { name: '发布新款' }).click();
+  await page.getByRole('textbox', { name: '标题' }).fill('新款');
+  await page.getByRole('list', { name: '新款列表' }).getByRole('button').first().click();
+  await page.getByRole('dialog').getByRole('button', { name: '取消' }).click();
+  expect(await page.getByRole('textbox', { name: '标题' }).inputValue()).toBe('新款');
+});

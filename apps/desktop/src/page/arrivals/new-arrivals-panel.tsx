@@ -1,0 +1,212 @@
+import { matchesPermission } from '@marwinto/shared/access';
+import type { ArrivalItem } from '@marwinto/shared/bridge';
+import { formatDate } from '@marwinto/shared/calendar';
+import {
+  NEW_ARRIVAL_CATEGORIES,
+  NEW_ARRIVAL_DATE_OPTIONS,
+  NEW_ARRIVAL_MARKETPLACES,
+} from '@marwinto/shared/vocabulary';
+import { use, useEffect } from 'react';
+import {
+  Button,
+  Check,
+  Choice,
+  ConfirmationContext,
+  confirmDiscard,
+  EmptyState,
+  Messages,
+  Notice,
+  PanelBody,
+  PanelFilters,
+  PanelTabs,
+  Place,
+  Product,
+  Products,
+  SelectChoice,
+  Tag,
+  Toolbar,
+  Workspace,
+} from '../controls/index.ts';
+import { useOnce, useStore } from '../sales/desk/store.ts';
+import { useDelayed } from '../sales/desk/use-delayed.ts';
+import { ArrivalForm, ArrivalFormFoot } from './arrival-form.tsx';
+import { ArrivalView } from './arrival-view.tsx';
+import styles from './arrivals.module.css';
+import { Arrivals, type ArrivalTab } from './arrivals.ts';
+
+export interface NewArrivalsPanelProps {
+  readonly permissions: readonly string[];
+  /** Reads the posts at once. */
+  readonly initiallyOpen: boolean;
+}
+
+const TABS: readonly { readonly value: ArrivalTab; readonly label: string }[] = [
+  { value: 'feed', label: '同行新款' },
+  { value: 'mine', label: '我的发布' },
+];
+
+/** What other shops have newly in stock, and what this one shows them. */
+export function NewArrivalsPanel({ permissions, initiallyOpen }: NewArrivalsPanelProps) {
+  const arrivals = useOnce(() => new Arrivals());
+  const { draft, isChanged, opened, settings } = useStore(arrivals.store);
+  const confirm = use(ConfirmationContext);
+  const canPublish = matchesPermission(permissions, 'new_arrivals.create') && settings?.canPublish !== false;
+
+  useEffect(() => {
+    if (initiallyOpen) arrivals.start();
+  }, [arrivals, initiallyOpen]);
+
+  /** What nobody has published yet isn't lost by a click. */
+  async function leaveDraft(go: () => void): Promise<void> {
+    if (!isChanged || (await confirm?.(confirmDiscard('新款')))) go();
+  }
+
+  return (
+    <Workspace aside="wide">
+      <ArrivalList
+        arrivals={arrivals}
+        canPublish={canPublish}
+        onOpen={(id) => void leaveDraft(() => void arrivals.open(id))}
+        onWrite={() => void leaveDraft(() => arrivals.write())}
+      />
+      {draft ? (
+        <>
+          <ArrivalForm arrivals={arrivals} draft={draft} />
+          <ArrivalFormFoot
+            arrivals={arrivals}
+            draft={draft}
+            onCancel={() => void leaveDraft(() => arrivals.cancel())}
+          />
+        </>
+      ) : (
+        <ArrivalView key={opened} arrivals={arrivals} canPublish={canPublish} />
+      )}
+    </Workspace>
+  );
+}
+
+interface ArrivalListProps {
+  readonly arrivals: Arrivals;
+  readonly canPublish: boolean;
+  readonly onOpen: (id: string) => void;
+  readonly onWrite: () => void;
+}
+
+function ArrivalList({ arrivals, canPublish, onOpen, onWrite }: ArrivalListProps) {
+  const { tab, items, cursor, isReading, isBusy, settings, opened, listError } = useStore(arrivals.store);
+  const isSlow = useDelayed(isReading);
+  return (
+    <Place label="新款">
+      <PanelTabs>
+        <Choice
+          look="tabs"
+          label="看新款"
+          options={canPublish ? TABS : TABS.slice(0, 1)}
+          value={tab}
+          onChange={(next) => arrivals.show(next)}
+        />
+      </PanelTabs>
+      <PanelFilters>
+        {tab === 'feed' && <FeedFilters arrivals={arrivals} />}
+        {canPublish && (
+          <Toolbar ends>
+            <Check
+              checked={settings?.visibleToPeers === true}
+              disabled={!settings || isBusy}
+              onChange={(isVisible) => void arrivals.setVisibleToPeers(isVisible)}
+            >
+              同行可见我的新款
+            </Check>
+            <Button variant="ghost" size="sm" disabled={isBusy} onClick={onWrite}>
+              发布新款
+            </Button>
+          </Toolbar>
+        )}
+      </PanelFilters>
+      <PanelBody>
+        <Products label="新款列表">
+          {items.map((item) => (
+            <Product
+              key={item.id}
+              name={item.title}
+              picture={item.cover?.thumbnailUrl ?? item.cover?.originalUrl}
+              price={item.shopName}
+              stock={formatDate(item.publishedAt, 'MM-DD')}
+              tags={<ArrivalTags item={item} />}
+              isCurrent={item.id === opened}
+              onClick={() => onOpen(item.id)}
+            />
+          ))}
+        </Products>
+        {cursor && (
+          <Toolbar className={styles.more}>
+            <Button variant="ghost" size="sm" disabled={isReading} onClick={() => void arrivals.loadMore()}>
+              加载更多
+            </Button>
+          </Toolbar>
+        )}
+        {items.length === 0 && !isReading && !listError && (
+          <EmptyState title={tab === 'mine' ? '还没有发布过新款' : '没有符合条件的新款'} />
+        )}
+        {items.length === 0 && isSlow && <EmptyState title="正在读取新款…" />}
+      </PanelBody>
+      <Messages>
+        {listError && (
+          <Notice tone="error">
+            <p>{listError}</p>
+            <Button size="sm" onClick={() => arrivals.start()}>
+              重试
+            </Button>
+          </Notice>
+        )}
+      </Messages>
+    </Place>
+  );
+}
+
+function ArrivalTags({ item: { isSameCity, category, marketplace } }: { readonly item: ArrivalItem }) {
+  return (
+    <>
+      {isSameCity && <Tag tone="info">同城</Tag>}
+      {category && <Tag>{category}</Tag>}
+      {marketplace && <Tag>{marketplace}</Tag>}
+    </>
+  );
+}
+
+const named = (all: string, names: readonly string[]) => [
+  { value: '', label: all },
+  ...names.map((name) => ({ value: name, label: name })),
+];
+const MARKETPLACES = named('全部市场', NEW_ARRIVAL_MARKETPLACES);
+const CATEGORIES = named('全部分类', NEW_ARRIVAL_CATEGORIES);
+const DAYS = [
+  { value: '', label: '全部时间' },
+  ...NEW_ARRIVAL_DATE_OPTIONS.map(({ label, value }) => ({ value: String(value), label })),
+];
+
+function FeedFilters({ arrivals }: { readonly arrivals: Arrivals }) {
+  const { daysAgo, marketplace = '', category = '' } = useStore(arrivals.store).filter;
+  return (
+    <Toolbar ends>
+      <SelectChoice
+        label="时间"
+        options={DAYS}
+        value={daysAgo === undefined ? '' : String(daysAgo)}
+        onChange={(days) => arrivals.narrow({ daysAgo: days ? Number(days) : undefined })}
+      />
+      <SelectChoice
+        label="市场"
+        options={MARKETPLACES}
+        value={marketplace}
+        onChange={(name) => arrivals.narrow({ marketplace: name || undefined })}
+      />
+      <SelectChoice
+        label="分类"
+        options={CATEGORIES}
+        value={category}
+        onChange={(name) => arrivals.narrow({ category: name || undefined })}
+      />
+    </Toolbar>
+  );
+}

@@ -1,0 +1,109 @@
+import type { ExpenseListItem } from '@marwinto/shared/bridge';
+import { MANUAL_RECEIPT_PAYMENT_METHODS } from '@marwinto/shared/finance';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { EXPENSE_TYPE_LABELS, EXPENSE_TYPE_PICKER_VALUES } from '@marwinto/shared/vocabulary';
+import { useId } from 'react';
+import { account } from '../account.ts';
+import { confirmVoid, Gauge, Index, Money, PanelHeader, Place, Tag, Workspace } from '../controls/index.ts';
+import { useStore } from '../sales/desk/store.ts';
+import styles from './finance.module.css';
+import type { FinanceDesk } from './finance-desk.ts';
+import { MoneyFoot } from './money-foot.tsx';
+import type { ExpenseForm } from './money-form.ts';
+import { MoneyRecords } from './money-records.tsx';
+
+export interface ExpenseTabProps {
+  readonly desk: FinanceDesk;
+  readonly form: ExpenseForm;
+}
+
+/** What the shop spends besides its goods. */
+export function ExpenseTab({ desk, form }: ExpenseTabProps) {
+  const { expenseType, amount, method, payee, description } = useStore(form.store);
+  const { isBusy } = useStore(desk.store);
+  const amountId = useId();
+  const goToAmount = () => document.getElementById(amountId)?.focus();
+  return (
+    <Workspace aside="narrow">
+      <Place label="费用类目">
+        <PanelHeader title="费用类目" />
+        <Index
+          names={EXPENSE_TYPE_PICKER_VALUES.map(labelOf)}
+          current={labelOf(expenseType)}
+          onChange={(name) => {
+            const chosen = EXPENSE_TYPE_PICKER_VALUES.find((type) => labelOf(type) === name);
+            if (chosen) form.store.set({ expenseType: chosen });
+            goToAmount();
+          }}
+        />
+      </Place>
+      <MoneyRecords<ExpenseListItem>
+        desk={desk}
+        noun="费用单"
+        className={styles.expenses}
+        cells={(row) => (
+          <>
+            <span>{row.billNo}</span>
+            <b>{labelOf(row.expenseType)}</b>
+            <StateTag row={row} />
+            <Money amount={row.amount} />
+          </>
+        )}
+        voidLabel={({ billNo }) => `作废费用单 ${billNo}`}
+        confirmation={({ billNo, amount: spent }) =>
+          confirmVoid(`费用单 ${billNo}`, `金额 ${formatAmountFixed(spent)} 元。作废后将撤销这笔费用记账。`)
+        }
+        onVoid={({ billNo }) =>
+          void desk.runWrite(() => account.voidExpenseDoc(billNo), `已作废费用单 ${billNo}`)
+        }
+      />
+      <MoneyFoot
+        label={labelOf(expenseType)}
+        action="确认登记费用"
+        amountLabel="支出费用金额（元）"
+        amountNote="¥"
+        amountId={amountId}
+        amount={amount}
+        onAmount={(next) => form.store.set({ amount: next })}
+        methods={MANUAL_RECEIPT_PAYMENT_METHODS}
+        method={method}
+        onMethod={(next) => form.store.set({ method: next })}
+        disabled={isBusy}
+        isWaiting={!amount}
+        onSubmit={() => (amount ? void form.submit() : goToAmount())}
+        before={
+          <Gauge label="收款方" span="wide">
+            <input
+              data-kind="text"
+              placeholder="房东 / 员工 / 物业等"
+              maxLength={100}
+              value={payee}
+              onChange={(event) => form.store.set({ payee: event.target.value })}
+            />
+          </Gauge>
+        }
+        after={
+          <Gauge label="费用说明">
+            <input
+              data-kind="text"
+              placeholder="费用明细摘要"
+              maxLength={500}
+              value={description}
+              onChange={(event) => form.store.set({ description: event.target.value })}
+            />
+          </Gauge>
+        }
+      />
+    </Workspace>
+  );
+}
+
+function StateTag({ row: { cancelled, synced } }: { readonly row: ExpenseListItem }) {
+  if (cancelled) return <Tag>已作废</Tag>;
+  return synced ? <Tag>已同步</Tag> : <Tag tone="warning">待同步</Tag>;
+}
+
+/** A type of another program's stays as it is stored. */
+function labelOf(expenseType: string): string {
+  return EXPENSE_TYPE_LABELS[expenseType] ?? expenseType;
+}

@@ -1,0 +1,66 @@
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
+import type { ReactNode } from 'react';
+import { Choice, Gauge, Money, NumberInput, Settle, Total } from '../controls/index.ts';
+
+export interface MoneyFootProps {
+  readonly label: string;
+  readonly action: string;
+  readonly amountLabel: string;
+  readonly amountNote?: string;
+  readonly amountId: string;
+  readonly amount: number | null;
+  readonly onAmount: (amount: number | null) => void;
+  readonly methods: readonly string[];
+  readonly method: string;
+  readonly onMethod: (method: string) => void;
+  readonly disabled: boolean;
+  /** Something is missing still: the corner leads to it. */
+  readonly isWaiting: boolean;
+  readonly onSubmit: () => void;
+  readonly before: ReactNode;
+  readonly after: ReactNode;
+}
+
+/** The fields of a bill of money, and the corner that books it. */
+export function MoneyFoot(props: MoneyFootProps) {
+  const { label, action, amountLabel, amountNote, amountId, amount, onAmount } = props;
+  const { methods, method, onMethod, disabled, isWaiting, onSubmit, before, after } = props;
+  return (
+    <Settle
+      label={label}
+      onSubmit={onSubmit}
+      total={
+        <Total
+          type="submit"
+          label={label}
+          figure={<Money amount={amount ?? 0} />}
+          action={action}
+          disabled={disabled}
+          isWaiting={isWaiting}
+        />
+      }
+    >
+      {before}
+      <Gauge label={amountLabel} note={amountNote}>
+        <NumberInput
+          id={amountId}
+          placeholder="0.00"
+          value={amount}
+          format={(value) => formatAmountFixed(value, { grouping: true })}
+          onChange={onAmount}
+          onClear={() => onAmount(null)}
+        />
+      </Gauge>
+      {after}
+      <Choice
+        look="keys"
+        label="支付方式"
+        full
+        options={methods.map((value) => ({ value, label: formatPaymentMethodLabel(value) }))}
+        value={method}
+        onChange={onMethod}
+      />
+    </Settle>
+  );
+}

@@ -1,0 +1,153 @@
+import type { CatalogView } from '@marwinto/shared/bridge';
+import { beforeEach, describe, expect, it } from 'vitest';
+import type { FakeDesktop } from '../testing/fake-desktop.ts';
+import type { Answers } from '../testing/scene.ts';
+import { connectScene } from '../testing/show-scene.tsx';
+import { FinanceDesk } from './finance-desk.ts';
+import type { MoneyKind } from './finance-lists.ts';
+import { ExpenseForm, ReceiptForm } from './money-form.ts';
+import { ANSWERS, CUSTOMERS, EXPENSES, RECEIPTS, VIEW } from './testing/finance.ts';
+
+let desktop: FakeDesktop;
+let published: CatalogView[];
+
+function open(kind: MoneyKind, answers: Answers = {}): FinanceDesk {
+  desktop = connectScene({ render: () => null, answers: { ...ANSWERS, ...answers } });
+  const desk = new FinanceDesk(kind, VIEW);
+  desk.connect(VIEW, (view) => void published.push(view));
+  return desk;
+}
+
+const sent = (name: string) => desktop.calls.filter((call) => call.name === name).map(({ args }) => args[0]);
+const requestsOf = (name: string) =>
+  sent(name).map((input) => (input as { readonly clientRequestId: string }).clientRequestId);
+
+beforeEach(() => {
+  published = [];
+});
+
+describe('a receipt', () => {
+  const [customer, walkIn] = CUSTOMERS;
+  const fill = (desk: FinanceDesk, retailMode: boolean | undefined, partner = customer) => {
+    const form = new ReceiptForm(desk);
+    form.retailMode = retailMode;
+    form.store.set({ partner, amount: 60, method: 'other', remark: ' 尾款 ' });
+    return form;
+  };
+
+  it('settles what is owed, or tops up stored value in retail', async () => {
+    const desk = open('receipt');
+    await fill(desk, false).submit();
+    await fill(desk, true).submit();
+    const money = {
+      customerId: customer?.id,
+      amount: 60,
+      remark: '尾款',
+      clientRequestId: expect.any(String),
+    };
+    expect(sent('createReceipt')).toEqual([
+      { ...money, paymentMethod: 'other', allocationMode: 'auto' },
+      { ...money, paymentMethod: 'cash', isStoredValueTopUp: true },
+    ]);
+    expect(desk.store.get().status).toBe('客户充值单 RC-20261223-145208-k3v 已创建');
+  });
+
+  it.each([
+    [undefined, customer, '正在同步零售模式设置，请稍后再试'],
+    [true, walkIn, '散客不支持储值充值'],
+  ])('is refused in retail mode %s', async (retailMode, partner, message) => {
+    const desk = open('receipt');
+    await fill(desk, retailMode, partner).submit();
+    expect(desk.store.get().error).toBe(message);
+    expect(sent('createReceipt')).toEqual([]);
+  });
+
+  it('is done once the server confirms it later', async () => {
+    const desk = open('receipt', { createReceipt: () => Promise.reject(new Error('请求超时')) });
+    const form = fill(desk, true);
+    await form.submit();
+    const [clientRequestId = ''] = requestsOf('createReceipt');
+    form.noteConfirmed([{ operationId: 'o1', table: 'receipts', billNo: 'RC-1', clientRequestId }]);
+    expect(form.store.get().amount).toBeNull();
+    expect(desk.store.get()).toMatchObject({ error: '', status: '已确认入账（单号 RC-1）' });
+  });
+});
+
+describe('an expense', () => {
+  const fill = (desk: FinanceDesk) => {
+    const form = new ExpenseForm(desk);
+    form.store.set({ amount: 860, expenseType: 'logistics', payee: ' 德邦 ' });
+    return form;
+  };
+
+  it('that is booked stays booked when the lists can not be read', async () => {
+    let isDown = true;
+    const desk = open('expense', {
+      listFinance: async () => {
+        if (isDown) throw new Error('数据库忙');
+        return VIEW;
+      },
+    });
+    const form = fill(desk);
+    await form.submit();
+    expect(form.store.get()).toMatchObject({ amount: null, payee: '', expenseType: 'logistics' });
+    expect(desk.store.get()).toMatchObject({
+      isBusy: false,
+      status: '费用单 EXP-20261223-145208-k3v 已登记',
+      refreshError: '单据已经保存，列表暂未更新。数据库忙，请点「重新刷新列表」，不要重复开单。',
+    });
+    isDown = false;
+    desk.refreshAgain();
+    await expect.poll(() => desk.store.get().refreshError).toBe('');
+    expect(published).toEqual([VIEW]);
+  });
+
+  it('keeps its request until it is booked, and takes another for the next', async () => {
+    let failures = 1;
+    const desk = open('expense', {
+      createExpense: async (input) => {
+        if (failures-- > 0) throw new Error('数据库忙');
+        return { action: 'createExpense', billNo: 'EXP-1', committedAt: 0, ...input };
+      },
+    });
+    const form = fill(desk);
+    await form.submit();
+    expect(desk.store.get().error).toBe('数据库忙');
+    await form.submit();
+    form.store.set({ amount: 20 });
+    await form.submit();
+    const [first, second, third] = requestsOf('createExpense');
+    expect([second === first, third === first]).toEqual([true, false]);
+  });
+
+  it('that was booked with other content is booked anew only when the user says so', async () => {
+    const conflict =
+      '刚才那笔费用单（¥680）（单号 EXP-1）其实已经记好了。您现在改成了费用单（¥860），没有重复记账。';
+    const desk = open('expense', { createExpense: () => Promise.reject(new Error(conflict)) });
+    const form = fill(desk);
+    await form.submit();
+    expect(desk.store.get()).toMatchObject({ error: '', conflict: { info: { billNo: 'EXP-1' } } });
+    desk.store.get().conflict?.onCreateNew();
+    await expect.poll(() => new Set(requestsOf('createExpense')).size).toBe(2);
+    await expect.poll(() => desk.store.get().isBusy).toBe(false);
+    desk.store.get().conflict?.onReset();
+    expect(form.store.get().amount).toBeNull();
+    expect(desk.store.get()).toMatchObject({ conflict: undefined, status: '已清空，可以重新填写' });
+  });
+
+  it('list goes on without a change to the other lists', async () => {
+    const [known] = EXPENSES;
+    const next = { ...VIEW, financeReceipts: [], financeExpensesPage: { hasMore: false, nextOffset: 51 } };
+    const older = EXPENSES.map((row) => ({ ...row, billNo: `${row.billNo}-older` }));
+    const desk = open('expense', {
+      listFinance: async () => ({ ...next, financeExpenses: known ? [known, ...older] : [] }),
+    });
+    desk.loadMore();
+    await expect.poll(() => published).toHaveLength(1);
+    expect(published[0]).toEqual({
+      ...next,
+      financeReceipts: RECEIPTS,
+      financeExpenses: [...EXPENSES, ...older],
+    });
+  });
+});

@@ -1,0 +1,179 @@
+import type { AdminPartnerItem, ManualPaymentListItem, ManualReceiptListItem } from '@marwinto/shared/bridge';
+import { resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
+import { useEffect, useId } from 'react';
+import { account } from '../account.ts';
+import { confirmVoid, Gauge, Money, TablePart, Workspace } from '../controls/index.ts';
+import { useStore } from '../sales/desk/store.ts';
+import styles from './finance.module.css';
+import type { FinanceAdminProps, PartnerTab } from './finance-admin.tsx';
+import type { FinanceDesk } from './finance-desk.ts';
+import { MoneyFoot } from './money-foot.tsx';
+import { MoneyRecords } from './money-records.tsx';
+import { balanceNameOf, PartnerPanel } from './partner-panel.tsx';
+
+const WORDS = {
+  receipt: {
+    verb: '收款',
+    noun: '收款单',
+    partner: '客户',
+    effect: '作废后将撤销这笔收款，抵掉的欠款会恢复。',
+  },
+  payment: {
+    verb: '付款',
+    noun: '付款单',
+    partner: '供应商',
+    effect: '作废后将撤销这笔付款，抵掉的欠款会恢复。',
+  },
+} as const;
+
+const NOBODY: readonly AdminPartnerItem[] = [];
+const SEARCH = 'main:not([hidden]) form[role="search"] input';
+
+export interface PartnerMoneyTabProps extends FinanceAdminProps {
+  readonly desk: FinanceDesk;
+  readonly tab: PartnerTab;
+}
+
+/** Takes money from a customer, or pays a supplier. */
+export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
+  const { desk, tab, catalog, permissions, isSuperAdmin, retailMode } = props;
+  const { kind, form, list } = tab;
+  const { partner: chosen, amount, method, remark } = useStore(form.store);
+  const { isBusy } = useStore(desk.store);
+  const amountId = useId();
+  const words = WORDS[kind];
+  const isReceipt = kind === 'receipt';
+  if (isReceipt) form.retailMode = retailMode;
+
+  const capability = resolveReceiptWorkspaceCapability({ permissions, isSuperAdmin, retailMode });
+  const isTopUp = isReceipt && capability.isRetailTopUp;
+  const { allowedPaymentMethods: methods, shouldResetPaymentMethod } = isReceipt
+    ? capability
+    : resolveReceiptWorkspaceCapability({});
+  const partners = (isReceipt ? catalog.adminCustomers : catalog.adminSuppliers) ?? NOBODY;
+  const partner = usePresent(chosen, partners, list);
+
+  // What was booked has changed the balances of those who were searched for as well.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new balances are the sign to search again.
+  useEffect(() => {
+    list.refresh();
+  }, [partners, list]);
+
+  const goToAmount = () => document.getElementById(amountId)?.focus();
+
+  function submit(): void {
+    if (!partner) document.querySelector<HTMLElement>(SEARCH)?.focus();
+    else if (!amount) goToAmount();
+    else void form.submit();
+  }
+
+  return (
+    <Workspace aside="wide">
+      <PartnerPanel
+        noun={words.partner}
+        list={list}
+        partners={partners}
+        chosen={partner}
+        isRetail={isTopUp}
+        onChoose={(next) => form.store.set({ partner: next })}
+        onTaken={goToAmount}
+        onCreate={isReceipt ? props.onManageCustomers : props.onManageSuppliers}
+      />
+      <MoneyRecords<ManualReceiptListItem | ManualPaymentListItem>
+        desk={desk}
+        noun={words.noun}
+        className={styles.partnerMoney}
+        cells={(row) => (
+          <>
+            <b>{'customerName' in row ? row.customerName : row.supplierName}</b>
+            <span>{row.billNo}</span>
+            <span>{row.cancelled ? '已作废' : formatPaymentMethodLabel(row.paymentMethod)}</span>
+            <Money amount={row.amount} />
+          </>
+        )}
+        parts={(row) => <MoneyParts row={row} />}
+        voidLabel={() => '作废'}
+        confirmation={({ billNo }) => confirmVoid(`${words.noun} ${billNo}`, words.effect)}
+        onVoid={({ billNo }) =>
+          void desk.runWrite(
+            () => (isReceipt ? account.voidReceiptDoc(billNo) : account.voidPaymentDoc(billNo)),
+            `已作废${words.noun} ${billNo}`,
+          )
+        }
+      />
+      <MoneyFoot
+        label={isTopUp ? '客户充值' : words.verb}
+        action={`确认${words.verb}`}
+        amountLabel={`${words.verb}金额`}
+        amountId={amountId}
+        amount={amount}
+        onAmount={(next) => form.store.set({ amount: next })}
+        methods={methods}
+        method={shouldResetPaymentMethod(method) ? 'cash' : method}
+        onMethod={(next) => form.store.set({ method: next })}
+        disabled={isBusy || (isReceipt && !capability.canCreateForCurrentMode)}
+        isWaiting={!partner || !amount}
+        onSubmit={submit}
+        before={
+          <Gauge label={words.partner} note={partner && balanceNoteOf(partner, isTopUp)} span="wide">
+            <input data-kind="text" readOnly value={partner?.name ?? ''} />
+          </Gauge>
+        }
+        after={
+          <Gauge label="备注">
+            <input
+              data-kind="text"
+              maxLength={500}
+              value={remark}
+              onChange={(event) => form.store.set({ remark: event.target.value })}
+            />
+          </Gauge>
+        }
+      />
+    </Workspace>
+  );
+}
+
+/** The chosen partner with what is owed now. */
+function usePresent(
+  chosen: AdminPartnerItem | undefined,
+  partners: readonly AdminPartnerItem[],
+  { store }: PartnerTab['list'],
+): AdminPartnerItem | undefined {
+  const found = useStore(store, (state) => state.found);
+  const isChosen = ({ id }: AdminPartnerItem) => id === chosen?.id;
+  return partners.find(isChosen) ?? found?.partners.find(isChosen) ?? chosen;
+}
+
+function balanceNoteOf(partner: AdminPartnerItem, isTopUp: boolean): string {
+  const { balance, balanceLabel, storedValueBalance } = partner;
+  const format = (amount: number) => formatAmountFixed(Math.abs(amount), { grouping: true });
+  if (isTopUp) return storedValueBalance === undefined ? '' : `本店储值 ${format(storedValueBalance)}`;
+  return balanceLabel ?? `${balanceNameOf(partner)} ${format(balance)}`;
+}
+
+/** The documents that the money has settled, and its remark. */
+function MoneyParts({ row }: { readonly row: ManualReceiptListItem | ManualPaymentListItem }) {
+  const { allocations, remark, synced } = row;
+  const label = 'receiptLabel' in row ? row.receiptLabel : null;
+  const notes = [label, remark, !synced && '待同步'].filter(Boolean).join(' · ');
+  return (
+    <>
+      {allocations.map(({ orderBillNo, amount }, index) => (
+        <TablePart key={orderBillNo}>
+          <span>{index === 0 && '抵欠款单据'}</span>
+          <span>{orderBillNo}</span>
+          <span />
+          <Money amount={amount} />
+        </TablePart>
+      ))}
+      {notes && (
+        <TablePart>
+          <span>{notes}</span>
+        </TablePart>
+      )}
+    </>
+  );
+}

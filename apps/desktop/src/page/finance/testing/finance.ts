@@ -1,0 +1,129 @@
+import type {
+  AdminPartnerItem,
+  CatalogView,
+  ExpenseListItem,
+  FinanceReceipt,
+  FinanceWriteActionKind,
+  ManualPaymentListItem,
+  ManualReceiptListItem,
+} from '@marwinto/shared/bridge';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import type { Answers } from '../../testing/scene.ts';
+
+type PartnerEntry = readonly [name: string, balance: number, phone?: string];
+
+const partnersOf = (
+  partnerType: PartnerType,
+  entries: readonly PartnerEntry[],
+): readonly AdminPartnerItem[] =>
+  entries.map(([name, balance, phone = null]) => ({
+    id: name,
+    partnerType,
+    name,
+    phone,
+    address: null,
+    remark: null,
+    balance,
+    ...(partnerType === 'customer' && balance < 0 && { balanceLabel: `储值余额 ${-balance}` }),
+    isDefaultWalkIn: name === '散客',
+  }));
+
+export const CUSTOMERS = partnersOf('customer', [
+  ['杭州丽人坊 陈秀兰', 12_680, '13857120468'],
+  ['散客', 0],
+  ['义乌恒泰服饰 周美琴', 48_260, '13905791122'],
+  ['绍兴柯桥中国轻纺城伊人服饰商行 王丽萍', 26_480, '13606750983'],
+  ['诸暨红袖服装店', -560, '13758203316'],
+  ['温州瑞安新新百货 林国庆', 8942.5, '13958871205'],
+  ['上海七浦路阿芬 周玉芬', 0, '13641880027'],
+  ['嘉兴衣锦坊 沈国强', 36_150, '13567312890'],
+  ['金华小青衣橱', 6318],
+  ['宁波天天女装 何敏', 0, '13805740639'],
+]);
+
+export const SUPPLIERS = partnersOf('supplier', [
+  ['广州沙河锦绣制衣厂', 48_600, '13902218846'],
+  ['石狮恒泰制衣 郑国辉', 46_200, '13505950731'],
+  ['东莞大朗織美毛织', -8000, '13712289064'],
+]);
+
+const state = { cancelled: false, synced: true, canVoid: true } as const;
+const METHODS = ['wechat', 'cash', 'wechat', 'other', 'cash', 'alipay'];
+
+export const RECEIPTS: readonly ManualReceiptListItem[] = [
+  '杭州丽人坊 陈秀兰 5000 20261223-092614-h8x',
+  '嘉兴衣锦坊 沈国强 12000 20261222-110342-q5a',
+  '义乌恒泰服饰 周美琴 30000 20261221-170816-m2z',
+  '南京金陵服饰广场 许静 50000 20261220-143901-x8r',
+  '苏州观前街小裁缝  1800 20261220-101155-e3j',
+  '宁波天天女装 何敏 9870.5 20261219-162748-p9c',
+].map((text, index) => {
+  const [, customerName = '', amount, number] = /^(.+?) +([\d.]+) (.+)$/.exec(text) ?? [];
+  return {
+    ...state,
+    ...{ billNo: `RCT-RC-${number}`, customerId: customerName, customerName, amount: Number(amount) },
+    ...{ paymentMethod: METHODS[index] ?? 'cash', receiptDate: 0, receiptKind: null, receiptLabel: null },
+    remark: null,
+    ...(index === 4 && { cancelled: true, canVoid: false }),
+    allocations:
+      index === 0
+        ? [
+            { orderBillNo: 'SO-20261203-110518-w2e', amount: 2840 },
+            { orderBillNo: 'SO-20261222-154207-9mk', amount: 2160 },
+          ]
+        : [],
+  };
+});
+
+export const PAYMENTS: readonly ManualPaymentListItem[] = SUPPLIERS.map(({ name }, index) => ({
+  ...state,
+  ...{ billNo: `PMT-PM-2026122${index}-172236-w8d`, supplierId: name, supplierName: name, amount: 20_000 },
+  ...{ paymentMethod: 'other', paymentDate: 0, remark: null, allocations: [] },
+}));
+
+export const EXPENSES: readonly ExpenseListItem[] = [
+  'logistics 680 20261223-133012-a7c',
+  'rent 18000 20261222-102044-r3d',
+  'other 126 20261221-181530-y6k',
+  'utilities 1342.6 20261220-093518-n4w',
+  'office 89.9 20261219-150207-h2b',
+].map((text, index) => {
+  const [expenseType = '', amount, number] = text.split(' ');
+  return {
+    ...state,
+    ...{ billNo: `EXP-${number}`, expenseType, amount: Number(amount), paymentMethod: 'cash' },
+    ...{ expenseDate: 0, payee: null, description: null },
+    ...(index === 0 && { synced: false, canVoid: false }),
+    ...(index === 4 && { cancelled: true, canVoid: false }),
+  };
+});
+
+const page = { hasMore: true, nextOffset: 50 };
+
+export const VIEW = {
+  ...{ today: '2026-12-23', pendingRetailList: [], confirmedRetailMode: false },
+  ...{ adminCustomers: CUSTOMERS, adminSuppliers: SUPPLIERS },
+  ...{ financeReceipts: RECEIPTS, financeReceiptsPage: page },
+  ...{ financePayments: PAYMENTS, financePaymentsPage: page },
+  ...{ financeExpenses: EXPENSES, financeExpensesPage: page },
+} as unknown as CatalogView;
+
+export const booked =
+  (action: FinanceWriteActionKind, billNo: string) =>
+  async (input: unknown): Promise<FinanceReceipt> => ({
+    ...{ action, billNo, committedAt: 0 },
+    ...(typeof input === 'object' && (input as { readonly clientRequestId: string })),
+  });
+
+export const ANSWERS: Answers = {
+  listFinance: async () => VIEW,
+  searchPartners: async (partnerType, keyword) => ({
+    partners: (partnerType === 'customer' ? CUSTOMERS : SUPPLIERS).filter(({ name }) =>
+      name.includes(keyword),
+    ),
+  }),
+  createReceipt: booked('createReceipt', 'RC-20261223-145208-k3v'),
+  createPayment: booked('createPayment', 'PM-20261223-145208-k3v'),
+  createExpense: booked('createExpense', 'EXP-20261223-145208-k3v'),
+  voidExpenseDoc: booked('voidExpenseDoc', 'EXP-1'),
+};

@@ -1,0 +1,26 @@
+// Loaded into every Node that runs under Wine, where the newest that starts is of version 22.
+import { existsSync } from 'node:fs';
+import { createRequire, registerHooks } from 'node:module';
+import { fileURLToPath } from 'node:url';
+
+const root = new URL('../../', import.meta.url);
+const require = createRequire(import.meta.url);
+
+registerHooks({
+  /** Wine shows a link as the folder it leads to, and Node runs no TypeScript of what looks like an installed package. */
+  resolve(specifier, context, next) {
+    const found = next(specifier, context);
+    const [, name, file] = /\/node_modules\/@marwinto\/([^/]+)\/(.+)/.exec(found.url) ?? [];
+    const places = ['packages', 'apps'].map((folder) => new URL(`${folder}/${name}/${file}`, root));
+    const place = name && places.find((url) => existsSync(fileURLToPath(url)));
+    return place ? { ...found, url: place.href } : found;
+  },
+  /** Node 22 doesn't know `using` yet. */
+  load(url, context, next) {
+    const loaded = next(url, context);
+    if (!url.endsWith('.ts') || !/^\s*using /m.test(String(loaded.source))) return loaded;
+    const { transformSync } = require('rolldown/utils');
+    const { code } = transformSync(fileURLToPath(url), String(loaded.source), { target: 'node22' });
+    return { ...loaded, format: 'module', source: code };
+  },
+});

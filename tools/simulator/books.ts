@@ -1,0 +1,100 @@
+import type { Diary, WantedBill } from './diary.ts';
+import type { Till } from './till.ts';
+
+/** Each query answers what must not be, a sentence a row. */
+const NEVER = [
+  // The kept sums are those of their ledgers.
+  `select 'The stock of SKU ' || id || ' is kept as ' || ifnull(kept, 'nothing') || ' in place of ' || moved as fault from (
+    select m.sku_business_id as id, round(sum(m.quantity), 4) as moved, (
+      select b.quantity from sku_inventory_balances b
+      where b.sku_business_id = m.sku_business_id and b.shop_id = m.shop_id
+    ) as kept
+    from stock_movements m
+    join product_skus s on s.business_id = m.sku_business_id and s.is_latest = 1 and s.is_deleted = 0
+    join products p on p.business_id = s.product_business_id and p.is_latest = 1 and p.is_deleted = 0
+    where m.is_deleted = 0 group by m.shop_id, m.sku_business_id
+  ) where ifnull(kept, 0) <> moved`,
+  `select 'The balance of partner ' || id || ' is kept as ' || ifnull(kept, 'nothing') || ' in place of ' || owed as fault from (
+    select f.partner_id as id, round(sum(case f.partner_type when 'supplier' then -f.amount else f.amount end), 2) as owed, (
+      select b.balance from partner_account_balances b
+      where b.partner_id = f.partner_id and b.partner_type = f.partner_type and b.shop_id = f.shop_id
+    ) as kept
+    from partner_ar_flows f where f.is_deleted = 0 group by f.shop_id, f.partner_type, f.partner_id
+  ) where ifnull(kept, 0) <> owed`,
+  // A sale has moved its goods, and a void has brought them back.
+  `select 'Sale ' || bill_no || ' (' || event_type || ') of ' || sold || ' pieces has moved ' || moved as fault from (
+    select bill_no, event_type, (
+      select sum(quantity) from sales_order_details d where d.bill_no = o.bill_no and d.is_latest = 1 and d.is_deleted = 0
+    ) as sold, (
+      select ifnull(sum(quantity), 0) from stock_movements m where m.reference_no = o.bill_no
+    ) as moved from sales_orders o where o.is_latest = 1
+  ) where moved <> case event_type when 'cancelled' then 0 else -sold end`,
+  // What a sale has left on the customer's account is what he did not pay.
+  `select 'Sale ' || bill_no || ' (' || event_type || ') of ' || final_amount || ' paid with ' || paid_amount || ' leaves ' || owed as fault from (
+    select bill_no, event_type, final_amount, paid_amount, round((
+      select ifnull(sum(amount), 0) from partner_ar_flows f where f.reference_no = o.bill_no
+    ), 2) as owed from sales_orders o where o.is_latest = 1
+  ) where owed <> case event_type when 'cancelled' then 0 else round(final_amount - paid_amount, 2) end`,
+  // A bill has one current version, and so has each of its lines.
+  ...['sales_orders', 'sales_exchanges', 'purchase_orders', 'purchase_returns', 'inventory_checks', 'inventory_transfers'].map(
+    (table) =>
+      `select '${table} has ' || sum(is_latest) || ' current versions of ' || bill_no as fault from ${table}
+      group by bill_no having sum(is_latest) <> 1`,
+  ),
+  `select 'Sale line ' || line_business_id || ' has ' || sum(is_latest) || ' current versions' as fault
+    from sales_order_details group by line_business_id having sum(is_latest) <> 1`,
+  // Nothing is paid twice.
+  `select 'Bill ' || order_bill_no || ' is settled with ' || paid || ' of ' || final_amount as fault from (
+    select a.order_bill_no, o.final_amount, round(sum(a.amount * case a.action when 'allocate' then 1 else -1 end), 2) as paid
+    from settlement_allocations a join sales_orders o on o.bill_no = a.order_bill_no and o.is_latest = 1
+    where a.order_table = 'sales_orders' group by a.order_bill_no
+  ) where paid < 0 or paid > final_amount`,
+];
+
+export function faultsInBooks(till: Till): string[] {
+  return NEVER.flatMap((sql) => till.rows<{ fault: string }>(sql)).map(({ fault }) => fault);
+}
+
+/** A bill that somebody was told of stands once. Of one that gave way he was told. */
+export function faultsInBills(tills: readonly Till[], { bills, voids }: Diary): string[] {
+  const tillOf = ({ till }: { readonly till: string }) => tills.find(({ name }) => name === till) as Till;
+  return [
+    ...bills.flatMap((bill) => {
+      const till = tillOf(bill);
+      const found = standing(till, bill);
+      if (found.length > 1) return [`${bill.remark} of ${bill.table} stands ${found.length} times: ${found}`];
+      if (found.length === 1 || bill.outcome !== 'booked' || wasTold(till, bill.billNo ?? '')) return [];
+      return [`${bill.remark} of ${bill.table} (${bill.billNo}) is gone, and nobody was told`];
+    }),
+    ...voids.flatMap((voided) => {
+      const till = tillOf(voided);
+      const { table, billNo } = voided;
+      if (!(table in { receipts: 1, payments: 1 })) {
+        const [latest] = till.rows<{ state: string }>(
+          `select event_type as state from ${table} where bill_no = ? and is_latest = 1`,
+          billNo,
+        );
+        if (latest?.state === 'cancelled' || wasTold(till, billNo)) return [];
+        return [`${billNo} of ${table} is ${latest?.state ?? 'gone'} after its void, and nobody was told`];
+      }
+      return [];
+    }),
+  ];
+}
+
+/** The numbers under which a bill is in the books. */
+export function standing(till: Till, { table, remark }: Pick<WantedBill, 'table' | 'remark'>): string[] {
+  const column = table === 'expenses' ? 'description' : table === 'purchase_returns' ? 'remark' : 'remark';
+  return till
+    .rows<{ billNo: string }>(
+      `select distinct bill_no as billNo from ${table} where ${column} = ? and bill_no not like '%-CAN-%'`,
+      remark,
+    )
+    .map(({ billNo }) => billNo);
+}
+
+function wasTold(till: Till, billNo: string): boolean {
+  return till
+    .rows<{ value: string }>(`select value from local_storage where key like 'sync.notices%'`)
+    .some(({ value }) => value.includes(billNo));
+}

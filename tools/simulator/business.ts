@@ -1,0 +1,107 @@
+import { join } from 'node:path';
+import { type LocalServer, startLocalServer } from '../../apps/local-server/src/index.ts';
+import type { Random } from '../shop/random.ts';
+import type { Diary } from './diary.ts';
+import { Line } from './line.ts';
+import { Till } from './till.ts';
+import type { SimulatedTime } from './time.ts';
+
+export interface World {
+  readonly seed: number;
+  readonly time: SimulatedTime;
+  readonly random: Random;
+  readonly diary: Diary;
+  /** For all files. */
+  readonly directory: string;
+}
+
+const MINUTE = 60_000;
+const STAFF = [
+  { phone: '13800000002', name: '小王', role: 'clerk' },
+  { phone: '13800000003', name: '老周', role: 'stock_keeper' },
+  { phone: '13800000004', name: '小李', role: 'owner' },
+] as const;
+
+/** A server, the machines that work with it and the people who sign in to them. */
+export class Business {
+  readonly tills: Till[] = [];
+  /** What has gone wrong in the server itself. */
+  readonly serverErrors: string[] = [];
+  private readonly world: World;
+  private readonly lines = new Map<string, Line>();
+  private readonly codes: string[] = [];
+  private server: LocalServer | undefined;
+
+  constructor(world: World) {
+    this.world = world;
+  }
+
+  async open(): Promise<void> {
+    const { time, random, directory } = this.world;
+    this.server = await startLocalServer({
+      directory,
+      empty: true,
+      now: () => time.now,
+      randomBytes: (size) => crypto.getRandomValues(new Uint8Array(size)),
+      onLoginCode: ({ code }) => this.codes.push(code),
+      onError: (error) => this.serverErrors.push(error instanceof Error ? String(error.stack) : String(error)),
+      pageSize: random.pick([7, 50, 1000]),
+    });
+    globalThis.fetch = async (url, init = {}) => {
+      const line = this.lines.get(new Headers(init.headers).get('x-device-id') ?? '');
+      if (!line) throw new Error('An unknown machine sends a request');
+      return line.send(url as URL, init);
+    };
+  }
+
+  /** The owner's, from which everything is set up, and then those of his people. */
+  async openTills(): Promise<void> {
+    const { random } = this.world;
+    const owner = await this.openTill('a', this.server?.signIns[0]?.phone ?? '');
+    await this.hire(owner);
+    for (const [index, name] of ['b', 'c'].slice(0, random.between(1, 2)).entries()) {
+      const phone = random.pick([this.server?.signIns[0]?.phone ?? '', ...STAFF.map((person) => person.phone)]);
+      await this.openTill(name, phone, index === 1);
+    }
+  }
+
+  private async hire(owner: Till): Promise<void> {
+    const { random } = this.world;
+    const { orgApi, settingsApi } = owner.clients;
+    await owner.do(async () => {
+      const { shopId } = owner.scope;
+      const branch = (await orgApi.createShop({ name: '分店' })) as { readonly id: string };
+      const roles = await orgApi.listRoles();
+      for (const { phone, name, role } of STAFF) {
+        const roleId = roles.find(({ code }) => code === role)?.id ?? '';
+        const shopRoles = [shopId, branch.id].map((id) => ({ shopId: id, roleId, isDefault: id === shopId }));
+        await orgApi.addStaff({ phone, name, shopRoles });
+      }
+      if (random.chance(0.3)) await settingsApi.updateRetailSettlementSettings({ enabled: true });
+    });
+  }
+
+  /** `elsewhere` is the second shop of the user, if he has one. */
+  private async openTill(deviceId: string, phone: string, elsewhere = false): Promise<Till> {
+    const { time, random, directory } = this.world;
+    const { server } = this;
+    if (!server) throw new Error('The server is not there yet');
+    const line = new Line(server, time, random);
+    this.lines.set(deviceId, line);
+    const clockError = random.pick([0, 0, -90_000, 45_000, 26 * 60 * MINUTE]);
+    const file = join(directory, `${deviceId}.db`);
+    const till = new Till({ deviceId, file, line, clockError, serverAddress: server.address });
+    this.tills.push(till);
+    await till.do(async () => {
+      await till.signIn(phone, () => this.codes.at(-1) ?? '', elsewhere);
+      await till.start();
+      await till.run('sync');
+    });
+    return till;
+  }
+
+  async close(): Promise<void> {
+    for (const till of this.tills) await till.stop();
+    await this.server?.close();
+  }
+}

@@ -1,0 +1,71 @@
+import type { ActionFields, CatalogActionKind, CatalogActions } from '@marwinto/shared/bridge';
+import type { Random } from '../shop/random.ts';
+import type { Diary } from './diary.ts';
+import type { Till } from './till.ts';
+
+/** A failure that no user should ever see. */
+export class Fault extends Error {
+  override readonly name = 'Fault';
+}
+
+export type Attempt<Answer> =
+  | { readonly kind: 'done'; readonly answer: Answer }
+  /** The application says why not. */
+  | { readonly kind: 'refused'; readonly message: string }
+  /** The program ended in the middle of it. */
+  | { readonly kind: 'killed' };
+
+const CHINESE = /[\u4e00-\u9fff]/;
+const OF_THE_LINE = /fetch failed|terminated|is not valid JSON|CATALOG_CURSOR_EXPIRED/;
+
+/** Somebody at a till. */
+export class Clerk {
+  readonly till: Till;
+  readonly random: Random;
+  readonly diary: Diary;
+  /** The chance that the program is killed during an action. */
+  mortality = 0;
+
+  constructor(till: Till, random: Random, diary: Diary) {
+    this.till = till;
+    this.random = random;
+    this.diary = diary;
+  }
+
+  async do<Kind extends CatalogActionKind>(
+    kind: Kind,
+    fields: ActionFields<Kind>,
+  ): Promise<Attempt<ReturnType<CatalogActions[Kind]>>> {
+    const { till, random, diary } = this;
+    const { storage } = till;
+    if (storage && random.chance(this.mortality)) storage.writesLeft = random.between(0, 12);
+    const described = `${kind} ${JSON.stringify(fields)}`;
+    try {
+      const answer = await till.run(kind, fields);
+      if (storage?.isDead) return await this.restart(described);
+      if (storage) storage.writesLeft = Number.POSITIVE_INFINITY;
+      diary.note(till.name, described);
+      return { kind: 'done', answer };
+    } catch (error) {
+      if (storage?.isDead) return await this.restart(described);
+      if (storage) storage.writesLeft = Number.POSITIVE_INFINITY;
+      const { message } = error as Error;
+      diary.note(till.name, `${described} → ${message}`);
+      if (CHINESE.test(message) || OF_THE_LINE.test(message)) return { kind: 'refused', message };
+      throw new Fault(`${till.name}: ${described} fails with: ${message}`, { cause: error });
+    }
+  }
+
+  /** One of the rows that the till has. Everybody prefers the first ones, so that they get in each other's way. */
+  pick<Row extends object>(sql: string, ...params: readonly (string | number)[]): Row | undefined {
+    const rows = this.till.rows<Row>(sql, ...params);
+    return rows.length > 0 ? this.random.pickEarly(rows) : undefined;
+  }
+
+  private async restart(during: string): Promise<{ readonly kind: 'killed' }> {
+    this.diary.note(this.till.name, `${during} → killed`);
+    await this.till.stop();
+    await this.till.start();
+    return { kind: 'killed' };
+  }
+}

@@ -1,0 +1,89 @@
+import type { Clerk } from '../clerk.ts';
+import { submit, voidBill } from './forms.ts';
+import { lineOf, pickGoods, totalOf } from './goods.ts';
+
+const CUSTOMERS_SQL = 'select id from customers where is_deleted = 0 order by id';
+const SALES_SQL = `
+  select bill_no as billNo, customer_id as customerId, id, final_amount as amount from sales_orders
+  where is_latest = 1 and event_type <> 'cancelled' and shop_id = ? order by bill_no`;
+
+interface Sale {
+  readonly billNo: string;
+  readonly customerId: string;
+  readonly id: string;
+  readonly amount: number;
+}
+
+export async function sell(clerk: Clerk): Promise<void> {
+  const { random } = clerk;
+  const customer = clerk.pick<{ id: string }>(CUSTOMERS_SQL);
+  const goods = pickGoods(clerk, 3);
+  if (!customer || goods.length === 0) return;
+  const items = goods.map((each) => ({
+    productId: each.productId,
+    ...lineOf(each, random.between(1, 5), each.price),
+  }));
+  const total = totalOf(items);
+  const requestId = crypto.randomUUID();
+  const discountAmount = random.chance(0.2) ? 1 : 0;
+  const due = total - discountAmount;
+  const cash = random.pick([due, due, 0, Math.floor(due / 2)]);
+  await submit(clerk, 'sales_orders', 'submit', (remark) => ({
+    input: { requestId, customerId: customer.id, items, cash, discountAmount, paymentMethod: 'cash', remark },
+  }));
+  await clerk.do('next', { requestId });
+}
+
+export async function voidSale(clerk: Clerk): Promise<void> {
+  const sale = clerk.pick<Sale>(SALES_SQL, clerk.till.scope.shopId);
+  if (sale) await voidBill(clerk, 'sales_orders', 'void', sale.billNo);
+}
+
+/** All of a sale, for its money. */
+export async function takeBack(clerk: Clerk): Promise<void> {
+  const sale = clerk.pick<Sale>(SALES_SQL, clerk.till.scope.shopId);
+  if (sale) await clerk.do('return', { billNo: sale.billNo });
+}
+
+/** Goods that somebody brings, with other goods for them. */
+export async function exchange(clerk: Clerk): Promise<void> {
+  const { random } = clerk;
+  const sale = clerk.pick<Sale>(SALES_SQL, clerk.till.scope.shopId);
+  const [back, out] = [pickGoods(clerk, 1)[0], pickGoods(clerk, 1)[0]];
+  if (!sale || !back || !out) return;
+  const returnItems = [{ productId: back.productId, ...lineOf(back, 1, back.price) }];
+  const exchangeItems = random.chance(0.7)
+    ? [{ productId: out.productId, ...lineOf(out, random.between(1, 2), out.price) }]
+    : [];
+  const net = totalOf(exchangeItems) - totalOf(returnItems);
+  await submit(clerk, 'sales_exchanges', 'createSalesExchange', (remark) => ({
+    input: {
+      customerId: sale.customerId,
+      returnItems,
+      exchangeItems,
+      paidAmount: random.chance(0.7) ? net : 0,
+      clientRequestId: crypto.randomUUID(),
+      remark,
+    },
+  }));
+}
+
+export async function voidExchange(clerk: Clerk): Promise<void> {
+  const bill = clerk.pick<{ billNo: string }>(
+    `select bill_no as billNo from sales_exchanges
+     where is_latest = 1 and event_type <> 'cancelled' and shop_id = ? order by bill_no`,
+    clerk.till.scope.shopId,
+  );
+  if (bill) await voidBill(clerk, 'sales_exchanges', 'voidSalesExchange', bill.billNo);
+}
+
+/** What is open of a sale. */
+export async function collect(clerk: Clerk): Promise<void> {
+  const sale = clerk.pick<Sale>(SALES_SQL, clerk.till.scope.shopId);
+  if (!sale) return;
+  const found = await clerk.do('lookup', { billNo: sale.billNo });
+  const unpaid = found.kind === 'done' ? found.answer.original?.settlementTarget?.expectedUnpaid : undefined;
+  if (!unpaid) return;
+  const amount = clerk.random.chance(0.5) ? unpaid : Math.ceil(unpaid / 2);
+  await clerk.do('collect', { billNo: sale.billNo, amount, expectedUnpaid: unpaid });
+}

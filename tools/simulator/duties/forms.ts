@@ -1,0 +1,46 @@
+import type { ActionFields, CatalogActionKind, CatalogActions } from '@marwinto/shared/bridge';
+import type { Attempt, Clerk } from '../clerk.ts';
+import { standing } from '../books.ts';
+import type { WantedBill } from '../diary.ts';
+
+const MOST_TRIES = 3;
+
+/**
+ * Submits a form. When the program was killed the same form is sent again, or given up: in either case it may be booked
+ * once at most.
+ */
+export async function submit<Kind extends CatalogActionKind>(
+  clerk: Clerk,
+  table: string,
+  kind: Kind,
+  fieldsFor: (remark: string) => ActionFields<Kind>,
+): Promise<ReturnType<CatalogActions[Kind]> | undefined> {
+  const bill = clerk.diary.want(clerk.till.name, table);
+  const fields = fieldsFor(bill.remark);
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    const attempt = await clerk.do(kind, fields);
+    bill.outcome = outcomeOf(attempt, bill);
+    if (attempt.kind === 'done') {
+      [bill.billNo] = standing(clerk.till, bill);
+      return attempt.answer;
+    }
+    if (attempt.kind === 'refused' || clerk.random.chance(0.3)) return undefined;
+  }
+  return undefined;
+}
+
+function outcomeOf({ kind }: Attempt<unknown>, { outcome }: WantedBill): WantedBill['outcome'] {
+  if (kind === 'done') return 'booked';
+  // A form that was cut off may have been booked, whatever its repetition is told.
+  return kind === 'refused' && outcome !== 'unknown' ? 'refused' : 'unknown';
+}
+
+export async function voidBill<Kind extends CatalogActionKind>(
+  clerk: Clerk,
+  table: string,
+  kind: Kind,
+  billNo: string,
+): Promise<void> {
+  const attempt = await clerk.do(kind, { billNo } as ActionFields<Kind>);
+  if (attempt.kind === 'done') clerk.diary.voids.push({ till: clerk.till.name, table, billNo });
+}

@@ -1,0 +1,49 @@
+import type { Clerk } from '../clerk.ts';
+import * as counter from './counter.ts';
+import * as office from './office.ts';
+import * as stockRoom from './stock-room.ts';
+
+type Duty = (clerk: Clerk) => Promise<unknown>;
+
+/** How often each is done, beside the others. */
+const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
+  [10, counter.sell],
+  [3, counter.voidSale],
+  [2, counter.takeBack],
+  [2, counter.exchange],
+  [1, counter.voidExchange],
+  [2, counter.collect],
+  [2, office.receive],
+  [1, office.pay],
+  [1, office.spend],
+  [1, office.voidMoney],
+  [3, office.savePartner],
+  [1, office.deletePartner],
+  [1, office.adjustOpeningBalance],
+  [3, stockRoom.addProduct],
+  [2, stockRoom.changePrice],
+  [1, stockRoom.deleteProduct],
+  [2, stockRoom.buy],
+  [1, stockRoom.sendBack],
+  [2, stockRoom.count],
+  [1, stockRoom.transfer],
+  [1, stockRoom.voidStockDocument],
+  [4, (clerk) => clerk.do('sync', {})],
+];
+
+const PLAN = DUTIES.flatMap(([times, duty]) => Array.from({ length: times }, () => duty));
+
+/** Whatever comes up next. */
+export async function work(clerk: Clerk): Promise<void> {
+  await clerk.random.pick(PLAN)(clerk);
+}
+
+/** What everybody finds when the day begins. */
+export async function stockUp(clerk: Clerk): Promise<void> {
+  for (let times = 0; times < 3; times++) {
+    await stockRoom.addProduct(clerk);
+    await office.savePartner(clerk);
+  }
+  await clerk.do('savePartner', { input: { partnerType: 'supplier', name: '孙厂' } });
+  for (const duty of [counter.sell, counter.sell, counter.sell, stockRoom.buy, office.receive]) await duty(clerk);
+}

@@ -1,0 +1,90 @@
+import type { Clerk } from '../clerk.ts';
+import { submit, voidBill } from './forms.ts';
+
+const partner = (clerk: Clerk, table: 'customers' | 'suppliers') =>
+  clerk.pick<{ id: string; name: string }>(`select id, name from ${table} where is_deleted = 0 order by id`);
+
+export async function receive(clerk: Clerk): Promise<void> {
+  const customer = partner(clerk, 'customers');
+  if (!customer) return;
+  await submit(clerk, 'receipts', 'createReceipt', (remark) => ({
+    input: {
+      customerId: customer.id,
+      amount: clerk.random.between(1, 60),
+      clientRequestId: crypto.randomUUID(),
+      remark,
+    },
+  }));
+}
+
+export async function pay(clerk: Clerk): Promise<void> {
+  const supplier = partner(clerk, 'suppliers');
+  if (!supplier) return;
+  await submit(clerk, 'payments', 'createPayment', (remark) => ({
+    input: {
+      supplierId: supplier.id,
+      amount: clerk.random.between(1, 60),
+      clientRequestId: crypto.randomUUID(),
+      remark,
+    },
+  }));
+}
+
+export async function spend(clerk: Clerk): Promise<void> {
+  await submit(clerk, 'expenses', 'createExpense', (description) => ({
+    input: { expenseType: 'other', amount: 5, clientRequestId: crypto.randomUUID(), description },
+  }));
+}
+
+export async function voidMoney(clerk: Clerk): Promise<void> {
+  const { shopId } = clerk.till.scope;
+  const bill = clerk.pick<{ billNo: string; tableName: 'receipts' | 'payments' }>(
+    `select substr(bill_no, 5) as billNo, 'receipts' as tableName from receipts where bill_no like 'RCT-RC-%' and shop_id = ?
+     union all
+     select substr(bill_no, 5), 'payments' from payments where bill_no like 'PMT-PY-%' and shop_id = ? order by 1`,
+    shopId,
+    shopId,
+  );
+  if (!bill) return;
+  await voidBill(
+    clerk,
+    bill.tableName,
+    bill.tableName === 'receipts' ? 'voidReceiptDoc' : 'voidPaymentDoc',
+    bill.billNo,
+  );
+}
+
+/** Phones that several people enter, each for a customer of his own. */
+const PHONES = ['13911110001', '13911110002', '13911110003', '13911110004'];
+const NAMES = ['王芳', '李雷', '赵敏', '钱多多', '孙厂'];
+
+export async function savePartner(clerk: Clerk): Promise<void> {
+  const { random } = clerk;
+  const partnerType = random.chance(0.7) ? 'customer' : 'supplier';
+  const known = random.chance(0.4)
+    ? partner(clerk, partnerType === 'customer' ? 'customers' : 'suppliers')
+    : undefined;
+  await clerk.do('savePartner', {
+    input: {
+      partnerType,
+      name: random.pick(NAMES),
+      phone: random.pick(PHONES),
+      ...(known && { id: known.id }),
+      ...(!known && random.chance(0.3) && { openingAmount: 100 }),
+    },
+  });
+}
+
+export async function deletePartner(clerk: Clerk): Promise<void> {
+  const partnerType = clerk.random.chance(0.7) ? 'customer' : 'supplier';
+  const known = partner(clerk, partnerType === 'customer' ? 'customers' : 'suppliers');
+  if (known) await clerk.do('deletePartner', { partnerType, id: known.id });
+}
+
+export async function adjustOpeningBalance(clerk: Clerk): Promise<void> {
+  const partnerType = clerk.random.chance(0.6) ? 'customer' : 'supplier';
+  const known = partner(clerk, partnerType === 'customer' ? 'customers' : 'suppliers');
+  if (!known) return;
+  const targetAmount = clerk.random.between(0, 5) * 10;
+  await clerk.do('adjustPartnerOpeningBalance', { partnerType, partnerId: known.id, targetAmount });
+}

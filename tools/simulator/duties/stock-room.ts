@@ -1,0 +1,117 @@
+import type { Clerk } from '../clerk.ts';
+import { submit, voidBill } from './forms.ts';
+import { lineOf, pickGoods, totalOf } from './goods.ts';
+
+const CODES = ['A1', 'A2', 'A3', 'A4', 'A5', 'A6'];
+const COLOURS = ['红', '黑', '白'];
+const SIZES = ['S', 'M'];
+
+/** Codes that several people give, each to a product of his own. */
+export async function addProduct(clerk: Clerk): Promise<void> {
+  const { random } = clerk;
+  const isMulti = random.chance(0.5);
+  const prices = { retailPrice: random.between(10, 30), costPrice: 5 };
+  const skus = isMulti
+    ? random.sample(COLOURS, 2).map((colorName) => ({ colorName, sizeName: random.pick(SIZES), initialQty: 10 }))
+    : undefined;
+  await clerk.do('saveProduct', {
+    input: {
+      code: random.pick(CODES),
+      specMode: isMulti ? 'multi' : 'single',
+      ...prices,
+      ...(skus ? { skus } : { singleInitStock: 20 }),
+    },
+  });
+}
+
+export async function changePrice(clerk: Clerk): Promise<void> {
+  const { random } = clerk;
+  const product = clerk.pick<{ businessId: string; code: string; specMode: 'single' | 'multi' }>(
+    `select business_id as businessId, code, spec_mode as specMode from products
+     where is_latest = 1 and is_deleted = 0 order by business_id`,
+  );
+  if (!product) return;
+  const code = random.chance(0.15) ? random.pick(CODES) : product.code;
+  await clerk.do('saveProduct', { input: { ...product, code, retailPrice: random.between(10, 30) } });
+}
+
+export async function deleteProduct(clerk: Clerk): Promise<void> {
+  const [goods] = pickGoods(clerk, 1);
+  if (goods) await clerk.do('deleteProduct', { productBusinessId: goods.productId });
+}
+
+const supplierOf = (clerk: Clerk) =>
+  clerk.pick<{ id: string }>('select id from suppliers where is_deleted = 0 order by id');
+
+export async function buy(clerk: Clerk): Promise<void> {
+  const { random } = clerk;
+  const supplier = supplierOf(clerk);
+  const items = pickGoods(clerk, 2).map((goods) => ({
+    productBusinessId: goods.productId,
+    ...lineOf(goods, random.between(1, 20), random.between(4, 8)),
+  }));
+  if (!supplier || items.length === 0) return;
+  const paidAmount = random.chance(0.5) ? totalOf(items) : 0;
+  await submit(clerk, 'purchase_orders', 'createPurchaseOrder', (remark) => ({
+    input: { supplierId: supplier.id, items, paidAmount, clientRequestId: crypto.randomUUID(), remark },
+  }));
+}
+
+export async function sendBack(clerk: Clerk): Promise<void> {
+  const supplier = supplierOf(clerk);
+  const items = pickGoods(clerk, 1).map((goods) => ({
+    productBusinessId: goods.productId,
+    ...lineOf(goods, 1, 5),
+  }));
+  if (!supplier || items.length === 0) return;
+  await submit(clerk, 'purchase_returns', 'createPurchaseReturn', (remark) => ({
+    input: { supplierId: supplier.id, items, clientRequestId: crypto.randomUUID(), remark },
+  }));
+}
+
+export async function count(clerk: Clerk): Promise<void> {
+  const { random } = clerk;
+  const items = pickGoods(clerk, 3).map(({ productId: productBusinessId, skuId, specMode }) => {
+    const actualQuantity = random.between(0, 40);
+    return specMode === 'multi'
+      ? { productBusinessId, allocations: [{ skuBusinessId: skuId, actualQuantity }] }
+      : { productBusinessId, actualQuantity };
+  });
+  if (items.length === 0) return;
+  await submit(clerk, 'inventory_checks', 'createInventoryCheck', (remark) => ({
+    input: { items, clientRequestId: crypto.randomUUID(), remark },
+  }));
+}
+
+export async function transfer(clerk: Clerk): Promise<void> {
+  const { random, till } = clerk;
+  const target = clerk.pick<{ id: string }>(
+    'select id from shops where id <> ? and is_deleted = 0 order by id',
+    till.scope.shopId,
+  );
+  const items = pickGoods(clerk, 2).map(({ productId: productBusinessId, skuId, specMode }) => {
+    const quantity = random.between(1, 5);
+    return specMode === 'multi'
+      ? { productBusinessId, allocations: [{ skuBusinessId: skuId, quantity }] }
+      : { productBusinessId, quantity };
+  });
+  if (!target || items.length === 0) return;
+  await submit(clerk, 'inventory_transfers', 'createInventoryTransfer', (remark) => ({
+    input: { targetShopId: target.id, items, clientRequestId: crypto.randomUUID(), remark },
+  }));
+}
+
+const VOIDS = {
+  purchase_orders: 'voidPurchaseOrder',
+  purchase_returns: 'voidPurchaseReturn',
+  inventory_checks: 'voidInventoryCheck',
+  inventory_transfers: 'voidInventoryTransfer',
+} as const;
+
+export async function voidStockDocument(clerk: Clerk): Promise<void> {
+  const table = clerk.random.pick(Object.keys(VOIDS) as (keyof typeof VOIDS)[]);
+  const bill = clerk.pick<{ billNo: string }>(
+    `select bill_no as billNo from ${table} where is_latest = 1 and event_type <> 'cancelled' order by bill_no`,
+  );
+  if (bill) await voidBill(clerk, table, VOIDS[table], bill.billNo);
+}

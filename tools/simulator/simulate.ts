@@ -1,0 +1,63 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Random } from '../shop/random.ts';
+import { Business, type World } from './business.ts';
+import { Fault } from './clerk.ts';
+import { closingTime, openingTime, trade } from './day.ts';
+import { Diary } from './diary.ts';
+import { takeOver } from './take-over.ts';
+import { SimulatedTime } from './time.ts';
+
+export interface Outcome {
+  readonly seed: number;
+  readonly diary: Diary;
+  /** Empty when everybody agrees. */
+  readonly failures: readonly string[];
+}
+
+const OPENING = Date.UTC(2026, 2, 1, 1);
+
+/** Lives through a day of a business. The same seed always makes the same day. */
+export async function simulate(seed: number): Promise<Outcome> {
+  const time = new SimulatedTime(OPENING);
+  const random = new Random(seed);
+  const diary = new Diary(time);
+  const giveBack = takeOver(time, random, { isUnlucky: random.chance(0.3) });
+  const directory = mkdtempSync(join(tmpdir(), 'simulation-'));
+  try {
+    const failures = await liveThrough({ seed, time, random, diary, directory });
+    return { seed, diary, failures };
+  } catch (error) {
+    return { seed, diary, failures: [describe(error)] };
+  } finally {
+    giveBack();
+    rmSync(directory, { recursive: true });
+  }
+}
+
+async function liveThrough(world: World): Promise<readonly string[]> {
+  const business = new Business(world);
+  const { tills, serverErrors } = business;
+  const day = async () => {
+    await business.openTills();
+    await openingTime(world, tills);
+    await trade(world, tills);
+    return closingTime(world, tills);
+  };
+  try {
+    await business.open();
+    const failures = await world.time.passUntilEndOf(day());
+    return [...serverErrors.map((error) => `The server fails: ${error}`), ...failures];
+  } finally {
+    await business.close();
+  }
+}
+
+function describe(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  const { cause } = error;
+  return error instanceof Fault && cause instanceof Error
+    ? `${error.message}\n${cause.stack}`
+    : String(error.stack);
+}
