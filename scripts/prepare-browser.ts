@@ -1,9 +1,11 @@
 import { spawnSync } from 'node:child_process';
 import { browserSpeaks, findBrowser } from '@marwinto/desktop-host';
+import { installPackages } from './system-packages.ts';
 
 /** Installs what it takes to draw the pages, Chinese text included, or ends with a sentence that says what to do. */
 export function prepareBrowser(): void {
-  const missing = [!findBrowser() && 'chromium', !hasChineseFont() && 'fonts-noto-cjk'].filter(
+  const browser = process.platform === 'linux' ? 'chromium' : 'Edge, Chrome or Chromium';
+  const missing = [!findBrowser() && browser, !hasChineseFont() && 'fonts-noto-cjk'].filter(
     (name) => name !== false,
   );
   if (missing.length > 0 && !installPackages(missing)) {
@@ -16,24 +18,8 @@ export function prepareBrowser(): void {
   }
 }
 
-/** Without a network, a start waits for seconds and not for minutes. */
-const IMPATIENT = ['-qq', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10'];
-
-function installPackages(names: readonly string[]): boolean {
-  const canInstall = process.platform === 'linux' && process.getuid?.() === 0;
-  if (!canInstall || !succeeds('apt-get', ['--version'])) return false;
-  console.log(`Installing ${names.join(' and ')} …`);
-  succeeds('apt-get', ['update', ...IMPATIENT]);
-  return succeeds('apt-get', ['install', '-y', ...IMPATIENT, '--no-install-recommends', ...names]);
-}
-
 function hasChineseFont(): boolean {
   if (process.platform !== 'linux') return true;
   const { stdout } = spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' });
   return Boolean(stdout?.trim());
-}
-
-function succeeds(command: string, args: readonly string[]): boolean {
-  const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  return spawnSync(command, args, { env: environment, stdio: 'ignore' }).status === 0;
 }

@@ -7,7 +7,6 @@ export default defineConfig({
     root: `${import.meta.dirname}/../..`,
     include: [
       'tests/windows/*.test.ts',
-      'tests/install.test.ts',
       'packages/object-store/src/**/*.test.ts',
       'packages/desktop-host/src/{system,printing,windows}/*.test.ts',
       'apps/desktop/src/{shell,worker,probe}/**/*.test.ts',

@@ -87,6 +87,9 @@ export class Business {
     const { server } = this;
     if (!server) throw new Error('The server is not there yet');
     const line = new Line(server, time, random);
+    line.onAnswer = (path, body) => {
+      if (path.endsWith('/push')) this.world.diary.notePush(body);
+    };
     this.lines.set(deviceId, line);
     const clockError = random.pick([0, 0, -90_000, 45_000, 26 * 60 * MINUTE]);
     const file = join(directory, `${deviceId}.db`);

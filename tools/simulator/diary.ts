@@ -10,11 +10,16 @@ export interface WantedBill {
   billNo?: string | undefined;
 }
 
+const NAMES_OF_CONFLICTS =
+  /"type":"(\w+_(?:conflict|mutation|merge))"|"reason":"((?:duplicate|missing)_\w+)"|"(errorDetails)"/g;
+
 /** What has happened in a business, as its people know it. */
 export class Diary {
   readonly bills: WantedBill[] = [];
   /** The sales and other documents that somebody was told are void, with his till. */
   readonly voids: { readonly till: string; readonly table: string; readonly billNo: string }[] = [];
+  /** How often the server has refused what, by the type of the conflict. */
+  readonly conflicts = new Map<string, number>();
   readonly lines: string[] = [];
   private readonly time: SimulatedTime;
 
@@ -31,5 +36,14 @@ export class Diary {
     const bill: WantedBill = { remark: `第${this.bills.length + 1}张`, till, table, outcome: 'unknown' };
     this.bills.push(bill);
     return bill;
+  }
+
+  /** Reads what the server has answered to a push. */
+  notePush(body: string): void {
+    if (body.includes('"success":false')) this.lines.push(body.slice(0, 2000));
+    for (const match of body.matchAll(NAMES_OF_CONFLICTS)) {
+      const type = match.slice(1).find(Boolean) ?? '';
+      this.conflicts.set(type, (this.conflicts.get(type) ?? 0) + 1);
+    }
   }
 }

@@ -8,6 +8,7 @@ export class Line {
   isOnline = true;
   /** What goes wrong with a request. */
   faults: FaultPlan = () => undefined;
+  onAnswer: (path: string, body: string) => void = () => undefined;
   private readonly server: Pick<LocalServer, 'answer'>;
   private readonly time: SimulatedTime;
   private readonly random: Random;
@@ -62,8 +63,7 @@ export class Line {
     const sent = { ...message, url: pathname + search, [Symbol.asyncIterator]: () => bytesOf(body) };
     const answer = await withClockError(0, () => this.server.answer(sent, fault));
     const { status, headers = {} } = answer;
-    if (pathname.endsWith('/push')) { const k = String(answer.body).slice(0, 60); (globalThis as any).seen.set(k, ((globalThis as any).seen.get(k) ?? 0) + 1); }
-    for (const [, type] of String(answer.body).matchAll(/"type":"(\w+(?:conflict|mutation|merge))"|"reason":"(?:duplicate|missing)_\w+"/g)) (globalThis as any).seen.set(type, ((globalThis as any).seen.get(type) ?? 0) + 1);
+    this.onAnswer(pathname, String(answer.body));
     return new Response(answer.body as BodyInit | undefined, { status, headers });
   }
 }

@@ -1,22 +1,97 @@
-(globalThis as any).seen = new Map();
+import { fork } from 'node:child_process';
+import { parseArgs } from 'node:util';
 import { simulate } from './simulate.ts';
 
-const [first = '1', count = '1'] = process.argv.slice(2);
-const said = new Map<string, number>();
-const kinds = new Map<string, number[]>();
-const t = performance.now.bind(performance), t0 = t();
-for (let seed = Number(first); seed < Number(first) + Number(count); seed++) {
-  const { failures, diary } = await simulate(seed);
-  for (const l of diary.lines) { const k = (l.slice(19).split(' ')[0] + (l.includes(' → ') ? ' → ' + l.split(' → ')[1] : '')).replaceAll(/\d+/g,'0').slice(0,200); said.set(k, (said.get(k) ?? 0) + 1); }
-  if (Number(count) === 1) console.log(diary.lines.join('\n'));
-  if (failures.length > 0) {
-    if (Number(count) === 1) console.log(failures.slice(0, 30).join('\n'));
-    const kind = String(failures[0]).slice(0, 230).replaceAll(/[0-9a-f]{8}-[0-9a-f-]{27}/g, '#').replace(/^[abc] /,'').replaceAll(/\d+/g,'0');
-    kinds.set(kind, [...(kinds.get(kind) ?? []), seed]);
+/*
+ * `npm run simulate -- 10000` lives through as many days, `--from 500` beginning with another seed than 1, and
+ * `--seed 123` tells all that happens on one of them. With `--sql` it shows what a query finds on each till in the end.
+ */
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: {
+    from: { type: 'string', default: '1' },
+    seed: { type: 'string' },
+    sql: { type: 'string' },
+    processes: { type: 'string', default: '4' },
+    share: { type: 'string' },
+  },
+});
+
+interface Report {
+  readonly days: number;
+  readonly conflicts: Readonly<Record<string, number>>;
+  readonly failure?: { readonly seed: number; readonly reason: string };
+}
+
+if (values.seed) await tellOneDay(Number(values.seed));
+else if (values.share) await liveThroughShare();
+else await shareOut(Number(positionals[0] ?? 100));
+
+async function tellOneDay(seed: number): Promise<void> {
+  const { sql } = values;
+  const { diary, failures } = await simulate(seed, (tills) => {
+    if (sql) for (const till of tills) diary.lines.push(till.name, ...till.rows(sql).map((row) => JSON.stringify(row)));
+  });
+  console.log(diary.lines.join('\n'));
+  console.log(failures.length > 0 ? `\n${failures.join('\n')}` : '\nEverybody agrees.');
+  process.exitCode = failures.length > 0 ? 1 : 0;
+}
+
+async function liveThroughShare(): Promise<void> {
+  const [first = 0, step = 1, end = 0] = String(values.share).split(',').map(Number);
+  for (let seed = first; seed < end; seed += step) {
+    const { diary, failures } = await simulate(seed);
+    const [reason] = failures;
+    const report: Report = {
+      days: 1,
+      conflicts: Object.fromEntries(diary.conflicts),
+      ...(reason !== undefined && { failure: { seed, reason } }),
+    };
+    process.send?.(report);
   }
 }
-console.log(`${count} seeds in ${Math.round(t() - t0)} ms`);
-for (const [kind, seeds] of [...kinds].sort((a, b) => b[1].length - a[1].length)) console.log(`${seeds.length}x (${seeds.slice(0, 5)}) ${kind}`);
-if (process.env.SAID) for (const [k, n] of [...said].sort((a, b) => b[1] - a[1])) console.log(n, k);
 
-console.log((globalThis as any).seen);
+async function shareOut(count: number): Promise<void> {
+  const first = Number(values.from);
+  const processes = Math.min(Number(values.processes), count);
+  const failures = new Map<string, number[]>();
+  const conflicts = new Map<string, number>();
+  let days = 0;
+  const take = (report: Report) => {
+    days += report.days;
+    for (const [type, times] of Object.entries(report.conflicts)) {
+      conflicts.set(type, (conflicts.get(type) ?? 0) + times);
+    }
+    const { failure } = report;
+    if (failure) {
+      const kind = withoutDetails(failure.reason);
+      if (!failures.has(kind)) console.log(`Seed ${failure.seed}: ${failure.reason.slice(0, 1500)}\n`);
+      failures.set(kind, [...(failures.get(kind) ?? []), failure.seed]);
+    }
+    if (days % 500 === 0) console.log(`${days} days, ${[...failures.values()].flat().length} failures`);
+  };
+  await Promise.all(
+    Array.from({ length: processes }, (_, index) => {
+      const share = `--share=${first + index},${processes},${first + count}`;
+      const child = fork(import.meta.filename, [share]);
+      child.on('message', (report) => take(report as Report));
+      return new Promise<void>((resolve, reject) => {
+        child.on('exit', (code) => (code === 0 ? resolve() : reject(new Error(`A process ended with ${code}`))));
+      });
+    }),
+  );
+  console.log(`${days} days. The server refused: ${JSON.stringify(Object.fromEntries(conflicts))}`);
+  const kinds = [...failures].sort(([, left], [, right]) => right.length - left.length);
+  for (const [kind, seeds] of kinds) console.log(`${seeds.length} days (${seeds.slice(0, 8).join(', ')}): ${kind}`);
+  process.exitCode = failures.size > 0 ? 1 : 0;
+}
+
+/** The same for all failures of one cause. */
+function withoutDetails(reason: string): string {
+  return reason
+    .slice(0, 300)
+    .replace(/^[a-z] /, '')
+    .replaceAll(/[0-9a-f]{8}-[0-9a-f-]{27}/g, '…')
+    .replaceAll(/[A-Z]+-\d{8}-\d{6}-\w{3}/g, '…')
+    .replaceAll(/\d+/g, '0');
+}

@@ -7,6 +7,7 @@ import { Fault } from './clerk.ts';
 import { closingTime, openingTime, trade } from './day.ts';
 import { Diary } from './diary.ts';
 import { takeOver } from './take-over.ts';
+import type { Till } from './till.ts';
 import { SimulatedTime } from './time.ts';
 
 export interface Outcome {
@@ -16,17 +17,19 @@ export interface Outcome {
   readonly failures: readonly string[];
 }
 
+type Inspect = (tills: readonly Till[]) => void;
+
 const OPENING = Date.UTC(2026, 2, 1, 1);
 
-/** Lives through a day of a business. The same seed always makes the same day. */
-export async function simulate(seed: number): Promise<Outcome> {
+/** Lives through a day of a business. The same seed always makes the same day. `inspect` sees how it ends. */
+export async function simulate(seed: number, inspect: Inspect = () => undefined): Promise<Outcome> {
   const time = new SimulatedTime(OPENING);
   const random = new Random(seed);
   const diary = new Diary(time);
   const giveBack = takeOver(time, random, { isUnlucky: random.chance(0.3) });
   const directory = mkdtempSync(join(tmpdir(), 'simulation-'));
   try {
-    const failures = await liveThrough({ seed, time, random, diary, directory });
+    const failures = await liveThrough({ seed, time, random, diary, directory }, inspect);
     return { seed, diary, failures };
   } catch (error) {
     return { seed, diary, failures: [describe(error)] };
@@ -36,7 +39,7 @@ export async function simulate(seed: number): Promise<Outcome> {
   }
 }
 
-async function liveThrough(world: World): Promise<readonly string[]> {
+async function liveThrough(world: World, inspect: Inspect): Promise<readonly string[]> {
   const business = new Business(world);
   const { tills, serverErrors } = business;
   const day = async () => {
@@ -50,6 +53,7 @@ async function liveThrough(world: World): Promise<readonly string[]> {
     const failures = await world.time.passUntilEndOf(day());
     return [...serverErrors.map((error) => `The server fails: ${error}`), ...failures];
   } finally {
+    inspect(tills);
     await business.close();
   }
 }

@@ -60,7 +60,7 @@ export function takeOver(
     replace(timers, 'setImmediate', () => time.sleep(0)),
     replace(globalThis, 'fetch', fetch),
     replace(performance, 'now', () => time.now),
-    replace(Math, 'random', () => (isUnlucky ? random.pick(UNLUCKY_DRAWS) : random.fraction())),
+    replace(Math, 'random', () => (isUnlucky && random.chance(0.5) ? random.pick(UNLUCKY_DRAWS) : random.fraction())),
     replace(crypto, 'randomUUID', () => random.id()),
     replace(crypto, 'getRandomValues', bytes),
   ];

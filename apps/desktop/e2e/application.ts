@@ -12,6 +12,8 @@ import { chromium, type Page } from 'playwright-core';
 export interface RunningApplication {
   readonly page: Page;
   readonly process: ChildProcess;
+  /** All that it has written to the terminal, the servers and workers that it started included. */
+  readonly terminal: () => string;
   /** Closes the window and answers the application's exit code. */
   close(): Promise<number | null>;
 }
@@ -21,23 +23,48 @@ const BROWSER = `#!/bin/sh
 exec '${findBrowser()}' "$@" --headless=new --remote-debugging-port=0
 `;
 
-export async function startApplication(...args: readonly string[]): Promise<RunningApplication> {
-  const home = mkdtempSync(join(tmpdir(), 'lanpu-'));
+/** A user's data directory, empty and kept until the test removes it. */
+export function createHome(): string {
+  return mkdtempSync(join(tmpdir(), 'lanpu-'));
+}
+
+export function removeHome(home: string): void {
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+}
+
+export async function startApplication(
+  home: string,
+  ...args: readonly string[]
+): Promise<RunningApplication> {
   const browserFile = join(home, 'browser');
   writeFileSync(browserFile, BROWSER, { mode: 0o755 });
+  const profile = join(home, args.includes('--gallery') ? 'lanpu-gallery' : 'lanpu', 'browser');
+  // What an earlier start has left there names a port that is closed.
+  rmSync(join(profile, 'DevToolsActivePort'), { force: true });
   const child = spawn(process.execPath, [join(import.meta.dirname, '..', 'start.ts'), ...args], {
-    stdio: 'inherit',
+    stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       ...process.env,
       CHROME_PATH: browserFile,
       XDG_DATA_HOME: home,
       DISPLAY: 'none',
+      // The login's key stays in this directory.
+      DBUS_SESSION_BUS_ADDRESS: 'disabled:',
     },
   });
+  let terminal = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      terminal += text;
+    });
+  }
   // A test that fails half-way must leave no window behind.
-  process.once('exit', () => child.kill());
-  const exited = once(child, 'exit').then(([code]) => code as number | null);
-  const profile = join(home, args.includes('--gallery') ? 'lanpu-gallery' : 'lanpu', 'browser');
+  const kill = () => child.kill();
+  process.once('exit', kill);
+  const exited = once(child, 'exit').then(([code]) => {
+    process.off('exit', kill);
+    return code as number | null;
+  });
   try {
     const browser = await chromium.connectOverCDP(await readAddress(profile, child));
     const page = browser.contexts()[0]?.pages()[0];
@@ -46,17 +73,17 @@ export async function startApplication(...args: readonly string[]): Promise<Runn
     return {
       page,
       process: child,
+      terminal: () => terminal,
       async close() {
         await page.close();
         const code = await exited;
         await browser.close();
-        rmSync(home, { recursive: true, force: true, maxRetries: 5 });
         return code;
       },
     };
   } catch (error) {
     child.kill();
-    throw error;
+    throw new Error(`The application has no window. It says:\n${terminal}`, { cause: error });
   }
 }
 

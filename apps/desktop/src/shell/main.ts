@@ -22,6 +22,7 @@ process.exitCode = await openWindow({
   dataDirectory: directory,
   pageFile: join(application, 'dist', 'page', 'index.html'),
   probeFile: join(application, 'src', 'probe', 'main.ts'),
+  imageSource: server ? undefined : 'http://127.0.0.1:*',
   connectSession(window) {
     connectSession(window, {
       directory,

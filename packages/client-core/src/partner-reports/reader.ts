@@ -58,15 +58,18 @@ export function loadPartnerFlows(
   scope: PartnerBusinessScope,
   selection: PartnerFlowSelection,
 ): PartnerFlowRecord[] {
-  const { tenantId, partnerId, partnerType, shops } = scope;
+  const clauses = [...partnerConditions(scope), ...selectionConditions(selection)];
+  return readEffectiveRows(database, { model: PartnerArFlow, tenantId: scope.tenantId, clauses }).map(recordOf);
+}
+
+export function partnerConditions({
+  tenantId,
+  partnerId,
+  partnerType,
+  shops,
+}: PartnerBusinessScope): FlowCondition[] {
   if (!tenantId || !partnerId) throw new Error('Missing partner business scope');
-  const clauses = [
-    eq('partner_id', partnerId),
-    eq('partner_type', partnerType),
-    ...shopConditions(shops),
-    ...selectionConditions(selection),
-  ];
-  return readEffectiveRows(database, { model: PartnerArFlow, tenantId, clauses }).map(recordOf);
+  return [eq('partner_id', partnerId), eq('partner_type', partnerType), ...shopConditions(shops)];
 }
 
 export function readPartnerPeriod(
@@ -145,7 +148,7 @@ function isOpening(): FlowCondition {
   );
 }
 
-function recordOf(row: RowOf<PartnerArFlow>) {
+export function recordOf(row: RowOf<PartnerArFlow>) {
   return {
     id: row.id,
     tenantId: row.tenant_id,

@@ -11,7 +11,18 @@ import type { ProjectionKind } from './protocol/specs.ts';
  */
 
 /** To be called when the sums hold the whole ledger, before anything else can be written. */
-export function markAllCounted({ storage }: Database, kind: ProjectionKind, tenantId: string): void {
+export function markAllCounted(database: Database, kind: ProjectionKind, tenantId: string): void {
+  const sql = `select max(rowid) as last from ${LEDGERS[kind].table}`;
+  const last = database.storage.first<{ last: number | null }>(sql)?.last ?? 0;
+  markCounted(database, kind, tenantId, last);
+}
+
+export function markCounted(
+  { storage }: Database,
+  kind: ProjectionKind,
+  tenantId: string,
+  last: number,
+): void {
   const { table, counted } = LEDGERS[kind];
   createMarks(storage);
   const removeMarks = `begin delete from counted_rows where ledger = '${table}'; end`;
@@ -22,10 +33,7 @@ export function markAllCounted({ storage }: Database, kind: ProjectionKind, tena
   storage.run(
     `create temp trigger if not exists ${table}_deleted after delete on main.${table} ${removeMarks}`,
   );
-  storage.run(`replace into counted_rows select ?, ?, ifnull(max(rowid), 0) from ${table}`, [
-    table,
-    tenantId,
-  ]);
+  storage.run('replace into counted_rows values (?, ?, ?)', [table, tenantId, last]);
 }
 
 /** The last row that the sums hold, or nothing when they may lack others. */

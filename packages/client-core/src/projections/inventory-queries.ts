@@ -1,7 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import { buildInOutStockQuantitySqlExpressions, type ScaledInOutStock } from '@marwinto/shared/stock';
 import type { ProductStatus } from '@marwinto/shared/vocabulary';
-import { readLedgerInParts } from './ledgers.ts';
+import { type LedgerRows, readLedgerInParts } from './ledgers.ts';
 import type { Pause } from './pause.ts';
 
 /** What came in and went out of each SKU, by shop and then by SKU. */
@@ -41,8 +41,9 @@ export function sumStockOfSkus(database: Database, tenantId: string, skuIds: rea
   return sumStockWhere(database, isOfSkus, [tenantId, JSON.stringify(skuIds)]);
 }
 
-export function sumStockAfterRow(database: Database, tenantId: string, last: number): StockSums {
-  return sumStockWhere(database, 'rowid > ? and +tenant_id = ?', [last, tenantId]);
+export function sumStockOfRows(database: Database, tenantId: string, rows: LedgerRows): StockSums {
+  const { after, last } = rows;
+  return sumStockWhere(database, 'rowid > ? and rowid <= ? and +tenant_id = ?', [after, last, tenantId]);
 }
 
 function sumStockWhere(

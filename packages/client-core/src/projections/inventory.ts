@@ -1,12 +1,13 @@
 import type { Database } from '@marwinto/object-store';
-import { writeDerivedChunks, writeDerivedRows } from './derived-rows.ts';
+import { writeDerivedChunks } from './derived-rows.ts';
 import { ProjectionEngine } from './engine/engine.ts';
 import {
   readProductIdsOfSkus,
   readProjectedProductIds,
   sumAllStock,
-  sumStockAfterRow,
+  sumStockOfRows,
 } from './inventory-queries.ts';
+import type { LedgerRows } from './ledgers.ts';
 import type { Pause } from './pause.ts';
 import type { ProjectionScope } from './protocol/invalidations.ts';
 import { addStock, recountStock, replaceStock } from './stock-balances.ts';
@@ -14,7 +15,7 @@ import { updateStockCosts } from './stock-costs.ts';
 
 /** Bounds for how long others wait for one write. Products whose movements are read in it take longer. */
 const PRODUCTS_PER_WRITE = 500;
-const RECOUNTED_PRODUCTS_PER_WRITE = 100;
+const RECOUNTED_PRODUCTS_PER_WRITE = 20;
 
 /** The stock of every SKU and every product, by shop. */
 export class InventoryProjectionService extends ProjectionEngine {
@@ -35,8 +36,7 @@ export class InventoryProjectionService extends ProjectionEngine {
     const { database } = this;
     const idsOf = (type: ProjectionScope['type']) =>
       scopes.filter((scope) => scope.type === type).map(({ id }) => id);
-    const isCaughtUp = await writeDerivedRows(database, () => this.catchUp(tenantId));
-    const moved = isCaughtUp ? [] : readProductIdsOfSkus(database, tenantId, idsOf('movement'));
+    const moved = (await this.catchUp(tenantId)) ? [] : readProductIdsOfSkus(database, tenantId, idsOf('movement'));
     // A SKU that has changed names its products too.
     const changed = new Set([...idsOf('product'), ...moved]);
     await writeDerivedChunks(database, [...changed], RECOUNTED_PRODUCTS_PER_WRITE, (productIds) =>
@@ -44,8 +44,8 @@ export class InventoryProjectionService extends ProjectionEngine {
     );
   }
 
-  protected addRowsAfter(tenantId: string, last: number): void {
-    for (const [shopId, added] of sumStockAfterRow(this.database, tenantId, last)) {
+  protected addRows(tenantId: string, rows: LedgerRows): void {
+    for (const [shopId, added] of sumStockOfRows(this.database, tenantId, rows)) {
       addStock(this.database, tenantId, shopId, added);
       updateStockCosts(this.database, { tenantId, shopId, skuBusinessIds: [...added.keys()] });
     }

@@ -21,6 +21,23 @@ export const LEDGERS: Readonly<Record<ProjectionKind, Ledger>> = {
 };
 
 const ROWS_OF_A_PART = 10_000;
+/** Others wait while so many are added to their sums. */
+const ADDED_ROWS = 250;
+
+/** A stretch of a ledger, in the order in which its rows were stored. */
+export interface LedgerRows {
+  readonly after: number;
+  readonly last: number;
+  /** Whether none comes after them. */
+  readonly areAll: boolean;
+}
+
+export function nextLedgerRows({ storage }: Database, kind: ProjectionKind, after: number): LedgerRows {
+  const sql = `select max(id) as last, count(*) as count
+    from (select rowid as id from ${LEDGERS[kind].table} where rowid > ? order by rowid limit ?)`;
+  const next = storage.first<{ last: number | null; count: number }>(sql, [after, ADDED_ROWS]);
+  return { after, last: next?.last ?? after, areAll: (next?.count ?? 0) < ADDED_ROWS };
+}
 
 /**
  * All that a ledger holds of a tenant, part by part in the order in which it lies on the disk. Between two parts others

@@ -10,7 +10,7 @@ import {
   writeDerivedRows,
 } from './derived-rows.ts';
 import { ProjectionEngine } from './engine/engine.ts';
-import { readLedgerInParts } from './ledgers.ts';
+import { type LedgerRows, readLedgerInParts } from './ledgers.ts';
 import type { Pause } from './pause.ts';
 import type { ProjectionScope } from './protocol/invalidations.ts';
 
@@ -44,7 +44,7 @@ export class PartnerAccountProjectionService extends ProjectionEngine {
 
   protected async projectScopes(tenantId: string, scopes: readonly ProjectionScope[]): Promise<void> {
     const { database } = this;
-    if (await writeDerivedRows(database, () => this.catchUp(tenantId))) return;
+    if (await this.catchUp(tenantId)) return;
     const partnerIds = new Set(scopes.filter(({ type }) => type === 'partner').map(({ id }) => id));
     await writeDerivedChunks(database, [...partnerIds], PARTNERS_PER_WRITE, (chunk) => {
       const sums = sumFlowsWhere(
@@ -56,9 +56,10 @@ export class PartnerAccountProjectionService extends ProjectionEngine {
     });
   }
 
-  protected addRowsAfter(tenantId: string, last: number): void {
+  protected addRows(tenantId: string, { after, last }: LedgerRows): void {
     const { database } = this;
-    const sums = sumFlowsWhere(database, 'rowid > ? and +tenant_id = ?', [last, tenantId]);
+    const areTheRows = 'rowid > ? and rowid <= ? and +tenant_id = ?';
+    const sums = sumFlowsWhere(database, areTheRows, [after, last, tenantId]);
     const partnerIds = new Set(sums.map(({ partnerId }) => partnerId));
     const stored = new Map(
       storedBalances(database, tenantId, [...partnerIds]).map((row) => [accountOf(row), row]),

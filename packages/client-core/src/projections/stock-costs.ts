@@ -65,7 +65,11 @@ export function readStockCostLedger(database: Database, scope: StockCostScope): 
 /** Takes older movements into the checkpoints of SKUs that have many new ones. Only inside a transaction. */
 export function updateStockCosts({ storage }: Database, scope: StockCostScope): void {
   createTable(storage);
-  for (const [skuBusinessId, { checkpoint, movements }] of readLedgers(storage, scope)) {
+  const skuBusinessIds = skusWithMany(storage, scope);
+  for (const [skuBusinessId, { checkpoint, movements }] of readLedgers(storage, {
+    ...scope,
+    skuBusinessIds,
+  })) {
     if (movements.length <= DUE) continue;
     const sorted = movements.toSorted(compareCostMovements);
     const contained = sorted.slice(0, -NEWEST);
@@ -93,6 +97,21 @@ export function updateStockCosts({ storage }: Database, scope: StockCostScope): 
       } satisfies Checkpoint),
     ]);
   }
+}
+
+/** Most goods have few movements. Their index tells it without a look at the rows. */
+function skusWithMany(storage: Storage, { tenantId, shopId, skuBusinessIds }: StockCostScope): string[] {
+  const rows = storage.all<{ id: string }>(
+    `select distinct sku.value as id from json_each(?1) as sku
+    where exists (
+      select 1 from ${TABLE} where tenant_id = ?2 and sku_business_id = sku.value and shop_id = ?3
+    ) or exists (
+      select 1 from stock_movements
+      where tenant_id = ?2 and sku_business_id = sku.value and shop_id = ?3 limit 1 offset ${DUE}
+    )`,
+    [JSON.stringify(skuBusinessIds), tenantId, shopId],
+  );
+  return rows.map(({ id }) => id);
 }
 
 /** Goes through all goods of a tenant, so that not even their first sale has to. Others have their turn in between. */

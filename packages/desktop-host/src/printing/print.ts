@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type BrowserSettings, launchBrowser } from '../browser/launch.ts';
 import type { Connection, Session } from '../browser/protocol.ts';
 import { run } from '../system/run.ts';
-import type { PictureJob } from '../windows/print-picture.ts';
+import { printPicture } from '../windows/picture-job.ts';
 
 export interface PrintOptions {
   /** The name of the print job. */
@@ -18,8 +18,6 @@ export interface PrintOptions {
 const CSS_PIXELS_PER_INCH = 96;
 const DOTS_PER_INCH = 300;
 const SCALE = DOTS_PER_INCH / CSS_PIXELS_PER_INCH;
-
-const PICTURE_PRINTER = join(import.meta.dirname, '..', 'windows', 'print-picture.ts');
 
 interface Layout {
   readonly width: number;
@@ -50,7 +48,7 @@ export async function printSilently(
   try {
     const session = await browser.connection.attachToFirstPage();
     await show(session, html);
-    const send = process.platform === 'win32' ? printPicture : printDocument;
+    const send = process.platform === 'win32' ? printScreenshot : printDocument;
     await send(session, options, profile);
   } finally {
     browser.kill();
@@ -94,7 +92,7 @@ async function printDocument(session: Session, { title, printer }: PrintOptions)
 }
 
 /** Windows has no program of its own that prints a document unasked, but it prints pictures. */
-async function printPicture(
+async function printScreenshot(
   session: Session,
   { title, printer }: PrintOptions,
   folder: string,
@@ -112,7 +110,7 @@ async function printPicture(
   });
   const picture = join(folder, 'page.png');
   await writeFile(picture, data, 'base64');
-  const job: PictureJob = {
+  await printPicture({
     title,
     printer,
     picture,
@@ -120,6 +118,5 @@ async function printPicture(
     height: Math.round(height * SCALE),
     dotsPerInch: DOTS_PER_INCH,
     breaks: breaks.map((y) => Math.ceil(y * SCALE)),
-  };
-  await run(process.execPath, [PICTURE_PRINTER], { input: JSON.stringify(job) });
+  });
 }

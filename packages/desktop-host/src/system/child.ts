@@ -18,9 +18,11 @@ export function startChild(program: string, args: readonly string[], directory: 
   const child = fork(program, args, { cwd: directory });
   // A failure to start or to deliver a message shows in the exit, which is what callers wait for.
   child.on('error', () => undefined);
+  // Windows leaves the channel open for a moment after the process has ended.
+  const isReachable = () => child.connected && child.exitCode === null && child.signalCode === null;
   return {
     postMessage(message) {
-      if (!child.connected) throw new Error(`${program} has ended`);
+      if (!isReachable()) throw new Error(`${program} has ended`);
       child.send(message);
     },
     kill: () => void child.kill('SIGKILL'),

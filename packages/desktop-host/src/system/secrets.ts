@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { replaceFile } from './replace-file.ts';
 import { run } from './run.ts';
 
 /** Small texts, each in an encrypted file of its own. */
@@ -113,5 +114,5 @@ function decrypt(key: Buffer, name: string, bytes: Buffer): string {
 
 function writeWhole(file: string, bytes: Buffer): void {
   writeFileSync(`${file}.tmp`, bytes, { mode: 0o600, flush: true });
-  renameSync(`${file}.tmp`, file);
+  replaceFile(`${file}.tmp`, file);
 }

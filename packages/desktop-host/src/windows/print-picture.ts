@@ -1,22 +1,8 @@
 import { text } from 'node:stream/consumers';
 import koffi from 'koffi';
+import type { PictureJob } from './picture-job.ts';
 import { cutIntoSheets } from './sheets.ts';
 import { findDefaultQueue } from './spooler.ts';
-
-// A process of its own, because a printer's driver runs inside it: it may ask the user something, or crash.
-
-/** What this program reads from its input. */
-export interface PictureJob {
-  readonly title: string;
-  /** The system's default printer unless one is named. */
-  readonly printer?: string | undefined;
-  readonly picture: string;
-  readonly width: number;
-  readonly height: number;
-  readonly dotsPerInch: number;
-  /** Where a sheet may end. */
-  readonly breaks: readonly number[];
-}
 
 type Pointer = unknown;
 type OnContext = (context: Pointer) => number;

@@ -111,7 +111,7 @@ export function listQueueNames(): string[] {
 
 /** May have to ask the computers that share the queues. */
 export function listQueues(): SpoolerQueue[] {
-  return enumerate<SpoolerQueue>(2, QUEUE_DETAILS);
+  return enumerate<SpoolerQueue>(2, QUEUE_DETAILS).map(pickDetails);
 }
 
 export function findDefaultQueue(): string | undefined {
@@ -137,7 +137,7 @@ export class Spooler implements Disposable {
     GetPrinter(this.handle, 2, null, 0, needed);
     const buffer = Buffer.alloc(needed[0] ?? 0);
     assert('GetPrinter', GetPrinter(this.handle, 2, buffer, buffer.length, needed));
-    return koffi.decode(buffer, QUEUE_DETAILS);
+    return pickDetails(koffi.decode(buffer, QUEUE_DETAILS));
   }
 
   /** Submits the bytes as one job that no driver touches. What can't be submitted whole is withdrawn. */
@@ -168,6 +168,11 @@ export class Spooler implements Disposable {
   [Symbol.dispose](): void {
     ClosePrinter(this.handle);
   }
+}
+
+/** Leaves out the pointers, which are worth nothing without the buffer. */
+function pickDetails({ name, port, driver, attributes, status, jobs }: SpoolerQueue): SpoolerQueue {
+  return { name, port, driver, attributes, status, jobs };
 }
 
 function enumerate<Entry>(level: 2 | 4, type: TypeObject): Entry[] {

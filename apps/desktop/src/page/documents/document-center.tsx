@@ -1,7 +1,8 @@
+import type { TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { formatLocalClockHm } from '@marwinto/shared/calendar';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent, memo, useEffect, useRef } from 'react';
 import {
   Button,
   Check,
@@ -96,7 +97,7 @@ function DocumentListPanel({ list, permissions }: DocumentListPanelProps) {
         maxLength={100}
         value={keyword}
         onChange={(text) => list.type(text)}
-        onSubmit={() => void list.apply()}
+        onSubmit={() => void list.find()}
         onKeyDown={leadToList}
       />
       <PanelFilters>
@@ -141,15 +142,7 @@ function DocumentListPanel({ list, permissions }: DocumentListPanelProps) {
             )
           }
         >
-          {(row) => (
-            <>
-              <span>{row.typeLabel}</span>
-              <b>{row.partnerName || row.summaryText}</b>
-              <code>{row.billNo}</code>
-              <time>{formatLocalClockHm(row.businessDateIso)}</time>
-              {row.amount !== null && <Money amount={row.amount} />}
-            </>
-          )}
+          {(row) => <DocumentCells row={row} />}
         </LongList>
       ) : (
         <PanelBody>
@@ -163,7 +156,7 @@ function DocumentListPanel({ list, permissions }: DocumentListPanelProps) {
           {error && (
             <>
               <p>{error}</p>
-              <Button size="sm" onClick={() => void list.apply()}>
+              <Button size="sm" onClick={() => void (rows.length > 0 ? list.reload() : list.apply())}>
                 重试
               </Button>
             </>
@@ -173,3 +166,14 @@ function DocumentListPanel({ list, permissions }: DocumentListPanelProps) {
     </Place>
   );
 }
+
+/** Drawn once: neither scrolling nor another choice changes what a row says. */
+const DocumentCells = memo(({ row }: { readonly row: TimelineDocumentRow }) => (
+  <>
+    <span>{row.typeLabel}</span>
+    <b>{row.partnerName || row.summaryText}</b>
+    <code>{row.billNo}</code>
+    <time>{formatLocalClockHm(row.businessDateIso)}</time>
+    {row.amount !== null && <Money amount={row.amount} />}
+  </>
+));

@@ -44,7 +44,7 @@ function SettlementFoot({
   const { label, field, action, problem, submit } = useDocumentSettlement({
     direction: isReceipt ? 'receipt' : 'payment',
     unpaid: settlement.unpaid,
-    retail,
+    retail: retail ?? settlement.retailMode,
     disabled: isBusy,
     onSubmit: (amount, requestId) =>
       void document.act(async () => {

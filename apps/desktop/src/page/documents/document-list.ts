@@ -79,6 +79,15 @@ export class DocumentList {
     });
   }
 
+  /** Enter in the search: a number that finds one document alone opens it. */
+  async find(): Promise<void> {
+    await this.apply();
+    const { rows, hasMore, isBusy, error } = this.store.get();
+    const [only] = rows;
+    const isAnswered = !isBusy && !error;
+    if (only && isAnswered && rows.length === 1 && !hasMore) this.select(only);
+  }
+
   /** Reads as many rows again as there are: who has scrolled far down stays there. */
   async reload(): Promise<void> {
     const count = this.store.get().rows.length;

@@ -28,6 +28,8 @@ export interface OpenSettlement {
   /** Another one with every open amount. */
   readonly key: string;
   readonly unpaid: number;
+  /** As the local database knows it: offline the shop's settings may not be read yet. */
+  readonly retailMode: boolean | undefined;
   readonly submit: (amount: number, clientRequestId: string) => Promise<FinanceReceipt>;
 }
 
@@ -64,7 +66,7 @@ type Reader = (row: TimelineDocumentRow) => Promise<DocumentDetail>;
 const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
   sales: readSale,
   async purchase({ billNo }) {
-    const { purchaseOrders } = await account.listPurchases(billNo);
+    const { purchaseOrders, confirmedRetailMode } = await account.listPurchases(billNo);
     const order = find(purchaseOrders, billNo);
     const { supplierId, finalAmount, paidAmount, unpaidAmount, settlementTarget } = order;
     return {
@@ -75,14 +77,14 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
       paid: paidAmount,
       unpaid: unpaidAmount,
       ...(settlementTarget && {
-        settlement: settlementOf(settlementTarget, (money) =>
+        settlement: settlementOf(settlementTarget, confirmedRetailMode, (money) =>
           account.createPayment({ supplierId, ...money }),
         ),
       }),
     };
   },
   async salesReturn({ billNo }) {
-    const { salesExchanges } = await account.listSalesExchanges(billNo);
+    const { salesExchanges, confirmedRetailMode } = await account.listSalesExchanges(billNo);
     const exchange = find(salesExchanges, billNo);
     const { settlementTarget, customerId, netAmount, paidAmount, unpaidAmount } = exchange;
     const { pointsRefunded, pointsClawedBack, pointsEarned } = exchange;
@@ -97,7 +99,9 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
       paid: paidAmount,
       unpaid: unpaidAmount,
       points: { pointsRefunded, pointsClawedBack, pointsEarned },
-      ...(settlementTarget && { settlement: customerSettlement(customerId, settlementTarget) }),
+      ...(settlementTarget && {
+        settlement: customerSettlement(customerId, settlementTarget, confirmedRetailMode),
+      }),
     };
   },
   async purchaseReturn({ billNo }) {
@@ -144,7 +148,7 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
 };
 
 async function readSale({ billNo, amount, remark }: TimelineDocumentRow): Promise<DocumentDetail> {
-  const { original } = await account.lookup(billNo);
+  const { original, confirmedRetailMode } = await account.lookup(billNo);
   if (original?.billNo !== billNo) throw notFound();
   const { cancelled = false, settlementTarget: target } = original;
   return {
@@ -163,7 +167,7 @@ async function readSale({ billNo, amount, remark }: TimelineDocumentRow): Promis
     unpaid: target?.expectedUnpaid ?? null,
     remark,
     linkedReceipts: original.voidLinkedReceipts,
-    ...(target && { settlement: customerSettlement(target.customerId, target) }),
+    ...(target && { settlement: customerSettlement(target.customerId, target, confirmedRetailMode) }),
   };
 }
 
@@ -242,17 +246,23 @@ interface Money {
 
 function settlementOf(
   { orderTable, orderId, billNo, expectedUnpaid }: DocumentSettlementTarget,
+  retailMode: boolean | undefined,
   book: (money: Money) => Promise<FinanceReceipt>,
 ): OpenSettlement {
   const documentTarget = { orderTable, orderId, billNo, expectedUnpaid };
   return {
     key: `${orderId}:${expectedUnpaid}`,
     unpaid: expectedUnpaid,
+    retailMode,
     submit: (amount, clientRequestId) =>
       book({ amount, clientRequestId, paymentMethod: 'cash', documentTarget }),
   };
 }
 
-function customerSettlement(customerId: string, target: DocumentSettlementTarget): OpenSettlement {
-  return settlementOf(target, (money) => account.createReceipt({ customerId, ...money }));
+function customerSettlement(
+  customerId: string,
+  target: DocumentSettlementTarget,
+  retailMode: boolean | undefined,
+): OpenSettlement {
+  return settlementOf(target, retailMode, (money) => account.createReceipt({ customerId, ...money }));
 }

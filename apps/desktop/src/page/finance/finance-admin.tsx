@@ -29,9 +29,10 @@ export function FinanceAdmin(props: FinanceAdminProps) {
   const { desk, tab } = useOnce(() => createModels(initialTab, catalog));
   desk.connect(catalog, update);
 
+  const recovered = catalog.recoveredRetail?.confirmed;
   useLayoutEffect(() => {
-    tab.form.noteConfirmed(acknowledgedRetail);
-  }, [acknowledgedRetail, tab]);
+    tab.form.noteConfirmed([...acknowledgedRetail, ...(recovered ?? [])]);
+  }, [acknowledgedRetail, recovered, tab]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the shell hands down a new function each time.
   useEffect(() => {

@@ -2,7 +2,7 @@ import type { AdminPartnerItem, ManualPaymentListItem, ManualReceiptListItem } f
 import { resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
-import { useEffect, useId } from 'react';
+import { memo, useEffect, useId } from 'react';
 import { account } from '../account.ts';
 import { confirmVoid, Gauge, Money, TablePart, Workspace } from '../controls/index.ts';
 import { useStore } from '../sales/desk/store.ts';
@@ -81,18 +81,11 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         onTaken={goToAmount}
         onCreate={isReceipt ? props.onManageCustomers : props.onManageSuppliers}
       />
-      <MoneyRecords<ManualReceiptListItem | ManualPaymentListItem>
+      <MoneyRecords<PartnerMoneyRow>
         desk={desk}
         noun={words.noun}
         className={styles.partnerMoney}
-        cells={(row) => (
-          <>
-            <b>{'customerName' in row ? row.customerName : row.supplierName}</b>
-            <span>{row.billNo}</span>
-            <span>{row.cancelled ? '已作废' : formatPaymentMethodLabel(row.paymentMethod)}</span>
-            <Money amount={row.amount} />
-          </>
-        )}
+        cells={(row) => <MoneyCells row={row} />}
         parts={(row) => <MoneyParts row={row} />}
         voidLabel={() => '作废'}
         confirmation={({ billNo }) => confirmVoid(`${words.noun} ${billNo}`, words.effect)}
@@ -136,6 +129,18 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
   );
 }
 
+type PartnerMoneyRow = ManualReceiptListItem | ManualPaymentListItem;
+
+/** Drawn once: neither scrolling nor another choice changes what a row says. */
+const MoneyCells = memo(({ row }: { readonly row: PartnerMoneyRow }) => (
+  <>
+    <b>{'customerName' in row ? row.customerName : row.supplierName}</b>
+    <span>{row.billNo}</span>
+    <span>{row.cancelled ? '已作废' : formatPaymentMethodLabel(row.paymentMethod)}</span>
+    <Money amount={row.amount} />
+  </>
+));
+
 /** The chosen partner with what is owed now. */
 function usePresent(
   chosen: AdminPartnerItem | undefined,
@@ -155,7 +160,7 @@ function balanceNoteOf(partner: AdminPartnerItem, isTopUp: boolean): string {
 }
 
 /** The documents that the money has settled, and its remark. */
-function MoneyParts({ row }: { readonly row: ManualReceiptListItem | ManualPaymentListItem }) {
+function MoneyParts({ row }: { readonly row: PartnerMoneyRow }) {
   const { allocations, remark, synced } = row;
   const label = 'receiptLabel' in row ? row.receiptLabel : null;
   const notes = [label, remark, !synced && '待同步'].filter(Boolean).join(' · ');

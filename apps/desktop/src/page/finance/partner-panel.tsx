@@ -1,6 +1,6 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { formatAmountFixed } from '@marwinto/shared/money';
-import { type KeyboardEvent, useRef } from 'react';
+import { type KeyboardEvent, memo, useRef } from 'react';
 import {
   Button,
   Command,
@@ -117,10 +117,10 @@ export function PartnerPanel(props: PartnerPanelProps) {
   );
 }
 
-function PartnerCells({
-  partner,
-  isRetail,
-}: Pick<PartnerPanelProps, 'isRetail'> & { readonly partner: AdminPartnerItem }) {
+type PartnerCellsProps = Pick<PartnerPanelProps, 'isRetail'> & { readonly partner: AdminPartnerItem };
+
+/** Drawn once: neither scrolling nor another choice changes what a row says. */
+const PartnerCells = memo(({ partner, isRetail }: PartnerCellsProps) => {
   const { name, phone, balance, balanceLabel } = partner;
   return (
     <>
@@ -135,7 +135,7 @@ function PartnerCells({
       </small>
     </>
   );
-}
+});
 
 export function balanceNameOf({ partnerType, balance }: AdminPartnerItem): string {
   if (partnerType === 'customer') return '待收';

@@ -80,7 +80,7 @@ describe('runs', () => {
     const answers = [read('quote'), read()];
     const first = await next('run');
     expect(first.message).toEqual({ kind: 'run', runId: 1, scope, keyword: '', action: { kind: 'quote' } });
-    expect(first.worker.folder).toMatch(/catalog\/[0-9a-f]{64}\/initial$/);
+    expect(first.worker.folder).toMatch(/catalog[\\/][0-9a-f]{64}[\\/]initial$/);
     await settled();
     expect(first.worker.received).toHaveLength(1);
     first.worker.post({ kind: 'failed', runId: 7, message: 'of an earlier run' });

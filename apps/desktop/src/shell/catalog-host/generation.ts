@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { replaceFile } from '@marwinto/desktop-host/replace-file';
 import type { CatalogScope } from '../../worker/messages.ts';
 
 /** Part of the name of every catalog's folder: another number would leave all of them behind. */
@@ -28,7 +29,7 @@ export function startGeneration(catalog: string): string {
   const id = randomUUID();
   const marker = join(catalog, 'generation');
   writeFileSync(`${marker}.tmp`, id);
-  renameSync(`${marker}.tmp`, marker);
+  replaceFile(`${marker}.tmp`, marker);
   return join(catalog, id);
 }
 

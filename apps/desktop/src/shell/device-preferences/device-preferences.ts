@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { isIPv4 } from 'node:net';
 import { join } from 'node:path';
+import { replaceFile } from '@marwinto/desktop-host/replace-file';
 import {
   type DevicePreferences,
   PRINTER_TRANSPORTS,
@@ -36,7 +37,7 @@ export function writeDevicePreferences(directory: string, next: unknown): Device
   const file = join(directory, FILE_NAME);
   mkdirSync(directory, { recursive: true });
   writeFileSync(`${file}.tmp`, JSON.stringify(preferences, null, 2), { mode: 0o600 });
-  renameSync(`${file}.tmp`, file);
+  replaceFile(`${file}.tmp`, file);
   return preferences;
 }
 

@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -143,21 +143,29 @@ describe('a queue of Windows', () => {
   ]);
 
   /** Takes the place of the program that talks to the spooler: lists a printer, and keeps what it is sent. */
-  function program(send: string, list = PRINTERS) {
-    const file = join(directory, 'raw-print');
-    const script = `#!/bin/sh
-if [ "$1" = --list ]; then printf '%s' '${list}'; else
-printf '%s' "$1" > '${directory}/queue'
-${send}
-fi`;
-    writeFileSync(file, script);
-    chmodSync(file, 0o755);
-    return { window: noWindow, rawPrintProgram: { file }, log };
+  function program(refusal?: string, list = PRINTERS) {
+    const script = join(directory, 'raw-print.mjs');
+    writeFileSync(
+      script,
+      `import { writeFileSync } from 'node:fs';
+      import { buffer } from 'node:stream/consumers';
+      const [argument] = process.argv.slice(2);
+      process.chdir(import.meta.dirname);
+      if (argument === '--list') {
+        process.stdout.write(${JSON.stringify(list)});
+      } else {
+        writeFileSync('queue', argument);
+        writeFileSync('job', await buffer(process.stdin));
+        process.stderr.write(${JSON.stringify(refusal ?? '')});
+        process.exitCode = ${refusal === undefined ? 0 : 1};
+      }`,
+    );
+    return { window: noWindow, rawPrintProgram: { file: process.execPath, args: [script] }, log };
   }
   const preferences: PrinterPreferences = { ...PREFERENCES, transport: 'win_raw_escpos', printerName: '' };
 
   it('is found and gets the bytes', async () => {
-    await printSaleTicket(program(`cat > '${directory}/job'`), TICKET, preferences);
+    await printSaleTicket(program(), TICKET, preferences);
     expect(readFileSync(join(directory, 'queue'), 'utf8')).toBe('XP-80C');
     expect(readFileSync(join(directory, 'job')).toString('hex')).toBe(BYTES);
     expect(entries()).toMatchObject([
@@ -167,7 +175,7 @@ fi`;
   });
 
   it('opens the drawer that is plugged into it', async () => {
-    const { rawPrintProgram } = program(`cat > '${directory}/job'`);
+    const { rawPrintProgram } = program();
     await openCashDrawer(rawPrintProgram, preferences, log);
     expect(readFileSync(join(directory, 'job')).toString('hex')).toBe('1b700032fa');
     await expect(openCashDrawer(rawPrintProgram, PREFERENCES, log)).rejects.toThrow('请先选择本机热敏打印机');
@@ -175,7 +183,7 @@ fi`;
 
   it('is tried by its name when no queue can be listed', async () => {
     const named = { ...preferences, printerName: '前台' };
-    await printSaleTicket(program('', 'no list'), TICKET, named);
+    await printSaleTicket(program(undefined, 'no list'), TICKET, named);
     expect(readFileSync(join(directory, 'queue'), 'utf8')).toBe('前台');
     expect(entries()[0]).toMatchObject({ event: 'win_raw_list_error' });
   });
@@ -188,7 +196,7 @@ fi`;
     ['ERR_OPEN_PRINTER:53', /^无法打开打印机「XP-80C」，.*（ERR_OPEN_PRINTER:53）$/],
     ['spooler', /^打印失败（XP-80C）：spooler$/],
   ])('that fails with %s is explained', async (code, message) => {
-    const printing = printSaleTicket(program(`echo '${code}' >&2; exit 1`), TICKET, preferences);
+    const printing = printSaleTicket(program(code), TICKET, preferences);
     await expect(printing).rejects.toThrow(message);
     expect(entries().map(({ event, ok }) => [event, ok])).toEqual([
       ['win_raw_send', false],

@@ -41,6 +41,8 @@ export interface Application {
   readonly probeFile: string;
   /** Serves the page's requests from before its first line runs. */
   connectSession(window: DesktopHost, pageFile: string): void;
+  /** Where pictures may come from besides secure servers: this machine's own, which speaks plain HTTP. */
+  readonly imageSource?: string | undefined;
   readonly headless?: boolean | undefined;
   readonly args?: readonly string[];
 }
@@ -76,7 +78,7 @@ function runProbe(program: string, version: string, directory: string): Promise<
 }
 
 async function openMainWindow(application: Application): Promise<DesktopHost> {
-  const { dataDirectory, pageFile, headless } = application;
+  const { dataDirectory, pageFile, headless, imageSource = '' } = application;
   const stateFile = join(dataDirectory, 'window-state.json');
   const saved = readWindowState(stateFile);
   const bounds = resolveInitialBounds(saved, []);
@@ -109,7 +111,7 @@ async function openMainWindow(application: Application): Promise<DesktopHost> {
   await window.load({
     folder: dirname(pageFile),
     document: basename(pageFile),
-    contentPolicy: CONTENT_POLICY,
+    contentPolicy: `${CONTENT_POLICY} ${imageSource}`.trim(),
   });
   return window;
 }

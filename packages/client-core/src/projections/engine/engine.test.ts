@@ -138,7 +138,7 @@ describe('the projection engine', () => {
 
     protected async projectScopes(): Promise<void> {}
 
-    protected addRowsAfter(): void {}
+    protected addRows(): void {}
   }
 
   it('the failure of one tenant keeps no other waiting, and is tried again', async () => {

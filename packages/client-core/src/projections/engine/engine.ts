@@ -4,10 +4,11 @@ import { authorizeSystemSyncWrite } from '../../database/write-authority.ts';
 import { dbWriteTransaction } from '../../database/writer.ts';
 import { createLogger, type Logger } from '../../diagnostics/logger.ts';
 import { measureSessionDiagnostic, recordSessionDiagnostic } from '../../diagnostics/session-diagnostics.ts';
-import { lastCountedRow, markAllCounted, removeCountedMark } from '../counted-rows.ts';
+import { lastCountedRow, markAllCounted, markCounted, removeCountedMark } from '../counted-rows.ts';
+import { writeDerivedRows } from '../derived-rows.ts';
 import { beginFullProjectionBuild, fetchProjectionMeta, finishProjectionGeneration } from '../generations.ts';
 import { acknowledgeProjectionHints, readProjectionHints } from '../hints.ts';
-import { tenantIdsOfLedger } from '../ledgers.ts';
+import { type LedgerRows, nextLedgerRows, tenantIdsOfLedger } from '../ledgers.ts';
 import type { Pause } from '../pause.ts';
 import type { ProjectionScope } from '../protocol/invalidations.ts';
 import {
@@ -52,8 +53,8 @@ export abstract class ProjectionEngine {
   /** Brings the sums up to date that may have changed. */
   protected abstract projectScopes(tenantId: string, scopes: readonly ProjectionScope[]): Promise<void>;
 
-  /** Adds the rows of the ledger that come after one to the sums of those before. */
-  protected abstract addRowsAfter(tenantId: string, last: number): void;
+  /** Adds some rows of the ledger to the sums of all that come before them. */
+  protected abstract addRows(tenantId: string, rows: LedgerRows): void;
 
   /** Brings a tenant up to date, then all others that are behind. */
   async ensureProjectionReadyForTenant(tenantId: string): Promise<void> {
@@ -75,15 +76,25 @@ export abstract class ProjectionEngine {
   }
 
   /**
-   * Takes in what the ledger has gained since the sums were complete. False when that is not all that has happened to
-   * it. Only inside a transaction.
+   * Takes in what the ledger has gained since the sums were complete, with a turn for others after each part. False when
+   * that is not all that has happened to it.
    */
-  protected catchUp(tenantId: string): boolean {
-    const last = lastCountedRow(this.database, this.kind, tenantId);
-    if (last === undefined) return false;
-    this.addRowsAfter(tenantId, last);
-    markAllCounted(this.database, this.kind, tenantId);
-    return true;
+  protected async catchUp(tenantId: string): Promise<boolean> {
+    while (true) {
+      const step = await writeDerivedRows(this.database, () => this.addNextRows(tenantId));
+      if (step !== 'more') return step === 'done';
+      await setImmediate();
+    }
+  }
+
+  private addNextRows(tenantId: string): 'more' | 'done' | 'unknown' {
+    const { database, kind } = this;
+    const after = lastCountedRow(database, kind, tenantId);
+    if (after === undefined) return 'unknown';
+    const rows = nextLedgerRows(database, kind, after);
+    this.addRows(tenantId, rows);
+    markCounted(database, kind, tenantId, rows.last);
+    return rows.areAll ? 'done' : 'more';
   }
 
   /** The failure of one tenant is thrown when all others have had their turn. */

@@ -225,10 +225,17 @@ function applyInWriter(
       '[Sync] Concurrent synchronization is not allowed. More than one sync was running at the same time.',
     );
   }
-  const staged = stagePullProjectionInvalidationInWriter(database, changes, {
-    isInitialPull: false,
-    affectedTenantIds,
-  });
-  reportRefusedRecords(applyRemoteChanges(database, changes, { appendOnlyTables: APPEND_ONLY_TABLES }));
-  return staged;
+  const { storage } = database;
+  // The disk gets these rows with the end of the pull, at the latest: before that a power cut only has them pulled again.
+  storage.run('pragma synchronous = normal');
+  try {
+    const staged = stagePullProjectionInvalidationInWriter(database, changes, {
+      isInitialPull: false,
+      affectedTenantIds,
+    });
+    reportRefusedRecords(applyRemoteChanges(database, changes, { appendOnlyTables: APPEND_ONLY_TABLES }));
+    return staged;
+  } finally {
+    storage.run('pragma synchronous = full');
+  }
 }

@@ -20,7 +20,7 @@ import { holdInitialPullIndexes, releaseInitialPullIndexes } from './indexes.ts'
 import { applyInitialPullPage } from './page-writer.ts';
 
 /** They reach the disk together; an interruption costs no more than these. */
-const PAGES_AT_ONCE = 20;
+const PAGES_AT_ONCE = 40;
 
 const log = createLogger('SyncManager');
 

@@ -52,10 +52,15 @@ export class RecordReader {
   readValues(record: SyncRecord, tenantId: string): Value[] {
     this.assertOwner(record, tenantId);
     if (typeof record.id !== 'string' || !record.id) throw new UnfitRecordError('The record has no id');
-    const values: Value[] = [record.id, 'synced', ''];
-    for (const column of this.columns) {
+    const { columns } = this;
+    const values = new Array<Value>(columns.length + 3);
+    values[0] = record.id;
+    values[1] = 'synced';
+    values[2] = '';
+    for (let index = 0; index < columns.length; index++) {
+      const column = columns[index] as WireColumn;
       const value = record[column.wireName];
-      values.push((value == null ? undefined : storedValue(column, value)) ?? column.emptyValue);
+      values[index + 3] = (value == null ? undefined : storedValue(column, value)) ?? column.emptyValue;
     }
     return values;
   }

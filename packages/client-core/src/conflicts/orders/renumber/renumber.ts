@@ -4,7 +4,7 @@ import { renumberSaleAttempt } from '../../../sales/index.ts';
 import { readModelTenantId, runSyncMutationWrite } from '../../../sync/mutation-plan/index.ts';
 import { addSyncNotices, noticeOfRow } from '../../../sync/notices/index.ts';
 import { renumberCommandAttempt } from '../../../trading/index.ts';
-import { billNoPrefixForOrderTable, isOrderTable } from '../aggregate/index.ts';
+import { billNoPrefixForOrderTable, isOrderTable, type OrderTable } from '../aggregate/index.ts';
 import { applyOrderAggregatePlan, collectUnsyncedOrderAggregate } from '../side-effects/index.ts';
 import { planRenumberOrderAggregate } from './plan.ts';
 
@@ -22,7 +22,7 @@ export async function renumberUnsyncedOrderAggregate(
   const { orderTable, oldBillNo } = params;
   if (!isOrderTable(orderTable)) throw new Error(`[OrderAggregate] ${orderTable} is not an order table`);
   const tenantId = resolveOrderAggregateTenantId(database, orderTable, oldBillNo, params.tenantId);
-  const newBillNo = generateBillNo(billNoPrefixForOrderTable(orderTable));
+  const newBillNo = findFreeBillNo(database, orderTable);
   const header = await runSyncMutationWrite(database, () => {
     const aggregate = collectUnsyncedOrderAggregate(database, oldBillNo, orderTable, tenantId);
     const [first] = aggregate.headerRecords;
@@ -34,6 +34,15 @@ export async function renumberUnsyncedOrderAggregate(
   const reason = `单号 ${oldBillNo} 已被其他设备使用，本单已改为 ${newBillNo}`;
   addSyncNotices(database, [noticeOfRow(orderTable, header.raw, reason)]);
   return { oldBillNo, newBillNo, tenantId };
+}
+
+/** Several documents may get new numbers within one second: two of them with the same one would become one. */
+function findFreeBillNo(database: Database, orderTable: OrderTable): string {
+  const orders = database.collectionNamed(orderTable);
+  for (;;) {
+    const billNo = generateBillNo(billNoPrefixForOrderTable(orderTable));
+    if (!orders.query(eq('bill_no', billNo)).first()) return billNo;
+  }
 }
 
 /** Whoever has written the document goes on to look for it by its number. */

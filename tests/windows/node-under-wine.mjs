@@ -1,17 +1,23 @@
-// Loaded into every Node that runs under Wine, where the newest that starts is of version 22.
+// Loaded into every Node that runs under Wine. The newest that starts there is of version 22.
 import { existsSync } from 'node:fs';
 import { createRequire, registerHooks } from 'node:module';
+import { Socket } from 'node:net';
 import { fileURLToPath } from 'node:url';
 
 const root = new URL('../../', import.meta.url);
 const require = createRequire(import.meta.url);
+
+/** Wine refuses the options that go with it, and then the whole connection. */
+Socket.prototype.setKeepAlive = function setKeepAlive() {
+  return this;
+};
 
 registerHooks({
   /** Wine shows a link as the folder it leads to, and Node runs no TypeScript of what looks like an installed package. */
   resolve(specifier, context, next) {
     const found = next(specifier, context);
     const [, name, file] = /\/node_modules\/@marwinto\/([^/]+)\/(.+)/.exec(found.url) ?? [];
-    const places = ['packages', 'apps'].map((folder) => new URL(`${folder}/${name}/${file}`, root));
+    const places = ['packages/', 'apps/', ''].map((folder) => new URL(`${folder}${name}/${file}`, root));
     const place = name && places.find((url) => existsSync(fileURLToPath(url)));
     return place ? { ...found, url: place.href } : found;
   },

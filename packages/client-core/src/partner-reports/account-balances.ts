@@ -1,0 +1,116 @@
+import type { Database, RowOf } from '@marwinto/object-store';
+import {
+  EFFECT_CANCEL_REFERENCE_TYPES_BY_TABLE,
+  paymentBillNoAliases,
+  receiptBillNoAliases,
+} from '@marwinto/shared/documents';
+import {
+  assertPartnerFlowSelection,
+  buildPartnerArBalanceCentsSql,
+  businessOpeningSourceSql,
+  isOpeningBalanceSource,
+  partnerArBalanceFromCents,
+} from '@marwinto/shared/finance';
+import { safeSubtract, toCents } from '@marwinto/shared/money';
+import { sqlStringLiteral } from '@marwinto/shared/text';
+import { fetchByTenantAndFieldChunks, PartnerArFlow } from '../database/index.ts';
+import { projectCurrentBusinessRows, queryPartnerAccountBalance, type SqlFragment } from '../reads/index.ts';
+import type { PartnerReportScope } from './partner-scope.ts';
+
+/** Positive: the customer owes the shop, or the shop the supplier. */
+export interface PartnerBalances {
+  readonly openingBalance: number;
+  readonly closingBalance: number;
+}
+
+const TABLE = 'partner_ar_flows';
+const IS_OPENING = businessOpeningSourceSql('f');
+const CANCELLATIONS = [...(EFFECT_CANCEL_REFERENCE_TYPES_BY_TABLE.get(TABLE) ?? [])];
+const IS_CANCELLATION = `f.reference_type in (${CANCELLATIONS.map(sqlStringLiteral).join(', ')})`;
+
+/**
+ * What was owed before the period and at its end, without what was cancelled at any time. Counted back from today's
+ * balance: a partner's whole history can be long, and most periods are recent.
+ */
+export function readPartnerBalances(database: Database, scope: PartnerReportScope): PartnerBalances {
+  const { startDate: start, endDate: end } = scope;
+  assertPartnerFlowSelection({ kind: 'period', start, end });
+  const today = queryPartnerAccountBalance(database, scope);
+  const balanceBefore = (time: number) => safeSubtract(today, readChangeSince(database, scope, time));
+  return {
+    openingBalance: start
+      ? balanceBefore(start.getTime())
+      : partnerArBalanceFromCents(sumFlows(database, scope, IS_OPENING), scope.partnerType),
+    closingBalance: end ? balanceBefore(end.getTime() + 1) : today,
+  };
+}
+
+/** An opening balance has been there at all times. */
+function readChangeSince(database: Database, scope: PartnerReportScope, time: number): number {
+  const moved = sumFlows(database, scope, `f.occurred_at >= ${time} and not ${IS_OPENING}`);
+  return partnerArBalanceFromCents(moved + sumCancelledSince(database, scope, time), scope.partnerType);
+}
+
+function sumFlows({ storage }: Database, scope: PartnerReportScope, condition: string): number {
+  const { sql, params } = flowsOfPartner(scope);
+  const cents = buildPartnerArBalanceCentsSql('f.amount');
+  const sum = storage.first<{ cents: number | null }>(
+    `select ${cents} as cents from ${TABLE} f where ${sql} and ${condition}`,
+    params,
+  );
+  return sum?.cents ?? 0;
+}
+
+/**
+ * Flows from before that were cancelled since never counted. Those that were cancelled before it count nothing either,
+ * together with their cancellations.
+ */
+function sumCancelledSince(database: Database, scope: PartnerReportScope, time: number): number {
+  const { sql, params } = flowsOfPartner(scope);
+  const cancellations = database.storage.all<{ referenceNo: string }>(
+    `select distinct f.reference_no as referenceNo from ${TABLE} f
+    where ${sql} and f.occurred_at >= ${time} and ${IS_CANCELLATION}`,
+    params,
+  );
+  const billNos = cancellations.flatMap(({ referenceNo }) => [
+    ...receiptBillNoAliases(referenceNo),
+    ...paymentBillNoAliases(referenceNo),
+  ]);
+  // With the partner among the conditions, SQLite would look through the partner's whole history.
+  const { tenantId } = scope;
+  const flows = fetchByTenantAndFieldChunks(
+    database,
+    PartnerArFlow,
+    tenantId,
+    'reference_no',
+    billNos,
+  ).filter((flow) => flow.occurred_at < time && isMovementOf(scope, flow));
+  return sumCents(flows) - sumCents(projectCurrentBusinessRows(database, tenantId, TABLE, flows));
+}
+
+function isMovementOf(
+  { partnerId, partnerType, shopId }: PartnerReportScope,
+  flow: RowOf<PartnerArFlow>,
+): boolean {
+  const { reference_type: referenceType, reference_no: referenceNo } = flow;
+  return (
+    !flow.is_deleted &&
+    flow.partner_id === partnerId &&
+    flow.partner_type === partnerType &&
+    (!shopId || flow.shop_id === shopId) &&
+    !isOpeningBalanceSource({ referenceType, referenceNo })
+  );
+}
+
+function sumCents(flows: readonly RowOf<PartnerArFlow>[]): number {
+  return flows.reduce((sum, { amount }) => sum + toCents(amount), 0);
+}
+
+function flowsOfPartner({ tenantId, partnerId, partnerType, shopId }: PartnerReportScope): SqlFragment {
+  return {
+    sql: `f.tenant_id = ? and f.partner_id = ? and +f.partner_type = ? and +f.is_deleted = 0${
+      shopId ? ' and +f.shop_id = ?' : ''
+    }`,
+    params: [tenantId, partnerId, partnerType, ...(shopId ? [shopId] : [])],
+  };
+}
