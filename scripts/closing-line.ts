@@ -1,6 +1,10 @@
+import { appendFileSync } from 'node:fs';
 import type { Reporter, TestModule } from 'vitest/node';
 
-/** Ends a run with its totals on one plain line, for whoever reads the log by machine. */
+/**
+ * Ends a run with its totals on one plain line, for whoever reads the log by machine. Where several runs make up one,
+ * the line goes to the file that CLOSING_LINES names, to be added up.
+ */
 export class ClosingLine implements Reporter {
   onTestRunEnd(modules: readonly TestModule[]): void {
     const totals = { passed: 0, failed: 0, skipped: 0, pending: 0 };
@@ -9,6 +13,9 @@ export class ClosingLine implements Reporter {
       if (module.errors().length > 0) totals.failed++;
     }
     const skipped = totals.skipped > 0 ? `, ${totals.skipped} skipped` : '';
-    console.log(`${totals.passed} passed, ${totals.failed} failed${skipped}`);
+    const line = `${totals.passed} passed, ${totals.failed} failed${skipped}`;
+    const { CLOSING_LINES: file } = process.env;
+    if (file) appendFileSync(file, `${line}\n`);
+    else console.log(line);
   }
 }

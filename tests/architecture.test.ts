@@ -9,7 +9,7 @@ const root = join(import.meta.dirname, '..');
 const houses = [
   { folder: 'packages/shared', packages: ['pinyin-pro', 'zod'], node: false },
   { folder: 'packages/object-store', packages: [], node: true },
-  { folder: 'packages/desktop-host', packages: [], node: true },
+  { folder: 'packages/desktop-host', packages: ['koffi'], node: true },
   {
     folder: 'packages/client-core',
     packages: ['@marwinto/shared', '@marwinto/object-store', 'iconv-lite', 'uqr', 'zod'],

@@ -18,5 +18,7 @@ export default defineConfig({
     assetsInlineLimit: 0,
     modulePreload: false,
     reportCompressedSize: false,
+    // It is read from the disk, whole.
+    chunkSizeWarningLimit: 5000,
   },
 });

@@ -12,14 +12,26 @@ Socket.prototype.setKeepAlive = function setKeepAlive() {
   return this;
 };
 
+const folders = new Map();
+
+/** Where a package of this project lies. */
+function folderOf(name) {
+  if (!folders.has(name)) {
+    const places = ['packages/', 'apps/', ''].map((parent) => new URL(`${parent}${name}/`, root));
+    folders.set(
+      name,
+      places.find((place) => existsSync(fileURLToPath(place))),
+    );
+  }
+  return folders.get(name);
+}
+
 registerHooks({
   /** Wine shows a link as the folder it leads to, and Node runs no TypeScript of what looks like an installed package. */
   resolve(specifier, context, next) {
     const found = next(specifier, context);
     const [, name, file] = /\/node_modules\/@marwinto\/([^/]+)\/(.+)/.exec(found.url) ?? [];
-    const places = ['packages/', 'apps/', ''].map((folder) => new URL(`${folder}${name}/${file}`, root));
-    const place = name && places.find((url) => existsSync(fileURLToPath(url)));
-    return place ? { ...found, url: place.href } : found;
+    return name ? { ...found, url: new URL(file, folderOf(name)).href } : found;
   },
   /** Node 22 doesn't know `using` yet. */
   load(url, context, next) {

@@ -37,8 +37,9 @@ export async function startPrintServer(folder: string): Promise<PrintServer> {
   const files = ['-c', join(folder, 'cupsd.conf'), '-s', join(folder, 'cups-files.conf')];
   const server = spawn('/usr/sbin/cupsd', ['-f', ...files], { stdio: 'inherit' });
   const queue = ['-p', QUEUE, '-E', '-v', 'socket://127.0.0.1:9100', '-m', 'raw'];
-  await untilServed(() => run('/usr/sbin/lpadmin', ['-h', socket, ...queue]));
-  await run('/usr/sbin/lpadmin', ['-h', socket, '-d', QUEUE]);
+  const env = { ...process.env, LC_ALL: 'C.UTF-8' };
+  await untilServed(() => run('/usr/sbin/lpadmin', ['-h', socket, ...queue], { env }));
+  await run('/usr/sbin/lpadmin', ['-h', socket, '-d', QUEUE], { env });
   return {
     environment: { CUPS_SERVER: socket, TICKET_QUEUE: QUEUE },
     async stop() {

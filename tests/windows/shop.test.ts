@@ -57,33 +57,31 @@ afterAll(async () => {
   await vi.waitFor(() => rmSync(directory, { recursive: true, force: true }), 10_000);
 });
 
-function killWorker(): void {
+/** Ends the worker while it reads, as the system does when the memory is short. */
+async function killWorkerAtWork(): Promise<void> {
+  const begun = expect(ask('catalog', '')).rejects.toThrow('目录进程已退出');
   const file = join(directory, 'worker.pid');
+  await vi.waitFor(() => expect(existsSync(file)).toBe(true), 30_000);
   process.kill(Number(readFileSync(file, 'utf8')), 'SIGKILL');
   rmSync(file);
+  await begun;
 }
 
-it('signs in and sells, however often the worker is killed', async () => {
+it('signs in and sells, though the worker is killed twice', async () => {
   const phone = server.signIns[0]?.phone ?? '';
   await ask('sendCode', phone);
   await ask('login', phone, codes[0]?.code);
-
-  const begun = ask('catalog', '');
-  await vi.waitFor(() => expect(existsSync(join(directory, 'worker.pid'))).toBe(true), 20_000);
-  killWorker();
-  await expect(begun).rejects.toThrow('目录进程已退出');
+  await killWorkerAtWork();
 
   const view = (await ask('catalog', '')) as CatalogView;
-  const [product, customer] = [view.products[0], view.customers[0]];
-  expect(product).toBeDefined();
-  const sale = {
+  const product = view.products.find(({ specMode }) => specMode === 'single');
+  const sold = (await ask('submit', {
     requestId: randomUUID(),
-    customerId: customer?.id,
+    customerId: view.customers[0]?.id,
     items: [{ productId: product?.id, quantity: 1, unitPrice: 10 }],
     cash: 10,
-  };
-  const sold = (await ask('submit', sale)) as CatalogView;
-  killWorker();
-  const again = (await ask('catalog', '')) as CatalogView;
-  expect(again.attempt?.billNo).toBe(sold.receipt?.billNo);
+  })) as CatalogView;
+  expect(sold.receipt?.billNo).toBeTruthy();
+  await killWorkerAtWork();
+  expect(await ask('catalog', '')).toMatchObject({ attempt: { billNo: sold.receipt?.billNo } });
 });

@@ -40,7 +40,7 @@ function differingColumns(table: Table, row: SyncRecord, record: SyncRecord): st
 }
 
 /** An empty value may be left out by one side and written by the other. */
-function storedForm(value: unknown, column: Column<never>, table: string, name: string): unknown {
+function storedForm(value: unknown, column: Column, table: string, name: string): unknown {
   const stored = normalise(value === undefined ? null : value, column, table, name);
   return typeof stored === 'boolean' ? Number(stored) : stored;
 }

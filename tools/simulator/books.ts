@@ -36,7 +36,14 @@ const NEVER = [
     ), 2) as owed from sales_orders o where o.is_latest = 1
   ) where owed <> case event_type when 'cancelled' then 0 else round(final_amount - paid_amount, 2) end`,
   // A bill has one current version, and so has each of its lines.
-  ...['sales_orders', 'sales_exchanges', 'purchase_orders', 'purchase_returns', 'inventory_checks', 'inventory_transfers'].map(
+  ...[
+    'sales_orders',
+    'sales_exchanges',
+    'purchase_orders',
+    'purchase_returns',
+    'inventory_checks',
+    'inventory_transfers',
+  ].map(
     (table) =>
       `select '${table} has ' || sum(is_latest) || ' current versions of ' || bill_no as fault from ${table}
       group by bill_no having sum(is_latest) <> 1`,
@@ -45,7 +52,7 @@ const NEVER = [
     from sales_order_details group by line_business_id having sum(is_latest) <> 1`,
   // Nothing is paid twice.
   `select 'Bill ' || order_bill_no || ' is settled with ' || paid || ' of ' || final_amount as fault from (
-    select a.order_bill_no, o.final_amount, round(sum(a.amount * case a.action when 'allocate' then 1 else -1 end), 2) as paid
+    select a.order_bill_no, o.final_amount, round(sum(a.amount), 2) as paid
     from settlement_allocations a join sales_orders o on o.bill_no = a.order_bill_no and o.is_latest = 1
     where a.order_table = 'sales_orders' group by a.order_bill_no
   ) where paid < 0 or paid > final_amount`,
@@ -94,7 +101,5 @@ export function standing(till: Till, { table, remark }: Pick<WantedBill, 'table'
 }
 
 function wasTold(till: Till, billNo: string): boolean {
-  return till
-    .rows<{ value: string }>(`select value from local_storage where key like 'sync.notices%'`)
-    .some(({ value }) => value.includes(billNo));
+  return [...till.told, ...till.readNotices()].some((notices) => notices.includes(billNo));
 }

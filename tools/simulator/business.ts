@@ -1,5 +1,11 @@
 import { join } from 'node:path';
-import { type LocalServer, startLocalServer } from '../../apps/local-server/src/index.ts';
+import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
+import {
+  type FaultPlan,
+  faultsBySeed,
+  type LocalServer,
+  startLocalServer,
+} from '../../apps/local-server/src/index.ts';
 import type { Random } from '../shop/random.ts';
 import type { Diary } from './diary.ts';
 import { Line } from './line.ts';
@@ -11,6 +17,8 @@ export interface World {
   readonly time: SimulatedTime;
   readonly random: Random;
   readonly diary: Diary;
+  /** Everybody sells in the same seconds, and draws the same numbers. */
+  readonly isUnlucky: boolean;
   /** For all files. */
   readonly directory: string;
 }
@@ -44,7 +52,8 @@ export class Business {
       now: () => time.now,
       randomBytes: (size) => crypto.getRandomValues(new Uint8Array(size)),
       onLoginCode: ({ code }) => this.codes.push(code),
-      onError: (error) => this.serverErrors.push(error instanceof Error ? String(error.stack) : String(error)),
+      onError: (error) =>
+        this.serverErrors.push(error instanceof Error ? String(error.stack) : String(error)),
       pageSize: random.pick([7, 50, 1000]),
     });
     globalThis.fetch = async (url, init = {}) => {
@@ -60,8 +69,8 @@ export class Business {
     const owner = await this.openTill('a', this.server?.signIns[0]?.phone ?? '');
     await this.hire(owner);
     for (const [index, name] of ['b', 'c'].slice(0, random.between(1, 2)).entries()) {
-      const phone = random.pick([this.server?.signIns[0]?.phone ?? '', ...STAFF.map((person) => person.phone)]);
-      await this.openTill(name, phone, index === 1);
+      const { phone } = random.pickLate(STAFF);
+      await this.openTill(name, phone, index === 1 && random.chance(0.5));
     }
   }
 
@@ -77,13 +86,44 @@ export class Business {
         const shopRoles = [shopId, branch.id].map((id) => ({ shopId: id, roleId, isDefault: id === shopId }));
         await orgApi.addStaff({ phone, name, shopRoles });
       }
-      if (random.chance(0.3)) await settingsApi.updateRetailSettlementSettings({ enabled: true });
+      if (random.chance(0.3)) {
+        await settingsApi.patchSection('retail-settlement', { enabled: true });
+        await settingsApi.patchSection('retail-points', {
+          ...DEFAULT_RETAIL_POINTS_RULES,
+          enabled: random.chance(0.7),
+        });
+      }
+    });
+  }
+
+  /** One that has all of the day before it when it begins, over a bad line. */
+  async openLateTill(): Promise<void> {
+    const { seed } = this.world;
+    await this.openTill('d', STAFF[2].phone, false, faultsBySeed(seed, 0.3));
+  }
+
+  /** The owner takes rights away from somebody who may be about to use them. */
+  async demote(phone: string): Promise<void> {
+    const [owner] = this.tills;
+    if (!owner?.line.isOnline) return;
+    const { orgApi } = owner.clients;
+    await owner.do(async () => {
+      const [staff, roles] = [await orgApi.listStaff(), await orgApi.listRoles()];
+      const person = staff.find((each) => each.phone === phone);
+      const roleId = roles.find(({ code }) => code === 'clerk')?.id ?? '';
+      const shopRoles = person?.shops.map(({ id: shopId, isDefault }) => ({ shopId, roleId, isDefault }));
+      if (person && shopRoles) await orgApi.updateStaffShopRoles(person.id, shopRoles);
     });
   }
 
   /** `elsewhere` is the second shop of the user, if he has one. */
-  private async openTill(deviceId: string, phone: string, elsewhere = false): Promise<Till> {
-    const { time, random, directory } = this.world;
+  private async openTill(
+    deviceId: string,
+    phone: string,
+    elsewhere = false,
+    faults: FaultPlan = () => undefined,
+  ): Promise<Till> {
+    const { time, random, directory, isUnlucky } = this.world;
     const { server } = this;
     if (!server) throw new Error('The server is not there yet');
     const line = new Line(server, time, random);
@@ -91,14 +131,22 @@ export class Business {
       if (path.endsWith('/push')) this.world.diary.notePush(body);
     };
     this.lines.set(deviceId, line);
-    const clockError = random.pick([0, 0, -90_000, 45_000, 26 * 60 * MINUTE]);
+    const clockError = isUnlucky ? 0 : random.pick([0, 0, -90_000, 45_000, 26 * 60 * MINUTE]);
     const file = join(directory, `${deviceId}.db`);
     const till = new Till({ deviceId, file, line, clockError, serverAddress: server.address });
-    this.tills.push(till);
     await till.do(async () => {
       await till.signIn(phone, () => this.codes.at(-1) ?? '', elsewhere);
+      line.faults = faults;
       await till.start();
-      await till.run('sync');
+      this.tills.push(till);
+      // It goes on where it was cut off.
+      while (
+        !(await till.run('sync').then(
+          () => true,
+          () => false,
+        ))
+      )
+        await till.restart();
     });
     return till;
   }

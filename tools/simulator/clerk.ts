@@ -18,6 +18,9 @@ export type Attempt<Answer> =
 const CHINESE = /[\u4e00-\u9fff]/;
 const OF_THE_LINE = /fetch failed|terminated|is not valid JSON|CATALOG_CURSOR_EXPIRED/;
 
+/** Of files that the program still takes over. */
+const OLDER_VERSIONS = [25, 26, 27];
+
 /** Somebody at a till. */
 export class Clerk {
   readonly till: Till;
@@ -36,6 +39,15 @@ export class Clerk {
     kind: Kind,
     fields: ActionFields<Kind>,
   ): Promise<Attempt<ReturnType<CatalogActions[Kind]>>> {
+    const attempt = await this.attempt(kind, fields);
+    this.diary.watch(this.till);
+    return attempt;
+  }
+
+  private async attempt<Kind extends CatalogActionKind>(
+    kind: Kind,
+    fields: ActionFields<Kind>,
+  ): Promise<Attempt<ReturnType<CatalogActions[Kind]>>> {
     const { till, random, diary } = this;
     const { storage } = till;
     if (storage && random.chance(this.mortality)) storage.writesLeft = random.between(0, 12);
@@ -51,6 +63,7 @@ export class Clerk {
       if (storage) storage.writesLeft = Number.POSITIVE_INFINITY;
       const { message } = error as Error;
       diary.note(till.name, `${described} → ${message}`);
+      if (message === 'CATALOG_CURSOR_EXPIRED') await till.startAnew();
       if (CHINESE.test(message) || OF_THE_LINE.test(message)) return { kind: 'refused', message };
       throw new Fault(`${till.name}: ${described} fails with: ${message}`, { cause: error });
     }
@@ -64,8 +77,7 @@ export class Clerk {
 
   private async restart(during: string): Promise<{ readonly kind: 'killed' }> {
     this.diary.note(this.till.name, `${during} → killed`);
-    await this.till.stop();
-    await this.till.start();
+    await this.till.restart(this.random.chance(0.3) ? this.random.pick(OLDER_VERSIONS) : undefined);
     return { kind: 'killed' };
   }
 }

@@ -2,23 +2,28 @@ import { type FaultPlan, faultsBySeed } from '../../apps/local-server/src/index.
 import type { Random } from '../shop/random.ts';
 import { differencesFromServer } from './agreement.ts';
 import { faultsInBills, faultsInBooks } from './books.ts';
-import type { World } from './business.ts';
+import type { Business, World } from './business.ts';
 import { Clerk } from './clerk.ts';
 import { stockUp, work } from './duties/index.ts';
 import type { Till } from './till.ts';
 
 const MINUTE = 60_000;
+const STEP = 5 * MINUTE;
 const MOST_ROUNDS = 8;
 
 /** Everybody begins with the same goods and partners. */
-export async function openingTime({ random, diary }: World, tills: readonly Till[]): Promise<void> {
+export async function openingTime({ random, diary }: World, { tills }: Business): Promise<void> {
   const [owner] = tills;
   if (owner) await owner.do(() => stockUp(new Clerk(owner, random, diary)));
   for (const till of tills) await till.do(() => till.run('sync'));
 }
 
 /** Hours of work, in which everything can go wrong. */
-export async function trade({ seed, time, random, diary }: World, tills: readonly Till[]): Promise<void> {
+export async function trade(
+  { seed, time, random, diary, isUnlucky }: World,
+  business: Business,
+): Promise<void> {
+  const { tills } = business;
   const closing = time.now + random.between(2, 6) * 60 * MINUTE;
   const mortality = random.pick([0, 0, 0.05, 0.2]);
   const share = random.pick([0, 0, 0.1, 0.3]);
@@ -31,7 +36,9 @@ export async function trade({ seed, time, random, diary }: World, tills: readonl
     till.line.faults = badLine(random, share && faultsBySeed(seed * 10 + index, share), refusals);
     if (isOutage) till.line.isOnline = false;
     while (time.now < closing) {
-      await time.sleep(random.between(1, 4) * 5 * MINUTE);
+      // On the stroke of the clock, so that two tills sell in the same second.
+      const step = isUnlucky ? 4 * STEP : random.between(1, 4) * STEP;
+      await time.sleep(step - (time.now % STEP));
       if (!isOutage && random.chance(till.line.isOnline ? 0.3 : 0.15)) {
         till.line.isOnline = !till.line.isOnline;
         // The application notices it late, and takes more on meanwhile than sales.
@@ -41,45 +48,60 @@ export async function trade({ seed, time, random, diary }: World, tills: readonl
       await work(clerk);
     }
   };
-  await Promise.all(tills.map((till, index) => till.do(() => workAt(till, index))));
+  const moveStaff = async () => {
+    await time.sleep(random.between(1, 5) * 60 * MINUTE);
+    if (random.chance(0.3))
+      await business.demote('13800000004').catch((error: Error) => diary.note('a', error.message));
+    if (random.chance(0.4)) await business.openLateTill();
+  };
+  await Promise.all([moveStaff(), ...tills.map((till, index) => till.do(() => workAt(till, index)))]);
 }
 
+/** An old server refuses a row by a detail alone, without its own copy of it: such rows are new here. */
+const APPENDED_TABLES = ['stock_movements', 'receipts', 'partner_ar_flows', 'settlement_allocations'];
 const REFUSED_TABLES = [
+  ...APPENDED_TABLES,
   'sales_orders',
   'sales_order_details',
-  'stock_movements',
-  'receipts',
-  'partner_ar_flows',
-  'settlement_allocations',
   'customers',
   'suppliers',
   'products',
   'product_skus',
+  'product_suppliers',
+  'product_sku_suppliers',
+  'colors',
   'inventory_checks',
   'purchase_orders',
 ];
 
 function badLine(random: Random, faults: FaultPlan | 0, refusals: number): FaultPlan {
   return (request) => {
+    if (request.path.endsWith('/pull') && random.chance(refusals / 3)) {
+      return { kind: 'forget-cursor', of: random.pick(['page', 'catalogue']) };
+    }
     if (request.path.endsWith('/push') && random.chance(refusals)) {
-      const as = random.pick(['conflict', 'error-detail'] as const);
-      return { kind: 'refuse-row', table: random.pick(REFUSED_TABLES), code: 'PERMISSION_DENIED', as };
+      const table = random.pick(REFUSED_TABLES);
+      const as = APPENDED_TABLES.includes(table) && random.chance(0.3) ? 'error-detail' : 'conflict';
+      return { kind: 'refuse-row', table, code: 'PERMISSION_DENIED', as };
     }
     return faults ? faults(request) : undefined;
   };
 }
 
 /** Everybody is online again, until nothing is left to send or to fetch. Answers what is wrong then. */
-export async function closingTime({ diary }: World, tills: readonly Till[]): Promise<string[]> {
+export async function closingTime({ diary }: World, { tills }: Business): Promise<string[]> {
   diary.note('all', 'closing time');
   for (const till of tills) {
     till.seemsOnline = true;
     till.line.isOnline = true;
     till.line.faults = () => undefined;
   }
-  for (let round = 0, isQuiet = false; !isQuiet && round < MOST_ROUNDS; round++) {
-    isQuiet = tills.every((till) => till.waiting().length === 0);
-    for (const till of tills) await till.do(() => till.run('sync'));
+  // A trade that the server has carried out late may follow a round in which nobody had anything left to send.
+  for (let round = 0, quiet = 0; quiet < 2 && round < MOST_ROUNDS; round++) {
+    if (tills.every((till) => till.waiting().length === 0)) quiet++;
+    // All at once, so that each may push after the pull of another.
+    await Promise.all(tills.map((till) => till.do(() => till.run('sync'))));
+    for (const till of tills) diary.watch(till);
   }
   const [first] = tills;
   const server = first ? await first.do(() => first.pullAll()) : new Map();

@@ -22,9 +22,22 @@ export class Diary {
   readonly conflicts = new Map<string, number>();
   readonly lines: string[] = [];
   private readonly time: SimulatedTime;
+  /** A query whose answer is noted whenever it has changed on a till. */
+  private readonly watched: string | undefined;
+  private readonly seen = new Map<string, string>();
 
-  constructor(time: SimulatedTime) {
+  constructor(time: SimulatedTime, watched?: string) {
     this.time = time;
+    this.watched = watched;
+  }
+
+  watch({ name, rows }: { readonly name: string; readonly rows: (sql: string) => readonly object[] }): void {
+    if (!this.watched) return;
+    const found = rows(this.watched)
+      .map((row) => JSON.stringify(row))
+      .join('\n');
+    if (found !== this.seen.get(name)) this.note(name, `has\n${found}`);
+    this.seen.set(name, found);
   }
 
   note(who: string, what: string): void {
@@ -40,7 +53,7 @@ export class Diary {
 
   /** Reads what the server has answered to a push. */
   notePush(body: string): void {
-    if (body.includes('"success":false')) this.lines.push(body.slice(0, 2000));
+    if (body.includes('"success":false')) this.lines.push(body.slice(0, 20_000));
     for (const match of body.matchAll(NAMES_OF_CONFLICTS)) {
       const type = match.slice(1).find(Boolean) ?? '';
       this.conflicts.set(type, (this.conflicts.get(type) ?? 0) + 1);

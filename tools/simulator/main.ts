@@ -4,14 +4,15 @@ import { simulate } from './simulate.ts';
 
 /*
  * `npm run simulate -- 10000` lives through as many days, `--from 500` beginning with another seed than 1, and
- * `--seed 123` tells all that happens on one of them. With `--sql` it shows what a query finds on each till in the end.
+ * `--seed 123` tells all that happens on one of them. `--watch` takes a query
+ * and shows what it finds on each till whenever that has changed.
  */
 const { values, positionals } = parseArgs({
   allowPositionals: true,
   options: {
     from: { type: 'string', default: '1' },
     seed: { type: 'string' },
-    sql: { type: 'string' },
+    watch: { type: 'string' },
     processes: { type: 'string', default: '4' },
     share: { type: 'string' },
   },
@@ -28,10 +29,7 @@ else if (values.share) await liveThroughShare();
 else await shareOut(Number(positionals[0] ?? 100));
 
 async function tellOneDay(seed: number): Promise<void> {
-  const { sql } = values;
-  const { diary, failures } = await simulate(seed, (tills) => {
-    if (sql) for (const till of tills) diary.lines.push(till.name, ...till.rows(sql).map((row) => JSON.stringify(row)));
-  });
+  const { diary, failures } = await simulate(seed, values.watch);
   console.log(diary.lines.join('\n'));
   console.log(failures.length > 0 ? `\n${failures.join('\n')}` : '\nEverybody agrees.');
   process.exitCode = failures.length > 0 ? 1 : 0;
@@ -76,13 +74,16 @@ async function shareOut(count: number): Promise<void> {
       const child = fork(import.meta.filename, [share]);
       child.on('message', (report) => take(report as Report));
       return new Promise<void>((resolve, reject) => {
-        child.on('exit', (code) => (code === 0 ? resolve() : reject(new Error(`A process ended with ${code}`))));
+        child.on('exit', (code) =>
+          code === 0 ? resolve() : reject(new Error(`A process ended with ${code}`)),
+        );
       });
     }),
   );
   console.log(`${days} days. The server refused: ${JSON.stringify(Object.fromEntries(conflicts))}`);
   const kinds = [...failures].sort(([, left], [, right]) => right.length - left.length);
-  for (const [kind, seeds] of kinds) console.log(`${seeds.length} days (${seeds.slice(0, 8).join(', ')}): ${kind}`);
+  for (const [kind, seeds] of kinds)
+    console.log(`${seeds.length} days (${seeds.slice(0, 8).join(', ')}): ${kind}`);
   process.exitCode = failures.size > 0 ? 1 : 0;
 }
 

@@ -7,7 +7,6 @@ import { Fault } from './clerk.ts';
 import { closingTime, openingTime, trade } from './day.ts';
 import { Diary } from './diary.ts';
 import { takeOver } from './take-over.ts';
-import type { Till } from './till.ts';
 import { SimulatedTime } from './time.ts';
 
 export interface Outcome {
@@ -17,19 +16,18 @@ export interface Outcome {
   readonly failures: readonly string[];
 }
 
-type Inspect = (tills: readonly Till[]) => void;
-
 const OPENING = Date.UTC(2026, 2, 1, 1);
 
-/** Lives through a day of a business. The same seed always makes the same day. `inspect` sees how it ends. */
-export async function simulate(seed: number, inspect: Inspect = () => undefined): Promise<Outcome> {
+/** Lives through a day of a business. The same seed always makes the same day. Whatever `watched` finds on a till is noted when it changes. */
+export async function simulate(seed: number, watched?: string): Promise<Outcome> {
   const time = new SimulatedTime(OPENING);
   const random = new Random(seed);
-  const diary = new Diary(time);
-  const giveBack = takeOver(time, random, { isUnlucky: random.chance(0.3) });
+  const diary = new Diary(time, watched);
+  const isUnlucky = random.chance(0.3);
+  const giveBack = takeOver(time, random, { isUnlucky });
   const directory = mkdtempSync(join(tmpdir(), 'simulation-'));
   try {
-    const failures = await liveThrough({ seed, time, random, diary, directory }, inspect);
+    const failures = await liveThrough({ seed, time, random, diary, directory, isUnlucky });
     return { seed, diary, failures };
   } catch (error) {
     return { seed, diary, failures: [describe(error)] };
@@ -39,21 +37,20 @@ export async function simulate(seed: number, inspect: Inspect = () => undefined)
   }
 }
 
-async function liveThrough(world: World, inspect: Inspect): Promise<readonly string[]> {
+async function liveThrough(world: World): Promise<readonly string[]> {
   const business = new Business(world);
-  const { tills, serverErrors } = business;
+  const { serverErrors } = business;
   const day = async () => {
     await business.openTills();
-    await openingTime(world, tills);
-    await trade(world, tills);
-    return closingTime(world, tills);
+    await openingTime(world, business);
+    await trade(world, business);
+    return closingTime(world, business);
   };
   try {
     await business.open();
     const failures = await world.time.passUntilEndOf(day());
     return [...serverErrors.map((error) => `The server fails: ${error}`), ...failures];
   } finally {
-    inspect(tills);
     await business.close();
   }
 }

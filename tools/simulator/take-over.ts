@@ -13,10 +13,18 @@ export function withClockError<Result>(milliseconds: number, work: () => Result)
 }
 
 class SimulatedTimer {
-  readonly cancel: () => void;
+  cancel: () => void;
+  private readonly plan: () => () => void;
 
-  constructor(cancel: () => void) {
-    this.cancel = cancel;
+  constructor(plan: () => () => void) {
+    this.plan = plan;
+    this.cancel = plan();
+  }
+
+  refresh(): this {
+    this.cancel();
+    this.cancel = this.plan();
+    return this;
   }
 
   ref(): this {
@@ -29,7 +37,7 @@ class SimulatedTimer {
 }
 
 /** So few that two tills give their bills the same numbers. */
-const UNLUCKY_DRAWS = [0.1, 0.3, 0.5, 0.7];
+const UNLUCKY_DRAWS = [0.1, 0.7];
 
 /** Makes everything in this process depend on the simulated time and the one source of chance. Answers how to end it. */
 export function takeOver(
@@ -39,7 +47,7 @@ export function takeOver(
 ): () => void {
   const now = () => time.now + (clockErrors.getStore() ?? 0);
   const afterwards = (run: (...given: unknown[]) => void, delay = 0, ...given: unknown[]) =>
-    new SimulatedTimer(time.after(delay, () => run(...given)));
+    new SimulatedTimer(() => time.after(delay, () => run(...given)));
   const cancelWith = (cancelReal: (timer: never) => void) => (timer: unknown) =>
     timer instanceof SimulatedTimer ? timer.cancel() : cancelReal(timer as never);
   const bytes = <Bytes extends ArrayBufferView>(target: Bytes): Bytes => {
@@ -60,7 +68,9 @@ export function takeOver(
     replace(timers, 'setImmediate', () => time.sleep(0)),
     replace(globalThis, 'fetch', fetch),
     replace(performance, 'now', () => time.now),
-    replace(Math, 'random', () => (isUnlucky && random.chance(0.5) ? random.pick(UNLUCKY_DRAWS) : random.fraction())),
+    replace(Math, 'random', () =>
+      isUnlucky && random.chance(0.8) ? random.pick(UNLUCKY_DRAWS) : random.fraction(),
+    ),
     replace(crypto, 'randomUUID', () => random.id()),
     replace(crypto, 'getRandomValues', bytes),
   ];

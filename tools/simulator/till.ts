@@ -1,22 +1,37 @@
-import { createServerClients, type ServerClients } from '../../apps/desktop/src/shell/session/server-clients.ts';
-import { createSyncTransport } from '../../apps/desktop/src/shell/session/sync-transport.ts';
-import { createHttpSenders } from '../../apps/desktop/src/shell/http/index.ts';
-import { openDesktopCatalogSession } from '../../apps/desktop/src/worker/catalog-session.ts';
-import type { CatalogSession } from '../../apps/desktop/src/worker/catalog-worker.ts';
-import { desktopMigrations, desktopSchema } from '../../apps/desktop/src/worker/storage.ts';
 import type { SqlRow } from '@marwinto/object-store';
-import type { ActionFields, CatalogAction, CatalogActionKind, CatalogActions, CatalogScope } from '@marwinto/shared/bridge';
+import type {
+  ActionFields,
+  CatalogAction,
+  CatalogActionKind,
+  CatalogActions,
+  CatalogScope,
+  CatalogView,
+} from '@marwinto/shared/bridge';
 import type { SyncPullResponse, SyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
-import { mapLocalSchemaVersionToProtocol } from '../../apps/desktop/src/worker/storage.ts';
+import { createHttpSenders } from '../../apps/desktop/src/shell/http/index.ts';
+import {
+  createServerClients,
+  type ServerClients,
+} from '../../apps/desktop/src/shell/session/server-clients.ts';
+import { createSyncTransport } from '../../apps/desktop/src/shell/session/sync-transport.ts';
+import { openDesktopCatalogSession } from '../../apps/desktop/src/worker/catalog-session.ts';
+import type { CatalogSession } from '../../apps/desktop/src/worker/catalog-worker.ts';
 import type { SyncTransport } from '../../apps/desktop/src/worker/messages.ts';
+import {
+  desktopMigrations,
+  desktopSchema,
+  mapLocalSchemaVersionToProtocol,
+} from '../../apps/desktop/src/worker/storage.ts';
 import type { Line } from './line.ts';
 import { MortalStorage } from './mortal-storage.ts';
+import { makeOlder } from './older-file.ts';
 import { withClockError } from './take-over.ts';
 
 const SCHEMA_VERSION = mapLocalSchemaVersionToProtocol(desktopSchema.version);
 
-type FieldsOf<Kind extends CatalogActionKind> = {} extends ActionFields<Kind> ? [ActionFields<Kind>?] : [ActionFields<Kind>];
+type FieldsOf<Kind extends CatalogActionKind> =
+  {} extends ActionFields<Kind> ? [ActionFields<Kind>?] : [ActionFields<Kind>];
 type AnswerOf<Kind extends CatalogActionKind> = ReturnType<CatalogActions[Kind]>;
 
 export interface TillOptions {
@@ -36,9 +51,14 @@ export class Till {
   /** What the application believes. */
   seemsOnline = true;
   storage: MortalStorage | undefined;
+  /** The customers pay at once, or from what they have paid in. */
+  isRetail = false;
+  /** What its user was told before he had to start anew. */
+  readonly told: string[] = [];
   private readonly options: TillOptions;
   private readonly senders: ReturnType<typeof createHttpSenders>;
   private token = '';
+  private generation = 0;
   private session: CatalogSession | undefined;
   private transport: SyncTransport | undefined;
 
@@ -82,8 +102,8 @@ export class Till {
 
   /** Starts the program, on what it has left behind. */
   async start(): Promise<void> {
-    const { file, deviceId } = this.options;
-    this.storage = new MortalStorage({ file, schema: desktopSchema, migrations: desktopMigrations });
+    const { deviceId } = this.options;
+    this.storage = this.openFile();
     // Only this process has to survive, and nobody else reads the file.
     this.storage.all('pragma synchronous = off');
     this.storage.all('pragma locking_mode = exclusive');
@@ -100,12 +120,41 @@ export class Till {
     });
   }
 
+  private openFile(): MortalStorage {
+    const file = `${this.options.file}${this.generation}`;
+    return new MortalStorage({ file, schema: desktopSchema, migrations: desktopMigrations });
+  }
+
   /** What the user does with it. */
-  async run<Kind extends CatalogActionKind>(kind: Kind, ...[fields]: FieldsOf<Kind>): Promise<AnswerOf<Kind>> {
+  async run<Kind extends CatalogActionKind>(
+    kind: Kind,
+    ...[fields]: FieldsOf<Kind>
+  ): Promise<AnswerOf<Kind>> {
     if (!this.session) throw new Error(`${this.name} is off`);
     const scope = { ...this.scope, online: this.seemsOnline };
-    const answer = await this.session.run(scope, '', { kind, ...fields } as CatalogAction);
-    return ('catalog' in answer ? answer.catalog : answer.receipt) as AnswerOf<Kind>;
+    const answer = await this.session.run(scope, '', { ...(fields as object), kind } as CatalogAction);
+    if (!('catalog' in answer)) return answer.receipt as AnswerOf<Kind>;
+    this.isRetail = (answer.catalog as CatalogView).confirmedRetailMode === true;
+    return answer.catalog as AnswerOf<Kind>;
+  }
+
+  /** `olderVersion` is that of an older program, which was the last to have the file open and knew less of each row. */
+  async restart(olderVersion?: number): Promise<void> {
+    await this.stop();
+    if (olderVersion) {
+      this.storage = this.openFile();
+      if (this.waiting().length === 0) makeOlder(this.storage, olderVersion);
+      this.storage.close();
+    }
+    await this.start();
+  }
+
+  /** The server has forgotten what this till has pulled: an empty file takes the place of the old one. */
+  async startAnew(): Promise<void> {
+    this.told.push(...this.readNotices());
+    await this.stop();
+    this.generation++;
+    await this.start();
   }
 
   async stop(): Promise<void> {
@@ -113,8 +162,13 @@ export class Till {
     this.storage?.close();
   }
 
-  rows<Row extends object = SqlRow>(sql: string, ...params: (string | number)[]): Row[] {
-    return this.storage?.all<Row>(sql, params) ?? [];
+  readonly rows = <Row extends object = SqlRow>(sql: string, ...params: (string | number)[]): Row[] =>
+    this.storage?.all<Row>(sql, params) ?? [];
+
+  /** What the user is told of his work that was given up. */
+  readNotices(): string[] {
+    const sql = `select value from local_storage where key like 'sync.notices%'`;
+    return this.rows<{ value: string }>(sql).map(({ value }) => value);
   }
 
   /** The rows that the server doesn't have yet. */

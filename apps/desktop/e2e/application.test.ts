@@ -1,123 +1,233 @@
-import { readFileSync } from 'node:fs';
+import { globSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import type { SessionSnapshot } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import { type RunningApplication, startApplication } from './application.ts';
+import {
+  createHome,
+  findWorker,
+  type RunningApplication,
+  removeHome,
+  startApplication,
+} from './application.ts';
+import { BusinessServer } from './business-server.ts';
 import { findFaintTexts } from './contrast.ts';
+import { type HomeFigures, User } from './user.ts';
 
 // Other tests may keep the machine busy.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 
+/** Far below the time after which a request to the server is given up. */
+const PATIENCE_MS = 10_000;
+const OWNER = '13800000001';
+const BELT = '冬1036编织腰带';
+const BELT_PRICE = 33;
+
 // The browser's stand-in is a shell script, and the worker is found by /proc.
-const describeOnLinux = describe.runIf(process.platform === 'linux');
+describe.runIf(process.platform === 'linux')('the application', () => {
+  const home = createHome();
+  const data = join(home, 'lanpu');
+  let application: RunningApplication;
+  let page: Page;
+  let user: User;
+  /** What the home dashboard has to show. */
+  let figures: HomeFigures;
 
-let application: RunningApplication;
-let page: Page;
-
-function start(...args: readonly string[]): void {
-  beforeAll(async () => {
-    application = await startApplication(...args);
+  async function start(...args: readonly string[]): Promise<void> {
+    application = await startApplication(home, ...args);
     page = application.page;
-    page.setDefaultTimeout(10_000);
-  });
-  afterAll(async () => {
-    expect(await application.close()).toBe(0);
-  });
-}
+    page.setDefaultTimeout(PATIENCE_MS);
+    user = new User(page);
+  }
 
-describeOnLinux('the login page', () => {
-  start();
+  async function sellBelt(): Promise<void> {
+    await user.checkOut();
+    figures = { ...figures, amount: figures.amount + BELT_PRICE, orders: figures.orders + 1 };
+  }
 
-  it.each([
-    ['light', 1024, 700],
-    ['light', 1280, 800],
-    ['dark', 1024, 700],
-    ['dark', 1280, 800],
-  ] as const)('is whole and legible in the %s at %i x %i', async (colorScheme, width, height) => {
-    await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
-    await page.setViewportSize({ width, height });
-    const card = await page.getByRole('form', { name: '登录' }).boundingBox();
-    expect(card && card.x > width / 2 && card.x + card.width < width && card.y + card.height < height).toBe(
-      true,
+  afterAll(() => removeHome(home));
+
+  describe('started for the first time', () => {
+    beforeAll(async () => {
+      await start();
+      // The demo business is written first.
+      await page.getByRole('form', { name: '登录' }).waitFor({ timeout: 45_000 });
+    });
+
+    it.each([
+      ['light', 1024, 700],
+      ['light', 1280, 800],
+      ['dark', 1024, 700],
+      ['dark', 1280, 800],
+    ] as const)(
+      'has a whole and legible login page in the %s at %i x %i',
+      async (colorScheme, width, height) => {
+        await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
+        await page.setViewportSize({ width, height });
+        const card = await page.getByRole('form', { name: '登录' }).boundingBox();
+        expect(
+          card && card.x > width / 2 && card.x + card.width < width && card.y + card.height < height,
+        ).toBe(true);
+        expect(await page.evaluate(() => [document.body.scrollWidth, document.body.scrollHeight])).toEqual([
+          width,
+          height,
+        ]);
+        expect(await page.evaluate(findFaintTexts)).toEqual([]);
+      },
     );
-    expect(await page.evaluate(() => [document.body.scrollWidth, document.body.scrollHeight])).toEqual([
-      width,
-      height,
-    ]);
-    expect(await page.evaluate(findFaintTexts)).toEqual([]);
+
+    it('says what keeps the login from succeeding', async () => {
+      const alert = page.getByRole('alert');
+      await page.keyboard.type('138 0000');
+      await page.keyboard.press('Enter');
+      expect(await alert.textContent()).toBe('请输入 11 位手机号');
+      await user.askForCode('-0001');
+      await user.enterCode('123');
+      expect(await alert.textContent()).toBe('请输入 4 位验证码');
+      await user.enterCode(readCode() === '1234' ? '1235' : '1234');
+      await alert.getByText('验证码错误或已过期').waitFor();
+    });
+
+    it('shows the day as the books have it, and ends with its window', async () => {
+      await user.enterCode(readCode());
+      figures = await user.readHome();
+      expect(await application.close()).toBe(0);
+      expect(figures).toEqual(await readBooks(figures.day));
+    });
+
+    const readCode = () => new RegExp(`${OWNER} 验证码 (\\d{4})`).exec(application.terminal())?.[1] ?? '';
   });
 
-  it('is filled in by keyboard alone, and says what keeps the login from succeeding', async () => {
-    const alert = page.getByRole('alert');
-    await page.keyboard.type('138 0013');
-    await page.keyboard.press('Enter');
-    expect(await alert.textContent()).toBe('请输入 11 位手机号');
-    await page.keyboard.type('-8000');
-    await page.keyboard.press('Enter');
-    await alert.getByText('尚未配置服务器，暂时无法登录').waitFor();
+  describe('beside a server in trouble', () => {
+    let server: BusinessServer;
 
-    await page.keyboard.press('Tab');
-    await page.keyboard.type('123');
-    await page.keyboard.press('Enter');
-    expect(await alert.textContent()).toBe('请输入 4 位验证码');
-    await page.keyboard.type('4');
-    await page.keyboard.press('Enter');
-    await alert.getByText('尚未配置服务器，暂时无法登录').waitFor();
+    beforeAll(async () => {
+      server = await BusinessServer.start(join(data, 'local-server'));
+      await start('--server', server.address);
+      await user.readHome();
+      await user.openCounter();
+    });
+    afterAll(() => server.close());
+
+    it.each<[string, () => unknown]>([
+      ['answers rubbish', () => server.failWith('rubbish')],
+      ['redirects', () => server.failWith('redirect')],
+      ['is gone', () => server.leave()],
+    ])('keeps the bill and sells it when the server %s', async (_, begin) => {
+      await user.scan(BELT);
+      await begin();
+      expect(await user.ask('voidSale', 'SO-1')).toBe('此操作需要联网，单据已保存在本机');
+      await sellBelt();
+    });
+
+    it('waits for no answer of a server that hangs', async () => {
+      await server.comeBack();
+      server.failWith('hang');
+      await user.scan(BELT);
+      await sellBelt();
+    });
+
+    it('keeps the bill when the worker dies, and its next answer is right', async () => {
+      await user.scan(BELT);
+      process.kill(findWorker(application), 'SIGKILL');
+      await sellBelt();
+      await page.keyboard.press('Control+0');
+      await vi.waitFor(async () => expect(await user.readHome()).toEqual(figures), PATIENCE_MS);
+    });
+
+    it('opens and sells offline', async () => {
+      expect(await application.close()).toBe(0);
+      await server.leave();
+      await start('--server', server.address);
+      expect(await user.readHome()).toEqual(figures);
+      await page.getByText('待同步').waitFor();
+      await user.openCounter();
+      await user.scan(BELT);
+      await sellBelt();
+    });
+
+    it('brings everything to the server when it is back', async () => {
+      await server.comeBack();
+      await page.keyboard.press('Control+0');
+      await page.getByText('已全部同步').waitFor();
+      expect(await user.readHome()).toEqual(figures);
+    });
+
+    it('shows nothing of a shop that was left in the meantime', async () => {
+      const { shopId, shops } = (await user.ask('currentSession')) as SessionSnapshot;
+      const other = shops.find(({ id }) => id !== shopId)?.id;
+      server.failWith('hang');
+      const settings = user.ask('readSettings');
+      const view = user.ask('catalog', '');
+      await user.ask('switchShop', other);
+      expect(await Promise.all([settings, view])).toEqual(['会话已切换，请重试', '会话已切换，请重试']);
+      server.failWith(undefined);
+      await user.ask('switchShop', shopId);
+    });
+
+    it('returns to the login page when the login is revoked, and says what is wrong there', async () => {
+      await server.revokeLogin();
+      await page.getByRole('form', { name: '登录' }).waitFor();
+      expect(await page.getByText('陈国强').count()).toBe(0);
+      await server.leave();
+      await page.keyboard.type(OWNER);
+      await page.keyboard.press('Enter');
+      await page.getByRole('alert').getByText('网络不太稳定，请检查网络后重试').waitFor();
+      await server.comeBack();
+    });
+
+    it('keeps login codes and tokens to itself', async () => {
+      await user.askForCode('');
+      await user.enterCode(server.lastCode);
+      expect(await user.readHome()).toEqual(figures);
+      const shown = [await page.content(), JSON.stringify(await user.ask('currentSession'))];
+      expect(await application.close()).toBe(0);
+
+      const code = new RegExp(`(?<![\\w-])${server.lastCode}(?![\\w-])`);
+      const addresses = server.received.match(/^[A-Z]+ \S+ HTTP/gm) ?? [];
+      expect([application.terminal(), ...shown, ...addresses].filter((text) => code.test(text))).toEqual([]);
+
+      const { tokens } = server;
+      expect(tokens).toHaveLength(2);
+      const sent = server.received.replace(/^authorization: .*$/gim, '');
+      const written = globSync('{browser,catalog,compatibility-probe,crash-reports,credentials}/**', {
+        cwd: data,
+      })
+        .map((name) => join(data, name))
+        .filter((file) => statSync(file).isFile());
+      expect(written.length).toBeGreaterThan(5);
+      const holdsToken = (text: string) => tokens.some((token) => text.includes(token));
+      expect([application.terminal(), ...shown, sent].filter(holdsToken)).toEqual([]);
+      expect(written.filter((file) => holdsToken(readFileSync(file, 'latin1')))).toEqual([]);
+    });
+
+    it('has brought every sale to the server once', async () => {
+      await server.close();
+      expect(await readBooks(figures.day)).toEqual(figures);
+    });
   });
+
+  /** The day's trade of the first shop, counted from what the server has. It lets nobody look while it runs. */
+  async function readBooks(day: string): Promise<HomeFigures> {
+    const file = join(data, 'local-server', 'server.db');
+    const open = () => {
+      using books = new DatabaseSync(file, { readOnly: true });
+      return books
+        .prepare(
+          `with documents as (
+            select 1 as orders, body ->> '$.finalAmount' as amount, body from sales_orders
+            union all
+            select 0, body ->> '$.netAmount', body from sales_exchanges
+          )
+          select total(amount) as amount, total(orders) as orders from documents
+          where body ->> '$.isLatest' and body ->> '$.eventType' <> 'cancelled'
+            and date(body ->> '$.billDate' / 1000, 'unixepoch', '+8 hours') = ?
+            and body ->> '$.shopId' = (select id from shops where name = '总店')`,
+        )
+        .get(day);
+    };
+    const sums = await vi.waitFor(open, PATIENCE_MS);
+    return { day, amount: Number(sums?.amount), orders: Number(sums?.orders) };
+  }
 });
-
-describeOnLinux('the page, the shell and the worker', () => {
-  start('--gallery');
-
-  const write = async (text: string) => {
-    await page.getByLabel('记一笔').fill(text);
-    await page.getByLabel('记一笔').press('Enter');
-  };
-  const notes = () => page.getByRole('list', { name: '已写入' }).getByRole('listitem');
-
-  it('store what the user writes, and go on after the worker has died at work', async () => {
-    await write('第一笔');
-    await notes().getByText('第一笔').waitFor();
-
-    const worker = workerOf(application);
-    process.kill(worker, 'SIGSTOP');
-    await write('第二笔');
-    process.kill(worker, 'SIGKILL');
-    await page.getByRole('alert').getByText('目录进程已退出').waitFor();
-
-    await page.getByLabel('记一笔').press('Enter');
-    await notes().getByText('第二笔').waitFor();
-    expect(await notes().allTextContents()).toEqual(['第二笔', '第一笔']);
-  });
-
-  it('ask before they delete: Escape refuses, Tab stays in the dialog', async () => {
-    const button = page.getByRole('button', { name: '清空记录' });
-    const dialog = page.getByRole('dialog', { name: '清空全部记录？' });
-    const focused = () => page.evaluate(() => document.activeElement?.textContent);
-    await button.focus();
-    await page.keyboard.press('Enter');
-    await dialog.waitFor();
-    const order = [await focused()];
-    for (const key of ['Tab', 'Tab', 'Shift+Tab']) {
-      await page.keyboard.press(key);
-      order.push(await focused());
-    }
-    expect(order).toEqual(['取消', '确认清空', '取消', '确认清空']);
-    await page.keyboard.press('Escape');
-    await dialog.waitFor({ state: 'detached' });
-    expect(await focused()).toBe('清空记录');
-    expect(await notes().count()).toBe(2);
-
-    await page.keyboard.press('Enter');
-    await dialog.getByRole('button', { name: '确认清空' }).click();
-    await page.getByText('还没有记录').waitFor();
-  });
-});
-
-function workerOf({ process: { pid } }: RunningApplication): number {
-  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ');
-  const worker = children.find((child) =>
-    readFileSync(`/proc/${child}/cmdline`, 'utf8').includes('worker.ts'),
-  );
-  if (!worker) throw new Error('No worker is running');
-  return Number(worker);
-}

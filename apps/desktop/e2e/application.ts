@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -48,6 +48,8 @@ export async function startApplication(
       CHROME_PATH: browserFile,
       XDG_DATA_HOME: home,
       DISPLAY: 'none',
+      // Where the demo business trades.
+      TZ: 'Asia/Shanghai',
       // The login's key stays in this directory.
       DBUS_SESSION_BUS_ADDRESS: 'disabled:',
     },
@@ -96,4 +98,12 @@ async function readAddress(profile: string, application: ChildProcess): Promise<
     await sleep(10);
   }
   throw new Error(`The application has ended with ${application.exitCode}`);
+}
+
+/** The process that owns the local database. */
+export function findWorker({ process: { pid } }: RunningApplication): number {
+  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ');
+  const worker = children.find((child) => /worker[/.]/.test(readFileSync(`/proc/${child}/cmdline`, 'utf8')));
+  if (!worker) throw new Error('No worker is running');
+  return Number(worker);
 }

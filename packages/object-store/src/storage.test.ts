@@ -82,6 +82,29 @@ describe('a storage', () => {
     storage.close();
   });
 
+  it('gives the disk the steps of a bulk together, before anything else', () => {
+    const file = newFile();
+    const { storage } = openLibrary(file);
+    const reader = new Storage({ file, schema });
+    const step = (key: string) => storage.bulkStep(() => storage.setLocal(key, 'x'));
+    const onDisk = () => reader.all('select key from local_storage order by key').map(({ key }) => key);
+    step('a');
+    step('b');
+    expect(onDisk()).toEqual([]);
+    storage.transaction(() => storage.setLocal('c', 'x'));
+    expect(onDisk()).toEqual(['a', 'b', 'c']);
+    step('d');
+    const fail = () => {
+      throw new Error('broken');
+    };
+    expect(() => storage.bulkStep(fail)).toThrow('broken');
+    step('e');
+    storage.endBulk();
+    expect(onDisk()).toEqual(['a', 'b', 'c', 'e']);
+    reader.close();
+    storage.close();
+  });
+
   it('lets rows be changed while they are read one by one, and frees the table when the reader stops', async () => {
     const library = openLibrary();
     await addBooks(library, ...Array.from({ length: 50 }, (_, index) => ({ id: `${index}` })));

@@ -1,6 +1,7 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import type { Value } from './column.ts';
 import { actionSql, type Migration, migrationsBetween } from './migrations.ts';
+import { QuietCheckpoints } from './quiet-checkpoints.ts';
 import { createPendingIndexSql, LOCAL_STORAGE_SQL, type Schema, setupSql } from './schema.ts';
 import { quoteIdentifier } from './table.ts';
 
@@ -38,6 +39,7 @@ export class Storage {
   /** The version that the file had before it was migrated, if it was. */
   readonly migratedFrom: number | null;
   private readonly connection: DatabaseSync;
+  private readonly checkpoints: QuietCheckpoints;
   private readonly statements = new Map<string, Prepared>();
   private isBulkOpen = false;
 
@@ -54,6 +56,7 @@ export class Storage {
         pragma cache_size = -65536;
         pragma temp_store = memory;
       `);
+      this.checkpoints = new QuietCheckpoints(this.connection);
       this.migratedFrom = this.bringUpToDate();
     } catch (error) {
       this.connection.close();
@@ -66,6 +69,7 @@ export class Storage {
   close(): void {
     if (!openOnes.delete(this)) return;
     this.endBulk();
+    this.checkpoints.stop();
     this.statements.clear();
     this.connection.close();
   }
@@ -120,6 +124,7 @@ export class Storage {
     try {
       const result = runWithoutWaiting(work);
       this.connection.exec('commit');
+      this.checkpoints.postpone();
       return result;
     } catch (error) {
       this.rollBack();

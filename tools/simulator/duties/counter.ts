@@ -27,9 +27,10 @@ export async function sell(clerk: Clerk): Promise<void> {
   const requestId = crypto.randomUUID();
   const discountAmount = random.chance(0.2) ? 1 : 0;
   const due = total - discountAmount;
-  const cash = random.pick([due, due, 0, Math.floor(due / 2)]);
+  const cash = clerk.till.isRetail ? due : random.pick([due, due, 0, Math.floor(due / 2)]);
+  const paymentMethod = clerk.till.isRetail ? random.pick(['cash', 'balance'] as const) : 'cash';
   await submit(clerk, 'sales_orders', 'submit', (remark) => ({
-    input: { requestId, customerId: customer.id, items, cash, discountAmount, paymentMethod: 'cash', remark },
+    input: { requestId, customerId: customer.id, items, cash, discountAmount, paymentMethod, remark },
   }));
   await clerk.do('next', { requestId });
 }
@@ -39,10 +40,18 @@ export async function voidSale(clerk: Clerk): Promise<void> {
   if (sale) await voidBill(clerk, 'sales_orders', 'void', sale.billNo);
 }
 
-/** All of a sale, for its money. */
+/** All of a sale or a piece of it, for its money. */
 export async function takeBack(clerk: Clerk): Promise<void> {
   const sale = clerk.pick<Sale>(SALES_SQL, clerk.till.scope.shopId);
-  if (sale) await clerk.do('return', { billNo: sale.billNo });
+  if (!sale) return;
+  const { billNo } = sale;
+  if (clerk.random.chance(0.5)) {
+    await clerk.do('return', { billNo });
+    return;
+  }
+  const preview = await clerk.do('previewReturn', { billNo, quantity: 1 });
+  const remaining = preview.kind === 'done' ? preview.answer.original?.returnQuantity : undefined;
+  if (remaining) await clerk.do('return', { billNo, quantity: 1, expectedRemaining: remaining });
 }
 
 /** Goods that somebody brings, with other goods for them. */

@@ -1,6 +1,6 @@
 import type { ActionFields, CatalogActionKind, CatalogActions } from '@marwinto/shared/bridge';
-import type { Attempt, Clerk } from '../clerk.ts';
 import { standing } from '../books.ts';
+import type { Attempt, Clerk } from '../clerk.ts';
 import type { WantedBill } from '../diary.ts';
 
 const MOST_TRIES = 3;

@@ -15,6 +15,8 @@ const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
   [2, counter.collect],
   [2, office.receive],
   [1, office.pay],
+  [1, office.adjustPoints],
+  [1, office.reconcile],
   [1, office.spend],
   [1, office.voidMoney],
   [3, office.savePartner],
@@ -45,5 +47,6 @@ export async function stockUp(clerk: Clerk): Promise<void> {
     await office.savePartner(clerk);
   }
   await clerk.do('savePartner', { input: { partnerType: 'supplier', name: '孙厂' } });
-  for (const duty of [counter.sell, counter.sell, counter.sell, stockRoom.buy, office.receive]) await duty(clerk);
+  for (const duty of [counter.sell, counter.sell, counter.sell, stockRoom.buy, office.receive])
+    await duty(clerk);
 }

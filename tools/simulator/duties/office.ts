@@ -13,8 +13,17 @@ export async function receive(clerk: Clerk): Promise<void> {
       amount: clerk.random.between(1, 60),
       clientRequestId: crypto.randomUUID(),
       remark,
+      ...(clerk.till.isRetail && { isStoredValueTopUp: true }),
     },
   }));
+}
+
+/** Points that a customer is given, or loses. */
+export async function adjustPoints(clerk: Clerk): Promise<void> {
+  const customer = partner(clerk, 'customers');
+  if (!customer) return;
+  const fields = { customerId: customer.id, delta: clerk.random.pick([20, -10]), remark: '补登' };
+  await clerk.do('adjustCustomerPoints', { ...fields, clientRequestId: crypto.randomUUID() });
 }
 
 export async function pay(clerk: Clerk): Promise<void> {
@@ -87,4 +96,11 @@ export async function adjustOpeningBalance(clerk: Clerk): Promise<void> {
   if (!known) return;
   const targetAmount = clerk.random.between(0, 5) * 10;
   await clerk.do('adjustPartnerOpeningBalance', { partnerType, partnerId: known.id, targetAmount });
+}
+
+/** Lets what a partner has paid settle the bills that are open. */
+export async function reconcile(clerk: Clerk): Promise<void> {
+  const partnerType = clerk.random.chance(0.7) ? 'customer' : 'supplier';
+  const known = partner(clerk, partnerType === 'customer' ? 'customers' : 'suppliers');
+  if (known) await clerk.do('reconcilePartner', { partnerType, partnerId: known.id });
 }

@@ -12,7 +12,9 @@ export async function addProduct(clerk: Clerk): Promise<void> {
   const isMulti = random.chance(0.5);
   const prices = { retailPrice: random.between(10, 30), costPrice: 5 };
   const skus = isMulti
-    ? random.sample(COLOURS, 2).map((colorName) => ({ colorName, sizeName: random.pick(SIZES), initialQty: 10 }))
+    ? random
+        .sample(COLOURS, 2)
+        .map((colorName) => ({ colorName, sizeName: random.pick(SIZES), initialQty: 10 }))
     : undefined;
   await clerk.do('saveProduct', {
     input: {
@@ -37,7 +39,19 @@ export async function changePrice(clerk: Clerk): Promise<void> {
 
 export async function deleteProduct(clerk: Clerk): Promise<void> {
   const [goods] = pickGoods(clerk, 1);
-  if (goods) await clerk.do('deleteProduct', { productBusinessId: goods.productId });
+  if (!goods) return;
+  const { productId: productBusinessId } = goods;
+  if (clerk.random.chance(0.5)) {
+    await clerk.do('deleteProduct', { productBusinessId });
+    return;
+  }
+  const shops = clerk.till.rows<{ id: string; name: string }>('select id, name from shops order by id');
+  const { permissions } = clerk.till.scope;
+  await clerk.do('deleteProductWithZeroing', {
+    productBusinessId,
+    permissionsByShop: Object.fromEntries(shops.map(({ id }) => [id, permissions])),
+    shopNameById: Object.fromEntries(shops.map(({ id, name }) => [id, name])),
+  });
 }
 
 const supplierOf = (clerk: Clerk) =>

@@ -10,6 +10,9 @@ export function startLocalServer(dataDirectory: string, isEmpty: boolean): Promi
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   // The codes to sign in with appear where the application was started.
   const server = fork(PROGRAM, ['--directory', directory, ...(isEmpty ? ['--empty'] : [])]);
+  // It ends with this process, so this process mustn't wait for its end.
+  server.unref();
+  server.channel?.unref();
   return new Promise((resolve, reject) => {
     server.once('message', (ready) => resolve((ready as { readonly address: string }).address));
     server.once('error', reject);

@@ -29,7 +29,11 @@ import type { HandlerDeps, ViewPatch } from './handlers/family.ts';
 import { type CatalogHandlers, createHandlers, isViewKind } from './handlers/index.ts';
 import { offlineWrites, withWriteContext } from './host.ts';
 import type { RunAnswer, SyncTransport } from './messages.ts';
-import { mapLocalSchemaVersionToProtocol, type OpenedCatalog, openCatalogAdapterWithMeta } from './storage.ts';
+import {
+  mapLocalSchemaVersionToProtocol,
+  type OpenedCatalog,
+  openCatalogAdapterWithMeta,
+} from './storage.ts';
 import { TenantUnits } from './tenant-settings.ts';
 
 /** The shell then starts an empty catalog. */

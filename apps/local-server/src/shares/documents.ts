@@ -1,87 +1,88 @@
-import { formatBusinessCalendarDay } from '@marwinto/shared/calendar';
-import { topUpReceiptLabel } from '@marwinto/shared/retail';
+import { normalizeReceiptSourceBillNo } from '@marwinto/shared/documents';
+import {
+  buildSettlementBreakdownsFromRows,
+  type SettlementLedgerRow,
+  sumHeaderBakedLinkedByOrder,
+} from '@marwinto/shared/finance';
 import type { CustomerStatementSnapshot } from '@marwinto/shared/server-api';
+import {
+  type CustomerStatementInput,
+  indexSettlementAllocationsBySource,
+  type SalesExchangeVersion,
+  type SalesOrderVersion,
+  type StatementFlowRow,
+  type StatementReceipt,
+} from '@marwinto/shared/statements';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { getDetailTablesForHeader } from '@marwinto/shared/tables';
 import type { RowStore } from '../store/index.ts';
+import type { AssetHolder } from '../trades/assets.ts';
 
 export type StatementDocument = CustomerStatementSnapshot['documents'][number];
-export type StatementEvent = StatementDocument['eventType'];
-
-const LABELS: Readonly<Record<StatementEvent, string>> = {
-  sales_order: '销售单',
-  sales_exchange: '退换货单',
-  receipt: '收款单',
-  balance_adjustment: '余额调整',
-};
 
 const TABLES = { sales_order: 'sales_orders', sales_exchange: 'sales_exchanges' } as const;
 const MOST_LINES = 200;
 
-export function labelOf(eventType: StatementEvent): string {
-  return LABELS[eventType];
-}
-
-/** A sale or an exchange as the customer may see it. */
-export function describeTrade(
+/** What was traded and paid between a customer and a shop, as the rules of statements take it; on request of one bill. */
+export function readStatementSources(
   rows: RowStore,
-  eventType: keyof typeof TABLES,
-  header: SyncRecord,
-): StatementDocument {
-  const table = TABLES[eventType];
-  const billNo = String(header.billNo);
-  const lines = getDetailTablesForHeader(table).flatMap(({ detailTable }) =>
+  { tenantId, shopId, customerId }: AssetHolder,
+  billNo?: string,
+): CustomerStatementInput {
+  const ofCustomer = { customer_id: customerId, shop_id: shopId };
+  const ofPartner = { partner_id: customerId, shop_id: shopId };
+  const versionsOf = <Version>(table: string) =>
     rows
-      .selectLive(detailTable, String(header.tenantId), { bill_no: billNo, is_latest: 1 })
-      .map((line) => describeLine(line, sideOf(detailTable))),
+      .selectLive(table, tenantId, { ...ofCustomer, ...(billNo && { bill_no: billNo }) })
+      .map((row) => ({ ...row, billDate: new Date(Number(row.billDate)) }) as Version);
+  const salesOrders = versionsOf<SalesOrderVersion>(TABLES.sales_order);
+  const salesExchanges = versionsOf<SalesExchangeVersion>(TABLES.sales_exchange);
+  const receipts = rows
+    .selectEffective('receipts', tenantId, ofCustomer)
+    .map(
+      (row) => ({ ...row, receiptDate: new Date(Number(row.receiptDate)) }) as unknown as StatementReceipt,
+    );
+
+  const billNos = new Set([...salesOrders, ...salesExchanges].map((version) => version.billNo));
+  const ledgerRows = [...billNos].flatMap((order_bill_no) =>
+    rows.selectLive<SettlementLedgerRow>('settlement_allocations', tenantId, { order_bill_no }),
   );
-  const amount = Number(eventType === 'sales_order' ? header.finalAmount : header.netAmount);
-  const paid = Number(header.paidAmount);
-  const isStoredValue = header.paymentMethod === 'balance';
+  const standing = new Set([
+    ...billNos,
+    ...receipts.map((receipt) => normalizeReceiptSourceBillNo(receipt.billNo)),
+  ]);
+  const sources = ledgerRows.map(({ sourceBillNo }) => sourceBillNo);
+  const settled = { ledgerRows, kind: 'receipt' } as const;
+  const breakdowns = buildSettlementBreakdownsFromRows({
+    ...settled,
+    cancelledSources: new Set(sources.filter((source) => !standing.has(source))),
+  });
   return {
-    id: String(header.id),
-    eventType,
-    eventNo: billNo,
-    eventDate: formatBusinessCalendarDay(new Date(Number(header.billDate))),
-    title: LABELS[eventType],
-    description: '',
-    accountImpact: {
-      label: amount < 0 ? '应退' : '应收',
-      amount: Math.abs(amount),
-      direction: amount < 0 ? 'decrease' : 'increase',
-    },
-    ...(paid !== 0 && !isStoredValue && { moneyImpact: moneyOf(paid) }),
-    arDelta: isStoredValue ? 0 : amount - paid,
-    ...(isStoredValue && { storedValueDelta: -amount }),
-    remark: header.remark ? String(header.remark) : null,
-    lines: lines.slice(0, MOST_LINES),
+    salesOrders,
+    salesExchanges,
+    receipts,
+    orderSettlementBreakdowns: breakdowns,
+    headerBakedLinkedByBillNo: sumHeaderBakedLinkedByOrder(settled),
+    settlementAllocationsBySource: indexSettlementAllocationsBySource(breakdowns),
+    arFlows: rows.selectEffective<StatementFlowRow>('partner_ar_flows', tenantId, ofPartner),
+    walletFlows: rows.selectEffective<StatementFlowRow>('partner_wallet_flows', tenantId, ofPartner),
   };
 }
 
-export function describeReceipt(receipt: SyncRecord): StatementDocument {
-  const amount = Number(receipt.amount);
-  const topUpLabel = topUpReceiptLabel(receipt.receiptKind as string | null, amount);
-  return {
-    id: String(receipt.id),
-    eventType: 'receipt',
-    eventNo: String(receipt.billNo),
-    eventDate: formatBusinessCalendarDay(new Date(Number(receipt.receiptDate))),
-    title: topUpLabel ?? LABELS.receipt,
-    description: '',
-    moneyImpact: moneyOf(amount),
-    arDelta: topUpLabel ? 0 : -amount,
-    ...(topUpLabel && { storedValueDelta: amount, receiptKind: String(receipt.receiptKind) }),
-    remark: receipt.remark ? String(receipt.remark) : null,
-  };
-}
-
-function moneyOf(amount: number) {
-  const isRefund = amount < 0;
-  return {
-    label: isRefund ? '实退' : '实收',
-    amount: Math.abs(amount),
-    direction: isRefund ? 'out' : 'in',
-  } as const;
+/** The goods of a sale or an exchange; money has none. */
+export function readLines(
+  rows: RowStore,
+  tenantId: string,
+  { eventType, eventNo }: Pick<StatementDocument, 'eventType' | 'eventNo'>,
+): StatementDocument['lines'] {
+  if (eventType !== 'sales_order' && eventType !== 'sales_exchange') return undefined;
+  return getDetailTablesForHeader(TABLES[eventType])
+    .flatMap(({ detailTable }) =>
+      rows
+        .selectLive(detailTable, tenantId, { bill_no: eventNo, is_latest: 1 })
+        .map((line) => describeLine(line, sideOf(detailTable))),
+    )
+    .slice(0, MOST_LINES);
 }
 
 function sideOf(detailTable: string): 'return' | 'out' | undefined {

@@ -31,10 +31,10 @@ export function missingPage(message: string): string {
   return page(message, []);
 }
 
-function describe({ title, eventNo, eventDate, lines = [], accountImpact, moneyImpact }: StatementDocument) {
+function describe({ title, eventDate, lines = [], accountImpact, moneyImpact }: StatementDocument) {
   const impacts = [accountImpact, moneyImpact].filter((impact) => impact !== undefined);
   return [
-    `<h2>${escapeHtml(title)} ${escapeHtml(eventNo)} ${eventDate}</h2>`,
+    `<h2>${escapeHtml(title)} ${eventDate}</h2>`,
     table([
       ...lines.map((line) => [
         [line.productCode, line.colorName, line.sizeName].filter(Boolean).join(' '),

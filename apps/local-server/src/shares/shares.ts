@@ -11,9 +11,9 @@ import type { Handlers } from '../http/call.ts';
 import type { Answer, HttpRequest } from '../http/exchange.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { findLatest } from '../trades/settlement.ts';
-import { describeTrade, type StatementDocument } from './documents.ts';
+import type { StatementDocument } from './documents.ts';
 import { documentPage, missingPage, statementPage } from './pages.ts';
-import { writeStatement } from './statement.ts';
+import { writeStatement, writeTicket } from './statement.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const STATEMENT_EXPIRES_DAYS = 30;
@@ -77,8 +77,11 @@ export class Shares {
       'share.createDocumentTicket': ({ table, billNo }, { user, shop }) => {
         const header = findLatest(backend.rows, user.tenantId, table, billNo);
         if (header?.shopId !== shop.id) throw notFound('本门店未找到该销售单');
-        const document = describeTrade(backend.rows, 'sales_order', header);
-        const share = this.share('ticket', document, DOCUMENT_TICKET_DEFAULT_EXPIRES_DAYS);
+        const share = this.share(
+          'ticket',
+          writeTicket(backend, header),
+          DOCUMENT_TICKET_DEFAULT_EXPIRES_DAYS,
+        );
         return { path: buildDocumentTicketMiniProgramPath(share.token), ...share };
       },
       'share.getPublicStatement': ({ token }) => {

@@ -1,15 +1,22 @@
-import { businessDayRangeFromIso } from '@marwinto/shared/calendar';
-import { buildEffectiveBusinessSql } from '@marwinto/shared/documents';
+import { businessDayRangeFromIso, formatBusinessCalendarDay } from '@marwinto/shared/calendar';
 import { calculatePartnerPeriod, calculateStoredValuePeriod } from '@marwinto/shared/finance';
-import { safeAdd } from '@marwinto/shared/money';
-import { type CustomerStatementSnapshot, customerStatementSnapshotSchema } from '@marwinto/shared/server-api';
+import {
+  type CustomerStatementSnapshot,
+  customerStatementDocumentSchema,
+  customerStatementSnapshotSchema,
+} from '@marwinto/shared/server-api';
+import {
+  buildCustomerStatementSnapshotFromSummary,
+  buildPartnerStatementItems,
+  summarizePartnerStatementItems,
+} from '@marwinto/shared/statements';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import type { Backend } from '../backend.ts';
 import { notFound } from '../http/refusal.ts';
 import { loadSettings } from '../settings/handlers.ts';
 import { readSection } from '../settings/sections.ts';
 import { type AssetHolder, readAssetFlows } from '../trades/assets.ts';
-import { describeReceipt, describeTrade, labelOf, type StatementDocument } from './documents.ts';
+import { readLines, readStatementSources, type StatementDocument } from './documents.ts';
 
 interface Period {
   readonly periodStart: string;
@@ -27,30 +34,23 @@ export function writeStatement(
   const customer = rows.get('customers', tenantId, customerId);
   if (!customer) throw notFound('客户不存在');
   const { startDate, endDate } = businessDayRangeFromIso(period.periodStart, period.periodEnd);
-
-  const read = (table: string, column: string, dateColumn?: string): SyncRecord[] =>
-    readEffective(backend, holder, { table, column }).filter(
-      (row) => !dateColumn || isWithin(Number(row[dateColumn]), startDate, endDate),
-    );
-  const account = calculatePartnerPeriod(read('partner_ar_flows', 'partner_id'), 'customer', {
-    start: startDate,
-    end: endDate,
+  const sources = readStatementSources(rows, holder);
+  const periodItems = buildPartnerStatementItems({
+    ...sources,
+    partnerType: 'customer',
+    filters: { startDate, endDate },
   });
-  const storedValue = calculateStoredValuePeriod(readAssetFlows(backend, holder), startDate, endDate);
-  const documents = [
-    ...read('sales_orders', 'customer_id', 'billDate').map((row) => describeTrade(rows, 'sales_order', row)),
-    ...read('sales_exchanges', 'customer_id', 'billDate').map((row) =>
-      describeTrade(rows, 'sales_exchange', row),
-    ),
-    // The receipts that were written with a sale stand on that sale.
-    ...read('receipts', 'customer_id', 'receiptDate')
-      .filter(({ referenceType }) => referenceType === 'manual_receipt')
-      .map(describeReceipt),
-  ].sort((left, right) => (left.eventDate < right.eventDate ? -1 : 1));
-
+  const window = { start: startDate, end: endDate };
+  const { openingBalance, closingBalance } = calculatePartnerPeriod(sources.arFlows, 'customer', window);
   const nameOf = (table: string, id: string) => String(rows.get(table, tenantId, id)?.name ?? '');
-  return customerStatementSnapshotSchema.parse({
-    schemaVersion: 1,
+  const snapshot = buildCustomerStatementSnapshotFromSummary({
+    summary: {
+      openingBalance,
+      closingBalance,
+      periodItems,
+      ...summarizePartnerStatementItems(periodItems),
+      storedValueSummary: calculateStoredValuePeriod(readAssetFlows(backend, holder), startDate, endDate),
+    },
     meta: {
       customerName: String(customer.name),
       shopName: nameOf('shops', shopId),
@@ -59,61 +59,38 @@ export function writeStatement(
       generatedAt: new Date(now()).toISOString(),
       specAxisLabels: readSection('spec-axis-labels', loadSettings(backend, tenantId), shopId),
     },
-    balances: {
-      openingBalance: account.openingBalance,
-      periodIncrease: account.periodAccountIncrease,
-      periodDecrease: account.periodAccountDecrease,
-      closingBalance: account.closingBalance,
-    },
-    storedValueSummary: storedValue,
-    sections: sectionsOf(documents),
-    documents,
+    formatEventDate: formatBusinessCalendarDay,
+  });
+  return customerStatementSnapshotSchema.parse({
+    ...snapshot,
+    documents: snapshot.documents.map((document) => ({
+      ...document,
+      lines: readLines(rows, tenantId, document),
+    })),
   });
 }
 
-function readEffective(
-  { database }: Backend,
-  { tenantId, shopId, customerId }: AssetHolder,
-  { table, column }: { readonly table: string; readonly column: string },
-): SyncRecord[] {
-  const counts = buildEffectiveBusinessSql({ table, alias: 'entry', dialect: 'sqlite', tenantId });
-  const isDocument = table.startsWith('sales_');
-  return database
-    .all(
-      `select body from ${table} as entry where ${column} = ? and shop_id = ?
-       ${isDocument ? 'and is_latest = 1' : ''} and ${counts}`,
-      customerId,
-      shopId,
-    )
-    .map(({ body }) => JSON.parse(String(body)));
-}
-
-function isWithin(time: number, start: Date, end: Date): boolean {
-  return time >= start.getTime() && time <= end.getTime();
-}
-
-function sectionsOf(documents: readonly StatementDocument[]): CustomerStatementSnapshot['sections'] {
-  return Array.from(
-    Map.groupBy(documents, ({ eventType }) => eventType),
-    ([eventType, group]) => {
-      const sum = (direction: string) =>
-        safeAdd(
-          ...group.flatMap(({ accountImpact, moneyImpact }) =>
-            [accountImpact, moneyImpact].flatMap((impact) =>
-              impact?.direction === direction ? [impact.amount] : [],
-            ),
-          ),
-        );
-      return {
-        eventType,
-        label: labelOf(eventType),
-        count: group.length,
-        accountIncrease: sum('increase'),
-        accountDecrease: sum('decrease'),
-        moneyIn: sum('in'),
-        moneyOut: sum('out'),
-        arDelta: safeAdd(...group.map(({ arDelta }) => arDelta)),
-      };
+/** A sale as its customer finds it in his statement. */
+export function writeTicket({ rows }: Backend, sale: SyncRecord): StatementDocument {
+  const [tenantId, shopId, customerId] = [sale.tenantId, sale.shopId, sale.customerId].map(String);
+  const holder = { tenantId, shopId, customerId } as AssetHolder;
+  const sources = readStatementSources(rows, holder, String(sale.billNo));
+  const filters = { eventTypes: ['sales_order'] } as const;
+  const periodItems = buildPartnerStatementItems({ ...sources, partnerType: 'customer', filters });
+  const { documents } = buildCustomerStatementSnapshotFromSummary({
+    summary: {
+      openingBalance: 0,
+      closingBalance: 0,
+      periodItems,
+      ...summarizePartnerStatementItems(periodItems),
     },
-  );
+    meta: undefined,
+    formatEventDate: formatBusinessCalendarDay,
+  });
+  const [document] = documents;
+  if (!document) throw notFound('单据已作废，不能分享电子小票');
+  return customerStatementDocumentSchema.parse({
+    ...document,
+    lines: readLines(rows, String(tenantId), document),
+  });
 }

@@ -69,7 +69,8 @@ export class ServerDatabase {
   private readonly statements = new Map<string, StatementSync>();
 
   constructor(file: string) {
-    this.connection = new DatabaseSync(file);
+    // An application that is started again at once finds the last server still ending.
+    this.connection = new DatabaseSync(file, { timeout: 1000 });
     try {
       this.connection.exec(PRAGMAS);
       this.createTables();

@@ -1,4 +1,3 @@
-import { buildEffectiveBusinessSql } from '@marwinto/shared/documents';
 import {
   type CustomerAssetFlowLike,
   type CustomerAssetType,
@@ -14,18 +13,11 @@ export interface AssetHolder {
 
 /** The customer's flows that still count: those of a voided document have lapsed with it. */
 export function readAssetFlows(
-  { database }: Pick<Backend, 'database'>,
+  { rows }: Pick<Backend, 'rows'>,
   { tenantId, shopId, customerId }: AssetHolder,
 ): CustomerAssetFlowLike[] {
-  const table = 'customer_asset_flows';
-  const counts = buildEffectiveBusinessSql({ table, alias: 'flow', dialect: 'sqlite', tenantId });
-  return database
-    .all(
-      `select body from ${table} as flow where customer_id = ? and shop_id = ? and ${counts}`,
-      customerId,
-      shopId,
-    )
-    .map(({ body }) => JSON.parse(String(body)));
+  const match = { customer_id: customerId, shop_id: shopId };
+  return rows.selectEffective('customer_asset_flows', tenantId, match);
 }
 
 export function readAssetBalance(

@@ -1,4 +1,4 @@
-import { type Database, eq, generateId } from '@marwinto/object-store';
+import { type Database, eq } from '@marwinto/object-store';
 import { isDocumentTerminalCancelled } from '@marwinto/shared/documents';
 import { compileCancelExchangeLedger } from '@marwinto/shared/ledger';
 import { buildPackDetailFieldsFromSnapshot } from '@marwinto/shared/pricing';
@@ -14,23 +14,16 @@ import {
   SalesExchangeReturnDetail,
   ValidationError,
 } from '../database/index.ts';
-import type { EventStore } from '../documents/index.ts';
+import { type EventStore, prepareCancelledLines } from '../documents/index.ts';
 import { applyCompiledLedgerToWdb } from '../finance/index.ts';
 import { type LinkedCancelRollbackTarget, readLinkedCancelRollbackTargets } from '../reads/index.ts';
+import type { TradeCancelParams } from '../sales/index.ts';
 import { OnlineWriteRequiredError } from '../trading/index.ts';
 import {
   salesExchangeEvents,
   salesExchangeOutDetailEvents,
   salesExchangeReturnDetailEvents,
 } from './event-fields.ts';
-
-export interface SalesExchangeCancelParams {
-  readonly tenantId: string;
-  readonly billNo: string;
-  readonly cancelledBy: string;
-  readonly reason?: string | undefined;
-  readonly permissions?: readonly string[] | undefined;
-}
 
 interface Dependencies {
   readonly database: Database;
@@ -50,7 +43,7 @@ interface StoredExchange {
 /** Undoes all that an exchange has done to goods and money, in one write, and answers its cancelled version. */
 export function executeLocalExchangeCancel(
   dependencies: Dependencies & { readonly write: typeof dbWriteTransaction },
-  { params, permit }: { readonly params: SalesExchangeCancelParams; readonly permit: OfflineWritePermit },
+  { params, permit }: { readonly params: TradeCancelParams; readonly permit: OfflineWritePermit },
 ): Promise<SalesExchange> {
   const { tenantId, cancelledBy, permissions = [] } = params;
   return dependencies.write(dependencies.database, {
@@ -63,7 +56,7 @@ export function executeLocalExchangeCancel(
 
 function readExchange(
   { database, eventStore }: Dependencies,
-  { billNo, tenantId }: SalesExchangeCancelParams,
+  { billNo, tenantId }: TradeCancelParams,
 ): StoredExchange {
   const head = eventStore.getLatestState(SalesExchange, billNo, tenantId);
   if (!head || isDocumentTerminalCancelled(head)) throw new ValidationError('换货单不可作废');
@@ -93,7 +86,7 @@ function assertEventIds(side: 'return' | 'out', lines: readonly ExchangeLine[]):
 
 function writeCancellation(
   { database, eventStore }: Dependencies,
-  { cancelledBy, reason = '' }: SalesExchangeCancelParams,
+  { cancelledBy, reason = '' }: TradeCancelParams,
   stored: StoredExchange,
   transaction: DbTransaction,
 ): SalesExchange {
@@ -106,39 +99,21 @@ function writeCancellation(
     cancelledAt,
   });
   const [cancelled] = headerOps;
-  const cancelledLines = <Line extends ExchangeLine, Snapshot extends object>(
-    lines: readonly Line[],
-    snapshot: (line: Line) => Snapshot,
-  ) => lines.map((line) => ({ ...snapshot(line), ...nextVersionOf(line, cancelled.id) }));
+  const parent = { exchangeId: cancelled.id };
+  const returned = prepareCancelledLines(salesExchangeReturnDetailEvents, eventStore, returnLines, parent);
+  const out = prepareCancelledLines(salesExchangeOutDetailEvents, eventStore, outLines, parent);
   transaction.add(
     headerOps,
-    salesExchangeReturnDetailEvents.prepareEvents(
-      eventStore,
-      cancelledLines(returnLines, salesExchangeReturnDetailEvents.snapshot),
-    ),
-    eventStore.prepareDeactivateOps(returnLines),
-    salesExchangeOutDetailEvents.prepareEvents(
-      eventStore,
-      cancelledLines(outLines, salesExchangeOutDetailEvents.snapshot),
-    ),
-    eventStore.prepareDeactivateOps(outLines),
+    returned.cancelOps,
+    returned.deactivateOps,
+    out.cancelOps,
+    out.deactivateOps,
     applyCompiledLedgerToWdb(database, ledger, { operatedAt: cancelledAt, occurredAt: cancelledAt }),
   );
   return cancelled;
 }
 
 type ExchangeLine = SalesExchangeReturnDetail | SalesExchangeOutDetail;
-
-function nextVersionOf({ sequence, eventId }: ExchangeLine, exchangeId: string) {
-  return {
-    sequence: sequence + 1,
-    eventType: 'cancelled',
-    exchangeId,
-    isLatest: true,
-    eventId: generateId(),
-    prevEventId: eventId,
-  } as const;
-}
 
 function compileCancellation(
   { head, returnLines, outLines, paidAmount, credited }: StoredExchange,

@@ -1,15 +1,8 @@
 import { SalesExchange, SalesExchangeOutDetail, SalesExchangeReturnDetail } from '../database/index.ts';
-import { defineEventFields } from '../documents/index.ts';
+import { DOCUMENT_FIELDS, DOCUMENT_LINE_FIELDS, defineEventFields } from '../documents/index.ts';
 
 export const salesExchangeEvents = defineEventFields(SalesExchange, [
-  'tenantId',
-  'shopId',
-  'billNo',
-  'sequence',
-  'eventType',
-  'isLatest',
-  'eventId',
-  'prevEventId',
+  ...DOCUMENT_FIELDS,
   'billDate',
   'customerId',
   'customerName',
@@ -21,43 +14,16 @@ export const salesExchangeEvents = defineEventFields(SalesExchange, [
   'paidAmount',
   'paymentMethod',
   'originalOrderId',
-  'status',
-  'remark',
-  'operatedBy',
-  'createdBy',
-  'isDeleted',
-  'cancelledAt',
-  'cancelledBy',
-  'cancelledReason',
 ]);
 
 const lineFields = [
-  'tenantId',
-  'shopId',
+  ...DOCUMENT_LINE_FIELDS,
   'exchangeId',
-  'billNo',
-  'lineBusinessId',
-  'sequence',
-  'eventType',
-  'isLatest',
-  'eventId',
-  'prevEventId',
-  'skuBusinessId',
-  'productBusinessId',
-  'productCode',
-  'sku',
-  'colorName',
-  'sizeName',
   'quantity',
   'unitPrice',
   'amount',
   'unitCostSnapshot',
   'totalCost',
-  'isPackPrice',
-  'packRatio',
-  'packUnitName',
-  'sortOrder',
-  'isDeleted',
 ] as const;
 
 export const salesExchangeReturnDetailEvents = defineEventFields(SalesExchangeReturnDetail, [

@@ -1,4 +1,3 @@
-export type { SalesExchangeCancelParams } from './cancel-local.ts';
 export * from './cash-exchange.ts';
 export * from './cash-return.ts';
 export * from './cash-return-desk.ts';

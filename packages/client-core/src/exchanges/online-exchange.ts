@@ -127,10 +127,9 @@ function toAcceptedExchange(
   };
 }
 
-type HeaderState = ReturnType<typeof salesExchangeEvents.snapshot>;
-
-/** An exchange that the server has voided, as the next synchronisation will bring it. */
-export type CancelledExchange = HeaderState & { readonly id: string; readonly syncStatus: 'synced' };
+export type CancelledExchange = ReturnType<
+  typeof toOnlineCancellation<SalesExchange, (typeof salesExchangeEvents.fields)[number]>
+>;
 
 export async function executeOnlineExchangeCancel({
   onlineTrade,
@@ -151,22 +150,6 @@ export async function executeOnlineExchangeCancel({
   const scope = { tenantId, shopId: head.shopId, operatedBy: cancelledBy };
   const command = { exchangeId: head.id, billNo, remark: reason || undefined };
   const result = await onlineTrade.executeCommand(scope, 'retail.cancelExchange', command, { billNo });
-  const cancelledAt = new Date();
-  return {
-    ...salesExchangeEvents.snapshot(head),
-    id: result.exchangeId ?? head.id,
-    billNo: result.billNo ?? head.billNo,
-    sequence: (head.sequence ?? 0) + 1,
-    eventType: 'cancelled',
-    isLatest: true,
-    eventId: result.operationId ?? generateId(),
-    prevEventId: head.eventId,
-    status: 'cancelled',
-    operatedBy: cancelledBy,
-    cancelledBy,
-    cancelledAt,
-    lastModified: cancelledAt,
-    cancelledReason: reason,
-    syncStatus: 'synced',
-  };
+  const answer = { ...result, id: result.exchangeId };
+  return toOnlineCancellation(salesExchangeEvents, head, answer, { operatedBy: cancelledBy, reason });
 }

@@ -1,4 +1,3 @@
-import type { Database } from '@marwinto/object-store';
 import { stripLinkedSettlementProtocolRemark } from '@marwinto/shared/finance';
 import { safeAdd, safeSubtract } from '@marwinto/shared/money';
 import { STORED_VALUE_METHOD } from '@marwinto/shared/retail';
@@ -9,34 +8,36 @@ import {
   findLatestHeaderByBillNo,
   findOptionalById,
   listLatestDetailsByBillNo,
-  type OfflineWritePolicy,
   SalesExchange,
   SalesExchangeOutDetail,
   SalesExchangeReturnDetail,
   SalesOrder,
   ValidationError,
 } from '../database/index.ts';
-import { BaseOrderService, type EventStore } from '../documents/index.ts';
 import {
   buildPrefillItems,
   type PrefillItem,
   querySaleOrderPointsSummary,
   querySalesExchangePointsSummary,
 } from '../reads/index.ts';
-import { readRetailReturnSource } from '../sales/index.ts';
+import {
+  readRetailReturnSource,
+  type TradeCancelParams,
+  TradeService,
+  type TradeServiceDependencies,
+} from '../sales/index.ts';
 import type { SkuMaterializer } from '../sku-materialisation/index.ts';
 import {
   confirmedRetailMode,
   confirmedRetailPointsSettings,
   type DomainWriteRoute,
   type DomainWriteSpec,
-  type OnlineTradeCommandClient,
   type PendingTrade,
   resolveDomainTransactionWriter,
   resolveDomainWriteChannel,
   wasRetailEverEnabled,
 } from '../trading/index.ts';
-import { executeLocalExchangeCancel, type SalesExchangeCancelParams } from './cancel-local.ts';
+import { executeLocalExchangeCancel } from './cancel-local.ts';
 import type { SalesExchangeCreateParams } from './create-input.ts';
 import { executeLocalExchangeCreate } from './create-local.ts';
 import {
@@ -46,14 +47,9 @@ import {
   executeOnlineExchangeCreate,
 } from './online-exchange.ts';
 
-export interface SalesExchangeServiceDependencies {
-  readonly database: Database;
-  readonly eventStore: EventStore;
+export interface SalesExchangeServiceDependencies extends TradeServiceDependencies {
   readonly skuMaterializer: Pick<SkuMaterializer, 'ensureSkuEntities' | 'materializeSkuLines'>;
   readonly costPolicy: Pick<StockWriteCostPolicyService, 'getBatchPreciseCosts'>;
-  readonly offlineWrites: OfflineWritePolicy;
-  /** Absent where nobody trades through the server. */
-  readonly onlineTrade?: OnlineTradeCommandClient | undefined;
 }
 
 /** What of an exchange decides who books it. */
@@ -85,12 +81,9 @@ export interface SalesExchangePrefill {
   readonly outItems: readonly PrefillItem[];
 }
 
-export class SalesExchangeService extends BaseOrderService {
-  private readonly dependencies: SalesExchangeServiceDependencies;
-
+export class SalesExchangeService extends TradeService<SalesExchangeServiceDependencies> {
   constructor(dependencies: SalesExchangeServiceDependencies) {
-    super(dependencies.database, dependencies.eventStore, 'SalesExchangeService');
-    this.dependencies = dependencies;
+    super(dependencies, 'SalesExchangeService');
   }
 
   /** Books an exchange in the local books, or has the server do so, and answers its header. */
@@ -141,31 +134,23 @@ export class SalesExchangeService extends BaseOrderService {
   }
 
   /** Voids an exchange in the local books, or has the server do so, and answers its cancelled version. */
-  async cancel(params: SalesExchangeCancelParams): Promise<SalesExchange | CancelledExchange> {
-    const { billNo, tenantId, cancelledBy, reason } = params;
-    const { database, eventStore, offlineWrites, onlineTrade } = this.dependencies;
-    const permit = await offlineWrites.assertOfflineWriteAllowed('sales.exchange.cancel');
-    this.logger.info('Cancelling sales exchange', { billNo });
-    assertCanWriteSyncTable(params.permissions ?? [], {
-      table: 'sales_exchanges',
-      operation: 'create',
-      record: { eventType: 'cancelled', status: 'cancelled' },
-      label: '作废销售换货单',
-    });
-
-    const head = eventStore.getLatestState(SalesExchange, billNo, tenantId);
-    const spec = {
+  async cancel(params: TradeCancelParams): Promise<SalesExchange | CancelledExchange> {
+    const route = await this.routeCancellation(params, {
+      model: SalesExchange,
       kind: 'exchange.cancel',
-      paymentMethod: head?.paymentMethod,
-      hasPointsActivity: head !== null && this.hasMovedPoints(head),
-    } as const;
-    if (head && resolveDomainWriteChannel(spec).channel === 'online') {
-      const trade = { onlineTrade: this.requireOnlineTrade(), head };
-      return executeOnlineExchangeCancel({ ...trade, billNo, tenantId, cancelledBy, reason });
+      operation: 'sales.exchange.cancel',
+      label: '作废销售换货单',
+      hasMovedPoints: (exchange) => this.hasMovedPoints(exchange),
+    });
+    if (route.write) {
+      const { permit, write } = route;
+      return executeLocalExchangeCancel({ ...this.dependencies, write }, { params, permit });
     }
-    const scope = { tenantId, shopId: head?.shopId ?? '', operatedBy: cancelledBy };
-    const write = await resolveDomainTransactionWriter({ spec, scope, input: params, onlineTrade });
-    return executeLocalExchangeCancel({ database, eventStore, write }, { params, permit });
+    return executeOnlineExchangeCancel({
+      ...params,
+      onlineTrade: this.requireOnlineTrade(),
+      head: route.head,
+    });
   }
 
   isOnlineV2CreateEnabled(params: ExchangeRoutingParams): boolean {
@@ -211,12 +196,6 @@ export class SalesExchangeService extends BaseOrderService {
 
   getLatestByBillNo(billNo: string, tenantId: string) {
     return findLatestHeaderByBillNo(this.database, SalesExchange, { tenantId, billNo });
-  }
-
-  requireOnlineTrade(): OnlineTradeCommandClient {
-    const { onlineTrade } = this.dependencies;
-    if (!onlineTrade) throw new Error('V2 联机交易客户端未就绪');
-    return onlineTrade;
   }
 
   private findOriginalOrder({

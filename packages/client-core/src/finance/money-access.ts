@@ -26,10 +26,3 @@ export function authorizeMoneyWrite(
 ): UserWriteAuthority {
   return authorizeRequiredUserSyncWrite(permit, { tenantId, shopId, userId: operatedBy, permissions });
 }
-
-export function requireOnlineTrade({
-  onlineTrade,
-}: Pick<MoneyAccess, 'onlineTrade'>): OnlineTradeCommandClient {
-  if (!onlineTrade) throw new Error('V2 联机交易客户端未就绪');
-  return onlineTrade;
-}

@@ -6,6 +6,7 @@ import {
   type CashierScope,
   type DomainWriteSpec,
   type OnlineTradeCommandClient,
+  requireOnlineTrade,
   resolveDomainTransactionWriter,
 } from '../trading/index.ts';
 import {
@@ -13,7 +14,7 @@ import {
   type ManualOperations,
   type PurchaseFlowOperations,
 } from './flow-builders/index.ts';
-import { type MoneyAccess, requireOnlineTrade } from './money-access.ts';
+import type { MoneyAccess } from './money-access.ts';
 import { queryCustomerSettlement, querySupplierSettlement, queryWalletBalances } from './partner-funds.ts';
 import {
   type ReplayPaymentReversalParams,

@@ -5,8 +5,9 @@ import {
   confirmedRetailMode,
   confirmedRetailPointsSettings,
   type OnlineTradeCommandClient,
+  requireOnlineTrade,
 } from '../trading/index.ts';
-import { type MoneyAccess, type MoneyUser, requireOnlineTrade } from './money-access.ts';
+import type { MoneyAccess, MoneyUser } from './money-access.ts';
 
 export interface AdjustPointsParams extends MoneyUser {
   readonly customerId: string;

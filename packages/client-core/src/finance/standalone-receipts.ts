@@ -7,8 +7,8 @@ import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { Receipt, ValidationError } from '../database/index.ts';
 import { assertActivePartner } from '../documents/index.ts';
-import { confirmedRetailMode, resolveDomainTransactionWriter } from '../trading/index.ts';
-import { authorizeMoneyWrite, type MoneyAccess, requireOnlineTrade } from './money-access.ts';
+import { confirmedRetailMode, requireOnlineTrade, resolveDomainTransactionWriter } from '../trading/index.ts';
+import { authorizeMoneyWrite, type MoneyAccess } from './money-access.ts';
 import type { ReceiptParams } from './settlement-params.ts';
 import { ValidatedFlows } from './validated-flows.ts';
 

@@ -1,4 +1,3 @@
-export { assertLinesHaveEventIds, prepareCancelledLines } from './cancelled-lines.ts';
 export * from './check-desk/index.ts';
 export * from './checks/index.ts';
 export * from './event-fields.ts';

@@ -6,7 +6,7 @@ import { createPurchaseOrderAdmin } from '../purchases/index.ts';
 import { createClientRuntime } from '../runtime/index.ts';
 import { createInventoryCheckAdmin, type InventoryCheckInput } from './index.ts';
 
-/** The largest documents of a shop with years of history, and how long a sale waits that comes right after their start. */
+/** The largest documents of a shop with years of history, and their longest step, during which nothing else runs. */
 
 const ROUNDS = 3;
 const STYLES = 100;
@@ -46,12 +46,12 @@ const styles = database.storage.all<{ id: string }>(
 );
 await runtime.inventory.ensureProjectionReadyForTenant(tenantId);
 
-const waits: number[] = [];
+const steps: number[] = [];
 
-/** Answers how long the document takes. Beside it, a write is asked for that has nothing to do. */
+/** Answers how long the document takes. A clock that ticks beside it stands still during its steps. */
 function measureDocument(store: (round: number) => Promise<unknown>): Promise<Measured> {
-  waits.length = 0;
-  const storeBesideSale = async (round: number) => {
+  steps.length = 0;
+  const storeBesideClock = async (round: number) => {
     const document = store(round);
     const start = performance.now();
     let longest = 0;
@@ -63,9 +63,9 @@ function measureDocument(store: (round: number) => Promise<unknown>): Promise<Me
     }, 1);
     await document;
     clearInterval(clock);
-    waits.push(Math.max(longest, performance.now() - last));
+    steps.push(Math.max(longest, performance.now() - last));
   };
-  return measureEach(storeBesideSale, { rounds: ROUNDS, warmUp: 1 });
+  return measureEach(storeBesideClock, { rounds: ROUNDS, warmUp: 1 });
 }
 
 const purchase = await measureDocument((round) => {
@@ -83,7 +83,7 @@ const purchase = await measureDocument((round) => {
   return createPurchaseOrderAdmin(database, scope, { supplierId, items, paidAmount: 0 }, runtime);
 });
 report(`buy ${STYLES} styles in ${CELLS} new sizes each`, purchase, { maxMs: 1500 });
-report('the longest that it keeps a sale waiting', summarise(waits));
+report('  its longest step', summarise(steps));
 
 const skus = database.storage.all<{ id: string; productId: string }>(
   `select business_id as id, product_business_id as productId from product_skus
@@ -114,7 +114,7 @@ for (const [nth, name] of [
   await count(countOf(-50, nth));
   const counted = await measureDocument((round) => count(countOf(round, nth)));
   report(`count ${COUNTED_SKUS} SKUs, ${name}`, counted, { maxMs: 2000 });
-  report('the longest that it keeps a sale waiting', summarise(waits));
+  report('  its longest step', summarise(steps));
 }
 
 runtime.dispose();

@@ -35,14 +35,23 @@ const IS_CANCELLATION = `f.reference_type in (${CANCELLATIONS.map(sqlStringLiter
 export function readPartnerBalances(database: Database, scope: PartnerReportScope): PartnerBalances {
   const { startDate: start, endDate: end } = scope;
   assertPartnerFlowSelection({ kind: 'period', start, end });
-  const today = queryPartnerAccountBalance(database, scope);
-  const balanceBefore = (time: number) => safeSubtract(today, readChangeSince(database, scope, time));
   return {
     openingBalance: start
-      ? balanceBefore(start.getTime())
+      ? readPartnerBalanceBefore(database, scope, start.getTime())
       : partnerArBalanceFromCents(sumFlows(database, scope, IS_OPENING), scope.partnerType),
-    closingBalance: end ? balanceBefore(end.getTime() + 1) : today,
+    closingBalance: end
+      ? readPartnerBalanceBefore(database, scope, end.getTime() + 1)
+      : queryPartnerAccountBalance(database, scope),
   };
+}
+
+export function readPartnerBalanceBefore(
+  database: Database,
+  scope: PartnerReportScope,
+  time: number,
+): number {
+  const today = queryPartnerAccountBalance(database, scope);
+  return safeSubtract(today, readChangeSince(database, scope, time));
 }
 
 /** An opening balance has been there at all times. */
@@ -72,20 +81,29 @@ function sumCancelledSince(database: Database, scope: PartnerReportScope, time: 
     where ${sql} and f.occurred_at >= ${time} and ${IS_CANCELLATION}`,
     params,
   );
-  const billNos = cancellations.flatMap(({ referenceNo }) => [
-    ...receiptBillNoAliases(referenceNo),
-    ...paymentBillNoAliases(referenceNo),
+  const billNos = cancellations.map(({ referenceNo }) => referenceNo);
+  const flows = readFlowsOfDocuments(database, scope, billNos).filter((flow) => flow.occurred_at < time);
+  return sumCents(flows) - sumCents(projectCurrentBusinessRows(database, scope.tenantId, TABLE, flows));
+}
+
+/** What moved on the account for some documents, cancelled or not. */
+export function readFlowsOfDocuments(
+  database: Database,
+  scope: PartnerReportScope,
+  billNos: readonly string[],
+): RowOf<PartnerArFlow>[] {
+  const references = billNos.flatMap((billNo) => [
+    ...receiptBillNoAliases(billNo),
+    ...paymentBillNoAliases(billNo),
   ]);
   // With the partner among the conditions, SQLite would look through the partner's whole history.
-  const { tenantId } = scope;
-  const flows = fetchByTenantAndFieldChunks(
+  return fetchByTenantAndFieldChunks(
     database,
     PartnerArFlow,
-    tenantId,
+    scope.tenantId,
     'reference_no',
-    billNos,
-  ).filter((flow) => flow.occurred_at < time && isMovementOf(scope, flow));
-  return sumCents(flows) - sumCents(projectCurrentBusinessRows(database, tenantId, TABLE, flows));
+    references,
+  ).filter((flow) => isMovementOf(scope, flow));
 }
 
 function isMovementOf(

@@ -130,10 +130,7 @@ function fetchLines(
   return fetchByTenantAndFieldChunks<DocumentLine>(database, model, tenantId, 'bill_no', billNos, isCurrent);
 }
 
-export function toCustomerLine(
-  line: VirtualSkuLine,
-  side?: PartnerDocumentLine['side'],
-): PartnerDocumentLine {
+function toCustomerLine(line: VirtualSkuLine, side?: PartnerDocumentLine['side']): PartnerDocumentLine {
   const { productCode, colorName, sizeName, isPackPrice, packRatio, packUnitName, baseUnitName } = line;
   const figures = {
     quantity: Math.abs(line.quantity),

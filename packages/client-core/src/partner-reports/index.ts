@@ -1,2 +1,4 @@
+export * from './customer-sales-reports.ts';
+export { readDocumentDebt } from './document-debt.ts';
 export * from './quotes/index.ts';
-export * from './reader.ts';
+export * from './service.ts';

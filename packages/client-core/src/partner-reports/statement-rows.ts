@@ -1,4 +1,14 @@
-import { type AnyRow, type Condition, type Database, eq, type Model, type ModelClass, oneOf, or, type RowOf } from '@marwinto/object-store';
+import {
+  type AnyRow,
+  type Condition,
+  type Database,
+  eq,
+  type Model,
+  type ModelClass,
+  oneOf,
+  or,
+  type RowOf,
+} from '@marwinto/object-store';
 import type {
   PurchaseOrderVersion,
   PurchaseReturnVersion,
@@ -28,6 +38,9 @@ import { type PartnerReportScope, periodConditions } from './partner-scope.ts';
 /* What a statement is made of, as the shared rules take it. Nothing that was cancelled is in it. */
 
 type Header = SalesOrder | SalesExchange | PurchaseOrder | PurchaseReturn;
+/** Its time is always known. */
+export type FlowRow = StatementFlowRow & { readonly occurredAt: number };
+
 type VersionRow = AnyRow & {
   tenant_id: string;
   is_deleted: boolean;
@@ -102,21 +115,18 @@ export function readPayments(database: Database, scope: PartnerReportScope): Sta
   return rows.map((row) => ({ ...toMoney(row), paymentDate: new Date(row.payment_date) }));
 }
 
-export function readWalletFlows(database: Database, scope: PartnerReportScope): StatementFlowRow[] {
+export function readWalletFlows(database: Database, scope: PartnerReportScope): FlowRow[] {
   return readFlows(database, PartnerWalletFlow, scope);
 }
 
-export function readArFlows(database: Database, scope: PartnerReportScope): StatementFlowRow[] {
+export function readArFlows(database: Database, scope: PartnerReportScope): FlowRow[] {
   return readFlows(database, PartnerArFlow, scope);
 }
 
 /** The few flows of the account that neither a document nor money stands for. */
-export function readArAdjustments(database: Database, scope: PartnerReportScope): StatementFlowRow[] {
+export function readArAdjustments(database: Database, scope: PartnerReportScope): FlowRow[] {
   const { ADJUSTMENT, BALANCE_ADJUST } = REFERENCE_TYPES;
-  const isAdjustment = or(
-    oneOf('reference_type', [ADJUSTMENT, BALANCE_ADJUST]),
-    eq('flow_type', 'adjust'),
-  );
+  const isAdjustment = or(oneOf('reference_type', [ADJUSTMENT, BALANCE_ADJUST]), eq('flow_type', 'adjust'));
   return readFlows(database, PartnerArFlow, scope, [isAdjustment]);
 }
 
@@ -125,7 +135,7 @@ function readFlows(
   model: ModelClass<Flow>,
   scope: PartnerReportScope,
   conditions: readonly Condition<Flow['raw']>[] = [],
-): StatementFlowRow[] {
+): FlowRow[] {
   const { tenantId, partnerId, partnerType } = scope;
   const clauses = [
     eq('partner_id', partnerId),

@@ -37,6 +37,17 @@ describe('the SKU creation pipeline', () => {
     expect(ops).toEqual([]);
   });
 
+  it('gives a SKU a code of its own when a renamed colour has left its old name behind', async () => {
+    const catalogue = await TestCatalogue.open();
+    const productBusinessId = await catalogue.addProduct('A1', { specMode: 'multi', skus: ['红/M'] });
+    catalogue.database.storage.run(`update colors set name = '大红' where name = '红'`);
+    await create(catalogue, [{ productBusinessId, colorName: '红', sizeName: 'M' }]);
+    expect(catalogue.skus(productBusinessId)).toMatchObject({
+      '大红/M': { sku: 'A1__红__M' },
+      '红/M': { sku: 'A1__红__M~2' },
+    });
+  });
+
   it.each([
     { given: {}, product: {}, stored: { cost_price: null, retail_price: null } },
     { given: { costPrice: 9.99 }, product: {}, stored: { cost_price: 9.99, retail_price: 14.99 } },

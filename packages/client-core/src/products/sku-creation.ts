@@ -112,6 +112,9 @@ export class SkuCreationPipeline {
       }
     }
 
+    const takenCodes = new Set(Array.from(existing.values(), ({ sku }) => sku));
+    for (const row of this.database.uncommitted) if (row instanceof ProductSku) takenCodes.add(row.sku);
+
     const ops: ProductSku[] = [];
     const create = (request: SkuRequest): SkuRow => {
       const { productBusinessId } = request;
@@ -127,7 +130,7 @@ export class SkuCreationPipeline {
         businessId: generateId(),
         colorId: colors.get(colorName)?.id,
         sizeId: sizes.get(sizeName)?.id,
-        sku: composeSkuCode(product.code, colorName, sizeName),
+        sku: takeFreeCode(composeSkuCode(product.code, colorName, sizeName), takenCodes),
         isPackPrice: product.is_pack_price,
         ...pricesOf(request, product),
         ...firstHeadVersion(),
@@ -164,6 +167,17 @@ function rowsInPreparation<M extends Model>(database: Database, model: ModelClas
   return [...database.uncommitted].flatMap((row) =>
     row instanceof model && row.preparedState === 'create' ? [row.raw as RowOf<M>] : [],
   );
+}
+
+/**
+ * A colour that was renamed leaves its old name in the codes of its SKUs. The server takes SKUs of one code for one, and
+ * would put the stock of both together.
+ */
+function takeFreeCode(code: string, taken: Set<string>): string {
+  let free = code;
+  for (let number = 2; taken.has(free); number++) free = `${code}~${number}`;
+  taken.add(free);
+  return free;
 }
 
 function pricesOf(request: SkuRequest, product: SkuOwner) {

@@ -12,7 +12,7 @@ export interface SkuPriceUpdate extends SkuSpecNames {
 
 export type SkuPrices = Pick<SkuPriceUpdate, 'retailPrice' | 'costPrice'>;
 
-function findSkuForPriceUpdate(
+export function findSkuForPriceUpdate(
   skus: readonly NamedSku[],
   { skuBusinessId, ...spec }: SkuPriceUpdate,
 ): NamedSku | undefined {

@@ -1,3 +1,4 @@
+import { generateId } from '@marwinto/object-store';
 import { describe, expect, it, vi } from 'vitest';
 import type { KeyValueStorage } from '../database/local-storage.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
@@ -8,7 +9,8 @@ import {
   readProjectionHints,
   recordProjectionHints,
 } from './hints.ts';
-import type { ProjectionReceipt, ProjectionScope } from './protocol/index.ts';
+import { PROJECTION_HINT_MAX_BYTES } from './protocol/changed-scopes.ts';
+import { type ProjectionReceipt, type ProjectionScope, projectionScopeKey } from './protocol/index.ts';
 
 const stockOf = (id: string): ProjectionScope => ({ type: 'movement', shopId: 's', id });
 
@@ -71,26 +73,55 @@ describe('hints', () => {
     expect(await readProjectionHints(last, database)).toEqual(expected);
   });
 
+  /** The program as it starts with what an earlier run has stored. */
+  const start = (storage: KeyValueStorage) => {
+    const database = openTestDatabase();
+    return { database, stop: bindProjectionHintStorage(database, storage) };
+  };
+
   it('hints outlive the program until their generation is complete', async () => {
     const storage = memoryStorage();
-    const start = () => {
-      const database = openTestDatabase();
-      return { database, stop: bindProjectionHintStorage(database, storage) };
-    };
-    const first = start();
+    const first = start(storage);
     await recordProjectionHints([begin], first.database);
     first.stop();
     await vi.waitFor(async () =>
       expect(await storage.getItem(PROJECTION_HINT_KEYS.inventory)).toContain('g1'),
     );
 
-    const second = start();
+    const second = start(storage);
     expect(await readProjectionHints(generation('g1', 6), second.database)).toBeUndefined();
     expect(await readProjectionHints(generation('g1'), second.database)).toEqual(begin.scopes);
     await acknowledgeProjectionHints(generation('g0'), second.database);
     expect(await readProjectionHints(generation('g1'), second.database)).toEqual(begin.scopes);
     await acknowledgeProjectionHints(generation('g1'), second.database);
     expect(await readProjectionHints(generation('g1'), second.database)).toBeUndefined();
+  });
+
+  it('all goods of a large document fit, in whatever form they were stored', async () => {
+    const storage = memoryStorage();
+    const ids = Array.from({ length: 5000 }, () => generateId());
+    const scopes: ProjectionScope[] = [
+      ...ids.map(stockOf),
+      ...ids.map((id): ProjectionScope => ({ type: 'sku', id })),
+      { type: 'product', id: 'no UUID' },
+    ];
+    const first = start(storage);
+    await recordProjectionHints([begin, step('g1', 'g2', { scopes })], first.database);
+    first.stop();
+    await vi.waitFor(async () =>
+      expect(await storage.getItem(PROJECTION_HINT_KEYS.inventory)).toContain('g2'),
+    );
+    const written = (await storage.getItem(PROJECTION_HINT_KEYS.inventory)) ?? '';
+    expect(written.length).toBeLessThan(PROJECTION_HINT_MAX_BYTES);
+
+    const hints = { from: 'g0', to: 'g2', projectionVersion: 5, scopes: [stockOf('g1'), ...scopes] };
+    const oneByOne = JSON.stringify({ version: 2, tenants: { t: hints } });
+    const keysOf = (list: readonly ProjectionScope[] = []) => list.map(projectionScopeKey).sort();
+    for (const text of [written, oneByOne]) {
+      await storage.setItem(PROJECTION_HINT_KEYS.inventory, text);
+      const found = await readProjectionHints(generation('g2'), start(storage).database);
+      expect(keysOf(found)).toEqual(keysOf(hints.scopes));
+    }
   });
 
   it('an unreadable document is as good as none', async () => {

@@ -36,7 +36,9 @@ export class InventoryProjectionService extends ProjectionEngine {
     const { database } = this;
     const idsOf = (type: ProjectionScope['type']) =>
       scopes.filter((scope) => scope.type === type).map(({ id }) => id);
-    const moved = (await this.catchUp(tenantId)) ? [] : readProductIdsOfSkus(database, tenantId, idsOf('movement'));
+    const moved = (await this.catchUp(tenantId))
+      ? []
+      : readProductIdsOfSkus(database, tenantId, idsOf('movement'));
     // A SKU that has changed names its products too.
     const changed = new Set([...idsOf('product'), ...moved]);
     await writeDerivedChunks(database, [...changed], RECOUNTED_PRODUCTS_PER_WRITE, (productIds) =>

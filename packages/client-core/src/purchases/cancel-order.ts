@@ -1,8 +1,12 @@
 import { buildPackDetailFieldsFromSnapshot } from '@marwinto/shared/pricing';
 import { REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '@marwinto/shared/vocabulary';
 import { type DbWriteAuthority, PurchaseOrder, PurchaseOrderDetail } from '../database/index.ts';
-import { type CancellationConfig, prepareStockMovementOp } from '../documents/index.ts';
-import { assertLinesHaveEventIds, prepareCancelledLines } from '../inventory/index.ts';
+import {
+  assertLinesHaveEventIds,
+  type CancellationConfig,
+  prepareCancelledLines,
+  prepareStockMovementOp,
+} from '../documents/index.ts';
 import type { PurchaseOrderDependencies } from './create-order.ts';
 import { purchaseOrderDetailEvents, purchaseOrderEvents } from './event-fields.ts';
 

@@ -9,9 +9,12 @@ import {
   PurchaseReturnDetail,
   ValidationError,
 } from '../database/index.ts';
-import { prepareStockMovementOp } from '../documents/index.ts';
+import {
+  assertLinesHaveEventIds,
+  prepareCancelledLines,
+  prepareStockMovementOp,
+} from '../documents/index.ts';
 import { buildReturnCreditRollbackOps } from '../finance/index.ts';
-import { assertLinesHaveEventIds, prepareCancelledLines } from '../inventory/index.ts';
 import { type LinkedCancelRollbackTarget, readLinkedCancelRollbackTargets } from '../reads/index.ts';
 import type { PurchaseReturnDependencies } from './create-return.ts';
 import { purchaseReturnDetailEvents, purchaseReturnEvents } from './event-fields.ts';

@@ -14,7 +14,7 @@ export function readFinancialDocument(
   shopId?: string,
 ): FinancialRow {
   const model = Object.hasOwn(FINANCIAL_MODELS, kind) ? FINANCIAL_MODELS[kind] : undefined;
-  const row = model && database.collection<Receipt | Payment | Expense>(model).find(id).raw;
+  const row = model && database.collection<Receipt | Payment | Expense>(model).findOptional(id)?.raw;
   const isElsewhere = !!shopId && !!row?.shop_id && row.shop_id !== shopId;
   if (!row || row.is_deleted || row.tenant_id !== tenantId || isElsewhere) {
     throw new ValidationError('单据不存在或已删除');

@@ -15,6 +15,7 @@ import type { SettlementDirection } from '@marwinto/shared/tables';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { canPerformSyncWrite } from '@marwinto/shared/write-policy';
 import type { Expense, Payment, Receipt } from '../database/index.ts';
+import { readDeskListPage } from './desk-lists.ts';
 import {
   buildExpenseListQuery,
   buildPaymentListQuery,
@@ -22,8 +23,7 @@ import {
   type DocumentListQuery,
   type MoneyListOptions,
 } from './document-queries.ts';
-import { resolveAdminDayRange, resolveAdminListWindow } from './document-window.ts';
-import { fetchDocumentListPage } from './documents.ts';
+import { resolveAdminDayRange } from './document-window.ts';
 import { projectCurrentBusinessRows } from './effective-rows.ts';
 import { loadSourceNetAllocations } from './settlement-facts.ts';
 
@@ -39,7 +39,7 @@ interface ListRequest {
 }
 
 /** The receipts that somebody entered, the newest first. */
-export function listManualReceiptsPage(
+export async function listManualReceiptsPage(
   database: Database,
   scope: CatalogScope,
   keyword = '',
@@ -48,8 +48,8 @@ export function listManualReceiptsPage(
   const { permissions } = scope;
   const request = { database, scope, keyword, options };
   const mayList = resolveReceiptWorkspaceCapability({ permissions }).canListManualReceipts;
-  const buildQuery = () => buildManualMoneyQuery(request, buildReceiptListQuery, MANUAL_RECEIPT);
-  return listPage(request, mayList, buildQuery, (receipts: readonly RowOf<Receipt>[]) => {
+  const query = mayList ? buildManualMoneyQuery(request, buildReceiptListQuery, MANUAL_RECEIPT) : undefined;
+  return readDeskListPage(database, query, options, (receipts: readonly RowOf<Receipt>[]) => {
     const stateOf = readStates(request, 'receipts', receipts);
     const allocationsOf = readAllocations(request, 'receipt', receipts, normalizeReceiptSourceBillNo);
     return receipts.map((receipt) => {
@@ -77,7 +77,7 @@ function mayVoidReceipt(permissions: readonly string[], receiptKind: string | nu
 }
 
 /** The payments that somebody entered, the newest first. */
-export function listManualPaymentsPage(
+export async function listManualPaymentsPage(
   database: Database,
   scope: CatalogScope,
   keyword = '',
@@ -86,8 +86,8 @@ export function listManualPaymentsPage(
   const request = { database, scope, keyword, options };
   const mayVoid = matchesPermission(scope.permissions, 'goods.purchase.create');
   const mayList = mayVoid || matchesPermission(scope.permissions, 'goods.purchase.view');
-  const buildQuery = () => buildManualMoneyQuery(request, buildPaymentListQuery, MANUAL_PAYMENT);
-  return listPage(request, mayList, buildQuery, (payments: readonly RowOf<Payment>[]) => {
+  const query = mayList ? buildManualMoneyQuery(request, buildPaymentListQuery, MANUAL_PAYMENT) : undefined;
+  return readDeskListPage(database, query, options, (payments: readonly RowOf<Payment>[]) => {
     const stateOf = readStates(request, 'payments', payments);
     const allocationsOf = readAllocations(request, 'payment', payments, normalizePaymentSourceBillNo);
     return payments.map((payment) => {
@@ -105,7 +105,7 @@ export function listManualPaymentsPage(
   });
 }
 
-export function listExpensesPage(
+export async function listExpensesPage(
   database: Database,
   scope: CatalogScope,
   keyword = '',
@@ -113,14 +113,15 @@ export function listExpensesPage(
 ): Promise<DocumentListPage<ExpenseListItem>> {
   const request = { database, scope, keyword, options };
   const mayList = matchesPermission(scope.permissions, 'sales.expense');
-  const buildQuery = () =>
-    buildExpenseListQuery(scope.tenantId, {
-      ...commonFilters(request),
-      searchQuery: keyword,
-      minAmountExclusive: 0,
-      includePayee: true,
-    });
-  return listPage(request, mayList, buildQuery, (expenses: readonly RowOf<Expense>[]) => {
+  const query = mayList
+    ? buildExpenseListQuery(scope.tenantId, {
+        ...commonFilters(request),
+        searchQuery: keyword,
+        minAmountExclusive: 0,
+        includePayee: true,
+      })
+    : undefined;
+  return readDeskListPage(database, query, options, (expenses: readonly RowOf<Expense>[]) => {
     const stateOf = readStates(request, 'expenses', expenses);
     return expenses.map((expense) => ({
       ...stateOf(expense),
@@ -130,20 +131,6 @@ export function listExpensesPage(
       description: expense.description || null,
     }));
   });
-}
-
-/** Who may not see a list gets an empty one, whatever days he asks for. */
-async function listPage<Row extends MoneyRow, Item>(
-  { database, options }: ListRequest,
-  mayList: boolean,
-  buildQuery: () => DocumentListQuery | undefined,
-  toItems: (rows: readonly Row[]) => Item[],
-): Promise<DocumentListPage<Item>> {
-  const window = resolveAdminListWindow(options);
-  const query = mayList ? buildQuery() : undefined;
-  if (!query) return { items: [], hasMore: false, nextOffset: window.offset };
-  const { rows, ...page } = await fetchDocumentListPage(database, query, window);
-  return { ...page, items: rows.length === 0 ? [] : toItems(rows as readonly Row[]) };
 }
 
 /** Asked for by its number, money is found whoever has booked it. */

@@ -2,6 +2,7 @@ export * from './allocations.ts';
 export * from './context.ts';
 export * from './customer-assets.ts';
 export * from './default-skus.ts';
+export * from './desk-lists.ts';
 export * from './document-queries.ts';
 export * from './document-sql.ts';
 export * from './document-window.ts';

@@ -225,4 +225,5 @@ it('reads a money document of the tenant and shop only', async () => {
   expect(() => readFinancialDocument(database, 'receipt', 'a', TENANT, OTHER_SHOP)).toThrow(refused);
   expect(() => readFinancialDocument(database, 'receipt', 'a', SELLER)).toThrow(refused);
   expect(() => readFinancialDocument(database, 'receipt', 'b', TENANT)).toThrow(refused);
+  expect(() => readFinancialDocument(database, 'receipt', 'c', TENANT)).toThrow(refused);
 });

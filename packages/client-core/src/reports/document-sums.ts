@@ -20,6 +20,7 @@ export interface DocumentScope {
   readonly tenantId: string;
   readonly shopId?: string | undefined;
   readonly customerId?: string | undefined;
+  readonly supplierId?: string | undefined;
   readonly createdByStaffId?: string | undefined;
   readonly startMs?: number | undefined;
   readonly endMs?: number | undefined;
@@ -143,6 +144,7 @@ export function activeHeaderWhere(scope: DocumentScope): SqlFragment {
   const bounds: readonly (readonly [condition: string, value: string | number | undefined])[] = [
     ['h.shop_id = ?', scope.shopId || undefined],
     ['h.customer_id = ?', scope.customerId || undefined],
+    ['h.supplier_id = ?', scope.supplierId || undefined],
     ['h.created_by = ?', scope.createdByStaffId],
     ['h.bill_date >= ?', scope.startMs],
     ['h.bill_date <= ?', scope.endMs],

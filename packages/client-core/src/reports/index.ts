@@ -1,13 +1,18 @@
 export * from './account-flows.ts';
 export * from './business-reports.ts';
+export { activeHeaderWhere, type DocumentScope, sumDocuments } from './document-sums.ts';
 export * from './exchange-pieces.ts';
 export * from './finance-overview.ts';
 export * from './permissions.ts';
+export * from './product-sales.ts';
 export * from './purchase-breakdown.ts';
+export { formatTradedQuantity } from './purchase-overview.ts';
 export * from './range.ts';
 export * from './repurchase.ts';
 export * from './restock.ts';
 export * from './sales-overview.ts';
 export * from './seller-ranking.ts';
+export { collectSalesSkuAggregates } from './sku-sales.ts';
 export * from './staff-documents.ts';
 export * from './today-dashboard.ts';
+export { getSpuSalesRanking } from './top-sellers.ts';

@@ -9,11 +9,7 @@ import { type DocumentScope, type FamilySums, sumDocuments, unitItemsOf } from '
 export function getPurchaseOverview(database: Database, scope: DocumentScope): PurchaseOverview {
   const { order, return: returned } = sumDocuments(database, 'purchases', scope);
   const purchaseQuantity = quantityFromTicks(order.quantityTicks - returned.quantityTicks);
-  const isCommonDefault = readDefaultBaseUnit(scope.tenantId) === DEFAULT_BASE_UNIT;
-  const weighedQuantityText = formatDocumentQuantityTotal(
-    [order, returned].flatMap((sums) => shownUnitsOf(sums, isCommonDefault)),
-    purchaseQuantity,
-  );
+  const weighedQuantityText = formatTradedQuantity(scope.tenantId, purchaseQuantity, [order, returned]);
   return {
     purchaseAmount: centsToUnit(order.revenueCents + returned.revenueCents),
     purchaseQuantity,
@@ -21,6 +17,19 @@ export function getPurchaseOverview(database: Database, scope: DocumentScope): P
     orderCount: order.documents,
     ...(weighedQuantityText && { weighedQuantityText }),
   };
+}
+
+/** Nothing where the bare quantity says it all. */
+export function formatTradedQuantity(
+  tenantId: string,
+  quantity: number,
+  families: readonly FamilySums[],
+): string | undefined {
+  const isCommonDefault = readDefaultBaseUnit(tenantId) === DEFAULT_BASE_UNIT;
+  return formatDocumentQuantityTotal(
+    families.flatMap((sums) => shownUnitsOf(sums, isCommonDefault)),
+    quantity,
+  );
 }
 
 /** Pieces whose unit nobody has named are shown without one. */

@@ -12,6 +12,7 @@ import {
   OperationLogService,
   type SyncSettledGate,
 } from '../master-data/index.ts';
+import { CustomerSalesReportService, PartnerReportService } from '../partner-reports/index.ts';
 import { CustomerService, SupplierService } from '../partners/index.ts';
 import {
   type MeasureDimensionsReader,
@@ -126,6 +127,8 @@ export function createClientRuntime(options: ClientRuntimeOptions) {
     purchaseReturns: new PurchaseReturnService(buying),
     inventoryService: new InventoryService(goods),
     inventoryTransfers: new InventoryTransferService(goods),
+    customerSalesReports: new CustomerSalesReportService(database),
+    partnerReports: new PartnerReportService(database),
     hydrateRetailSettlement: (tenantId: string) => hydrateRetailSettlementFromDatabase(database, tenantId),
     hydrateRetailPoints: (tenantId: string) => hydrateRetailPointsFromDatabase(database, tenantId),
     /** Lets the database of an older application go on from its last pull. */

@@ -1,4 +1,3 @@
-export type { SalesOrderCancelParams } from './cancel/cancel-local.ts';
 export * from './cancel/index.ts';
 export * from './cash-sale/index.ts';
 export * from './cash-sale-input.ts';
@@ -13,3 +12,4 @@ export * from './preorder-checkout.ts';
 export * from './return-sources/index.ts';
 export * from './sales-order-service.ts';
 export * from './submit-checks.ts';
+export * from './trade-service.ts';

@@ -84,10 +84,7 @@ function toAcceptedSale(result: RetailSaleResult, input: SalesOrderCreateInput):
   };
 }
 
-type HeaderState = ReturnType<typeof salesOrderEvents.snapshot>;
-
-/** A sale that the server has voided, as the next synchronisation will bring it. */
-export type CancelledSale = HeaderState & { readonly id: string; readonly syncStatus: 'synced' };
+export type CancelledSale = ReturnType<typeof toOnlineCancellation<SalesOrder, (typeof salesOrderEvents.fields)[number]>>;
 
 export async function executeOnlineSaleCancel({
   database,
@@ -111,22 +108,6 @@ export async function executeOnlineSaleCancel({
   const scope = { tenantId, shopId: head.shopId, operatedBy: cancelledBy };
   const command = { saleId: head.id, billNo, remark: reason || undefined };
   const result = await onlineTrade.executeCommand(scope, 'retail.cancelSale', command, { billNo });
-  const cancelledAt = new Date();
-  return {
-    ...salesOrderEvents.snapshot(head),
-    id: result.saleId ?? head.id,
-    billNo: result.billNo ?? head.billNo,
-    sequence: (head.sequence ?? 0) + 1,
-    eventType: 'cancelled',
-    isLatest: true,
-    eventId: result.operationId ?? generateId(),
-    prevEventId: head.eventId,
-    status: 'cancelled',
-    operatedBy: cancelledBy,
-    cancelledBy,
-    cancelledAt,
-    lastModified: cancelledAt,
-    cancelledReason: reason,
-    syncStatus: 'synced',
-  };
+  const answer = { ...result, id: result.saleId };
+  return toOnlineCancellation(salesOrderEvents, head, answer, { operatedBy: cancelledBy, reason });
 }

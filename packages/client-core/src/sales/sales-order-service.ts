@@ -1,4 +1,3 @@
-import type { Database } from '@marwinto/object-store';
 import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
 import { calculateEarnedPoints } from '@marwinto/shared/finance';
 import { lineAmount, safeAdd, safeSubtract } from '@marwinto/shared/money';
@@ -11,10 +10,9 @@ import {
   authorizeRequiredUserSyncWrite,
   dbWriteTransaction,
   findLatestHeaderByBillNo,
-  type OfflineWritePolicy,
   SalesOrder,
 } from '../database/index.ts';
-import { BaseOrderService, type EventStore, findActivePartner } from '../documents/index.ts';
+import { findActivePartner } from '../documents/index.ts';
 import type { ProductCreationPipeline } from '../products/index.ts';
 import {
   type ExchangePrefill,
@@ -29,11 +27,10 @@ import {
   confirmedRetailPointsSettings,
   type DomainWriteRoute,
   type DomainWriteSpec,
-  type OnlineTradeCommandClient,
   resolveDomainTransactionWriter,
   resolveDomainWriteChannel,
 } from '../trading/index.ts';
-import { executeLocalSaleCancel, type SalesOrderCancelParams } from './cancel/cancel-local.ts';
+import { executeLocalSaleCancel } from './cancel/cancel-local.ts';
 import type { SalesOrderCreateInput, SalesOrderItem } from './create-input.ts';
 import { executeLocalSaleCreate, type SaleCapture, type SaleTerms } from './create-local.ts';
 import { executeSalesDraftCatalogOps, prepareSalesDraftCatalogPlan } from './new-product-drafts/index.ts';
@@ -43,17 +40,13 @@ import {
   executeOnlineSaleCancel,
   executeOnlineSaleCreate,
 } from './online-sale.ts';
+import { type TradeCancelParams, TradeService, type TradeServiceDependencies } from './trade-service.ts';
 
-export interface SalesOrderServiceDependencies {
-  readonly database: Database;
-  readonly eventStore: EventStore;
+export interface SalesOrderServiceDependencies extends TradeServiceDependencies {
   readonly skuMaterializer: Pick<SkuMaterializer, 'ensureSkuEntities'>;
   /** Absent where no sale brings new products along. */
   readonly productCreation?: ProductCreationPipeline | undefined;
   readonly costPolicy: Pick<StockWriteCostPolicyService, 'getBatchPreciseCosts'>;
-  readonly offlineWrites: OfflineWritePolicy;
-  /** Absent where nobody trades through the server. */
-  readonly onlineTrade?: OnlineTradeCommandClient | undefined;
 }
 
 /** The lines of a trade for the server, and the document that new products are to name as their origin. */
@@ -73,12 +66,9 @@ export interface CreateSaleRouting extends SaleTerms {
   readonly route: DomainWriteRoute;
 }
 
-export class SalesOrderService extends BaseOrderService {
-  private readonly dependencies: SalesOrderServiceDependencies;
-
+export class SalesOrderService extends TradeService<SalesOrderServiceDependencies> {
   constructor(dependencies: SalesOrderServiceDependencies) {
-    super(dependencies.database, dependencies.eventStore, 'SalesOrderService');
-    this.dependencies = dependencies;
+    super(dependencies, 'SalesOrderService');
   }
 
   /** Books a sale in the local books, or has the server do so, and answers its header. */
@@ -133,30 +123,21 @@ export class SalesOrderService extends BaseOrderService {
   }
 
   /** Voids a sale in the local books, or has the server do so, and answers its cancelled version. */
-  async cancel(params: SalesOrderCancelParams): Promise<SalesOrder | CancelledSale> {
-    const { billNo, tenantId, cancelledBy, reason } = params;
-    const { database, eventStore, offlineWrites, onlineTrade } = this.dependencies;
-    const permit = await offlineWrites.assertOfflineWriteAllowed('sales.order.cancel');
-    assertCanWriteSyncTable(params.permissions ?? [], {
-      table: 'sales_orders',
-      operation: 'create',
-      record: { eventType: 'cancelled', status: 'cancelled' },
-      label: '作废销售单',
-    });
-
-    const head = eventStore.getLatestState(SalesOrder, billNo, tenantId);
-    const spec = {
+  async cancel(params: TradeCancelParams): Promise<SalesOrder | CancelledSale> {
+    const { database, eventStore } = this.dependencies;
+    const route = await this.routeCancellation(params, {
+      model: SalesOrder,
       kind: 'sale.cancel',
-      paymentMethod: head?.paymentMethod,
-      hasPointsActivity: head !== null && this.hasMovedPoints(head),
-    } as const;
-    if (head && resolveDomainWriteChannel(spec).channel === 'online') {
-      const trade = { database, onlineTrade: this.requireOnlineTrade() };
-      return executeOnlineSaleCancel({ ...trade, head, billNo, tenantId, cancelledBy, reason });
+      operation: 'sales.order.cancel',
+      label: '作废销售单',
+      hasMovedPoints: (sale) => this.hasMovedPoints(sale),
+    });
+    if (route.write) {
+      const { permit, write: writer } = route;
+      return executeLocalSaleCancel({ database, eventStore, orders: this }, { params, permit, writer });
     }
-    const scope = { tenantId, shopId: head?.shopId ?? '', operatedBy: cancelledBy };
-    const writer = await resolveDomainTransactionWriter({ spec, scope, input: params, onlineTrade });
-    return executeLocalSaleCancel({ database, eventStore, orders: this }, { params, permit, writer });
+    const onlineTrade = this.requireOnlineTrade();
+    return executeOnlineSaleCancel({ ...params, database, onlineTrade, head: route.head });
   }
 
   resolveCreateSaleRouting(
@@ -204,12 +185,6 @@ export class SalesOrderService extends BaseOrderService {
       },
       writeSync: (materialized) => materialized,
     });
-  }
-
-  requireOnlineTrade(): OnlineTradeCommandClient {
-    const { onlineTrade } = this.dependencies;
-    if (!onlineTrade) throw new Error('V2 联机交易客户端未就绪');
-    return onlineTrade;
   }
 
   /** What a voided sale is opened anew with. */

@@ -265,6 +265,16 @@ export class OnlineTradeCommandClient {
   }
 }
 
+/** The client is absent where nobody trades through the server. */
+export function requireOnlineTrade({
+  onlineTrade,
+}: {
+  readonly onlineTrade?: OnlineTradeCommandClient | undefined;
+}): OnlineTradeCommandClient {
+  if (!onlineTrade) throw new Error('V2 联机交易客户端未就绪');
+  return onlineTrade;
+}
+
 type RecoveryOutcome =
   | { readonly kind: 'pending'; readonly isAnswered: boolean }
   | { readonly kind: 'confirmed'; readonly trade: RecoveredTrade }

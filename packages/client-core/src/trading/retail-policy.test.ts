@@ -1,6 +1,6 @@
 import { generateId } from '@marwinto/object-store';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../database/schema/testing/memory-database.ts';
 import {
   confirmedRetailMode,
@@ -35,6 +35,13 @@ describe('the way in which a tenant settles', () => {
     expect([confirmedRetailMode(tenant), wasRetailEverEnabled(tenant)]).toEqual([true, true]);
     confirmRetailSettlement(database, tenant, { enabled: false, everEnabled: false });
     expect([confirmedRetailMode(tenant), wasRetailEverEnabled(tenant)]).toEqual([false, false]);
+  });
+
+  it('is written only when it has changed', () => {
+    const setLocal = vi.spyOn(storage, 'setLocal');
+    for (const enabled of [true, true, false]) confirmRetailSettlement(database, tenant, { enabled });
+    expect(setLocal).toHaveBeenCalledTimes(2);
+    setLocal.mockRestore();
   });
 
   it('is remembered, under its former key too', () => {

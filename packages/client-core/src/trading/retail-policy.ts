@@ -40,7 +40,10 @@ class ConfirmedSettings<Settings extends { readonly enabled: boolean }> {
   confirm({ storage }: Database, tenantId: string, given: object): boolean {
     if (!tenantId) return false;
     const settings = this.normalize({ ...given });
-    storage.setLocal(this.keyPrefix + tenantId, JSON.stringify({ status: 'confirmed', ...settings }));
+    const key = this.keyPrefix + tenantId;
+    const text = JSON.stringify({ status: 'confirmed', ...settings });
+    // Every keystroke of a search confirms them again, and a write waits for the disk.
+    if (storage.getLocal(key) !== text) storage.setLocal(key, text);
     this.byTenant.set(tenantId, { settings, isConfirmed: true });
     return true;
   }

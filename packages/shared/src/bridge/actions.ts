@@ -14,6 +14,8 @@ import type {
 import type {
   ExpenseInput,
   FinanceReceipt,
+  FlowDocument,
+  FlowDocumentRequest,
   OpeningBalanceAdjustment,
   PartnerOpeningBalance,
   PaymentInput,
@@ -22,9 +24,15 @@ import type {
   ReconciliationResult,
   SettlementPreviewAnswer,
 } from './finance.ts';
-import type { ListOptions } from './lists.ts';
+import type { DayRange, ListOptions } from './lists.ts';
 import type { DictionaryType, MasterDataEntry, MasterDataInput, MasterDataUpdate } from './master-data.ts';
-import type { AdminPartnerItem, PartnerListOptions, PartnerRef, PartnerSaveInput } from './partners.ts';
+import type {
+  AdminPartnerItem,
+  PartnerListOptions,
+  PartnerRef,
+  PartnerSaveInput,
+  RankingOptions,
+} from './partners.ts';
 import type { PreorderProduct } from './preorders.ts';
 import type {
   AdminProductRecord,
@@ -36,6 +44,7 @@ import type {
   ProductBatchPage,
   ProductBatchResult,
   ProductCodeConflict,
+  ProductSalesQuantity,
   ProductSaveInput,
   ProductSearchOptions,
 } from './products.ts';
@@ -144,6 +153,7 @@ export interface MasterDataActions {
     readonly barcode: string;
     readonly excludeProductBusinessId?: string;
   }): readonly ProductBarcodeMatch[];
+  productSalesQuantity(fields: { readonly productId: string }): ProductSalesQuantity;
   nameSuggestionContext(fields: { readonly code: string }): readonly string[];
 
   listMasterData(fields: { readonly dataType: DictionaryType }): {
@@ -161,6 +171,7 @@ export interface MasterDataActions {
   ): CatalogView;
   savePartner(fields: { readonly input: PartnerSaveInput }): CatalogView;
   deletePartner(fields: { readonly partnerType: PartnerType; readonly id: string }): CatalogView;
+  readPartnerProductRanking(fields: PartnerRef & RankingOptions): CatalogView;
 }
 
 /** For bills that were photographed. */
@@ -190,6 +201,9 @@ export interface InventoryActions {
 
 export interface FinanceActions {
   listFinance(fields: DocumentList): CatalogView;
+  /** The keyword narrows the lists of money, not the statement. */
+  readPartnerStatement(fields: PartnerRef & DayRange & { readonly keyword: string }): CatalogView;
+  flowDocument(fields: FlowDocumentRequest): FlowDocument;
   createReceipt(fields: { readonly input: ReceiptInput }): FinanceReceipt;
   voidReceiptDoc(fields: Bill): FinanceReceipt;
   createPayment(fields: { readonly input: PaymentInput }): FinanceReceipt;

@@ -94,6 +94,26 @@ export interface ExpenseListItem extends MoneyListItem {
   readonly description: string | null;
 }
 
+export type FlowDocumentKind = 'receipt' | 'payment' | 'expense';
+
+export interface FlowDocumentRequest {
+  readonly documentKind: FlowDocumentKind;
+  readonly id: string;
+  readonly allShops?: boolean;
+}
+
+/** A receipt, payment or expense behind a flow of a report. */
+export interface FlowDocument {
+  readonly billNo: string;
+  readonly amount: number;
+  readonly method?: string;
+  /** The customer, the supplier or the payee. */
+  readonly partner?: string;
+  readonly remark?: string;
+  /** Not of expenses. */
+  readonly referenceNo?: string;
+}
+
 export interface ReconciliationPreview {
   readonly canExecute: boolean;
   readonly plan: BackfillSettlementPlan;

@@ -33,7 +33,7 @@ import type {
   ReconciliationResult,
   SettlementPreviewAnswer,
 } from './finance.ts';
-import type { ListOptions } from './lists.ts';
+import type { DayRange, ListOptions } from './lists.ts';
 import type { DictionaryType, MasterDataEntry, MasterDataInput, MasterDataUpdate } from './master-data.ts';
 import type { ImageUploadInput, MediaAsset } from './media.ts';
 import type {
@@ -49,7 +49,13 @@ import type {
   WechatBinding,
   WechatBindingInput,
 } from './organisation.ts';
-import type { AdminPartnerItem, PartnerListOptions, PartnerRef, PartnerSaveInput } from './partners.ts';
+import type {
+  AdminPartnerItem,
+  PartnerListOptions,
+  PartnerRef,
+  PartnerSaveInput,
+  RankingOptions,
+} from './partners.ts';
 import type {
   ConfirmedPreorderSale,
   PreorderBody,
@@ -68,6 +74,7 @@ import type {
   ProductBatchPage,
   ProductBatchResult,
   ProductCodeConflict,
+  ProductSalesQuantity,
   ProductSaveInput,
   ProductSearchOptions,
 } from './products.ts';
@@ -258,6 +265,7 @@ export interface ProductOperations {
     readonly barcode: string;
     readonly excludeProductBusinessId?: string;
   }): Promise<readonly ProductBarcodeMatch[]>;
+  productSalesQuantity(productId: string): Promise<ProductSalesQuantity>;
   suggestProductNames(code: string): Promise<readonly string[]>;
 }
 
@@ -294,6 +302,18 @@ export interface PartnerOperations {
   listPartners(partnerType: PartnerType, keyword: string, options?: PartnerListOptions): Promise<CatalogView>;
   savePartner(input: PartnerSaveInput): Promise<CatalogView>;
   deletePartner(partnerType: PartnerType, id: string): Promise<CatalogView>;
+  /** The keyword narrows the lists of money that come with it, not the statement. */
+  readPartnerStatement(
+    partnerType: PartnerType,
+    partnerId: string,
+    keyword: string,
+    range?: DayRange,
+  ): Promise<CatalogView>;
+  readPartnerProductRanking(
+    partnerType: PartnerType,
+    partnerId: string,
+    options: RankingOptions,
+  ): Promise<CatalogView>;
   readPartnerOpeningBalance(partnerType: PartnerType, partnerId: string): Promise<PartnerOpeningBalance>;
   adjustPartnerOpeningBalance(
     partnerType: PartnerType,

@@ -156,3 +156,9 @@ export interface ProductSalesQuantity {
 }
 
 export type { MediaReference };
+
+/** What was sold of a product in the shop, over all time and less what came back. */
+export interface ProductSalesQuantity {
+  readonly total: number;
+  readonly bySku: Readonly<Record<string, number>>;
+}

@@ -1,6 +1,7 @@
 import type { EffectiveDocumentStatus } from '../finance/payment-allocation.ts';
 import type { FinanceOverview } from '../reports/metrics/finance-overview.ts';
 import type { CatalogView } from './catalog-view.ts';
+import type { FlowDocument, FlowDocumentRequest } from './finance.ts';
 
 export interface ReportRange {
   /** "YYYY-MM-DD", the last day included. */
@@ -232,10 +233,26 @@ export interface StaffDocument {
   readonly profit: number | null;
 }
 
+export interface AccountFlowRequest extends ReportRange {
+  /** Absent for the first page. */
+  readonly cursor?: AccountFlowCursor;
+}
+
+export interface StaffDocumentRequest extends ReportRange {
+  readonly staffId: string;
+}
+
 export interface ReportOperations {
   readReports(filter: ReportFilter): Promise<CatalogView>;
+  purchaseBreakdown(range: ReportRange): Promise<PurchaseBreakdown>;
+  accountFlows(request: AccountFlowRequest): Promise<AccountFlowPage>;
+  flowDocument(request: FlowDocumentRequest): Promise<FlowDocument>;
+  staffDocuments(request: StaffDocumentRequest): Promise<readonly StaffDocument[]>;
 }
 
 export interface ReportActions {
   readReports(fields: { readonly filter: ReportFilter }): CatalogView;
+  purchaseBreakdown(fields: ReportRange): PurchaseBreakdown;
+  accountFlows(fields: AccountFlowRequest): AccountFlowPage;
+  staffDocuments(fields: StaffDocumentRequest): readonly StaffDocument[];
 }

@@ -47,6 +47,7 @@ describe('the message shown for a failure', () => {
     [new Error('Upload failed: network error'), '图片上传失败，请检查网络后重试'],
     [new Error('上传图片超时'), '图片上传失败，请检查网络后重试'],
     [new Error('connect timeout'), '网络不太稳定，请检查网络后重试'],
+    [new TypeError('fetch failed'), '网络不太稳定，请检查网络后重试'],
     [new Error('Request timeout'), '请求超时，请稍后重试'],
     [new Error('没有权限保存预订单'), '您没有执行此操作的权限'],
     [new Error('商品编码重复'), '商品编码重复'],

@@ -16,7 +16,7 @@ const TECHNICAL_PATTERNS: readonly RegExp[] = [
 // In order: "upload failed: network error" is about the upload.
 const KNOWN_FAILURES: readonly (readonly [pattern: RegExp, text: string])[] = [
   [/s3|minio|upload|对象存储|上传/i, '图片上传失败，请检查网络后重试'],
-  [/network|connect|econnrefused|网络/i, '网络不太稳定，请检查网络后重试'],
+  [/network|connect|econnrefused|fetch failed|网络/i, '网络不太稳定，请检查网络后重试'],
   [/timeout|超时/i, '请求超时，请稍后重试'],
   [/permission|权限/i, PERMISSION_TEXT],
   [/not found|不存在/i, '数据不存在'],

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { customerStatementSnapshotSchema } from '../server-api/index.ts';
 import {
   buildCustomerStatementSnapshotFromSummary,
   buildPartnerStatementItems,
@@ -20,7 +21,15 @@ it('tells a customer his statement in his own words', () => {
   });
   const totals = summarizePartnerStatementItems(periodItems);
   const summary = { openingBalance: 1, closingBalance: 2, periodItems, ...totals };
-  const snapshot = buildCustomerStatementSnapshotFromSummary({ summary, meta: { customerName: '张三' } });
+  const meta = {
+    customerName: '张三',
+    shopName: '总店',
+    periodStart: '2026-01-01',
+    periodEnd: '2026-01-31',
+    generatedAt: '2026-02-01T08:00:00+08:00',
+  };
+  const snapshot = buildCustomerStatementSnapshotFromSummary({ summary, meta });
+  expect(customerStatementSnapshotSchema.parse(snapshot)).toEqual(snapshot);
   expect(snapshot).toMatchObject({
     balances: { openingBalance: 1, periodIncrease: 105, periodDecrease: 79, closingBalance: 2 },
     sections: [

@@ -14,7 +14,7 @@ import {
   Total,
 } from '../controls/index.ts';
 import { MediaImages } from '../products/images/index.ts';
-import { useStore } from '../sales/desk/store.ts';
+import { useStore } from '../state/index.ts';
 import { type ArrivalDraft, type Arrivals, problemOf } from './arrivals.ts';
 
 export interface ArrivalFormProps {

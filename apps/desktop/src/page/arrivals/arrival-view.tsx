@@ -11,8 +11,7 @@ import {
   PanelHeader,
   Place,
 } from '../controls/index.ts';
-import { useStore } from '../sales/desk/store.ts';
-import { useDelayed } from '../sales/desk/use-delayed.ts';
+import { useDelayed, useStore } from '../state/index.ts';
 import styles from './arrivals.module.css';
 import type { Arrivals } from './arrivals.ts';
 

@@ -10,8 +10,7 @@ import type { MediaReference } from '@marwinto/shared/server-api';
 import { account } from '../account.ts';
 import { formatDesktopFriendlyError } from '../controls/index.ts';
 import { referenceOf } from '../products/images/index.ts';
-import { createRequestId } from '../sales/desk/request-id.ts';
-import { Store } from '../sales/desk/store.ts';
+import { createRequestId, Store } from '../state/index.ts';
 
 export type ArrivalTab = 'feed' | 'mine';
 

@@ -27,8 +27,7 @@ import {
   Toolbar,
   Workspace,
 } from '../controls/index.ts';
-import { useOnce, useStore } from '../sales/desk/store.ts';
-import { useDelayed } from '../sales/desk/use-delayed.ts';
+import { useDelayed, useOnce, useStore } from '../state/index.ts';
 import { ArrivalForm, ArrivalFormFoot } from './arrival-form.tsx';
 import { ArrivalView } from './arrival-view.tsx';
 import styles from './arrivals.module.css';

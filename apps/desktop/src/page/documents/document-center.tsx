@@ -21,8 +21,7 @@ import {
   Toolbar,
   Workspace,
 } from '../controls/index.ts';
-import { useOnce, useStore } from '../sales/desk/store.ts';
-import { useDelayed } from '../sales/desk/use-delayed.ts';
+import { useDelayed, useOnce, useStore } from '../state/index.ts';
 import { DocumentDetail, type DocumentDetailProps } from './document-detail.tsx';
 import { DocumentList, problemOf } from './document-list.ts';
 import styles from './documents.module.css';

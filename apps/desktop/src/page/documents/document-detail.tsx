@@ -18,8 +18,7 @@ import {
   shareDocumentTicketLink,
   Tag,
 } from '../controls/index.ts';
-import { useStore } from '../sales/desk/store.ts';
-import { useDelayed } from '../sales/desk/use-delayed.ts';
+import { useDelayed, useStore } from '../state/index.ts';
 import { DocumentFoot } from './document-foot.tsx';
 import { DocumentLines } from './document-lines.tsx';
 import { sumsOf } from './document-sums.tsx';

@@ -2,7 +2,7 @@ import type { TimelineDocumentRow, TimelinePage } from '@marwinto/shared/bridge'
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
 import { formatDesktopFriendlyError } from '../controls/index.ts';
-import { Store } from '../sales/desk/store.ts';
+import { Store } from '../state/index.ts';
 
 export interface DocumentCriteria {
   readonly category: DocumentCenterType | 'all';

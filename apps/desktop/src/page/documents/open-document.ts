@@ -1,7 +1,7 @@
 import type { CatalogView, TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { account } from '../account.ts';
 import { formatDesktopFriendlyError, type Reporters } from '../controls/index.ts';
-import { Store } from '../sales/desk/store.ts';
+import { Store } from '../state/index.ts';
 import { isSameDocument } from './document-list.ts';
 import { type DocumentDetail, readDocumentDetail } from './read-document-detail.ts';
 

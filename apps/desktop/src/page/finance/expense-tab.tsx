@@ -5,7 +5,7 @@ import { EXPENSE_TYPE_LABELS, EXPENSE_TYPE_PICKER_VALUES } from '@marwinto/share
 import { useId } from 'react';
 import { account } from '../account.ts';
 import { confirmVoid, Gauge, Index, Money, PanelHeader, Place, Tag, Workspace } from '../controls/index.ts';
-import { useStore } from '../sales/desk/store.ts';
+import { useStore } from '../state/index.ts';
 import styles from './finance.module.css';
 import type { FinanceDesk } from './finance-desk.ts';
 import { MoneyFoot } from './money-foot.tsx';

@@ -1,6 +1,6 @@
 import type { CatalogView, SettledRetailCheckout } from '@marwinto/shared/bridge';
 import { useEffect, useLayoutEffect } from 'react';
-import { useOnce } from '../sales/desk/store.ts';
+import { useOnce } from '../state/index.ts';
 import { ExpenseTab } from './expense-tab.tsx';
 import { FinanceDesk } from './finance-desk.ts';
 import type { MoneyKind } from './finance-lists.ts';

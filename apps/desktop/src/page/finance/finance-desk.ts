@@ -2,8 +2,8 @@ import type { CatalogView, FinanceReceipt } from '@marwinto/shared/bridge';
 import type { CommandAttemptConflictInfo } from '@marwinto/shared/documents';
 import { account } from '../account.ts';
 import { formatDesktopFriendlyError, type Reporters } from '../controls/index.ts';
-import { Store } from '../sales/desk/store.ts';
 import { commandConflictOf, refreshRetailPendingOnError } from '../shell/banners/index.ts';
+import { Store } from '../state/index.ts';
 import { appendPage, type MoneyKind, pageOf, rowsOf } from './finance-lists.ts';
 import { executeFinanceWriteAndRefresh } from './write-and-refresh.ts';
 

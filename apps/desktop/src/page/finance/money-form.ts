@@ -12,8 +12,7 @@ import {
 } from '@marwinto/shared/finance';
 import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
-import { FormRequestId } from '../sales/desk/request-id.ts';
-import { Store } from '../sales/desk/store.ts';
+import { FormRequestId, Store } from '../state/index.ts';
 import type { ConflictAnswers, FinanceDesk } from './finance-desk.ts';
 
 interface Fields {

@@ -15,8 +15,8 @@ import {
   SearchField,
   Toolbar,
 } from '../controls/index.ts';
-import { useStore } from '../sales/desk/store.ts';
 import { CommandConflictNotice } from '../shell/banners/index.ts';
+import { useStore } from '../state/index.ts';
 import type { FinanceDesk } from './finance-desk.ts';
 import { type MoneyRow, pageOf, rowsOf } from './finance-lists.ts';
 

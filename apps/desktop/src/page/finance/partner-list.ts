@@ -2,7 +2,7 @@ import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
 import { formatDesktopFriendlyError } from '../controls/index.ts';
-import { Store } from '../sales/desk/store.ts';
+import { Store } from '../state/index.ts';
 
 export interface PartnerListState {
   readonly keyword: string;

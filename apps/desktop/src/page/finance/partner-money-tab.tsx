@@ -5,7 +5,7 @@ import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
 import { memo, useEffect, useId } from 'react';
 import { account } from '../account.ts';
 import { confirmVoid, Gauge, Money, TablePart, Workspace } from '../controls/index.ts';
-import { useStore } from '../sales/desk/store.ts';
+import { useStore } from '../state/index.ts';
 import styles from './finance.module.css';
 import type { FinanceAdminProps, PartnerTab } from './finance-admin.tsx';
 import type { FinanceDesk } from './finance-desk.ts';

@@ -15,8 +15,7 @@ import {
   Place,
   Toolbar,
 } from '../controls/index.ts';
-import { useStore } from '../sales/desk/store.ts';
-import { useDelayed } from '../sales/desk/use-delayed.ts';
+import { useDelayed, useStore } from '../state/index.ts';
 import type { PartnerList } from './partner-list.ts';
 
 export interface PartnerPanelProps {

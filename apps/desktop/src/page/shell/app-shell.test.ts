@@ -21,6 +21,12 @@ it('returns to the login when the session ends elsewhere', async () => {
   await page.getByRole('form', { name: '登录' }).waitFor();
 });
 
+it('asks the server again for the rights that a cashier lacked', async () => {
+  const page = await screens.show('无开单权限');
+  await page.getByRole('button', { name: '重新检查' }).click();
+  await expect.poll(() => screens.calls('catalog')).toHaveLength(1);
+});
+
 it('asks before bills stay behind on this computer', async () => {
   const page = await screens.show('首页', {
     assertNoPendingChanges: () => Promise.reject(new Error('还有 3 笔单据未上传')),

@@ -73,6 +73,12 @@ export function NoCatalogCard({ session, onSession, onLogout }: NoCatalogCardPro
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
 
+  /** The stored rights are old by now: only the work itself asks the server for them. */
+  async function checkAgain(): Promise<SessionSnapshot | null> {
+    await account.catalog('');
+    return await account.currentSession();
+  }
+
   async function run(work: () => Promise<SessionSnapshot | null>): Promise<void> {
     setIsBusy(true);
     setError('');
@@ -103,7 +109,7 @@ export function NoCatalogCard({ session, onSession, onLogout }: NoCatalogCardPro
           </li>
         ))}
       </ul>
-      <Button variant="primary" disabled={isBusy} onClick={() => run(() => account.currentSession())}>
+      <Button variant="primary" disabled={isBusy} onClick={() => run(checkAgain)}>
         重新检查
       </Button>
       <Notice tone="error">{error}</Notice>

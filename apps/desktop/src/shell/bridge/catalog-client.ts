@@ -10,7 +10,7 @@ import { ACTION_EFFECTS, type CatalogReader, untilAborted } from '../catalog-hos
 import type { CatalogRuns, RunPurpose } from '../catalog-scope/index.ts';
 import type { DesktopSession } from '../session/index.ts';
 
-/** Of the worker's actions only these refuse to work without the server's word. */
+/** Of the page's actions only these refuse to work without the server's word. */
 const ONLINE_ONLY: ReadonlySet<CatalogActionKind> = new Set([
   'void',
   'return',
@@ -94,7 +94,8 @@ export class CatalogClient {
             signal,
             action && toMessage(action.kind, action.fields),
           ),
-        action !== undefined && ONLINE_ONLY.has(action.kind),
+        // A synchronisation that can't succeed would only keep the page waiting.
+        purpose === 'sync' || (action !== undefined && ONLINE_ONLY.has(action.kind)),
         purpose,
       );
     } catch (error) {

@@ -140,6 +140,8 @@ async function openAccount(window: DesktopHost, options: SessionOptions): Promis
     async close() {
       schedule.dispose();
       await readCatalog.close();
+      // Nobody is there for an answer, and the process would wait for it.
+      session.guard.abortActiveRequests('window_closed');
     },
   };
 }

@@ -47,7 +47,7 @@ function openBridge(answer: (action: CatalogAction | undefined) => unknown = (ac
     normalizeSaleActionInput: (kind, input) => ({ kind, input }) as SaleAction,
   });
   const ask = createDispatcher(operations);
-  return { ...signedIn, ask, actions, readCatalog, scheduleSync, onSessionChange, saveFile };
+  return { ...signedIn, ask, catalog, actions, readCatalog, scheduleSync, onSessionChange, saveFile };
 }
 
 describe('a request of the page', () => {
@@ -174,6 +174,13 @@ describe('a run', () => {
     await ask('lookup', 'XS1');
     await expect(ask('voidSale', 'XS1')).rejects.toThrow('此操作需要联网，单据已保存在本机');
     expect(actions).toMatchObject([{ kind: 'lookup' }]);
+  });
+
+  it('is not kept waiting by a synchronisation without a server', async () => {
+    const { catalog, server, actions } = openBridge();
+    server.bootstrap = offline;
+    await expect(catalog.synchronise()).rejects.toThrow('此操作需要联网');
+    expect(actions).toEqual([]);
   });
 
   it('synchronises after a sale, whatever came of it, and ends the wait for the first data', async () => {

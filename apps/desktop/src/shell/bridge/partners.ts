@@ -1,4 +1,10 @@
-import type { PartnerListOptions, PartnerOperations, PartnerSaveInput } from '@marwinto/shared/bridge';
+import type {
+  DayRange,
+  PartnerListOptions,
+  PartnerOperations,
+  PartnerSaveInput,
+  RankingOptions,
+} from '@marwinto/shared/bridge';
 import { z } from 'zod';
 import { customerWechatBindingInSession } from '../services/index.ts';
 import type { DesktopSession } from '../session/index.ts';
@@ -32,6 +38,16 @@ const partnerSchema = recordOf<PartnerSaveInput>({
   openingAmount: amountSchema.optional(),
 });
 
+/** A blank day leaves its end open; the worker refuses what isn't a day. */
+const days = { startDay: textSchema.optional(), endDay: textSchema.optional() };
+const dayRangeSchema = recordOf<DayRange>(days);
+
+const rankingOptionsSchema = recordOf<RankingOptions>({
+  ...days,
+  keyword: keywordSchema.optional(),
+  sortBy: z.enum(['amount', 'quantity']),
+});
+
 export function partnerOperations(
   catalog: CatalogClient,
   session: DesktopSession,
@@ -49,6 +65,16 @@ export function partnerOperations(
     deletePartner: {
       input: z.tuple([partnerTypeSchema, idSchema]),
       serve: (partnerType, id) => catalog.run('deletePartner', { partnerType, id }),
+    },
+    readPartnerStatement: {
+      input: z.tuple([partnerTypeSchema, idSchema, keywordSchema, dayRangeSchema.optional()]),
+      serve: (partnerType, partnerId, keyword, range) =>
+        catalog.run('readPartnerStatement', { partnerType, partnerId, keyword, ...range }),
+    },
+    readPartnerProductRanking: {
+      input: z.tuple([partnerTypeSchema, idSchema, rankingOptionsSchema]),
+      serve: (partnerType, partnerId, options) =>
+        catalog.run('readPartnerProductRanking', { partnerType, partnerId, ...options }),
     },
     readPartnerOpeningBalance: {
       input: z.tuple([partnerTypeSchema, idSchema]),

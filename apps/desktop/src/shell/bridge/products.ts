@@ -116,6 +116,10 @@ export function productOperations(
       input: z.tuple([z.object({ barcode: textSchema, ...excluded })]),
       serve: (input) => catalog.run('checkProductBarcodeConflict', input),
     },
+    productSalesQuantity: {
+      input: z.tuple([idSchema]),
+      serve: (productId) => catalog.run('productSalesQuantity', { productId }),
+    },
     suggestProductNames: {
       input: z.tuple([textSchema]),
       serve: async (code) => {

@@ -47,6 +47,7 @@ export const ACTION_EFFECTS: Readonly<Record<CatalogActionKind, ActionEffect>> =
   batchProducts: 'quietWrite',
   checkProductCodeConflict: 'read',
   checkProductBarcodeConflict: 'read',
+  productSalesQuantity: 'read',
   nameSuggestionContext: 'read',
   listMasterData: 'read',
   createMasterData: 'quietWrite',
@@ -55,6 +56,7 @@ export const ACTION_EFFECTS: Readonly<Record<CatalogActionKind, ActionEffect>> =
   listPartners: 'read',
   savePartner: 'write',
   deletePartner: 'write',
+  readPartnerProductRanking: 'read',
 
   listPurchases: 'read',
   createPurchaseOrder: 'write',
@@ -71,6 +73,8 @@ export const ACTION_EFFECTS: Readonly<Record<CatalogActionKind, ActionEffect>> =
   voidInventoryTransfer: 'write',
 
   listFinance: 'read',
+  readPartnerStatement: 'read',
+  flowDocument: 'read',
   createReceipt: 'write',
   voidReceiptDoc: 'write',
   createPayment: 'write',
@@ -88,6 +92,9 @@ export const ACTION_EFFECTS: Readonly<Record<CatalogActionKind, ActionEffect>> =
   prepareShare: 'quietWrite',
   listDocumentTimeline: 'read',
   readReports: 'read',
+  purchaseBreakdown: 'read',
+  accountFlows: 'read',
+  staffDocuments: 'read',
   listOperationLogs: 'read',
   readOrderPrefill: 'read',
 };

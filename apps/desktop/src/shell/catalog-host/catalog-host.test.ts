@@ -198,6 +198,22 @@ describe('the till and a server that hangs', () => {
     expect(await sold).toBe('sold');
   });
 
+  it('what was written here waits five seconds for news, and only once', async () => {
+    const written = read('createSalesExchange', undefined, hanging);
+    const { worker, complete } = await next('run');
+    vi.useFakeTimers();
+    worker.post({ ...later, rpcId: 1 });
+    await vi.advanceTimersByTimeAsync(4999);
+    expect(replyTo(worker, 1)).toBeUndefined();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(replyTo(worker, 1)).toMatchObject(ended);
+    worker.post({ ...later, rpcId: 2 });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(replyTo(worker, 2)).toMatchObject(ended);
+    complete({ catalog: 'written' });
+    expect(await written).toBe('written');
+  });
+
   it('a synchronisation makes way for the page, but the fourth in a row insists', async () => {
     vi.useFakeTimers();
     const startSync = async (round: number, payload = later.payload) => {

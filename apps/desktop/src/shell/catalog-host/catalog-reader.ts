@@ -4,9 +4,12 @@ import type { CatalogAction, CatalogActionKind, CatalogScope } from '@marwinto/s
 import type { SyncTransport } from '../../worker/messages.ts';
 import { ACTION_EFFECTS } from './action-effects.ts';
 import { currentGeneration, openCatalogDirectory, startGeneration } from './generation.ts';
-import { cancelled, ServerPatience, type SyncHistory } from './server-patience.ts';
+import { cancelled, ServerPatience, type SyncHistory, untilAborted } from './server-patience.ts';
 import { dispatchTransportMessage } from './transport.ts';
 import { WorkerProcess } from './worker-process.ts';
+
+/** What still waits for the server when the window has closed gets this long, so that the last sales go out. */
+const CLOSING_LIMIT_MS = 2000;
 
 /** Work that a fresh catalog answers as well as the old one; any other is answered with the fresh view. */
 const REPEATED_AFTER_ROTATION: ReadonlySet<CatalogActionKind> = new Set(['prepareShare', 'preorderCatalog']);
@@ -59,11 +62,13 @@ class CatalogHost {
   private readonly program: string;
   private readonly fork: typeof startChild;
   private readonly syncHistory: SyncHistory = { interruptions: 0 };
+  private readonly serverRequests = new AbortController();
   private worker: WorkerProcess | null = null;
   private closing: Promise<void> | null = null;
   private patience: ServerPatience | null = null;
   private nextRunId = 1;
   private waitingPageRuns = 0;
+  private isClosed = false;
   private queue: Promise<unknown> = Promise.resolve();
 
   constructor({ program, fork = startChild }: CatalogReaderOptions) {
@@ -72,7 +77,8 @@ class CatalogHost {
   }
 
   run(run: Run): Promise<unknown> {
-    if (run.signal?.aborted) return Promise.reject(cancelled());
+    // A run that was only admitted now would start a worker that nobody ends.
+    if (this.isClosed || run.signal?.aborted) return Promise.reject(cancelled());
     const isOfPage = run.action?.kind !== 'sync';
     if (isOfPage) {
       this.waitingPageRuns++;
@@ -132,8 +138,10 @@ class CatalogHost {
     try {
       const message = { kind: 'run', runId: this.nextRunId++, scope, keyword, action } as const;
       return await worker.run(message, (request) =>
-        patience.relay(request, (limit) =>
-          dispatchTransportMessage(sync, request, limit ? AbortSignal.any([signal, limit]) : signal),
+        untilAborted(this.serverRequests.signal, () =>
+          patience.relay(request, (limit) =>
+            dispatchTransportMessage(sync, request, limit ? AbortSignal.any([signal, limit]) : signal),
+          ),
         ),
       );
     } finally {
@@ -169,7 +177,10 @@ class CatalogHost {
   }
 
   async close(): Promise<void> {
+    this.isClosed = true;
+    const limit = setTimeout(() => this.serverRequests.abort(), CLOSING_LIMIT_MS);
     await this.queue;
+    clearTimeout(limit);
     await this.shutDown();
   }
 }

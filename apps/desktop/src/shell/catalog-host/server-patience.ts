@@ -5,6 +5,8 @@ const PAGE_WAITS_MS = 1000;
 const SERVER_LIMIT_MS = 5000;
 /** After so many in a row a synchronisation insists, or a busy till would never get through with one. */
 const INTERRUPTIONS_IN_A_ROW = 3;
+/** What these are asked for is the synchronisation itself. After any other it only brings news. */
+const SYNCHRONISING: ReadonlySet<CatalogActionKind | undefined> = new Set(['sync', 'prepareShare']);
 
 /** Remembers from run to run how many synchronisations in a row made way for the page. */
 export interface SyncHistory {
@@ -22,6 +24,7 @@ export class ServerPatience {
   private readonly startedAt = performance.now();
   private readonly timers: NodeJS.Timeout[] = [];
   private limit = new AbortController();
+  private newsLimit: NodeJS.Timeout | undefined;
   private isFirstSync = false;
   private isInterrupted = false;
 
@@ -31,7 +34,6 @@ export class ServerPatience {
     this.insists = kind === 'sync' && history.interruptions >= INTERRUPTIONS_IN_A_ROW;
     // A sale is recorded here; the shell synchronises after it.
     if (kind === 'submit') this.limit.abort();
-    if (kind === 'documentTicket') this.endIn(SERVER_LIMIT_MS);
   }
 
   async relay(request: TransportRequest, send: (signal?: AbortSignal) => Promise<unknown>): Promise<unknown> {
@@ -41,6 +43,7 @@ export class ServerPatience {
       if (request.kind === 'v2Command') this.fetchTradeSoon();
       return answer;
     }
+    if (!SYNCHRONISING.has(this.kind)) this.newsLimit ??= this.endIn(SERVER_LIMIT_MS);
     const answerLimit = this.insists ? this.endIn(SERVER_LIMIT_MS) : undefined;
     const { signal } = this.limit;
     try {

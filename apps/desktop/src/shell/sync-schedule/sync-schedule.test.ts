@@ -112,5 +112,7 @@ describe('listening for changes', () => {
     await pass(30_000);
     await vi.waitFor(() => expect(synchronise).toHaveBeenCalledTimes(1 - checks));
     expect(checkSession).toHaveBeenCalledTimes(checks);
+    // The login has stood the check: the till goes on listening.
+    expect(FakeSocket.sockets).toHaveLength(1 + checks);
   });
 });

@@ -91,6 +91,8 @@ export class SyncSchedule {
         if (code !== 'UNAUTHORIZED') return;
         this.stopRealtimeSync();
         void this.enqueue(checkSession);
+        // The login may have stood the check. A server that contradicts itself is not asked without end.
+        setTimeout(() => this.reconcileRealtimeSync(), SYNC_FALLBACK_POLL_INTERVAL_MS).unref();
       },
       ...(WebSocketImpl && { WebSocketImpl }),
     });

@@ -107,6 +107,11 @@ it('shows the documents of the shop and the figures of the day', async () => {
   expect(await handlers.readReports(MANAGER, { filter })).toMatchObject({
     todayDashboard: { todaySalesAmount: 40, todayGrossProfit: 20, currentTotalStock: 1, todayIncome: 0 },
   });
+  const range = { startDay: today, endDay: today };
+  expect(await handlers.purchaseBreakdown(MANAGER, range)).toMatchObject({ orders: [{ billNo: purchase }] });
+  expect(await handlers.accountFlows(MANAGER, range)).toEqual({ items: [], nextCursor: null });
+  const ofSeller = { ...range, staffId: MANAGER.userId };
+  expect(await handlers.staffDocuments(MANAGER, ofSeller)).toMatchObject([{ billNo: sale }]);
 });
 
 it('keeps a user from leaving while something waits to be sent', () => {

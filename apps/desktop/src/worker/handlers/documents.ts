@@ -6,7 +6,14 @@ import {
   readSalesOrderPrefillAdmin,
 } from '@marwinto/client-core/reads';
 import { listDocumentTimelineAdmin, listOperationLogsAdmin } from '@marwinto/client-core/reads/timeline';
-import { readBusinessReports, readSellerRanking, readTodayDashboard } from '@marwinto/client-core/reports';
+import {
+  readBusinessReports,
+  readPurchaseBreakdown,
+  readReportAccountFlows,
+  readSellerRanking,
+  readStaffDocuments,
+  readTodayDashboard,
+} from '@marwinto/client-core/reports';
 import { assertNoPendingChanges } from '@marwinto/client-core/sync';
 import type { DocumentActions, ReportActions } from '@marwinto/shared/bridge';
 import { readDocumentTicket } from './document-tickets.ts';
@@ -48,6 +55,9 @@ export function createDocumentHandlers(
         ? readPurchaseOrderPrefillAdmin(database, scope, billNo)
         : readSalesOrderPrefillAdmin(database, scope, billNo),
 
+    purchaseBreakdown: (scope, range) => readPurchaseBreakdown(database, scope, range),
+    accountFlows: (scope, { cursor, ...range }) => readReportAccountFlows(database, scope, range, cursor),
+    staffDocuments: (scope, { staffId, ...range }) => readStaffDocuments(database, scope, range, staffId),
     async readReports(scope, { filter }) {
       const todayDashboard = await readTodayDashboard(database, scope, runtime, filter.endDay);
       if (filter.todayOnly) return { todayDashboard };

@@ -1,5 +1,5 @@
-import { Customer } from '@marwinto/client-core/database';
-import { MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
+import { Customer, Expense } from '@marwinto/client-core/database';
+import { MANAGER, OTHER_MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
 import { confirmRetailSettlement } from '@marwinto/client-core/trading';
 import type { CatalogScope } from '@marwinto/shared/bridge';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
@@ -91,6 +91,39 @@ it('fetches what the server has written for a voided receipt, and only then', as
   room.synchronise();
   await handlers.voidReceiptDoc(MANAGER, { billNo: `RCT-${billNo}` });
   expect(syncAfterOnlineWrite).toHaveBeenCalledTimes(1);
+});
+
+it('states what happened between the shop and a partner, with the lists of money', async () => {
+  await handlers.createReceipt(MANAGER, { input: { customerId, ...money(30) } });
+  const read = (scope: CatalogScope, range = {}) =>
+    handlers.readPartnerStatement(scope, { ...customer(), keyword: '', ...range });
+  expect(await read(MANAGER)).toMatchObject({
+    financeReceipts: [{ amount: 30 }],
+    partnerStatement: {
+      ...{ openingBalance: 0, balance: 10, periodMoneyIn: 30 },
+      flows: [{ badgeLabel: '收款' }, { referenceNo: sale, lines: [{ productCode: 'B1', quantity: 2 }] }],
+    },
+  });
+  const lastYear = { startDay: '2001-01-01', endDay: '2001-12-31' };
+  expect(await read(MANAGER, lastYear)).toMatchObject({ partnerStatement: { balance: 0, flows: [] } });
+  await expect(read(as('sales.view'))).rejects.toThrow('当前账号无权查看客户往来流水');
+});
+
+it('opens the document behind a flow of a report, in other shops only for the owner', async () => {
+  const input = { expenseType: '房租', payee: '物业', description: '一月', ...money(5) };
+  const { billNo } = await handlers.createExpense(MANAGER, { input });
+  const id = room.rows(Expense)[0]?.id ?? '';
+  const open = (scope: CatalogScope) =>
+    handlers.flowDocument(
+      { ...scope, shopId: OTHER_MANAGER.shopId },
+      {
+        ...{ documentKind: 'expense', id },
+        allShops: true,
+      },
+    );
+  expect(await open(MANAGER)).toEqual({ billNo, amount: 5, method: 'cash', partner: '物业', remark: '一月' });
+  expect(() => open(as('reports.account.view'))).toThrow('单据不存在或已删除');
+  expect(() => open(as('sales.view'))).toThrow('无权查看资金报表');
 });
 
 describe('what a partner owes', () => {

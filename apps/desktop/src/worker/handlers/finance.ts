@@ -21,7 +21,10 @@ import {
   listManualPaymentsPage,
   listManualReceiptsPage,
   queryPartnerAccountBalance,
+  readFinancialDocument,
+  readPartnerStatement,
 } from '@marwinto/client-core/reads';
+import { resolveReportShopScope } from '@marwinto/client-core/reports';
 import { confirmedRetailMode } from '@marwinto/client-core/trading';
 import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
 import type {
@@ -29,6 +32,8 @@ import type {
   CatalogScope,
   FinanceActions,
   FinanceReceipt,
+  FlowDocument,
+  FlowDocumentRequest,
   ListOptions,
   PartnerRef,
   SettlementPreviewAnswer,
@@ -54,6 +59,19 @@ export function createFinanceHandlers(deps: HandlerDeps): Handlers<keyof Finance
 
   return {
     listFinance: (scope, { keyword, options }) => readLists(deps, scope, keyword, options),
+
+    async readPartnerStatement(scope, { keyword, partnerType, partnerId, ...range }) {
+      const partner = { partnerType, partnerId };
+      const partnerStatement = await readPartnerStatement(
+        database,
+        scope,
+        partner,
+        runtime.partnerReports,
+        range,
+      );
+      return { ...(await readLists(deps, scope, keyword)), partnerStatement };
+    },
+    flowDocument: (scope, request) => readFlowDocument(deps, scope, request),
 
     createReceipt: (scope, { input }) => {
       const action = { kind: 'createReceipt', input } as const;
@@ -116,6 +134,22 @@ async function readLists(
     ...(canReadFinanceCustomers && { adminCustomers: listFinancePartners(database, scope, 'customer') }),
     ...(picksSuppliers && { adminSuppliers: listFinancePartners(database, scope, 'supplier') }),
   };
+}
+
+/** Of all shops only for those who may see the reports of all. */
+function readFlowDocument(
+  { database }: HandlerDeps,
+  scope: CatalogScope,
+  { documentKind, id, allShops }: FlowDocumentRequest,
+): FlowDocument {
+  if (!matchesPermission(scope.permissions, 'reports.account.view')) throw new Error('无权查看资金报表');
+  const shopId = resolveReportShopScope(scope, allShops);
+  const row = readFinancialDocument(database, documentKind, id, scope.tenantId, shopId);
+  const { bill_no: billNo, amount, payment_method: method } = row;
+  const document = { billNo, amount, method };
+  if ('payee' in row) return { ...document, partner: row.payee, remark: row.description };
+  const partner = 'customer_name' in row ? row.customer_name : row.supplier_name;
+  return { ...document, partner, remark: row.remark, referenceNo: row.reference_no };
 }
 
 /** What the partner owes and for which documents, before money is entered. */

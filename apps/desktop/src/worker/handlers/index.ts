@@ -78,6 +78,7 @@ const VIEW_KINDS: Readonly<Record<ViewActionKind, true>> = {
   listPartners: true,
   savePartner: true,
   deletePartner: true,
+  readPartnerProductRanking: true,
 
   listPurchases: true,
   createPurchaseOrder: true,
@@ -92,6 +93,7 @@ const VIEW_KINDS: Readonly<Record<ViewActionKind, true>> = {
   voidInventoryTransfer: true,
 
   listFinance: true,
+  readPartnerStatement: true,
   readReports: true,
 };
 

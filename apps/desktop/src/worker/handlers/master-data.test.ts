@@ -1,4 +1,5 @@
-import { MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
+import { Customer } from '@marwinto/client-core/database';
+import { MANAGER, OTHER_MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
 import { ProductSearchService } from '@marwinto/client-core/search';
 import type { ProductSaveInput } from '@marwinto/shared/bridge';
 import { beforeEach, describe, expect, it } from 'vitest';
@@ -116,4 +117,28 @@ it('keeps partners and dictionaries', async () => {
   await expect(handlers.deleteMasterData(MANAGER, { dataType: 'size', ...entry })).resolves.toEqual({
     ok: true,
   });
+});
+
+it('tells what was sold of a product, and to whom', async () => {
+  const bag = await add('B1', 9);
+  const partnerId = room.rows(Customer)[0]?.id ?? '';
+  await room.sell([{ productBusinessId: bag, quantity: 3, unitPrice: 20 }]);
+  await room.void(await room.sell([{ productBusinessId: bag, quantity: 1, unitPrice: 20 }]));
+  expect(handlers.productSalesQuantity(MANAGER, { productId: bag })).toEqual({
+    total: 3,
+    bySku: { [room.skuOf(bag)]: 3 },
+  });
+  expect(handlers.productSalesQuantity(OTHER_MANAGER, { productId: bag })).toEqual({ total: 0, bySku: {} });
+  expect(() => handlers.productSalesQuantity(as('sales.view'), { productId: bag })).toThrow('无权查看商品');
+
+  const rank = (scope: typeof MANAGER) =>
+    handlers.readPartnerProductRanking(scope, { partnerType: 'customer', partnerId, sortBy: 'amount' });
+  expect(await rank(MANAGER)).toMatchObject({
+    adminCustomers: [{ id: partnerId }],
+    partnerProductRanking: {
+      totalCount: 1,
+      items: [{ productCode: 'B1', amount: 60, quantityText: '3 件' }],
+    },
+  });
+  await expect(rank(as('sales.final_payment'))).rejects.toThrow('无权');
 });

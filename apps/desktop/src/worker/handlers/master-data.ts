@@ -21,7 +21,8 @@ import {
   readPurchaseAttributeSuggestionsAdmin,
   saveProductAdmin,
 } from '@marwinto/client-core/products';
-import { collectExistingProductsForSuggestion } from '@marwinto/client-core/reads';
+import { collectExistingProductsForSuggestion, readPartnerProductRanking } from '@marwinto/client-core/reads';
+import { fetchProductSalesQuantity } from '@marwinto/client-core/reports';
 import { matchesPermission } from '@marwinto/shared/access';
 import type {
   AttributeSuggestions,
@@ -88,6 +89,10 @@ export function createMasterDataHandlers(deps: HandlerDeps): Handlers<keyof Mast
     batchProducts: (scope, batch) => processProductBatch(deps, scope, batch),
     checkProductCodeConflict: (scope, check) => checkProductCodeConflictAdmin(database, scope, check),
     checkProductBarcodeConflict: (scope, check) => checkProductBarcodeConflictAdmin(database, scope, check),
+    productSalesQuantity({ tenantId, shopId, permissions }, { productId }) {
+      if (!matchesPermission(permissions, 'goods.product.view')) throw new Error('无权查看商品');
+      return fetchProductSalesQuantity(database, { tenantId, shopId, productBusinessId: productId });
+    },
     nameSuggestionContext({ tenantId, permissions }, { code }) {
       if (!matchesPermission(permissions, 'goods.product.create')) throw new Error('无权新建商品');
       return collectExistingProductsForSuggestion({ database, tenantId, currentProductCode: code });
@@ -115,6 +120,20 @@ export function createMasterDataHandlers(deps: HandlerDeps): Handlers<keyof Mast
     async deletePartner(scope, { partnerType, id }) {
       await deletePartnerAdmin(scope, partnerType, id, runtime);
       return afterWrite(() => readPartnerList(deps, scope, partnerType));
+    },
+    async readPartnerProductRanking(scope, { partnerType, partnerId, ...options }) {
+      const partner = { partnerType, partnerId };
+      const { partnerReports } = runtime;
+      return {
+        ...readPartnerList(deps, scope, partnerType),
+        partnerProductRanking: await readPartnerProductRanking(
+          database,
+          scope,
+          partner,
+          partnerReports,
+          options,
+        ),
+      };
     },
   };
 }

@@ -15,7 +15,7 @@ import {
 } from '@marwinto/client-core/sales/detail-actions';
 import { executeCommandAttempt } from '@marwinto/client-core/trading';
 import { matchesPermission } from '@marwinto/shared/access';
-import type { CatalogScope, SalesActions } from '@marwinto/shared/bridge';
+import type { CatalogScope, OriginalSale, SalesActions } from '@marwinto/shared/bridge';
 import type { HandlerDeps, Handlers, ViewPatch } from './family.ts';
 import { adjustCustomerPoints, readCustomerPoints } from './points.ts';
 import { readPreorderProducts } from './preorder-products.ts';
@@ -44,25 +44,30 @@ export function createSalesHandlers(deps: HandlerDeps): {
     return { ...(await readLists(scope).catch(() => ({}))), ...patch };
   }
 
-  async function changeSale(scope: CatalogScope, action: SalesOrderDetailCommand): Promise<ViewPatch> {
+  async function changeSale(scope: CatalogScope, action: SalesOrderDetailCommand): Promise<OriginalSale> {
     const cashReturns = createCashReturnDesk(database, scope, runtime.exchanges);
     const afterCancelOrder = action.kind === 'void' ? syncAfterOnlineWrite : undefined;
-    const original = await executeSalesOrderDetailAction(
+    return await executeSalesOrderDetailAction(
       database,
       scope,
       action,
       { ...runtime, cashReturns },
       { afterCancelOrder },
     );
-    return { original };
   }
 
   const readSale = async (scope: CatalogScope, action: SalesOrderDetailCommand): Promise<ViewPatch> => ({
-    ...(await changeSale(scope, action)),
+    original: await changeSale(scope, action),
     ...(await readLists(scope)),
   });
-  const writeSale = async (scope: CatalogScope, action: SalesOrderDetailCommand): Promise<ViewPatch> =>
-    afterWrite(scope, await changeSale(scope, action));
+  async function writeSale(scope: CatalogScope, action: SalesOrderDetailCommand): Promise<ViewPatch> {
+    const written = await changeSale(scope, action);
+    const lists = await afterWrite(scope);
+    // What the server has booked itself is only here since the synchronisation.
+    const { message } = written;
+    const current = await changeSale(scope, { kind: 'lookup', billNo: action.billNo }).catch(() => written);
+    return { ...lists, original: { ...current, ...(message && { message }) } };
+  }
 
   const handlers: Handlers<keyof SalesActions> = {
     async submit(scope, { input }) {

@@ -5,7 +5,7 @@ import {
   OPENING_BALANCE_RESOURCE,
   OPENING_BALANCE_STALE_MESSAGE,
 } from '@marwinto/shared/finance';
-import type { RejectedMutation, SyncConflict } from '@marwinto/shared/sync';
+import type { RejectedMutation } from '@marwinto/shared/sync';
 import { addSyncNotices, type NewSyncNotice, noticeOfRow } from '../../sync/notices/index.ts';
 import { resolveRejectedOpeningBalanceAdjustment } from '../../sync/opening-balances/index.ts';
 import {
@@ -21,7 +21,11 @@ import {
 } from '../escalation/index.ts';
 import { giveUpLocalWork } from '../give-up/index.ts';
 import { buildConflictKey, type PendingIntent } from '../intents/index.ts';
-import { planProductAggregateRollback, planRollbackThenUpsert } from '../products/identity-merge/index.ts';
+import {
+  planProductAggregateRollback,
+  planRollbackThenUpsert,
+  serverHeadsIn,
+} from '../products/identity-merge/index.ts';
 import { ActionFailure } from './handled.ts';
 
 const REFUSED = '服务器未接受此次修改，已恢复为服务器上的内容';
@@ -146,12 +150,6 @@ export async function rollbackRejectedProductUpdateMutation(
   await giveUpLocalWork(database, cause, () => {
     const { tenantId } = dirtyScope;
     const rollback = planProductAggregateRollback(database, businessId, 'products', 'push', tenantId);
-    return planRollbackThenUpsert(database, rollback, conflicts.flatMap(serverHeadOf));
+    return planRollbackThenUpsert(database, rollback, serverHeadsIn(conflicts));
   });
-}
-
-function serverHeadOf(conflict: SyncConflict) {
-  return conflict.type === 'rejected_mutation' && conflict.serverRecord
-    ? [{ table: conflict.table, serverRecord: conflict.serverRecord }]
-    : [];
 }

@@ -1,15 +1,13 @@
-import { type Database, eq, type RowOf } from '@marwinto/object-store';
+import type { Database, RowOf } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type {
   CatalogScope,
   DocumentListPage,
-  ExchangeLineSummary,
   ListOptions,
   SalesExchangeListItem,
 } from '@marwinto/shared/bridge';
 import { DEFAULT_PAYMENT_METHOD, summarizeSalesExchangePointsFromFlows } from '@marwinto/shared/finance';
 import {
-  fetchByTenantAndFieldChunks,
   type SalesExchange,
   SalesExchangeOutDetail,
   SalesExchangeReturnDetail,
@@ -17,13 +15,12 @@ import {
 import { buildDocumentSettlementTarget } from '../../finance/index.ts';
 import {
   buildSalesExchangeListQuery,
-  fetchDocumentListPage,
   isCancelledRow,
   loadDocumentSettlementFactsBatch,
-  loadLineGoods,
+  loadListedLines,
   queryPointsSummariesByBillNos,
+  readDeskListPage,
   resolveAdminDayRange,
-  resolveAdminListWindow,
 } from '../../reads/index.ts';
 import { confirmedRetailMode } from '../../trading/index.ts';
 
@@ -37,23 +34,18 @@ export async function listSalesExchangesPage(
   options: ListOptions = {},
 ): Promise<DocumentListPage<SalesExchangeListItem>> {
   const { tenantId, shopId, permissions } = scope;
-  const window = resolveAdminListWindow(options);
-  if (!matchesPermission(permissions, 'sales.view')) return emptyPage(window.offset);
-  const query = buildSalesExchangeListQuery(tenantId, {
-    ...resolveAdminDayRange(options.startDay, options.endDay),
-    shopId,
-    searchQuery: keyword,
-    hideVoided: options.hideVoided,
-    allowAsciiPinyin: true,
-  });
-  if (!query) return emptyPage(window.offset);
-  const { rows, ...page } = await fetchDocumentListPage(database, query, window);
-  const exchanges = rows as readonly RowOf<SalesExchange>[];
-  return { ...page, items: exchanges.length === 0 ? [] : toItems(database, scope, exchanges) };
-}
-
-function emptyPage(nextOffset: number): DocumentListPage<SalesExchangeListItem> {
-  return { items: [], hasMore: false, nextOffset };
+  const query = matchesPermission(permissions, 'sales.view')
+    ? buildSalesExchangeListQuery(tenantId, {
+        ...resolveAdminDayRange(options.startDay, options.endDay),
+        shopId,
+        searchQuery: keyword,
+        hideVoided: options.hideVoided,
+        allowAsciiPinyin: true,
+      })
+    : undefined;
+  return readDeskListPage(database, query, options, (exchanges: readonly RowOf<SalesExchange>[]) =>
+    toItems(database, scope, exchanges),
+  );
 }
 
 function toItems(
@@ -63,17 +55,9 @@ function toItems(
 ): SalesExchangeListItem[] {
   const { tenantId, shopId, permissions } = scope;
   const billNos = exchanges.map((exchange) => exchange.bill_no);
-  const returned = readLines(database, SalesExchangeReturnDetail, scope, billNos);
-  const out = readLines(database, SalesExchangeOutDetail, scope, billNos);
-  const goodsOf = loadLineGoods(database, tenantId, [...returned, ...out]);
-  const summarize = (row: LineRow): ExchangeLineSummary => ({
-    ...goodsOf(row),
-    quantity: row.quantity,
-    unitPrice: row.unit_price,
-    amount: row.amount,
-  });
-  const returnedByBill = Map.groupBy(returned, (row) => row.bill_no);
-  const outByBill = Map.groupBy(out, (row) => row.bill_no);
+  const bills = { tenantId, shopId, billNos };
+  const returnLinesOf = loadListedLines(database, SalesExchangeReturnDetail, bills, describeTradedLine);
+  const outLinesOf = loadListedLines(database, SalesExchangeOutDetail, bills, describeTradedLine);
   const facts = loadDocumentSettlementFactsBatch({
     database,
     table: 'sales_exchanges',
@@ -81,7 +65,7 @@ function toItems(
     headers: exchanges,
     includeEmbeddedCash: false,
   });
-  const points = queryPointsSummariesByBillNos(database, { tenantId, shopId, billNos });
+  const points = queryPointsSummariesByBillNos(database, bills);
   const isRetail = confirmedRetailMode(tenantId);
   const mayVoid = matchesPermission(permissions, 'sales.return');
 
@@ -113,8 +97,8 @@ function toItems(
       canVoid: mayVoid && eventType === 'created' && isSynced,
       ...pickPoints(summarizeSalesExchangePointsFromFlows(points.get(billNo) ?? [], billNo)),
       remark: exchange.remark ?? '',
-      returnLines: (returnedByBill.get(billNo) ?? []).map(summarize),
-      exchangeLines: (outByBill.get(billNo) ?? []).map(summarize),
+      returnLines: returnLinesOf(billNo),
+      exchangeLines: outLinesOf(billNo),
     };
   });
 }
@@ -127,18 +111,6 @@ function pickPoints({
   return { pointsRefunded, pointsClawedBack, pointsEarned };
 }
 
-function readLines(
-  database: Database,
-  model: typeof SalesExchangeReturnDetail | typeof SalesExchangeOutDetail,
-  { tenantId, shopId }: CatalogScope,
-  billNos: readonly string[],
-): LineRow[] {
-  return fetchByTenantAndFieldChunks<SalesExchangeReturnDetail | SalesExchangeOutDetail>(
-    database,
-    model,
-    tenantId,
-    'bill_no',
-    billNos,
-    [eq('shop_id', shopId), eq('is_latest', true), eq('is_deleted', false)],
-  ).sort((left, right) => left.sort_order - right.sort_order);
+function describeTradedLine({ quantity, unit_price: unitPrice, amount }: LineRow) {
+  return { quantity, unitPrice, amount };
 }

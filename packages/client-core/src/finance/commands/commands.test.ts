@@ -135,8 +135,8 @@ describe('the receipt of one document', () => {
     const sale = await desk.sell(CUSTOMER, 100);
     desk.synchronise();
     const pay = receipt({ amount: 60, documentTarget: desk.targetOf(sale) });
-    const [voided, paid] = await outcomes(desk.voidSale(sale), desk.execute(pay));
-    expect([voided, paid]).toEqual(['done', `关联单据 ${sale} 已作废，请返回重新选择单据后再提交。`]);
+    await desk.voidSale(sale);
+    await expect(desk.execute(pay)).rejects.toThrow(`关联单据 ${sale} 已作废，请返回重新选择单据后再提交。`);
     expect(desk.balance('customer', CUSTOMER)).toBe(0);
   });
 

@@ -26,7 +26,7 @@ export function buildDocumentSettlementTarget(
 ): DocumentSettlementTarget | undefined {
   const isOpen =
     !blocked &&
-    maySettle(orderTable, head, scope) &&
+    maySettleDocument(orderTable, head, scope) &&
     head.tenant_id === scope.tenantId &&
     head.shop_id === scope.shopId &&
     (head.event_type === 'created' || head.event_type === 'modified') &&
@@ -37,10 +37,10 @@ export function buildDocumentSettlementTarget(
   return isOpen ? { orderTable, orderId: head.id, billNo: head.bill_no, expectedUnpaid: unpaid } : undefined;
 }
 
-function maySettle(
+export function maySettleDocument(
   orderTable: SettlementOrderTable,
   head: SettledHeader,
-  { userId, permissions }: SettlementScope,
+  { userId, permissions }: Pick<SettlementScope, 'userId' | 'permissions'>,
 ): boolean {
   const may = (permission: string) => matchesPermission(permissions, permission);
   if (orderTable === 'purchase_orders') return PURCHASE_PERMISSIONS.every(may);

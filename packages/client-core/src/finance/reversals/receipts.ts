@@ -26,14 +26,13 @@ import {
   readLinkedCancelRollbackTargets,
   toSettlementLedgerRow,
 } from '../../reads/index.ts';
-import { OnlineWriteRequiredError, resolveDomainTransactionWriter } from '../../trading/index.ts';
-import { applyCompiledLedgerToWdb } from '../ledger-writer.ts';
 import {
-  authorizeMoneyWrite,
-  type MoneyAccess,
-  type MoneyUser,
+  OnlineWriteRequiredError,
   requireOnlineTrade,
-} from '../money-access.ts';
+  resolveDomainTransactionWriter,
+} from '../../trading/index.ts';
+import { applyCompiledLedgerToWdb } from '../ledger-writer.ts';
+import { authorizeMoneyWrite, type MoneyAccess, type MoneyUser } from '../money-access.ts';
 import { assertReverseBillNoAvailable, findReceiptBySourceBillNo } from './guards.ts';
 
 export interface ReverseReceiptParams extends MoneyUser {

@@ -1,4 +1,4 @@
-import { type Database, eq, type RowOf } from '@marwinto/object-store';
+import type { Database, RowOf } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type {
   CatalogScope,
@@ -8,18 +8,13 @@ import type {
 } from '@marwinto/shared/bridge';
 import { subtractQuantities } from '@marwinto/shared/money';
 import { isDeleteInducedInventoryCheckRemark } from '@marwinto/shared/stock';
-import {
-  fetchByTenantAndFieldChunks,
-  type InventoryCheck,
-  InventoryCheckDetail,
-} from '../../database/index.ts';
+import { type InventoryCheck, InventoryCheckDetail } from '../../database/index.ts';
 import {
   buildInventoryCheckListQuery,
-  fetchDocumentListPage,
   isCancelledRow,
-  loadLineGoods,
+  loadListedLines,
+  readDeskListPage,
   resolveAdminDayRange,
-  resolveAdminListWindow,
 } from '../../reads/index.ts';
 
 /** The shop's counts, the newest first. Who may not see them sees none. */
@@ -30,19 +25,18 @@ export async function listInventoryChecksPage(
   options: ListOptions = {},
 ): Promise<DocumentListPage<InventoryCheckListItem>> {
   const { tenantId, shopId, permissions } = scope;
-  const window = resolveAdminListWindow(options);
-  const empty = { items: [], hasMore: false, nextOffset: window.offset };
-  if (!matchesPermission(permissions, 'goods.inventory_check.view')) return empty;
-  const query = buildInventoryCheckListQuery(tenantId, {
-    ...resolveAdminDayRange(options.startDay, options.endDay),
-    shopId,
-    searchQuery: keyword,
-    hideVoided: options.hideVoided,
-  });
-  if (!query) return empty;
-  const { rows, ...page } = await fetchDocumentListPage(database, query, window);
-  const checks = rows as readonly RowOf<InventoryCheck>[];
-  return { ...page, items: checks.length === 0 ? [] : toItems(database, scope, checks) };
+  const mayView = matchesPermission(permissions, 'goods.inventory_check.view');
+  const query = mayView
+    ? buildInventoryCheckListQuery(tenantId, {
+        ...resolveAdminDayRange(options.startDay, options.endDay),
+        shopId,
+        searchQuery: keyword,
+        hideVoided: options.hideVoided,
+      })
+    : undefined;
+  return readDeskListPage(database, query, options, (checks: readonly RowOf<InventoryCheck>[]) =>
+    toItems(database, scope, checks),
+  );
 }
 
 function toItems(
@@ -50,24 +44,21 @@ function toItems(
   { tenantId, shopId, permissions }: CatalogScope,
   checks: readonly RowOf<InventoryCheck>[],
 ): InventoryCheckListItem[] {
-  const billNos = checks.map((check) => check.bill_no);
-  const details = fetchByTenantAndFieldChunks(database, InventoryCheckDetail, tenantId, 'bill_no', billNos, [
-    eq('shop_id', shopId),
-    eq('is_latest', true),
-    eq('is_deleted', false),
-  ]).sort((left, right) => left.sort_order - right.sort_order);
-  const detailsByBill = Map.groupBy(details, (detail) => detail.bill_no);
-  const goodsOf = loadLineGoods(database, tenantId, details);
   const seesCosts = matchesPermission(permissions, 'sensitive.price.purchase');
   const mayVoid = matchesPermission(permissions, 'goods.inventory_check.void');
-  const toLine = (detail: RowOf<InventoryCheckDetail>) => ({
-    ...goodsOf(detail),
-    skuBusinessId: detail.sku_business_id,
-    bookQuantity: detail.book_quantity,
-    actualQuantity: detail.actual_quantity,
-    diffQuantity: subtractQuantities(detail.actual_quantity, detail.book_quantity),
-    costPrice: seesCosts ? detail.cost_price : null,
-  });
+  const billNos = checks.map((check) => check.bill_no);
+  const linesOf = loadListedLines(
+    database,
+    InventoryCheckDetail,
+    { tenantId, shopId, billNos },
+    (detail) => ({
+      skuBusinessId: detail.sku_business_id,
+      bookQuantity: detail.book_quantity,
+      actualQuantity: detail.actual_quantity,
+      diffQuantity: subtractQuantities(detail.actual_quantity, detail.book_quantity),
+      costPrice: seesCosts ? detail.cost_price : null,
+    }),
+  );
   return checks.map((check) => {
     const isSynced = check._status === 'synced';
     // Another client may complete a check later: that is a change like any other.
@@ -84,7 +75,7 @@ function toItems(
       synced: isSynced,
       canVoid: mayVoid && isOriginal && isSynced,
       remark: check.remark || null,
-      lines: (detailsByBill.get(check.bill_no) ?? []).map(toLine),
+      lines: linesOf(check.bill_no),
     };
   });
 }

@@ -1,4 +1,4 @@
-import { type Database, eq, type RowOf } from '@marwinto/object-store';
+import type { Database, RowOf } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type {
   CatalogScope,
@@ -6,18 +6,13 @@ import type {
   InventoryTransferListItem,
   ListOptions,
 } from '@marwinto/shared/bridge';
-import {
-  fetchByTenantAndFieldChunks,
-  type InventoryTransfer,
-  InventoryTransferDetail,
-} from '../../database/index.ts';
+import { type InventoryTransfer, InventoryTransferDetail } from '../../database/index.ts';
 import {
   buildInventoryTransferListQuery,
-  fetchDocumentListPage,
   isCancelledRow,
-  loadLineGoods,
+  loadListedLines,
+  readDeskListPage,
   resolveAdminDayRange,
-  resolveAdminListWindow,
 } from '../../reads/index.ts';
 import { readTransferShops } from '../transfers/index.ts';
 
@@ -29,22 +24,21 @@ export async function listInventoryTransfersPage(
   options: ListOptions = {},
 ): Promise<DocumentListPage<InventoryTransferListItem>> {
   const { tenantId, shopId, permissions } = scope;
-  const window = resolveAdminListWindow(options);
-  const empty = { items: [], hasMore: false, nextOffset: window.offset };
-  if (!matchesPermission(permissions, 'goods.inventory_transfer.view')) return empty;
-  const query = buildInventoryTransferListQuery({
-    ...resolveAdminDayRange(options.startDay, options.endDay),
-    tenantId,
-    direction: 'all',
-    fromShopId: shopId,
-    toShopId: shopId,
-    searchQuery: keyword,
-    hideVoided: options.hideVoided,
-  });
-  if (!query) return empty;
-  const { rows, ...page } = await fetchDocumentListPage(database, query, window);
-  const transfers = rows as readonly RowOf<InventoryTransfer>[];
-  return { ...page, items: transfers.length === 0 ? [] : toItems(database, scope, transfers) };
+  const mayView = matchesPermission(permissions, 'goods.inventory_transfer.view');
+  const query = mayView
+    ? buildInventoryTransferListQuery({
+        ...resolveAdminDayRange(options.startDay, options.endDay),
+        tenantId,
+        direction: 'all',
+        fromShopId: shopId,
+        toShopId: shopId,
+        searchQuery: keyword,
+        hideVoided: options.hideVoided,
+      })
+    : undefined;
+  return readDeskListPage(database, query, options, (transfers: readonly RowOf<InventoryTransfer>[]) =>
+    toItems(database, scope, transfers),
+  );
 }
 
 function toItems(
@@ -54,16 +48,10 @@ function toItems(
 ): InventoryTransferListItem[] {
   const shopNames = new Map(readTransferShops(database, tenantId).map(({ id, name }) => [id, name]));
   const billNos = transfers.map((transfer) => transfer.bill_no);
-  const details = fetchByTenantAndFieldChunks(
-    database,
-    InventoryTransferDetail,
-    tenantId,
-    'bill_no',
-    billNos,
-    [eq('is_latest', true), eq('is_deleted', false)],
-  ).sort((left, right) => left.sort_order - right.sort_order);
-  const detailsByBill = Map.groupBy(details, (detail) => detail.bill_no);
-  const goodsOf = loadLineGoods(database, tenantId, details);
+  const linesOf = loadListedLines(database, InventoryTransferDetail, { tenantId, billNos }, (detail) => ({
+    skuBusinessId: detail.sku_business_id,
+    quantity: detail.quantity,
+  }));
   const mayVoid = matchesPermission(permissions, 'goods.inventory_transfer.void');
 
   return transfers.map((transfer) => {
@@ -84,11 +72,7 @@ function toItems(
       synced: isSynced,
       canVoid: mayVoid && eventType === 'created' && isSynced && sourceShopId === shopId,
       remark: transfer.remark || null,
-      lines: (detailsByBill.get(billNo) ?? []).map((detail) => ({
-        ...goodsOf(detail),
-        skuBusinessId: detail.sku_business_id,
-        quantity: detail.quantity,
-      })),
+      lines: linesOf(billNo),
     };
   });
 }

@@ -7,8 +7,7 @@ import {
   type StockMovement,
   ValidationError,
 } from '../../database/index.ts';
-import type { EventStore } from '../../documents/index.ts';
-import { assertLinesHaveEventIds, prepareCancelledLines } from '../cancelled-lines.ts';
+import { assertLinesHaveEventIds, type EventStore, prepareCancelledLines } from '../../documents/index.ts';
 import { inventoryTransferDetailEvents, inventoryTransferEvents } from '../event-fields.ts';
 import { prepareReversingMovements, readMovementsOfDocument } from '../reversals.ts';
 import { TRANSFER_REFERENCE_TYPE } from './create.ts';

@@ -128,7 +128,7 @@ function readDebts(database: Database, receipt: ReceiptRow, request: DocumentDeb
   if (!accountId) return {};
   const { previousDebt, totalDebt } = readDocumentDebt(
     database,
-    { tenantId, partnerId: accountId, partnerType: 'customer', shops: { kind: 'shop', shopId } },
+    { tenantId, shopId, customerId: accountId },
     request,
   );
   return { previousDebt, totalDebt };

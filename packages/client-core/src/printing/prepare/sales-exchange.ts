@@ -110,7 +110,7 @@ function customerAccount(
 
   const debt = readDocumentDebt(
     database,
-    { tenantId, partnerId: accountId, partnerType: 'customer', shops: { kind: 'shop', shopId } },
+    { tenantId, shopId, customerId: accountId },
     {
       kind: 'sales_exchange',
       billNo,

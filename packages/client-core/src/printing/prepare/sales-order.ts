@@ -133,7 +133,7 @@ function customerAccount(
   const { arDelta } = retailSettlementAmounts(order.final_amount, order.paid_amount, paymentMethod);
   const debt = readDocumentDebt(
     database,
-    { tenantId, partnerId: accountId, partnerType: 'customer', shops: { kind: 'shop', shopId } },
+    { tenantId, shopId, customerId: accountId },
     {
       kind: 'sales_order',
       billNo,

@@ -176,6 +176,15 @@ describe('an edit', () => {
     expect(skus[0]).toMatchObject({ retailPrice: 60, costPrice: 20 });
   });
 
+  it('prices each SKU by itself, also while two have the same names', async () => {
+    const specs = ['红', '蓝'].map((colorName) => ({ colorName, sizeName: 'M' }));
+    const id = await save({ ...coat, skus: specs });
+    catalogue.database.storage.run(`update colors set name = '红' where name = '蓝'`);
+    const rows = record(id).skus.map((sku, index) => ({ ...sku, retailPrice: 60 + index, costPrice: null }));
+    await save({ businessId: id, skus: rows });
+    expect(record(id).skus).toMatchObject([{ retailPrice: 60 }, { retailPrice: 61 }]);
+  });
+
   it('takes a new code, new colours and new prices at once', async () => {
     const id = await save(coat);
     const skus = [

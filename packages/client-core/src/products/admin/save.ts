@@ -8,14 +8,11 @@ import type {
 } from '@marwinto/shared/bridge';
 import { mediaReferenceSchema } from '@marwinto/shared/server-api';
 import { findLatestByBusinessId, Product } from '../../database/index.ts';
-import {
-  buildSkuMaterializationKey,
-  DEFAULT_SPEC,
-  fetchSkusByMaterializationKey,
-} from '../../sku-materialisation/index.ts';
+import { DEFAULT_SPEC, fetchNamedSkus } from '../../sku-materialisation/index.ts';
 import type { ProductCommandResult, ProductCommandSuccess } from '../commands.ts';
 import type { CreateProductPayload } from '../create.ts';
 import type { ProductEditCommandService } from '../edit-service.ts';
+import { findSkuForPriceUpdate } from '../sku-price-updates.ts';
 import type { SupplierInput } from '../supplier-links.ts';
 import type { UpdateProductPayload } from '../update.ts';
 
@@ -118,12 +115,14 @@ function toSkuChanges(
   seesCosts: boolean,
   rows: readonly ProductSaveSku[] = [],
 ): Pick<UpdateProductPayload, 'skuPriceUpdates' | 'skuUpserts'> {
-  const skus = fetchSkusByMaterializationKey(database, tenantId, [productBusinessId]);
-  const ids = new Set([...skus.values()].map((sku) => sku.business_id));
+  const stored = fetchNamedSkus(database, tenantId, [productBusinessId]);
   const changes = rows.map(({ businessId = '', ...row }) => {
     const { colorName, sizeName, retailPrice, costPrice } = trimSpec(row);
-    const named = skus.get(buildSkuMaterializationKey(productBusinessId, { colorName, sizeName }));
-    const skuBusinessId = ids.has(businessId) ? businessId : named?.business_id;
+    // Two devices can have created one colour twice, so that several SKUs have the same names.
+    const known =
+      (businessId && findSkuForPriceUpdate(stored, { skuBusinessId: businessId })) ||
+      findSkuForPriceUpdate(stored, { colorName, sizeName });
+    const skuBusinessId = known?.sku.business_id;
     return { skuBusinessId, colorName, sizeName, retailPrice, costPrice: seesCosts ? costPrice : undefined };
   });
   return {

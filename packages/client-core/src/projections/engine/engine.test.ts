@@ -62,6 +62,37 @@ describe('the projection engine', () => {
     expect(events.filter((event) => event.endsWith('build.started'))).toEqual([]);
   });
 
+  it('a large document is added up in parts, between which others have their turn', async () => {
+    const skuIds = Array.from({ length: 600 }, (_, index) => `k${index}`);
+    await shop.write(() =>
+      skuIds.map((business_id) =>
+        shop.prepareCreate(ProductSku, { business_id, product_business_id: 'p', is_latest: true }),
+      ),
+    );
+    await shop.ensureReady();
+    const resume = await pauseProjectionRebuilds(shop.database);
+    await shop.write(() =>
+      skuIds.map((sku_business_id) =>
+        shop.prepareCreate(StockMovement, { shop_id: 's', sku_business_id, quantity: 2 }),
+      ),
+    );
+    resume();
+    const turns: number[] = [];
+    const updated = shop.ensureReady();
+    for (let sale = 0; sale < 5; sale++) {
+      await trade(-1);
+      turns.push(shop.rows(SkuInventoryBalance).length);
+    }
+    await updated;
+    await shop.ensureReady();
+    expect(turns.some((count) => count > 1 && count < 601)).toBe(true);
+    const stock = shop
+      .rows(SkuInventoryBalance)
+      .map(({ sku_business_id, quantity }) => [sku_business_id, quantity]);
+    expect(Object.fromEntries(stock)).toEqual({ k: 5, ...Object.fromEntries(skuIds.map((id) => [id, 2])) });
+    expect(events.filter((event) => event.endsWith('build.started'))).toEqual([]);
+  });
+
   /** Sells thirty times while everything is brought up to date. */
   async function ensureReadyWhileTrading(): Promise<void> {
     const running = [shop.ensureReady()];

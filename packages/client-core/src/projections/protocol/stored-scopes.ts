@@ -11,19 +11,15 @@ export const LEAST_BYTES_OF_A_SCOPE = 21;
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
 const HEX_DIGITS = 32;
 
-/** The short form in which scopes are written down. Ids of another form stay as they are. */
+/** The short form in which scopes are written down. Those with ids of another kind stay as they are. */
 export function bundleScopes(scopes: readonly ProjectionScope[]): (ProjectionScope | ScopeBundle)[] {
-  const [bundled = [], others = []] = [true, false].map((isUuid) =>
-    scopes.filter(({ id }) => UUID.test(id) === isUuid),
-  );
-  const bundles = Map.groupBy(bundled, ({ id: _, ...place }) => JSON.stringify(place));
-  return [
-    ...Array.from(bundles, ([place, ofPlace]) => ({
-      ...(JSON.parse(place) as WithoutId<ProjectionScope>),
-      ids: Buffer.from(ofPlace.map(({ id }) => id.replaceAll('-', '')).join(''), 'hex').toString('base64url'),
-    })),
-    ...others,
-  ];
+  const places = Map.groupBy(scopes, ({ id, ...place }) => (UUID.test(id) ? JSON.stringify(place) : null));
+  return Array.from(places).flatMap<ProjectionScope | ScopeBundle>(([place, ofPlace]) => {
+    if (place === null) return ofPlace;
+    const digits = ofPlace.map(({ id }) => id.replaceAll('-', '')).join('');
+    const ids = Buffer.from(digits, 'hex').toString('base64url');
+    return { ...(JSON.parse(place) as WithoutId<ProjectionScope>), ids };
+  });
 }
 
 export function unbundleScopes(stored: readonly (ProjectionScope | ScopeBundle)[]): ProjectionScope[] {

@@ -1,16 +1,14 @@
-import { type Database, eq, type ModelClass, type RowOf } from '@marwinto/object-store';
+import type { Database, ModelClass, RowOf } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type {
   CatalogScope,
   DocumentListPage,
   ListOptions,
-  PurchaseLineSummary,
   PurchaseOrderListItem,
   PurchaseReturnListItem,
 } from '@marwinto/shared/bridge';
 import { getOrderUnpaid } from '@marwinto/shared/documents';
 import {
-  fetchByTenantAndFieldChunks,
   type PurchaseOrder,
   PurchaseOrderDetail,
   type PurchaseReturn,
@@ -21,16 +19,14 @@ import { buildDocumentSettlementTarget } from '../../finance/index.ts';
 import {
   buildBaseOrderListQuery,
   buildPurchaseReturnListQuery,
-  type DocumentListQuery,
-  fetchDocumentListPage,
   isCancelledRow,
   loadDocumentSettlementFactsBatch,
-  loadLineGoods,
+  loadListedLines,
+  readDeskListPage,
   resolveAdminDayRange,
-  resolveAdminListWindow,
 } from '../../reads/index.ts';
 
-type LineModel = ModelClass<PurchaseOrderDetail> | ModelClass<PurchaseReturnDetail>;
+type LineModel = ModelClass<PurchaseOrderDetail | PurchaseReturnDetail>;
 
 /** The shop's purchase orders, the newest first. */
 export async function listPurchaseOrdersPage(
@@ -50,19 +46,26 @@ export async function listPurchaseOrdersPage(
     partnerMasterEntity: 'suppliers',
     detailTableName: 'purchase_order_details',
   });
-  const { orders, page } = await readPage<RowOf<PurchaseOrder>>(database, query, options);
-  if (orders.length === 0) return { ...page, items: [] };
+  return readDeskListPage(database, query, options, (orders: readonly RowOf<PurchaseOrder>[]) =>
+    toOrderItems(database, scope, orders),
+  );
+}
 
+function toOrderItems(
+  database: Database,
+  scope: CatalogScope,
+  orders: readonly RowOf<PurchaseOrder>[],
+): PurchaseOrderListItem[] {
   const describe = readDescriptions(database, scope, orders, PurchaseOrderDetail);
   const facts = loadDocumentSettlementFactsBatch({
     database,
     table: 'purchase_orders',
-    tenantId,
+    tenantId: scope.tenantId,
     headers: orders,
     includeEmbeddedCash: false,
   });
   const seesPrices = maySeePrices(scope);
-  const items = orders.map((order): PurchaseOrderListItem => {
+  return orders.map((order) => {
     const { final_amount: finalAmount, paid_amount: paidAmount } = order;
     const { settled = paidAmount, unpaid = getOrderUnpaid({ finalAmount, paidAmount }) } =
       facts.get(order.bill_no) ?? {};
@@ -77,7 +80,6 @@ export async function listPurchaseOrdersPage(
       ...(settlementTarget && { settlementTarget }),
     };
   });
-  return { ...page, items };
 }
 
 export async function listPurchaseReturnsPage(
@@ -88,18 +90,14 @@ export async function listPurchaseReturnsPage(
 ): Promise<DocumentListPage<PurchaseReturnListItem>> {
   assertMayView(scope, '采购退货单');
   const query = buildPurchaseReturnListQuery(scope.tenantId, filtersOf(scope, keyword, options));
-  const { orders, page } = await readPage<RowOf<PurchaseReturn>>(database, query, options);
-  if (orders.length === 0) return { ...page, items: [] };
-
-  const describe = readDescriptions(database, scope, orders, PurchaseReturnDetail);
-  const seesPrices = maySeePrices(scope);
-  const items = orders.map(
-    (order): PurchaseReturnListItem => ({
-      ...describe(order),
-      totalAmount: seesPrices ? order.total_amount : null,
-    }),
-  );
-  return { ...page, items };
+  return readDeskListPage(database, query, options, (returns: readonly RowOf<PurchaseReturn>[]) => {
+    const describe = readDescriptions(database, scope, returns, PurchaseReturnDetail);
+    const seesPrices = maySeePrices(scope);
+    return returns.map((purchaseReturn) => ({
+      ...describe(purchaseReturn),
+      totalAmount: seesPrices ? purchaseReturn.total_amount : null,
+    }));
+  });
 }
 
 function assertMayView({ permissions }: CatalogScope, label: string): void {
@@ -121,17 +119,6 @@ function filtersOf({ shopId }: CatalogScope, searchQuery: string, options: ListO
   };
 }
 
-async function readPage<Row>(
-  database: Database,
-  query: DocumentListQuery | undefined,
-  options: ListOptions,
-): Promise<{ readonly orders: readonly Row[]; readonly page: Omit<DocumentListPage<never>, 'items'> }> {
-  const window = resolveAdminListWindow(options);
-  if (!query) return { orders: [], page: { hasMore: false, nextOffset: window.offset } };
-  const { rows, ...page } = await fetchDocumentListPage(database, query, window);
-  return { orders: rows as readonly Row[], page };
-}
-
 /** What orders and returns are listed with alike. The lines of all are read at once. */
 function readDescriptions(
   database: Database,
@@ -140,23 +127,13 @@ function readDescriptions(
   lineModel: LineModel,
 ) {
   const { tenantId, shopId, permissions } = scope;
-  const lines = fetchByTenantAndFieldChunks<PurchaseOrderDetail | PurchaseReturnDetail>(
-    database,
-    lineModel,
-    tenantId,
-    'bill_no',
-    documents.map((document) => document.bill_no),
-    [eq('shop_id', shopId), eq('is_latest', true), eq('is_deleted', false)],
-  ).sort((left, right) => left.sort_order - right.sort_order);
-  const linesByBill = Map.groupBy(lines, (line) => line.bill_no);
-  const goodsOf = loadLineGoods(database, tenantId, lines);
   const seesPrices = maySeePrices(scope);
-  const summarize = (line: (typeof lines)[number]): PurchaseLineSummary => ({
-    ...goodsOf(line),
+  const billNos = documents.map((document) => document.bill_no);
+  const linesOf = loadListedLines(database, lineModel, { tenantId, shopId, billNos }, (line) => ({
     quantity: line.quantity,
     unitPrice: seesPrices ? line.unit_price : null,
     amount: seesPrices ? line.amount : null,
-  });
+  }));
   const mayVoid = matchesPermission(permissions, 'goods.purchase.void');
 
   return (document: (typeof documents)[number]) => {
@@ -174,7 +151,7 @@ function readDescriptions(
       synced: isSynced,
       canVoid: mayVoid && eventType === 'created' && isSynced,
       remark: document.remark || null,
-      lines: (linesByBill.get(document.bill_no) ?? []).map(summarize),
+      lines: linesOf(document.bill_no),
     };
   };
 }

@@ -1,4 +1,4 @@
-import { type Database, generateId } from '@marwinto/object-store';
+import type { Database } from '@marwinto/object-store';
 import { compileCancelSaleLedger } from '@marwinto/shared/ledger';
 import { buildPackDetailFieldsFromSnapshot } from '@marwinto/shared/pricing';
 import {
@@ -8,18 +8,16 @@ import {
   SalesOrder,
   SalesOrderDetail,
 } from '../../database/index.ts';
-import type { BaseOrderService, EventStore } from '../../documents/index.ts';
+import {
+  assertLinesHaveEventIds,
+  type BaseOrderService,
+  type EventStore,
+  prepareCancelledLines,
+} from '../../documents/index.ts';
 import { applyCompiledLedgerToWdb, prepareCompiledStockMovementOps } from '../../finance/index.ts';
 import { salesOrderDetailEvents, salesOrderEvents } from '../event-fields.ts';
 import { assertNoLinkedSalesExchanges } from '../return-sources/index.ts';
-
-export interface SalesOrderCancelParams {
-  readonly billNo: string;
-  readonly tenantId: string;
-  readonly cancelledBy: string;
-  readonly reason?: string | undefined;
-  readonly permissions?: readonly string[] | undefined;
-}
+import type { TradeCancelParams } from '../trade-service.ts';
 
 type CancellationLedger = ReturnType<typeof compileCancelSaleLedger>;
 
@@ -39,7 +37,7 @@ export function executeLocalSaleCancel(
     permit,
     writer,
   }: {
-    readonly params: SalesOrderCancelParams;
+    readonly params: TradeCancelParams;
     readonly permit: OfflineWritePermit;
     readonly writer: typeof dbWriteTransaction;
   },
@@ -76,7 +74,11 @@ export function executeLocalSaleCancel(
     },
     buildHeaderCancelOps: (order, { cancelledAt }) =>
       salesOrderEvents.prepareCancel(eventStore, order, { operatedBy: cancelledBy, reason, cancelledAt }),
-    buildDetailCancelOps: (lines, orderId) => prepareCancelDetailOps(eventStore, lines, orderId),
+    buildDetailCancelOps: (lines, orderId) => {
+      const current = lines.filter((line) => line.isLatest);
+      assertLinesHaveEventIds(current, 'SalesOrderService', 'sales_order_details');
+      return prepareCancelledLines(salesOrderDetailEvents, eventStore, current, { orderId });
+    },
     buildMoneyFlowReversal: (order, { cancelledAt }) => {
       const { stockMovements: _moved, ...money } = ledgerOf(order, cancelledAt);
       return applyCompiledLedgerToWdb(database, money, { operatedAt: new Date() });
@@ -113,26 +115,4 @@ function compileCancellation(
         ...buildPackDetailFieldsFromSnapshot(line),
       })),
   });
-}
-
-function prepareCancelDetailOps(eventStore: EventStore, lines: readonly SalesOrderDetail[], orderId: string) {
-  const current = lines.filter((line) => line.isLatest);
-  const versions = current.map((line) => {
-    if (!line.eventId) {
-      throw new Error('[SalesOrderService] sales_order_details cancel requires detail eventId');
-    }
-    return {
-      ...salesOrderDetailEvents.snapshot(line),
-      sequence: line.sequence + 1,
-      eventType: 'cancelled',
-      orderId,
-      isLatest: true,
-      eventId: generateId(),
-      prevEventId: line.eventId,
-    } as const;
-  });
-  return {
-    cancelOps: salesOrderDetailEvents.prepareEvents(eventStore, versions),
-    deactivateOps: eventStore.prepareDeactivateOps(current),
-  };
 }

@@ -16,7 +16,12 @@ import {
   SalesOrderDetail,
   ValidationError,
 } from '../../database/index.ts';
-import { executeLinkedReceipt, type FinanceRuntime, voidReceiptAdmin } from '../../finance/index.ts';
+import {
+  executeLinkedReceipt,
+  type FinanceRuntime,
+  maySettleDocument,
+  voidReceiptAdmin,
+} from '../../finance/index.ts';
 import { renderOpeningSaleTicket } from '../../printing/index.ts';
 import {
   buildSalesOrderVoidSuccessMessage,
@@ -210,6 +215,7 @@ async function collect(
   { scope, order, runtime }: Work,
   { amount, expectedUnpaid }: CommandOf<'collect'>,
 ): Promise<Outcome> {
+  if (!maySettleDocument('sales_orders', order, scope)) throw new ValidationError('当前账号无权开具收款单');
   const { tenantId, shopId, userId: operatedBy, permissions } = scope;
   const { id: orderId, bill_no: billNo, customer_id: customerId, customer_name: customerName } = order;
   await executeLinkedReceipt({

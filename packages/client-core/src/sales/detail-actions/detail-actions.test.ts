@@ -52,6 +52,9 @@ it('a past sale is looked up, settled and voided with its receipts', async () =>
 
   const collect = { kind: 'collect', billNo, amount: 5 } as const;
   await expect(act({ ...collect, expectedUnpaid: 6 })).rejects.toThrow('余款已变更，请重新查询原单后收款');
+  await expect(act({ ...collect, expectedUnpaid: 5 }, ['sales.view'])).rejects.toThrow(
+    '当前账号无权开具收款单',
+  );
   const settled = await act({ ...collect, expectedUnpaid: 5 });
   expect(settled).toMatchObject({ settled: 20, voidLinkedReceipts: [{ scope: 'single' }] });
   expect(settled).not.toHaveProperty('settlementTarget');

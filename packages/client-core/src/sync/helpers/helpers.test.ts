@@ -1,22 +1,6 @@
 import type { SyncConflict } from '@marwinto/shared/sync';
 import { describe, expect, it } from 'vitest';
-import {
-  dedupeConflicts,
-  findRequestRecord,
-  isConvergenceErrorCode,
-  mergePullContext,
-  readStringField,
-} from './helpers.ts';
-
-describe('the context after a pull', () => {
-  it('takes what a handler says before what the pull does', () => {
-    expect(mergePullContext(undefined, undefined)).toEqual({});
-    expect(mergePullContext({ timestamp: 5, pages: 1 }, { timestamp: 7 })).toEqual({
-      timestamp: 7,
-      pages: 1,
-    });
-  });
-});
+import { dedupeConflicts, findRequestRecord, isConvergenceErrorCode, readStringField } from './helpers.ts';
 
 describe('a refused record', () => {
   it('is found again by its id, and named by the first field that says something', () => {

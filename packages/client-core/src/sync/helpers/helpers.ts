@@ -24,14 +24,6 @@ function kindsOf({ columns }: Table): ReadonlyMap<string, ColumnKind> {
   return new Map(Object.entries(columns).map(([name, { kind }]) => [name, kind]));
 }
 
-/** What a handler has to say holds. */
-export function mergePullContext<Callback extends object, Handler extends object>(
-  callbackResult: Callback | undefined,
-  handlerResult: Handler | undefined,
-): Partial<Callback> & Partial<Handler> {
-  return { ...callbackResult, ...handlerResult };
-}
-
 export function findRequestRecord(records: readonly SyncRecord[] | undefined, id: string): SyncRecord | null {
   return records?.find((record) => record.id === id) ?? null;
 }

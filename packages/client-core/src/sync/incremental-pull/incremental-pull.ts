@@ -225,17 +225,10 @@ function applyInWriter(
       '[Sync] Concurrent synchronization is not allowed. More than one sync was running at the same time.',
     );
   }
-  const { storage } = database;
-  // The disk gets these rows with the end of the pull, at the latest: before that a power cut only has them pulled again.
-  storage.run('pragma synchronous = normal');
-  try {
-    const staged = stagePullProjectionInvalidationInWriter(database, changes, {
-      isInitialPull: false,
-      affectedTenantIds,
-    });
-    reportRefusedRecords(applyRemoteChanges(database, changes, { appendOnlyTables: APPEND_ONLY_TABLES }));
-    return staged;
-  } finally {
-    storage.run('pragma synchronous = full');
-  }
+  const staged = stagePullProjectionInvalidationInWriter(database, changes, {
+    isInitialPull: false,
+    affectedTenantIds,
+  });
+  reportRefusedRecords(applyRemoteChanges(database, changes, { appendOnlyTables: APPEND_ONLY_TABLES }));
+  return staged;
 }

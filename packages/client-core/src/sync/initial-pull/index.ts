@@ -1,3 +1,2 @@
-export { readInitialPullCursor } from './cursor.ts';
 export * from './initial-pull.ts';
 export * from './legacy-timestamp.ts';

@@ -1,6 +1,6 @@
-import { getLastPulledAt } from '@marwinto/object-store';
+import { generateId, getLastPulledAt } from '@marwinto/object-store';
 import type { SyncPullRequest, SyncPullResponse } from '@marwinto/shared/sync';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { Fault } from '../../../../../apps/local-server/src/index.ts';
 import { changesOf, created } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { readUnseenSyncNotices } from '../notices/index.ts';
@@ -115,9 +115,14 @@ describe('a server that has forgotten what was pulled', () => {
     const till = await Branch.open(server, 'a');
     await till.sync();
     await till.write(...trade(till).changes);
+    // No push can take a flow without its sale: the server keeps a copy of it.
+    const flow = { id: generateId(), tenant_id: till.till.tenantId, reference_type: 'sales_return' };
+    await till.write({ partner_ar_flows: { created: [flow], updated: [], deleted: [] } });
+    const archive = vi.spyOn(till.till.sync, 'conflictArchive');
     fault = { kind: 'forget-cursor', of: 'catalogue' };
     await expect(till.sync()).rejects.toMatchObject({ message: 'CATALOG_CURSOR_EXPIRED' });
-    expect(till.waiting()).toEqual([]);
+    expect(till.waiting()).toEqual(['partner_ar_flows']);
+    expect(archive.mock.calls[0]?.[0]).toMatchObject({ payload: expect.stringContaining(flow.id) });
   });
 });
 

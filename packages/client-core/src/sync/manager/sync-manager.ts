@@ -1,8 +1,11 @@
-import { type Database, getLastPulledAt } from '@marwinto/object-store';
+import { collectLocalChanges, type Database, getLastPulledAt } from '@marwinto/object-store';
 import { generateSyncTraceId } from '@marwinto/shared/sync';
 import { ensurePlannerStats } from '../../database/index.ts';
 import { createLogger, measureSessionDiagnostic, recordSessionDiagnostic } from '../../diagnostics/index.ts';
-import { bindConflictArchiveSender } from '../conflict-archive/index.ts';
+import {
+  archiveRecordsBeforeDestructiveCleanup,
+  bindConflictArchiveSender,
+} from '../conflict-archive/index.ts';
 import { runIncrementalPullApply } from '../incremental-pull/index.ts';
 import { runInitialPagedPull } from '../initial-pull/index.ts';
 import { findBlockingPostPullFailure, runPostPullPhases } from '../post-pull/index.ts';
@@ -79,12 +82,10 @@ export class SyncManager implements SyncEngine {
 
   /** What is given up meanwhile is kept by the server. */
   private async withConflictArchive(call: SyncCall, work: () => Promise<void>): Promise<void> {
-    const { syncApiClient } = this;
-    if (!syncApiClient.conflictArchive) return work();
-    bindConflictArchiveSender(async (request, signal = call.signal) => {
-      if (!syncApiClient.conflictArchive) throw new Error('The transport has lost its conflict archive');
-      return syncApiClient.conflictArchive(request, signal);
-    });
+    const archive = this.syncApiClient.conflictArchive?.bind(this.syncApiClient);
+    if (archive) {
+      bindConflictArchiveSender((request, signal = call.signal) => archive(request, signal));
+    }
     try {
       await work();
     } finally {
@@ -142,10 +143,22 @@ export class SyncManager implements SyncEngine {
         runIncrementalPullApply(this, call),
       );
     } catch (error) {
-      // Whoever hears of this goes on with an empty database: nothing may be left behind in this one.
-      if (isCatalogCursorExpired(error)) await pushLocalChangesAfterPull(this, { lastPulledAt, signal });
+      if (isCatalogCursorExpired(error)) {
+        // Whoever hears of this goes on with an empty database: nothing may be left behind in this one.
+        await pushLocalChangesAfterPull(this, { lastPulledAt, signal });
+        await this.archiveWhatCantGo();
+      }
       throw error;
     }
+  }
+
+  private async archiveWhatCantGo(): Promise<void> {
+    const { database } = this;
+    const records = Object.entries(collectLocalChanges(database)).flatMap(([table, { created, updated }]) => {
+      const collection = database.collectionNamed(table);
+      return [...created, ...updated].map((row) => collection.modelOf(row));
+    });
+    await archiveRecordsBeforeDestructiveCleanup({ records, reason: 'expired_catalog' });
   }
 
   private async repairAfterPull({ didPullContext }: PendingCursor): Promise<void> {

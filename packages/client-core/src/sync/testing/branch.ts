@@ -1,5 +1,5 @@
-import type { Database, Model } from '@marwinto/object-store';
-import { convertPayloadToSyncChanges, type SyncChangeSet } from '@marwinto/shared/sync';
+import type { Database } from '@marwinto/object-store';
+import type { SyncChangeSet } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
 import { onTestFinished } from 'vitest';
 import { Desk } from '../../../../../apps/local-server/src/testing/desk.ts';
@@ -9,6 +9,7 @@ import { createConflictResolver } from '../../conflicts/index.ts';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
 import type { SyncOptions, SyncTransport } from '../manager/engine.ts';
 import { SyncManager } from '../manager/sync-manager.ts';
+import { writeLocally } from './write-locally.ts';
 
 export type ServerOptions = Parameters<typeof openServer>[0];
 
@@ -51,29 +52,8 @@ export class Branch {
     return this.manager.sync();
   }
 
-  /** Stores new rows, and changes of known ones, so that they wait to be pushed. */
-  async write(...changes: readonly SyncChangeSet[]): Promise<void> {
-    const { database } = this;
-    await database.write(() => {
-      const models = changes.flatMap((set) =>
-        Object.entries(convertPayloadToSyncChanges(set)).flatMap(([table, { created, updated }]): Model[] => {
-          const collection = database.collectionNamed(table);
-          return [
-            ...created.map((row) => collection.prepareCreateFromRaw(row)),
-            ...updated.map((row) =>
-              collection.find(String(row.id)).prepareUpdate((model) => {
-                // The server alone sets that time.
-                const { last_modified: _, ...columns } = collection.table.columns;
-                for (const name of Object.keys(columns)) {
-                  if (row[name] !== undefined) model.setColumn(name, row[name]);
-                }
-              }),
-            ),
-          ];
-        }),
-      );
-      database.batch(models);
-    });
+  write(...changes: readonly SyncChangeSet[]): Promise<void> {
+    return writeLocally(this.database, ...changes);
   }
 
   /** Every synchronised row by table and id, without what only this device notes of it. */

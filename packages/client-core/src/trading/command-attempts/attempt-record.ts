@@ -1,5 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import { isRecord } from '@marwinto/shared/text';
+import { storeLocalTexts } from '../../database/index.ts';
 import { actionSpecOf, type CommandAttemptAction, type ShopScope } from './commands.ts';
 
 export const ATTEMPT_KEY_PREFIX = 'cmd-attempt:';
@@ -60,17 +61,16 @@ function parse(json: string): unknown {
   }
 }
 
-/** The record comes first: an index entry alone leads nowhere. */
+/** All at once, so that no half of it can stay behind. */
 export function writeAttemptAndIndex(
-  { storage }: Database,
+  database: Database,
   scope: ShopScope,
   key: string,
   attempt: CommandAttemptRecord,
 ): void {
-  storage.setLocal(key, JSON.stringify(attempt));
-  for (const billNo of actionSpecOf(attempt.action).dbBillNos(attempt.billNo)) {
-    storage.setLocal(buildBillIndexKey(scope, billNo), key);
-  }
+  const indexed = actionSpecOf(attempt.action).dbBillNos(attempt.billNo);
+  const index = indexed.map((billNo) => [buildBillIndexKey(scope, billNo), key] as const);
+  storeLocalTexts(database, new Map([[key, JSON.stringify(attempt)], ...index]));
 }
 
 export function removeAttemptAndIndex(

@@ -1,9 +1,8 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useLayoutEffect } from 'react';
+import { useDelayed, useStore } from '../../state/index.ts';
 import type { BillScene } from '../bill-lines/index.ts';
 import type { BillModel } from '../desk/bill-model.ts';
-import { useStore } from '../desk/store.ts';
-import { useDelayed } from '../desk/use-delayed.ts';
 import { BillRow } from './bill-row.tsx';
 
 export interface BillLinesProps {

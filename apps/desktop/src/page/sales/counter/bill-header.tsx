@@ -1,9 +1,9 @@
 import type { RefObject } from 'react';
 import { BillParty, Button, confirmClear, PanelHeader, Pill } from '../../controls/index.ts';
 import { type PartnerEntry, PartnerPicker } from '../../controls/partner-picker/index.ts';
+import { useStore } from '../../state/index.ts';
 import { customersOf } from '../desk/customers.ts';
 import { focusSoon } from '../desk/focus.ts';
-import { useStore } from '../desk/store.ts';
 import type { CounterRights } from './checkout-tab.tsx';
 import { customerBalanceText } from './customer-balance.ts';
 import type { SalesModels } from './sales-models.ts';

@@ -11,9 +11,8 @@ import {
   Settle,
   Total,
 } from '../../controls/index.ts';
+import { useDelayed, useStore } from '../../state/index.ts';
 import { leadToCorner } from '../bill/index.ts';
-import { useStore } from '../desk/store.ts';
-import { useDelayed } from '../desk/use-delayed.ts';
 import { sumCartLineTotals } from '../totals/index.ts';
 import type { Checkout } from './checkout.ts';
 import { RemarkGauge } from './remark-gauge.tsx';

@@ -1,6 +1,6 @@
 import { Button, Messages, Notice } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
 import { DeskStatus } from '../desk/desk-status.tsx';
-import { useStore } from '../desk/store.ts';
 import type { ProductSearch } from '../product-pickers/index.ts';
 import type { SalesModels } from './sales-models.ts';
 

@@ -1,11 +1,11 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { Bill, Button, EmptyState, Key, Place } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
 import { BillLines, focusFirstField, focusParty, moveOnBill } from '../bill/index.ts';
 import { setSingleProductQty } from '../bill-lines/index.ts';
 import { customersOf } from '../desk/customers.ts';
 import { focusSoon } from '../desk/focus.ts';
-import { useStore } from '../desk/store.ts';
 import {
   focusFirstProduct,
   type ProductCardActions,

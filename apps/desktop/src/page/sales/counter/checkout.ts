@@ -2,13 +2,12 @@ import type { CatalogView, CustomerPoints, SettledRetailCheckout } from '@marwin
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
 import type { PartnerEntry } from '../../controls/partner-picker/index.ts';
+import { FormRequestId, Store } from '../../state/index.ts';
 import type { CartLines, PickerProduct } from '../bill-lines/index.ts';
 import { BillModel, withoutTyping } from '../desk/bill-model.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import type { Desk } from '../desk/desk.ts';
 import { PartnerQuotes } from '../desk/partner-quotes.ts';
-import { FormRequestId } from '../desk/request-id.ts';
-import { Store } from '../desk/store.ts';
 import { formatCartQuantityTotal, sumCartLineTotals, validateCartLinesForSubmit } from '../totals/index.ts';
 import {
   buildSaleInput,

@@ -1,7 +1,7 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { createRequestId } from '../../state/index.ts';
 import { registerCartLineSpecs } from '../bill-lines/index.ts';
 import type { BillModel } from '../desk/bill-model.ts';
-import { createRequestId } from '../desk/request-id.ts';
 import { SpecSelectionDialog } from '../spec-selection/index.ts';
 
 export interface LineSpecsDialogProps {

@@ -1,6 +1,6 @@
 import type { KeyboardEvent, ReactNode, Ref } from 'react';
 import { Command, isComposing } from '../../controls/index.ts';
-import { useStore } from '../desk/store.ts';
+import { useStore } from '../../state/index.ts';
 import type { ProductSearch } from '../product-pickers/index.ts';
 
 export interface ProductCommandProps {

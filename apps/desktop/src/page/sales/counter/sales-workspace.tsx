@@ -3,9 +3,9 @@ import type { CatalogView, ScannerPreferences, SettledRetailCheckout } from '@ma
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Choice, ConfirmationContext, Workspace } from '../../controls/index.ts';
+import { useOnce, useStore } from '../../state/index.ts';
 import { canViewArchive } from '../desk/product-source.ts';
 import { useScans } from '../desk/scans.ts';
-import { useOnce, useStore } from '../desk/store.ts';
 import { useCustomerSnapshotRefresh } from '../desk/use-customer-snapshot-refresh.ts';
 import { ExchangeTab } from '../returns/exchange-tab.tsx';
 import { SalesHistoryTab } from '../tabs/sales-history-tab.tsx';

@@ -14,8 +14,8 @@ import {
   shareDocumentTicketLink,
   Total,
 } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
 import type { Desk } from '../desk/desk.ts';
-import { useStore } from '../desk/store.ts';
 import { formatGrouped } from './checkout-foot.tsx';
 
 export interface SoldBillProps {

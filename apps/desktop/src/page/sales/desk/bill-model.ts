@@ -1,3 +1,4 @@
+import { Store } from '../../state/index.ts';
 import {
   addOrFocusCartProduct,
   type BillScene,
@@ -7,7 +8,6 @@ import {
   type PickerProduct,
 } from '../bill-lines/index.ts';
 import type { PartnerQuotes } from './partner-quotes.ts';
-import { Store } from './store.ts';
 
 export interface BillState {
   readonly lines: CartLines;

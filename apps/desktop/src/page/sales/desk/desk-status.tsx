@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { Notice } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
 import type { Desk } from './desk.ts';
-import { useStore } from './store.ts';
 
 const SHOWN_MS = 8000;
 

@@ -2,7 +2,7 @@ import type { CatalogView } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
 import { formatDesktopFriendlyError, type Reporters } from '../../controls/index.ts';
 import { refreshRetailPendingOnError } from '../../shell/banners/index.ts';
-import { Store } from './store.ts';
+import { Store } from '../../state/index.ts';
 
 export interface DeskState {
   /** One write or list at a time in the whole workspace. */

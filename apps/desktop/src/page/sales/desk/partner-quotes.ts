@@ -2,6 +2,7 @@ import { CustomerQuoteGate } from '@marwinto/shared/pricing';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
+import { Store } from '../../state/index.ts';
 import {
   markCartLinesQuoteFailed,
   markCartLinesQuoteLoading,
@@ -10,7 +11,6 @@ import {
   prepareCartLinesForCustomerSwitch,
 } from '../quotes/index.ts';
 import type { BillModel } from './bill-model.ts';
-import { Store } from './store.ts';
 
 const KINDS = { customer: '客户', supplier: '供应商' } as const;
 

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import { account } from '../../account.ts';
 import { type PartnerEntry, partnerEntryOf } from '../../controls/partner-picker/index.ts';
+import { type Store, useStore } from '../../state/index.ts';
 import { isListed } from './customers.ts';
 import type { Desk } from './desk.ts';
-import { type Store, useStore } from './store.ts';
 
 interface CustomerForm {
   readonly customer: PartnerEntry | null;

@@ -1,6 +1,6 @@
 import { account } from '../../account.ts';
+import { Store } from '../../state/index.ts';
 import type { PickerProduct } from '../bill-lines/index.ts';
-import { Store } from '../desk/store.ts';
 
 const BATCH = 50;
 

@@ -8,8 +8,8 @@ import {
   Place,
   Products,
 } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
 import type { CartLines, PickerProduct } from '../bill-lines/index.ts';
-import { useStore } from '../desk/store.ts';
 import type { Covers } from './covers.ts';
 import { ProductCard, type ProductCardActions } from './product-card.tsx';
 import { filterProducts, type ProductFilter, type ProductSearch } from './product-search.ts';

@@ -1,7 +1,7 @@
 import type { BarcodeLookup, ScannerPreferences } from '@marwinto/shared/bridge';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
+import { Store } from '../../state/index.ts';
 import { fromAdminProduct, type PickerProduct, type PriceMode } from '../bill-lines/index.ts';
-import { Store } from '../desk/store.ts';
 
 /** Where products come from, and where the one that is found goes. */
 export interface ProductSource {

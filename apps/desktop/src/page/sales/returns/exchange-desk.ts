@@ -12,14 +12,13 @@ import { isRetailBlockingErrorMessage, type SalesSettlementMethod } from '@marwi
 import { account } from '../../account.ts';
 import type { PartnerEntry } from '../../controls/partner-picker/index.ts';
 import { commandConflictOf, refreshRetailPendingOnError } from '../../shell/banners/index.ts';
+import { FormRequestId, Store } from '../../state/index.ts';
 import type { PickerProduct } from '../bill-lines/index.ts';
 import { readSettlementMethod } from '../counter/settlement.ts';
 import { BillModel, withoutTyping } from '../desk/bill-model.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import type { Desk } from '../desk/desk.ts';
 import { PartnerQuotes } from '../desk/partner-quotes.ts';
-import { FormRequestId } from '../desk/request-id.ts';
-import { Store } from '../desk/store.ts';
 import { buildSaleLinesPayload, sumCartLineTotals, validateCartLinesForSubmit } from '../totals/index.ts';
 
 export type ExchangeTarget = 'return' | 'exchange';

@@ -1,9 +1,8 @@
 import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../../controls/index.ts';
+import { useDelayed, useStore } from '../../state/index.ts';
 import { leadToCorner } from '../bill/index.ts';
 import { formatGrouped, MethodLabel } from '../counter/checkout-foot.tsx';
 import { readSettlementMethod } from '../counter/settlement.ts';
-import { useStore } from '../desk/store.ts';
-import { useDelayed } from '../desk/use-delayed.ts';
 import type { ExchangeDesk } from './exchange-desk.ts';
 
 export interface ExchangeFootProps {

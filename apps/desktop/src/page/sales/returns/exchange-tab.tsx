@@ -15,6 +15,7 @@ import {
 } from '../../controls/index.ts';
 import { PartnerPicker } from '../../controls/partner-picker/index.ts';
 import { CommandConflictNotice } from '../../shell/banners/index.ts';
+import { useStore } from '../../state/index.ts';
 import { BillLines, focusFirstField, focusParty, moveOnBill } from '../bill/index.ts';
 import { setSingleProductQty } from '../bill-lines/index.ts';
 import { SearchMessages } from '../counter/checkout-messages.tsx';
@@ -26,7 +27,6 @@ import type { BillModel } from '../desk/bill-model.ts';
 import { customersOf } from '../desk/customers.ts';
 import { DeskStatus } from '../desk/desk-status.tsx';
 import { focusSoon } from '../desk/focus.ts';
-import { useStore } from '../desk/store.ts';
 import {
   focusFirstProduct,
   type ProductCardActions,

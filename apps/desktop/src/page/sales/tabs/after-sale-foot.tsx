@@ -10,9 +10,9 @@ import {
   Settle,
   Total,
 } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
 import { leadToCorner } from '../bill/index.ts';
 import type { Desk } from '../desk/desk.ts';
-import { useStore } from '../desk/store.ts';
 import { ReplacementInput } from './replacement-input.tsx';
 import type { AfterSale, SalesHistory } from './sales-history.ts';
 

@@ -9,8 +9,7 @@ import {
   type NumberInputProps,
   RecordActions,
 } from '../../controls/index.ts';
-import { FormRequestId } from '../desk/request-id.ts';
-import { useOnce } from '../desk/store.ts';
+import { FormRequestId, useOnce } from '../../state/index.ts';
 
 export interface DocumentSettlementFormProps {
   readonly direction: 'receipt' | 'payment';

@@ -13,9 +13,9 @@ import {
   RecordRow,
   SearchField,
 } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
 import type { Desk } from '../desk/desk.ts';
 import { SearchHeader } from '../desk/search-header.tsx';
-import { useStore } from '../desk/store.ts';
 import { DocumentSettlementForm } from './document-settlement-form.tsx';
 import type { ExchangeRecords } from './exchange-records.ts';
 

@@ -1,7 +1,7 @@
 import type { CatalogView, SalesExchangeListItem } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
+import { Store } from '../../state/index.ts';
 import type { Desk } from '../desk/desk.ts';
-import { Store } from '../desk/store.ts';
 
 export interface ExchangeRecordsState {
   readonly keyword: string;

@@ -16,8 +16,8 @@ import {
   shareDocumentTicketLink,
   TableGroup,
 } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
 import type { Desk } from '../desk/desk.ts';
-import { useStore } from '../desk/store.ts';
 import { formatShownPrice } from '../spec-selection/index.ts';
 import { soldProductsOf } from './original-sale.ts';
 import type { SalesHistory } from './sales-history.ts';

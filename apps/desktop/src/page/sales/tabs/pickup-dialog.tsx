@@ -14,8 +14,8 @@ import {
   RecordRow,
   Tag,
 } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
 import type { Desk } from '../desk/desk.ts';
-import { useStore } from '../desk/store.ts';
 import type { Preorders } from '../preorders/index.ts';
 
 export interface PickupDialogProps {

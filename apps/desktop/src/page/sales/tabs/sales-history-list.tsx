@@ -13,8 +13,8 @@ import {
   RecordList,
   RecordRow,
 } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
 import type { Desk } from '../desk/desk.ts';
-import { useStore } from '../desk/store.ts';
 import styles from './sales-history.module.css';
 import type { SalesHistory } from './sales-history.ts';
 

@@ -9,10 +9,10 @@ import {
   Settle,
   Total,
 } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
 import { customersOf } from '../desk/customers.ts';
 import type { Desk } from '../desk/desk.ts';
 import { DeskStatus } from '../desk/desk-status.tsx';
-import { useStore } from '../desk/store.ts';
 import type { SaleCopies } from '../preorders/index.ts';
 import { AfterSaleFoot } from './after-sale-foot.tsx';
 import { OriginalSalePanel } from './original-sale-panel.tsx';

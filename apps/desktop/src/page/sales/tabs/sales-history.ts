@@ -1,9 +1,9 @@
 import type { CatalogView, OriginalSale, SalesBrowseFilter, SalesBrowsePage } from '@marwinto/shared/bridge';
 import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
 import { account } from '../../account.ts';
+import { Store } from '../../state/index.ts';
 import type { PickerProduct } from '../bill-lines/index.ts';
 import type { Desk } from '../desk/desk.ts';
-import { Store } from '../desk/store.ts';
 
 /** What is to be done with the sale that was looked up. */
 export type AfterSale = 'collect' | 'return' | 'exchange';

@@ -1,7 +1,7 @@
 import type { CatalogView } from '@marwinto/shared/bridge';
 import { useRef, useState } from 'react';
 import { account } from '../../account.ts';
-import { Banner, Button, cleanErrorMessage, Icon } from '../../controls/index.ts';
+import { Banner, Button, formatDesktopFriendlyError, Icon } from '../../controls/index.ts';
 import { countPending } from '../workspaces/catalog-view.ts';
 
 const UPLOADED = '待同步单据已补传';
@@ -51,7 +51,7 @@ export function PendingSyncBar({
 
   function reportRefreshError(cause: unknown): void {
     setRefreshError(
-      `数据已补传，列表暂未更新。${cleanErrorMessage(cause, '请稍后重试')}，请点「重新刷新列表」。`,
+      `数据已补传，列表暂未更新。${formatDesktopFriendlyError(cause, '请稍后重试')}，请点「重新刷新列表」。`,
     );
   }
 
@@ -61,7 +61,7 @@ export function PendingSyncBar({
     try {
       uploaded = await account.upload();
     } catch (cause) {
-      onError(cleanErrorMessage(cause, '补传失败，请检查网络后重试'));
+      onError(formatDesktopFriendlyError(cause, '补传失败，请检查网络后重试'));
       return;
     }
     try {

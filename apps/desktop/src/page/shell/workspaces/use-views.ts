@@ -9,7 +9,7 @@ type Refresh = () => Promise<CatalogView>;
 export interface Views {
   readonly views: Partial<Record<WorkspaceId, CatalogView>>;
   readonly errors: Partial<Record<WorkspaceId, string>>;
-  /** Reads a workspace's view; what it shows stays until the answer is there. */
+  /** Reads a workspace's view, for what it was last asked for; what it shows stays until the answer is there. */
   load(id: WorkspaceId, context?: LoadContext): Promise<void>;
   /** Reads it again with the filters that its screen has set. */
   refresh(id: WorkspaceId): Promise<void>;
@@ -23,6 +23,7 @@ export function useViews(): Views {
   const [errors, setErrors] = useState<Views['errors']>({});
   const refreshes = useRef(new Map<WorkspaceId, Refresh>());
   const latest = useRef(new Map<WorkspaceId, number>());
+  const contexts = useRef(new Map<WorkspaceId, LoadContext>());
 
   const update = useCallback((id: WorkspaceId, answer: CatalogView) => {
     setViews((all) => ({ ...all, [id]: mergeCatalogView(all[id], answer) }));
@@ -47,7 +48,8 @@ export function useViews(): Views {
   );
 
   const load = useCallback(
-    async (id: WorkspaceId, context: LoadContext = { query: '' }) => {
+    async (id: WorkspaceId, context = contexts.current.get(id) ?? { query: '' }) => {
+      contexts.current.set(id, context);
       const { load: loadView } = findWorkspace(id);
       if (loadView) await read(id, () => loadView(context));
     },

@@ -6,7 +6,11 @@ import {
   normalizeDocumentHeaderTable,
 } from '@marwinto/shared/tables';
 import { giveUpLocalWork } from '../../give-up/index.ts';
-import { planProductAggregateRollback } from '../../products/identity-merge/index.ts';
+import {
+  planProductAggregateRollback,
+  planRollbackThenUpsert,
+  type ServerHead,
+} from '../../products/identity-merge/index.ts';
 import { isOrderTable } from '../aggregate/index.ts';
 import { rollbackOrderKeysServerWinsWithArchive } from './orders.ts';
 
@@ -19,6 +23,8 @@ export interface EntityRollbackTarget {
   readonly reason?: string | undefined;
   /** Why, for the user to read. */
   readonly message?: string | undefined;
+  /** What the server has of a product: without it the values that were given up would stay in force here. */
+  readonly serverHeads?: readonly ServerHead[] | undefined;
 }
 
 export async function rollBackWithoutDraft(database: Database, target: EntityRollbackTarget): Promise<void> {
@@ -41,7 +47,8 @@ export async function rollBackWithoutDraft(database: Database, target: EntityRol
     return;
   }
   if (!isProductAggregateTable(table)) throw new Error(`[RollbackService] ${table} is not a product table`);
-  await giveUpLocalWork(database, { reason: target.reason || 'product_rollback', message }, () =>
-    planProductAggregateRollback(database, value, table, 'push', tenantId),
-  );
+  await giveUpLocalWork(database, { reason: target.reason || 'product_rollback', message }, () => {
+    const rollback = planProductAggregateRollback(database, value, table, 'push', tenantId);
+    return planRollbackThenUpsert(database, rollback, target.serverHeads ?? []);
+  });
 }

@@ -12,6 +12,7 @@ import {
   runSyncMutationWrite,
 } from '../../../sync/mutation-plan/index.ts';
 import { addSyncNotices, noticeOfRow } from '../../../sync/notices/index.ts';
+import { giveUpLocalWork } from '../../give-up/index.ts';
 import type { UnsyncedOrderAggregate } from '../aggregate/index.ts';
 import { entityKeyValueOf, tenantIdOf } from '../cases/records.ts';
 import { planOrderKeysServerWinsRollback } from '../rollback/index.ts';
@@ -78,17 +79,14 @@ async function recover(database: Database, recovery: Recovery): Promise<void> {
   const { conflict, billNo } = recovery;
   const { table, recordId, context, message = '服务器未接受此操作，本机已撤回' } = conflict;
   const reason = context?.reason;
+  const makePlan = () => recovery.plan(database, recovery);
   try {
-    const { removed, row } = await runSyncMutationWrite(database, () => {
-      const plan = recovery.plan(database, recovery);
-      const refused = plan.destroyRecords.find(({ id }) => id === recordId)?.raw;
-      applyDbMutationPlanWithConflictRecording(database, plan);
-      return { removed: plan.destroyRecords.length, row: refused };
-    });
-    // Its receipt says the same.
-    if (row && table !== 'partner_ar_flows') {
-      addSyncNotices(database, [noticeOfRow(table, row, message)]);
-    }
+    // An exchange takes the bills along that its credit has paid: all of them are kept, and their user is told.
+    const removed =
+      table === 'sales_exchanges'
+        ? (await giveUpLocalWork(database, { reason: String(reason), message }, makePlan)).destroyRecords
+            .length
+        : await removeRefused(database, conflict, message, makePlan);
     recordSessionDiagnostic('sync.sales_void_conflict.recovered', {
       billNo: billNo || readSyncRecordField(context, 'salesBillNo'),
       sourceBillNo: context?.sourceBillNo,
@@ -100,6 +98,24 @@ async function recover(database: Database, recovery: Recovery): Promise<void> {
     recordSessionDiagnostic('sync.sales_void_conflict.recovery_failed', { billNo, reason, recordId });
     throw error;
   }
+}
+
+/** Answers how many rows that were. */
+async function removeRefused(
+  database: Database,
+  { table, recordId }: RejectedMutation,
+  message: string,
+  makePlan: () => DbMutationPlan,
+): Promise<number> {
+  const { removed, row } = await runSyncMutationWrite(database, () => {
+    const plan = makePlan();
+    const refused = plan.destroyRecords.find(({ id }) => id === recordId)?.raw;
+    applyDbMutationPlanWithConflictRecording(database, plan);
+    return { removed: plan.destroyRecords.length, row: refused };
+  });
+  // Its receipt says the same.
+  if (row && table !== 'partner_ar_flows') addSyncNotices(database, [noticeOfRow(table, row, message)]);
+  return removed;
 }
 
 /** A reversal that the void of a sale wrote for a receipt that paid the sale. */

@@ -4,6 +4,7 @@ export {
   planRollbackThenUpsert,
   resolveProductHeadServerWins,
   type ServerHead,
+  serverHeadsIn,
 } from './server-head.ts';
 export { serverHeadsOf } from './server-record.ts';
 export * from './server-wins.ts';

@@ -17,6 +17,15 @@ export interface ServerHead {
   readonly serverRecord: SyncRecord;
 }
 
+/** What the server has sent with its refusals of rows that it knows. */
+export function serverHeadsIn(conflicts: readonly SyncConflict[]): ServerHead[] {
+  return conflicts.flatMap((conflict) =>
+    conflict.type === 'rejected_mutation' && conflict.serverRecord && isProductTable(conflict.table)
+      ? [{ table: conflict.table, serverRecord: conflict.serverRecord }]
+      : [],
+  );
+}
+
 /** Gives up local changes, and takes what the server has in their place. */
 export function planRollbackThenUpsert(
   database: Database,

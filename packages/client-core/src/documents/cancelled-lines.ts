@@ -1,5 +1,6 @@
 import { generateId, type Model } from '@marwinto/object-store';
-import type { DocumentVersion, EventFields, EventStore, VersionData } from '../documents/index.ts';
+import type { EventFields, VersionData } from './event-fields.ts';
+import type { DocumentVersion, EventStore } from './event-store.ts';
 
 /** The last versions of a cancelled document's lines. `parent` names the cancelled version of the document. */
 export function prepareCancelledLines<Line extends DocumentVersion, Field extends keyof Line>(

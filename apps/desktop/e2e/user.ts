@@ -1,0 +1,69 @@
+import type { AccountBridge } from '@marwinto/shared/bridge';
+import type { Page } from 'playwright-core';
+
+/** The day's figures on the home dashboard. */
+export interface HomeFigures {
+  readonly day: string;
+  readonly amount: number;
+  readonly orders: number;
+}
+
+/** What a user does and reads in the window. */
+export class User {
+  private readonly page: Page;
+
+  constructor(page: Page) {
+    this.page = page;
+  }
+
+  async readHome(): Promise<HomeFigures> {
+    const text = await this.page.getByRole('region', { name: '首页销售预览' }).innerText();
+    const find = (pattern: RegExp) => pattern.exec(text)?.[1]?.replaceAll(',', '') ?? '';
+    return {
+      day: find(/(\d{4}-\d\d-\d\d)/),
+      amount: Number(find(/¥([-\d,.]+)/)),
+      orders: Number(find(/今日已开 (\d+) 单/)),
+    };
+  }
+
+  async askForCode(phone: string): Promise<void> {
+    await this.page.keyboard.type(phone);
+    await this.page.keyboard.press('Enter');
+    await this.page.getByText('秒后重发').waitFor();
+  }
+
+  async enterCode(code: string): Promise<void> {
+    await this.page.getByLabel('验证码').fill(code);
+    await this.page.keyboard.press('Enter');
+  }
+
+  async openCounter(): Promise<void> {
+    await this.page.keyboard.press('Control+1');
+    await this.page.getByLabel('扫码或搜索商品').waitFor();
+  }
+
+  /** Puts one piece on the bill. */
+  async scan(code: string): Promise<void> {
+    const field = this.page.getByLabel('扫码或搜索商品');
+    await field.fill(code);
+    await field.press('Enter');
+    // The ticket of the last bill names the goods too, but can't be paid.
+    await this.page.getByRole('button', { name: '结账收银' }).waitFor();
+  }
+
+  async checkOut(): Promise<void> {
+    // Nothing is sold before its price is known, and answers come in the order of the questions.
+    await this.ask('catalog', '');
+    await this.page.keyboard.press('Control+Enter');
+    await this.page.keyboard.press('Control+Enter');
+    await this.page.getByText('销售开单已记账并保存').waitFor();
+  }
+
+  /** Asks the application as the page does; a failure is answered by its message. */
+  ask(operation: keyof AccountBridge, ...args: readonly unknown[]): Promise<unknown> {
+    return this.page.evaluate(
+      ([name, ...rest]) => desktop.request('account', name, ...rest).catch((error: Error) => error.message),
+      [operation, ...args],
+    );
+  }
+}

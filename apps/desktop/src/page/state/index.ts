@@ -1,0 +1,3 @@
+export * from './request-id.ts';
+export * from './store.ts';
+export * from './use-delayed.ts';

@@ -1,0 +1,19 @@
+import { MANAGER, StockRoom } from '@marwinto/client-core/inventory/testing';
+import { expect, it } from 'vitest';
+import type { HandlerDeps } from './family.ts';
+import { createSalesHandlers } from './sales.ts';
+
+it('shows a sale that was changed as the server has booked it', async () => {
+  const room = await StockRoom.open();
+  const bag = await room.catalogue.addProduct('B1');
+  await room.buy([{ productBusinessId: bag, quantity: 3, unitPrice: 10 }]);
+  const billNo = await room.sell([{ productBusinessId: bag, quantity: 2, unitPrice: 20 }]);
+  const { database, runtime } = room;
+  const syncAfterOnlineWrite = async () => database.storage.run('update sales_orders set paid_amount = 15');
+  const deps = { database, runtime, syncAfterOnlineWrite, isRetailPendingForBill: () => () => false };
+  const { handlers } = createSalesHandlers(deps as unknown as HandlerDeps);
+  // The lists can't be read here, which must not make the work look failed.
+  expect(await handlers.collect(MANAGER, { billNo, amount: 5, expectedUnpaid: 40 })).toMatchObject({
+    original: { billNo, paid: 15 },
+  });
+});

@@ -1,0 +1,48 @@
+import { measureEach, report } from '@marwinto/tools/bench';
+import { openShop } from '@marwinto/tools/shop';
+import { PartnerAccountProjectionService } from '../projections/index.ts';
+import { readPartnerProductRanking, readPartnerStatement } from '../reads/index.ts';
+import { readDocumentDebt } from './document-debt.ts';
+import { PartnerReportService } from './service.ts';
+
+/** What staff wait for when a customer of many years asks for his account. */
+
+interface Customer {
+  readonly id: string;
+  readonly shopId: string;
+  readonly sales: number;
+  readonly lastSale: string;
+}
+
+const { database, tenantId, close } = openShop({ skus: 100_000, movements: 1_000_000 });
+await new PartnerAccountProjectionService(database).initialBuildForTenant(tenantId);
+const reports = new PartnerReportService(database);
+
+const customers = database.storage.all<Customer>(
+  `select customer_id as id, shop_id as shopId, count(*) as sales, max(bill_no) as lastSale
+  from sales_orders group by 1, 2 order by 3 desc limit 60`,
+  [],
+);
+const [busiest] = customers;
+if (!busiest || busiest.sales < 10_000) throw new Error('Nobody has bought 10,000 times');
+
+const month = { startDay: '2026-01-01', endDay: '2026-01-31' };
+for (const [name, { id: partnerId, shopId, lastSale }, maxMs] of [
+  ['a customer', customers.at(-1) ?? busiest, 10],
+  ['a customer with 10,000 sales', busiest, 100],
+] as const) {
+  const scope = { online: true, tenantId, shopId, userId: '', permissions: ['*'] };
+  const partner = { partnerType: 'customer', partnerId } as const;
+  const statement = await measureEach(() => readPartnerStatement(database, scope, partner, reports, month));
+  report(`a month's statement of ${name}`, statement, { maxMs });
+  const ranking = await measureEach(() =>
+    readPartnerProductRanking(database, scope, partner, reports, month),
+  );
+  report(`a month's products of ${name}`, ranking, { maxMs });
+  const sale = { kind: 'sales_order', billNo: lastSale, openingArDelta: 0 } as const;
+  const debt = await measureEach(() =>
+    readDocumentDebt(database, { tenantId, shopId, customerId: partnerId }, sale),
+  );
+  report(`the debt on a ticket of ${name}`, debt, { maxMs: 10 });
+}
+close();

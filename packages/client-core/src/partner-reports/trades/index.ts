@@ -1,0 +1,4 @@
+export * from './business-documents.ts';
+export * from './goods-summary.ts';
+export * from './product-ranking.ts';
+export * from './sku-breakdown.ts';

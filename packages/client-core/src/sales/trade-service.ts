@@ -1,0 +1,87 @@
+import type { Database, ModelClass } from '@marwinto/object-store';
+import {
+  assertCanWriteSyncTable,
+  type dbWriteTransaction,
+  type OfflineWriteOperation,
+  type OfflineWritePermit,
+  type OfflineWritePolicy,
+} from '../database/index.ts';
+import { BaseOrderService, type CancellableVersion, type EventStore } from '../documents/index.ts';
+import {
+  type OnlineTradeCommandClient,
+  requireOnlineTrade,
+  resolveDomainTransactionWriter,
+  resolveDomainWriteChannel,
+} from '../trading/index.ts';
+
+export interface TradeServiceDependencies {
+  readonly database: Database;
+  readonly eventStore: EventStore;
+  readonly offlineWrites: OfflineWritePolicy;
+  /** Absent where nobody trades through the server. */
+  readonly onlineTrade?: OnlineTradeCommandClient | undefined;
+}
+
+export interface TradeCancelParams {
+  readonly billNo: string;
+  readonly tenantId: string;
+  readonly cancelledBy: string;
+  readonly reason?: string | undefined;
+  readonly permissions?: readonly string[] | undefined;
+}
+
+interface PaidVersion extends CancellableVersion {
+  readonly paymentMethod: string | null;
+}
+
+/** Without a local writer the server voids the document. */
+type CancellationRoute<Header> =
+  | { readonly permit: OfflineWritePermit; readonly write: typeof dbWriteTransaction }
+  | { readonly head: Header; readonly write?: undefined };
+
+/** What the services of sales and exchanges share: the server books some of their documents. */
+export abstract class TradeService<Dependencies extends TradeServiceDependencies> extends BaseOrderService {
+  protected readonly dependencies: Dependencies;
+
+  constructor(dependencies: Dependencies, moduleName: string) {
+    super(dependencies.database, dependencies.eventStore, moduleName);
+    this.dependencies = dependencies;
+  }
+
+  requireOnlineTrade(): OnlineTradeCommandClient {
+    return requireOnlineTrade(this.dependencies);
+  }
+
+  /** Whoever has booked the money and the points of a document also voids it. */
+  protected async routeCancellation<Header extends PaidVersion>(
+    params: TradeCancelParams,
+    trade: {
+      readonly model: ModelClass<Header>;
+      readonly kind: 'sale.cancel' | 'exchange.cancel';
+      readonly operation: OfflineWriteOperation;
+      readonly label: string;
+      readonly hasMovedPoints: (head: Header) => boolean;
+    },
+  ): Promise<CancellationRoute<Header>> {
+    const { billNo, tenantId, cancelledBy: operatedBy, permissions = [] } = params;
+    const { eventStore, offlineWrites, onlineTrade } = this.dependencies;
+    const { model, kind, operation, label } = trade;
+    const permit = await offlineWrites.assertOfflineWriteAllowed(operation);
+    assertCanWriteSyncTable(permissions, {
+      table: model.table.name,
+      operation: 'create',
+      record: { eventType: 'cancelled', status: 'cancelled' },
+      label,
+    });
+    const head = eventStore.getLatestState(model, billNo, tenantId);
+    const hasPointsActivity = head !== null && trade.hasMovedPoints(head);
+    const spec = { kind, paymentMethod: head?.paymentMethod, hasPointsActivity };
+    if (head && resolveDomainWriteChannel(spec).channel === 'online') return { head };
+
+    const scope = { tenantId, shopId: head?.shopId ?? '', operatedBy };
+    return {
+      permit,
+      write: await resolveDomainTransactionWriter({ spec, scope, input: params, onlineTrade }),
+    };
+  }
+}
