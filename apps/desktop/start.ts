@@ -1,7 +1,7 @@
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { buildPage } from './build-page.ts';
+import { buildPage, buildWorker } from './build.ts';
 
 // Also for the processes that the application starts.
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, 'dist', 'compiled');
@@ -16,7 +16,8 @@ const { values } = parseArgs({
 if (values['probe-version'] === undefined) {
   if (!hasDisplay()) fail('There is no display here: the application opens on a desktop.');
   await bringBrowser();
-  await buildPage(values.gallery ? 'gallery' : 'page');
+  if (values.gallery) await buildPage('gallery');
+  else await Promise.all([buildPage('page'), buildWorker()]);
 }
 
 try {

@@ -31,7 +31,7 @@ import { withClockError } from './take-over.ts';
 const SCHEMA_VERSION = mapLocalSchemaVersionToProtocol(desktopSchema.version);
 
 type FieldsOf<Kind extends CatalogActionKind> =
-  {} extends ActionFields<Kind> ? [ActionFields<Kind>?] : [ActionFields<Kind>];
+  object extends ActionFields<Kind> ? [ActionFields<Kind>?] : [ActionFields<Kind>];
 type AnswerOf<Kind extends CatalogActionKind> = ReturnType<CatalogActions[Kind]>;
 
 export interface TillOptions {

@@ -46,7 +46,11 @@ describe.runIf(process.platform === 'linux')('the application', () => {
     figures = { ...figures, amount: figures.amount + BELT_PRICE, orders: figures.orders + 1 };
   }
 
-  afterAll(() => removeHome(home));
+  afterAll(() => {
+    // A test that failed has left its window open.
+    application.process.kill();
+    removeHome(home);
+  });
 
   describe('started for the first time', () => {
     beforeAll(async () => {

@@ -28,7 +28,7 @@ process.exitCode = await openWindow({
       directory,
       serverAddress: server ? String(server) : startLocalServer(directory, Boolean(empty)),
       appVersion: version,
-      workerProgram: join(application, 'src', 'worker', 'main.ts'),
+      workerProgram: join(application, 'dist', 'worker', 'worker.js'),
       createPrinters,
       normalizeSaleActionInput,
     });

@@ -2,6 +2,7 @@ import type { SyncChangeSet, SyncPushResponse } from '@marwinto/shared/sync';
 import { buildRejectedMutationConflict } from '@marwinto/shared/sync';
 import type { Backend } from '../backend.ts';
 import type { Fault } from '../http/faults.ts';
+import { readProductWithHeads } from './product-heads.ts';
 import { entityKeyValueOf } from './verdict.ts';
 
 const MESSAGE = '服务器拒绝了该记录';
@@ -17,7 +18,8 @@ export function refuseOneRow(
   const [record] = [...created, ...updated];
   if (!record) return undefined;
   const recordId = String(record.id);
-  const serverRecord = rows.get(table, tenantId, recordId);
+  const known = rows.get(table, tenantId, recordId);
+  const serverRecord = known && table === 'products' ? readProductWithHeads(rows, tenantId, known) : known;
   const operation = serverRecord ? 'update' : 'create';
   const entityKeyValue = entityKeyValueOf(table, record);
   if (as === 'error-detail') {

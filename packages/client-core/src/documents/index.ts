@@ -1,6 +1,7 @@
 export * from './cancelled-lines.ts';
 export * from './event-fields.ts';
 export * from './event-store.ts';
+export * from './free-bill-no.ts';
 export * from './line-snapshots.ts';
 export * from './new-row.ts';
 export * from './online-cancellation.ts';

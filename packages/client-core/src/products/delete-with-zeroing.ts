@@ -1,5 +1,4 @@
 import type { Database } from '@marwinto/object-store';
-import { generateBillNo } from '@marwinto/shared/documents';
 import {
   buildDeleteInducedInventoryCheckRemark,
   type DeleteInducedZeroingShopPlan,
@@ -19,7 +18,11 @@ import {
   dbWriteTransaction,
   type OfflineWritePolicy,
 } from '../database/index.ts';
-import { type EventStore, loadDocumentLineSnapshotsBySkuBusinessIds } from '../documents/index.ts';
+import {
+  type EventStore,
+  generateFreeBillNo,
+  loadDocumentLineSnapshotsBySkuBusinessIds,
+} from '../documents/index.ts';
 import { type PreparedInventoryCheck, prepareInventoryCheckOps } from '../inventory/checks/index.ts';
 import type { OperationLogService } from '../master-data/index.ts';
 import { collectNonZeroSkuShopBalancesForProducts } from './delete-precheck.ts';
@@ -79,7 +82,12 @@ export async function deleteProductsWithInventoryZeroing(
       assertMayZero(params, plans);
       const productCodes = balances.map(({ productCode }) => productCode);
       const remark = buildDeleteInducedInventoryCheckRemark({ productCodes });
-      const checks = plans.map((plan) => prepareZeroingCheck(dependencies, params, plan, remark));
+      const billNos = new Set<string>();
+      const checks = plans.map((plan) => {
+        const billNo = generateFreeBillNo(database, 'inventory_checks', 'IC', billNos);
+        billNos.add(billNo);
+        return prepareZeroingCheck(dependencies, params, plan, { billNo, remark });
+      });
       tx.add(
         prepareProductSoftDeleteOps(database, log, params, found),
         checks.flatMap(({ ops }) => ops),
@@ -120,14 +128,14 @@ function prepareZeroingCheck(
   { database, events: eventStore, costs }: ZeroingDeleteDependencies,
   { tenantId, userId: operatedBy }: ZeroingDeleteParams,
   { shopId, lines }: DeleteInducedZeroingShopPlan,
-  remark: string,
+  { billNo, remark }: { readonly billNo: string; readonly remark: string },
 ): PreparedInventoryCheck {
   const skuBusinessIds = lines.map(({ skuBusinessId }) => skuBusinessId);
   return prepareInventoryCheckOps({
     database,
     eventStore,
     tenantId,
-    header: { shopId, billNo: generateBillNo('IC'), checkDate: new Date(), operatedBy, remark },
+    header: { shopId, billNo, checkDate: new Date(), operatedBy, remark },
     details: lines.map((line) => ({ ...line, costPrice: 0 })),
     snapshotBySkuBusinessId: loadDocumentLineSnapshotsBySkuBusinessIds(database, tenantId, skuBusinessIds),
     costMap: costs.getBatchFallbackUnitCosts({ tenantId, shopId, skuBusinessIds }),

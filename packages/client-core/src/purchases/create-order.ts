@@ -42,7 +42,8 @@ import {
   fetchLatestSupplierLinksForUpsert,
 } from './supplier-links.ts';
 
-export interface PurchaseOrderParams {
+/** What a purchase and a return to the supplier have in common. */
+export interface PurchaseDocumentParams {
   readonly tenantId: string;
   readonly shopId: string;
   readonly operatedBy: string;
@@ -50,14 +51,17 @@ export interface PurchaseOrderParams {
   readonly billNo: string;
   readonly supplierId: string;
   readonly supplierName: string;
-  /** Now when absent. The goods come in now in any case. */
+  /** Now when absent. The goods move now in any case. */
   readonly billDate?: Date | undefined;
+  readonly remark?: string | undefined;
+}
+
+export interface PurchaseOrderParams extends PurchaseDocumentParams {
   readonly items: readonly PurchaseLine[];
   readonly discountAmount?: number | undefined;
   readonly finalAmount?: number | undefined;
   readonly paidAmount?: number | undefined;
   readonly paymentMethod?: string | undefined;
-  readonly remark?: string | undefined;
   /** Lets the purchase set the prices of its goods in the catalogue. */
   readonly purchasePricingConfig?: PurchasePricingConfig | undefined;
   /** The order that this one takes the place of. */

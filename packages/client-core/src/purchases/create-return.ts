@@ -30,6 +30,7 @@ import {
 } from '../finance/index.ts';
 import type { ProductAggregate } from '../products/index.ts';
 import type { CartItem, MaterializedItem } from '../sku-materialisation/index.ts';
+import type { PurchaseDocumentParams } from './create-order.ts';
 import { purchaseReturnDetailEvents, purchaseReturnEvents } from './event-fields.ts';
 
 export interface PurchaseReturnDependencies {
@@ -43,16 +44,7 @@ export interface PurchaseReturnDependencies {
   >;
 }
 
-export interface PurchaseReturnParams {
-  readonly tenantId: string;
-  readonly shopId: string;
-  readonly operatedBy: string;
-  readonly permissions?: readonly string[] | undefined;
-  readonly billNo: string;
-  readonly supplierId: string;
-  readonly supplierName: string;
-  /** Now when absent. */
-  readonly billDate?: Date | undefined;
+export interface PurchaseReturnParams extends PurchaseDocumentParams {
   readonly items: readonly CartItem[];
   readonly totalAmount: number;
   /** The order that the goods came with: what it still owes is settled first. */
@@ -60,7 +52,6 @@ export interface PurchaseReturnParams {
   /** Of that order. */
   readonly sourceSupplierId?: string | undefined;
   readonly reason?: string | undefined;
-  readonly remark?: string | undefined;
 }
 
 interface ReturnedGoods {

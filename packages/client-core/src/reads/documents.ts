@@ -47,7 +47,7 @@ export function fetchPartnersByPinyinKeyword(
   keyword: string,
   options: { readonly allowAsciiPinyin?: boolean | undefined } = {},
 ): PartnerSearchMatch {
-  const partners = searchPartnersByKeyword(database, tenantId, entity, keyword, options);
+  const partners = searchPartnersByKeyword(database, tenantId, entity, keyword, { ...options, limit: Number.MAX_SAFE_INTEGER });
   return { ids: partners.map(({ id }) => id), names: partners.map(({ name }) => name) };
 }
 

@@ -7,8 +7,10 @@ type SupplierLink = Pick<
   'business_id' | 'sku_business_id' | 'last_modified' | 'supplier_price'
 >;
 
-/** Devices that work apart can each link a SKU to the same supplier. All agree on the link that counts. */
-export function isPreferredSkuSupplierLink(candidate: SupplierLink, current: SupplierLink): boolean {
+type LinkVersion = Pick<SupplierLink, 'business_id' | 'last_modified'>;
+
+/** Devices that work apart can each link the same goods to a supplier. All agree on the link that counts. */
+export function isPreferredSupplierLink(candidate: LinkVersion, current: LinkVersion): boolean {
   if (candidate.last_modified !== current.last_modified) {
     return candidate.last_modified > current.last_modified;
   }
@@ -21,7 +23,7 @@ export function pickCanonicalSkuSupplierLinksBySku<Link extends SupplierLink>(
   const bySku = new Map<string, Link>();
   for (const link of links) {
     const current = bySku.get(link.sku_business_id);
-    if (!link.sku_business_id || (current && !isPreferredSkuSupplierLink(link, current))) continue;
+    if (!link.sku_business_id || (current && !isPreferredSupplierLink(link, current))) continue;
     bySku.set(link.sku_business_id, link);
   }
   return [...bySku.values()];

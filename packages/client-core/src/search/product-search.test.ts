@@ -75,6 +75,19 @@ describe('a keyword', () => {
     expect((await searcher(shop).find(keyword))[0]).toBe(code);
   });
 
+  it('finds the goods in stock behind any number of newer ones that are sold out', async () => {
+    const shop = await SearchableShop.with('夏100连衣裙');
+    await shop.move('夏100连衣裙 均色/均码', 1);
+    const newer = Array.from({ length: 120 }, (_, index) => `秋${index}连衣裙`);
+    await storeCurrentRows(
+      shop.database,
+      Product,
+      ...newer.map((code) => ({ business_id: code, code, status: 'active' as const, created_at: 5000 })),
+    );
+    const inStock = { ...CATALOGUE, onlyWithStock: true };
+    expect(await searcher(shop).find('连衣裙', inStock)).toEqual(['夏100连衣裙']);
+  });
+
   it('finds what was changed the moment before, by whatever way', async () => {
     const shop = await SearchableShop.with('A100裙', 'A200裙');
     const { find } = searcher(shop);

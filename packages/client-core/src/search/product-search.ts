@@ -188,7 +188,9 @@ export class ProductSearchService extends BaseDomainService {
       context,
       buildProductSearchIntent(options.keyword),
     );
-    const recalled = resolveProductSearchRecall(context, options, filters, intent);
+    // The most recent matches may all be sold out while older ones are in stock.
+    const wanted = filters.onlyWithStock ? { ...options, limit: Number.POSITIVE_INFINITY } : options;
+    const recalled = resolveProductSearchRecall(context, wanted, filters, intent);
     const offered = filters.onlyWithStock ? this.keepInStock(recalled, options, filters) : recalled;
     const ranked = await sortResults(context, this.reads, offered, { intent, options, snapshot });
     const { customFilter } = filters;

@@ -21,11 +21,7 @@ import {
 } from '../escalation/index.ts';
 import { giveUpLocalWork } from '../give-up/index.ts';
 import { buildConflictKey, type PendingIntent } from '../intents/index.ts';
-import {
-  planProductAggregateRollback,
-  planRollbackThenUpsert,
-  serverHeadsIn,
-} from '../products/identity-merge/index.ts';
+import { planRefusedProductRollback } from '../products/identity-merge/index.ts';
 import { ActionFailure } from './handled.ts';
 
 const REFUSED = '服务器未接受此次修改，已恢复为服务器上的内容';
@@ -147,9 +143,8 @@ export async function rollbackRejectedProductUpdateMutation(
     reason: 'rejected_product_update_rollback',
     message: serverMessageOf(conflicts) ?? REFUSED,
   };
-  await giveUpLocalWork(database, cause, () => {
-    const { tenantId } = dirtyScope;
-    const rollback = planProductAggregateRollback(database, businessId, 'products', 'push', tenantId);
-    return planRollbackThenUpsert(database, rollback, serverHeadsIn(conflicts));
-  });
+  const { tenantId } = dirtyScope;
+  await giveUpLocalWork(database, cause, () =>
+    planRefusedProductRollback(database, { businessId, tenantId }, conflicts),
+  );
 }

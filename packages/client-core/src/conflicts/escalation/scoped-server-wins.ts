@@ -3,7 +3,6 @@ import type { SyncConflict, SyncEntityKey } from '@marwinto/shared/sync';
 import { isNonBlankText } from '@marwinto/shared/text';
 import type { PendingIntent } from '../intents/index.ts';
 import { rollBackWithoutDraft } from '../orders/index.ts';
-import { serverHeadsIn } from '../products/identity-merge/index.ts';
 import { cleanUpLwwRow } from './lww-cleanup.ts';
 import {
   cleanupAppliedOutcome,
@@ -61,7 +60,7 @@ async function giveUp(
     tenantId: dirtyScope.tenantId,
     reason,
     message,
-    serverHeads: serverHeadsIn(intent.conflicts),
+    conflicts: intent.conflicts,
   });
   return { dirtyScope };
 }

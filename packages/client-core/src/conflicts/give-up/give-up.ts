@@ -9,7 +9,7 @@ import {
   rollbackPlanHasWork,
   runSyncMutationWrite,
 } from '../../sync/mutation-plan/index.ts';
-import { addSyncNotices } from '../../sync/notices/index.ts';
+import { writeWithSyncNotices } from '../../sync/notices/index.ts';
 import { noticesOfPlan } from './notices.ts';
 
 export interface GivingUp {
@@ -20,7 +20,7 @@ export interface GivingUp {
 }
 
 /**
- * Applies a plan that gives up local work: the server keeps a copy first, and the user is told afterwards. The counter
+ * Applies a plan that gives up local work: the server keeps a copy first, and the user is told. The counter
  * goes on selling during the upload, so the plan is made anew before it is applied, and nothing goes that wasn't kept.
  */
 export async function giveUpLocalWork(
@@ -35,13 +35,14 @@ export async function giveUpLocalWork(
     const applied = await runSyncMutationWrite(database, () => {
       const plan = makePlan();
       if (!collectArchiveRecordsFromMutationPlan(plan).every((record) => isKept(record, kept))) return null;
-      const notices = noticesOfPlan(plan, message, archive?.archiveId);
-      if (rollbackPlanHasWork(plan)) applyDbMutationPlanWithConflictRecording(database, plan);
-      return { plan, notices };
+      if (rollbackPlanHasWork(plan)) {
+        writeWithSyncNotices(database, noticesOfPlan(plan, message, archive?.archiveId), () =>
+          applyDbMutationPlanWithConflictRecording(database, plan),
+        );
+      }
+      return plan;
     });
-    if (!applied) continue;
-    addSyncNotices(database, applied.notices);
-    return applied.plan;
+    if (applied) return applied;
   }
 }
 

@@ -7,25 +7,12 @@ import {
   unitPriceValue,
 } from '@marwinto/shared/pricing';
 import { fetchByTenantAndFieldChunks, ProductSupplier } from '../../database/index.ts';
-import { fetchSkuSupplierPriceMap } from '../../reads/index.ts';
+import { fetchSkuSupplierPriceMap, isPreferredSupplierLink } from '../../reads/index.ts';
 
 /** What a supplier is registered to ask, where it is. */
 export interface RegisteredSupplierQuotes {
   readonly bySku: ReadonlyMap<string, number>;
   readonly byProduct: ReadonlyMap<string, number>;
-}
-
-type SupplierLink = Pick<
-  RowOf<ProductSupplier>,
-  'business_id' | 'product_business_id' | 'last_modified' | 'supplier_price'
->;
-
-/** Devices that work apart can each link a product to the same supplier. All agree on the link that counts. */
-export function isPreferredProductSupplierLink(candidate: SupplierLink, current: SupplierLink): boolean {
-  if (candidate.last_modified !== current.last_modified) {
-    return candidate.last_modified > current.last_modified;
-  }
-  return candidate.business_id < current.business_id;
 }
 
 export function loadRegisteredSupplierQuotes(
@@ -41,10 +28,10 @@ export function loadRegisteredSupplierQuotes(
     productBusinessIds,
     [eq('supplier_id', supplierId), eq('is_deleted', false), eq('is_latest', true)],
   );
-  const preferred = new Map<string, SupplierLink>();
+  const preferred = new Map<string, RowOf<ProductSupplier>>();
   for (const link of links) {
     const current = preferred.get(link.product_business_id);
-    if (!current || isPreferredProductSupplierLink(link, current)) {
+    if (!current || isPreferredSupplierLink(link, current)) {
       preferred.set(link.product_business_id, link);
     }
   }

@@ -17,7 +17,7 @@ export interface NoticeScope {
 
 export type NewSyncNotice = NoticeScope & Pick<SyncNotice, 'id' | 'label' | 'reason' | 'archiveId'>;
 
-/** To be called after the write that gives up the work, once for each bill. Nothing is told twice. */
+/** Once for each bill. Nothing is told twice. */
 export function addSyncNotices(database: Database, notices: readonly NewSyncNotice[]): void {
   for (const [key, added] of Map.groupBy(notices, keyOf)) {
     const stored = readList(database, key);
@@ -27,6 +27,25 @@ export function addSyncNotices(database: Database, notices: readonly NewSyncNoti
       if (!list.has(identityOf(notice))) list.set(identityOf(notice), notice);
     }
     if (list.size > stored.length) writeList(database, key, [...list.values()]);
+  }
+}
+
+/**
+ * Does a write that gives up a user's work. He is told right before it, since a program that was killed right after it
+ * would never tell him. When the write fails, nothing was given up, and nothing is said.
+ */
+export function writeWithSyncNotices(
+  database: Database,
+  notices: readonly NewSyncNotice[],
+  write: () => unknown,
+): void {
+  const lists = new Map(notices.map(keyOf).map((key) => [key, readList(database, key)]));
+  addSyncNotices(database, notices);
+  try {
+    write();
+  } catch (error) {
+    for (const [key, list] of lists) writeList(database, key, list);
+    throw error;
   }
 }
 

@@ -15,7 +15,7 @@ import {
   emptyDbMutationPlan,
   runSyncMutationWrite,
 } from '../mutation-plan/index.ts';
-import { addSyncNotices, noticeOfRow } from '../notices/index.ts';
+import { noticeOfRow, writeWithSyncNotices } from '../notices/index.ts';
 import { billKey, fetchPendingChecks, type PendingInventoryCheck } from './pending-checks.ts';
 
 const DRIFTED = '盘点后库存已被其他设备改动，本次盘点未保存，请重新盘点';
@@ -39,12 +39,12 @@ export async function discardPendingInventoryChecksWithSnapshotDrift(
     records,
     reason: 'inventory_check_snapshot_drift_discard',
   });
-  await runSyncMutationWrite(database, () =>
-    applyDbMutationPlanWithConflictRecording(database, { ...emptyDbMutationPlan(), destroyRecords: records }),
+  const notices = stale.map(({ header }) =>
+    noticeOfRow('inventory_checks', header, DRIFTED, archive?.archiveId),
   );
-  addSyncNotices(
-    database,
-    stale.map(({ header }) => noticeOfRow('inventory_checks', header, DRIFTED, archive?.archiveId)),
+  const plan = { ...emptyDbMutationPlan(), destroyRecords: records };
+  await runSyncMutationWrite(database, () =>
+    writeWithSyncNotices(database, notices, () => applyDbMutationPlanWithConflictRecording(database, plan)),
   );
   const result = { discarded: stale.length, destroyedRows: records.length };
   log.warn('[PULL] Discarded stale local inventory checks before push', result);

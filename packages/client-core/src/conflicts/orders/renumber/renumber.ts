@@ -1,10 +1,10 @@
 import { type Database, eq, type Model, notEq } from '@marwinto/object-store';
-import { generateBillNo } from '@marwinto/shared/documents';
+import { generateFreeBillNo } from '../../../documents/index.ts';
 import { renumberSaleAttempt } from '../../../sales/index.ts';
 import { readModelTenantId, runSyncMutationWrite } from '../../../sync/mutation-plan/index.ts';
-import { addSyncNotices, noticeOfRow } from '../../../sync/notices/index.ts';
+import { noticeOfRow, writeWithSyncNotices } from '../../../sync/notices/index.ts';
 import { renumberCommandAttempt } from '../../../trading/index.ts';
-import { billNoPrefixForOrderTable, isOrderTable, type OrderTable } from '../aggregate/index.ts';
+import { billNoPrefixForOrderTable, isOrderTable } from '../aggregate/index.ts';
 import { applyOrderAggregatePlan, collectUnsyncedOrderAggregate } from '../side-effects/index.ts';
 import { planRenumberOrderAggregate } from './plan.ts';
 
@@ -22,27 +22,19 @@ export async function renumberUnsyncedOrderAggregate(
   const { orderTable, oldBillNo } = params;
   if (!isOrderTable(orderTable)) throw new Error(`[OrderAggregate] ${orderTable} is not an order table`);
   const tenantId = resolveOrderAggregateTenantId(database, orderTable, oldBillNo, params.tenantId);
-  const newBillNo = findFreeBillNo(database, orderTable);
-  const header = await runSyncMutationWrite(database, () => {
+  const newBillNo = generateFreeBillNo(database, orderTable, billNoPrefixForOrderTable(orderTable));
+  const reason = `单号 ${oldBillNo} 已被其他设备使用，本单已改为 ${newBillNo}`;
+  await runSyncMutationWrite(database, () => {
     const aggregate = collectUnsyncedOrderAggregate(database, oldBillNo, orderTable, tenantId);
     const [first] = aggregate.headerRecords;
     if (!first) throw new Error(`[OrderAggregate] no unsynced header for ${orderTable}/${oldBillNo}`);
-    applyOrderAggregatePlan(database, planRenumberOrderAggregate(aggregate, newBillNo));
+    const notice = noticeOfRow(orderTable, { ...first.raw, bill_no: newBillNo }, reason);
+    writeWithSyncNotices(database, [notice], () =>
+      applyOrderAggregatePlan(database, planRenumberOrderAggregate(aggregate, newBillNo)),
+    );
     moveAttempts(database, first, oldBillNo, newBillNo);
-    return first;
   });
-  const reason = `单号 ${oldBillNo} 已被其他设备使用，本单已改为 ${newBillNo}`;
-  addSyncNotices(database, [noticeOfRow(orderTable, header.raw, reason)]);
   return { oldBillNo, newBillNo, tenantId };
-}
-
-/** Several documents may get new numbers within one second: two of them with the same one would become one. */
-function findFreeBillNo(database: Database, orderTable: OrderTable): string {
-  const orders = database.collectionNamed(orderTable);
-  for (;;) {
-    const billNo = generateBillNo(billNoPrefixForOrderTable(orderTable));
-    if (!orders.query(eq('bill_no', billNo)).first()) return billNo;
-  }
 }
 
 /** Whoever has written the document goes on to look for it by its number. */

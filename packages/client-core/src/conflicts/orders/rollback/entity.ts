@@ -1,16 +1,12 @@
 import type { Database } from '@marwinto/object-store';
-import type { SyncEntityKey } from '@marwinto/shared/sync';
+import type { SyncConflict, SyncEntityKey } from '@marwinto/shared/sync';
 import {
   getEntityKeyFieldForTable,
   isProductAggregateTable,
   normalizeDocumentHeaderTable,
 } from '@marwinto/shared/tables';
 import { giveUpLocalWork } from '../../give-up/index.ts';
-import {
-  planProductAggregateRollback,
-  planRollbackThenUpsert,
-  type ServerHead,
-} from '../../products/identity-merge/index.ts';
+import { planRefusedProductRollback } from '../../products/identity-merge/index.ts';
 import { isOrderTable } from '../aggregate/index.ts';
 import { rollbackOrderKeysServerWinsWithArchive } from './orders.ts';
 
@@ -23,8 +19,8 @@ export interface EntityRollbackTarget {
   readonly reason?: string | undefined;
   /** Why, for the user to read. */
   readonly message?: string | undefined;
-  /** What the server has of a product: without it the values that were given up would stay in force here. */
-  readonly serverHeads?: readonly ServerHead[] | undefined;
+  /** What the server has said of a product, and sent with it. */
+  readonly conflicts?: readonly SyncConflict[] | undefined;
 }
 
 export async function rollBackWithoutDraft(database: Database, target: EntityRollbackTarget): Promise<void> {
@@ -47,8 +43,7 @@ export async function rollBackWithoutDraft(database: Database, target: EntityRol
     return;
   }
   if (!isProductAggregateTable(table)) throw new Error(`[RollbackService] ${table} is not a product table`);
-  await giveUpLocalWork(database, { reason: target.reason || 'product_rollback', message }, () => {
-    const rollback = planProductAggregateRollback(database, value, table, 'push', tenantId);
-    return planRollbackThenUpsert(database, rollback, target.serverHeads ?? []);
-  });
+  await giveUpLocalWork(database, { reason: target.reason || 'product_rollback', message }, () =>
+    planRefusedProductRollback(database, { businessId: value, table, tenantId }, target.conflicts ?? []),
+  );
 }

@@ -11,7 +11,7 @@ import {
   mergeDbMutationPlans,
   runSyncMutationWrite,
 } from '../../../sync/mutation-plan/index.ts';
-import { addSyncNotices, noticeOfRow } from '../../../sync/notices/index.ts';
+import { noticeOfRow, writeWithSyncNotices } from '../../../sync/notices/index.ts';
 import { giveUpLocalWork } from '../../give-up/index.ts';
 import type { UnsyncedOrderAggregate } from '../aggregate/index.ts';
 import { entityKeyValueOf, tenantIdOf } from '../cases/records.ts';
@@ -107,15 +107,14 @@ async function removeRefused(
   message: string,
   makePlan: () => DbMutationPlan,
 ): Promise<number> {
-  const { removed, row } = await runSyncMutationWrite(database, () => {
+  return runSyncMutationWrite(database, () => {
     const plan = makePlan();
-    const refused = plan.destroyRecords.find(({ id }) => id === recordId)?.raw;
-    applyDbMutationPlanWithConflictRecording(database, plan);
-    return { removed: plan.destroyRecords.length, row: refused };
+    const refused = plan.destroyRecords.find(({ id }) => id === recordId);
+    // Of a flow its receipt says the same.
+    const notices = refused && table !== 'partner_ar_flows' ? [noticeOfRow(table, refused.raw, message)] : [];
+    writeWithSyncNotices(database, notices, () => applyDbMutationPlanWithConflictRecording(database, plan));
+    return plan.destroyRecords.length;
   });
-  // Its receipt says the same.
-  if (row && table !== 'partner_ar_flows') addSyncNotices(database, [noticeOfRow(table, row, message)]);
-  return removed;
 }
 
 /** A reversal that the void of a sale wrote for a receipt that paid the sale. */

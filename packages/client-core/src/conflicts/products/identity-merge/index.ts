@@ -1,10 +1,10 @@
 export { type MergedIds, resolveIdentityMerge, tenantIdOf } from './identity-merge.ts';
 export {
   type CausalityConflict,
+  planRefusedProductRollback,
   planRollbackThenUpsert,
   resolveProductHeadServerWins,
   type ServerHead,
-  serverHeadsIn,
 } from './server-head.ts';
 export { serverHeadsOf } from './server-record.ts';
 export * from './server-wins.ts';

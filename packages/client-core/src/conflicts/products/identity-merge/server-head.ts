@@ -8,7 +8,7 @@ import {
   runSyncMutationWrite,
 } from '../../../sync/mutation-plan/index.ts';
 import { isProductTable, type ProductTable } from '../../product-heads/index.ts';
-import { planProductRestoreUpsert } from './server-record.ts';
+import { childHeadsOf, planProductRestoreUpsert } from './server-record.ts';
 import { planProductAggregateRollback } from './server-wins.ts';
 
 /** A record of the server in its table. */
@@ -17,13 +17,28 @@ export interface ServerHead {
   readonly serverRecord: SyncRecord;
 }
 
-/** What the server has sent with its refusals of rows that it knows. */
-export function serverHeadsIn(conflicts: readonly SyncConflict[]): ServerHead[] {
-  return conflicts.flatMap((conflict) =>
-    conflict.type === 'rejected_mutation' && conflict.serverRecord && isProductTable(conflict.table)
-      ? [{ table: conflict.table, serverRecord: conflict.serverRecord }]
-      : [],
+/**
+ * Gives up what was done to a product of which the server has refused something, and takes what the server has sent in
+ * its place. An edit that the server has neither refused nor sent its own values for is pushed again: as a synchronised
+ * one it would stay in force here alone.
+ */
+export function planRefusedProductRollback(
+  database: Database,
+  product: { readonly businessId: string; readonly table?: string; readonly tenantId?: string | undefined },
+  conflicts: readonly SyncConflict[],
+): DbMutationPlan {
+  const { businessId, table = 'products', tenantId } = product;
+  const refusals = conflicts.filter((conflict) => conflict.type === 'rejected_mutation');
+  const serverHeads = refusals.flatMap(({ table, serverRecord }) =>
+    serverRecord && isProductTable(table) ? [{ table, serverRecord }] : [],
   );
+  const settled = new Set([
+    ...refusals.map(({ recordId }) => recordId),
+    ...serverHeads.flatMap(({ serverRecord }) => childHeadsOf(serverRecord).map(({ id }) => id)),
+  ]);
+  const rollback = planProductAggregateRollback(database, businessId, table, 'push', tenantId);
+  const syncStatusRestores = rollback.syncStatusRestores?.filter(({ record }) => settled.has(record.id));
+  return planRollbackThenUpsert(database, { ...rollback, syncStatusRestores }, serverHeads);
 }
 
 /** Gives up local changes, and takes what the server has in their place. */

@@ -18,6 +18,7 @@ const CHILD_HEADS = {
   product_suppliers: 'supplier_heads',
   product_sku_suppliers: 'sku_supplier_heads',
 } as const;
+const CHILD_TABLES = Object.keys(CHILD_HEADS) as (keyof typeof CHILD_HEADS)[];
 
 /** The rows that hang on a product, as the server has sent them with it. */
 export function serverHeadsOf(
@@ -26,6 +27,11 @@ export function serverHeadsOf(
 ): readonly SyncRecord[] {
   const heads = keysToSnakePlain(serverRecord)[CHILD_HEADS[table]];
   return Array.isArray(heads) ? heads.filter(isRecord) : [];
+}
+
+/** All of them. */
+export function childHeadsOf(serverRecord: SyncRecord): readonly SyncRecord[] {
+  return CHILD_TABLES.flatMap((table) => serverHeadsOf(serverRecord, table));
 }
 
 /** The local row that the record is about. */
@@ -91,7 +97,7 @@ export function planProductRestoreUpsert(
     const survivor = existing && !destroyed.has(existing) ? existing : undefined;
     return planSyncedServerRecordUpsert(database, ofTable, record, survivor);
   };
-  const children = table === 'products' ? (Object.keys(CHILD_HEADS) as (keyof typeof CHILD_HEADS)[]) : [];
+  const children = table === 'products' ? CHILD_TABLES : [];
   return mergeDbMutationPlans(
     upsert(table, serverRecord),
     ...children.flatMap((child) => serverHeadsOf(serverRecord, child).map((head) => upsert(child, head))),

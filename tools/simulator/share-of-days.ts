@@ -1,0 +1,20 @@
+import { createHash } from 'node:crypto';
+import { simulate } from './simulate.ts';
+
+/** What one process tells the one that has started it. */
+export interface DayReport {
+  readonly seed: number;
+  readonly failures: readonly string[];
+  /** How often the server has refused what. */
+  readonly conflicts: Readonly<Record<string, number>>;
+  /** Stands for all that has happened. */
+  readonly digest: string;
+}
+
+const [first = 0, step = 1, end = 0] = process.argv.slice(2).map(Number);
+for (let seed = first; seed < end; seed += step) {
+  const { diary, failures } = await simulate(seed);
+  const digest = createHash('sha256').update(diary.lines.join('\n')).digest('hex');
+  const report: DayReport = { seed, failures, conflicts: Object.fromEntries(diary.conflicts), digest };
+  process.send?.(report);
+}
