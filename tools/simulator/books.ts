@@ -1,6 +1,26 @@
 import type { Diary, WantedBill } from './diary.ts';
 import type { Till } from './till.ts';
 
+/** The goods of a document have moved once, and back if it is void. */
+function movedWrongly(table: string, lines: string, quantity: string): string {
+  return `select bill_no || ' (' || event_type || ') has moved ' || moved || ' and not ' || wanted as fault from (
+    select bill_no, event_type, case event_type when 'cancelled' then 0 else (
+      select ifnull(round(sum(${quantity}), 4), 0) from ${lines} d where d.bill_no = o.bill_no and d.is_latest = 1
+    ) end as wanted, (
+      select ifnull(round(sum(quantity), 4), 0) from stock_movements m where m.reference_no = o.bill_no
+    ) as moved from ${table} o where is_latest = 1
+  ) where moved <> wanted`;
+}
+
+/** What a document leaves on the customer's account is what was not paid at once. */
+function owedWrongly(table: string, amount: string): string {
+  return `select bill_no || ' (' || event_type || ') leaves ' || owed || ' and not ' || wanted as fault from (
+    select bill_no, event_type, case event_type when 'cancelled' then 0 else round(${amount}, 2) end as wanted, round((
+      select ifnull(sum(amount), 0) from partner_ar_flows f where f.reference_no = o.bill_no
+    ), 2) as owed from ${table} o where is_latest = 1
+  ) where owed <> wanted`;
+}
+
 /** Each query answers what must not be, a sentence a row. */
 const NEVER = [
   // The kept sums are those of their ledgers.
@@ -21,20 +41,13 @@ const NEVER = [
     ) as kept
     from partner_ar_flows f where f.is_deleted = 0 group by f.shop_id, f.partner_type, f.partner_id
   ) where ifnull(kept, 0) <> owed`,
-  // A sale has moved its goods, and a void has brought them back.
-  `select 'Sale ' || bill_no || ' (' || event_type || ') of ' || sold || ' pieces has moved ' || moved as fault from (
-    select bill_no, event_type, (
-      select sum(quantity) from sales_order_details d where d.bill_no = o.bill_no and d.is_latest = 1 and d.is_deleted = 0
-    ) as sold, (
-      select ifnull(sum(quantity), 0) from stock_movements m where m.reference_no = o.bill_no
-    ) as moved from sales_orders o where o.is_latest = 1
-  ) where moved <> case event_type when 'cancelled' then 0 else -sold end`,
-  // What a sale has left on the customer's account is what he did not pay.
-  `select 'Sale ' || bill_no || ' (' || event_type || ') of ' || final_amount || ' paid with ' || paid_amount || ' leaves ' || owed as fault from (
-    select bill_no, event_type, final_amount, paid_amount, round((
-      select ifnull(sum(amount), 0) from partner_ar_flows f where f.reference_no = o.bill_no
-    ), 2) as owed from sales_orders o where o.is_latest = 1
-  ) where owed <> case event_type when 'cancelled' then 0 else round(final_amount - paid_amount, 2) end`,
+  movedWrongly('sales_orders', 'sales_order_details', '-quantity'),
+  movedWrongly('purchase_orders', 'purchase_order_details', 'quantity'),
+  movedWrongly('purchase_returns', 'purchase_return_details', '-quantity'),
+  movedWrongly('inventory_transfers', 'inventory_transfer_details', '0'),
+  movedWrongly('inventory_checks', 'inventory_check_details', 'actual_quantity - book_quantity'),
+  owedWrongly('sales_orders', 'final_amount - paid_amount'),
+  owedWrongly('sales_exchanges', 'net_amount - paid_amount'),
   // A bill has one current version, and so has each of its lines.
   ...[
     'sales_orders',
@@ -63,15 +76,21 @@ export function faultsInBooks(till: Till): string[] {
 }
 
 /** A bill that somebody was told of stands once. Of one that gave way he was told. */
-export function faultsInBills(tills: readonly Till[], { bills, voids }: Diary): string[] {
+export function faultsInBills(tills: readonly Till[], diary: Diary): string[] {
+  const { bills, voids } = diary;
   const tillOf = ({ till }: { readonly till: string }) => tills.find(({ name }) => name === till) as Till;
   return [
     ...bills.flatMap((bill) => {
       const till = tillOf(bill);
       const found = standing(till, bill);
       if (found.length > 1) return [`${bill.remark} of ${bill.table} stands ${found.length} times: ${found}`];
-      if (found.length === 1 || bill.outcome !== 'booked' || wasTold(till, bill.billNo ?? '')) return [];
-      return [`${bill.remark} of ${bill.table} (${bill.billNo}) is gone, and nobody was told`];
+      if (found.length === 1 && bill.outcome === 'refused') {
+        return [`${bill.remark} of ${bill.table} (${found}) stands, and was refused`];
+      }
+      if (found.length === 1 || bill.outcome !== 'booked') return [];
+      const billNo = bill.billNo ?? diary.findRefusedBillNo(bill);
+      if (billNo && wasTold(till, billNo)) return [];
+      return [`${bill.remark} of ${bill.table} (${billNo}) is gone, and nobody was told`];
     }),
     ...voids.flatMap((voided) => {
       const till = tillOf(voided);
@@ -91,7 +110,7 @@ export function faultsInBills(tills: readonly Till[], { bills, voids }: Diary): 
 
 /** The numbers under which a bill is in the books. */
 export function standing(till: Till, { table, remark }: Pick<WantedBill, 'table' | 'remark'>): string[] {
-  const column = table === 'expenses' ? 'description' : table === 'purchase_returns' ? 'remark' : 'remark';
+  const column = table === 'expenses' ? 'description' : 'remark';
   return till
     .rows<{ billNo: string }>(
       `select distinct bill_no as billNo from ${table} where ${column} = ? and bill_no not like '%-CAN-%'`,

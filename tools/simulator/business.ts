@@ -30,6 +30,15 @@ const STAFF = [
   { phone: '13800000004', name: '小李', role: 'owner' },
 ] as const;
 
+interface NewTill {
+  readonly name: string;
+  /** Of the user who signs in. */
+  readonly phone: string;
+  /** He works in his second shop. */
+  readonly isElsewhere?: boolean;
+  readonly faults?: FaultPlan;
+}
+
 /** A server, the machines that work with it and the people who sign in to them. */
 export class Business {
   readonly tills: Till[] = [];
@@ -66,11 +75,11 @@ export class Business {
   /** The owner's, from which everything is set up, and then those of his people. */
   async openTills(): Promise<void> {
     const { random } = this.world;
-    const owner = await this.openTill('a', this.server?.signIns[0]?.phone ?? '');
+    const owner = await this.openTill({ name: 'a', phone: this.server?.signIns[0]?.phone ?? '' });
     await this.hire(owner);
     for (const [index, name] of ['b', 'c'].slice(0, random.between(1, 2)).entries()) {
       const { phone } = random.pickLate(STAFF);
-      await this.openTill(name, phone, index === 1 && random.chance(0.5));
+      await this.openTill({ name, phone, isElsewhere: index === 1 && random.chance(0.5) });
     }
   }
 
@@ -99,7 +108,7 @@ export class Business {
   /** One that has all of the day before it when it begins, over a bad line. */
   async openLateTill(): Promise<void> {
     const { seed } = this.world;
-    await this.openTill('d', STAFF[2].phone, false, faultsBySeed(seed, 0.3));
+    await this.openTill({ name: 'd', phone: STAFF[2].phone, faults: faultsBySeed(seed, 0.3) });
   }
 
   /** The owner takes rights away from somebody who may be about to use them. */
@@ -116,13 +125,7 @@ export class Business {
     });
   }
 
-  /** `elsewhere` is the second shop of the user, if he has one. */
-  private async openTill(
-    deviceId: string,
-    phone: string,
-    elsewhere = false,
-    faults: FaultPlan = () => undefined,
-  ): Promise<Till> {
+  private async openTill({ name, phone, isElsewhere, faults }: NewTill): Promise<Till> {
     const { time, random, directory, isUnlucky } = this.world;
     const { server } = this;
     if (!server) throw new Error('The server is not there yet');
@@ -130,23 +133,17 @@ export class Business {
     line.onAnswer = (path, body) => {
       if (path.endsWith('/push')) this.world.diary.notePush(body);
     };
-    this.lines.set(deviceId, line);
+    this.lines.set(name, line);
     const clockError = isUnlucky ? 0 : random.pick([0, 0, -90_000, 45_000, 26 * 60 * MINUTE]);
-    const file = join(directory, `${deviceId}.db`);
-    const till = new Till({ deviceId, file, line, clockError, serverAddress: server.address });
+    const file = join(directory, `${name}.db`);
+    const till = new Till({ deviceId: name, file, line, clockError, serverAddress: server.address });
     await till.do(async () => {
-      await till.signIn(phone, () => this.codes.at(-1) ?? '', elsewhere);
-      line.faults = faults;
+      await till.signIn(phone, () => this.codes.at(-1) ?? '', isElsewhere);
+      if (faults) line.faults = faults;
       await till.start();
       this.tills.push(till);
       // It goes on where it was cut off.
-      while (
-        !(await till.run('sync').then(
-          () => true,
-          () => false,
-        ))
-      )
-        await till.restart();
+      while (!(await till.isFilled())) await till.restart();
     });
     return till;
   }

@@ -3,9 +3,9 @@ import type { Random } from '../shop/random.ts';
 import type { Diary } from './diary.ts';
 import type { Till } from './till.ts';
 
-/** A failure that no user should ever see. */
-export class Fault extends Error {
-  override readonly name = 'Fault';
+/** One that no user should ever see. */
+export class UnexpectedFailure extends Error {
+  override readonly name = 'UnexpectedFailure';
 }
 
 export type Attempt<Answer> =
@@ -65,7 +65,7 @@ export class Clerk {
       diary.note(till.name, `${described} → ${message}`);
       if (message === 'CATALOG_CURSOR_EXPIRED') await till.startAnew();
       if (CHINESE.test(message) || OF_THE_LINE.test(message)) return { kind: 'refused', message };
-      throw new Fault(`${till.name}: ${described} fails with: ${message}`, { cause: error });
+      throw new UnexpectedFailure(`${till.name}: ${described} fails with: ${message}`, { cause: error });
     }
   }
 

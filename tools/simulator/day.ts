@@ -74,6 +74,8 @@ const REFUSED_TABLES = [
   'purchase_orders',
 ];
 
+const HEADERS = { sales_orders: true, inventory_checks: true, purchase_orders: true };
+
 function badLine(random: Random, faults: FaultPlan | 0, refusals: number): FaultPlan {
   return (request) => {
     if (request.path.endsWith('/pull') && random.chance(refusals / 3)) {
@@ -81,7 +83,8 @@ function badLine(random: Random, faults: FaultPlan | 0, refusals: number): Fault
     }
     if (request.path.endsWith('/push') && random.chance(refusals)) {
       const table = random.pick(REFUSED_TABLES);
-      const as = APPENDED_TABLES.includes(table) && random.chance(0.3) ? 'error-detail' : 'conflict';
+      const odd = APPENDED_TABLES.includes(table) ? 'error-detail' : table in HEADERS ? 'orphan' : 'conflict';
+      const as = random.chance(0.3) ? odd : 'conflict';
       return { kind: 'refuse-row', table, code: 'PERMISSION_DENIED', as };
     }
     return faults ? faults(request) : undefined;

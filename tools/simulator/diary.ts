@@ -5,13 +5,17 @@ export interface WantedBill {
   readonly remark: string;
   readonly till: string;
   readonly table: string;
-  /** What its user was told last. */
-  outcome: 'booked' | 'refused' | 'unknown';
+  /** What its user was told. "uncertain": the program ended, or the server did not answer. */
+  outcome: 'booked' | 'refused' | 'uncertain' | undefined;
   billNo?: string | undefined;
 }
 
 const NAMES_OF_CONFLICTS =
   /"type":"(\w+_(?:conflict|mutation|merge))"|"reason":"((?:duplicate|missing)_\w+)"|"(errorDetails)"/g;
+
+function countOne(counts: Map<string, number>, key: string): void {
+  counts.set(key, (counts.get(key) ?? 0) + 1);
+}
 
 /** What has happened in a business, as its people know it. */
 export class Diary {
@@ -20,6 +24,8 @@ export class Diary {
   readonly voids: { readonly till: string; readonly table: string; readonly billNo: string }[] = [];
   /** How often the server has refused what, by the type of the conflict. */
   readonly conflicts = new Map<string, number>();
+  /** How often the tills have settled a conflict in which way. */
+  readonly decisions = new Map<string, number>();
   readonly lines: string[] = [];
   private readonly time: SimulatedTime;
   /** A query whose answer is noted whenever it has changed on a till. */
@@ -46,17 +52,26 @@ export class Diary {
   }
 
   want(till: string, table: string): WantedBill {
-    const bill: WantedBill = { remark: `第${this.bills.length + 1}张`, till, table, outcome: 'unknown' };
+    const bill: WantedBill = { remark: `第${this.bills.length + 1}张`, till, table, outcome: undefined };
     this.bills.push(bill);
     return bill;
+  }
+
+  /** Of a bill that gave way before anybody could look it up. */
+  findRefusedBillNo({ remark }: WantedBill): string | undefined {
+    const row = new RegExp(`"(?:billNo|referenceNo)":"(?:RCT-|PMT-)?([^"]+)"[^}]*"remark":"[^"]*${remark}"`);
+    return this.lines.map((line) => row.exec(line)?.[1]).find(Boolean);
+  }
+
+  noteDiagnostic(event: string, { action, reason }: Readonly<Record<string, unknown>>): void {
+    if (event === 'sync.conflict_decision') countOne(this.decisions, `${action}: ${reason}`);
   }
 
   /** Reads what the server has answered to a push. */
   notePush(body: string): void {
     if (body.includes('"success":false')) this.lines.push(body.slice(0, 20_000));
     for (const match of body.matchAll(NAMES_OF_CONFLICTS)) {
-      const type = match.slice(1).find(Boolean) ?? '';
-      this.conflicts.set(type, (this.conflicts.get(type) ?? 0) + 1);
+      countOne(this.conflicts, match.slice(1).find(Boolean) ?? '');
     }
   }
 }

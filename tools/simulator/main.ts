@@ -30,14 +30,14 @@ async function tellOneDay(seed: number): Promise<boolean> {
 async function countDays(count: number): Promise<boolean> {
   const seedsByFailure = new Map<string, number[]>();
   const conflicts = new Map<string, number>();
+  const decisions = new Map<string, number>();
   let days = 0;
   await liveThroughDays(
     { from: Number(values.from), count, processes: Number(values.processes) },
-    ({ seed, failures: [failure], conflicts: ofDay }) => {
+    ({ seed, failures: [failure], ...report }) => {
       days++;
-      for (const [type, times] of Object.entries(ofDay)) {
-        conflicts.set(type, (conflicts.get(type) ?? 0) + times);
-      }
+      addCounts(conflicts, report.conflicts);
+      addCounts(decisions, report.decisions);
       if (failure !== undefined) {
         const kind = withoutDetails(failure);
         const seeds = seedsByFailure.get(kind) ?? [];
@@ -47,12 +47,17 @@ async function countDays(count: number): Promise<boolean> {
       if (days % 500 === 0) console.log(`${days} days`);
     },
   );
-  console.log(`${days} days. The server refused: ${JSON.stringify(Object.fromEntries(conflicts))}`);
+  console.log(`${days} days`);
+  console.table({ ...Object.fromEntries(conflicts), ...Object.fromEntries(decisions) });
   const byFrequency = [...seedsByFailure].sort(([, left], [, right]) => right.length - left.length);
   for (const [kind, seeds] of byFrequency) {
     console.log(`${seeds.length} failed (${seeds.slice(0, 8).join(', ')}): ${kind}`);
   }
   return seedsByFailure.size > 0;
+}
+
+function addCounts(sums: Map<string, number>, counts: Readonly<Record<string, number>>): void {
+  for (const [name, times] of Object.entries(counts)) sums.set(name, (sums.get(name) ?? 0) + times);
 }
 
 /** The same for all failures of one cause. */

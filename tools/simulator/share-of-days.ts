@@ -7,6 +7,8 @@ export interface DayReport {
   readonly failures: readonly string[];
   /** How often the server has refused what. */
   readonly conflicts: Readonly<Record<string, number>>;
+  /** How often the tills have settled what in which way. */
+  readonly decisions: Readonly<Record<string, number>>;
   /** Stands for all that has happened. */
   readonly digest: string;
 }
@@ -15,6 +17,12 @@ const [first = 0, step = 1, end = 0] = process.argv.slice(2).map(Number);
 for (let seed = first; seed < end; seed += step) {
   const { diary, failures } = await simulate(seed);
   const digest = createHash('sha256').update(diary.lines.join('\n')).digest('hex');
-  const report: DayReport = { seed, failures, conflicts: Object.fromEntries(diary.conflicts), digest };
+  const report: DayReport = {
+    seed,
+    failures,
+    conflicts: Object.fromEntries(diary.conflicts),
+    decisions: Object.fromEntries(diary.decisions),
+    digest,
+  };
   process.send?.(report);
 }

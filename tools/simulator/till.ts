@@ -138,6 +138,17 @@ export class Till {
     return answer.catalog as AnswerOf<Kind>;
   }
 
+  /** Asks for what is still missing. */
+  async isFilled(): Promise<boolean> {
+    try {
+      await this.run('sync');
+      return true;
+    } catch {
+      // Over a bad line it takes several attempts.
+      return false;
+    }
+  }
+
   /** `olderVersion` is that of an older program, which was the last to have the file open and knew less of each row. */
   async restart(olderVersion?: number): Promise<void> {
     await this.stop();

@@ -1,6 +1,14 @@
 import { constants, copyFileSync, globSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { createDatabaseLocalStorage, MOBILE_MODEL_CLASSES } from '@marwinto/client-core/database';
+import { DEFAULT_STATISTICS_SQL } from '@marwinto/client-core/database/schema';
+import {
+  bindProjectionHintStorage,
+  InventoryProjectionService,
+  PartnerAccountProjectionService,
+} from '@marwinto/client-core/projections';
+import { Database, Storage } from '@marwinto/object-store';
 import { report, summarise } from '@marwinto/tools/bench';
 import { cachedShopFile } from '@marwinto/tools/shop';
 import type { Page } from 'playwright-core';
@@ -25,21 +33,29 @@ report(
 );
 
 await signIn();
-enlargeCatalog();
-// What is worked out once for a catalogue isn't there yet.
-console.log(await measureStarts(waitForHome, 1));
+await enlargeCatalog();
 report('start to the usable home dashboard', await measureStarts(waitForHome), { maxMs: 2000 });
 
 const application = await start();
 await waitForHome(application.page);
-const measureCalls = async (channel: string, args: readonly unknown[], rounds: number) =>
-  summarise(await application.page.evaluate(timeCalls, { channel, args, rounds }));
-report('the catalogue view over the bridge', await measureCalls('account', ['catalog', ''], 30), { maxMs: 50 });
+report(
+  'the catalogue view over the bridge',
+  await measureCalls(application.page, ['account', 'catalog', ''], 20),
+  { maxMs: 50 },
+);
 await application.close();
 
 await server.leave();
 report('start to the usable home dashboard offline', await measureStarts(waitForHome), { maxMs: 1500 });
 await server.close();
+
+const gallery = await startApplication(home, '--gallery');
+const measureNotes = async (action: object, rounds: number) =>
+  await measureCalls(gallery.page, ['notes', action], rounds);
+await measureNotes({ kind: 'read' }, 20);
+report('page to worker and back', await measureNotes({ kind: 'read' }, 60), { maxMs: 2 });
+report('the same with a row written to the disk', await measureNotes({ kind: 'write', text: '一笔' }, 20));
+await gallery.close();
 removeHome(home);
 
 async function measureStarts(findEnd: (page: Page) => Promise<number>, rounds = ROUNDS) {
@@ -64,12 +80,15 @@ async function signIn(): Promise<void> {
 }
 
 async function waitForHome(page: Page): Promise<number> {
-  await page.getByRole('region', { name: '首页销售预览' }).getByText('今日已开').waitFor({ timeout: 120_000 });
+  await page
+    .getByRole('region', { name: '首页销售预览' })
+    .getByText('今日已开')
+    .waitFor({ timeout: 120_000 });
   return Date.now();
 }
 
 /** Puts a large business in the place of the one that was pulled. It is the same one, with more goods and trade. */
-function enlargeCatalog(): void {
+async function enlargeCatalog(): Promise<void> {
   const [pulled = ''] = globSync('catalog/*/initial/catalog.db', { cwd: data });
   const file = join(data, pulled);
   const small = new DatabaseSync(file);
@@ -79,14 +98,26 @@ function enlargeCatalog(): void {
   const ownIndexes = small.prepare(`select sql from sqlite_master where name like 'idx_desktop_%'`).all();
   small.close();
 
-  const { file: large } = cachedShopFile({ skus: 100_000, movements: 1_000_000 });
+  const { file: large, tenantId } = cachedShopFile({ skus: 100_000, movements: 1_000_000 });
   rmSync(file);
   copyFileSync(large, file, constants.COPYFILE_FICLONE);
-  using catalog = new DatabaseSync(file);
+  const catalog = new DatabaseSync(file);
   for (const { sql } of ownIndexes) catalog.exec(String(sql));
   const insert = catalog.prepare('insert into local_storage (key, value) values (?, ?)');
   for (const { key, value } of settings) insert.run(String(key), String(value));
-  catalog.exec(`pragma user_version = ${desktopSchema.version}`);
+  catalog.exec(`pragma user_version = ${desktopSchema.version}; ${DEFAULT_STATISTICS_SQL}`);
+  catalog.close();
+  await addUpBalances(file, tenantId);
+}
+
+/** What the client does at the end of its first synchronisation. */
+async function addUpBalances(file: string, tenantId: string): Promise<void> {
+  const storage = new Storage({ file, schema: desktopSchema });
+  const database = new Database(storage, MOBILE_MODEL_CLASSES);
+  bindProjectionHintStorage(database, createDatabaseLocalStorage(database));
+  await new InventoryProjectionService(database).initialBuildForTenant(tenantId);
+  await new PartnerAccountProjectionService(database).initialBuildForTenant(tenantId);
+  storage.close();
 }
 
 function findFirstPaint(): Promise<number> {
@@ -98,18 +129,18 @@ function findFirstPaint(): Promise<number> {
   });
 }
 
-interface Calls {
-  readonly channel: string;
-  readonly args: readonly unknown[];
-  readonly rounds: number;
+type Request = readonly [channel: string, ...args: readonly unknown[]];
+
+async function measureCalls(page: Page, request: Request, rounds: number) {
+  return summarise(await page.evaluate(timeCalls, { request, rounds }));
 }
 
 /** The page's clock is too coarse for one call, so it times them by the dozen. */
-async function timeCalls({ channel, args, rounds }: Calls): Promise<number[]> {
+async function timeCalls({ request, rounds }: { request: Request; rounds: number }): Promise<number[]> {
   const times: number[] = [];
   for (let round = 0; round < rounds; round++) {
     const start = performance.now();
-    for (let call = 0; call < 12; call++) await desktop.request(channel, ...args);
+    for (let call = 0; call < 12; call++) await desktop.request(...request);
     times.push((performance.now() - start) / 12);
   }
   return times;

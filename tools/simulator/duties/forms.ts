@@ -1,4 +1,4 @@
-import type { ActionFields, CatalogActionKind, CatalogActions } from '@marwinto/shared/bridge';
+import type { ActionFields, CatalogActionKind, CatalogActions, CatalogView } from '@marwinto/shared/bridge';
 import { standing } from '../books.ts';
 import type { Attempt, Clerk } from '../clerk.ts';
 import type { WantedBill } from '../diary.ts';
@@ -21,7 +21,7 @@ export async function submit<Kind extends CatalogActionKind>(
     const attempt = await clerk.do(kind, fields);
     bill.outcome = outcomeOf(attempt, bill);
     if (attempt.kind === 'done') {
-      [bill.billNo] = standing(clerk.till, bill);
+      bill.billNo = standing(clerk.till, bill)[0] ?? billNoIn(attempt.answer);
       return attempt.answer;
     }
     if (attempt.kind === 'refused' || clerk.random.chance(0.3)) return undefined;
@@ -29,10 +29,16 @@ export async function submit<Kind extends CatalogActionKind>(
   return undefined;
 }
 
-function outcomeOf({ kind }: Attempt<unknown>, { outcome }: WantedBill): WantedBill['outcome'] {
-  if (kind === 'done') return 'booked';
+/** What the user reads, even if the bill has given way meanwhile. */
+function billNoIn(answer: object | null): string | undefined {
+  return (answer as Partial<CatalogView> | null)?.receipt?.billNo;
+}
+
+function outcomeOf(attempt: Attempt<unknown>, { outcome }: WantedBill): WantedBill['outcome'] {
+  if (attempt.kind === 'done') return 'booked';
   // A form that was cut off may have been booked, whatever its repetition is told.
-  return kind === 'refused' && outcome !== 'unknown' ? 'refused' : 'unknown';
+  const isCertain = attempt.kind === 'refused' && !attempt.message.includes('待确认') && !outcome;
+  return isCertain ? 'refused' : 'uncertain';
 }
 
 export async function voidBill<Kind extends CatalogActionKind>(

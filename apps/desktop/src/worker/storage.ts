@@ -27,8 +27,9 @@ export const desktopSchema: Schema = {
   ...sharedSchema,
   version: sharedSchema.version + 1,
   extraSql: (statements, kind) => {
-    const extended = sharedSchema.extraSql?.(statements, kind) ?? statements;
-    return kind === 'setup' ? extended + CASHIER_RECEIPTS_INDEX_SQL : extended;
+    // Before the shared schema's own end, where every index gets its statistics.
+    const own = kind === 'setup' ? statements + CASHIER_RECEIPTS_INDEX_SQL : statements;
+    return sharedSchema.extraSql?.(own, kind) ?? own;
   },
 };
 

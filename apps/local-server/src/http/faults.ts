@@ -24,7 +24,8 @@ export type Fault =
       readonly kind: 'refuse-row';
       readonly table: string;
       readonly code: SyncErrorCode;
-      readonly as: 'conflict' | 'error-detail';
+      /** "orphan": as if the server had no earlier version of the document. */
+      readonly as: 'conflict' | 'error-detail' | 'orphan';
     }
   /** A pull's place is forgotten: that of its next page, or all that went before. */
   | { readonly kind: 'forget-cursor'; readonly of: 'page' | 'catalogue' };

@@ -1,5 +1,6 @@
 import type { SyncChangeSet, SyncPushResponse } from '@marwinto/shared/sync';
 import { buildRejectedMutationConflict } from '@marwinto/shared/sync';
+import { getEntityTypeForTable } from '@marwinto/shared/tables';
 import type { Backend } from '../backend.ts';
 import type { Fault } from '../http/faults.ts';
 import { readProductWithHeads } from './product-heads.ts';
@@ -32,6 +33,16 @@ export function refuseOneRow(
       ...(entityKeyValue && { billNo: entityKeyValue }),
     } as const;
     return { success: false, errorDetails: { [table]: detail } };
+  }
+  if (as === 'orphan') {
+    const bill = {
+      entityType: getEntityTypeForTable(table),
+      entityKey: { field: 'bill_no', value: entityKeyValue ?? '' },
+    };
+    return {
+      success: false,
+      conflicts: [{ type: 'orphan_conflict', table, ...bill, recordId, serverHead: null }],
+    };
   }
   const refusal = { table, recordId, operation, code, message: MESSAGE, entityKeyValue } as const;
   const conflict = buildRejectedMutationConflict({

@@ -1,4 +1,4 @@
-import { type Database, generateId } from '@marwinto/object-store';
+import { generateId } from '@marwinto/object-store';
 import { resolveBillDateAtSubmit } from '@marwinto/shared/calendar';
 import { validateSalesExchangeSettlementPolicy } from '@marwinto/shared/checks';
 import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
@@ -6,18 +6,16 @@ import { getAllocatableSalesExchangeReturnCredit } from '@marwinto/shared/financ
 import { compileExchangeLedger, type LedgerDetailRow } from '@marwinto/shared/ledger';
 import { safeAdd, safeSubtract, sumLineAmounts } from '@marwinto/shared/money';
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
-import type { StockWriteCostPolicyService } from '../cost/index.ts';
 import {
   authorizeRequiredUserSyncWrite,
   type DbTransaction,
-  type dbWriteTransaction,
   type OfflineWritePermit,
   type SalesExchange,
 } from '../database/index.ts';
-import { assertActivePartner, type EventStore } from '../documents/index.ts';
+import { assertActivePartner } from '../documents/index.ts';
 import { applyCompiledLedgerToWdb, readCustomerReturnCreditAllocations } from '../finance/index.ts';
-import { requireLinkedSalesReturnSource } from '../sales/index.ts';
-import type { MaterializedItem, SkuMaterializer } from '../sku-materialisation/index.ts';
+import { type LocalTradeDependencies, requireLinkedSalesReturnSource } from '../sales/index.ts';
+import type { MaterializedItem } from '../sku-materialisation/index.ts';
 import type { SalesExchangeCreateParams } from './create-input.ts';
 import {
   salesExchangeEvents,
@@ -26,14 +24,6 @@ import {
 } from './event-fields.ts';
 import { buildLocalExchangeOutLedgerItems, buildLocalExchangeReturnLedgerItems } from './ledger-items.ts';
 import { validateLinkedOriginalExchangeReturn } from './linked-return.ts';
-
-export interface LocalExchangeDependencies {
-  readonly database: Database;
-  readonly eventStore: EventStore;
-  readonly skuMaterializer: Pick<SkuMaterializer, 'ensureSkuEntities'>;
-  readonly costPolicy: Pick<StockWriteCostPolicyService, 'getBatchPreciseCosts'>;
-  readonly write: typeof dbWriteTransaction;
-}
 
 export interface LocalExchange {
   readonly params: SalesExchangeCreateParams;
@@ -44,7 +34,7 @@ export interface LocalExchange {
 
 /** Stores an exchange with its goods and its money in one write, and answers its header. */
 export function executeLocalExchangeCreate(
-  dependencies: LocalExchangeDependencies,
+  dependencies: LocalTradeDependencies,
   exchange: LocalExchange,
 ): Promise<SalesExchange> {
   const { database, write } = dependencies;
@@ -65,7 +55,7 @@ interface CompiledExchange {
 }
 
 async function compileExchange(
-  { database, skuMaterializer, costPolicy }: LocalExchangeDependencies,
+  { database, skuMaterializer, costPolicy }: LocalTradeDependencies,
   { params, assertBillNoIsFree }: LocalExchange,
   tx: DbTransaction,
 ): Promise<CompiledExchange> {
@@ -155,7 +145,7 @@ function skusOf(items: readonly MaterializedItem[]): string[] {
 }
 
 function writeExchange(
-  { database, eventStore }: LocalExchangeDependencies,
+  { database, eventStore }: LocalTradeDependencies,
   params: SalesExchangeCreateParams,
   { billDate, originalOrderId, ledger }: CompiledExchange,
   transaction: DbTransaction,

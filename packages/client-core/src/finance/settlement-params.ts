@@ -1,25 +1,23 @@
 import type { MoneyUser } from './money-access.ts';
 
-export interface ReceiptParams extends MoneyUser {
-  /** Without the prefix that the receipt's row gets. The server numbers top-ups itself. */
+export interface MoneyParams extends MoneyUser {
+  /** Without the prefix that the row of a receipt or payment gets. */
   readonly billNo: string;
-  readonly customerId: string;
-  readonly customerName: string;
   readonly amount: number;
   readonly paymentMethod?: string | undefined;
-  readonly remark?: string | undefined;
   readonly billDate?: Date | undefined;
+}
+
+export interface ReceiptParams extends MoneyParams {
+  readonly customerId: string;
+  readonly customerName: string;
+  readonly remark?: string | undefined;
   /** A second try under it is the same receipt. */
   readonly clientRequestId?: string | undefined;
 }
 
-export interface PaymentParams extends MoneyUser {
-  /** Without the prefix that the payment's row gets. */
-  readonly billNo: string;
+export interface PaymentParams extends MoneyParams {
   readonly supplierId: string;
   readonly supplierName: string;
-  readonly amount: number;
-  readonly paymentMethod?: string | undefined;
   readonly remark?: string | undefined;
-  readonly billDate?: Date | undefined;
 }

@@ -1,11 +1,13 @@
-import type { Database, RowOf } from '@marwinto/object-store';
+import type { Database, Model, ModelClass, RowOf } from '@marwinto/object-store';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import type {
-  Customer,
-  DbTransaction,
-  OfflineWritePolicy,
-  Supplier,
-  SyncWriteContext,
+import {
+  type Customer,
+  type DbTransaction,
+  findOptionalById,
+  type OfflineWritePolicy,
+  type Supplier,
+  type SyncWriteContext,
+  ValidationError,
 } from '../database/index.ts';
 import {
   NOOP_SYNC_SETTLED_GATE,
@@ -40,6 +42,13 @@ export abstract class ContactWrites {
     this.offlineWrites = offlineWrites;
     this.log = log;
     this.gate = syncSettledGate;
+  }
+
+  /** Somebody else may have deleted the partner since the user opened it. */
+  protected findLive<M extends Model & { readonly isDeleted: boolean }>(model: ModelClass<M>, id: string): M {
+    const partner = findOptionalById(this.database.collection(model), id);
+    if (partner && !partner.isDeleted) return partner;
+    throw new ValidationError('往来单位不存在或已删除');
   }
 
   /** Nothing is logged for a write that names no user. */

@@ -126,7 +126,7 @@ export class CustomerService extends ContactWrites {
       authority: authorizeUserSyncWrite(permit, context),
       writeSync: (_, tx) => {
         const { database } = this;
-        const customer = database.collection(Customer).find(customerId);
+        const customer = this.findLive(Customer, customerId);
         const { tenantId, name, phone, mobile } = customer;
         const nextPhone = (fields.phone ?? phone) || generateUniqueCustomerPhone(database, tenantId);
         // The mobile number is the phone's copy, unless somebody has given another.
@@ -157,7 +157,7 @@ export class CustomerService extends ContactWrites {
     return dbWriteTransaction(this.database, {
       authority: authorizeUserSyncWrite(permit, context),
       writeSync: (_, tx) => {
-        const customer = this.database.collection(Customer).find(customerId);
+        const customer = this.findLive(Customer, customerId);
         assertDefaultCustomerMutable(customer, 'delete');
         const phone = buildDeletedCustomerPhone(customerId);
         customer.prepareUpdate((row) => {

@@ -195,6 +195,15 @@ describe('a supplier', () => {
   });
 });
 
+it.each(['customer', 'supplier'] as const)('a deleted %s can no longer be changed', async (type) => {
+  const { id } = await save(type, { phone: PHONE });
+  await deletePartnerAdmin(scope, type, id, runtime);
+  await expect(save(type, { id, phone: PHONE })).rejects.toThrow('已删除');
+  await expect(deletePartnerAdmin(scope, type, id, runtime)).rejects.toThrow('已删除');
+  expect((await save(type, { phone: PHONE, openingAmount: 5 })).id).not.toBe(id);
+  expect(flows()).toHaveLength(1);
+});
+
 describe('the list of customers', () => {
   it('adds up all debts, whether the balances are ready or not', async () => {
     for (const [index, openingAmount] of [80, -120, 0.1].entries()) {

@@ -3,8 +3,11 @@ import type { CatalogView, QuickCustomer, QuickProduct } from '@marwinto/shared/
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
 import { resolveProductMeasureUnit } from '@marwinto/shared/units';
 import { Customer } from '../database/index.ts';
-import { queryCustomerAssetBalancesByCustomerIds } from '../reads/index.ts';
+import { queryCustomerAssetBalancesByCustomerIds, resolveStoredProductIdentity } from '../reads/index.ts';
 import {
+  fetchProductsByOrderedBusinessIds,
+  type ProductSearchFilters,
+  type ProductSearchOptions,
   ProductSearchService,
   resolvePartnerListSortMode,
   searchPartnerPage,
@@ -48,21 +51,34 @@ async function searchProducts(
   limit: number,
   shopId?: string,
 ): Promise<QuickProduct[]> {
-  const { items } = await new ProductSearchService(database, tenantId).search(
-    { keyword, shopId, limit, searchScene: 'selection', inputSource: 'keyboard' },
-    { status: 'active', browseAll: true },
-  );
-  return items.map(({ productBusinessId, productCode, specMode, retailPrice, readPack }) => {
-    const unit = resolveProductMeasureUnit(readPack);
+  const search = new ProductSearchService(database, tenantId);
+  const filters = { status: 'active', browseAll: true };
+  const ids = keyword
+    ? await findProductIds(search, { keyword, shopId, limit }, filters)
+    : search.listNewestBusinessIds(filters, limit);
+  return fetchProductsByOrderedBusinessIds(search.searchContext, ids).map((product) => {
+    const unit = resolveProductMeasureUnit({ measureUnit: product.measure_unit });
     return {
-      id: productBusinessId,
-      label: productCode,
-      specMode,
-      retailPrice,
+      id: product.business_id,
+      label: resolveStoredProductIdentity(product).code,
+      specMode: product.spec_mode === 'multi' ? 'multi' : 'single',
+      retailPrice: product.retail_price,
       ...(unit && { measureUnit: unit.id }),
-      baseUnitName: readPack.baseUnitName ?? null,
+      baseUnitName: product.base_unit_name || null,
     };
   });
+}
+
+async function findProductIds(
+  search: ProductSearchService,
+  options: ProductSearchOptions,
+  filters: ProductSearchFilters,
+): Promise<readonly string[]> {
+  const { items } = await search.search(
+    { ...options, searchScene: 'selection', inputSource: 'keyboard' },
+    filters,
+  );
+  return items.map(({ productBusinessId }) => productBusinessId);
 }
 
 function searchShopCustomers(

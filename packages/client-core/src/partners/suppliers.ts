@@ -51,7 +51,7 @@ export class SupplierService extends ContactWrites {
     return dbWriteTransaction(this.database, {
       authority: authorizeUserSyncWrite(permit, context),
       writeSync: (_, tx) => {
-        const supplier = this.database.collection(Supplier).find(supplierId);
+        const supplier = this.findLive(Supplier, supplierId);
         const { tenantId, name, phone } = supplier;
         if (fields.name && fields.name !== name) {
           assertSupplierNameUnique(this.database, tenantId, fields.name, supplierId);
@@ -74,7 +74,7 @@ export class SupplierService extends ContactWrites {
     return dbWriteTransaction(this.database, {
       authority: authorizeUserSyncWrite(permit, context),
       writeSync: (_, tx) => {
-        const supplier = this.database.collection(Supplier).find(supplierId);
+        const supplier = this.findLive(Supplier, supplierId);
         const { name } = supplier;
         supplier.prepareUpdate((row) => {
           row.name = buildDeletedSupplierName(supplierId);

@@ -1,6 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import { describe, expect, it } from 'vitest';
 import {
+  Customer,
   InventoryTransfer,
   ProductSku,
   Receipt,
@@ -100,6 +101,17 @@ describe('a list of documents', () => {
     );
     const query = buildInventoryTransferListQuery({ tenantId: TENANT, ...route });
     expect((await list(database, query)).billNos).toEqual(expected);
+  });
+
+  it('finds the documents of all partners whose names may be meant', async () => {
+    const database = openTestDatabase();
+    const names = Array.from({ length: 60 }, (_, index) => `张${index}`);
+    const partners = names.map((name) => ({ id: name, name, pinyin: 'zhang' }));
+    const receipts = names.map((name) => ({ bill_no: name, customer_id: name, customer_name: name }));
+    await storeCurrentRows(database, Customer, ...partners);
+    await storeCurrentRows(database, Receipt, ...receipts);
+    const query = buildReceiptListQuery(TENANT, { searchQuery: 'zhang', allowAsciiPinyin: true });
+    expect((await list(database, query, { offset: 0, limit: 100 })).billNos).toHaveLength(60);
   });
 
   it('takes no name from outside into its SQL', async () => {

@@ -17,6 +17,9 @@ import { pageEndsOf } from './page-ends.ts';
 
 export const DOCUMENT_LIST_PAGE_SIZE = 50;
 
+/** Letters can mean hundreds of partners, and nobody can tell which of their documents a list leaves out. */
+const MAX_PARTNERS = 2000;
+
 export interface DocumentListWindow {
   readonly offset: number;
   readonly limit: number;
@@ -47,7 +50,10 @@ export function fetchPartnersByPinyinKeyword(
   keyword: string,
   options: { readonly allowAsciiPinyin?: boolean | undefined } = {},
 ): PartnerSearchMatch {
-  const partners = searchPartnersByKeyword(database, tenantId, entity, keyword, { ...options, limit: Number.MAX_SAFE_INTEGER });
+  const partners = searchPartnersByKeyword(database, tenantId, entity, keyword, {
+    ...options,
+    limit: MAX_PARTNERS,
+  });
   return { ids: partners.map(({ id }) => id), names: partners.map(({ name }) => name) };
 }
 

@@ -36,7 +36,8 @@ export interface SaleTerms {
 /** Gets the prepared rows of a sale that the server is to store, in place of the database. */
 export type SaleCapture = NonNullable<DbWriteSpec<SalesOrder>['captureForRemoteCommit']>;
 
-export interface LocalSaleDependencies {
+/** What storing a sale or an exchange on this device takes. */
+export interface LocalTradeDependencies {
   readonly database: Database;
   readonly eventStore: EventStore;
   readonly skuMaterializer: Pick<SkuMaterializer, 'ensureSkuEntities'>;
@@ -57,7 +58,7 @@ export interface LocalSale {
 
 /** Stores a sale with its goods and its money in one write, or has its rows captured, and answers its header. */
 export function executeLocalSaleCreate(
-  dependencies: LocalSaleDependencies,
+  dependencies: LocalTradeDependencies,
   sale: LocalSale,
 ): Promise<SalesOrder> {
   const { database, write } = dependencies;
@@ -77,7 +78,7 @@ interface CompiledSale {
 }
 
 async function compileSale(
-  { database, skuMaterializer, costPolicy }: LocalSaleDependencies,
+  { database, skuMaterializer, costPolicy }: LocalTradeDependencies,
   { params, terms, newProducts, assertBillNoIsFree, captureForRemoteCommit }: LocalSale,
   tx: DbTransaction,
 ): Promise<CompiledSale> {
@@ -129,7 +130,7 @@ async function compileSale(
 }
 
 function writeSale(
-  { database, eventStore }: LocalSaleDependencies,
+  { database, eventStore }: LocalTradeDependencies,
   params: SalesOrderCreateInput,
   { billDate, ledger }: CompiledSale,
   transaction: DbTransaction,

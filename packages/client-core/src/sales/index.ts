@@ -2,7 +2,7 @@ export * from './cancel/index.ts';
 export * from './cash-sale/index.ts';
 export * from './cash-sale-input.ts';
 export * from './create-input.ts';
-export type { SaleCapture, SaleTerms } from './create-local.ts';
+export type { LocalTradeDependencies, SaleCapture, SaleTerms } from './create-local.ts';
 export * from './event-fields.ts';
 export * from './ledger-line.ts';
 export * from './line-builder/index.ts';

@@ -1,7 +1,8 @@
-import { type Database, generateId } from '@marwinto/object-store';
+import type { Database } from '@marwinto/object-store';
 import { formatDate, toDate } from '@marwinto/shared/calendar';
 import type { RetailSaleResult } from '@marwinto/shared/server-api';
 import type { SalesOrder } from '../database/index.ts';
+import { type OnlineCancellation, toOnlineCancellation } from '../documents/index.ts';
 import type { MaterializedItem } from '../sku-materialisation/index.ts';
 import { buildSaleCommandInput, type OnlineTradeCommandClient } from '../trading/index.ts';
 import type { SalesOrderCreateInput } from './create-input.ts';
@@ -84,7 +85,7 @@ function toAcceptedSale(result: RetailSaleResult, input: SalesOrderCreateInput):
   };
 }
 
-export type CancelledSale = ReturnType<typeof toOnlineCancellation<SalesOrder, (typeof salesOrderEvents.fields)[number]>>;
+export type CancelledSale = OnlineCancellation<SalesOrder, (typeof salesOrderEvents.fields)[number]>;
 
 export async function executeOnlineSaleCancel({
   database,

@@ -1,4 +1,5 @@
 export {
+  fetchProductsByOrderedBusinessIds,
   fetchProductsForQueryScope,
   getSupplierProductBusinessIds,
   type ProductQueryScope,

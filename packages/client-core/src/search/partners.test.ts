@@ -75,6 +75,13 @@ describe('the list of partners', () => {
     const second = list(database, { limit: 3, offset: first.nextOffset });
     expect([first.hasMore, second.hasMore, second.names]).toEqual([true, false, ['刘超', '散户']]);
     expect(() => list(database, { limit: 0 })).toThrow('limit must be positive');
+
+    const byPinyin = { keyword: 'hejing', limit: 1 };
+    expect([0, 1, 2].map((offset) => list(database, { ...byPinyin, offset }).names)).toEqual([
+      ['何静'],
+      ['贺婧'],
+      [],
+    ]);
   });
 
   it.each([

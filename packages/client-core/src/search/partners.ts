@@ -76,8 +76,7 @@ function resolvePrimaryPartnerPage(
   }
   const statement = buildPartnerListPageSql(request);
   const rows = statement && database.storage.all<PartnerPageRow>(statement.sql, statement.params);
-  const isFirstPage = request.offset === 0;
-  if (!rows || (isFirstPage && literalSqlMissedKeyword(request.keyword, rows.length))) {
+  if (!rows || literalSqlMissedKeyword(request.keyword, rows.length)) {
     return paginateMaterializedPartners(database, request);
   }
   return { rows: rows.slice(0, request.limit), hasMore: rows.length > request.limit };

@@ -75,7 +75,7 @@ describe('a keyword', () => {
     expect((await searcher(shop).find(keyword))[0]).toBe(code);
   });
 
-  it('finds the goods in stock behind any number of newer ones that are sold out', async () => {
+  it('finds the goods that move behind any number of newer ones that are sold out', async () => {
     const shop = await SearchableShop.with('夏100连衣裙');
     await shop.move('夏100连衣裙 均色/均码', 1);
     const newer = Array.from({ length: 120 }, (_, index) => `秋${index}连衣裙`);
@@ -84,8 +84,9 @@ describe('a keyword', () => {
       Product,
       ...newer.map((code) => ({ business_id: code, code, status: 'active' as const, created_at: 5000 })),
     );
-    const inStock = { ...CATALOGUE, onlyWithStock: true };
-    expect(await searcher(shop).find('连衣裙', inStock)).toEqual(['夏100连衣裙']);
+    const { find } = searcher(shop);
+    expect((await find('连衣裙'))[0]).toBe('夏100连衣裙');
+    expect(await find('连衣裙', { ...CATALOGUE, onlyWithStock: true })).toEqual(['夏100连衣裙']);
   });
 
   it('finds what was changed the moment before, by whatever way', async () => {

@@ -104,6 +104,14 @@ export class ProductSearchService extends BaseDomainService {
     }
   }
 
+  /** For whoever reads the newest products himself: what belongs to them is a thousand rows. */
+  listNewestBusinessIds(filters: ProductSearchFilters, limit: number): readonly string[] {
+    const scope = resolveProductQueryScope(this.searchContext, {}, filters);
+    return fetchProductsForQueryScope(this.searchContext, scope)
+      .slice(0, limit)
+      .map(({ businessId }) => businessId);
+  }
+
   /** Inactive products too, with their suppliers. */
   searchByBusinessIds(businessIds: readonly string[], shopId?: string): readonly ProductSearchItem[] {
     try {
@@ -188,9 +196,7 @@ export class ProductSearchService extends BaseDomainService {
       context,
       buildProductSearchIntent(options.keyword),
     );
-    // The most recent matches may all be sold out while older ones are in stock.
-    const wanted = filters.onlyWithStock ? { ...options, limit: Number.POSITIVE_INFINITY } : options;
-    const recalled = resolveProductSearchRecall(context, wanted, filters, intent);
+    const recalled = resolveProductSearchRecall(context, options, filters, intent);
     const offered = filters.onlyWithStock ? this.keepInStock(recalled, options, filters) : recalled;
     const ranked = await sortResults(context, this.reads, offered, { intent, options, snapshot });
     const { customFilter } = filters;

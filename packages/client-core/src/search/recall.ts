@@ -22,8 +22,8 @@ import { ASCII_PINYIN_REGEX } from './text-query.ts';
 
 type Products = readonly IndexedProduct[];
 
-const PINYIN_RECALL_LIMIT = 300;
-const SKU_RECALL_LIMIT = 50;
+/** The newest come first here, but ranking may prefer old ones that sell, and the stock filter those that are left. */
+const MAX_RECALLED = 2000;
 const MIN_SKU_KEYWORD_LENGTH = 2;
 
 const PRODUCT_CJK_TIER3_ADAPTER: CjkTier3Adapter<IndexedProduct> = {
@@ -46,7 +46,7 @@ export function resolveProductSearchRecall(
   if (keyword === '') return fetchProductsForQueryScope(context, scope);
 
   const { hProbe, nTerms } = intent;
-  const plan = buildProductSearchRecallPlan(intent, { limit: options.limit });
+  const plan = buildProductSearchRecallPlan(intent, { limit: MAX_RECALLED });
   const recalled: IndexedProduct[] = [];
   let hasNLiteralHit = false;
   for (const group of plan.groups) {
@@ -139,7 +139,7 @@ function fetchHomophoneProducts(
   term: string,
 ): Products {
   const probe = deriveFullPinyin(normalizeCjkSearchKeyword(term));
-  return findInScope(context, scope, { texts: ['pinyin'], probe, limit: PINYIN_RECALL_LIMIT });
+  return findInScope(context, scope, { texts: ['pinyin'], probe, limit: MAX_RECALLED });
 }
 
 export function fetchCjkTier3Products(
@@ -165,7 +165,7 @@ function fetchProductsByLetters(
   return findInScope(context, scope, {
     texts: ['pinyin', 'letters'],
     probe: keyword,
-    limit: PINYIN_RECALL_LIMIT,
+    limit: MAX_RECALLED,
   });
 }
 
@@ -175,5 +175,5 @@ export function fetchProductsBySkuOrBarcode(
   keyword: string,
 ): Products {
   if (keyword.trim().length < MIN_SKU_KEYWORD_LENGTH) return [];
-  return findInScope(context, scope, { texts: ['skus'], probe: keyword, limit: SKU_RECALL_LIMIT });
+  return findInScope(context, scope, { texts: ['skus'], probe: keyword, limit: MAX_RECALLED });
 }

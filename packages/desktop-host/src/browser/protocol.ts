@@ -74,6 +74,14 @@ export interface Commands {
   'Runtime.addBinding': [{ readonly name: string; readonly executionContextName?: string }, Empty];
   'Runtime.enable': [Empty, Empty];
   'Runtime.runIfWaitingForDebugger': [Empty, Empty];
+  'Runtime.callFunctionOn': [
+    {
+      readonly functionDeclaration: string;
+      readonly arguments: readonly { readonly value: string }[];
+      readonly executionContextId: number;
+    },
+    Empty,
+  ];
   'Runtime.evaluate': [
     {
       readonly expression: string;

@@ -60,11 +60,12 @@ export class Bridge {
   }
 
   private post(document: number, message: HostMessage): void {
-    const text = JSON.stringify(JSON.stringify(message));
     this.session
-      .send('Runtime.evaluate', {
-        expression: `${BINDING}(${JSON.stringify(this.key)}, ${text})`,
-        contextId: document,
+      .send('Runtime.callFunctionOn', {
+        functionDeclaration: `(key, text) => ${BINDING}(key, text)`,
+        // As one text: within an expression the browser would have to compile a whole catalogue.
+        arguments: [{ value: this.key }, { value: JSON.stringify(message) }],
+        executionContextId: document,
       })
       // The document that asked has been left meanwhile: nobody waits for this any more.
       .catch(() => undefined);

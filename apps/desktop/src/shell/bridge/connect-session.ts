@@ -93,6 +93,9 @@ async function openAccount(window: DesktopHost, options: SessionOptions): Promis
 
   const runs = new CatalogRuns(session, getReachable);
   const readCatalog = createCatalogReader({ program: options.workerProgram });
+  const stored = session.getAuthContext();
+  // It starts while the page does.
+  if (stored && session.verified) readCatalog.prepare(directory, stored);
   const catalog = new CatalogClient({ session, runs, readCatalog, directory });
   const schedule = new SyncSchedule({
     serverAddress,

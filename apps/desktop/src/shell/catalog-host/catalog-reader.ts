@@ -3,7 +3,12 @@ import { startChild } from '@marwinto/desktop-host';
 import type { CatalogAction, CatalogActionKind, CatalogScope } from '@marwinto/shared/bridge';
 import type { SyncTransport } from '../../worker/messages.ts';
 import { ACTION_EFFECTS } from './action-effects.ts';
-import { currentGeneration, openCatalogDirectory, startGeneration } from './generation.ts';
+import {
+  type CatalogIdentity,
+  currentGeneration,
+  openCatalogDirectory,
+  startGeneration,
+} from './generation.ts';
 import { cancelled, ServerPatience, type SyncHistory, untilAborted } from './server-patience.ts';
 import { dispatchTransportMessage } from './transport.ts';
 import { WorkerProcess } from './worker-process.ts';
@@ -24,6 +29,8 @@ export interface CatalogReader {
     signal?: AbortSignal,
     action?: CatalogAction,
   ): Promise<unknown>;
+  /** Starts the worker for the first run that is to come. */
+  prepare(directory: string, scope: CatalogIdentity): void;
   /** Ends the worker once all runs asked for before have ended. */
   close(): Promise<void>;
 }
@@ -54,7 +61,11 @@ export function createCatalogReader(options: CatalogReaderOptions): CatalogReade
     const catalog = openCatalogDirectory(directory, scope);
     return await host.run({ catalog, scope, keyword, sync, signal, action });
   }
-  return Object.assign(readCatalog, { close: () => host.close() });
+  return Object.assign(readCatalog, {
+    prepare: (directory: string, scope: CatalogIdentity) =>
+      host.prepare(openCatalogDirectory(directory, scope)),
+    close: () => host.close(),
+  });
 }
 
 /** Keeps one worker for the folder in use and gives it one run at a time. */
@@ -92,6 +103,11 @@ class CatalogHost {
         })
         .then(resolve, reject);
     });
+  }
+
+  prepare(catalog: string): void {
+    // Why it can't start is told to the first run.
+    this.queue = this.queue.then(() => this.workerFor(currentGeneration(catalog))).catch(() => undefined);
   }
 
   /** Settles when the worker is through with the run, which for a cancelled one is after `cancel`. */

@@ -8,8 +8,14 @@ import type { CatalogScope } from '../../worker/messages.ts';
 const ORIGINAL_CATALOG_NAMESPACE = 24;
 const MARKER = /^(initial|[a-f0-9-]{36})$/;
 
+/** Whose catalog it is. */
+export type CatalogIdentity = Pick<CatalogScope, 'tenantId' | 'userId' | 'shopId'>;
+
 /** The folder of everything that this device keeps for one user in one shop. */
-export function openCatalogDirectory(directory: string, { tenantId, userId, shopId }: CatalogScope): string {
+export function openCatalogDirectory(
+  directory: string,
+  { tenantId, userId, shopId }: CatalogIdentity,
+): string {
   const identity = JSON.stringify([tenantId, userId, shopId, ORIGINAL_CATALOG_NAMESPACE]);
   const key = createHash('sha256').update(identity).digest('hex');
   const catalog = join(directory, 'catalog', key);

@@ -40,7 +40,7 @@ export interface Application {
   /** The program that tries a migration on a scratch database. */
   readonly probeFile: string;
   /** Serves the page's requests from before its first line runs. */
-  connectSession(window: DesktopHost, pageFile: string): void;
+  connectSession(window: DesktopHost, pageFile: string): void | Promise<void>;
   /** Where pictures may come from besides secure servers: this machine's own, which speaks plain HTTP. */
   readonly imageSource?: string | undefined;
   readonly headless?: boolean | undefined;
@@ -107,7 +107,7 @@ async function openMainWindow(application: Application): Promise<DesktopHost> {
   );
   window.handle('open-external-url', openLink);
 
-  application.connectSession(window, pageFile);
+  await application.connectSession(window, pageFile);
   await window.load({
     folder: dirname(pageFile),
     document: basename(pageFile),

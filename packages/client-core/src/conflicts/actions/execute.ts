@@ -1,4 +1,5 @@
 import type { Database } from '@marwinto/object-store';
+import { recordSessionDiagnostic } from '../../diagnostics/index.ts';
 import type { ConflictPhase } from '../../sync/manager/conflict-resolver.ts';
 import { decideIntent, type IntentAction } from '../decisions/index.ts';
 import {
@@ -57,6 +58,7 @@ export async function executeIntentAction(
   const { aggregateKey, conflictKeys } = intent;
   const decision = decideIntent(intent);
   const audit = [{ aggregateKey, ...decision }];
+  recordSessionDiagnostic('sync.conflict_decision', { phase, ...decision });
   try {
     const outcome = await ACTIONS[decision.action](database, intent, phase);
     return outcome ?? { status: 'handled', handledConflictKeys: conflictKeys, errors: [], audit };

@@ -1,7 +1,9 @@
 import type { Database } from '@marwinto/object-store';
+import type { SyncConflict } from '@marwinto/shared/sync';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
 import { bindConflictArchiveSender } from '../../sync/conflict-archive/index.ts';
+import { readUnseenSyncNotices } from '../../sync/notices/index.ts';
 import { columnOf, idsIn, type RowsByTable, storeWaiting, TENANT } from '../testing/rows.ts';
 import {
   type OrderTable,
@@ -10,6 +12,7 @@ import {
   rollBackWithoutDraft,
   rollbackOrderKeysServerWinsWithArchive,
 } from './index.ts';
+import { recoverSalesReturnVoidConflicts } from './void-recovery/index.ts';
 
 let database: Database;
 beforeEach(() => {
@@ -98,6 +101,41 @@ describe('a new number', () => {
     await expect(renumber('sales_orders')).rejects.toThrow('no unsynced header for sales_orders/SO-A');
     await expect(renumber('customers')).rejects.toThrow('customers is not an order table');
   });
+});
+
+it('tells of each bill that a refused exchange takes along', async () => {
+  await storeWaiting(database, {
+    sales_exchanges: [{ id: 'exchange', bill_no: 'EX-1', ...first }],
+    sales_orders: [{ id: 'sale', bill_no: 'SO-2', ...first }],
+    settlement_allocations: [
+      {
+        id: 'credit',
+        direction: 'receipt',
+        source_type: 'sales_exchange_return',
+        source_bill_no: 'EX-1',
+        order_table: 'sales_orders',
+        order_bill_no: 'SO-2',
+        action: 'allocate',
+        amount: 5,
+      },
+    ],
+  });
+  const conflict = {
+    type: 'rejected_mutation',
+    table: 'sales_exchanges',
+    recordId: 'exchange',
+    operation: 'create',
+    code: 'CAUSALITY_CONFLICT',
+    message: '原销售单已作废',
+    context: { reason: 'sales_exchange_source_unavailable' },
+    entityType: 'order',
+    entityKey: { field: 'bill_no', value: 'EX-1' },
+    localRecord: { id: 'exchange', tenant_id: TENANT },
+  } as SyncConflict;
+  expect(await recoverSalesReturnVoidConflicts(database, [conflict])).toEqual([]);
+  expect(idsIn(database)).toEqual({});
+  const notices = readUnseenSyncNotices(database, { tenantId: TENANT, shopId: '' });
+  expect(notices.map(({ label }) => label).sort()).toEqual(['退换货单 EX-1', '销售单 SO-2']);
 });
 
 describe('a rollback', () => {

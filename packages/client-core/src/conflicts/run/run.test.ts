@@ -2,6 +2,7 @@ import type { Database } from '@marwinto/object-store';
 import type { SyncConflict } from '@marwinto/shared/sync';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
+import { bindConflictArchiveSender } from '../../sync/conflict-archive/index.ts';
 import { readUnseenSyncNotices } from '../../sync/notices/index.ts';
 import { purgeUnsyncedLocalChanges } from '../purge/index.ts';
 import { columnOf, idsIn, type RowsByTable, storeWaiting, TENANT } from '../testing/rows.ts';
@@ -120,6 +121,38 @@ describe('a refused row', () => {
 });
 
 describe('a change that the server refuses', () => {
+  it('of a product is taken back, however late the server can keep it, and no other edit is lost', async () => {
+    const head = { business_id: 'p', is_latest: true, _status: 'updated', _changed: 'retail_price' } as const;
+    await storeWaiting(database, {
+      products: [{ id: 'product', code: 'A1', retail_price: 30, ...head }],
+      product_skus: [{ id: 'sku', retail_price: 30, ...head, business_id: 's', product_business_id: 'p' }],
+    });
+    const serverRecord = { id: 'product', tenantId: TENANT, businessId: 'p', code: 'A1', retailPrice: 10 };
+    const conflict = refused('products', 'product', {
+      operation: 'update',
+      entityType: 'product',
+      entityKey: { field: 'business_id', value: 'p' },
+      serverRecord,
+    });
+    let uploads = 0;
+    bindConflictArchiveSender(async (request) => {
+      if (uploads++ === 0) throw new Error('offline');
+      return { completedDigest: 'digest' in request ? request.digest : null } as never;
+    });
+    try {
+      expect(await resolveSyncConflicts(database, [conflict], 'push')).toMatchObject({
+        remainingConflicts: [],
+      });
+    } finally {
+      bindConflictArchiveSender(undefined);
+    }
+    expect(columnOf(database, 'products', 'retail_price')).toEqual({ product: 10 });
+    expect(columnOf(database, 'products', '_status')).toEqual({ product: 'synced' });
+    // The server has not said what it has of the SKU.
+    expect(columnOf(database, 'product_skus', '_status')).toEqual({ sku: 'updated' });
+    expect(told()).toEqual(['A1']);
+  });
+
   it('of an opening balance is taken back with its log', async () => {
     const flow = {
       id: 'f',

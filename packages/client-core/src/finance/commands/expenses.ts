@@ -1,31 +1,26 @@
-import { type Database, eq, oneOf } from '@marwinto/object-store';
+import type { Database } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import { buildExpenseReverseBillNo, generateBillNo } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { EXPENSE_REVERSE_PREFIX } from '@marwinto/shared/vocabulary';
-import { dbWriter, Expense, ValidationError } from '../../database/index.ts';
-import { authorizeMoneyWrite, type MoneyUser } from '../money-access.ts';
+import { dbWriter, ValidationError } from '../../database/index.ts';
+import { authorizeMoneyWrite } from '../money-access.ts';
 import type { MoneyFlowService } from '../money-flow-service.ts';
+import { findExpense } from '../reversals/index.ts';
+import type { MoneyParams } from '../settlement-params.ts';
 import { type FinanceRuntime, type FinanceScope, isPositiveAmount, trimmed, userOf } from './access.ts';
+import type { MoneyCommand } from './inputs.ts';
 
-export interface ExpenseCommand {
+export interface ExpenseCommand extends MoneyCommand {
   readonly expenseType: string;
-  readonly amount: number;
-  readonly paymentMethod?: string | undefined;
   readonly payee?: string | undefined;
   readonly description?: string | undefined;
-  readonly clientRequestId?: string | undefined;
-  readonly billNo?: string | undefined;
 }
 
-export interface ExpenseParams extends MoneyUser {
-  readonly billNo: string;
+export interface ExpenseParams extends MoneyParams {
   readonly expenseType: string;
-  readonly amount: number;
-  readonly paymentMethod?: string | undefined;
   readonly payee?: string | undefined;
   readonly description?: string | undefined;
-  readonly billDate?: Date | undefined;
 }
 
 export async function createExpenseAdmin(
@@ -72,20 +67,13 @@ export async function voidExpenseAdmin(
 ): Promise<void> {
   const { tenantId, shopId, permissions } = scope;
   if (!matchesPermission(permissions, 'sales.expense')) throw new ValidationError('当前账号无权作废费用单');
-  const rows = database
-    .collection(Expense)
-    .query(
-      eq('tenant_id', tenantId),
-      eq('shop_id', shopId),
-      eq('is_deleted', false),
-      oneOf('bill_no', [billNo, EXPENSE_REVERSE_PREFIX + billNo]),
-    )
-    .rows();
-  const isReversal = billNo.startsWith(EXPENSE_REVERSE_PREFIX);
-  const expense = rows.find((row) => row.bill_no === billNo && !isReversal && row.amount > 0);
-  if (!expense) throw new ValidationError('本门店未找到该费用单');
-  const reverseBillNo = buildExpenseReverseBillNo(billNo);
-  if (rows.some((row) => row.bill_no === reverseBillNo)) throw new ValidationError('该费用单已作废');
+  const expense = findExpense(database, tenantId, billNo, shopId);
+  if (!expense || billNo.startsWith(EXPENSE_REVERSE_PREFIX) || expense.amount <= 0) {
+    throw new ValidationError('本门店未找到该费用单');
+  }
+  if (findExpense(database, tenantId, buildExpenseReverseBillNo(billNo), shopId)) {
+    throw new ValidationError('该费用单已作废');
+  }
   if (expense._status !== 'synced') throw new ValidationError('仅支持作废已同步的费用单');
   await money.reverseExpense({ ...userOf(scope), billNo });
 }

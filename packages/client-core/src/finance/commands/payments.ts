@@ -1,6 +1,5 @@
-import { type Database, eq, oneOf } from '@marwinto/object-store';
+import type { Database } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
-import type { DocumentSettlementTarget } from '@marwinto/shared/bridge';
 import {
   buildPaymentBillNo,
   DOCUMENT_PARTNER_LINKS,
@@ -14,6 +13,7 @@ import { assertActivePartner, findActivePartner } from '../../documents/index.ts
 import { executeAutoAllocatedPayment, executeLinkedPayment } from '../document-settlement/index.ts';
 import { authorizeMoneyWrite } from '../money-access.ts';
 import type { MoneyFlowService } from '../money-flow-service.ts';
+import { findMoneyRow, findPaymentBySourceBillNo } from '../reversals/index.ts';
 import type { PaymentParams } from '../settlement-params.ts';
 import {
   type FinanceRuntime,
@@ -24,20 +24,11 @@ import {
   userOf,
   VOID_REASON,
 } from './access.ts';
-import { type ChosenDocument, resolveChosenDocuments } from './chosen-documents.ts';
+import { resolveChosenDocuments } from './chosen-documents.ts';
+import type { SettlementCommand } from './inputs.ts';
 
-export interface PaymentCommand {
+export interface PaymentCommand extends SettlementCommand {
   readonly supplierId: string;
-  readonly amount: number;
-  readonly paymentMethod?: string | undefined;
-  readonly remark?: string | undefined;
-  readonly clientRequestId?: string | undefined;
-  readonly billNo?: string | undefined;
-  /** The one purchase order that is paid. */
-  readonly documentTarget?: DocumentSettlementTarget | null | undefined;
-  readonly linkedOrders?: readonly ChosenDocument[] | undefined;
-  /** Pays what the shop owes, the oldest first. */
-  readonly allocationMode?: 'auto' | undefined;
 }
 
 /** Answers the number of the payment, without the prefix that its row carries. */
@@ -128,24 +119,14 @@ export async function voidPaymentAdmin(
     throw new ValidationError('当前账号无权作废付款单');
   }
   const source = normalizePaymentSourceBillNo(billNo);
-  const [paymentBillNo, cancelBillNo] = [buildPaymentBillNo(source), buildPaymentBillNo(source, 'cancel')];
-  const rows = database
-    .collection(Payment)
-    .query(
-      eq('tenant_id', tenantId),
-      eq('shop_id', shopId),
-      eq('is_deleted', false),
-      oneOf('bill_no', [paymentBillNo, cancelBillNo]),
-    )
-    .rows();
-  const payment = rows.find(
-    (row) =>
-      row.bill_no === paymentBillNo &&
-      row.reference_type === REFERENCE_TYPES.MANUAL_PAYMENT &&
-      row.amount > 0,
-  );
-  if (!payment) throw new ValidationError('本门店未找到该付款单');
-  if (rows.some((row) => row.bill_no === cancelBillNo)) throw new ValidationError('该付款单已作废');
+  const payment = findPaymentBySourceBillNo(database, tenantId, source, shopId);
+  if (payment?.reference_type !== REFERENCE_TYPES.MANUAL_PAYMENT || payment.amount <= 0) {
+    throw new ValidationError('本门店未找到该付款单');
+  }
+  const cancelBillNo = buildPaymentBillNo(source, 'cancel');
+  if (findMoneyRow(database, Payment, tenantId, cancelBillNo, shopId)) {
+    throw new ValidationError('该付款单已作废');
+  }
   if (payment._status !== 'synced') throw new ValidationError('仅支持作废已同步的付款单');
 
   await runtime.money.reverseManualPayment({ ...userOf(scope), billNo: payment.bill_no, remark: reason });

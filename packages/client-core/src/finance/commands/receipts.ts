@@ -1,6 +1,5 @@
-import { type Database, eq, oneOf } from '@marwinto/object-store';
+import type { Database } from '@marwinto/object-store';
 import { hasAnyPermission } from '@marwinto/shared/access';
-import type { DocumentSettlementTarget } from '@marwinto/shared/bridge';
 import {
   buildReceiptBillNo,
   DOCUMENT_PARTNER_LINKS,
@@ -17,6 +16,7 @@ import { confirmedRetailMode } from '../../trading/index.ts';
 import { executeAutoAllocatedReceipt, executeLinkedReceipt } from '../document-settlement/index.ts';
 import { authorizeMoneyWrite } from '../money-access.ts';
 import type { MoneyFlowService } from '../money-flow-service.ts';
+import { findMoneyRow, findReceiptBySourceBillNo } from '../reversals/index.ts';
 import type { ReceiptParams } from '../settlement-params.ts';
 import {
   type FinanceRuntime,
@@ -27,21 +27,12 @@ import {
   userOf,
   VOID_REASON,
 } from './access.ts';
-import { type ChosenDocument, resolveChosenDocuments } from './chosen-documents.ts';
+import { resolveChosenDocuments } from './chosen-documents.ts';
+import type { SettlementCommand } from './inputs.ts';
 
-export interface ReceiptCommand {
+export interface ReceiptCommand extends SettlementCommand {
   readonly customerId: string;
-  readonly amount: number;
-  readonly paymentMethod?: string | undefined;
-  readonly remark?: string | undefined;
-  readonly clientRequestId?: string | undefined;
-  readonly billNo?: string | undefined;
   readonly isStoredValueTopUp?: boolean | undefined;
-  /** The one document that is settled. */
-  readonly documentTarget?: DocumentSettlementTarget | null | undefined;
-  readonly linkedOrders?: readonly ChosenDocument[] | undefined;
-  /** Settles what the customer owes, the oldest first. */
-  readonly allocationMode?: 'auto' | undefined;
 }
 
 /** Answers the number of the receipt, without the prefix that its row carries. */
@@ -151,23 +142,10 @@ export async function voidReceiptAdmin(
   if (!canVoidReceipt) throw new ValidationError('当前账号无权作废收款单');
 
   const source = normalizeReceiptSourceBillNo(billNo);
-  const [receiptBillNo, cancelBillNo] = [buildReceiptBillNo(source), buildReceiptBillNo(source, 'cancel')];
-  const rows = database
-    .collection(Receipt)
-    .query(
-      eq('tenant_id', tenantId),
-      eq('shop_id', shopId),
-      eq('is_deleted', false),
-      oneOf('bill_no', [receiptBillNo, cancelBillNo]),
-    )
-    .rows();
-  const receipt = rows.find(
-    (row) =>
-      row.bill_no === receiptBillNo &&
-      row.reference_type === REFERENCE_TYPES.MANUAL_RECEIPT &&
-      row.amount > 0,
-  );
-  if (!receipt) throw new ValidationError('本门店未找到该收款单');
+  const receipt = findReceiptBySourceBillNo(database, tenantId, source, shopId);
+  if (receipt?.reference_type !== REFERENCE_TYPES.MANUAL_RECEIPT || receipt.amount <= 0) {
+    throw new ValidationError('本门店未找到该收款单');
+  }
 
   const required = getSyncWriteRequiredPermissions({
     table: 'receipts',
@@ -181,7 +159,10 @@ export async function voidReceiptAdmin(
     const isTopUp = receipt.receipt_kind === STORED_VALUE_TOP_UP;
     throw new ValidationError(isTopUp ? '当前账号无权作废储值充值单' : '当前账号无权作废收款单');
   }
-  if (rows.some((row) => row.bill_no === cancelBillNo)) throw new ValidationError('该收款单已作废');
+  const cancelBillNo = buildReceiptBillNo(source, 'cancel');
+  if (findMoneyRow(database, Receipt, tenantId, cancelBillNo, shopId)) {
+    throw new ValidationError('该收款单已作废');
+  }
   if (receipt._status !== 'synced') throw new ValidationError('仅支持作废已同步的收款单');
 
   await runtime.money.reverseManualReceipt({ ...userOf(scope), billNo: receipt.bill_no, remark: reason });

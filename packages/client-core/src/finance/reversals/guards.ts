@@ -42,7 +42,8 @@ export function findExpense(
   return findMoneyRow(database, Expense, tenantId, billNo, shopId);
 }
 
-function findMoneyRow<M extends Model<MoneyRow>>(
+/** The number is that of the row itself. */
+export function findMoneyRow<M extends Model<MoneyRow>>(
   database: Database,
   model: ModelClass<M>,
   tenantId: string,

@@ -1,21 +1,13 @@
 import type { Database } from '@marwinto/object-store';
 import type { SpecAxisLabels } from '@marwinto/shared/sku';
 import { DEFAULT_BASE_UNIT } from '@marwinto/shared/units';
-import { baseUnitDisplayFields, fetchProductBaseUnitsForHistoryBatch } from '../../reads/index.ts';
+import {
+  baseUnitDisplayFields,
+  fetchProductBaseUnitsForHistoryBatch,
+  type GoodsRow,
+} from '../../reads/index.ts';
 import type { PrintedGoods } from '../line-items/index.ts';
 import { buildProductPrimaryDisplay, buildSkuSpecText } from './frame.ts';
-
-/** What the lines of all documents have in common. */
-interface GoodsRow {
-  readonly product_business_id: string | null;
-  readonly product_code: string | null;
-  readonly sku: string | null;
-  readonly color_name: string | null;
-  readonly size_name: string | null;
-  readonly is_pack_price: boolean | null;
-  readonly pack_ratio: number | null;
-  readonly pack_unit_name: string | null;
-}
 
 export interface PrintedGoodsName extends PrintedGoods {
   readonly code: string;

@@ -32,15 +32,14 @@ export async function listProductsForAdmin(
   { limit = 50, onlyWithStock = false }: ProductSearchOptions = {},
 ): Promise<AdminProductRecord[]> {
   assertMayViewProducts(scope);
+  const text = keyword.trim();
+  const filters = { status: 'active', browseAll: true, onlyWithStock };
+  if (!text && !onlyWithStock) {
+    return hydrateAdminProductsByBusinessIds(database, scope, search.listNewestBusinessIds(filters, limit));
+  }
   const { items } = await search.search(
-    {
-      keyword: keyword.trim(),
-      shopId: scope.shopId,
-      limit,
-      searchScene: 'selection',
-      inputSource: 'keyboard',
-    },
-    { status: 'active', browseAll: true, onlyWithStock },
+    { keyword: text, shopId: scope.shopId, limit, searchScene: 'selection', inputSource: 'keyboard' },
+    filters,
   );
   const ids = items.map(({ productBusinessId }) => productBusinessId);
   return hydrateAdminProductsByBusinessIds(database, scope, ids);

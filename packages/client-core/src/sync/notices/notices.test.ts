@@ -1,6 +1,12 @@
 import { expect, it } from 'vitest';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
-import { acknowledgeSyncNotices, addSyncNotices, noticeOfRow, readUnseenSyncNotices } from './notices.ts';
+import {
+  acknowledgeSyncNotices,
+  addSyncNotices,
+  noticeOfRow,
+  readUnseenSyncNotices,
+  writeWithSyncNotices,
+} from './notices.ts';
 
 it('tells each user once what was given up, and keeps the newest', () => {
   const database = openTestDatabase();
@@ -30,4 +36,19 @@ it('tells each user once what was given up, and keeps the newest', () => {
     'b',
     ...many.slice(50).map(({ id }) => id),
   ]);
+});
+
+it('tells what a write gives up before a program can end, but not of a write that fails', () => {
+  const database = openTestDatabase();
+  const scope = { tenantId: 't', shopId: '' };
+  const notice = { ...scope, id: 'a', label: '销售单 SO-1', reason: '无权开单' };
+  const told = () => readUnseenSyncNotices(database, scope).length;
+  const fail = () => {
+    expect(told()).toBe(1);
+    throw new Error('disk full');
+  };
+  expect(() => writeWithSyncNotices(database, [notice], fail)).toThrow('disk full');
+  expect(told()).toBe(0);
+  writeWithSyncNotices(database, [notice], () => expect(told()).toBe(1));
+  expect(told()).toBe(1);
 });

@@ -50,8 +50,12 @@ const records = [
     group: 'core',
     shortcut: 0,
     load: async () => {
-      const catalog = await account.catalog('');
-      return { ...catalog, ...(await loadReports(catalog, { todayOnly: true })) };
+      // Both at once: the second is worked out while the first is on its way.
+      const [catalog, reports] = await Promise.all([
+        account.catalog(''),
+        loadReports({}, { todayOnly: true }),
+      ]);
+      return { ...catalog, ...reports };
     },
   },
   {
