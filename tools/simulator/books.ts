@@ -76,8 +76,7 @@ export function faultsInBooks(till: Till): string[] {
 }
 
 /** A bill that somebody was told of stands once. Of one that gave way he was told. */
-export function faultsInBills(tills: readonly Till[], diary: Diary): string[] {
-  const { bills, voids } = diary;
+export function faultsInBills(tills: readonly Till[], { bills, voids }: Diary): string[] {
   const tillOf = ({ till }: { readonly till: string }) => tills.find(({ name }) => name === till) as Till;
   return [
     ...bills.flatMap((bill) => {
@@ -88,9 +87,8 @@ export function faultsInBills(tills: readonly Till[], diary: Diary): string[] {
         return [`${bill.remark} of ${bill.table} (${found}) stands, and was refused`];
       }
       if (found.length === 1 || bill.outcome !== 'booked') return [];
-      const billNo = bill.billNo ?? diary.findRefusedBillNo(bill);
-      if (billNo && wasTold(till, billNo)) return [];
-      return [`${bill.remark} of ${bill.table} (${billNo}) is gone, and nobody was told`];
+      if (bill.billNo && wasTold(till, bill.billNo)) return [];
+      return [`${bill.remark} of ${bill.table} (${bill.billNo}) is gone, and nobody was told`];
     }),
     ...voids.flatMap((voided) => {
       const till = tillOf(voided);
@@ -109,7 +107,7 @@ export function faultsInBills(tills: readonly Till[], diary: Diary): string[] {
 }
 
 /** The numbers under which a bill is in the books. */
-export function standing(till: Till, { table, remark }: Pick<WantedBill, 'table' | 'remark'>): string[] {
+function standing(till: Till, { table, remark }: Pick<WantedBill, 'table' | 'remark'>): string[] {
   const column = table === 'expenses' ? 'description' : 'remark';
   return till
     .rows<{ billNo: string }>(

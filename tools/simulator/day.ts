@@ -27,7 +27,7 @@ export async function trade(
   const closing = time.now + random.between(2, 6) * 60 * MINUTE;
   const mortality = random.pick([0, 0, 0.05, 0.2]);
   const share = random.pick([0, 0, 0.1, 0.3]);
-  const refusals = random.pick([0, 0, 0.1]);
+  const refusals = random.pick([0, 0, 0.3]);
   // The server is down all day, and nobody has noticed.
   const isOutage = random.chance(0.4);
   const workAt = async (till: Till, index: number) => {

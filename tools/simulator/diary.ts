@@ -57,12 +57,6 @@ export class Diary {
     return bill;
   }
 
-  /** Of a bill that gave way before anybody could look it up. */
-  findRefusedBillNo({ remark }: WantedBill): string | undefined {
-    const row = new RegExp(`"(?:billNo|referenceNo)":"(?:RCT-|PMT-)?([^"]+)"[^}]*"remark":"[^"]*${remark}"`);
-    return this.lines.map((line) => row.exec(line)?.[1]).find(Boolean);
-  }
-
   noteDiagnostic(event: string, { action, reason }: Readonly<Record<string, unknown>>): void {
     if (event === 'sync.conflict_decision') countOne(this.decisions, `${action}: ${reason}`);
   }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { constants, copyFileSync, globSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -8,8 +9,9 @@ import {
   InventoryProjectionService,
   PartnerAccountProjectionService,
 } from '@marwinto/client-core/projections';
+import { findBrowser } from '@marwinto/desktop-host';
 import { Database, Storage } from '@marwinto/object-store';
-import { report, summarise } from '@marwinto/tools/bench';
+import { measureEach, report, summarise } from '@marwinto/tools/bench';
 import { cachedShopFile } from '@marwinto/tools/shop';
 import type { Page } from 'playwright-core';
 import { desktopSchema } from '../src/worker/storage.ts';
@@ -25,16 +27,22 @@ const data = join(home, 'lanpu');
 const server = await BusinessServer.start(join(data, 'local-server'));
 const start = () => startApplication(home, '--server', server.address);
 
+// On a busy machine it tells how busy.
+const beside = {
+  name: 'a browser alone',
+  measured: await measureEach(startBrowser, { rounds: ROUNDS, warmUp: 1 }),
+};
+
 await (await start()).close();
 report(
   'start to the first paint of the login',
   await measureStarts((page) => page.evaluate(findFirstPaint)),
-  { maxMs: 1500 },
+  { maxMs: 1500, beside },
 );
 
 await signIn();
 await enlargeCatalog();
-report('start to the usable home dashboard', await measureStarts(waitForHome), { maxMs: 2000 });
+report('start to the usable home dashboard', await measureStarts(waitForHome), { maxMs: 2000, beside });
 
 const application = await start();
 await waitForHome(application.page);
@@ -46,7 +54,10 @@ report(
 await application.close();
 
 await server.leave();
-report('start to the usable home dashboard offline', await measureStarts(waitForHome), { maxMs: 1500 });
+report('start to the usable home dashboard offline', await measureStarts(waitForHome), {
+  maxMs: 1500,
+  beside,
+});
 await server.close();
 
 const gallery = await startApplication(home, '--gallery');
@@ -57,6 +68,15 @@ report('page to worker and back', await measureNotes({ kind: 'read' }, 60), { ma
 report('the same with a row written to the disk', await measureNotes({ kind: 'write', text: '一笔' }, 20));
 await gallery.close();
 removeHome(home);
+
+/** Draws one empty page and ends. */
+function startBrowser(): void {
+  const profile = `--user-data-dir=${join(home, 'alone')}`;
+  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  spawnSync(findBrowser() ?? '', ['--headless=new', '--dump-dom', profile, ...sandbox, 'data:text/html,'], {
+    stdio: 'ignore',
+  });
+}
 
 async function measureStarts(findEnd: (page: Page) => Promise<number>, rounds = ROUNDS) {
   const times: number[] = [];

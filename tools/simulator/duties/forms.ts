@@ -1,5 +1,4 @@
-import type { ActionFields, CatalogActionKind, CatalogActions, CatalogView } from '@marwinto/shared/bridge';
-import { standing } from '../books.ts';
+import type { ActionFields, CatalogActionKind, CatalogActions } from '@marwinto/shared/bridge';
 import type { Attempt, Clerk } from '../clerk.ts';
 import type { WantedBill } from '../diary.ts';
 
@@ -21,7 +20,7 @@ export async function submit<Kind extends CatalogActionKind>(
     const attempt = await clerk.do(kind, fields);
     bill.outcome = outcomeOf(attempt, bill);
     if (attempt.kind === 'done') {
-      bill.billNo = standing(clerk.till, bill)[0] ?? billNoIn(attempt.answer);
+      bill.billNo = billNoOf(clerk, bill);
       return attempt.answer;
     }
     if (attempt.kind === 'refused' || clerk.random.chance(0.3)) return undefined;
@@ -29,9 +28,13 @@ export async function submit<Kind extends CatalogActionKind>(
   return undefined;
 }
 
-/** What the user reads, even if the bill has given way meanwhile. */
-function billNoIn(answer: object | null): string | undefined {
-  return (answer as Partial<CatalogView> | null)?.receipt?.billNo;
+/** The application remembers what became of a form, even if the bill has given way meanwhile. */
+function billNoOf({ till }: Clerk, { remark }: WantedBill): string | undefined {
+  const [attempt] = till.rows<{ value: string }>(
+    `select value from local_storage where value like '%"billNo"%' and value like '%' || ? || '%'`,
+    remark,
+  );
+  return attempt && JSON.parse(attempt.value).billNo;
 }
 
 function outcomeOf(attempt: Attempt<unknown>, { outcome }: WantedBill): WantedBill['outcome'] {

@@ -1,6 +1,5 @@
 import type { SyncChangeSet, SyncPushResponse } from '@marwinto/shared/sync';
 import { buildRejectedMutationConflict } from '@marwinto/shared/sync';
-import { getEntityTypeForTable } from '@marwinto/shared/tables';
 import type { Backend } from '../backend.ts';
 import type { Fault } from '../http/faults.ts';
 import { readProductWithHeads } from './product-heads.ts';
@@ -36,9 +35,9 @@ export function refuseOneRow(
   }
   if (as === 'orphan') {
     const bill = {
-      entityType: getEntityTypeForTable(table),
+      entityType: 'order',
       entityKey: { field: 'bill_no', value: entityKeyValue ?? '' },
-    };
+    } as const;
     return {
       success: false,
       conflicts: [{ type: 'orphan_conflict', table, ...bill, recordId, serverHead: null }],

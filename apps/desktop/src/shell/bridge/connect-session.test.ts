@@ -75,6 +75,7 @@ it('takes a user from the code to the data of the shop, and out again when the s
   close();
   const next = openShell();
   expect(await next.ask('currentSession')).toMatchObject({ name: '小岚' });
+  expect(await next.ask('catalog', '')).toEqual({ user: loginData.user.id });
   isRefused = true;
   await expect(next.ask('voidSale', 'XS1')).rejects.toThrow();
   await vi.waitFor(() => expect(next.send).toHaveBeenCalledWith('session-changed', null));
