@@ -59,6 +59,8 @@ const STYLES_PER_SEASON = 10;
 /** Enough for a style in all of its sizes and a few colours. */
 const MOST_COLOURS = 5;
 const BARCODE_PREFIX = '690';
+/** From this number on barcodes are those of whole styles. */
+const HANG_TAGS = 9_000_000_000;
 
 /** Knows the names that goods are filed under, and files new ones. */
 export class Catalogue {
@@ -142,6 +144,8 @@ export class Catalogue {
       ...head,
       code: product.code,
       pinyin: deriveProductNamePinyin(product.code) ?? null,
+      // What the hang tag shows.
+      barcode: hasBarcodes ? barcodeOf(HANG_TAGS + this.products.length) : null,
       status: 'active',
       images: '[]',
       category_id: idOf(this.categories, garment.category),

@@ -1,7 +1,7 @@
 import { type FaultPlan, faultsBySeed } from '../../apps/local-server/src/index.ts';
 import type { Random } from '../shop/random.ts';
 import { differencesFromServer } from './agreement.ts';
-import { faultsInBills, faultsInBooks } from './books.ts';
+import { faultsInAccounts, faultsInBills, faultsInBooks } from './books.ts';
 import type { Business, World } from './business.ts';
 import { Clerk } from './clerk.ts';
 import { stockUp, work } from './duties/index.ts';
@@ -106,12 +106,14 @@ export async function closingTime({ diary }: World, { tills }: Business): Promis
     await Promise.all(tills.map((till) => till.do(() => till.run('sync'))));
     for (const till of tills) diary.watch(till);
   }
+  const accounts = await Promise.all(tills.map((till) => till.do(() => faultsInAccounts(till))));
   const [first] = tills;
   const server = first ? await first.do(() => first.pullAll()) : new Map();
   return [
     ...tills.flatMap((till) => till.waiting().map((row) => `${till.name} still has to send ${row}`)),
     ...tills.flatMap((till) => differencesFromServer(till, server)),
     ...tills.flatMap(faultsInBooks),
+    ...accounts.flat(),
     ...faultsInBills(tills, diary),
   ];
 }

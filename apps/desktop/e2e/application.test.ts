@@ -20,6 +20,7 @@ vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 
 /** Far below the time after which a request to the server is given up. */
 const PATIENCE_MS = 10_000;
+const FIRST_TIME_MS = 50_000;
 const OWNER = '13800000001';
 const BELT = '冬1036编织腰带';
 const BELT_PRICE = 33;
@@ -56,7 +57,7 @@ describe.runIf(process.platform === 'linux')('the application', () => {
     beforeAll(async () => {
       await start();
       // The demo business is written first.
-      await page.getByRole('form', { name: '登录' }).waitFor({ timeout: 45_000 });
+      await page.getByRole('form', { name: '登录' }).waitFor({ timeout: FIRST_TIME_MS });
     });
 
     it.each([
@@ -93,8 +94,10 @@ describe.runIf(process.platform === 'linux')('the application', () => {
       await alert.getByText('验证码错误或已过期').waitFor();
     });
 
-    it('shows the day as the books have it, and ends with its window', async () => {
+    it('shows the day as the books have it, and ends with its window', { timeout: 90_000 }, async () => {
       await user.enterCode(readCode());
+      // The whole business is pulled first.
+      await page.getByRole('region', { name: '首页销售预览' }).waitFor({ timeout: FIRST_TIME_MS });
       figures = await user.readHome();
       expect(await application.close()).toBe(0);
       expect(figures).toEqual(await readBooks(figures.day));

@@ -18,7 +18,8 @@ it('the arrow keys lead through the sizes of a colour and on to the next one', a
   await page.getByRole('textbox', { name: '藏青XL数量' }).focus();
   for (const [keys, place] of [
     ['ArrowDown', '藏青2XL数量'],
-    ['ArrowDown', '米白每码数量'],
+    ['ArrowDown', '米白M数量'],
+    ['ArrowUp', '米白每码数量'],
     ['ArrowUp', '藏青2XL数量'],
     ['ArrowRight', '藏青2XL单价'],
     ['PageDown', '米白2XL单价'],
@@ -27,7 +28,7 @@ it('the arrow keys lead through the sizes of a colour and on to the next one', a
     expect(await press(page, keys), keys).toBe(place);
   }
   expect(await press(page, 'ArrowLeft')).toContain('米白');
-  expect(await press(page, 'End ArrowRight')).toBe('黑色每码数量');
+  expect(await press(page, 'End ArrowRight')).toBe('黑色M数量');
 });
 
 it('what is typed into a size counts at once in its colour, its line and its sum', async () => {

@@ -15,6 +15,12 @@ export function fieldsOf(sizes: Element): readonly (readonly HTMLInputElement[])
     .filter((row) => row.length > 0);
 }
 
+/** Where the sizes begin: whoever comes to a colour means one of them, not the row that fills in all. */
+export function firstSizeOf(sizes: Element): number {
+  const row = fieldsOf(sizes).findIndex(([field]) => !field?.closest('[data-fills]'));
+  return Math.max(0, row);
+}
+
 /**
  * Where an arrow key leads from a field of the sizes: up and down through a column and on into the next colour,
  * left and right once the caret has reached the end of its text.
@@ -31,7 +37,7 @@ export function moveInMatrix(event: KeyboardEvent, sizes: Element): MatrixMove |
 
   switch (event.key) {
     case 'ArrowDown':
-      return field(rows[row + 1]?.[column]) ?? { kind: 'colour', step: 1, row: 0, column };
+      return field(rows[row + 1]?.[column]) ?? { kind: 'colour', step: 1, row: firstSizeOf(sizes), column };
     case 'ArrowUp':
       return field(rows[row - 1]?.[column]) ?? { kind: 'colour', step: -1, row: -1, column };
     case 'PageDown':

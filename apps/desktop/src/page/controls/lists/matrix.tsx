@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { rowAfterKey } from './list-keys.ts';
 import styles from './matrix.module.css';
-import { fieldsOf, moveInMatrix } from './matrix-keys.ts';
+import { fieldsOf, firstSizeOf, moveInMatrix } from './matrix-keys.ts';
 
 export interface MatrixFigure {
   readonly text: string;
@@ -63,7 +63,7 @@ export function Matrix({ label, sizes, colours, chosen, onChoose, children }: Ma
   function moveColour(event: KeyboardEvent<HTMLDivElement>): void {
     if (event.key === 'ArrowRight' && fields.current) {
       event.preventDefault();
-      fieldsOf(fields.current)[0]?.[0]?.focus();
+      fieldsOf(fields.current)[firstSizeOf(fields.current)]?.[0]?.focus();
       return;
     }
     const next = colours[rowAfterKey(event.key, index, colours.length, colours.length) ?? -1];
@@ -145,7 +145,7 @@ export function MatrixSize({ name, facts, isEmpty, children }: MatrixSizeProps) 
 /** The first row of the sizes: what it does to all of them. */
 export function MatrixFill({ label, children }: { readonly label: string; readonly children: ReactNode }) {
   return (
-    <div className={styles.matrixSize}>
+    <div className={styles.matrixSize} data-fills>
       <span>{label}</span>
       {children}
     </div>

@@ -4,6 +4,7 @@ import { useDelayed, useStore } from '../../state/index.ts';
 import type { BillScene } from '../bill-lines/index.ts';
 import type { BillModel } from '../desk/bill-model.ts';
 import { BillRow } from './bill-row.tsx';
+import { stopsOf } from './field-keys.ts';
 
 export interface BillLinesProps {
   readonly bill: BillModel;
@@ -40,13 +41,11 @@ export function BillLines({ bill, ...rowProps }: BillLinesProps) {
 }
 
 /** The first quantity of a product on the bill that is in sight; of an open line that of its first size. */
-function firstFieldOf(scene: BillScene, productId: string): HTMLInputElement | undefined {
+function firstFieldOf(scene: BillScene, productId: string): HTMLElement | undefined {
   const markers = document.querySelectorAll(
     `[data-scene="${scene}"][data-product="${CSS.escape(productId)}"]`,
   );
   const lines = [...markers].map((marker) => marker.closest('li'));
-  const fields = lines
-    .find((line) => line?.checkVisibility())
-    ?.querySelectorAll<HTMLInputElement>('input:enabled');
-  return [...(fields ?? [])].find((field) => !field.ariaLabel?.endsWith('每码数量'));
+  const line = lines.find((each) => each?.checkVisibility());
+  return line ? stopsOf(line).find((stop) => stop instanceof HTMLInputElement) : undefined;
 }

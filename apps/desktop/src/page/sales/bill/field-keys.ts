@@ -17,7 +17,7 @@ export function moveOnBill(
   // React also passes on the keys of a dialog that was opened from here.
   const line = event.currentTarget.contains(stop) ? stop.closest('li') : null;
   if (!line || event.ctrlKey || event.metaKey || event.altKey) return;
-  const column = stopsOf(line).indexOf(stop);
+  const column = isFillField(stop) ? 0 : stopsOf(line).indexOf(stop);
   if (column < 0) return;
 
   const isField = stop instanceof HTMLInputElement;
@@ -65,8 +65,14 @@ export function focusParty(bill: Element | null | undefined): void {
   bill?.querySelector<HTMLElement>('header [aria-haspopup="dialog"]')?.focus();
 }
 
+/** The field that fills in all sizes: whoever comes from elsewhere means one of them. */
+function isFillField(field: Element): boolean {
+  return field.closest('[data-fills]') !== null;
+}
+
 /** Where the keys stop on a line: its fields, or while its sizes are closed the name that opens them. */
-function stopsOf(line: Element): readonly HTMLElement[] {
-  const fields = [...line.querySelectorAll<HTMLElement>('input:enabled')];
+export function stopsOf(line: Element): readonly HTMLElement[] {
+  const inputs = [...line.querySelectorAll<HTMLElement>('input:enabled')];
+  const fields = inputs.filter((field) => !isFillField(field));
   return fields.length > 0 ? fields : [...line.querySelectorAll<HTMLElement>('[aria-expanded="false"]')];
 }

@@ -70,7 +70,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   useCustomerSnapshotRefresh(desk, exchange.store, canSearchCustomers);
   useCopyRequest(models, copyRequest, () => setTab('pos'));
   useDirty(models, onDirtyChange);
-  useFocusOnReturn(search, tab);
+  useFocusOnReturn(search, tab, desk);
   useScans(search, {
     scanner,
     ...scanTargetOf(models, tab),
@@ -184,8 +184,15 @@ function useDirty(
   }, [isDirty]);
 }
 
-/** A workspace that was left and is opened again has the keys where they were, a new one in its search. */
-function useFocusOnReturn(search: React.RefObject<HTMLInputElement | null>, tab: SalesSubTab): void {
+/**
+ * A workspace that was left and is opened again has the keys where they were, a new one in its search. Work that is
+ * done gives them back as well: the button that began it was off meanwhile, and has lost them.
+ */
+function useFocusOnReturn(
+  search: React.RefObject<HTMLInputElement | null>,
+  tab: SalesSubTab,
+  { store }: SalesModels['desk'],
+): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each tab has a search of its own.
   useEffect(() => {
     const workspace = search.current?.closest('main');
@@ -194,16 +201,24 @@ function useFocusOnReturn(search: React.RefObject<HTMLInputElement | null>, tab:
     const note = (event: FocusEvent): void => {
       if (event.target instanceof HTMLInputElement) last = event.target;
     };
-    const observer = new ResizeObserver(() => {
+    const takeKeys = (): void => {
       const isFree = document.activeElement === document.body;
       if (!workspace.checkVisibility() || !isFree || document.querySelector('dialog[open]')) return;
       (last?.isConnected ? last : search.current)?.focus();
-    });
+    };
+    const observer = new ResizeObserver(takeKeys);
     workspace.addEventListener('focusin', note);
     observer.observe(workspace);
+    let wasBusy = false;
+    const unsubscribe = store.subscribe(() => {
+      const { isBusy } = store.get();
+      if (wasBusy && !isBusy) setTimeout(takeKeys);
+      wasBusy = isBusy;
+    });
     return () => {
       workspace.removeEventListener('focusin', note);
       observer.disconnect();
+      unsubscribe();
     };
-  }, [search, tab]);
+  }, [search, tab, store]);
 }
