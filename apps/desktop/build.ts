@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import type { InlineConfig } from 'vite';
+import { dirname, join } from 'node:path';
+import type { InlineConfig, Plugin } from 'vite';
 
 const application = import.meta.dirname;
 const root = join(application, '..', '..');
@@ -15,39 +15,53 @@ export async function buildPage(name: 'page' | 'gallery'): Promise<void> {
   });
 }
 
-/** Puts the worker's thousand modules into one file, which starts in a third of the time. */
-export async function buildWorker(): Promise<string> {
-  const packages = ['shared', 'object-store', 'client-core'].map(packageSource);
-  const output = await buildIfStale('worker', [join(source, 'worker'), ...packages], {
+/** Puts the thousand modules of the shell and of the worker into a few files, which start in a third of the time. */
+export async function buildPrograms(): Promise<void> {
+  const packages = ['shared', 'object-store', 'client-core', 'desktop-host'].map(packageSource);
+  await buildIfStale('programs', [join(source, 'shell'), join(source, 'worker'), ...packages], {
     configFile: false,
     root: application,
-    ssr: { noExternal: true },
+    plugins: [keepFolders],
+    // It brings binaries of its own, which it finds beside itself.
+    ssr: { noExternal: true, external: ['koffi'] },
     build: {
       ssr: true,
       target: 'node24',
       emptyOutDir: true,
-      rolldownOptions: { input: { worker: join(source, 'worker', 'main.ts') } },
+      rolldownOptions: {
+        input: {
+          session: join(source, 'shell', 'session.ts'),
+          worker: join(source, 'worker', 'main.ts'),
+        },
+      },
     },
   });
-  return join(output, 'worker.js');
 }
+
+/** A module that starts a program beside it finds it where it lies in the source. */
+const keepFolders: Plugin = {
+  name: 'keep-folders',
+  transform: (code, file) =>
+    code.includes('import.meta.dirname')
+      ? code.replaceAll('import.meta.dirname', JSON.stringify(dirname(file)))
+      : null,
+};
 
 function packageSource(name: string): string {
   return join(root, 'packages', name, 'src');
 }
 
-async function buildIfStale(name: string, sources: readonly string[], config: InlineConfig): Promise<string> {
+async function buildIfStale(name: string, sources: readonly string[], config: InlineConfig): Promise<void> {
   const outDir = join(application, 'dist', name);
   const stamp = join(outDir, '.built');
   const wanted = fingerprint([...sources, join(root, 'package-lock.json')]);
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return outDir;
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
 
   // Started by a test, it would otherwise be built for development, and kept for whoever starts it next.
   process.env.NODE_ENV = 'production';
   const { build } = await import('vite');
   await build({ ...config, build: { ...config.build, outDir }, logLevel: 'warn' });
   writeFileSync(stamp, wanted);
-  return outDir;
 }
 
 function fingerprint(sources: readonly string[]): string {

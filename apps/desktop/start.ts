@@ -1,7 +1,7 @@
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { buildPage, buildWorker } from './build.ts';
+import { buildPage, buildPrograms } from './build.ts';
 
 // Also for the processes that the application starts.
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, 'dist', 'compiled');
@@ -17,7 +17,7 @@ if (values['probe-version'] === undefined) {
   if (!hasDisplay()) fail('There is no display here: the application opens on a desktop.');
   await bringBrowser();
   if (values.gallery) await buildPage('gallery');
-  else await Promise.all([buildPage('page'), buildWorker()]);
+  else await Promise.all([buildPage('page'), buildPrograms()]);
 }
 
 try {

@@ -1,10 +1,13 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import { dataDirectory } from '@marwinto/desktop-host';
 import { openWindow } from './window/index.ts';
 
 const application = join(import.meta.dirname, '..', '..');
+/** Built by whoever starts this. */
+const programs = join(application, 'dist', 'programs');
 const directory = dataDirectory('lanpu');
 const { version } = JSON.parse(readFileSync(join(application, 'package.json'), 'utf8')) as {
   readonly version: string;
@@ -25,12 +28,14 @@ const closed = openWindow({
     startSession(window, {
       directory,
       appVersion: version,
-      workerProgram: join(application, 'dist', 'worker', 'worker.js'),
+      workerProgram: join(programs, 'worker.js'),
       server,
       isEmpty: Boolean(options.empty),
     });
   },
 });
-// Hundreds of modules, while the browser starts.
-const loading = import('./session.ts');
+// Much of the application, while the browser starts.
+const loading: Promise<typeof import('./session.ts')> = import(
+  pathToFileURL(join(programs, 'session.js')).href
+);
 process.exitCode = await closed;

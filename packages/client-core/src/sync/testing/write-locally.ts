@@ -11,7 +11,9 @@ export async function writeLocally(database: Database, ...changes: readonly Sync
           ...created.map((row) => collection.prepareCreateFromRaw(row)),
           ...updated.map((row) =>
             collection.find(String(row.id)).prepareUpdate((model) => {
-              for (const name of Object.keys(collection.table.columns)) {
+              // The server alone sets that time.
+              const { last_modified: _, ...columns } = collection.table.columns;
+              for (const name of Object.keys(columns)) {
                 if (row[name] !== undefined) model.setColumn(name, row[name]);
               }
             }),
