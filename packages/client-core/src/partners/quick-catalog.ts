@@ -99,7 +99,7 @@ function searchShopCustomers(
     pinDefaultCustomer: true,
   });
   const ids = rows.map(({ id }) => id);
-  const assets = queryCustomerAssetBalancesByCustomerIds(database, tenantId, shopId, ids);
+  const assets = queryCustomerAssetBalancesByCustomerIds(database, tenantId, shopId, ids, 'stored_value');
   return rows.map((customer) => ({
     ...toCustomer(customer),
     isDefaultWalkIn: isDefaultCustomerByRecord(customer) || customer.name === FORMER_WALK_IN_NAME,

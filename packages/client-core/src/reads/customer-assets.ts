@@ -65,18 +65,20 @@ export function queryCustomerAssetBalance(
   return calculateAssetBalance(flows, assetType);
 }
 
-/** An entry for every customer asked for. */
+/** An entry for every customer asked for. With a type, the balances of the others stay 0. */
 export function queryCustomerAssetBalancesByCustomerIds(
   database: Database,
   tenantId: string,
   shopId: string,
   customerIds: readonly string[],
+  assetType?: CustomerAssetType,
 ): Map<string, CustomerAssetBalances> {
   const ids = [...new Set(customerIds)].filter((id) => id !== '');
   if (!tenantId || !shopId || ids.length === 0) return new Map();
   const rows = fetchByTenantAndFieldChunks(database, CustomerAssetFlow, tenantId, 'customer_id', ids, [
     eq('shop_id', shopId),
     eq('is_deleted', false),
+    ...(assetType ? [eq('asset_type', assetType)] : []),
   ]);
   const effective = projectCurrentBusinessRows(database, tenantId, CUSTOMER_ASSET_FLOWS_TABLE, rows);
   const byCustomer = Map.groupBy(effective, (row) => row.customer_id);
