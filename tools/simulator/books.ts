@@ -75,18 +75,13 @@ export function faultsInBooks(till: Till): string[] {
   return NEVER.flatMap((sql) => till.rows<{ fault: string }>(sql)).map(({ fault }) => fault);
 }
 
-/** Nobody spends more than he has paid in, or points that he hasn't got. */
+/** Nobody spends more than he has paid in. Points he can owe: a void takes back what he has spent since. */
 export async function faultsInAccounts(till: Till): Promise<string[]> {
   if (!till.isRetail || !till.scope.permissions.includes('customer.view')) return [];
   const { adminCustomers = [] } = await till.run('listPartners', { partnerType: 'customer', keyword: '' });
-  const faults: string[] = [];
-  for (const { id, name, storedValueBalance = 0 } of adminCustomers) {
-    const { balance: points } = await till.run('customerPoints', { customerId: id });
-    if (storedValueBalance < 0 || points < 0) {
-      faults.push(`${till.name}: ${name} has stored ${storedValueBalance} and ${points} points`);
-    }
-  }
-  return faults;
+  return adminCustomers.flatMap(({ name, storedValueBalance = 0 }) =>
+    storedValueBalance < 0 ? [`${till.name}: ${name} has stored ${storedValueBalance}`] : [],
+  );
 }
 
 /** A bill that somebody was told of stands once. Of one that gave way he was told. */

@@ -24,6 +24,7 @@ export interface World {
 }
 
 const MINUTE = 60_000;
+const MOST_ATTEMPTS = 50;
 const STAFF = [
   { phone: '13800000002', name: '小王', role: 'clerk' },
   { phone: '13800000003', name: '老周', role: 'stock_keeper' },
@@ -143,7 +144,11 @@ export class Business {
       await till.start();
       this.tills.push(till);
       // It goes on where it was cut off.
-      while (!(await till.isFilled())) await till.restart();
+      for (let attempt = 0; !(await till.isFilled()); attempt++) {
+        if (attempt === MOST_ATTEMPTS)
+          throw new Error(`${name} never gets through its first synchronisation`);
+        await till.restart();
+      }
     });
     return till;
   }

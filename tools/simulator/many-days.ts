@@ -8,21 +8,42 @@ export interface ManyDays {
   readonly processes: number;
 }
 
+type TakeReport = (report: DayReport) => void;
+
+const SCRIPT = fileURLToPath(new URL('share-of-days.ts', import.meta.url));
+/** Many times what a day takes on a busy machine. */
+const LONGEST_DAY_MS = 90_000;
+
 /** Lives through days of one seed after the other, shared out among processes. */
-export async function liveThroughDays(
-  { from, count, processes }: ManyDays,
-  take: (report: DayReport) => void,
+export async function liveThroughDays({ from, count, processes }: ManyDays, take: TakeReport): Promise<void> {
+  const end = from + count;
+  const shares = Array.from({ length: Math.min(processes, count) }, (_, index) => from + index);
+  await Promise.all(shares.map((first) => liveThroughShare({ first, step: processes, end }, take)));
+}
+
+function liveThroughShare(
+  { first, step, end }: { readonly first: number; readonly step: number; readonly end: number },
+  take: TakeReport,
 ): Promise<void> {
-  const script = fileURLToPath(new URL('share-of-days.ts', import.meta.url));
-  const share = (index: number) =>
-    new Promise<void>((resolve, reject) => {
-      const child = fork(script, [from + index, processes, from + count].map(String));
-      child.on('message', (report) => take(report as DayReport));
-      child.on('error', reject);
-      child.on('exit', (code) => {
-        if (code === 0) resolve();
-        else reject(new Error(`A process ended with ${code}`));
-      });
+  return new Promise((resolve, reject) => {
+    const child = fork(SCRIPT, [first, step, end].map(String));
+    let seed = first;
+    const giveUp = () => {
+      child.kill('SIGKILL');
+      reject(new Error(`The day of seed ${seed} does not end`));
+    };
+    let timer = setTimeout(giveUp, LONGEST_DAY_MS);
+    child.on('message', (report: DayReport) => {
+      clearTimeout(timer);
+      timer = setTimeout(giveUp, LONGEST_DAY_MS);
+      seed = report.seed + step;
+      take(report);
     });
-  await Promise.all(Array.from({ length: Math.min(processes, count) }, (_, index) => share(index)));
+    child.on('error', reject);
+    child.on('exit', (code) => {
+      clearTimeout(timer);
+      if (code === 0) resolve();
+      else reject(new Error(`The process that lived through seed ${seed} has ended with ${code}`));
+    });
+  });
 }

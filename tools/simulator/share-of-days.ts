@@ -24,5 +24,7 @@ for (let seed = first; seed < end; seed += step) {
     decisions: Object.fromEntries(diary.decisions),
     digest,
   };
-  process.send?.(report);
+  await new Promise((sent) => process.send?.(report, sent));
 }
+// Nothing that a day has left behind may keep the process.
+process.exit();

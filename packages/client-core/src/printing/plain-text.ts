@@ -1,6 +1,6 @@
 import type { PrintCommand, PrintTableCell, TableRowVariant } from './commands.ts';
-import { renderTableRowLines } from './encoders/table-rows.ts';
-import { getDisplayWidth, LINE_WIDTH, padLeft, padRight, separatorLine } from './text-width.ts';
+import { renderTableRowCells, renderTableRowLines } from './encoders/table-rows.ts';
+import { LINE_WIDTH, separatorLine } from './text-width.ts';
 
 /** The ticket as text: its preview, and what the system's print queue prints. */
 export function renderPrintCommandsToText(commands: readonly PrintCommand[], lineWidth = LINE_WIDTH): string {
@@ -28,26 +28,25 @@ function linesOf(command: PrintCommand, lineWidth: number): string[] {
   }
 }
 
-/** A row that fits into its columns takes one line, any other as many as it needs: no figure is ever cut. */
+/** A row takes as many lines as its longest cell needs: no figure is ever cut. */
 export function renderTableRow(
   cells: readonly PrintTableCell[],
   lineWidth: number,
   variant?: TableRowVariant,
 ): string[] {
   if (cells.length === 0) return [''];
-  const isCounted = variant === 'spaced' || variant === 'bit-image-grid';
-  const separator = variant === 'bit-image-grid' ? ' | ' : ' ';
+  const isGrid = variant === 'bit-image-grid';
+  const separator = isGrid ? ' | ' : ' ';
   const total = cells.reduce((sum, { flex }) => sum + Math.max(1, flex), 0);
   const widths = cells.map(({ flex }) =>
-    Math.max(1, isCounted ? Math.round(flex) : Math.floor((Math.max(1, flex) / total) * lineWidth)),
+    Math.max(
+      1,
+      isGrid || variant === 'spaced' ? Math.round(flex) : Math.floor((Math.max(1, flex) / total) * lineWidth),
+    ),
   );
   const width = widths.reduce((sum, column) => sum + column, separator.length * (cells.length - 1));
-  const fits =
-    (variant === 'bit-image-grid' || width <= lineWidth) &&
-    cells.every(({ text }, index) => !text.includes('\n') && getDisplayWidth(text) <= (widths[index] ?? 0));
-  if (!fits) return renderTableRowLines(cells, variant, lineWidth);
-  const texts = cells.map(({ text, align }, index) =>
-    (align === 'right' ? padLeft : padRight)(text, widths[index] ?? 0),
-  );
-  return [texts.join(separator)];
+  const lines = renderTableRowCells(cells, widths);
+  // Shares of the line, and columns that are too narrow, are spread over all of it.
+  const fits = isGrid || (width <= lineWidth && lines.length === 1);
+  return fits ? lines.map((texts) => texts.join(separator)) : renderTableRowLines(cells, variant, lineWidth);
 }

@@ -76,6 +76,10 @@ export const scenes: Scenes = {
     currentSession: async () => ({ ...SESSION, pending: true }),
     catalog: () => new Promise(() => undefined),
   }),
+  切换门店: opened({
+    catalog: () => new Promise(() => undefined),
+    readReports: () => new Promise(() => undefined),
+  }),
   待确认收银: opened({
     readReports: async () => ({
       ...VIEW,

@@ -27,6 +27,11 @@ it('asks the server again for the rights that a cashier lacked', async () => {
   await expect.poll(() => screens.calls('catalog')).toHaveLength(1);
 });
 
+it('says what it waits for in a shop that this computer has no data of', async () => {
+  const page = await screens.show('切换门店');
+  await page.getByText('正在准备四季青一店的数据').waitFor();
+});
+
 it('asks before bills stay behind on this computer', async () => {
   const page = await screens.show('首页', {
     assertNoPendingChanges: () => Promise.reject(new Error('还有 3 笔单据未上传')),

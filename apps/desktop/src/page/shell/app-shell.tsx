@@ -13,6 +13,7 @@ import {
   Workspace as WorkspacePlaces,
 } from '../controls/index.ts';
 import { application } from '../desktop.ts';
+import { useDelayed } from '../state/index.ts';
 import styles from './app-shell.module.css';
 import { RetailPendingBanner, SyncNoticesBanner } from './banners/index.ts';
 import { Sidebar, TopBar } from './navigation.tsx';
@@ -58,6 +59,7 @@ export function AppShell(props: AppShellProps) {
 }
 
 const MIGRATION_FAILURE = '目录数据库迁移失败';
+const LONG_WAIT_MS = 1500;
 
 function AppShellSession({ session, onSessionUpdated, onLogout }: AppShellProps) {
   const [current, setCurrent] = useState<WorkspaceId>(DEFAULT_WORKSPACE);
@@ -192,7 +194,10 @@ function AppShellSession({ session, onSessionUpdated, onLogout }: AppShellProps)
   const view = views[current];
   const till = view ?? views[DEFAULT_WORKSPACE];
   const error = errors[current] ?? '';
-  const isFirstSync = session.pending && !till && !error;
+  // A shop that was switched to may be new to this computer as well. Only the wait tells.
+  const isWaiting = !till && !error;
+  const isWaitingLong = useDelayed(isWaiting, LONG_WAIT_MS);
+  const isFirstSync = isWaitingLong || (session.pending && isWaiting);
   const title = isFirstSync ? '首次同步' : findWorkspace(current).label;
 
   const screenProps = (id: WorkspaceId): ScreenProps => ({

@@ -1,7 +1,13 @@
-import type { Database, Model } from '@marwinto/object-store';
+import { type Database, eq, type Model } from '@marwinto/object-store';
+import { safeAdd, toCents } from '@marwinto/shared/money';
 import { keysToSnakePlain, type SyncRecord } from '@marwinto/shared/sync';
+import { SettlementAllocation } from '../../database/index.ts';
 import { toStoredRecord } from '../../sync/helpers/index.ts';
-import { type DbMutationPlan, emptyDbMutationPlan } from '../../sync/mutation-plan/index.ts';
+import {
+  type DbMutationPlan,
+  emptyDbMutationPlan,
+  mergeDbMutationPlans,
+} from '../../sync/mutation-plan/index.ts';
 import { type GivingUp, giveUpLocalWork } from '../give-up/index.ts';
 import type { DirtyScope, PendingIntent } from '../intents/index.ts';
 import {
@@ -77,7 +83,28 @@ function isStandaloneManualFinanceRecord({ raw }: Model): boolean {
 
 function planDestruction(database: Database, row: Model): DbMutationPlan {
   const destroyRecords = [...new Set([row, ...collectFinanceKeyedSideEffectsForRecords(database, [row])])];
-  return mergeLinkedTargetRollbacksForPlan(database, { ...emptyDbMutationPlan(), destroyRecords });
+  const plan = mergeDbMutationPlans(
+    { ...emptyDbMutationPlan(), destroyRecords },
+    planReversalWithout(database, row),
+  );
+  return mergeLinkedTargetRollbacksForPlan(database, plan);
+}
+
+/** What waits here to take an allocation back takes nothing back of one that never came about. */
+function planReversalWithout(database: Database, { collection, raw }: Model): DbMutationPlan {
+  const plan = emptyDbMutationPlan();
+  if (collection.table.name !== 'settlement_allocations' || raw.action !== 'allocate') return plan;
+  const { source_bill_no, order_bill_no } = raw;
+  const reversal = database
+    .collection(SettlementAllocation)
+    .query(eq('source_bill_no', String(source_bill_no)), eq('order_bill_no', String(order_bill_no)))
+    .models()
+    .find((other) => other.raw._status === 'created' && other.raw.action !== 'allocate');
+  if (!reversal) return plan;
+  const amount = safeAdd(Number(reversal.raw.amount), Number(raw.amount));
+  return toCents(amount) === 0
+    ? { ...plan, destroyRecords: [reversal] }
+    : { ...plan, fieldUpdates: [{ record: reversal, assignments: { amount } }] };
 }
 
 /** The server's copy of the row itself. */

@@ -93,6 +93,22 @@ describe('a refused row', () => {
     expect(told()).toEqual(notices);
   });
 
+  it.each([
+    ['all of it', -11, {}],
+    ['more', -31, { undo: -20 }],
+  ])('that a later one takes back, %s, leaves nothing to take back', async (_, amount, left) => {
+    const allocation = { source_bill_no: 'RC-1', order_bill_no: 'SO-A', order_table: 'sales_orders' };
+    await storeWaiting(database, {
+      sales_orders: [{ ...sale, _status: 'synced' }],
+      settlement_allocations: [
+        { id: 'al', action: 'allocate', amount: 11, ...allocation },
+        { id: 'undo', action: 'cancel', amount, ...allocation },
+      ],
+    });
+    await resolveSyncConflicts(database, [refused('settlement_allocations', 'al')], 'push');
+    expect(columnOf(database, 'settlement_allocations', 'amount')).toEqual(left);
+  });
+
   it('stays when nobody knows what the server has', async () => {
     await storeWaiting(database, { customers: [{ id: 'c', name: '王芳', _status: 'updated' }] });
     const conflict = refused('customers', 'c', { operation: 'update' });

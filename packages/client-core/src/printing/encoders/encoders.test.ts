@@ -171,6 +171,20 @@ describe('a ticket as text', () => {
     );
   });
 
+  it('keeps the columns of a grid in line where a cell wraps', () => {
+    const row = (name: string, price: string): PrintCommand => ({
+      type: 'table-row',
+      variant: 'bit-image-grid',
+      cells: [
+        { text: name, flex: 6 },
+        { text: price, flex: 4, align: 'right' },
+      ],
+    });
+    expect(renderPrintCommandsToText([row('衬衫', '50'), row('连衣裙大码', '90')], 13)).toBe(
+      ['衬衫   |   50', '连衣裙 |   90', '大码   |     '].join('\n'),
+    );
+  });
+
   it('shows what can be read', () => {
     const commands: PrintCommand[] = [
       { type: 'text', content: '  标题\n', align: 'center' },
