@@ -51,6 +51,7 @@ report(
   await measureCalls(application.page, ['account', 'catalog', ''], 20),
   { maxMs: 50 },
 );
+await measureCounter(application.page);
 await application.close();
 
 await server.leave();
@@ -138,6 +139,68 @@ async function addUpBalances(file: string, tenantId: string): Promise<void> {
   await new InventoryProjectionService(database).initialBuildForTenant(tenantId);
   await new PartnerAccountProjectionService(database).initialBuildForTenant(tenantId);
   storage.close();
+}
+
+/** From the key to the paint after it has taken effect, as the page itself sees it. */
+async function measureCounter(page: Page): Promise<void> {
+  const user = new User(page);
+  await user.openCounter();
+  const search = page.getByLabel('扫码或搜索商品');
+  const [code = ''] = await page.locator('section li b').allInnerTexts();
+
+  await page.evaluate(watchPaints);
+  for (const keyword of ['niuzaiku', '衬衫', 'lianyiqun', '1024', '外套', 'weiyi']) {
+    await search.fill('');
+    await page.waitForTimeout(300);
+    await search.pressSequentially(keyword, { delay: 120 });
+    await page.waitForTimeout(500);
+  }
+  report('a keystroke in the search to its results', summarise(await page.evaluate(readPaints)), {
+    maxMs: 50,
+  });
+
+  const sales: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    await user.scan(code);
+    if (await page.getByText('· 0 件').isVisible()) await page.keyboard.type('1');
+    await user.ask('catalog', '');
+    await page.keyboard.press('Control+Enter');
+    const startedAt = performance.now();
+    await page.keyboard.press('Control+Enter');
+    await page.getByText('销售开单已记账并保存').waitFor();
+    sales.push(performance.now() - startedAt);
+  }
+  report('Ctrl Enter to the completed sale', summarise(sales), { maxMs: 100 });
+}
+
+declare global {
+  var paints: number[];
+}
+
+function watchPaints(): void {
+  globalThis.paints = [];
+  let typedAt = 0;
+  document.addEventListener(
+    'input',
+    () => {
+      typedAt = performance.now();
+    },
+    true,
+  );
+  new MutationObserver(() => {
+    const startedAt = typedAt;
+    typedAt = 0;
+    if (startedAt === 0) return;
+    requestAnimationFrame(() => setTimeout(() => globalThis.paints.push(performance.now() - startedAt)));
+  }).observe(document.querySelector('main ul, main ol') ?? document.body, {
+    subtree: true,
+    childList: true,
+    characterData: true,
+  });
+}
+
+function readPaints(): number[] {
+  return globalThis.paints;
 }
 
 function findFirstPaint(): Promise<number> {

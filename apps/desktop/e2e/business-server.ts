@@ -1,6 +1,7 @@
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { V2Client } from '@marwinto/client-core/server';
 import { type Fault, type LocalServer, type LoginCode, startLocalServer } from '@marwinto/local-server';
+import { Till } from '../../local-server/src/testing/till.ts';
 
 const LOOPBACK = '127.0.0.1';
 const LOGIN = /^authorization: bearer (\S+)/gim;
@@ -44,6 +45,11 @@ export class BusinessServer {
 
   get lastCode(): string {
     return this.codes.at(-1)?.code ?? '';
+  }
+
+  /** Signs somebody in at another till. */
+  signInElsewhere(phone: string): Promise<Till> {
+    return Till.signIn({ server: this.server, codes: this.codes, phone, deviceId: 'another-till' });
   }
 
   /** All that the application has sent, as text. */

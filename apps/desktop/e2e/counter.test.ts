@@ -1,0 +1,126 @@
+import { createServer, type Server } from 'node:net';
+import { join } from 'node:path';
+import type { CatalogView, OriginalSale } from '@marwinto/shared/bridge';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
+import type { Till } from '../../local-server/src/testing/till.ts';
+import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
+import { BusinessServer } from './business-server.ts';
+import { User } from './user.ts';
+
+// Other tests may keep the machine busy.
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
+
+const OWNER = '13800000001';
+const CLERK = '13800000002';
+const SHIRT = '春1244打底衫';
+/** Where receipt printers listen; other tests have printers of their own on the first loopback address. */
+const PRINTER_PORT = 9100;
+const PRINTER_HOST = '127.0.0.2';
+
+describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
+  const home = createHome();
+  const tickets: Buffer[] = [];
+  let server: BusinessServer;
+  let printer: Server;
+  let application: RunningApplication;
+  let page: Page;
+  let user: User;
+  let otherTill: Till;
+  let soldShirts: string;
+
+  beforeAll(async () => {
+    printer = createServer((socket) => {
+      const parts: Buffer[] = [];
+      socket.on('data', (part) => parts.push(part)).on('end', () => tickets.push(Buffer.concat(parts)));
+    }).listen(PRINTER_PORT, PRINTER_HOST);
+    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
+    application = await startApplication(home, '--server', server.address);
+    page = application.page;
+    user = new User(page);
+    await page.getByRole('form', { name: '登录' }).waitFor();
+    await user.askForCode(OWNER);
+    await user.enterCode(server.lastCode);
+    await page.getByRole('region', { name: '首页销售预览' }).waitFor({ timeout: 60_000 });
+    otherTill = await server.signInElsewhere(CLERK);
+    await user.ask('saveDevicePreferences', {
+      printer: {
+        transport: 'tcp_escpos',
+        networkHost: PRINTER_HOST,
+        printerName: '',
+        paperWidthMm: 80,
+        silentPrint: true,
+      },
+      scanner: { mode: 'keyboard_wedge', suffixKey: 'Enter', prefix: '' },
+    });
+    await user.openCounter();
+  });
+  afterAll(async () => {
+    application.process.kill();
+    printer.close();
+    await server.close();
+    removeHome(home);
+  });
+
+  const lookUp = async (billNo: string): Promise<OriginalSale | undefined> =>
+    ((await user.ask('lookup', billNo)) as CatalogView).original;
+  const stockOfShirt = async () => {
+    const { adminProducts } = (await user.ask('listProducts', SHIRT)) as CatalogView;
+    return adminProducts?.[0]?.totalStock ?? 0;
+  };
+  /** What another till is told of a bill, the newest version of it. */
+  const seenElsewhere = async (billNo: string) => {
+    const { rows } = await otherTill.pull();
+    return rows.sales_orders?.find((row) => row.billNo === billNo && row.isLatest === true);
+  };
+
+  it('sells colours and sizes by keyboard alone, and the ticket comes out', async () => {
+    const stock = await stockOfShirt();
+    await page.keyboard.type(SHIRT);
+    await page.keyboard.press('Enter');
+    await expect.poll(() => focusedLabel()).toContain('数量');
+    await page.keyboard.type('2');
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.type('3');
+    await page.getByText('1 款 · 5 件').waitFor();
+    await page.keyboard.press('Control+Enter');
+    await page.keyboard.press('Control+Enter');
+    await page.getByText('销售开单已记账并保存').waitFor();
+    // The next scan belongs to the next bill.
+    await expect.poll(() => focusedLabel()).toBe('扫码或搜索商品');
+    await page.getByRole('button', { name: '打印小票' }).click();
+    await expect.poll(() => tickets.length, { timeout: 10_000 }).toBe(1);
+
+    const { lines, width, cuts } = readEscPos(tickets[0] ?? Buffer.alloc(0), 48);
+    const ticket = lines.join('\n');
+    soldShirts = /单号: (\S+)/.exec(ticket)?.[1] ?? '';
+    expect({ width, cuts }).toEqual({ width: 48, cuts: 1 });
+    expect(ticket).toMatch(/合计: +5 +￥290/);
+    expect(await stockOfShirt()).toBe(stock - 5);
+    expect(await lookUp(soldShirts)).toMatchObject({ paid: 290, settled: 290, returnQuantity: 5 });
+  });
+
+  it('shows the sale to another till within a moment', async () => {
+    await expect.poll(() => seenElsewhere(soldShirts), { timeout: 5000 }).toMatchObject({ finalAmount: 290 });
+  });
+
+  it('takes the goods back and voids a bill, each leaving stock and money right', async () => {
+    const stock = await stockOfShirt();
+    await user.ask('returnSale', soldShirts, 5, 5);
+    expect(await stockOfShirt()).toBe(stock + 5);
+    expect(await lookUp(soldShirts)).toMatchObject({ returnQuantity: 0 });
+
+    await page.keyboard.press('Escape');
+    await user.scan('冬1036编织腰带');
+    await user.checkOut();
+    const { attempt } = (await user.ask('catalog', '')) as CatalogView;
+    await user.ask('voidSale', attempt?.billNo);
+    expect(await lookUp(attempt?.billNo ?? '')).toMatchObject({ cancelled: true });
+    await expect
+      .poll(() => seenElsewhere(attempt?.billNo ?? ''), { timeout: 5000 })
+      .toMatchObject({ eventType: 'cancelled' });
+  });
+
+  const focusedLabel = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? '');
+});
