@@ -36,7 +36,7 @@ afterEach(() => {
   close();
   server.close();
   server.closeAllConnections();
-  rmSync(directory, { recursive: true, force: true });
+  rmSync(directory, { recursive: true, force: true, maxRetries: 30, retryDelay: 200 });
 });
 
 /** The shell behind a window that nobody sees. */
