@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { InlineConfig, Plugin } from 'vite';
 
 const application = import.meta.dirname;
@@ -55,13 +56,57 @@ async function buildIfStale(name: string, sources: readonly string[], config: In
   const outDir = join(application, 'dist', name);
   const stamp = join(outDir, '.built');
   const wanted = fingerprint([...sources, join(root, 'package-lock.json')]);
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+  const isBuilt = () => readIfThere(stamp) === wanted;
+  if (isBuilt()) return;
 
-  // Started by a test, it would otherwise be built for development, and kept for whoever starts it next.
-  process.env.NODE_ENV = 'production';
-  const { build } = await import('vite');
-  await build({ ...config, build: { ...config.build, outDir }, logLevel: 'warn' });
-  writeFileSync(stamp, wanted);
+  await inTurn(`${outDir}.builder`, async () => {
+    if (isBuilt()) return;
+    // Started by a test, it would otherwise be built for development, and kept for whoever starts it next.
+    process.env.NODE_ENV = 'production';
+    const { build } = await import('vite');
+    await build({ ...config, build: { ...config.build, outDir }, logLevel: 'warn' });
+    writeFileSync(stamp, wanted);
+  });
+}
+
+/** Of several applications that start at once, one builds and the others wait: its files would go under their hands. */
+async function inTurn(builderFile: string, work: () => Promise<void>): Promise<void> {
+  mkdirSync(dirname(builderFile), { recursive: true });
+  while (!takeTurn(builderFile)) await sleep(50);
+  try {
+    await work();
+  } finally {
+    rmSync(builderFile, { force: true });
+  }
+}
+
+function takeTurn(builderFile: string): boolean {
+  try {
+    writeFileSync(builderFile, String(process.pid), { flag: 'wx' });
+    return true;
+  } catch (error) {
+    if (Object(error).code !== 'EEXIST') throw error;
+  }
+  // A builder that was killed left its file behind; one that has just begun hasn't signed it yet.
+  const builder = readIfThere(builderFile);
+  if (builder && !isRunning(Number(builder))) rmSync(builderFile, { force: true });
+  return false;
+}
+
+function readIfThere(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+function isRunning(id: number): boolean {
+  try {
+    return process.kill(id, 0);
+  } catch (error) {
+    return Object(error).code === 'EPERM';
+  }
 }
 
 function fingerprint(sources: readonly string[]): string {

@@ -10,7 +10,7 @@ export type ServerRows = ReadonlyMap<string, readonly SyncRecord[]>;
 const tables = new Map<string, Table>(MOBILE_MODEL_CLASSES.map(({ table }) => [table.name, table]));
 
 /** Where a till has other rows than the server, as sentences. */
-export function differencesFromServer(till: Till, server: ServerRows): string[] {
+export function differencesFromServer(till: Pick<Till, 'name' | 'rows'>, server: ServerRows): string[] {
   return getOrderedSyncManifestTables().flatMap((name) => {
     const table = tables.get(name);
     const records = server.get(name) ?? [];

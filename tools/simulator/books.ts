@@ -13,12 +13,31 @@ function movedWrongly(table: string, lines: string, quantity: string): string {
 }
 
 /** What a document leaves on the customer's account is what was not paid at once. */
-function owedWrongly(table: string, amount: string): string {
+function owedWrongly(table: string, total: string): string {
   return `select bill_no || ' (' || event_type || ') leaves ' || owed || ' and not ' || wanted as fault from (
-    select bill_no, event_type, case event_type when 'cancelled' then 0 else round(${amount}, 2) end as wanted, round((
+    select bill_no, event_type, case event_type when 'cancelled' then 0 else round(${total} - (
+      select paid_amount from ${table} first where first.bill_no = o.bill_no and first.sequence = 1
+    ), 2) end as wanted, round((
       select ifnull(sum(amount), 0) from partner_ar_flows f where f.reference_no = o.bill_no
     ), 2) as owed from ${table} o where is_latest = 1
   ) where owed <> wanted`;
+}
+
+/** Money that was entered by itself, less what was voided of it, is what it settles. */
+function settledWrongly(
+  table: string,
+  [created, cancelled]: readonly [string, string],
+  which = 'true',
+): string {
+  return `select source || ' of ${table} comes to ' || paid || ' and settles ' || settled as fault from (
+    select source, round(sum(amount), 2) as paid, (
+      select ifnull(round(sum(f.amount), 2), 0) from partner_ar_flows f where f.reference_no = source
+    ) as settled
+    from (
+      select replace(replace(bill_no, '${cancelled}', ''), '${created}', '') as source, amount from ${table}
+      where (bill_no like '${created}__-%' or bill_no like '${cancelled}__-%') and ${which}
+    ) where source like 'RC-%' or source like 'PY-%' group by source
+  ) where settled <> -paid`;
 }
 
 /** Each query answers what must not be, a sentence a row. */
@@ -46,8 +65,10 @@ const NEVER = [
   movedWrongly('purchase_returns', 'purchase_return_details', '-quantity'),
   movedWrongly('inventory_transfers', 'inventory_transfer_details', '0'),
   movedWrongly('inventory_checks', 'inventory_check_details', 'actual_quantity - book_quantity'),
-  owedWrongly('sales_orders', 'final_amount - paid_amount'),
-  owedWrongly('sales_exchanges', 'net_amount - paid_amount'),
+  owedWrongly('sales_orders', 'final_amount'),
+  owedWrongly('sales_exchanges', 'net_amount'),
+  settledWrongly('receipts', ['RCT-', 'RCT-CAN-'], `receipt_kind is not 'stored_value_top_up'`),
+  settledWrongly('payments', ['PMT-', 'PMT-CAN-']),
   // A bill has one current version, and so has each of its lines.
   ...[
     'sales_orders',
@@ -71,7 +92,7 @@ const NEVER = [
   ) where paid < 0 or paid > final_amount`,
 ];
 
-export function faultsInBooks(till: Till): string[] {
+export function faultsInBooks(till: Pick<Till, 'rows'>): string[] {
   return NEVER.flatMap((sql) => till.rows<{ fault: string }>(sql)).map(({ fault }) => fault);
 }
 

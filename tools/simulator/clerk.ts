@@ -75,9 +75,17 @@ export class Clerk {
     return rows.length > 0 ? this.random.pickEarly(rows) : undefined;
   }
 
+  /** Somebody has opened the file with an older program once more. */
+  async useOlderProgram(): Promise<void> {
+    const version = this.random.pick(OLDER_VERSIONS);
+    this.diary.note(this.till.name, `uses version ${version}`);
+    await this.till.restart(version);
+  }
+
   private async restart(during: string): Promise<{ readonly kind: 'killed' }> {
     this.diary.note(this.till.name, `${during} → killed`);
-    await this.till.restart(this.random.chance(0.3) ? this.random.pick(OLDER_VERSIONS) : undefined);
+    if (this.random.chance(0.3)) await this.useOlderProgram();
+    else await this.till.restart();
     return { kind: 'killed' };
   }
 }

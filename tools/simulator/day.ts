@@ -57,24 +57,24 @@ export async function trade(
   await Promise.all([moveStaff(), ...tills.map((till, index) => till.do(() => workAt(till, index)))]);
 }
 
-/** An old server refuses a row by a detail alone, without its own copy of it: such rows are new here. */
-const APPENDED_TABLES = ['stock_movements', 'receipts', 'partner_ar_flows', 'settlement_allocations'];
-const REFUSED_TABLES = [
-  ...APPENDED_TABLES,
-  'sales_orders',
-  'sales_order_details',
-  'customers',
-  'suppliers',
-  'products',
-  'product_skus',
-  'product_suppliers',
-  'product_sku_suppliers',
-  'colors',
-  'inventory_checks',
-  'purchase_orders',
-];
-
-const HEADERS = { sales_orders: true, inventory_checks: true, purchase_orders: true };
+/** Each with the odd way in which an old server may refuse its rows. A detail alone brings no copy: such rows are new here. */
+const REFUSED_TABLES = {
+  stock_movements: 'error-detail',
+  receipts: 'error-detail',
+  partner_ar_flows: 'error-detail',
+  settlement_allocations: 'error-detail',
+  sales_orders: 'orphan',
+  sales_order_details: 'conflict',
+  customers: 'delete',
+  suppliers: 'delete',
+  products: 'conflict',
+  product_skus: 'conflict',
+  product_suppliers: 'conflict',
+  product_sku_suppliers: 'conflict',
+  colors: 'conflict',
+  inventory_checks: 'orphan',
+  purchase_orders: 'orphan',
+} as const;
 
 function badLine(random: Random, faults: FaultPlan | 0, refusals: number): FaultPlan {
   return (request) => {
@@ -82,8 +82,7 @@ function badLine(random: Random, faults: FaultPlan | 0, refusals: number): Fault
       return { kind: 'forget-cursor', of: random.pick(['page', 'catalogue']) };
     }
     if (request.path.endsWith('/push') && random.chance(refusals)) {
-      const table = random.pick(REFUSED_TABLES);
-      const odd = APPENDED_TABLES.includes(table) ? 'error-detail' : table in HEADERS ? 'orphan' : 'conflict';
+      const [table, odd] = random.pick(Object.entries(REFUSED_TABLES));
       const as = random.chance(0.3) ? odd : 'conflict';
       return { kind: 'refuse-row', table, code: 'PERMISSION_DENIED', as };
     }

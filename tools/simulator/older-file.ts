@@ -1,4 +1,5 @@
-import { type MigrationAction, quoteIdentifier, type Storage } from '@marwinto/object-store';
+import { type MigrationAction, quoteIdentifier, type SqlRow, type Storage } from '@marwinto/object-store';
+import { resolveOrderPaymentStatus } from '@marwinto/shared/documents';
 import { desktopMigrations } from '../../apps/desktop/src/worker/storage.ts';
 
 /** Where a file keeps the version of the schema with which it was last pulled. */
@@ -16,6 +17,69 @@ export function makeOlder(storage: Storage, version: number): void {
   );
   const pulled = Number(storage.getLocal(PULLED_VERSION) ?? version);
   storage.setLocal(PULLED_VERSION, String(Math.min(pulled, version)));
+}
+
+interface PendingAllocation {
+  readonly id: string;
+  readonly billNo: string;
+  readonly amount: number;
+}
+
+type Version = SqlRow & {
+  readonly id: string;
+  readonly event_id: string;
+  readonly sequence: number;
+  readonly final_amount: number;
+  readonly paid_amount: number;
+};
+
+/** Older programs put money on a sale by writing a new version of it, to which they tied the allocation. */
+export function settleByVersions(storage: Storage): void {
+  const pending = storage.all<PendingAllocation>(
+    `select id, order_bill_no as billNo, amount from settlement_allocations
+     where _status = 'created' and action = 'allocate' and order_table = 'sales_orders' and order_sequence is null
+     order by id`,
+  );
+  for (const allocation of pending) settleByVersion(storage, allocation);
+}
+
+function settleByVersion(storage: Storage, { id, billNo, amount }: PendingAllocation): void {
+  const [latest] = storage.all<Version>(
+    `select * from sales_orders where bill_no = ? and is_latest = 1 and event_type <> 'cancelled' and exists (
+      select 1 from sales_orders first where first.bill_no = ? and first.sequence = 1 and first._status <> 'created'
+    )`,
+    [billNo, billNo],
+  );
+  if (!latest) return;
+  const paid = latest.paid_amount + amount;
+  const version = {
+    ...latest,
+    id: crypto.randomUUID(),
+    _status: 'created',
+    _changed: '',
+    event_id: crypto.randomUUID(),
+    prev_event_id: latest.event_id,
+    event_type: 'modified',
+    sequence: latest.sequence + 1,
+    paid_amount: paid,
+    status: resolveOrderPaymentStatus(latest.final_amount, paid),
+  };
+  const columns = Object.keys(version);
+  storage.transaction(() => {
+    storage.run(
+      `update sales_orders set is_latest = 0, _changed = iif(_status = 'created', '', 'is_latest'),
+         _status = iif(_status = 'created', 'created', 'updated') where id = ?`,
+      [latest.id],
+    );
+    storage.run(
+      `insert into sales_orders (${columns.map(quoteIdentifier).join(', ')}) values (${columns.map(() => '?').join(', ')})`,
+      Object.values(version),
+    );
+    storage.run(
+      'update settlement_allocations set order_sequence = ?, order_event_id = ?, allocation_key = ? where id = ?',
+      [version.sequence, version.event_id, `legacy:sales_orders:${billNo}:${version.sequence}`, id],
+    );
+  });
 }
 
 function undoSql(storage: Storage, action: MigrationAction): string[] {

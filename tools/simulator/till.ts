@@ -25,7 +25,7 @@ import {
 } from '../../apps/desktop/src/worker/storage.ts';
 import type { Line } from './line.ts';
 import { MortalStorage } from './mortal-storage.ts';
-import { makeOlder } from './older-file.ts';
+import { makeOlder, settleByVersions } from './older-file.ts';
 import { withClockError } from './take-over.ts';
 
 const SCHEMA_VERSION = mapLocalSchemaVersionToProtocol(desktopSchema.version);
@@ -155,6 +155,7 @@ export class Till {
     if (olderVersion) {
       this.storage = this.openFile();
       if (this.waiting().length === 0) makeOlder(this.storage, olderVersion);
+      else settleByVersions(this.storage);
       this.storage.close();
     }
     await this.start();

@@ -1,30 +1,16 @@
 import { spawnSync } from 'node:child_process';
-import { constants, copyFileSync, globSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
-import { createDatabaseLocalStorage, MOBILE_MODEL_CLASSES } from '@marwinto/client-core/database';
-import { DEFAULT_STATISTICS_SQL } from '@marwinto/client-core/database/schema';
-import {
-  bindProjectionHintStorage,
-  InventoryProjectionService,
-  PartnerAccountProjectionService,
-} from '@marwinto/client-core/projections';
 import { findBrowser } from '@marwinto/desktop-host';
-import { Database, Storage } from '@marwinto/object-store';
 import { measureEach, report, summarise } from '@marwinto/tools/bench';
-import { cachedShopFile } from '@marwinto/tools/shop';
 import type { Page } from 'playwright-core';
-import { desktopSchema } from '../src/worker/storage.ts';
 import { createHome, removeHome, startApplication } from './application.ts';
 import { BusinessServer } from './business-server.ts';
-import { User } from './user.ts';
+import { enlargeCatalog, signIn, waitForHome } from './large-business.ts';
 
 const ROUNDS = 7;
-const OWNER = '13800000001';
 
 const home = createHome();
-const data = join(home, 'lanpu');
-const server = await BusinessServer.start(join(data, 'local-server'));
+const server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
 const start = () => startApplication(home, '--server', server.address);
 
 // On a busy machine it tells how busy.
@@ -40,8 +26,8 @@ report(
   { maxMs: 1500, beside },
 );
 
-await signIn();
-await enlargeCatalog();
+await signIn(await start(), server);
+await enlargeCatalog(home, { skus: 100_000, movements: 1_000_000 });
 report('start to the usable home dashboard', await measureStarts(waitForHome), { maxMs: 2000, beside });
 
 const application = await start();
@@ -51,7 +37,6 @@ report(
   await measureCalls(application.page, ['account', 'catalog', ''], 20),
   { maxMs: 50 },
 );
-await measureCounter(application.page);
 await application.close();
 
 await server.leave();
@@ -88,119 +73,6 @@ async function measureStarts(findEnd: (page: Page) => Promise<number>, rounds = 
     await close();
   }
   return summarise(times);
-}
-
-async function signIn(): Promise<void> {
-  const { page, close } = await start();
-  await page.getByRole('form', { name: '登录' }).waitFor();
-  const user = new User(page);
-  await user.askForCode(OWNER);
-  await user.enterCode(server.lastCode);
-  await waitForHome(page);
-  await close();
-}
-
-async function waitForHome(page: Page): Promise<number> {
-  await page
-    .getByRole('region', { name: '首页销售预览' })
-    .getByText('今日已开')
-    .waitFor({ timeout: 120_000 });
-  return Date.now();
-}
-
-/** Puts a large business in the place of the one that was pulled. It is the same one, with more goods and trade. */
-async function enlargeCatalog(): Promise<void> {
-  const [pulled = ''] = globSync('catalog/*/initial/catalog.db', { cwd: data });
-  const file = join(data, pulled);
-  const small = new DatabaseSync(file);
-  const settings = small
-    .prepare(`select * from local_storage where key like 'sync.%' or key like 'marwinto.%'`)
-    .all();
-  const ownIndexes = small.prepare(`select sql from sqlite_master where name like 'idx_desktop_%'`).all();
-  small.close();
-
-  const { file: large, tenantId } = cachedShopFile({ skus: 100_000, movements: 1_000_000 });
-  rmSync(file);
-  copyFileSync(large, file, constants.COPYFILE_FICLONE);
-  const catalog = new DatabaseSync(file);
-  for (const { sql } of ownIndexes) catalog.exec(String(sql));
-  const insert = catalog.prepare('insert into local_storage (key, value) values (?, ?)');
-  for (const { key, value } of settings) insert.run(String(key), String(value));
-  catalog.exec(`pragma user_version = ${desktopSchema.version}; ${DEFAULT_STATISTICS_SQL}`);
-  catalog.close();
-  await addUpBalances(file, tenantId);
-}
-
-/** What the client does at the end of its first synchronisation. */
-async function addUpBalances(file: string, tenantId: string): Promise<void> {
-  const storage = new Storage({ file, schema: desktopSchema });
-  const database = new Database(storage, MOBILE_MODEL_CLASSES);
-  bindProjectionHintStorage(database, createDatabaseLocalStorage(database));
-  await new InventoryProjectionService(database).initialBuildForTenant(tenantId);
-  await new PartnerAccountProjectionService(database).initialBuildForTenant(tenantId);
-  storage.close();
-}
-
-/** From the key to the paint after it has taken effect, as the page itself sees it. */
-async function measureCounter(page: Page): Promise<void> {
-  const user = new User(page);
-  await user.openCounter();
-  const search = page.getByLabel('扫码或搜索商品');
-  const [code = ''] = await page.locator('section li b').allInnerTexts();
-
-  await page.evaluate(watchPaints);
-  for (const keyword of ['niuzaiku', '衬衫', 'lianyiqun', '1024', '外套', 'weiyi']) {
-    await search.fill('');
-    await page.waitForTimeout(300);
-    await search.pressSequentially(keyword, { delay: 120 });
-    await page.waitForTimeout(500);
-  }
-  report('a keystroke in the search to its results', summarise(await page.evaluate(readPaints)), {
-    maxMs: 50,
-  });
-
-  const sales: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) {
-    await user.scan(code);
-    if (await page.getByText('· 0 件').isVisible()) await page.keyboard.type('1');
-    await user.ask('catalog', '');
-    await page.keyboard.press('Control+Enter');
-    const startedAt = performance.now();
-    await page.keyboard.press('Control+Enter');
-    await page.getByText('销售开单已记账并保存').waitFor();
-    sales.push(performance.now() - startedAt);
-  }
-  report('Ctrl Enter to the completed sale', summarise(sales), { maxMs: 100 });
-}
-
-declare global {
-  var paints: number[];
-}
-
-function watchPaints(): void {
-  globalThis.paints = [];
-  let typedAt = 0;
-  document.addEventListener(
-    'input',
-    () => {
-      typedAt = performance.now();
-    },
-    true,
-  );
-  new MutationObserver(() => {
-    const startedAt = typedAt;
-    typedAt = 0;
-    if (startedAt === 0) return;
-    requestAnimationFrame(() => setTimeout(() => globalThis.paints.push(performance.now() - startedAt)));
-  }).observe(document.querySelector('main ul, main ol') ?? document.body, {
-    subtree: true,
-    childList: true,
-    characterData: true,
-  });
-}
-
-function readPaints(): number[] {
-  return globalThis.paints;
 }
 
 function findFirstPaint(): Promise<number> {

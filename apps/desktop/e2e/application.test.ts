@@ -120,11 +120,13 @@ describe.runIf(process.platform === 'linux')('the application', () => {
     it.each<[string, () => unknown]>([
       ['answers rubbish', () => server.failWith('rubbish')],
       ['redirects', () => server.failWith('redirect')],
+      ['is down behind its gateway', () => server.failWith(503)],
       ['is gone', () => server.leave()],
     ])('keeps the bill and sells it when the server %s', async (_, begin) => {
       await user.scan(BELT);
       await begin();
       expect(await user.ask('voidSale', 'SO-1')).toBe('此操作需要联网，单据已保存在本机');
+      expect(await user.ask('readSettings')).toMatchObject({ business: { online: false } });
       await sellBelt();
     });
 

@@ -6,20 +6,20 @@ import { Till } from '../../local-server/src/testing/till.ts';
 const LOOPBACK = '127.0.0.1';
 const LOGIN = /^authorization: bearer (\S+)/gim;
 
+interface Trouble {
+  fault?: Fault | undefined;
+  path?: string | undefined;
+}
+
 /** A business server in the test's hands, at the end of a line that keeps what the application sends. */
 export class BusinessServer {
   private readonly server: LocalServer;
   private readonly line: Line;
   private readonly codes: readonly LoginCode[];
-  private readonly trouble: { fault?: Fault | undefined };
+  private readonly trouble: Trouble;
   private closing: Promise<void> | undefined;
 
-  private constructor(
-    server: LocalServer,
-    line: Line,
-    codes: readonly LoginCode[],
-    trouble: { fault?: Fault | undefined },
-  ) {
+  private constructor(server: LocalServer, line: Line, codes: readonly LoginCode[], trouble: Trouble) {
     this.server = server;
     this.line = line;
     this.codes = codes;
@@ -28,11 +28,11 @@ export class BusinessServer {
 
   static async start(directory: string): Promise<BusinessServer> {
     const codes: LoginCode[] = [];
-    const trouble: { fault?: Fault | undefined } = {};
+    const trouble: Trouble = {};
     const server = await startLocalServer({
       directory,
       onLoginCode: (code) => codes.push(code),
-      faults: () => trouble.fault,
+      faults: ({ path }) => (path.includes(trouble.path ?? '') ? trouble.fault : undefined),
     });
     const line = new Line(Number(new URL(server.address).port));
     await line.open();
@@ -62,9 +62,16 @@ export class BusinessServer {
     return [...new Set(Array.from(this.received.matchAll(LOGIN), ([, token]) => token ?? ''))];
   }
 
-  /** Every request from now on fails like this, or none. */
-  failWith(kind: 'hang' | 'rubbish' | 'redirect' | undefined): void {
-    this.trouble.fault = kind && { kind };
+  /** Every request from now on, or those of a path, fail like this, or with this status, or not at all. */
+  failWith(kind: 'hang' | 'rubbish' | 'redirect' | number | undefined, path?: string): void {
+    this.trouble.fault = typeof kind === 'number' ? { kind: 'status', status: kind } : kind && { kind };
+    this.trouble.path = path;
+  }
+
+  /** Every answer comes so much later from now on. */
+  delayAnswers(ms: number): void {
+    this.trouble.fault = { kind: 'late', ms };
+    this.trouble.path = undefined;
   }
 
   /** Takes the server from the network, as if its machine had been switched off. */

@@ -4,6 +4,7 @@ import type { CatalogView, OriginalSale } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
+import { Desk } from '../../local-server/src/testing/desk.ts';
 import type { Till } from '../../local-server/src/testing/till.ts';
 import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
 import { BusinessServer } from './business-server.ts';
@@ -120,6 +121,30 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     await expect
       .poll(() => seenElsewhere(attempt?.billNo ?? ''), { timeout: 5000 })
       .toMatchObject({ eventType: 'cancelled' });
+  });
+
+  it('sells what another till has registered too, though its bill is older', async () => {
+    server.failWith(503, '/sync/push');
+    await user.ask('saveProduct', { code: 'W900', specMode: 'single', retailPrice: 88 });
+    await user.scan('W900');
+    await server.leave();
+    server.failWith(undefined);
+    const owner = await server.signInElsewhere(OWNER);
+    const { goods, changes } = new Desk(owner).product('W900');
+    await owner.push(changes);
+    await server.comeBack();
+    await page.getByText('W900：其他设备已先建档').waitFor();
+    await user.checkOut();
+    const { attempt } = (await user.ask('catalog', '')) as CatalogView;
+    expect(attempt?.input.items).toMatchObject([{ productId: goods.productId, unitPrice: 88 }]);
+  });
+
+  it('finds the drawer open for cash', async () => {
+    const printed = tickets.length;
+    await user.scan('冬1036编织腰带');
+    await page.getByText('现金', { exact: true }).click();
+    await user.checkOut();
+    await expect.poll(() => tickets.slice(printed).map(String)).toEqual(['\x1bp\x002\ufffd']);
   });
 
   const focusedLabel = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? '');

@@ -76,6 +76,24 @@ describe('the bridge', () => {
     expect(heard).toHaveBeenCalledTimes(1);
   });
 
+  it('carries large answers whole, and in their turn', async () => {
+    const goods = Array.from({ length: 20_000 }, (_, index) => `牛仔裤 ${index}`);
+    sample.host.handle('goods', () => {
+      // Right behind the answer, which takes longer to unpack.
+      setImmediate(() => sample.host.send('sold', 'the first'));
+      return goods;
+    });
+    const [first, list] = (await inPage(`(async () => {
+      const order = [];
+      const sold = new Promise((resolve) => desktop.on('sold', () => resolve(order.push('event'))));
+      const list = desktop.request('goods').then((goods) => { order.push('answer'); return goods; });
+      await sold;
+      return [order[0], await list];
+    })()`)) as [string, readonly string[]];
+    expect(first).toBe('answer');
+    expect(list).toEqual(goods);
+  });
+
   it('stays as it is whatever the page does', async () => {
     sample.host.handle('secret', () => 'answer');
     const result = await inPage(`(async () => {

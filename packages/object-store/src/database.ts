@@ -61,12 +61,16 @@ export class Database {
     return this.currentTurn() ? work() : this.queue({ label, isWriting: false, isOver: false }, work);
   }
 
-  /** Stores the prepared changes in their order, all or none. Only inside `write`. */
-  batch(models: readonly Model[]): void {
+  /**
+   * Stores the prepared changes in their order, all or none. Only inside `write`. What `alongside` writes to the storage
+   * is stored with them or not at all.
+   */
+  batch(models: readonly Model[], alongside?: () => void): void {
     this.assertWriting();
     const prepared = new Set(models);
     this.storage.transaction(() => {
       for (const model of prepared) model.collection.store(model);
+      alongside?.();
     });
     for (const model of prepared) model.collection.settle(model);
   }

@@ -15,6 +15,16 @@ export function quickCheck(file: string): string {
   });
 }
 
+/** The entries of a file's key-value storage whose keys begin with a prefix, as keys and values. */
+export function readLocalEntries(file: string, prefix: string): readonly (readonly [string, string])[] {
+  return withFile(file, (connection) =>
+    connection
+      .prepare('select key, value from local_storage where substr(key, 1, length(?)) = ?')
+      .all(prefix, prefix)
+      .map(({ key, value }) => [String(key), String(value)] as const),
+  );
+}
+
 /** Copies a database, also one in use, to a file that stands for itself, without a write-ahead log beside it. */
 export async function backUpFile(file: string, target: string): Promise<void> {
   const source = new DatabaseSync(file, { readOnly: true });

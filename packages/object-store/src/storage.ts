@@ -117,6 +117,11 @@ export class Storage {
     this.statements.clear();
   }
 
+  /** Whether work of `transaction` is running. */
+  get isInTransaction(): boolean {
+    return this.connection.isTransaction && !this.isBulkOpen;
+  }
+
   /** Runs synchronous work whose changes are stored together or not at all. */
   transaction<Result>(work: () => Result): Result {
     this.endBulk();

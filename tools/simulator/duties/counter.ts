@@ -96,3 +96,8 @@ export async function collect(clerk: Clerk): Promise<void> {
   const amount = clerk.random.chance(0.5) ? unpaid : Math.ceil(unpaid / 2);
   await clerk.do('collect', { billNo: sale.billNo, amount, expectedUnpaid: unpaid });
 }
+
+export async function collectWithOlderProgram(clerk: Clerk): Promise<void> {
+  await collect(clerk);
+  await clerk.useOlderProgram();
+}

@@ -13,6 +13,7 @@ const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
   [2, counter.exchange],
   [1, counter.voidExchange],
   [2, counter.collect],
+  [1, counter.collectWithOlderProgram],
   [2, office.receive],
   [1, office.pay],
   [1, office.adjustPoints],

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import { dataDirectory } from '@marwinto/desktop-host';
+import type { StartedSession } from './session.ts';
 import { openWindow } from './window/index.ts';
 
 const application = join(import.meta.dirname, '..', '..');
@@ -13,7 +14,11 @@ const { version } = JSON.parse(readFileSync(join(application, 'package.json'), '
   readonly version: string;
 };
 const options = parseArgs({
-  options: { server: { type: 'string' }, empty: { type: 'boolean' } },
+  options: {
+    server: { type: 'string' },
+    empty: { type: 'boolean' },
+    'probe-version': { type: 'string' },
+  },
   strict: false,
 }).values;
 const server = options.server ? String(options.server) : process.env.LANPU_SERVER || undefined;
@@ -23,19 +28,23 @@ const closed = openWindow({
   pageFile: join(application, 'dist', 'page', 'index.html'),
   probeFile: join(application, 'src', 'probe', 'main.ts'),
   imageSource: server ? undefined : 'http://127.0.0.1:*',
-  async connectSession(window) {
-    const { startSession } = await loading;
-    startSession(window, {
-      directory,
-      appVersion: version,
-      workerProgram: join(programs, 'worker.js'),
-      server,
-      isEmpty: Boolean(options.empty),
-    });
-  },
+  connectSession: async (window) => (await session)?.connect(window),
 });
-// Much of the application, while the browser starts.
-const loading: Promise<typeof import('./session.ts')> = import(
-  pathToFileURL(join(programs, 'session.js')).href
-);
+// While the browser starts. The migration probe has no session.
+const session = options['probe-version'] === undefined ? startSession() : undefined;
 process.exitCode = await closed;
+await (await session)?.close();
+
+/** Much of the application is in there. */
+async function startSession(): Promise<StartedSession> {
+  const program: typeof import('./session.ts') = await import(
+    pathToFileURL(join(programs, 'session.js')).href
+  );
+  return program.startSession({
+    directory,
+    appVersion: version,
+    workerProgram: join(programs, 'worker.js'),
+    server,
+    isEmpty: Boolean(options.empty),
+  });
+}

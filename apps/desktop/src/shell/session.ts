@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { normalizeSaleActionInput } from '@marwinto/client-core/sales';
 import type { DesktopHost } from '@marwinto/desktop-host';
-import { connectSession } from './bridge/index.ts';
+import { connectSession, openLocalParts } from './bridge/index.ts';
 import { startLocalServer } from './local-server.ts';
 import { createPrinters } from './printers/index.ts';
 
@@ -14,11 +16,27 @@ export interface SessionSettings {
   readonly isEmpty: boolean;
 }
 
-export function startSession(window: DesktopHost, { server, isEmpty, ...settings }: SessionSettings): void {
-  connectSession(window, {
-    ...settings,
-    serverAddress: server ?? startLocalServer(settings.directory, isEmpty),
-    createPrinters,
-    normalizeSaleActionInput,
-  });
+export interface StartedSession {
+  connect(window: DesktopHost): void;
+  /** Needed by a session that was never connected; any other ends with its window. */
+  close(): Promise<void>;
+}
+
+/** Begins what needs no window, while the browser starts. */
+export function startSession({ server, isEmpty, ...settings }: SessionSettings): StartedSession {
+  // Two first starts at once would each make a device of their own: only one of them gets a window.
+  const isFirst = !existsSync(join(settings.directory, 'device-id'));
+  const parts = isFirst ? undefined : openLocalParts(settings);
+  return {
+    connect(window) {
+      const options = {
+        ...settings,
+        serverAddress: server ?? startLocalServer(settings.directory, isEmpty),
+        createPrinters,
+        normalizeSaleActionInput,
+      };
+      connectSession(window, options, parts);
+    },
+    close: async () => await (await parts)?.readCatalog.close(),
+  };
 }

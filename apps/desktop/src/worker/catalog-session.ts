@@ -1,12 +1,15 @@
 import { setImmediate } from 'node:timers/promises';
+import { setRewireCartHandler } from '@marwinto/client-core/conflicts';
 import { createDatabaseLocalStorage, MOBILE_MODEL_CLASSES } from '@marwinto/client-core/database';
 import { searchQuickCatalog } from '@marwinto/client-core/partners';
+import { prepareStockCosts } from '@marwinto/client-core/projections';
 import { registerDefaultBaseUnitReader } from '@marwinto/client-core/reads';
 import { type ClientRuntime, createClientRuntime } from '@marwinto/client-core/runtime';
 import { readSaleAttemptStatus } from '@marwinto/client-core/sales';
 import { ProductSearchService, prepareProductSearch } from '@marwinto/client-core/search';
 import {
   countPendingChanges,
+  type GiveWay,
   readUnseenSyncNotices,
   type SyncTransport as SyncRoad,
 } from '@marwinto/client-core/sync';
@@ -76,6 +79,8 @@ class DesktopCatalogSession implements CatalogSession {
   private readonly runtime: ClientRuntime;
   private readonly units: TenantUnits;
   private readonly handlers: CatalogHandlers;
+  /** Since the start of this process: no open bill is older. */
+  private mergedGoods: Readonly<Record<string, string>> | undefined;
   private isWarm = false;
   private isClosed = false;
 
@@ -93,10 +98,17 @@ class DesktopCatalogSession implements CatalogSession {
       isRetailPendingForBill: (scope) => createIsRetailPendingForBill(runtime.onlineTrade, scope),
     };
     this.handlers = createHandlers(deps);
+    setRewireCartHandler((merges) => {
+      const ids = merges.flatMap(({ productBusinessIdMap = [], skuBusinessIdMap = [] }) => [
+        ...productBusinessIdMap,
+        ...skuBusinessIdMap,
+      ]);
+      this.mergedGoods = { ...this.mergedGoods, ...Object.fromEntries(ids) };
+    });
   }
 
   /** Everything that the action does sees the context of its start, also if it completes the first synchronisation. */
-  run(given: CatalogScope, keyword: string, action?: CatalogAction): Promise<RunAnswer> {
+  run(given: CatalogScope, keyword: string, action?: CatalogAction, giveWay?: GiveWay): Promise<RunAnswer> {
     const scope = structuredClone(given);
     const { tenantId, userId, shopId } = scope;
     const context = {
@@ -106,18 +118,33 @@ class DesktopCatalogSession implements CatalogSession {
       userId,
       shopId,
     };
-    return withWriteContext(context, () => this.answer(scope, keyword, action));
+    return withWriteContext(context, () => this.answer(scope, keyword, action, giveWay));
+  }
+
+  /** The costly part of the first view. Nothing in it asks the server: nobody would pass the request on yet. */
+  async readAhead(scope: CatalogScope): Promise<void> {
+    if (!this.isFilled()) return;
+    await this.handlers.sync(scope, {});
+    await searchQuickCatalog(this.database, scope.tenantId, '', { shopId: scope.shopId });
   }
 
   async close(): Promise<void> {
     this.isClosed = true;
+    setRewireCartHandler(undefined);
     this.runtime.dispose();
   }
 
-  private async answer(scope: CatalogScope, keyword: string, action?: CatalogAction): Promise<RunAnswer> {
+  private async answer(
+    scope: CatalogScope,
+    keyword: string,
+    action?: CatalogAction,
+    giveWay?: GiveWay,
+  ): Promise<RunAnswer> {
     if (scope.tenantId !== this.tenantId) throw new Error('会话租户不匹配');
     // Asked while signing out: an empty catalog has nothing to keep anybody for.
-    if (action?.kind !== 'assertNoPendingChanges') await this.prepareAuthorizedSession(scope, action?.kind);
+    if (action?.kind !== 'assertNoPendingChanges') {
+      await this.prepareAuthorizedSession(scope, action?.kind, giveWay);
+    }
     if (action && !isViewKind(action.kind)) return { receipt: await this.handle(scope, action) };
 
     const patch = action ? await this.handle(scope, action) : await this.handlers.sync(scope, {});
@@ -133,7 +160,11 @@ class DesktopCatalogSession implements CatalogSession {
   }
 
   /** Learns what the shell knows of the tenant, and synchronises where the action asks for it. */
-  private async prepareAuthorizedSession(scope: CatalogScope, kind?: CatalogActionKind): Promise<void> {
+  private async prepareAuthorizedSession(
+    scope: CatalogScope,
+    kind?: CatalogActionKind,
+    giveWay?: GiveWay,
+  ): Promise<void> {
     this.units.learn(scope);
     const { retailSettlement, retailPoints } = scope;
     if (retailSettlement) confirmRetailSettlement(this.database, scope.tenantId, retailSettlement);
@@ -144,13 +175,15 @@ class DesktopCatalogSession implements CatalogSession {
       if (kind && !isSync) throw new Error('请先完成首次同步');
       await this.synchronise(scope, 'post_login');
     } else if (isSync) {
-      await this.synchronise(scope, kind === 'upload' ? 'manual' : 'peer_write');
+      await this.synchronise(scope, kind === 'upload' ? 'manual' : 'peer_write', giveWay);
+      // The view that follows takes a moment too.
+      await giveWay?.(setImmediate());
     }
   }
 
-  private async synchronise(scope: CatalogScope, reason: string): Promise<void> {
+  private async synchronise(scope: CatalogScope, reason: string, giveWay?: GiveWay): Promise<void> {
     try {
-      await this.runtime.syncManager.sync({ reason });
+      await this.runtime.syncManager.sync({ reason, giveWay });
     } catch (error) {
       // The trades that wait for an answer are known to this catalog alone, which is about to be left behind.
       if (error instanceof Error && error.message === CURSOR_EXPIRED) await this.settlePendingTrades(scope);
@@ -205,6 +238,7 @@ class DesktopCatalogSession implements CatalogSession {
       ...(settlement && points && { confirmedPointsVisible: settlement.enabled && points.enabled }),
       ...(await searchQuickCatalog(database, scope.tenantId, keyword, { shopId: scope.shopId })),
       syncNotices: readUnseenSyncNotices(database, scope),
+      ...(this.mergedGoods && { mergedGoods: this.mergedGoods }),
     };
   }
 
@@ -212,7 +246,7 @@ class DesktopCatalogSession implements CatalogSession {
     return Boolean(getLastPulledAt(this.database));
   }
 
-  /** Once the first page is on its way: the first search then finds everything ready. */
+  /** Once the first page is on its way: the first search and the first sale then find everything ready. */
   private warmUp(): void {
     if (this.isWarm) return;
     this.isWarm = true;
@@ -220,7 +254,9 @@ class DesktopCatalogSession implements CatalogSession {
       await setImmediate();
       if (this.isClosed) throw new Error('The catalog has been closed');
     };
-    // A search prepares for itself what is missing.
-    prepareProductSearch(this.database, this.tenantId, pause).catch(() => undefined);
+    // Both prepare for themselves what is missing.
+    prepareProductSearch(this.database, this.tenantId, pause)
+      .then(() => prepareStockCosts(this.database, this.tenantId, pause))
+      .catch(() => undefined);
   }
 }

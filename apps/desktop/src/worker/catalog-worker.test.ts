@@ -70,6 +70,35 @@ it('asks the server by way of the shell, and goes on with the reply', async () =
   });
 });
 
+it('serves others while a synchronisation gives way, and asks the server in the name of each', async () => {
+  run = async (_scope, _keyword, action, giveWay) => {
+    if (!giveWay) return { receipt: await server.pull('of the page') };
+    const page = await giveWay(server.pull('of the sync'));
+    return { receipt: [action?.kind, page] };
+  };
+  const scope = { tenantId: 'a', permissions: [] };
+  send({ kind: 'run', runId: 1, keyword: '', scope, action: { kind: 'sync' } });
+  await answered(2);
+  expect(posted).toMatchObject([
+    { rpcId: 1, runId: 1 },
+    { kind: 'giveWay', runId: 1, mayPass: 'everybody' },
+  ]);
+  start(2);
+  await answered(3);
+  expect(posted[2]).toMatchObject({ rpcId: 2, runId: 2, payload: 'of the page' });
+  send({ rpcId: 1, page: 'news' });
+  await answered(4);
+  expect(posted[3]).toMatchObject({ kind: 'goOn', rpcId: 3, runId: 1 });
+  send({ rpcId: 2, page: 'answer' });
+  await answered(5);
+  send({ rpcId: 3 });
+  await answered(6);
+  expect(posted.slice(4)).toEqual([
+    { kind: 'complete', runId: 2, receipt: 'answer' },
+    { kind: 'complete', runId: 1, receipt: ['sync', 'news'] },
+  ]);
+});
+
 it('keeps one session a tenant, and opens another after a failure', async () => {
   for (const [index, tenant] of ['a', 'a', 'b'].entries()) start(index, tenant);
   await answered(3);
@@ -92,6 +121,24 @@ it('keeps one session a tenant, and opens another after a failure', async () => 
   await answered(5);
   expect(openStorages()).toHaveLength(0);
   expect(posted[4]).toEqual({ kind: 'complete', runId: 5, catalog: 'view' });
+});
+
+it('reads ahead of the first run, and leaves it to that run to tell a failure', async () => {
+  const readAhead = vi.fn(async () => undefined);
+  openSession.mockRejectedValueOnce(new Error('目录损坏'));
+  openSession.mockRejectedValueOnce(new Error('目录损坏'));
+  openSession.mockImplementationOnce(async () => ({ run, readAhead, close: async () => undefined }));
+  const scope = { tenantId: 'a', permissions: [] };
+  send({ kind: 'readAhead', scope });
+  start(1);
+  send({ kind: 'readAhead', scope });
+  start(2);
+  await answered(2);
+  expect(posted).toEqual([
+    { kind: 'failed', runId: 1, message: '目录损坏' },
+    { kind: 'complete', runId: 2, catalog: 'view' },
+  ]);
+  expect(readAhead).toHaveBeenCalledExactlyOnceWith(scope);
 });
 
 it('ends when it is told, after the run at work', async () => {

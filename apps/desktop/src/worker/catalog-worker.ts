@@ -1,9 +1,12 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { GiveWay } from '@marwinto/client-core/sync';
 import { openStorages } from '@marwinto/object-store';
 import { bridgeFailureMessage } from '@marwinto/shared/bridge';
 import type {
   CatalogAction,
   CatalogScope,
   FailedRun,
+  ReadAheadMessage,
   RunAnswer,
   RunMessage,
   ShutdownMessage,
@@ -16,7 +19,10 @@ import { createWorkerTransport, ServerRequests } from './transport.ts';
 
 /** The open catalog of one tenant. */
 export interface CatalogSession {
-  run(scope: CatalogScope, keyword: string, action?: CatalogAction): Promise<RunAnswer>;
+  /** `giveWay` comes with a synchronisation that nobody waits for. */
+  run(scope: CatalogScope, keyword: string, action?: CatalogAction, giveWay?: GiveWay): Promise<RunAnswer>;
+  /** Reads what the first run will ask for, without the server. */
+  readAhead?(scope: CatalogScope): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -47,7 +53,8 @@ class CatalogWorker {
   private readonly port: ParentPort;
   private readonly requests: ServerRequests;
   private readonly transport: SyncTransport;
-  private activeRunId: number | null = null;
+  private readonly runIds = new AsyncLocalStorage<number>();
+  private isGivingWay = false;
   private session: CatalogSession | null = null;
   private sessionTenantId: string | null = null;
   private queue: Promise<void> = Promise.resolve();
@@ -56,7 +63,7 @@ class CatalogWorker {
     this.openSession = openSession;
     this.port = port;
     this.requests = new ServerRequests((request) =>
-      port.postMessage({ ...request, runId: this.activeRunId }),
+      port.postMessage({ ...request, runId: this.runIds.getStore() ?? null }),
     );
     this.transport = createWorkerTransport(this.requests);
   }
@@ -69,8 +76,14 @@ class CatalogWorker {
       return;
     }
     const { kind } = message as { readonly kind?: unknown };
-    if (kind === 'run') this.enqueue(() => this.handleRun(message as RunMessage));
+    if (kind === 'run') this.takeRun(message as RunMessage);
+    if (kind === 'readAhead') this.enqueue(() => this.readAhead(message as ReadAheadMessage));
     if (kind === 'shutdown') this.enqueue(() => this.handleShutdown(message as ShutdownMessage));
+  }
+
+  private takeRun(message: RunMessage): void {
+    if (this.isGivingWay) void this.handleRun(message);
+    else this.enqueue(() => this.handleRun(message));
   }
 
   private enqueue(task: () => Promise<void>): void {
@@ -80,13 +93,33 @@ class CatalogWorker {
   private async handleRun({ runId, scope, keyword, action }: RunMessage): Promise<void> {
     try {
       const session = await this.sessionOf(scope.tenantId);
-      this.activeRunId = runId;
-      const answer = await session.run(scope, keyword, action);
+      const giveWay = action?.kind === 'sync' ? this.giveWayFor(runId) : undefined;
+      const answer = await this.runIds.run(runId, () => session.run(scope, keyword, action, giveWay));
       this.port.postMessage({ kind: 'complete', runId, ...answer });
     } catch (error) {
       this.port.postMessage({ kind: 'failed', runId, ...failureOf(error) });
-    } finally {
-      this.activeRunId = null;
+    }
+  }
+
+  private giveWayFor(runId: number): GiveWay {
+    return async (work, mayPass = 'everybody') => {
+      this.isGivingWay = true;
+      this.port.postMessage({ kind: 'giveWay', runId, mayPass });
+      try {
+        return await work;
+      } finally {
+        await this.requests.send({ kind: 'goOn' });
+        this.isGivingWay = false;
+      }
+    };
+  }
+
+  private async readAhead({ scope }: ReadAheadMessage): Promise<void> {
+    try {
+      const session = await this.sessionOf(scope.tenantId);
+      await session.readAhead?.(scope);
+    } catch {
+      // What is wrong is told to the first run.
     }
   }
 

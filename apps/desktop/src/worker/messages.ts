@@ -1,6 +1,10 @@
+import type { MayPass } from '@marwinto/client-core/sync';
 import type { CatalogAction, CatalogScope } from '@marwinto/shared/bridge';
 
 export type { CatalogAction, CatalogScope };
+
+/** In the folder of a catalog that has replaced another one: the name of the other's folder, beside this one. */
+export const PREVIOUS_GENERATION_FILE = 'previous-generation';
 
 export interface RunMessage {
   readonly kind: 'run';
@@ -9,6 +13,12 @@ export interface RunMessage {
   /** The text of the quick search, if any. */
   readonly keyword: string;
   readonly action?: CatalogAction | undefined;
+}
+
+/** Nobody waits for an answer. */
+export interface ReadAheadMessage {
+  readonly kind: 'readAhead';
+  readonly scope: CatalogScope;
 }
 
 export interface ShutdownMessage {
@@ -23,7 +33,22 @@ export interface FailedRun extends TransportFailure {
   readonly migrationDiagnostic?: unknown;
 }
 
+/** The run waits for something: until its request to go on is answered, the shell may send others. */
+export interface GiveWayMessage {
+  readonly kind: 'giveWay';
+  readonly runId: number;
+  readonly mayPass: MayPass;
+}
+
+export interface GoOnRequest {
+  readonly kind: 'goOn';
+  readonly rpcId: number;
+  readonly runId: number | null;
+}
+
 export type WorkerMessage =
+  | GiveWayMessage
+  | GoOnRequest
   | ({ readonly kind: 'complete'; readonly runId: number } & RunAnswer)
   | ({ readonly kind: 'failed'; readonly runId: number } & FailedRun)
   | { readonly kind: 'shutdown_ok'; readonly runId: number };

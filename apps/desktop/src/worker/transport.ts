@@ -1,12 +1,12 @@
 import { buildHttpError } from '@marwinto/shared/server-api';
-import type { SyncTransport, TransportReply, TransportRequest } from './messages.ts';
+import type { GoOnRequest, SyncTransport, TransportReply, TransportRequest } from './messages.ts';
 
 interface Waiting {
   resolve(page: unknown): void;
   reject(error: Error): void;
 }
 
-type Request = Pick<TransportRequest, 'kind' | 'payload' | 'shopId'>;
+type Request = Pick<TransportRequest, 'kind' | 'payload' | 'shopId'> | Pick<GoOnRequest, 'kind'>;
 
 /** The requests to the server that the shell performs for this process, and who waits for them. */
 export class ServerRequests {

@@ -24,8 +24,11 @@ export type Fault =
       readonly kind: 'refuse-row';
       readonly table: string;
       readonly code: SyncErrorCode;
-      /** "orphan": as if the server had no earlier version of the document. */
-      readonly as: 'conflict' | 'error-detail' | 'orphan';
+      /**
+       * "orphan": as if the server had no earlier version of the document; "delete": a row that is marked as deleted is
+       * refused as a deletion, as by a server that keeps no such marks.
+       */
+      readonly as: 'conflict' | 'error-detail' | 'orphan' | 'delete';
     }
   /** A pull's place is forgotten: that of its next page, or all that went before. */
   | { readonly kind: 'forget-cursor'; readonly of: 'page' | 'catalogue' };

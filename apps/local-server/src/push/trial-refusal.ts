@@ -20,7 +20,8 @@ export function refuseOneRow(
   const recordId = String(record.id);
   const known = rows.get(table, tenantId, recordId);
   const serverRecord = known && table === 'products' ? readProductWithHeads(rows, tenantId, known) : known;
-  const operation = serverRecord ? 'update' : 'create';
+  const change = as === 'delete' && record.isDeleted === true ? 'delete' : 'update';
+  const operation = serverRecord ? change : 'create';
   const entityKeyValue = entityKeyValueOf(table, record);
   if (as === 'error-detail') {
     const detail = {

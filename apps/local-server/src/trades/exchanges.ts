@@ -1,4 +1,4 @@
-import { isDocumentTerminalCancelled } from '@marwinto/shared/documents';
+import { isDocumentTerminalCancelled, pickOpeningHeaderRow } from '@marwinto/shared/documents';
 import {
   calculateExchangePointsPlan,
   type ExchangePointsPlan,
@@ -169,6 +169,7 @@ export function cancelExchange(
   if (isDocumentTerminalCancelled(exchange)) {
     return { exchangeId: String(exchange.id), ...outcomeOf(exchange) };
   }
+  const versions = counter.backend.rows.select('sales_exchanges', counter.tenantId, { bill_no: billNo });
   const customerId = String(exchange.customerId);
   const returned = counter.lines('sales_exchange_return_details', billNo).map(movedLineOf);
   const out = counter.lines('sales_exchange_out_details', billNo).map(movedLineOf);
@@ -181,7 +182,8 @@ export function cancelExchange(
       cancelledBy: entry.operatedBy,
       cancelledAt: entry.billDate,
       netAmount: Number(exchange.netAmount),
-      paidAmount: Number(exchange.paidAmount),
+      // What came later has receipts of its own.
+      paidAmount: Number(pickOpeningHeaderRow(versions, exchange).paidAmount),
       paymentMethod: String(exchange.paymentMethod ?? ''),
       storedValueBalance: readAssetBalance(counter.backend, counter.holder(customerId), 'stored_value'),
       returnDetails: returned,

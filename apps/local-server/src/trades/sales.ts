@@ -26,7 +26,8 @@ export function createSale(counter: Counter, input: SaleInput): RetailSaleResult
   const customer = counter.customer(input.customerId);
   const bill = counter.bill('SO', 'sales_orders', input.businessDate);
   const { paymentMethod, remark, paidAmount, discount: discountAmount } = input;
-  const items = counter.goods(input.items);
+  // Price and quantity say what a line costs, so that the lines always add up to the bill.
+  const items = counter.goods(input.items).map((item) => ({ ...item, amount: undefined }));
   byTheRules(() =>
     assertSalesOrderForPersistence({
       ...bill,

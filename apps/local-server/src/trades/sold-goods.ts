@@ -22,7 +22,11 @@ import { findLiveExchanges } from './linked-exchanges.ts';
 import { byTheRules } from './rules.ts';
 
 type SoldLine = OriginalSaleRow & SaleLineVersion & ReportLine & { readonly sortOrder: number };
-type SaleVersion = ReportOrder & Pick<SaleLineVersion, 'eventType'>;
+type SaleVersion = ReportOrder & {
+  readonly eventType: string;
+  readonly paidAmount: number;
+  readonly paymentMethod?: string | null;
+};
 type ReturnedLine = ReportLine & { readonly id: string; readonly originalDetailId: string | null };
 
 /** A sale whose goods come back, with all that has come back of it before. */
@@ -73,11 +77,7 @@ export function readSoldGoods(counter: Counter, sale: SyncRecord, customer: Trad
         .lines('sales_order_details', String(sale.billNo))
         .map((line) => [openingIdByEventId.get(String(line.id)) ?? '', line]),
     ),
-    refundMethod: originalSaleRefundMethod({
-      finalAmount: Number(sale.finalAmount),
-      paidAmount: Number(sale.paidAmount),
-      paymentMethod: String(sale.paymentMethod ?? ''),
-    }),
+    refundMethod: originalSaleRefundMethod(originalOrder),
     exchanges,
     returnedLines,
     exchangedLines: linesOf('sales_exchange_out_details'),

@@ -3,7 +3,7 @@ import type { TradeLine, V2EndpointInput } from '@marwinto/shared/server-api';
 import { parseSyncRecord, type SyncRecord } from '@marwinto/shared/sync';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { Fault } from '../index.ts';
-import { created, Desk, type Goods } from '../testing/desk.ts';
+import { changesOf, created, Desk, type Goods } from '../testing/desk.ts';
 import { type OpenServer, openServer } from '../testing/open-server.ts';
 import type { Till } from '../testing/till.ts';
 
@@ -118,6 +118,20 @@ describe('a sale through the server', () => {
     await expect(till.client.command('retail.createSale', others, options(key))).rejects.toMatchObject({
       code: 'IDEMPOTENCY_CONFLICT',
     });
+  });
+
+  it('costs what its lines say, whatever amount came with them', async () => {
+    const items = [{ ...line(2), amount: 1 }];
+    const { billNo } = await till.client.command(
+      'retail.createSale',
+      sale(await newCustomer(), { items }),
+      options(),
+    );
+    const rows = await rowsOf(billNo);
+    expect([rows.sales_orders, rows.sales_order_details]).toMatchObject([
+      [{ totalAmount: 200 }],
+      [{ amount: 200 }],
+    ]);
   });
 
   it('is not begun again while it is under way', async () => {
@@ -243,6 +257,40 @@ describe('an exchange through the server', () => {
     await till.push({ customers: { created: [], updated: [], deleted: [customerId] } });
     await till.client.command('retail.cancelExchange', { ...first }, options());
     expect(await voidSale()).toMatchObject({ billNo: sold.billNo });
+  });
+});
+
+it('refunds a sale that was paid later as the till does: not by the way in which the rest was paid', async () => {
+  const desk = new Desk(till);
+  const customer = desk.customer('老李', `136${String(Math.random()).slice(2, 10)}`);
+  const sold = desk.sell(customer, goods, { quantity: 1, paidAmount: 4 });
+  const opening = sold.rows.find(({ table }) => table === 'sales_orders');
+  if (!opening) throw new Error('A sale has a header');
+  // As older clients note a receipt: with a version of the sale that it has paid.
+  const paid = {
+    ...opening.values,
+    id: randomUUID(),
+    sequence: 2,
+    event_type: 'modified',
+    event_id: randomUUID(),
+    prev_event_id: opening.values.event_id ?? null,
+    paid_amount: 10,
+  };
+  await till.push(created({ customers: [customer] }));
+  await till.push(changesOf(sold));
+  const replaced = [{ table: 'sales_orders', values: { ...opening.values, is_latest: false } }];
+  await till.push(changesOf({ bill: sold.bill, rows: [{ table: 'sales_orders', values: paid }], replaced }));
+  const refund: V2EndpointInput<'retail.createExchange'> = {
+    customerId: String(customer.id),
+    originalOrderId: paid.id,
+    discount: 0,
+    paidAmount: -10,
+    paymentMethod: 'balance',
+    returnItems: [line(1, 10)],
+    outItems: [],
+  };
+  expect(await till.client.command('retail.createExchange', refund, options())).toMatchObject({
+    netAmount: -10,
   });
 });
 

@@ -1,1 +1,2 @@
+export { type RewireCartMap, setRewireCartHandler } from './products/references/index.ts';
 export * from './resolver.ts';

@@ -18,14 +18,19 @@ export function createDatabaseLocalStorage({ storage }: Database): KeyValueStora
 
 /**
  * Stores texts together. It doesn't wait until the disk has them: after a power cut nothing can be there that was stored
- * later, so whoever stores something that matters next has them too.
+ * later, so whoever stores something that matters next has them too. Inside a transaction they are a part of it.
  */
 export function storeLocalTexts({ storage }: Database, texts: ReadonlyMap<string, string>): void {
+  const store = () => {
+    for (const [key, text] of texts) storage.setLocal(key, text);
+  };
+  if (storage.isInTransaction) {
+    store();
+    return;
+  }
   storage.run('pragma synchronous = normal');
   try {
-    storage.transaction(() => {
-      for (const [key, text] of texts) storage.setLocal(key, text);
-    });
+    storage.transaction(store);
   } finally {
     storage.run('pragma synchronous = full');
   }

@@ -7,7 +7,7 @@ import {
 } from '../database/index.ts';
 import { TENANT } from '../database/testing/shop.ts';
 import type { SalesOrderItem } from '../sales/index.ts';
-import { COUNTER_SCOPE } from '../sales/testing/counter.ts';
+import { COUNTER_SCOPE, WALK_IN } from '../sales/testing/counter.ts';
 import { confirmRetailSettlement } from '../trading/index.ts';
 import { createCashReturnDesk } from './index.ts';
 import { TestExchangeCounter } from './testing/exchange-counter.ts';
@@ -86,6 +86,25 @@ describe('goods of a past sale come back', () => {
       paymentMethod: 'wechat',
       paidAmount: -10,
     });
+  });
+
+  it('unless their product was deleted', async () => {
+    await counter.sell([shirt], { billNo, paidAmount: 10 });
+    counter.database.storage.run('update product_skus set is_deleted = 1');
+    await expect(desk.prepareCashReturn(billNo)).rejects.toThrow('商品「A1」已删除，不能退货');
+  });
+
+  it('but not into stored value before they are paid', async () => {
+    await counter.sell([{ ...shirt, quantity: 2 }], { billNo, paidAmount: 15 });
+    confirmRetailSettlement(counter.database, TENANT, { enabled: true });
+    expect((await desk.prepareCashReturn(billNo, 1)).input).toMatchObject({ paymentMethod: 'balance' });
+    await expect(desk.prepareCashReturn(billNo)).rejects.toThrow('原单尚未付清');
+  });
+
+  it('that were given away, also by somebody who has no stored value', async () => {
+    await counter.sell([{ ...shirt, unitPrice: 0 }], { billNo, customerId: WALK_IN });
+    confirmRetailSettlement(counter.database, TENANT, { enabled: true });
+    expect((await desk.prepareCashReturn(billNo)).input).toMatchObject({ paymentMethod: 'cash' });
   });
 });
 

@@ -26,6 +26,7 @@ import {
   SalesOrderDetail,
   ValidationError,
 } from '../database/index.ts';
+import { fetchLatestSkuRecordsByBusinessIds } from '../documents/index.ts';
 import {
   fetchProductPackContextsBatch,
   isCancelledRow,
@@ -152,6 +153,11 @@ function toReturnItems(
   { tenant_id: tenantId, bill_no: billNo }: RowOf<SalesOrder>,
   parts: readonly RetailReturnQuotePart<unknown, SoldLine>[],
 ): PricedItem[] {
+  assertStillInCatalogue(
+    database,
+    tenantId,
+    parts.map(({ original }) => original),
+  );
   const soldLines = listLatestDetailsByBillNo(database, SalesOrderDetail, { tenantId, billNo });
   const currentIds = new Map(soldLines.map((line) => [line.line_business_id, line.id]));
   const productIds = parts.map(({ original }) => original.productBusinessId);
@@ -175,6 +181,15 @@ function toReturnItems(
   }));
 }
 
+/** Only a void can put goods back whose product was deleted. */
+function assertStillInCatalogue(database: Database, tenantId: string, sold: readonly SoldLine[]): void {
+  const skuIds = sold.map(({ skuBusinessId }) => skuBusinessId);
+  const skus = fetchLatestSkuRecordsByBusinessIds(database, tenantId, skuIds);
+  const known = new Set(skus.map((sku) => sku.business_id));
+  const gone = sold.find(({ skuBusinessId }) => !known.has(skuBusinessId));
+  if (gone) throw new ValidationError(`商品「${gone.productCode}」已删除，不能退货；整单退回请作废原单`);
+}
+
 /** The money that goes out, and how. What isn't paid out is credited to the customer. */
 function refundOf(
   database: Database,
@@ -196,19 +211,34 @@ function refundOf(
     originalOrderMethod: source.method,
     netAmount: -amount,
   });
-  if (isPrescribed) return { paidAmount: -amount, paymentMethod: source.method ?? STORED_VALUE_METHOD };
+  const available = refundableMoneyOf(database, order, linked);
+  // Goods that were given away need no way back for their money.
+  if (isPrescribed && amount > 0) {
+    // Stored value buys goods, so nobody gets it for what he still owes.
+    if (!source.method && amount > available) {
+      throw new ValidationError('原单尚未付清，零售模式下不能退款，请作废原单后重新开单');
+    }
+    return { paidAmount: -amount, paymentMethod: source.method ?? STORED_VALUE_METHOD };
+  }
+  return { paidAmount: -Math.min(amount, available), paymentMethod: DEFAULT_PAYMENT_METHOD };
+}
 
+/** What was paid for a sale and hasn't been refunded yet. */
+function refundableMoneyOf(
+  database: Database,
+  order: RowOf<SalesOrder>,
+  linked: readonly ExchangeRow[],
+): number {
   const facts = loadDocumentSettlementFacts({
     database,
     table: 'sales_orders',
-    tenantId,
+    tenantId: order.tenant_id,
     header: order,
     includeEmbeddedCash: false,
   });
   const received = safeSubtract(facts.settled, facts.linkedReturnCredit);
   const refunded = safeAdd(...linked.map((exchange) => Math.max(0, -exchange.paid_amount)));
-  const available = Math.max(0, safeSubtract(received, refunded));
-  return { paidAmount: -Math.min(amount, available), paymentMethod: DEFAULT_PAYMENT_METHOD };
+  return Math.max(0, safeSubtract(received, refunded));
 }
 
 type ExchangeDesk = Pick<SalesExchangeService, 'create'>;

@@ -89,6 +89,15 @@ describe('an exchange that the server books', () => {
     return { desk, refund, shirt, originalOrderId };
   };
 
+  it('refunds by other means only what was paid by them', async () => {
+    const execute = vi.fn(async () => result);
+    const { desk, shirt, originalOrderId } = await openRetailDesk(execute);
+    const other = { paymentMethod: 'other', paidAmount: -30 };
+    await expect(desk.exchange([shirt], [], other)).rejects.toThrow('零售与V2退换货仅支持');
+    await desk.exchange([shirt], [], { ...other, originalOrderId });
+    expect(execute).toHaveBeenCalledOnce();
+  });
+
   it('is sent with its SKUs, and not written here', async () => {
     const execute = vi.fn(async () => result);
     const { desk, refund, shirt, originalOrderId } = await openRetailDesk(execute);

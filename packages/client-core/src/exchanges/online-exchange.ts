@@ -1,7 +1,8 @@
 import { formatDate, toDate } from '@marwinto/shared/calendar';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
-import { isV2SalesPaymentMethod } from '@marwinto/shared/retail';
+import { SALES_SETTLEMENT_METHODS, V2_SALES_PAYMENT_METHODS } from '@marwinto/shared/retail';
 import type { V2EndpointInput, V2EndpointOutput } from '@marwinto/shared/server-api';
+import { isOneOf } from '@marwinto/shared/text';
 import { type OfflineWritePermit, type SalesExchange, ValidationError } from '../database/index.ts';
 import { type OnlineCancellation, toOnlineCancellation } from '../documents/index.ts';
 import type { MaterializedItem, SkuMaterializer } from '../sku-materialisation/index.ts';
@@ -79,7 +80,10 @@ function buildExchangeCommandInput(
   outItems: readonly MaterializedItem[],
 ): V2EndpointInput<'retail.createExchange'> {
   const paymentMethod = input.paymentMethod || DEFAULT_PAYMENT_METHOD;
-  if (!isV2SalesPaymentMethod(paymentMethod)) {
+  // The money of a sale goes back the way it came, which a wholesaler may have noted as "other".
+  const isRefundOfSale = !!input.originalOrderId && input.netAmount < 0;
+  const methods = isRefundOfSale ? SALES_SETTLEMENT_METHODS : V2_SALES_PAYMENT_METHODS;
+  if (!isOneOf(methods, paymentMethod)) {
     throw new ValidationError('零售与V2退换货仅支持现金、微信、支付宝或储值');
   }
   return {

@@ -141,7 +141,8 @@ function describePartners(
 ): AdminPartnerItem[] {
   const isCustomer = partnerType === 'customer';
   const ids = isCustomer ? partners.map(({ id }) => id) : [];
-  const assets = queryCustomerAssetBalancesByCustomerIds(database, scope.tenantId, scope.shopId, ids);
+  const { tenantId, shopId } = scope;
+  const assets = queryCustomerAssetBalancesByCustomerIds(database, tenantId, shopId, ids, 'stored_value');
   const showsContact = mayViewPartners(scope, partnerType);
   const showsPhone = mayViewPhones(scope, partnerType);
   return partners.map((partner) => {

@@ -76,7 +76,18 @@ describe('a sale that the server books', () => {
     const counter = await TestCounter.open({ retail: true });
     const line = { ...(await counter.stock('A1', 1, 1)), unitPrice: 20 };
     counter.catalogue.isOffline = true;
-    await expect(counter.sell([line], sale)).rejects.toThrow('当前处于离线模式，仅支持销售开单');
+    await expect(counter.sell([line], sale)).rejects.toThrow(
+      /^当前处于离线模式，仅支持销售开单。请恢复网络后再试。\n.*可改选散户/,
+    );
     await expect(counter.sell([line], { paidAmount: 20 })).resolves.toMatchObject({ status: 'completed' });
+  });
+
+  it('is not advised to go to another customer while the server may have booked it', async () => {
+    const execute = vi.fn().mockRejectedValue(new TypeError('fetch failed'));
+    const counter = await TestCounter.open({ retail: true, execute });
+    const line = { ...(await counter.stock('A1', 1, 1)), unitPrice: 20 };
+    await expect(counter.sell([line], sale)).rejects.toThrow('本单待确认');
+    counter.catalogue.isOffline = true;
+    await expect(counter.sell([line], sale)).rejects.toThrow('本单待确认');
   });
 });

@@ -10,6 +10,8 @@ import {
   authorizeRequiredUserSyncWrite,
   dbWriteTransaction,
   findLatestHeaderByBillNo,
+  OFFLINE_WRITE_DENIED_MESSAGE,
+  OfflineWriteBlockedError,
   SalesOrder,
 } from '../database/index.ts';
 import { findActivePartner } from '../documents/index.ts';
@@ -41,6 +43,10 @@ import {
   executeOnlineSaleCreate,
 } from './online-sale.ts';
 import { type TradeCancelParams, TradeService, type TradeServiceDependencies } from './trade-service.ts';
+
+/** The general sentence allows sales, so this one has to say what keeps the queue moving. */
+const OFFLINE_ASSETS_MESSAGE = `${OFFLINE_WRITE_DENIED_MESSAGE}
+会员的储值和积分须联网记账；急需成交可改选散户，用现金、微信或支付宝收款。`;
 
 export interface SalesOrderServiceDependencies extends TradeServiceDependencies {
   readonly skuMaterializer: Pick<SkuMaterializer, 'ensureSkuEntities'>;
@@ -216,6 +222,11 @@ export class SalesOrderService extends TradeService<SalesOrderServiceDependencie
 
   private async createOnline(input: SalesOrderCreateInput): Promise<AcceptedSale> {
     const onlineTrade = this.requireOnlineTrade();
+    if (await this.dependencies.offlineWrites.isOfflineSalesOnlyPolicyActive()) {
+      // What may be booked already is not to be sold to somebody else.
+      if (input.clientRequestId) await onlineTrade.assertRequestNotPending(input, input.clientRequestId);
+      throw new OfflineWriteBlockedError(OFFLINE_ASSETS_MESSAGE);
+    }
     const originRef = input.billNo.trim() || 'RETAIL-SALE';
     const materializedItems = await this.materializeCatalogForPreorder({ ...input, originRef });
     return executeOnlineSaleCreate({ onlineTrade, input, materializedItems });

@@ -148,6 +148,18 @@ describe('the line for hints', () => {
     expect(onReconnected).not.toHaveBeenCalled();
   });
 
+  it('is cut when the server never stops talking, and opened again', () => {
+    const { onSyncHint, onReconnected } = connect();
+    const flooding = FakeSocket.latest;
+    flooding.hear(authOk, ...Array.from({ length: 100_000 }, () => hint));
+    expect(flooding.closed).toEqual([[1000, 'Client closing']]);
+    vi.advanceTimersByTime(1_000);
+    FakeSocket.latest.hear(authOk, { ...hint, padding: 'x'.repeat(20_000) });
+    vi.advanceTimersByTime(10_000);
+    expect(onSyncHint).not.toHaveBeenCalled();
+    expect(onReconnected).toHaveBeenCalledOnce();
+  });
+
   it('is not opened while nobody is signed in', () => {
     connect({ getAuth: () => null });
     expect(FakeSocket.sockets).toEqual([]);

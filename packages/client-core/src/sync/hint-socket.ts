@@ -13,6 +13,9 @@ import {
 
 export const DEFAULT_RECONNECT_DELAYS_MS: readonly number[] = [1_000, 2_000, 5_000, 15_000, 30_000];
 const LONGEST_DELAY_MS = 30_000;
+/** A server has a few things to say in a minute. One that never stops talking would keep the till busy. */
+const MOST_MESSAGES_A_SECOND = 100;
+const MOST_CHARACTERS = 10_000;
 const JITTER = 0.2;
 
 type Socket = Pick<WebSocket, 'readyState' | 'addEventListener' | 'send' | 'close'>;
@@ -58,6 +61,7 @@ export class SyncHintWsClient {
   private authRejected = false;
   private hasAuthenticatedOnce = false;
   private reconnectAttempt = 0;
+  private second = { startedAt: 0, messages: 0 };
 
   constructor(options: SyncHintWsClientOptions) {
     this.options = {
@@ -124,7 +128,10 @@ export class SyncHintWsClient {
     );
     socket.addEventListener(
       'message',
-      whileCurrent(({ data }: MessageEvent) => this.receive(socket, readMessage(data))),
+      whileCurrent(({ data }: MessageEvent) => {
+        if (this.isFlooded()) this.hangUp();
+        else this.receive(socket, readMessage(data));
+      }),
     );
     socket.addEventListener(
       'error',
@@ -204,6 +211,19 @@ export class SyncHintWsClient {
     }, hintCoalesceMs);
   }
 
+  private isFlooded(): boolean {
+    const now = Date.now();
+    if (Math.abs(now - this.second.startedAt) >= 1000) this.second = { startedAt: now, messages: 0 };
+    return ++this.second.messages > MOST_MESSAGES_A_SECOND;
+  }
+
+  /** What else has arrived is dropped unread. */
+  private hangUp(): void {
+    this.clearTimers();
+    this.teardownSocket();
+    this.scheduleReconnect();
+  }
+
   private afterClose(): void {
     this.clearTimers();
     this.socket = undefined;
@@ -260,8 +280,9 @@ function send(socket: Socket, message: SyncHintClientMessage): void {
 }
 
 function readMessage(data: unknown): SyncHintServerMessage | undefined {
+  if (typeof data !== 'string' || data.length > MOST_CHARACTERS) return undefined;
   try {
-    return syncHintWsServerMessageSchema.parse(JSON.parse(String(data)));
+    return syncHintWsServerMessageSchema.parse(JSON.parse(data));
   } catch {
     // An unknown message costs nothing but itself.
     return undefined;

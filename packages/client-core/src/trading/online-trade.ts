@@ -93,6 +93,8 @@ export interface TradeAcknowledgement extends Partial<TradeReference> {
 type PendingMap = Readonly<Record<string, OnlineTradePendingEntry>>;
 
 const STORAGE_PREFIX = 'online-trade-pending/v2/';
+/** The page knows it by its first words. */
+const AWAITS_OUTCOME = '本单待确认，请联网后继续确认。';
 /** The server forgets the keys of older trades, and would carry them out again. */
 export const PENDING_AUTO_RECOVERY_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
 
@@ -167,6 +169,12 @@ export class OnlineTradeCommandClient {
     throw new Error(`单据 ${billNo} 尚有未确认的在线交易，请先完成同步或恢复确认`);
   }
 
+  /** A form whose trade the server may still carry out is booked nowhere else, though another would book it by now. */
+  async assertRequestNotPending(scope: CashierScope, clientRequestId: string): Promise<void> {
+    const pending = await this.listPending(scope);
+    if (pending.some((trade) => trade.clientRequestId === clientRequestId)) throw new Error(AWAITS_OUTCOME);
+  }
+
   /** Whether a trade has its outcome. One that succeeded is no longer stored. */
   async acknowledge(scope: CashierScope, operationId: string): Promise<TradeAcknowledgement> {
     const entries = Object.values(await this.read(scope));
@@ -197,7 +205,7 @@ export class OnlineTradeCommandClient {
       return result;
     } catch (error) {
       if (resolveUnknownV2ErrorDisposition(error) === 'keep_pending') {
-        throw new Error(`本单待确认，请联网后继续确认。\n${messageOf(error)}`, { cause: error });
+        throw new Error(`${AWAITS_OUTCOME}\n${messageOf(error)}`, { cause: error });
       }
       await this.remove(scope, requestKey);
       throw error;

@@ -34,6 +34,7 @@ describe('the write channel', () => {
       assertBillNotPending: async (_: unknown, billNo: string) => {
         if (billNo === 'SO-1') throw new Error('pending');
       },
+      assertRequestNotPending: async () => undefined,
     };
     const writerFor = (spec: DomainWriteSpec, billNo?: string) =>
       resolveDomainTransactionWriter({ spec, scope, input: { billNo }, onlineTrade });

@@ -72,7 +72,7 @@ function movesCustomerAssets({ paymentMethod, hasPointsActivity }: PaidDocument)
   return paymentMethod === STORED_VALUE_METHOD || !!hasPointsActivity;
 }
 
-/** Gives the local writer, unless the trade is the server's or the server may still carry out another on its bill. */
+/** Gives the local writer, unless the trade is the server's, or the server may still carry out it or another on its bill. */
 export async function resolveDomainTransactionWriter({
   spec,
   scope,
@@ -81,12 +81,21 @@ export async function resolveDomainTransactionWriter({
 }: {
   readonly spec: DomainWriteSpec;
   readonly scope: CashierScope;
-  /** Names the bill that is written. */
-  readonly input?: { readonly billNo?: string | null | undefined } | undefined;
-  readonly onlineTrade?: Pick<OnlineTradeCommandClient, 'assertBillNotPending'> | undefined;
+  /** Names the bill that is written, and the form that it comes from. */
+  readonly input?:
+    | {
+        readonly billNo?: string | null | undefined;
+        readonly clientRequestId?: string | null | undefined;
+      }
+    | undefined;
+  readonly onlineTrade?:
+    | Pick<OnlineTradeCommandClient, 'assertBillNotPending' | 'assertRequestNotPending'>
+    | undefined;
 }): Promise<typeof dbWriteTransaction> {
   const route = resolveDomainWriteChannel(spec);
   if (route.channel === 'online') throw new OnlineWriteRequiredError(route.intentKind);
-  if (input?.billNo) await onlineTrade?.assertBillNotPending(scope, input.billNo);
+  const { billNo, clientRequestId } = input ?? {};
+  if (billNo) await onlineTrade?.assertBillNotPending(scope, billNo);
+  if (clientRequestId) await onlineTrade?.assertRequestNotPending(scope, clientRequestId);
   return dbWriteTransaction;
 }

@@ -77,7 +77,7 @@ export interface Commands {
   'Runtime.callFunctionOn': [
     {
       readonly functionDeclaration: string;
-      readonly arguments: readonly { readonly value: string }[];
+      readonly arguments: readonly { readonly value: string | boolean }[];
       readonly executionContextId: number;
     },
     Empty,

@@ -20,8 +20,9 @@ export type HostMessage =
 /**
  * Runs in each new document before any script of the page. It takes the binding away from the page and
  * keeps everything in records without a prototype, so that nothing the page does later, not even to the
- * built-in objects, changes what passes through here. The function is sent to the page as text: it may use
- * nothing from outside itself.
+ * built-in objects, changes what passes through here. Only the unpacking of large texts relies on such objects:
+ * they hold nothing that the page could not ask for. The function is sent to the page as text: it may use nothing
+ * from outside itself.
  */
 export function installBridge(binding: string, key: string): void {
   const scope = globalThis as unknown as Record<string, (message: string) => void>;
@@ -34,10 +35,12 @@ export function installBridge(binding: string, key: string): void {
   type Listeners = Record<number, (payload: unknown) => void>;
   const { parse, stringify } = JSON;
   const { setPrototypeOf } = Object;
-  const { Promise: Answer, Error: Failure } = globalThis;
+  const { Promise: Answer, Error: Failure, Blob: Bytes, Response: Content } = globalThis;
+  const { Uint8Array: Octets, DecompressionStream: Unpacking, atob: decode } = globalThis;
   const waiting: Record<number, Waiting> = Object.create(null);
   const listeners: Record<string, Listeners> = Object.create(null);
   let lastId = 0;
+  let delivery: Promise<void> | undefined;
 
   // A list without a prototype has no `toJSON` that a script could have put there.
   const textOf = (id: number | null, channel: string, args: readonly unknown[]): string =>
@@ -48,8 +51,24 @@ export function installBridge(binding: string, key: string): void {
     void new Answer((resolve) => resolve(listener?.(payload)));
   };
 
-  const receive = (givenKey: string, text: string): void => {
+  const unpack = async (packed: string): Promise<string> => {
+    const octets = Octets.from(decode(packed), (character) => character.charCodeAt(0));
+    const stream = new Bytes([octets]).stream().pipeThrough(new Unpacking('deflate-raw'));
+    return await new Content(stream).text();
+  };
+
+  // In the order of their sending: an answer that is still unpacked must not overtake a later event.
+  const receive = (givenKey: string, text: string, isPacked: boolean): void => {
     if (givenKey !== key) return;
+    const before = delivery;
+    const content = isPacked ? unpack(text) : text;
+    delivery = (async () => {
+      await before;
+      deliver(await content);
+    })();
+  };
+
+  const deliver = (text: string): void => {
     const message: HostMessage = parse(text);
     if (message[0] === 'event') {
       const heard = listeners[message[1]];

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto';
+import { deflateRawSync } from 'node:zlib';
 import type { Session } from '../browser/protocol.ts';
 import { type HostMessage, installBridge, type PageMessage } from './bridge-script.ts';
 
 export type Handler = (...args: readonly unknown[]) => unknown;
 
 const BINDING = 'desktopBridge';
+/** On its way each character costs the browser more than packing it does here. */
+const PACKED_FROM = 16_384;
 
 /** The application's end of the page's `window.desktop`. */
 export class Bridge {
@@ -60,11 +63,17 @@ export class Bridge {
   }
 
   private post(document: number, message: HostMessage): void {
+    const text = JSON.stringify(message);
+    const isPacked = text.length >= PACKED_FROM;
     this.session
       .send('Runtime.callFunctionOn', {
-        functionDeclaration: `(key, text) => ${BINDING}(key, text)`,
+        functionDeclaration: `(...message) => ${BINDING}(...message)`,
         // As one text: within an expression the browser would have to compile a whole catalogue.
-        arguments: [{ value: this.key }, { value: JSON.stringify(message) }],
+        arguments: [
+          { value: this.key },
+          { value: isPacked ? deflateRawSync(text, { level: 3 }).toString('base64') : text },
+          { value: isPacked },
+        ],
         executionContextId: document,
       })
       // The document that asked has been left meanwhile: nobody waits for this any more.

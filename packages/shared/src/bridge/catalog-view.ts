@@ -81,6 +81,8 @@ export interface TillState {
   readonly products: readonly QuickProduct[];
   readonly customers: readonly QuickCustomer[];
   readonly syncNotices: readonly SyncNotice[];
+  /** Products and SKUs of an open bill may since have become others: from the old id to the new, in that order. */
+  readonly mergedGoods?: Readonly<Record<string, string>>;
 }
 
 export interface SalesLists {

@@ -130,6 +130,12 @@ export interface SessionOperations {
   exportMigrationDiagnostic(): Promise<boolean>;
 }
 
+/** What a form of the signed-in user holds while nobody has submitted it, as the form's own text; empty for nothing. */
+export interface DraftOperations {
+  readDraft(shopId: string, form: string): Promise<string>;
+  keepDraft(shopId: string, form: string, text: string): Promise<void>;
+}
+
 export interface CounterOperations {
   catalog(keyword: string): Promise<CatalogView>;
   submit(input: SaleInput): Promise<CatalogView>;
@@ -327,6 +333,8 @@ export interface PartnerOperations {
 
 export interface SettingsOperations {
   readSettings(): Promise<SettingsView>;
+  /** Of this computer, so it doesn't wait for the server. */
+  readDevicePreferences(): Promise<DevicePreferences>;
   saveDevicePreferences(preferences: DevicePreferences): Promise<SettingsView>;
   updateTenantPrintSettings(settings: SystemPrintSettings): Promise<SettingsView>;
   updateTenantBaseUnitSettings(settings: BaseUnitInput): Promise<SettingsView>;

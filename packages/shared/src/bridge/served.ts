@@ -12,6 +12,7 @@ import type {
   ArrivalOperations,
   CounterOperations,
   DocumentOperations,
+  DraftOperations,
   ExchangeOperations,
   FinanceOperations,
   ImageOperations,
@@ -46,6 +47,7 @@ export interface CatalogActions
 /** What the page can ask. A family that is named here must be served by the shell's bridge, or that won't compile. */
 export interface AccountBridge
   extends SessionOperations,
+    DraftOperations,
     CounterOperations,
     PastSaleOperations,
     ExchangeOperations,

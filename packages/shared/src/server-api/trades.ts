@@ -1,6 +1,10 @@
 import { z } from 'zod';
 import { isoDateOnlySchema, uuidSchema } from '../fields/fields.ts';
-import { RETAIL_TOP_UP_PAYMENT_METHODS, V2_SALES_PAYMENT_METHODS } from '../retail/settlement.ts';
+import {
+  RETAIL_TOP_UP_PAYMENT_METHODS,
+  SALES_SETTLEMENT_METHODS,
+  V2_SALES_PAYMENT_METHODS,
+} from '../retail/settlement.ts';
 import { defineV2Command, defineV2Query } from './envelopes.ts';
 import {
   manualPreorderCreateSchema,
@@ -180,7 +184,8 @@ export const retailCreateExchangeContract = defineV2Command({
     discount: z.number(),
     /** Below zero when money goes back to the customer. */
     paidAmount: z.number(),
-    paymentMethod: z.enum(V2_SALES_PAYMENT_METHODS),
+    /** A refund takes the way of its sale, which a wholesaler may have settled otherwise. */
+    paymentMethod: z.enum(SALES_SETTLEMENT_METHODS),
     returnItems: z.array(tradeLineSchema),
     outItems: z.array(tradeLineSchema),
   }),

@@ -72,6 +72,8 @@ it('keeps its place while another workspace is shown', async () => {
     await page.keyboard.press('End');
     await expect.poll(() => screens.calls('listDocumentTimeline')).toHaveLength(step + 2);
   }
+  // The last page may still be on its way into the list.
+  await list.getByRole('option', { selected: true }).waitFor();
   const place = () => list.evaluate((element) => element.scrollTop);
   const before = await place();
   expect(before).toBeGreaterThan(3000);

@@ -3,7 +3,7 @@ import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { useCallback, useEffect, useState } from 'react';
 import { account } from '../account.ts';
 import { type Screen, useWorkspaceNavigation, type ViewScreenProps } from '../shell/workspaces/screen.ts';
-import { SalesWorkspace, type SalesWorkspaceProps } from './counter/index.ts';
+import { type KeptBill, SalesWorkspace, type SalesWorkspaceProps } from './counter/index.ts';
 
 interface SalesScreenProps
   extends ViewScreenProps,
@@ -14,11 +14,16 @@ interface SalesScreenProps
 /** The sales workspace with what the shell offers. */
 function SalesScreen({ id, initialSubTab, onCopySale, ...props }: SalesScreenProps) {
   const { catalog, update, settings, acknowledgedRetail, copyRequest } = props;
-  const { permissions, createProduct, setDirty } = useWorkspaceNavigation();
+  const { permissions, canOpen, createProduct, setDirty } = useWorkspaceNavigation();
   const scanner = useScanner(settings);
-  const canCreateProducts = matchesPermission(permissions, 'goods.product.create');
+  const keptBill = useKeptBill(props.session.shopId, id);
+  const canCreateProducts =
+    matchesPermission(permissions, 'goods.product.create') && canOpen('product-create');
+  const noteDirty = useCallback((isDirty: boolean) => setDirty(id, isDirty), [id, setDirty]);
+  if (!keptBill) return null;
   return (
     <SalesWorkspace
+      keptBill={keptBill}
       catalog={catalog}
       update={update}
       initialSubTab={initialSubTab}
@@ -29,7 +34,7 @@ function SalesScreen({ id, initialSubTab, onCopySale, ...props }: SalesScreenPro
       acknowledgedRetail={acknowledgedRetail}
       specAxisLabels={settings?.specAxisLabels}
       scanner={scanner}
-      onDirtyChange={useCallback((isDirty: boolean) => setDirty(id, isDirty), [id, setDirty])}
+      onDirtyChange={noteDirty}
     />
   );
 }
@@ -57,13 +62,27 @@ function AfterSales(props: ViewScreenProps) {
   );
 }
 
+/** Undefined until it is read. */
+function useKeptBill(shopId: string, id: string): KeptBill | undefined {
+  const [kept, setKept] = useState<KeptBill>();
+  useEffect(() => {
+    const write = (text: string) => account.keepDraft(shopId, id, text);
+    account.readDraft(shopId, id).then(
+      (text) => setKept({ text, write }),
+      // The counter is there without it.
+      () => setKept({ text: '', write }),
+    );
+  }, [shopId, id]);
+  return kept;
+}
+
 /** How the scanner of this computer is set up; read again whenever the shell has new settings. */
 function useScanner(settings: ViewScreenProps['settings']): ScannerPreferences | undefined {
   const [scanner, setScanner] = useState<ScannerPreferences>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: new settings are the sign to read.
   useEffect(() => {
-    account.readSettings().then(
-      ({ device }) => setScanner(device.scanner),
+    account.readDevicePreferences().then(
+      (device) => setScanner(device.scanner),
       () => undefined,
     );
   }, [settings]);

@@ -1,3 +1,4 @@
+export * from './draft-keeper.ts';
 export * from './request-id.ts';
 export * from './store.ts';
 export * from './use-delayed.ts';

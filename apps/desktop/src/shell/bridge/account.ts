@@ -3,6 +3,7 @@ import type { CatalogRuns } from '../catalog-scope/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
 import { counterOperations, type NormalizeSaleActionInput } from './counter.ts';
 import { documentOperations } from './documents.ts';
+import { draftOperations } from './drafts.ts';
 import { exchangeOperations } from './exchanges.ts';
 import { financeOperations } from './finance.ts';
 import { masterDataOperations } from './master-data.ts';
@@ -35,10 +36,11 @@ export function createAccountBridge(parts: AccountParts): Served<AccountBridge> 
   const { session, runs, catalog, printers, directory, scheduleSync, normalizeSaleActionInput } = parts;
   return {
     ...sessionOperations(catalog, parts),
-    ...counterOperations(catalog, normalizeSaleActionInput, scheduleSync),
+    ...draftOperations(session, directory),
+    ...counterOperations(catalog, normalizeSaleActionInput, scheduleSync, printers),
     ...pastSaleOperations(catalog),
-    ...exchangeOperations(catalog),
-    ...preorderOperations(catalog, session, normalizeSaleActionInput, printers.printPreorder),
+    ...exchangeOperations(catalog, printers),
+    ...preorderOperations(catalog, session, normalizeSaleActionInput, printers),
     ...purchaseOperations(catalog),
     ...stockOperations(catalog),
     ...financeOperations(catalog),
@@ -49,7 +51,7 @@ export function createAccountBridge(parts: AccountParts): Served<AccountBridge> 
     ...masterDataOperations(catalog),
     ...imageOperations(session),
     ...arrivalOperations(session),
-    ...partnerOperations(catalog, session),
+    ...partnerOperations(catalog, session, scheduleSync),
     ...settingsOperations(session, directory, printers.readSystemPrinterCatalog),
     ...organisationOperations(session),
   };

@@ -1,18 +1,16 @@
-import { join } from 'node:path';
 import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
-import { type DesktopHost, openSecrets, type SecretStore } from '@marwinto/desktop-host';
+import type { DesktopHost } from '@marwinto/desktop-host';
 import type { AccountEvents, TicketPrintContext } from '@marwinto/shared/bridge';
-import { createCatalogReader } from '../catalog-host/index.ts';
 import { CatalogRuns } from '../catalog-scope/index.ts';
 import { createCommandDiagnostics } from '../diagnostics/index.ts';
 import { Connectivity, createHttpSenders } from '../http/index.ts';
-import { type CredentialStore, DesktopSession } from '../session/index.ts';
+import { DesktopSession } from '../session/index.ts';
 import { SyncSchedule } from '../sync-schedule/index.ts';
 import { createAccountBridge } from './account.ts';
 import { CatalogClient } from './catalog-client.ts';
 import type { NormalizeSaleActionInput } from './counter.ts';
-import { readDeviceId } from './device-id.ts';
 import { createDispatcher, type Dispatch } from './dispatcher.ts';
+import { credentialStore, type LocalParts, type LocalPartsOptions, openLocalParts } from './local-parts.ts';
 import type { TicketPrinters } from './printing.ts';
 import { SessionNews } from './session-news.ts';
 
@@ -24,13 +22,10 @@ export interface PrinterSources {
   readonly getOperatorName: () => string | undefined;
 }
 
-export interface SessionOptions {
-  /** The application's data directory. */
-  readonly directory: string;
+export interface SessionOptions extends LocalPartsOptions {
   /** A promise while the server still starts. */
   readonly serverAddress: string | Promise<string>;
   readonly appVersion: string;
-  readonly workerProgram: string;
   readonly createPrinters: (sources: PrinterSources) => TicketPrinters;
   readonly normalizeSaleActionInput: NormalizeSaleActionInput;
 }
@@ -41,22 +36,28 @@ interface Account {
 }
 
 /** Answers the page's requests from before its first line runs, and tells it what happens without it. */
-export function connectSession(window: DesktopHost, options: SessionOptions): void {
-  const account = openAccount(window, options);
+export function connectSession(
+  window: DesktopHost,
+  options: SessionOptions,
+  parts: Promise<LocalParts> = openLocalParts(options),
+): void {
+  const account = openAccount(window, options, parts);
   window.handle('account', async (action, ...args) => await (await account).dispatch(action, ...args));
   // Whoever asks an account that can't be opened is told why.
   account.then(({ close }) => window.closed.then(close)).catch(() => undefined);
 }
 
-async function openAccount(window: DesktopHost, options: SessionOptions): Promise<Account> {
+async function openAccount(
+  window: DesktopHost,
+  options: SessionOptions,
+  parts: Promise<LocalParts>,
+): Promise<Account> {
   const { directory, appVersion } = options;
   const serverAddress = await options.serverAddress;
   const tell = <Name extends keyof AccountEvents>(event: Name, payload: AccountEvents[Name]): void =>
     window.send(event, payload);
-  const deviceId = readDeviceId(directory);
   const platform = process.platform === 'darwin' ? 'macos' : 'windows';
-  // Without a key nobody can sign in; the page says why.
-  const secrets = await openSecrets(join(directory, 'credentials')).catch(() => undefined);
+  const { deviceId, secrets, readCatalog } = await parts;
 
   const connectivity = new Connectivity({
     onChange: (reachable) => tell('connectivity-updated', reachable),
@@ -92,10 +93,14 @@ async function openAccount(window: DesktopHost, options: SessionOptions): Promis
   };
 
   const runs = new CatalogRuns(session, getReachable);
-  const readCatalog = createCatalogReader({ program: options.workerProgram });
-  const stored = session.getAuthContext();
-  // It starts while the page does.
-  if (stored && session.verified) readCatalog.prepare(directory, stored);
+  const stored = session.snapshot();
+  // While the page starts.
+  if (stored?.canReadCatalog && session.verified) {
+    const { tenantId, userId, shopId, permissions } = stored;
+    readCatalog.readAhead(directory, { online: false, tenantId, userId, shopId, permissions });
+    // Its first run then needn't wait for the server's word.
+    runs.checkInBackground();
+  }
   const catalog = new CatalogClient({ session, runs, readCatalog, directory });
   const schedule = new SyncSchedule({
     serverAddress,
@@ -146,15 +151,5 @@ async function openAccount(window: DesktopHost, options: SessionOptions): Promis
       // Nobody is there for an answer, and the process would wait for it.
       session.guard.abortActiveRequests('window_closed');
     },
-  };
-}
-
-const LOGIN = 'login';
-
-function credentialStore(secrets: SecretStore | undefined): CredentialStore {
-  return {
-    read: () => secrets?.read(LOGIN),
-    write: (text) => secrets?.write(LOGIN, text),
-    clear: () => secrets?.clear(LOGIN),
   };
 }

@@ -5,6 +5,7 @@ import type {
   SaleInput,
   SalesBrowseFilter,
 } from '@marwinto/shared/bridge';
+import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { z } from 'zod';
 import type { CatalogClient } from './catalog-client.ts';
 import {
@@ -18,6 +19,7 @@ import {
   textSchema,
 } from './inputs.ts';
 import { INVALID_OPERATION, recordOf, type Served } from './operation.ts';
+import type { TicketPrinters } from './printing.ts';
 
 export type SaleAction =
   | { readonly kind: 'next'; readonly requestId: string }
@@ -51,10 +53,15 @@ export function checkedSale(normalize: NormalizeSaleActionInput, sale: SaleInput
   return action.input;
 }
 
+export function isInCash({ paymentMethod }: { readonly paymentMethod?: string | undefined }): boolean {
+  return (paymentMethod || DEFAULT_PAYMENT_METHOD) === 'cash';
+}
+
 export function counterOperations(
   catalog: CatalogClient,
   normalizeSaleActionInput: NormalizeSaleActionInput,
   scheduleSync: () => void,
+  { openDrawer }: Pick<TicketPrinters, 'openDrawer'>,
 ): Served<CounterOperations> {
   return {
     catalog: {
@@ -63,11 +70,13 @@ export function counterOperations(
     },
     submit: {
       input: z.tuple([anySaleSchema]),
-      // The run itself doesn't wait for a synchronisation.
-      serve: async (sale) =>
-        await catalog
-          .run('submit', { input: checkedSale(normalizeSaleActionInput, sale) })
-          .finally(scheduleSync),
+      async serve(sale) {
+        const input = checkedSale(normalizeSaleActionInput, sale);
+        // The run itself doesn't wait for a synchronisation.
+        const view = await catalog.run('submit', { input }).finally(scheduleSync);
+        if (input.cash > 0 && isInCash(input)) openDrawer();
+        return view;
+      },
     },
     next: {
       input: z.tuple([textSchema]),

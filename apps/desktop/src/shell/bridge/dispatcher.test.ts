@@ -29,7 +29,9 @@ function openBridge(answer: (action: CatalogAction | undefined) => unknown = (ac
   const scheduleSync = vi.fn();
   const onSessionChange = vi.fn();
   const saveFile = vi.fn(async () => true);
+  const openDrawer = vi.fn();
   const printers: Partial<TicketPrinters> = {
+    openDrawer,
     buildDesktopPrintContext: () => ({ shopName: '一号店', paperWidthMm: 80 }),
   };
   const operations = createAccountBridge({
@@ -47,7 +49,8 @@ function openBridge(answer: (action: CatalogAction | undefined) => unknown = (ac
     normalizeSaleActionInput: (kind, input) => ({ kind, input }) as SaleAction,
   });
   const ask = createDispatcher(operations);
-  return { ...signedIn, ask, catalog, actions, readCatalog, scheduleSync, onSessionChange, saveFile };
+  const heard = { scheduleSync, onSessionChange, saveFile, openDrawer };
+  return { ...signedIn, ...heard, ask, catalog, actions, readCatalog };
 }
 
 describe('a request of the page', () => {
@@ -192,6 +195,23 @@ describe('a run', () => {
     expect(session.snapshot()?.pending).toBe(true);
     await ask('catalog', '');
     expect(session.snapshot()?.pending).toBe(false);
+  });
+
+  it('synchronises after a new customer, whom the server may have to serve next', async () => {
+    const { ask, scheduleSync } = openBridge();
+    await ask('savePartner', { partnerType: 'customer', name: '王芳' });
+    expect(scheduleSync).toHaveBeenCalledOnce();
+  });
+
+  it('opens the drawer for cash that was booked, and for no other money', async () => {
+    const { ask, readCatalog, openDrawer } = openBridge();
+    await ask('submit', { cash: 5, paymentMethod: 'wechat' });
+    await ask('submit', { cash: 0, paymentMethod: 'cash' });
+    readCatalog.mockRejectedValueOnce(new Error('库存不足'));
+    await expect(ask('submit', { cash: 5, paymentMethod: 'cash' })).rejects.toThrow('库存不足');
+    expect(openDrawer).not.toHaveBeenCalled();
+    await ask('submit', { cash: 5, paymentMethod: 'cash' });
+    expect(openDrawer).toHaveBeenCalledOnce();
   });
 
   it('leaves what a failed migration has to say for the user to save', async () => {

@@ -1,6 +1,7 @@
 import type { ExchangeInput, ExchangeOperations } from '@marwinto/shared/bridge';
 import { z } from 'zod';
 import type { CatalogClient } from './catalog-client.ts';
+import { isInCash } from './counter.ts';
 import { documentListSchema } from './document-list.ts';
 import {
   amountSchema,
@@ -12,6 +13,7 @@ import {
   textSchema,
 } from './inputs.ts';
 import { recordOf, type Served } from './operation.ts';
+import type { TicketPrinters } from './printing.ts';
 
 const exchangeSchema = recordOf<ExchangeInput>({
   customerId: idSchema,
@@ -25,11 +27,18 @@ const exchangeSchema = recordOf<ExchangeInput>({
   discountAmount: amountSchema.optional(),
 });
 
-export function exchangeOperations(catalog: CatalogClient): Served<ExchangeOperations> {
+export function exchangeOperations(
+  catalog: CatalogClient,
+  { openDrawer }: Pick<TicketPrinters, 'openDrawer'>,
+): Served<ExchangeOperations> {
   return {
     createSalesExchange: {
       input: z.tuple([exchangeSchema]),
-      serve: (input) => catalog.run('createSalesExchange', { input }),
+      async serve(input) {
+        const view = await catalog.run('createSalesExchange', { input });
+        if (isInCash(input)) openDrawer();
+        return view;
+      },
     },
     voidSalesExchange: {
       input: z.tuple([billNoSchema]),

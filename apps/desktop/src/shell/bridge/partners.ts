@@ -51,6 +51,7 @@ const rankingOptionsSchema = recordOf<RankingOptions>({
 export function partnerOperations(
   catalog: CatalogClient,
   session: DesktopSession,
+  scheduleSync: () => void,
 ): Served<PartnerOperations> {
   return {
     listPartners: {
@@ -60,7 +61,8 @@ export function partnerOperations(
     },
     savePartner: {
       input: z.tuple([partnerSchema]),
-      serve: (input) => catalog.run('savePartner', { input }),
+      // The server books what a new customer buys with points or stored value, so it must know him at once.
+      serve: (input) => catalog.run('savePartner', { input }).finally(scheduleSync),
     },
     deletePartner: {
       input: z.tuple([partnerTypeSchema, idSchema]),

@@ -1,5 +1,5 @@
 import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
-import type { CatalogView, PreorderBody, PreorderDetail, PreorderOperations } from '@marwinto/shared/bridge';
+import type { CatalogView, PreorderBody, PreorderOperations } from '@marwinto/shared/bridge';
 import { manualPreorderCreateSchema } from '@marwinto/shared/server-api';
 import { z } from 'zod';
 import {
@@ -11,9 +11,10 @@ import {
 } from '../services/index.ts';
 import type { DesktopSession } from '../session/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
-import { anySaleSchema, checkedSale, type NormalizeSaleActionInput } from './counter.ts';
+import { anySaleSchema, checkedSale, isInCash, type NormalizeSaleActionInput } from './counter.ts';
 import { idSchema, idsSchema, nothingSchema } from './inputs.ts';
 import type { Served } from './operation.ts';
+import type { TicketPrinters } from './printing.ts';
 
 const VIEW_LIMIT_MS = 5000;
 const INCOMPLETE = '预订单结账参数无效';
@@ -22,7 +23,7 @@ export function preorderOperations(
   catalog: CatalogClient,
   session: DesktopSession,
   normalizeSaleActionInput: NormalizeSaleActionInput,
-  printPreorder: (preorder: PreorderDetail) => Promise<void>,
+  { printPreorder, openDrawer }: Pick<TicketPrinters, 'printPreorder' | 'openDrawer'>,
 ): Served<PreorderOperations> {
   /** The sale stands: the page gets it without the view when that takes too long or fails. */
   async function viewAfterSale(): Promise<CatalogView | null> {
@@ -73,6 +74,7 @@ export function preorderOperations(
           const prepared = await catalog.run('preparePreorderCheckout', { input, preorderId });
           return prepared.input as PreorderCheckoutInput;
         });
+        if (input.cash > 0 && isInCash(input)) openDrawer();
         return { catalog: await viewAfterSale(), sale };
       },
     },

@@ -26,6 +26,8 @@ export interface TicketPrinters {
     printer: PrinterPreferences,
   ) => Pick<DocumentTicket, 'title' | 'commands' | 'ticket'>;
   readonly printPreorder: (preorder: PreorderDetail) => Promise<void>;
+  /** For money that comes in or goes out. Nothing waits for it. */
+  readonly openDrawer: () => void;
 }
 
 /** The printer's own check follows when it is saved; a test page prints what is on the screen. */

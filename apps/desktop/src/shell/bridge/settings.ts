@@ -65,6 +65,10 @@ export function settingsOperations(
       input: nothingSchema,
       serve: () => view(() => readBusinessSettingsFromSession(host())),
     },
+    readDevicePreferences: {
+      input: nothingSchema,
+      serve: async () => readDevicePreferences(directory),
+    },
     saveDevicePreferences: {
       input: z.tuple([preferencesSchema]),
       async serve(preferences) {

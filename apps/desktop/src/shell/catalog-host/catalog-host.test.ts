@@ -154,6 +154,7 @@ describe('a catalog that the server no longer knows', () => {
     expect(readdirSync(catalog).sort()).toEqual(
       ['generation', 'initial', basename(second.worker.folder)].sort(),
     );
+    expect(readFileSync(join(second.worker.folder, 'previous-generation'), 'utf8')).toBe('initial');
     writeFileSync(join(catalog, 'generation'), 'initial\n');
     await expect(read()).rejects.toThrow('目录版本标记损坏');
   });
@@ -223,7 +224,7 @@ describe('the till and a server that hangs', () => {
       await vi.advanceTimersByTimeAsync(3000);
       expect(replyTo(run.worker, round)).toBeUndefined();
       const waiting = read('quote');
-      await vi.advanceTimersByTimeAsync(1);
+      await vi.advanceTimersByTimeAsync(200);
       return {
         reply: () => replyTo(run.worker, round),
         async end() {
@@ -246,6 +247,53 @@ describe('the till and a server that hangs', () => {
     await vi.advanceTimersByTimeAsync(2000);
     expect(insisting.reply()).toMatchObject(ended);
     await insisting.end();
+  });
+});
+
+describe('a synchronisation that gives way', () => {
+  it('lets the page pass, one run after the other, and goes on when all are through', async () => {
+    const synced = read('sync', undefined, { pull: () => new Promise(() => undefined) });
+    const sync = await next('run');
+    const { worker } = sync;
+    const { runId } = sync.message;
+    const first = read('quote');
+    await settled();
+    expect(worker.received).toHaveLength(1);
+
+    worker.post({ kind: 'giveWay', runId, mayPass: 'everybody' });
+    const passing = await next('run', 2);
+    const second = read('saveProduct');
+    worker.post({ kind: 'goOn', rpcId: 1, runId });
+    await settled();
+    expect(worker.received).toHaveLength(2);
+    passing.complete({ receipt: 'quote' });
+    (await next('run', 3)).complete({ catalog: 'saved' });
+    expect(await Promise.all([first, second])).toEqual(['quote', 'saved']);
+    await vi.waitFor(() => expect(worker.received.at(-1)).toEqual({ rpcId: 1, page: undefined }));
+
+    const late = read('quote');
+    await settled();
+    expect(worker.received).toHaveLength(4);
+    sync.complete({ catalog: 'view' });
+    (await next('run', 4)).complete({ receipt: 'late' });
+    expect(await Promise.all([synced, late])).toEqual(['view', 'late']);
+  });
+
+  it('lets only the counter pass while it pushes, in the order of asking, and nobody of another shop', async () => {
+    const synced = read('sync');
+    const { worker, message, complete } = await next('run');
+    worker.post({ kind: 'giveWay', runId: message.runId, mayPass: 'counter' });
+    const sold = read('submit');
+    (await next('run', 2)).complete({ catalog: 'sold' });
+    const others = [read('void'), read('quote'), readCatalog(directory, { ...scope, shopId: 'o' }, '', {})];
+    await settled();
+    expect(worker.received).toHaveLength(2);
+    complete({ catalog: 'view' });
+    (await next('run', 3)).complete({ catalog: 'void' });
+    (await next('run', 4)).complete({ receipt: 'quote' });
+    (await next('shutdown')).worker.exit();
+    (await next('run', 5)).complete({ catalog: 'other' });
+    expect(await Promise.all([synced, sold, ...others])).toEqual(['view', 'sold', 'void', 'quote', 'other']);
   });
 });
 

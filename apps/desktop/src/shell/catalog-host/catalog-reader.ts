@@ -11,6 +11,7 @@ import {
 } from './generation.ts';
 import { cancelled, ServerPatience, type SyncHistory, untilAborted } from './server-patience.ts';
 import { dispatchTransportMessage } from './transport.ts';
+import { Turn, WaitingRuns } from './waiting-runs.ts';
 import { WorkerProcess } from './worker-process.ts';
 
 /** What still waits for the server when the window has closed gets this long, so that the last sales go out. */
@@ -29,8 +30,10 @@ export interface CatalogReader {
     signal?: AbortSignal,
     action?: CatalogAction,
   ): Promise<unknown>;
-  /** Starts the worker for the first run that is to come. */
+  /** Starts the worker for the first run that is to come. It opens no database yet. */
   prepare(directory: string, scope: CatalogIdentity): void;
+  /** Lets the worker read the view that the first run will ask for, so that it finds everything at hand. */
+  readAhead(directory: string, scope: CatalogScope): void;
   /** Ends the worker once all runs asked for before have ended. */
   close(): Promise<void>;
 }
@@ -39,6 +42,11 @@ export interface CatalogReaderOptions {
   /** The worker's program. */
   readonly program: string;
   readonly fork?: typeof startChild;
+}
+
+/** Reads, and the sale with what follows it. */
+function isOfCounter(kind: CatalogActionKind | undefined): boolean {
+  return kind === undefined || kind === 'submit' || kind === 'next' || ACTION_EFFECTS[kind] === 'read';
 }
 
 interface Run {
@@ -64,6 +72,8 @@ export function createCatalogReader(options: CatalogReaderOptions): CatalogReade
   return Object.assign(readCatalog, {
     prepare: (directory: string, scope: CatalogIdentity) =>
       host.prepare(openCatalogDirectory(directory, scope)),
+    readAhead: (directory: string, scope: CatalogScope) =>
+      host.prepare(openCatalogDirectory(directory, scope), scope),
     close: () => host.close(),
   });
 }
@@ -78,7 +88,7 @@ class CatalogHost {
   private closing: Promise<void> | null = null;
   private patience: ServerPatience | null = null;
   private nextRunId = 1;
-  private waitingPageRuns = 0;
+  private readonly pageRuns = new WaitingRuns<Run>();
   private isClosed = false;
   private queue: Promise<unknown> = Promise.resolve();
 
@@ -90,24 +100,22 @@ class CatalogHost {
   run(run: Run): Promise<unknown> {
     // A run that was only admitted now would start a worker that nobody ends.
     if (this.isClosed || run.signal?.aborted) return Promise.reject(cancelled());
-    const isOfPage = run.action?.kind !== 'sync';
-    if (isOfPage) {
-      this.waitingPageRuns++;
-      this.patience?.letPagePass();
-    }
     return new Promise((resolve, reject) => {
-      this.queue = this.queue
-        .then(() => {
-          if (isOfPage) this.waitingPageRuns--;
-          return this.execute(run, reject);
-        })
-        .then(resolve, reject);
+      const turn = new Turn(run, () => this.execute(run, reject).then(resolve, reject));
+      this.queue = this.queue.then(() => turn.take());
+      if (run.action?.kind === 'sync') return;
+      this.pageRuns.add(turn);
+      this.patience?.letPagePass(turn);
     });
   }
 
-  prepare(catalog: string): void {
+  prepare(catalog: string, scope?: CatalogScope): void {
+    const start = async (): Promise<void> => {
+      const worker = await this.workerFor(currentGeneration(catalog));
+      if (scope) worker.readAhead(scope);
+    };
     // Why it can't start is told to the first run.
-    this.queue = this.queue.then(() => this.workerFor(currentGeneration(catalog))).catch(() => undefined);
+    this.queue = this.queue.then(start).catch(() => undefined);
   }
 
   /** Settles when the worker is through with the run, which for a cancelled one is after `cancel`. */
@@ -143,25 +151,35 @@ class CatalogHost {
 
   private async runIn(
     folder: string,
-    { scope, keyword, sync, action }: Run,
+    { catalog, scope, keyword, sync, action }: Run,
     signal: AbortSignal,
   ): Promise<unknown> {
     const worker = await this.workerFor(folder);
     if (signal.aborted) throw cancelled();
     const patience = new ServerPatience(action?.kind, this.syncHistory);
-    this.patience = patience;
-    if (this.waitingPageRuns > 0) patience.letPagePass();
+    if (action?.kind === 'sync') this.patience = patience;
+    for (const turn of this.pageRuns.waiting) patience.letPagePass(turn);
     try {
       const message = { kind: 'run', runId: this.nextRunId++, scope, keyword, action } as const;
-      return await worker.run(message, (request) =>
-        untilAborted(this.serverRequests.signal, () =>
-          patience.relay(request, (limit) =>
-            dispatchTransportMessage(sync, request, limit ? AbortSignal.any([signal, limit]) : signal),
+      return await worker.run(message, {
+        relay: (request) =>
+          untilAborted(this.serverRequests.signal, () =>
+            patience.relay(request, (limit) =>
+              dispatchTransportMessage(sync, request, limit ? AbortSignal.any([signal, limit]) : signal),
+            ),
           ),
-        ),
-      );
+        openRoad: (mayPass) =>
+          this.pageRuns.openRoad(
+            (next) =>
+              next.catalog === catalog &&
+              this.worker === worker &&
+              !this.closing &&
+              (mayPass === 'everybody' || isOfCounter(next.action?.kind)),
+          ),
+        closeRoad: () => this.pageRuns.closeRoad(),
+      });
     } finally {
-      this.patience = null;
+      if (this.patience === patience) this.patience = null;
       patience.close();
     }
   }

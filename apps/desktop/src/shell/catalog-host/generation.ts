@@ -1,8 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { replaceFile } from '@marwinto/desktop-host/replace-file';
-import type { CatalogScope } from '../../worker/messages.ts';
+import { type CatalogScope, PREVIOUS_GENERATION_FILE } from '../../worker/messages.ts';
 
 /** Part of the name of every catalog's folder: another number would leave all of them behind. */
 const ORIGINAL_CATALOG_NAMESPACE = 24;
@@ -30,9 +30,12 @@ export function currentGeneration(catalog: string): string {
   return join(catalog, marker);
 }
 
-/** Puts an empty folder in the place of the current one, which stays on the disk. */
+/** Puts an empty folder in the place of the current one, which stays on the disk and is named to its successor. */
 export function startGeneration(catalog: string): string {
   const id = randomUUID();
+  const previous = basename(currentGeneration(catalog));
+  mkdirSync(join(catalog, id));
+  writeFileSync(join(catalog, id, PREVIOUS_GENERATION_FILE), previous);
   const marker = join(catalog, 'generation');
   writeFileSync(`${marker}.tmp`, id);
   replaceFile(`${marker}.tmp`, marker);

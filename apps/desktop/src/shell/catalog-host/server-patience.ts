@@ -2,6 +2,8 @@ import type { CatalogActionKind } from '@marwinto/shared/bridge';
 import type { TransportRequest } from '../../worker/messages.ts';
 
 const PAGE_WAITS_MS = 1000;
+/** A synchronisation that is at work gives way by itself within less. */
+const GIVES_WAY_WITHIN_MS = 200;
 const SERVER_LIMIT_MS = 5000;
 /** After so many in a row a synchronisation insists, or a busy till would never get through with one. */
 const INTERRUPTIONS_IN_A_ROW = 3;
@@ -57,9 +59,12 @@ export class ServerPatience {
   }
 
   /** A run of the page is queued behind this one. */
-  letPagePass(): void {
+  letPagePass(run: { readonly isWaiting: boolean }): void {
     if (this.kind !== 'sync' || this.insists) return;
-    this.endIn(PAGE_WAITS_MS - (performance.now() - this.startedAt));
+    const { limit } = this;
+    const remaining = PAGE_WAITS_MS - (performance.now() - this.startedAt);
+    const end = () => run.isWaiting && limit.abort();
+    this.timers.push(setTimeout(end, Math.max(remaining, GIVES_WAY_WITHIN_MS)));
   }
 
   close(): void {

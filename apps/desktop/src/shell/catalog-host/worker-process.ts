@@ -1,16 +1,33 @@
+import type { MayPass } from '@marwinto/client-core/sync';
 import type { Child } from '@marwinto/desktop-host';
+import type { CatalogScope } from '@marwinto/shared/bridge';
 import { bridgeFailureMessage } from '@marwinto/shared/bridge';
-import type { FailedRun, RunMessage, TransportFailure, TransportRequest } from '../../worker/messages.ts';
+import type {
+  FailedRun,
+  GiveWayMessage,
+  GoOnRequest,
+  RunMessage,
+  TransportFailure,
+  TransportRequest,
+} from '../../worker/messages.ts';
 import { isTransportRequest } from './transport.ts';
 
 const EXIT_LIMIT_MS = 3000;
 const KILL_LIMIT_MS = 300;
 
-type Relay = (request: TransportRequest) => Promise<unknown>;
+/** What the shell does for a run while the worker is at it. */
+export interface RunService {
+  /** Sends a request to the server. */
+  readonly relay: (request: TransportRequest) => Promise<unknown>;
+  /** Others may be sent now. */
+  readonly openRoad: (mayPass: MayPass) => void;
+  /** Settles when the last of them is through. */
+  readonly closeRoad: () => Promise<void>;
+}
 
 interface ActiveRun {
   readonly runId: number;
-  readonly relay: Relay;
+  readonly service: RunService;
   resolve(answer: unknown): void;
   reject(error: Error): void;
 }
@@ -22,12 +39,13 @@ type Answer = FailedRun & {
   readonly catalog?: unknown;
 };
 
-/** The shell's end of one worker, which has at most one run at a time. */
+/** The shell's end of one worker. It has one run at a time, and another beside it while that one gives way. */
 export class WorkerProcess {
   readonly folder: string;
   readonly exited: Promise<void>;
   private readonly child: Child;
-  private active: ActiveRun | null = null;
+  /** The latest is at work. */
+  private active: readonly ActiveRun[] = [];
 
   constructor(child: Child, folder: string) {
     this.folder = folder;
@@ -36,22 +54,27 @@ export class WorkerProcess {
     this.exited = new Promise((resolve) => {
       child.onExit(() => {
         resolve();
-        this.endRun()?.reject(new Error('目录进程已退出'));
+        for (const run of this.active) this.endRun(run).reject(new Error('目录进程已退出'));
       });
     });
   }
 
   /** Settles when the worker has answered, or is gone. Its requests to the server go through the relay. */
-  run(message: RunMessage, relay: Relay): Promise<unknown> {
+  run(message: RunMessage, service: RunService): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      this.active = { runId: message.runId, relay, resolve, reject };
+      const run = { runId: message.runId, service, resolve, reject };
+      this.active = [...this.active, run];
       try {
         this.child.postMessage(message);
       } catch (error) {
-        this.active = null;
+        this.endRun(run);
         throw error;
       }
     });
+  }
+
+  readAhead(scope: CatalogScope): void {
+    this.child.postMessage({ kind: 'readAhead', scope });
   }
 
   /** Asks the worker to end, and ends it when it doesn't. */
@@ -75,30 +98,40 @@ export class WorkerProcess {
     }
   }
 
-  private endRun(): ActiveRun | null {
-    const run = this.active;
-    this.active = null;
+  private endRun(run: ActiveRun): ActiveRun {
+    this.active = this.active.filter((other) => other !== run);
     return run;
   }
 
   private receive(message: unknown): void {
-    if (typeof message !== 'object' || message === null || !this.active) return;
+    if (typeof message !== 'object' || message === null) return;
+    const answer: Answer = message;
+    const run = this.active.find(({ runId }) => runId === answer.runId);
     if (isTransportRequest(message)) {
-      void this.answer(message, this.active.relay);
+      // What a run has left behind may still ask when it has ended.
+      const service = (run ?? this.active.at(-1))?.service;
+      if (service) void this.answer(message.rpcId, () => service.relay(message));
       return;
     }
-    const answer: Answer = message;
-    if (answer.kind === 'shutdown_ok') return;
-    if (answer.runId !== undefined && answer.runId !== this.active.runId) return;
-    const run = this.endRun();
-    if (answer.kind === 'complete') run?.resolve(answer.receipt ?? answer.catalog);
-    else run?.reject(errorOf(answer));
+    if (!run) return;
+    switch (answer.kind) {
+      case 'giveWay':
+        run.service.openRoad((message as GiveWayMessage).mayPass);
+        break;
+      case 'goOn':
+        void this.answer((message as GoOnRequest).rpcId, run.service.closeRoad);
+        break;
+      case 'complete':
+        this.endRun(run).resolve(answer.receipt ?? answer.catalog);
+        break;
+      case 'failed':
+        this.endRun(run).reject(errorOf(answer));
+    }
   }
 
-  private async answer(request: TransportRequest, relay: Relay): Promise<void> {
-    const { rpcId } = request;
+  private async answer(rpcId: number, work: () => Promise<unknown>): Promise<void> {
     try {
-      this.child.postMessage({ rpcId, page: await relay(request) });
+      this.child.postMessage({ rpcId, page: await work() });
     } catch (error) {
       try {
         this.child.postMessage({ rpcId, error: describe(error) });

@@ -167,7 +167,7 @@ export class CatalogRuns {
   }
 
   /** A refusal ends the login also when nobody waits for it. */
-  private checkInBackground(): RunningCheck {
+  checkInBackground(): RunningCheck {
     const check = this.check();
     check.outcome.catch((error: unknown) => this.endRefusedLogin(error, check.generation));
     return check;

@@ -1,6 +1,7 @@
 import type { LoginData } from '@marwinto/client-core/server';
 import { hasAnyPermission } from '@marwinto/shared/access';
 import type { V2BootstrapData } from '@marwinto/shared/server-api';
+import { isServerUnreachable } from '../http/index.ts';
 import {
   bootstrapScopeKey,
   currentShopOf,
@@ -10,7 +11,6 @@ import {
   SessionChangedError,
 } from '../services/index.ts';
 import { DESKTOP_ACCESS_PERMISSIONS, type DesktopSession } from '../session/index.ts';
-import { isServerUnreachable } from './unreachable-server.ts';
 
 type User = LoginData['user'];
 

@@ -5,6 +5,7 @@ import {
   type V2TransportResponse,
 } from '@marwinto/client-core/server';
 import { buildHttpError } from '@marwinto/shared/server-api';
+import { readText } from './body.ts';
 import {
   type Credentials,
   type ExchangeOptions,
@@ -59,7 +60,7 @@ export function createHttpSenders(options: HttpSendersOptions): HttpSenders {
         if (!response.ok) throw await refusal(response, options.onForceUpgrade);
         return isChat
           ? await readChat(response, request.data, options.onAnalyticsEvent)
-          : await response.json();
+          : JSON.parse(await readText(response));
       });
     },
 
@@ -74,7 +75,7 @@ export function createHttpSenders(options: HttpSendersOptions): HttpSenders {
 
 async function refusal(response: Response, onForceUpgrade: HttpSendersOptions['onForceUpgrade']) {
   const { status } = response;
-  const body = parseJson(await response.text());
+  const body = parseJson(await readText(response));
   if (status === 426) onForceUpgrade(policyOf(body));
   const overrideMessage = OWN_MESSAGES[status];
   return buildHttpError(status, body, '服务暂不可用，请稍后重试', overrideMessage ? { overrideMessage } : {});
@@ -87,7 +88,7 @@ function policyOf(body: unknown): object | null {
 
 async function readBody(response: Response): Promise<unknown> {
   if (response.status === 204 || response.status === 304) return undefined;
-  return parseJson(await response.text());
+  return parseJson(await readText(response));
 }
 
 function parseJson(text: string): unknown {

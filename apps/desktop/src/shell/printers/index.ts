@@ -10,6 +10,7 @@ import {
 import type { PrinterPreferences, TicketPrintContext } from '@marwinto/shared/bridge';
 import type { PrinterSources, TicketPrinters } from '../bridge/index.ts';
 import { readDevicePreferences, resolveDesktopPrinterDeviceKind } from '../device-preferences/index.ts';
+import { openCashDrawer } from './cash-drawer.ts';
 import { readSystemPrinterCatalog } from './catalog.ts';
 import { openPrintLog } from './print-log.ts';
 import { findRawPrintProgram, listWindowsPrinters } from './raw-print.ts';
@@ -50,6 +51,11 @@ export function createPrinters({
         renderPreorderTicket(preorder, buildDesktopPrintContext()),
         readDevicePreferences(directory).printer,
       ),
+    openDrawer: () => {
+      const { printer } = readDevicePreferences(directory);
+      // Where there is none, or only a key to it, that is no failure of the sale.
+      openCashDrawer(rawPrintProgram, printer, log).catch(() => undefined);
+    },
   };
 }
 

@@ -42,14 +42,17 @@ describe('the business settings', () => {
       shopPurchasePricing: { markupRatePercent: 50 },
       permissions: { canEditMerchant: true, canEditPricing: true, isSuperAdmin: true },
     });
-    server['settings.get'] = offline;
-    expect(await readBusinessSettingsFromSession(host)).toMatchObject({
-      online: false,
-      tenantPrint: null,
-      tenantBarcode: null,
-      retailSettlement: { enabled: true },
-      tenantMeasure: { enabledDimensions: ['weight'] },
-    });
+    const wifiLoginPage = { status: 200, body: null };
+    for (const nobody of [offline, refused(503, ''), refused(429, 'RATE_LIMITED'), wifiLoginPage]) {
+      server['settings.get'] = nobody;
+      expect(await readBusinessSettingsFromSession(host)).toMatchObject({
+        online: false,
+        tenantPrint: null,
+        tenantBarcode: null,
+        retailSettlement: { enabled: true },
+        tenantMeasure: { enabledDimensions: ['weight'] },
+      });
+    }
   });
 
   it('are not taken over after a change of shop, nor with a refused login', async () => {

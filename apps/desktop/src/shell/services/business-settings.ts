@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { BusinessOptionsInput, BusinessSettings } from '@marwinto/shared/bridge';
-import {
-  type AllTenantSettings,
-  isNetworkUnreachableError,
-  type SettingsPatch,
-  type SettingsSection,
-  type SettingsValue,
+import type {
+  AllTenantSettings,
+  SettingsPatch,
+  SettingsSection,
+  SettingsValue,
 } from '@marwinto/shared/server-api';
+import { isServerUnreachable } from '../http/index.ts';
 import { inSameSession, isGranted, readAfterCommand, runSessionGuardedRequest } from './guarded-requests.ts';
 import type { SessionSettingsHost } from './hosts.ts';
 import type { PermissionContext } from './permission-context.ts';
@@ -27,7 +27,7 @@ export async function readBusinessSettingsFromSession(host: SessionSettingsHost)
     host.caches.lastReadByShop.set(shopId, settings);
     return onlineSettings(settings, context);
   } catch (error) {
-    if (!isNetworkUnreachableError(error)) throw error;
+    if (!isServerUnreachable(error)) throw error;
     return offlineSettings(host.caches, context);
   }
 }

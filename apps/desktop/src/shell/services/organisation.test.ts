@@ -50,7 +50,7 @@ describe('the organisation', () => {
       permissions: { canViewStaff: true, canViewRoles: false },
     });
     expect(v2Request).toHaveBeenCalledOnce();
-    server['org.listStaff'] = offline;
+    server['org.listStaff'] = refused(502, '');
     expect(await readOrgAdminDataFromSession(host)).toMatchObject({
       online: false,
       staff: [],

@@ -8,7 +8,7 @@ import type {
   ShopRole,
   StaffInput,
 } from '@marwinto/shared/bridge';
-import { isNetworkUnreachableError } from '@marwinto/shared/server-api';
+import { isServerUnreachable } from '../http/index.ts';
 import {
   inSameSession,
   isGranted,
@@ -38,7 +38,7 @@ export async function readOrgAdminDataFromSession(host: OrgAdminHost): Promise<O
     host.caches.lastOrgAdminByShop.set(context.data.user.shopId, data);
     return data;
   } catch (error) {
-    if (!isNetworkUnreachableError(error)) throw error;
+    if (!isServerUnreachable(error)) throw error;
     return known;
   }
 }

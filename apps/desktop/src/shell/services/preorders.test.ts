@@ -60,6 +60,13 @@ describe('the checkout of a preorder', () => {
     expect(prepare).toHaveBeenCalledOnce();
   });
 
+  it('is the same sale after a crash', async () => {
+    const [before, after] = [open(offline), open(sale)];
+    await before.session.confirmPreorderCheckout('cart', async () => input).catch(() => undefined);
+    await after.session.confirmPreorderCheckout('cart', async () => input);
+    expect(after.tries()).toEqual(before.tries());
+  });
+
   it('starts anew after a refusal, with another cart, and in another shop', async () => {
     const { session, server, tries } = open(refused(409, 'PREORDER_ALREADY_FINISHED', '已取单'));
     const checkOut = (cart: string) => session.confirmPreorderCheckout(cart, async () => input);

@@ -6,6 +6,7 @@ import type {
   PreorderListFilter,
   PreorderListPage,
 } from '@marwinto/shared/bridge';
+import { deriveRetailOperationId } from '@marwinto/shared/sync';
 import { runSessionGuardedRequest, SessionChangedError } from './guarded-requests.ts';
 import type { SharePreordersHost } from './hosts.ts';
 
@@ -49,7 +50,8 @@ export function savePreorderInSession(
 
 /**
  * Makes a sale of a preorder. `key` stands for what is sold: as long as it stays the same and the server has not
- * refused, each try sends the same sale under the same idempotency key.
+ * refused, each try sends the same sale under the same idempotency key. The first one follows from what is sold, so that
+ * a try after a crash is the same trade too.
  */
 export async function confirmPreorderCheckoutInSession(
   host: SharePreordersHost,
@@ -61,7 +63,10 @@ export async function confirmPreorderCheckoutInSession(
   const attemptKey = JSON.stringify([user?.tenantId, shopId, user?.id, key]);
   const generation = host.getGeneration();
   const known = host.getPreorderAttempt();
-  const attempt = known?.key === attemptKey ? known : { key: attemptKey, idempotencyKey: randomUUID() };
+  const attempt =
+    known?.key === attemptKey
+      ? known
+      : { key: attemptKey, idempotencyKey: deriveRetailOperationId(attemptKey) };
   host.setPreorderAttempt(attempt);
 
   const input = attempt.input ?? (await prepare());
@@ -78,7 +83,7 @@ export async function confirmPreorderCheckoutInSession(
     idempotencyKey: attempt.idempotencyKey,
     checkout: (body, options) => host.preorderApi.checkout(shopId, body, options),
     onRejected: () => {
-      if (current()) host.setPreorderAttempt(undefined);
+      if (current()) host.setPreorderAttempt({ key: attemptKey, idempotencyKey: randomUUID() });
     },
   });
 }

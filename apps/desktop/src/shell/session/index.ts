@@ -1,3 +1,3 @@
 export * from './desktop-session.ts';
 export { DESKTOP_ACCESS_PERMISSIONS } from './snapshot.ts';
-export type { CredentialStore } from './stored-login.ts';
+export { type CredentialStore, restoreLogin } from './stored-login.ts';

@@ -1,4 +1,5 @@
 import { MANAGER, StockRoom } from '@marwinto/client-core/inventory/testing';
+import { hydrateRetailSettlementFromDatabase } from '@marwinto/client-core/trading';
 import { expect, it } from 'vitest';
 import type { HandlerDeps } from './family.ts';
 import { createSalesHandlers } from './sales.ts';
@@ -16,4 +17,24 @@ it('shows a sale that was changed as the server has booked it', async () => {
   expect(await handlers.collect(MANAGER, { billNo, amount: 5, expectedUnpaid: 40 })).toMatchObject({
     original: { billNo, paid: 15 },
   });
+});
+
+it('shows the customers when the exchanges cannot be told yet', async () => {
+  const room = await StockRoom.open();
+  const bag = await room.catalogue.addProduct('B1');
+  const { database, runtime } = room;
+  const deps = { database, runtime, syncAfterOnlineWrite: async () => undefined };
+  const isRetailPendingForBill = () => () => false;
+  const { handlers, refreshLists } = createSalesHandlers({ ...deps, isRetailPendingForBill } as never);
+  const scope = { ...MANAGER, permissions: ['customer.view', 'sales.view', 'sales.return'] };
+  const [{ id: customerId = '' } = {}] = (await refreshLists(scope)).adminCustomers ?? [];
+  const returnItems = [{ productId: bag, quantity: 1, unitPrice: 20 }];
+  await handlers.createSalesExchange(scope, { input: { customerId, returnItems, clientRequestId: 'r' } });
+  expect(await refreshLists(scope)).toMatchObject({ salesExchanges: [{ customerId }] });
+
+  database.storage.setLocal(`marwinto.retailSettlement.v1.${scope.tenantId}`, '{"status":"updating"}');
+  hydrateRetailSettlementFromDatabase(database, scope.tenantId);
+  const view = await refreshLists(scope);
+  expect(view).toMatchObject({ adminCustomers: [{ id: customerId }] });
+  expect(view).not.toHaveProperty('salesExchanges');
 });

@@ -34,9 +34,13 @@ export function createSalesHandlers(deps: HandlerDeps): {
         adminProducts: await listProductsForAdmin(database, scope, archiveSearch, ''),
       }),
       ...(may('customer.view') && toCustomers(await listPartnersPageForAdmin(database, scope, 'customer'))),
-      ...(may('sales.view') && toExchanges(await listSalesExchangesPage(database, scope))),
+      ...(may('sales.view') && (await readExchanges(scope))),
     };
   }
+
+  /** They can't be told until the way of settling is known. The counter goes on without, and the list itself says why. */
+  const readExchanges = (scope: CatalogScope): Promise<ViewPatch> =>
+    listSalesExchangesPage(database, scope).then(toExchanges, () => ({}));
 
   /** What was written stands: a list that can't be read is left out. */
   async function afterWrite(scope: CatalogScope, patch: ViewPatch = {}): Promise<ViewPatch> {

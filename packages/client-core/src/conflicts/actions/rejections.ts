@@ -12,6 +12,7 @@ import {
   type RestoreResult,
   restoreRejectedDeletes,
   restoreRejectedUpdatesFromServer,
+  type ServerSnapshot,
 } from '../../sync/push-healing/index.ts';
 import {
   applyScopedServerWins,
@@ -82,12 +83,21 @@ export async function restoreRejectedDeleteMutation(
       'rejected delete intent did not include delete mutations',
     );
   }
-  const byTable = Map.groupBy(rejections, ({ table }) => table);
+  // A deletion has also freed the name or number of the row, which only the server's copy still has.
+  const { copied = [], bare = [] } = Object.groupBy(rejections, ({ serverRecord }) =>
+    serverRecord ? 'copied' : 'bare',
+  );
+  const byTable = Map.groupBy(bare, ({ table }) => table);
   const ids = Object.fromEntries(
     Array.from(byTable, ([table, ofTable]) => [table, ofTable.map(({ recordId }) => recordId)]),
   );
-  const result = await restoreRejectedDeletes(database, ids);
-  assertRestored(result, 'rejected_delete_restore_failed', 'failed to restore rejected delete(s)');
+  const results = [
+    await restoreRejectedDeletes(database, ids),
+    await restoreRejectedUpdatesFromServer(database, copied.map(snapshotOf)),
+  ];
+  for (const result of results) {
+    assertRestored(result, 'rejected_delete_restore_failed', 'failed to restore rejected delete(s)');
+  }
   tellOfRestoredRows(database, rejections);
 }
 
@@ -104,14 +114,13 @@ export async function restoreRejectedUpdateMutation(
       `rejected update missing server snapshot: ${keys}`,
     );
   }
-  const snapshots = rejections.map(({ table, recordId, serverRecord }) => ({
-    tableName: table,
-    id: recordId,
-    serverRecord,
-  }));
-  const result = await restoreRejectedUpdatesFromServer(database, snapshots);
+  const result = await restoreRejectedUpdatesFromServer(database, rejections.map(snapshotOf));
   assertRestored(result, 'rejected_update_restore_failed', 'failed to restore rejected update(s)');
   tellOfRestoredRows(database, rejections);
+}
+
+function snapshotOf({ table, recordId, serverRecord }: RejectedMutation): ServerSnapshot {
+  return { tableName: table, id: recordId, serverRecord };
 }
 
 function assertRestored({ failures }: RestoreResult, reason: string, message: string): void {

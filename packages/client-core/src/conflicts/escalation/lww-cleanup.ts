@@ -1,4 +1,5 @@
 import { type Database, eq, type Model } from '@marwinto/object-store';
+import { financeDocumentBillNoAliases } from '@marwinto/shared/documents';
 import { safeAdd, toCents } from '@marwinto/shared/money';
 import { keysToSnakePlain, type SyncRecord } from '@marwinto/shared/sync';
 import { SettlementAllocation } from '../../database/index.ts';
@@ -12,6 +13,7 @@ import { type GivingUp, giveUpLocalWork } from '../give-up/index.ts';
 import type { DirtyScope, PendingIntent } from '../intents/index.ts';
 import {
   collectFinanceKeyedSideEffectsForRecords,
+  fetchUnsyncedRecords,
   hasSyncedOrderCreatedRoot,
   mergeLinkedTargetRollbacksForPlan,
   orderKeysFromRecord,
@@ -23,6 +25,11 @@ import {
 type LwwScope = Extract<DirtyScope, { readonly kind: 'lww' }>;
 
 const FINANCE_TABLES: ReadonlySet<string> = new Set(['receipts', 'payments']);
+const FLOW_TABLES: ReadonlySet<string> = new Set([
+  'partner_ar_flows',
+  'customer_asset_flows',
+  'partner_wallet_flows',
+]);
 
 /** Gives up one row, or the documents that it is a part of. Answers whether it was gone already. */
 export async function cleanUpLwwRow(
@@ -35,9 +42,10 @@ export async function cleanUpLwwRow(
     (conflict) => conflict.type === 'rejected_mutation' && conflict.operation === 'create',
   );
   const collection = database.collectionNamed(table);
-  const row = isNew ? collection.findOptional(localId) : collection.find(localId);
-  if (!row) return { alreadyRemoved: true };
+  const refused = isNew ? collection.findOptional(localId) : collection.find(localId);
+  if (!refused) return { alreadyRemoved: true };
 
+  const row = newFinanceDocumentOf(database, refused) ?? refused;
   const documents = documentsToRollBack(database, row);
   if (documents.length > 0) {
     await rollbackOrderKeysServerWinsWithArchive(database, documents, cause.reason, cause.message);
@@ -59,6 +67,17 @@ export async function cleanUpLwwRow(
       await giveUpLocalWork(database, cause, () => planDestruction(database, row));
       return {};
   }
+}
+
+/** The receipt or payment that has written a flow, unless the server has either: without the flow it would move no debt. */
+function newFinanceDocumentOf(database: Database, { collection, raw }: Model): Model | undefined {
+  if (!FLOW_TABLES.has(collection.table.name) || raw._status !== 'created') return undefined;
+  const documents = [...FINANCE_TABLES].flatMap((table) =>
+    financeDocumentBillNoAliases(table, String(raw.reference_no)).flatMap((billNo) =>
+      fetchUnsyncedRecords(database, table, 'bill_no', billNo, String(raw.tenant_id)),
+    ),
+  );
+  return documents.find((document) => document.raw._status === 'created');
 }
 
 /** None for a row that can go alone. */

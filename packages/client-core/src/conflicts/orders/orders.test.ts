@@ -1,9 +1,10 @@
 import type { Database } from '@marwinto/object-store';
 import type { SyncConflict } from '@marwinto/shared/sync';
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
 import { bindConflictArchiveSender } from '../../sync/conflict-archive/index.ts';
 import { readUnseenSyncNotices } from '../../sync/notices/index.ts';
+import { executeCommandAttempt } from '../../trading/index.ts';
 import { columnOf, idsIn, type RowsByTable, storeWaiting, TENANT } from '../testing/rows.ts';
 import {
   type OrderTable,
@@ -92,6 +93,43 @@ describe('a new number', () => {
       similar: 'SO-AB',
     });
     expect(columnOf(database, 'receipts', 'remark')).toMatchObject({ manual: `关联收款: ${newBillNo},SO-B` });
+  });
+
+  it('happens together with that of the form which wrote the document, or not at all', async () => {
+    const scope = { tenantId: TENANT, shopId: 's' };
+    const form = { clientRequestId: 'form' };
+    const { billNo: oldBillNo } = await executeCommandAttempt(
+      database,
+      scope,
+      'createSalesExchange',
+      form,
+      async (billNo) => {
+        await storeWaiting(database, { sales_exchanges: [{ id: 'order', shop_id: 's', bill_no: billNo }] });
+        return { billNo };
+      },
+    );
+    const renumber = () =>
+      renumberUnsyncedOrderAggregate(database, {
+        orderTable: 'sales_exchanges',
+        oldBillNo,
+        tenantId: TENANT,
+      });
+    const numbers = () => columnOf(database, 'sales_exchanges', 'bill_no');
+    const { setLocal } = database.storage;
+    vi.spyOn(database.storage, 'setLocal').mockImplementation((key, value) => {
+      if (!key.startsWith('sync.notices')) throw new Error('killed');
+      setLocal.call(database.storage, key, value);
+    });
+    await expect(renumber()).rejects.toThrow('killed');
+    expect(numbers()).toEqual({ order: oldBillNo });
+
+    vi.restoreAllMocks();
+    const { newBillNo } = await renumber();
+    expect(numbers()).toEqual({ order: newBillNo });
+    const again = executeCommandAttempt(database, scope, 'createSalesExchange', form, () =>
+      Promise.reject(new Error('booked twice')),
+    );
+    expect(await again).toEqual({ billNo: newBillNo, reused: true });
   });
 
   it('is only for documents that wait', async () => {

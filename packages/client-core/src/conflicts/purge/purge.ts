@@ -1,4 +1,5 @@
 import { type Database, eq, type Model, or } from '@marwinto/object-store';
+import type { SyncConflict } from '@marwinto/shared/sync';
 import { Draft } from '../../database/index.ts';
 import { createLogger } from '../../diagnostics/index.ts';
 import type { ConflictPhase } from '../../sync/manager/conflict-resolver.ts';
@@ -6,11 +7,17 @@ import type { SyncConflictRetryReason } from '../../sync/manager/retries.ts';
 import { commitPreparedMutationBatch, runSyncMutationWrite } from '../../sync/mutation-plan/index.ts';
 import { giveUpLocalWork } from '../give-up/index.ts';
 import { expandOrderKeysViaLinkedFinance } from '../orders/index.ts';
+import { planRefusalsThenUpsert } from '../products/identity-merge/index.ts';
 import { buildPurgeMutationPlan } from './plan.ts';
 import { orderKeysOfModel } from './scope.ts';
 
 export type PurgeScope =
-  | { readonly kind: 'records'; readonly records: readonly Model[] }
+  | {
+      readonly kind: 'records';
+      readonly records: readonly Model[];
+      /** What the server has said of them, and sent with it. */
+      readonly conflicts: readonly SyncConflict[];
+    }
   /** Everything that waits to be pushed. */
   | { readonly kind: 'global' };
 
@@ -45,6 +52,7 @@ export interface ScopedPurge {
   readonly reason: string;
   readonly phase: ConflictPhase;
   readonly records: readonly Model[];
+  readonly conflicts: readonly SyncConflict[];
   /** Why, for the user to read. */
   readonly message?: string | undefined;
 }
@@ -52,12 +60,12 @@ export interface ScopedPurge {
 /** The last resort. Its failure is a part of the answer. */
 export async function runScopedPurgeConvergence(
   database: Database,
-  { reason, phase, records, message }: ScopedPurge,
+  { reason, phase, records, conflicts, message }: ScopedPurge,
 ): Promise<{ readonly nextStep: ConflictNextStep; readonly globalPurge: PurgeAudit }> {
   const nextStep = scopedCleanupNextStep(phase);
   try {
     const result = await purgeUnsyncedLocalChanges(database, {
-      scope: { kind: 'records', records },
+      scope: { kind: 'records', records, conflicts },
       reason,
       message,
     });
@@ -89,7 +97,9 @@ export async function purgeUnsyncedLocalChanges(
   await giveUpLocalWork(database, { reason, message }, () => {
     const purge = buildPurgeMutationPlan(database, pending.flatMap(reread));
     unresolved = purge.unresolved;
-    return purge.plan;
+    return scope.kind === 'records'
+      ? planRefusalsThenUpsert(database, purge.plan, scope.conflicts)
+      : purge.plan;
   });
   if (drafts.length > 0) {
     await runSyncMutationWrite(database, () =>

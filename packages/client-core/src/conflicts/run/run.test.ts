@@ -66,6 +66,22 @@ describe('a refused row', () => {
       ['付款单 PMT-X'],
     ],
     [
+      'of the debt that a void brings back takes the void along',
+      {
+        receipts: [
+          { id: 'r', bill_no: 'RCT-RC-1', reference_type: 'manual_receipt', _status: 'synced' },
+          { id: 'void', bill_no: 'RCT-CAN-RC-1', reference_type: 'manual_receipt_cancellation' },
+        ],
+        partner_ar_flows: [{ id: 'f', reference_no: 'RC-1', reference_type: 'manual_receipt_cancellation' }],
+        settlement_allocations: [
+          { id: 'al', source_bill_no: 'RC-1', order_bill_no: 'SO-A', action: 'cancel' },
+        ],
+      },
+      refused('partner_ar_flows', 'f'),
+      { receipts: ['r'] },
+      ['收款单 RCT-CAN-RC-1'],
+    ],
+    [
       'of no bill goes alone',
       { expenses: [{ id: 'e', bill_no: 'EXP-1' }] },
       refused('expenses', 'e'),
@@ -109,6 +125,46 @@ describe('a refused row', () => {
     expect(columnOf(database, 'settlement_allocations', 'amount')).toEqual(left);
   });
 
+  it.each([
+    ['r2', 'r3'],
+    ['r3', 'r2'],
+  ])(
+    'of older programs (%s, %s) takes its version of the sale along, and leaves the one that the server knows',
+    async (...ids) => {
+      const version = (sequence: number, changes: object) => ({
+        ...sale,
+        id: `a${sequence}`,
+        sequence,
+        is_latest: false,
+        event_type: 'modified',
+        event_id: `e${sequence}`,
+        ...changes,
+      });
+      const allocation = (sequence: number) => ({
+        id: `al${sequence}`,
+        source_bill_no: `RC-${sequence}`,
+        order_bill_no: 'SO-A',
+        order_table: 'sales_orders',
+        order_sequence: sequence,
+        order_event_id: `e${sequence}`,
+        action: 'allocate',
+      });
+      const money = { reference_type: 'manual_receipt' };
+      await storeWaiting(database, {
+        sales_orders: [
+          version(1, { event_type: 'created', _status: 'updated', _changed: 'is_latest' }),
+          version(2, {}),
+          version(3, { is_latest: true }),
+        ],
+        receipts: [2, 3].map((number) => ({ id: `r${number}`, bill_no: `RCT-RC-${number}`, ...money })),
+        settlement_allocations: [allocation(2), allocation(3)],
+      });
+      for (const id of ids) await resolveSyncConflicts(database, [refused('receipts', id)], 'push');
+      expect(idsIn(database)).toEqual({ sales_orders: ['a1'] });
+      expect(columnOf(database, 'sales_orders', 'is_latest')).toEqual({ a1: true });
+    },
+  );
+
   it('stays when nobody knows what the server has', async () => {
     await storeWaiting(database, { customers: [{ id: 'c', name: '王芳', _status: 'updated' }] });
     const conflict = refused('customers', 'c', { operation: 'update' });
@@ -137,37 +193,46 @@ describe('a refused row', () => {
 });
 
 describe('a change that the server refuses', () => {
-  it('of a product is taken back, however late the server can keep it, and no other edit is lost', async () => {
-    const head = { business_id: 'p', is_latest: true, _status: 'updated', _changed: 'retail_price' } as const;
-    await storeWaiting(database, {
-      products: [{ id: 'product', code: 'A1', retail_price: 30, ...head }],
-      product_skus: [{ id: 'sku', retail_price: 30, ...head, business_id: 's', product_business_id: 'p' }],
-    });
-    const serverRecord = { id: 'product', tenantId: TENANT, businessId: 'p', code: 'A1', retailPrice: 10 };
-    const conflict = refused('products', 'product', {
-      operation: 'update',
-      entityType: 'product',
-      entityKey: { field: 'business_id', value: 'p' },
-      serverRecord,
-    });
-    let uploads = 0;
-    bindConflictArchiveSender(async (request) => {
-      if (uploads++ === 0) throw new Error('offline');
-      return { completedDigest: 'digest' in request ? request.digest : null } as never;
-    });
-    try {
-      expect(await resolveSyncConflicts(database, [conflict], 'push')).toMatchObject({
-        remainingConflicts: [],
+  it.each([
+    ['at its second attempt', 1, 1],
+    ['only with the purge', 3, 0],
+  ])(
+    'of a product is taken back, though the server can keep it %s, and no other edit is lost',
+    async (_, failures, resolved) => {
+      const head = {
+        business_id: 'p',
+        is_latest: true,
+        _status: 'updated',
+        _changed: 'retail_price',
+      } as const;
+      await storeWaiting(database, {
+        products: [{ id: 'product', code: 'A1', retail_price: 30, ...head }],
+        product_skus: [{ id: 'sku', retail_price: 30, ...head, business_id: 's', product_business_id: 'p' }],
       });
-    } finally {
-      bindConflictArchiveSender(undefined);
-    }
-    expect(columnOf(database, 'products', 'retail_price')).toEqual({ product: 10 });
-    expect(columnOf(database, 'products', '_status')).toEqual({ product: 'synced' });
-    // The server has not said what it has of the SKU.
-    expect(columnOf(database, 'product_skus', '_status')).toEqual({ sku: 'updated' });
-    expect(told()).toEqual(['A1']);
-  });
+      const serverRecord = { id: 'product', tenantId: TENANT, businessId: 'p', code: 'A1', retailPrice: 10 };
+      const conflict = refused('products', 'product', {
+        operation: 'update',
+        entityType: 'product',
+        entityKey: { field: 'business_id', value: 'p' },
+        serverRecord,
+      });
+      let uploads = 0;
+      bindConflictArchiveSender(async (request) => {
+        if (uploads++ < failures) throw new Error('offline');
+        return { completedDigest: 'digest' in request ? request.digest : null } as never;
+      });
+      try {
+        expect(await resolveSyncConflicts(database, [conflict], 'push')).toMatchObject({ resolved });
+      } finally {
+        bindConflictArchiveSender(undefined);
+      }
+      expect(columnOf(database, 'products', 'retail_price')).toEqual({ product: 10 });
+      expect(columnOf(database, 'products', '_status')).toEqual({ product: 'synced' });
+      // The server has not said what it has of the SKU.
+      expect(columnOf(database, 'product_skus', '_status')).toEqual({ sku: 'updated' });
+      expect(told()).toEqual(['A1']);
+    },
+  );
 
   it('of an opening balance is taken back with its log', async () => {
     const flow = {
@@ -185,6 +250,86 @@ describe('a change that the server refuses', () => {
     await resolveSyncConflicts(database, [conflict], 'push');
     expect(idsIn(database)).toEqual({ customers: ['c'] });
     expect(told()).toEqual(['王芳']);
+  });
+});
+
+describe('what no server of today answers', () => {
+  const bill = { entityType: 'order', entityKey: { field: 'bill_no', value: 'SO-A' } } as const;
+  const head = { id: 'server', tenant_id: TENANT, event_type: 'created' };
+  const known = { ...sale, is_latest: false, _status: 'updated', _changed: 'is_latest' } as const;
+  const ofVoid = { id: 'void', bill_no: 'SO-A', event_type: 'cancelled', sequence: 2, is_latest: true };
+  const sequenceConflict = {
+    type: 'sequence_conflict',
+    table: 'sales_orders',
+    ...bill,
+    serverMaxSequence: 2,
+  } as const;
+
+  it.each<
+    [string, string, RowsByTable, readonly SyncConflict[], Readonly<Record<string, readonly string[]>>]
+  >([
+    [
+      'the refusal of a deletion brings the row back, with the number that it had',
+      'restoreRejectedDelete',
+      {
+        customers: [
+          { id: 'c', name: '王芳', is_deleted: true, _status: 'updated', _changed: 'is_deleted' },
+          { id: 'd', phone: '__del_1', is_deleted: true, _status: 'updated', _changed: 'is_deleted,phone' },
+        ],
+      },
+      [
+        refused('customers', 'c', { operation: 'delete' }),
+        refused('customers', 'd', {
+          operation: 'delete',
+          serverRecord: { id: 'd', tenantId: TENANT, phone: '139', isDeleted: false },
+        }),
+      ],
+      { customers: ['c', 'd'] },
+    ],
+    [
+      'a taken number of a sale that is gone here leaves nothing to do',
+      'orderRenumber',
+      {},
+      [
+        {
+          ...sequenceConflict,
+          recordId: 'gone',
+          serverLatestRecord: head,
+          localRecord: { id: 'gone', tenant_id: TENANT, sequence: 1, _status: 'created' },
+        },
+      ],
+      {},
+    ],
+    [
+      'a void that the server has too, and a change that it has not, both give way',
+      'compositeOrderResolution',
+      { sales_orders: [known, ofVoid] },
+      [
+        { ...sequenceConflict, recordId: 'void', serverLatestRecord: { ...head, event_type: 'cancelled' } },
+        {
+          type: 'identity_conflict',
+          table: 'sales_orders',
+          ...bill,
+          recordId: 'a',
+          conflictField: 'code',
+          conflictValue: '',
+          serverRecord: head,
+        },
+      ],
+      { sales_orders: ['a'] },
+    ],
+  ])('%s', async (_, action, rows, conflicts, left) => {
+    await storeWaiting(database, rows);
+    const { remainingConflicts, outcomes } = await resolveSyncConflicts(database, conflicts, 'push');
+    expect(outcomes[0]?.audit[0]).toMatchObject({ action });
+    expect(remainingConflicts).toEqual([]);
+    expect(idsIn(database)).toEqual(left);
+    const [table = 'customers'] = Object.keys(left);
+    expect(
+      Object.values(columnOf(database, table, '_status')).filter((status) => status !== 'synced'),
+    ).toEqual([]);
+    expect(Object.values(columnOf(database, table, 'is_deleted')).some(Boolean)).toBe(false);
+    expect(JSON.stringify(columnOf(database, 'customers', 'phone'))).not.toContain('__del');
   });
 });
 

@@ -101,7 +101,13 @@ async function purge(
     return { nextStep: scopedCleanupNextStep(phase), globalPurge: failedPurgeAudit(PURGE_REASON, error) };
   }
   const message = serverMessageOf(remaining);
-  return runScopedPurgeConvergence(database, { reason: PURGE_REASON, phase, records, message });
+  return runScopedPurgeConvergence(database, {
+    reason: PURGE_REASON,
+    phase,
+    records,
+    conflicts: remaining,
+    message,
+  });
 }
 
 function resolvePurgeRecords(

@@ -1,3 +1,4 @@
+import { setLastPulledAt, setLastPulledSchemaVersion } from '@marwinto/object-store';
 import { describe, expect, it } from 'vitest';
 import {
   Customer,
@@ -209,6 +210,19 @@ it('books an expense and takes it back', async () => {
     { bill_no: billNo, amount: 88.8, expense_type: '房租' },
     { bill_no: `REV-${billNo}`, amount: -88.8, payee: '房东' },
   ]);
+});
+
+it('voids no receipt that may be a top-up of which an older program knew nothing', async () => {
+  const desk = await TestDesk.open();
+  const { billNo } = await desk.execute(receipt({}));
+  desk.synchronise();
+  setLastPulledAt(desk.database, 1);
+  setLastPulledSchemaVersion(desk.database, 24);
+  const undo = () => desk.execute({ kind: 'voidReceiptDoc', billNo });
+  await expect(undo()).rejects.toThrow('程序升级后尚未同步');
+  setLastPulledSchemaVersion(desk.database, desk.database.storage.schema.version);
+  await undo();
+  expect(desk.balance('customer', CUSTOMER)).toBe(0);
 });
 
 it('finds no receipt of another shop', async () => {

@@ -1,4 +1,4 @@
-import type { Database, Model, RowOf } from '@marwinto/object-store';
+import { type Database, getPullSchema, type Model, type RowOf } from '@marwinto/object-store';
 import { formatDate } from '@marwinto/shared/calendar';
 import {
   buildReceiptBillNo,
@@ -69,6 +69,10 @@ export async function reverseManualReceipt(money: MoneyAccess, params: ReverseRe
   const sourceBillNo = normalizeReceiptSourceBillNo(params.billNo);
   const reverseBillNo = buildReceiptBillNo(sourceBillNo, 'cancel');
   const found = findReceiptBySourceBillNo(database, tenantId, sourceBillNo, shopId);
+  // An older program knew no top-ups: until the server has sent the receipts again, each may be one.
+  if (found?.receipt_kind === null && getPullSchema(database).migration) {
+    throw new ValidationError('程序升级后尚未同步，请联网同步后再作废收款单');
+  }
   if (found && isTopUp(found)) return cancelTopUp(money, params, found, reverseBillNo);
 
   const write = await resolveDomainTransactionWriter({

@@ -6,6 +6,12 @@ import { type ProjectionInvalidation, projectionInvalidationsOfChange } from './
 import { type ProjectionReceipt, publishProjectionReceipts } from './receipts.ts';
 import { isCompleteBuild, isProjectionMetaReady, PROJECTION_SPECS } from './specs.ts';
 
+interface CommitOptions {
+  readonly publishHints?: boolean;
+  /** Writes to the storage what must be there with the rows or not at all. */
+  readonly alongside?: (() => void) | undefined;
+}
+
 /**
  * Stores rows in one batch with the note that what was summed up from them is out of date, so that a projection is
  * never trusted while it is stale. It serves one turn of the database's writer.
@@ -21,19 +27,23 @@ export class ProjectionWriteContext {
   commit(
     ops: readonly Model[],
     extra: readonly ProjectionInvalidation[] = [],
-    { publishHints = true }: { readonly publishHints?: boolean } = {},
+    { publishHints = true, alongside }: CommitOptions = {},
   ): readonly ProjectionReceipt[] {
     if (!this.isValid) throw new Error('ProjectionWriteContext is invalid after a failed batch');
-    const { changes, receipts } = this.store(ops, extra);
+    const { changes, receipts } = this.store(ops, extra, alongside);
     for (const receipt of receipts) recordTurnedDirty(receipt, changes.length);
     if (publishHints && receipts.length > 0) publishProjectionReceipts(this.database, receipts);
     return receipts;
   }
 
-  private store(ops: readonly Model[], extra: readonly ProjectionInvalidation[]): Batch {
+  private store(
+    ops: readonly Model[],
+    extra: readonly ProjectionInvalidation[],
+    alongside: CommitOptions['alongside'],
+  ): Batch {
     try {
       const batch = prepareBatch(this.database, ops, extra);
-      if (batch.changes.length > 0) this.database.batch(batch.changes);
+      if (batch.changes.length > 0) this.database.batch(batch.changes, alongside);
       return batch;
     } catch (error) {
       this.isValid = false;

@@ -4,6 +4,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { PartnerArFlow, Receipt, SalesOrder, StockMovement } from '../../database/index.ts';
 import { CUSTOMER, TENANT } from '../../database/testing/shop.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
+import { confirmRetailSettlement } from '../../trading/index.ts';
 import { createIsRetailPendingForBill } from '../../trading/pending-recovery/index.ts';
 import {
   commitSale,
@@ -200,6 +201,20 @@ describe('a sale that the server books', () => {
     expect(await mark()).toMatchObject({ billNo: 'SO-9', completed: true });
     expect(await till.submit(balance)).toMatchObject({ billNo: 'SO-9' });
     expect(await till.status()).toMatchObject({ attempt: { billNo: 'SO-9' }, attemptSynced: true });
+  });
+
+  it('is not booked here too when the shop has left retail settlement meanwhile', async () => {
+    const points = { enabled: true, earnYuan: 1, earnPoints: 1 };
+    const execute = vi.fn().mockRejectedValue(offline);
+    const till = await Till.open({ retail: true, points, execute });
+    await expect(till.submit()).rejects.toThrow('本单待确认');
+    confirmRetailSettlement(till.database, TENANT, { enabled: false });
+    await expect(till.submit()).rejects.toThrow('本单待确认');
+    expect(till.counter.rows(SalesOrder)).toEqual([]);
+
+    execute.mockRejectedValue(refusal);
+    await till.counter.onlineTrade.recoverAll({ ...COUNTER_SCOPE, operatedBy: COUNTER_SCOPE.userId });
+    await expect(till.submit()).resolves.toMatchObject({ completed: true });
   });
 
   it('leaves nothing behind when it is refused', async () => {

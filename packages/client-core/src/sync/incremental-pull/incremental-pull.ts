@@ -23,28 +23,36 @@ import {
   type SyncCall,
   type SyncEngine,
 } from '../manager/engine.ts';
+import { letPass } from '../manager/give-way.ts';
 import { notifyWillApplyRemoteChanges } from '../manager/handlers.ts';
 import { applyRetailSettings, type PulledRetailSettings } from '../manager/retail-settings.ts';
 import { reconcileOpeningBalancePull } from '../opening-balances/index.ts';
 import {
+  buildProjectionDeleteContext,
+  type PulledRow,
   type StagedInvalidation,
   stagePullProjectionInvalidationInWriter,
 } from '../projection-invalidation/index.ts';
 import {
   catalogCursorExpired,
+  isPullTimestamp,
   iteratePullPages,
   PullChangesAccumulator,
   reportRefusedRecords,
   throwIfCancelled,
   toLocalPullChanges,
 } from '../pull-pages/index.ts';
+import { slicePulledChanges } from './slices.ts';
 
 /** They are held in memory until all have arrived. Who has missed more fetches everything anew, page by page. */
 const MOST_CHANGES_AT_ONCE = 300_000;
 
 const log = createLogger('SyncManager');
 
-/** Brings the database up to date in one write: a sale never shows without its lines. */
+/** So many arrive within a few milliseconds, between which others have their turn. */
+const ROWS_OF_A_PAGE = 1000;
+
+/** Brings the database up to date in short writes: a sale never shows without its lines, and nobody waits for long. */
 export async function runIncrementalPullApply(engine: SyncEngine, call: SyncCall): Promise<PendingCursor> {
   const { database } = engine;
   const { resetCount } = database;
@@ -54,12 +62,24 @@ export async function runIncrementalPullApply(engine: SyncEngine, call: SyncCall
     const pulled = await pullChanges(engine, previousLastPulledAt ?? 0, pullSchema, call);
     const { timestamp, changes } = pulled;
     const affectedTenantIds = collectAffectedTenantIds(changes);
-    const { projectionDeleteContext } = await applyPulledChanges(engine, changes, {
-      resetCount,
-      previousLastPulledAt,
-      affectedTenantIds,
-      reason: call.reason,
-    });
+    engine.willStore();
+    const replacedRows: PulledRow[] = [];
+    let isFirst = true;
+    for (const slice of slicePulledChanges(database, changes)) {
+      if (!isFirst) {
+        await letPass(call);
+        // Whoever passed may have written something that can't stand beside the rest.
+        await settleConflicts(engine, slice);
+      }
+      isFirst = false;
+      const staged = await applyPulledChanges(engine, slice, {
+        resetCount,
+        previousLastPulledAt,
+        affectedTenantIds,
+        reason: call.reason,
+      });
+      replacedRows.push(...staged.replacedRows);
+    }
     await applyRetailSettings(engine, pulled);
     return {
       resetCount,
@@ -73,7 +93,7 @@ export async function runIncrementalPullApply(engine: SyncEngine, call: SyncCall
         isInitialPull: false,
         affectedTenantIds,
         changes,
-        projectionDeleteContext,
+        projectionDeleteContext: buildProjectionDeleteContext(replacedRows),
       },
     };
   } catch (error) {
@@ -99,7 +119,7 @@ export async function pullChanges(
   const schemaVersion = getWireSchemaVersion(engine, pullSchema.schemaVersion);
   const migration = migrationForServer(engine, pullSchema, schemaVersion);
   const pulled = await fetchChanges(engine, { lastPulledAt, schemaVersion, migration }, call);
-  if (!Number.isFinite(pulled.timestamp) || pulled.timestamp <= 0) {
+  if (!isPullTimestamp(pulled.timestamp)) {
     throw new Error(
       `pullChanges() returned invalid timestamp ${pulled.timestamp}. timestamp must be a non-zero number`,
     );
@@ -139,7 +159,7 @@ async function fetchChanges(
     readonly schemaVersion: number;
     readonly migration: SyncPullMigration | undefined;
   },
-  { signal, reason }: SyncCall,
+  { signal, reason, giveWay }: SyncCall,
 ): Promise<PullResult> {
   const startedAt = performance.now();
   const { migration, ...fields } = request;
@@ -149,7 +169,8 @@ async function fetchChanges(
   let retail: PulledRetailSettings = {};
   let pages = 0;
   const pullRequest = { ...fields, ...(migration && { migration }), ...(reason && { reason }) };
-  for await (const page of iteratePullPages(engine.syncApiClient, pullRequest, { signal })) {
+  const options = { signal, giveWay, pageSize: ROWS_OF_A_PAGE };
+  for await (const page of iteratePullPages(engine.syncApiClient, pullRequest, options)) {
     accumulator.add(toLocalPullChanges(engine.database, page.changes, tenantId));
     if (accumulator.size > MOST_CHANGES_AT_ONCE) throw catalogCursorExpired();
     timestamp = page.timestamp;
@@ -166,12 +187,20 @@ async function fetchChanges(
 }
 
 async function converge(
-  { database, options: { conflictResolver } }: SyncEngine,
+  engine: SyncEngine,
   changes: PulledChanges,
   fullBackfillTables: readonly string[],
 ): Promise<void> {
-  await conflictResolver?.reconcileProductLwwPullChanges(database, changes, fullBackfillTables);
+  const { database, options } = engine;
+  await options.conflictResolver?.reconcileProductLwwPullChanges(database, changes, fullBackfillTables);
   reconcileOpeningBalancePull(database, changes);
+  await settleConflicts(engine, changes);
+}
+
+async function settleConflicts(
+  { options: { conflictResolver } }: SyncEngine,
+  changes: PulledChanges,
+): Promise<void> {
   const startedAt = performance.now();
   const conflicts = (await conflictResolver?.detectPullConflicts(changes)) ?? [];
   logSyncPerf('pull-conflict-detect', startedAt, { conflicts: conflicts.length });

@@ -13,14 +13,15 @@ import {
 import { notifyWillApplyRemoteChanges } from '../manager/handlers.ts';
 import { applyRetailSettings } from '../manager/retail-settings.ts';
 import { stagePullProjectionInvalidationInWriter } from '../projection-invalidation/index.ts';
-import { iteratePullPages } from '../pull-pages/index.ts';
+import { isPullTimestamp, iteratePullPages } from '../pull-pages/index.ts';
 import { assertRoomOnDisk, buildIndexes, loadInBulk } from './bulk-load.ts';
 import { clearInitialPullCursor, readInitialPullCursor, writeInitialPullCursor } from './cursor.ts';
 import { holdInitialPullIndexes, releaseInitialPullIndexes } from './indexes.ts';
 import { applyInitialPullPage } from './page-writer.ts';
 
-/** They reach the disk together; an interruption costs no more than these. */
+/** They reach the disk together; an interruption costs no more than these, nor much more than the time. */
 const PAGES_AT_ONCE = 40;
+const MOST_MS_AT_ONCE = 5000;
 
 const log = createLogger('SyncManager');
 
@@ -90,15 +91,21 @@ async function writeAllPages(
   let pages = 0;
   let records = 0;
   let timestamp = 0;
+  let pagesHeld = 0;
+  let heldSince = performance.now();
   for await (const page of iteratePullPages(syncApiClient, request, options)) {
     pages += 1;
-    const isFlushed = pages % PAGES_AT_ONCE === 0 || !page.page?.nextCursor;
+    pagesHeld += 1;
     const startedAt = performance.now();
+    const isFlushed =
+      pagesHeld === PAGES_AT_ONCE || startedAt - heldSince > MOST_MS_AT_ONCE || !page.page?.nextCursor;
     const written = await takePage(engine, page, { ...pull, signal });
     if (isFlushed) {
       assertRoomOnDisk(database);
       await database.write(() => database.storage.endBulk(), 'sync-initial-paged-flush');
-      const durationMs = Math.round(performance.now() - startedAt);
+      pagesHeld = 0;
+      heldSince = performance.now();
+      const durationMs = Math.round(heldSince - startedAt);
       recordSessionDiagnostic('sync.initial_page_applied', {
         reason,
         page: pages,
@@ -109,7 +116,7 @@ async function writeAllPages(
     records += written;
     timestamp = page.timestamp;
   }
-  if (!Number.isFinite(timestamp) || timestamp <= 0) {
+  if (!isPullTimestamp(timestamp)) {
     throw new Error('[PULL] Paged initial pull returned no pages');
   }
   return { pages, records, timestamp };

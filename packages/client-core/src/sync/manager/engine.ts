@@ -79,10 +79,23 @@ export interface SyncEngine {
   readonly options: SyncOptions;
   /** In the order in which they were registered. */
   readonly handlers: ReadonlyMap<string, SyncHandler>;
+  /** To be called before pulled rows are stored: who has given way to this call must begin anew. */
+  readonly willStore: () => void;
 }
+
+/** "counter": reads and new sales, which nothing that waits for an answer to a push can be wrong about. */
+export type MayPass = 'everybody' | 'counter';
+
+/**
+ * Lets others work on the database until the given work is done, and once they are through goes on with its result. What
+ * was read before may have changed.
+ */
+export type GiveWay = <Result>(work: Promise<Result>, mayPass?: MayPass) => Promise<Result>;
 
 export interface SyncCall {
   readonly signal?: AbortSignal | undefined;
+  /** Without it, the database belongs to the synchronisation until its end. */
+  readonly giveWay?: GiveWay | undefined;
   /** Why the shop synchronises now, for the server's statistics. */
   readonly reason?: string | undefined;
 }

@@ -1,6 +1,8 @@
 export type * from './conflict-resolver.ts';
 export type {
   DidPullContext,
+  GiveWay,
+  MayPass,
   PendingCursor,
   SyncCall,
   SyncEngine,

@@ -5,7 +5,7 @@ import type { Fault } from '../../../../../apps/local-server/src/index.ts';
 import { changesOf, created } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { readUnseenSyncNotices } from '../notices/index.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
-import type { SyncTransport } from './engine.ts';
+import type { GiveWay, SyncTransport } from './engine.ts';
 
 /** What a till has sold before it synchronised. */
 function trade({ desk }: Branch) {
@@ -53,6 +53,59 @@ describe('two tills and their server', () => {
     await other.sync();
     await one.sync();
     expect(one.rows()).toEqual(other.rows());
+  });
+});
+
+describe('a synchronisation that gives way', () => {
+  async function openBusyBranches() {
+    const server = await openBusiness({ pageSize: 300 });
+    const [one, other] = [await Branch.open(server, 'a'), await Branch.open(server, 'b')];
+    await one.sync();
+    const { customer, goods, changes } = trade(one);
+    const sales = Array.from({ length: 120 }, () => changesOf(one.desk.sell(customer, goods)));
+    await other.sync();
+    await one.write(...changes, ...sales);
+    await one.sync();
+    return { one, other, customer, goods };
+  }
+
+  it('never shows a part of a bill, and keeps what is sold meanwhile', async () => {
+    const { one, other, customer, goods } = await openBusyBranches();
+    const { storage } = other.database;
+    const count = (sql: string) =>
+      Number(storage.first<{ n: number }>(`select count(*) as n from ${sql}`)?.n);
+    const seen = new Set<number>();
+    const giveWay: GiveWay = async (work) => {
+      const result = await work;
+      const bills = count('sales_orders');
+      if (bills > 0 && seen.size === 1) await other.write(changesOf(other.desk.sell(customer, goods)));
+      seen.add(bills);
+      const details = 'sales_order_details where bill_no in (select bill_no from sales_orders)';
+      const movements = 'stock_movements where reference_no in (select bill_no from sales_orders)';
+      const sold = count('sales_orders');
+      expect([count(details), count(movements)]).toEqual([sold, sold]);
+      expect([count('sales_order_details'), count('stock_movements')]).toEqual([sold, sold]);
+      return result;
+    };
+    await other.manager.sync({ giveWay });
+    expect(seen.size).toBeGreaterThan(3);
+    expect(other.waiting()).toEqual([]);
+    for (const till of [one, other]) await till.sync();
+    expect(one.rows()).toEqual(other.rows());
+  });
+
+  it('ends when another one has overtaken it', async () => {
+    const { one, other } = await openBusyBranches();
+    let passes = 0;
+    const giveWay: GiveWay = async (work) => {
+      const result = await work;
+      if (++passes === 4) await other.sync();
+      return result;
+    };
+    await expect(other.manager.sync({ giveWay })).rejects.toThrow('同步已取消');
+    expect(passes).toBe(4);
+    await one.sync();
+    expect(other.rows()).toEqual(one.rows());
   });
 });
 
@@ -192,6 +245,16 @@ describe('a hostile server', () => {
     const names = storage.all<{ name: string }>('select name from customers order by name');
     expect(names.map(({ name }) => name)).toEqual(['散户', '赵敏']);
     expect(storage.all('select * from drafts')).toEqual([]);
+
+    const lastPulledAt = getLastPulledAt(honest.database);
+    for (const timestamp of [0, Number.NaN, 8.64e15 + 1, Number.MAX_VALUE]) {
+      const timeless = new Branch(
+        honest.till,
+        transport(async () => ({ changes: {}, timestamp })),
+      );
+      await expect(timeless.sync()).rejects.toThrow('invalid timestamp');
+    }
+    expect(getLastPulledAt(honest.database)).toBe(lastPulledAt);
 
     let cursors = 0;
     const endless = new Branch(

@@ -9,7 +9,7 @@ import {
 import { runIncrementalPullApply } from '../incremental-pull/index.ts';
 import { runInitialPagedPull } from '../initial-pull/index.ts';
 import { findBlockingPostPullFailure, runPostPullPhases } from '../post-pull/index.ts';
-import { isCatalogCursorExpired } from '../pull-pages/index.ts';
+import { isCatalogCursorExpired, syncCancelled } from '../pull-pages/index.ts';
 import { pushLocalChangesAfterPull } from '../push/index.ts';
 import { markPushDeniedLocalChangesAsSynced } from '../push-healing/index.ts';
 import { commitCursor } from './cursor.ts';
@@ -34,6 +34,7 @@ export class SyncManager implements SyncEngine {
   readonly syncApiClient: SyncTransport;
   readonly options: SyncOptions;
   readonly handlers = new Map<string, SyncHandler>();
+  private storings = 0;
 
   constructor(database: Database, syncApiClient: SyncTransport, options: SyncOptions) {
     this.database = database;
@@ -46,12 +47,17 @@ export class SyncManager implements SyncEngine {
     this.handlers.set(name, handler);
   }
 
+  willStore(): void {
+    this.storings++;
+  }
+
   getWireSchemaVersion(localSchemaVersion?: number): number {
     return getWireSchemaVersion(this, localSchemaVersion);
   }
 
   /** Settles when this device has everything that the server has, and the server everything that waited here. */
-  async sync(call: SyncCall = {}): Promise<void> {
+  async sync(givenCall: SyncCall = {}): Promise<void> {
+    const call = this.endWhenOvertaken(givenCall);
     const traceId = generateSyncTraceId();
     const startedAt = performance.now();
     const { reason } = call;
@@ -67,7 +73,7 @@ export class SyncManager implements SyncEngine {
     );
     const end = () => ({ traceId, reason, durationMs: Math.round(performance.now() - startedAt) });
     try {
-      await this.withConflictArchive(call, () => this.runAttempts(traceId, call));
+      await this.withConflictArchive(call, () => this.runAttempts(traceId, call, givenCall.giveWay));
       recordSessionDiagnostic('sync.finished', end());
       log.info(`[${traceId}] SYNC COMPLETED`);
     } catch (error) {
@@ -78,6 +84,21 @@ export class SyncManager implements SyncEngine {
       log.error(`[${traceId}] SYNC FAILED`, error);
       throw error;
     }
+  }
+
+  /** Who is let pass may synchronise too. What this call knows of the server is then out of date. */
+  private endWhenOvertaken(call: SyncCall): SyncCall {
+    const { giveWay } = call;
+    if (!giveWay) return call;
+    return {
+      ...call,
+      giveWay: async (work, mayPass) => {
+        const { storings } = this;
+        const result = await giveWay(work, mayPass);
+        if (storings !== this.storings) throw syncCancelled();
+        return result;
+      },
+    };
   }
 
   /** What is given up meanwhile is kept by the server. */
@@ -94,12 +115,14 @@ export class SyncManager implements SyncEngine {
   }
 
   /** The handlers follow every attempt that has applied its pull, whether or not it went on to succeed. */
-  private async runAttempts(traceId: string, call: SyncCall): Promise<void> {
+  private async runAttempts(traceId: string, call: SyncCall, giveWay: SyncCall['giveWay']): Promise<void> {
     let pulled: DidPullContext | undefined;
     const followPull = async () => {
       const context = pulled;
       pulled = undefined;
-      if (context) await runDidPullHandlers(this, context);
+      if (!context) return;
+      const followed = runDidPullHandlers(this, context);
+      await (giveWay && !context.isInitialPull ? giveWay(followed) : followed);
     };
     await runSynchronizeWithConflictRetries({
       traceId,
@@ -117,12 +140,12 @@ export class SyncManager implements SyncEngine {
     onDidPullReady: (context: DidPullContext) => void,
   ): Promise<void> {
     const { database } = this;
-    const { reason, signal } = call;
+    const { reason, signal, giveWay } = call;
     const cursor = await this.pull(call);
     onDidPullReady(cursor.didPullContext);
     await measureSessionDiagnostic('sync.post_pull', { reason }, () => this.repairAfterPull(cursor));
     await measureSessionDiagnostic('sync.push', { reason }, () =>
-      pushLocalChangesAfterPull(this, { lastPulledAt: cursor.candidateTimestamp, signal }),
+      pushLocalChangesAfterPull(this, { lastPulledAt: cursor.candidateTimestamp, signal, giveWay }),
     );
     await commitCursor(this, cursor);
     if (cursor.clearInitialCursor) await ensurePlannerStats(database, { reason: 'initial-pull' });

@@ -105,17 +105,28 @@ export function runSyncMutationWrite<Result>(
   }, 'a sync mutation');
 }
 
-/** Stores the changes in one batch, past the checks of what users write. Only inside `runSyncMutationWrite`. */
-export function commitPreparedMutationBatch(database: Database, ops: readonly Model[]): void {
-  commitSyncMutationBatch(ops, requireProjectionWriteContext(database));
+/**
+ * Stores the changes in one batch, past the checks of what users write. Only inside `runSyncMutationWrite`. What
+ * `alongside` writes to the storage is stored with them or not at all.
+ */
+export function commitPreparedMutationBatch(
+  database: Database,
+  ops: readonly Model[],
+  alongside?: () => void,
+): void {
+  commitSyncMutationBatch(ops, requireProjectionWriteContext(database), alongside);
 }
 
-export function commitSyncMutationBatch(ops: readonly Model[], context: ProjectionWriteContext): void {
+export function commitSyncMutationBatch(
+  ops: readonly Model[],
+  context: ProjectionWriteContext,
+  alongside?: () => void,
+): void {
   // Hints that wait go with the next batch.
   if (ops.length === 0) return;
   const run = activeRuns.getStore();
   const invalidations = run?.projectionInvalidations() ?? [];
-  context.commit(ops, invalidations);
+  context.commit(ops, invalidations, { alongside });
   run?.acknowledgeWidenHints(invalidations.length);
   recordCommittedSyncMutationOps(ops);
 }

@@ -1,4 +1,4 @@
-import type { AnyRow, Database } from '@marwinto/object-store';
+import { type AnyRow, type Database, readLocalEntries } from '@marwinto/object-store';
 import type { SyncNotice } from '@marwinto/shared/bridge';
 import { normalizeDocumentHeaderTable } from '@marwinto/shared/tables';
 import { isNonBlankText } from '@marwinto/shared/text';
@@ -46,6 +46,16 @@ export function writeWithSyncNotices(
   } catch (error) {
     for (const [key, list] of lists) writeList(database, key, list);
     throw error;
+  }
+}
+
+/** Goes on telling what the file told that this database replaces. */
+export function takeOverSyncNotices(database: Pick<Database, 'storage'>, previousFile: string): void {
+  for (const [key, text] of readLocalEntries(previousFile, `${KEY}:`)) {
+    const stored = readList(database, key);
+    const known = new Set(stored.map(identityOf));
+    const earlier = parseList(text).filter((notice) => !known.has(identityOf(notice)));
+    if (earlier.length > 0) writeList(database, key, [...earlier, ...stored]);
   }
 }
 
@@ -110,11 +120,19 @@ function identityOf({ id, reason }: Pick<SyncNotice, 'id' | 'reason'>): string {
   return JSON.stringify([id, reason]);
 }
 
-function readList({ storage }: Database, key: string): readonly SyncNotice[] {
-  return JSON.parse(storage.getLocal(key) ?? '[]');
+function readList({ storage }: Pick<Database, 'storage'>, key: string): readonly SyncNotice[] {
+  return parseList(storage.getLocal(key) ?? '[]');
 }
 
-function writeList({ storage }: Database, key: string, notices: readonly SyncNotice[]): void {
+function parseList(text: string): readonly SyncNotice[] {
+  return JSON.parse(text);
+}
+
+function writeList(
+  { storage }: Pick<Database, 'storage'>,
+  key: string,
+  notices: readonly SyncNotice[],
+): void {
   storage.setLocal(key, JSON.stringify(notices.slice(-MOST_NOTICES)));
 }
 

@@ -1,2 +1,3 @@
-export type { ProjectionDeleteContext } from './delete-context.ts';
+export { buildProjectionDeleteContext, type ProjectionDeleteContext } from './delete-context.ts';
+export type { PulledRow } from './pulled-rows.ts';
 export * from './stage-invalidation.ts';

@@ -4,6 +4,7 @@ import { describe, expect, it } from 'vitest';
 import { PartnerArFlow, Product, StockMovement } from '../../database/index.ts';
 import { storeRows } from '../../database/schema/testing/memory-database.ts';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
+import { buildProjectionDeleteContext } from './delete-context.ts';
 import { stagePullProjectionInvalidationInWriter } from './stage-invalidation.ts';
 
 const tenant_id = 't';
@@ -60,12 +61,8 @@ describe('a pull', () => {
   });
 
   it('says what it takes away', async () => {
-    const { projectionDeleteContext } = await stage(
-      await openShop(),
-      { deleted: ['f1'] },
-      'partner_ar_flows',
-    );
-    expect(projectionDeleteContext).toEqual({
+    const { replacedRows } = await stage(await openShop(), { deleted: ['f1'] }, 'partner_ar_flows');
+    expect(buildProjectionDeleteContext(replacedRows)).toEqual({
       inventory: {
         stockMovementScopes: [],
         skuScopesByTenant: {},
@@ -94,6 +91,6 @@ describe('a pull', () => {
       ['b', 'inventory', true],
       ['b', 'partnerAccount', true],
     ]);
-    expect(staged).not.toHaveProperty('projectionDeleteContext');
+    expect(staged.replacedRows).toEqual([]);
   });
 });

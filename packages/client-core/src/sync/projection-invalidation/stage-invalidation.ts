@@ -8,13 +8,13 @@ import {
   ProjectionWriteContext,
   projectionInvalidationForRaw,
 } from '../../projections/index.ts';
-import { buildProjectionDeleteContext, type ProjectionDeleteContext } from './delete-context.ts';
 import { type PulledRow, readPulledSourceRows } from './pulled-rows.ts';
 
 export interface StagedInvalidation {
   /** To be published as hints once the changes are applied. */
   readonly receipts: readonly ProjectionReceipt[];
-  readonly projectionDeleteContext?: ProjectionDeleteContext;
+  /** What stood in the place of the pulled rows. */
+  readonly replacedRows: readonly PulledRow[];
 }
 
 /**
@@ -27,12 +27,13 @@ export function stagePullProjectionInvalidationInWriter(
   options: { readonly isInitialPull: boolean; readonly affectedTenantIds: readonly string[] },
 ): StagedInvalidation {
   if (options.isInitialPull) {
-    return { receipts: stage(database, options.affectedTenantIds.flatMap(rebuildEverything)) };
+    const receipts = stage(database, options.affectedTenantIds.flatMap(rebuildEverything));
+    return { receipts, replacedRows: [] };
   }
   const rows = readPulledSourceRows(database, changes);
   return {
     receipts: stage(database, rows.flatMap(invalidationsOf)),
-    projectionDeleteContext: buildProjectionDeleteContext(rows),
+    replacedRows: rows.filter(({ before }) => before),
   };
 }
 

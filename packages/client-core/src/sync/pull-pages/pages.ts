@@ -1,7 +1,7 @@
 import { setTimeout } from 'node:timers/promises';
 import type { SyncPullRequest, SyncPullResponse } from '@marwinto/shared/sync';
 import { createLogger } from '../../diagnostics/index.ts';
-import type { SyncTransport } from '../manager/engine.ts';
+import type { GiveWay, SyncTransport } from '../manager/engine.ts';
 import {
   catalogCursorExpired,
   isCatalogCursorExpired,
@@ -23,6 +23,7 @@ export interface PullPagesOptions {
   /** Where an earlier pull was interrupted. */
   readonly resumeCursor?: string | undefined;
   readonly signal?: AbortSignal | undefined;
+  readonly giveWay?: GiveWay | undefined;
   /** The server no longer knows where the earlier pull was: this one begins at page one. */
   readonly onCursorRejected?: () => unknown;
   readonly retryDelayMs?: (attempt: number) => number;
@@ -38,6 +39,7 @@ export async function* iteratePullPages(
     pageSize = SYNC_PULL_CLIENT_PAGE_SIZE,
     resumeCursor,
     onCursorRejected,
+    giveWay = (work) => work,
     ...options
   }: PullPagesOptions = {},
 ): AsyncGenerator<SyncPullResponse> {
@@ -46,12 +48,13 @@ export async function* iteratePullPages(
     const page = { ...(cursor && { cursor }), limit: pageSize };
     return pullPageWithRetry(transport, { ...request, page }, options);
   };
-  let page = await fetchPage(resumeCursor).catch(async (error: unknown) => {
+  const firstPage = fetchPage(resumeCursor).catch(async (error: unknown) => {
     if (!resumeCursor || !isPageCursorRefused(error)) throw error;
     log.warn('[PULL] stored page cursor rejected by server; restarting from page one');
     await onCursorRejected?.();
     return fetchPage();
   });
+  let page = await giveWay(firstPage);
   let emptyPages = 0;
   for (let cursor = resumeCursor; ; ) {
     const following = page.page?.nextCursor;
@@ -68,7 +71,7 @@ export async function* iteratePullPages(
     // Its failure counts when its turn comes, and not at all when the caller has given up by then.
     next.catch(() => undefined);
     yield page;
-    page = await next;
+    page = await giveWay(next);
   }
 }
 

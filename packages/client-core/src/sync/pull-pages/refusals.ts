@@ -27,6 +27,13 @@ export function throwIfCancelled(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw syncCancelled();
 }
 
+/** The latest moment that a date can hold. What lies beyond could never be asked for again. */
+const LATEST = 8.64e15;
+
+export function isPullTimestamp(timestamp: number): boolean {
+  return timestamp > 0 && timestamp <= LATEST;
+}
+
 /** The place of a page is no longer known: the pull begins anew. */
 export function isPageCursorRefused(error: unknown): boolean {
   return failureOf(error).code === 'PULL_CURSOR_REJECTED';

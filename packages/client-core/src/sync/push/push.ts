@@ -7,7 +7,7 @@ import {
 import type { SyncChangeSet } from '@marwinto/shared/sync';
 import { createLogger } from '../../diagnostics/index.ts';
 import { countChanges, type RejectedIds } from '../helpers/index.ts';
-import { getWireSchemaVersion, type SyncEngine } from '../manager/engine.ts';
+import { getWireSchemaVersion, type SyncCall, type SyncEngine } from '../manager/engine.ts';
 import { addSyncNotices } from '../notices/index.ts';
 import { throwIfCancelled } from '../pull-pages/index.ts';
 import {
@@ -24,8 +24,8 @@ export async function pushLocalChangesAfterPull(
   engine: SyncEngine,
   {
     lastPulledAt,
-    signal,
-  }: { readonly lastPulledAt?: number | undefined; readonly signal?: AbortSignal | undefined },
+    ...call
+  }: Pick<SyncCall, 'signal' | 'giveWay'> & { readonly lastPulledAt?: number | undefined },
 ): Promise<void> {
   const { database, options } = engine;
   if (!(lastPulledAt ?? getLastPulledAt(database))) {
@@ -36,7 +36,7 @@ export async function pushLocalChangesAfterPull(
   await options.conflictResolver?.excludeOrphanSettlementLedgerRows(database, collected);
   const { requestChanges, changes, notices } = preparePush(collected);
   addSyncNotices(database, notices);
-  const rejectedIds = await pushChanges(engine, requestChanges, signal);
+  const rejectedIds = await pushChanges(engine, requestChanges, call);
   await database.write(() => markChangesAsSynced(database, changes, rejectedIds), 'sync-mark-synced');
 }
 
@@ -48,9 +48,9 @@ function isEmpty(changes: ChangeSet): boolean {
 export async function pushChanges(
   engine: SyncEngine,
   requestChanges: SyncChangeSet,
-  signal?: AbortSignal,
+  call: Pick<SyncCall, 'signal' | 'giveWay'> = {},
 ): Promise<RejectedIds> {
-  throwIfCancelled(signal);
+  throwIfCancelled(call.signal);
   const { total } = countChanges(requestChanges);
   if (total === 0) {
     log.info('[PUSH] No local changes to send');
@@ -58,7 +58,7 @@ export async function pushChanges(
   }
   log.info(`[PUSH] Sending ${total} changes to server`);
   try {
-    return await sendChanges(engine, requestChanges, signal);
+    return await sendChanges(engine, requestChanges, call);
   } catch (error) {
     log.error('[PUSH] Failed to send changes to server:', error);
     throw error;
@@ -68,11 +68,11 @@ export async function pushChanges(
 async function sendChanges(
   engine: SyncEngine,
   requestChanges: SyncChangeSet,
-  signal: AbortSignal | undefined,
+  { signal, giveWay = (work) => work }: Pick<SyncCall, 'signal' | 'giveWay'>,
 ): Promise<RejectedIds> {
   const { database, syncApiClient, options } = engine;
   const request = { changes: requestChanges, schemaVersion: getWireSchemaVersion(engine) };
-  const response = await syncApiClient.push(request, signal);
+  const response = await giveWay(syncApiClient.push(request, signal), 'counter');
   const outcome = normalizePushOutcome(response, requestChanges);
   const { conflicts, hardFailures, unmappedRejections } = outcome;
   if (hardFailures.length + unmappedRejections.length > 0) {

@@ -1,4 +1,4 @@
-import { Children, type ReactNode } from 'react';
+import { Children, type KeyboardEvent, type ReactNode } from 'react';
 import { Toolbar, type ToolbarProps } from '../actions/toolbar.tsx';
 import styles from './record-list.module.css';
 
@@ -10,15 +10,25 @@ export interface RecordListProps {
   readonly children?: ReactNode;
 }
 
-/** Few records; any number of them is a `<LongList>`. */
+/** Few records, up and down lead through them; any number of them is a `<LongList>`. */
 export function RecordList({ label, empty, className, children }: RecordListProps) {
   if (empty && Children.toArray(children).length === 0)
     return <p className={styles.recordListEmpty}>{empty}</p>;
   return (
-    <ul className={className} aria-label={label}>
+    <ul className={className} aria-label={label} onKeyDown={moveToRow}>
       {children}
     </ul>
   );
+}
+
+function moveToRow(event: KeyboardEvent<HTMLElement>): void {
+  const { target } = event;
+  if (!(target instanceof HTMLButtonElement) || event.defaultPrevented) return;
+  const row = target.closest('li');
+  const next = { ArrowDown: row?.nextElementSibling, ArrowUp: row?.previousElementSibling }[event.key];
+  if (!next) return;
+  event.preventDefault();
+  next.querySelector<HTMLElement>('button:enabled')?.focus();
 }
 
 export interface RecordRowProps {

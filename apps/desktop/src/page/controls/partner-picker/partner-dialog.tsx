@@ -56,6 +56,12 @@ export function PartnerDialog({
   const place = useRef<HTMLElement>(null);
   const wantsList = useRef(false);
 
+  // The search stays where it is, however few are found.
+  useLayoutEffect(() => {
+    const list = place.current;
+    if (list) list.style.minHeight = `${list.offsetHeight}px`;
+  }, []);
+
   // Down was pressed before there was anything to go to.
   useLayoutEffect(() => {
     const first =

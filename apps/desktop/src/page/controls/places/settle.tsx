@@ -1,4 +1,5 @@
 import type { KeyboardEvent, ReactNode } from 'react';
+import { isComposing } from '../entry/composing.ts';
 import { submitting } from '../entry/submit.ts';
 import styles from './settle.module.css';
 import { isPressToSettle } from './settle-key.ts';
@@ -17,14 +18,14 @@ export interface SettleProps {
   readonly children?: ReactNode;
 }
 
-/** The foot: what is still to be said about the thing in hand, and the corner, which Ctrl Enter presses here. */
+/** The foot: what is still to be said about the thing in hand, and the corner, which Ctrl Enter presses here. Escape leads to the search. */
 export function Settle({ label, size, rows, total, onSubmit, children }: SettleProps) {
   const attributes = {
     className: styles.settle,
     'aria-label': label,
     'data-size': size,
     'data-rows': rows,
-    onKeyDown: pressCorner,
+    onKeyDown: handleKey,
   };
   const content = (
     <>
@@ -38,6 +39,17 @@ export function Settle({ label, size, rows, total, onSubmit, children }: SettleP
       {content}
     </form>
   );
+}
+
+function handleKey(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key === 'Escape') leaveForSearch(event);
+  else pressCorner(event);
+}
+
+function leaveForSearch(event: KeyboardEvent<HTMLElement>): void {
+  const isHere = event.currentTarget.contains(event.target as Node);
+  if (!isHere || event.defaultPrevented || isComposing(event)) return;
+  event.currentTarget.closest('main')?.querySelector<HTMLElement>('[role="search"] input')?.focus();
 }
 
 function pressCorner(event: KeyboardEvent<HTMLElement>): void {

@@ -52,9 +52,11 @@ export function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
   event.currentTarget.closest('main')?.querySelector<HTMLElement>('[data-corner]')?.focus();
 }
 
-export function focusFirstField(bill: Element | null | undefined): void {
+/** Of two bills that stand below each other, the one of the scene comes first. */
+export function focusFirstField(bill: Element | null | undefined, scene?: string): void {
   const lines = [...(bill?.querySelectorAll('li') ?? [])];
-  lines
+  const own = lines.filter((line) => line.querySelector(`[data-scene="${scene}"]`));
+  [...own, ...lines]
     .map(stopsOf)
     .find(([first]) => first)?.[0]
     ?.focus();

@@ -1,10 +1,11 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { Bill, Button, EmptyState, Key, Place } from '../../controls/index.ts';
+import type { PartnerEntry } from '../../controls/partner-picker/index.ts';
 import { useStore } from '../../state/index.ts';
 import { BillLines, focusFirstField, focusParty, moveOnBill } from '../bill/index.ts';
 import { setSingleProductQty } from '../bill-lines/index.ts';
-import { customersOf } from '../desk/customers.ts';
+import { effectiveCustomer } from '../desk/customers.ts';
 import { focusSoon } from '../desk/focus.ts';
 import {
   focusFirstProduct,
@@ -21,6 +22,9 @@ import { LineSpecsDialog } from './line-specs-dialog.tsx';
 import { ProductCommand } from './product-command.tsx';
 import type { SalesModels } from './sales-models.ts';
 import { SoldBill, SoldFoot } from './sold-bill.tsx';
+
+/** Somebody whom the view may know. */
+const nameless = (id: string): PartnerEntry => ({ id, name: '客户', isDefaultWalkIn: false });
 
 export interface CounterRights {
   readonly canCreate: boolean;
@@ -130,7 +134,8 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
           rights={rights}
           search={search}
           soldTo={
-            sold && (summary?.customer ?? customersOf(view).find(({ id }) => id === sold.input.customerId))
+            // With what he owes since.
+            sold && effectiveCustomer(view, summary?.customer ?? nameless(sold.input.customerId))
           }
           isSold={sold !== undefined}
         />

@@ -62,6 +62,46 @@ describe('a sale', () => {
     expect(second?.[0].requestId).toBe(first?.[0].requestId);
   });
 
+  it('goes on with the goods that those of its bill were merged into', async () => {
+    const desk = openDesk();
+    await desk.take('W66', 'T118');
+    desk.desk.receive({ ...VIEW, mergedGoods: { W66: 'W67', W67: 'W68', W1: 'T118' } });
+    expect(codes(desk)).toEqual(['T118', 'W68']);
+    await desk.checkout.submitPosCheckout();
+    const [[input] = []] = desk.calls('submit') as readonly (readonly [SaleInput])[];
+    expect(input?.items[1]).toMatchObject({ productId: 'W68', quantity: 1 });
+  });
+
+  it('is written down before it is sent, and taken up again after a crash', async () => {
+    const before = openDesk({ submit: () => new Promise(() => undefined) });
+    const order: string[] = [];
+    before.checkout.writeDown = async () => void order.push(`with ${before.calls('submit').length} sent`);
+    await before.take('W66');
+    before.checkout.handleCustomerChange(customer('chen'));
+    before.checkout.change({ discount: 1.45, remark: '德邦' });
+    await settled();
+    void before.checkout.submitPosCheckout();
+    await settled();
+    expect(order).toEqual(['with 0 sent']);
+    const draft = JSON.parse(JSON.stringify(before.checkout.draft));
+    const [[input] = []] = before.calls('submit') as readonly (readonly [SaleInput])[];
+    if (!input) throw new Error('Nothing was sent');
+
+    const cutOff = { attempt: { input, billNo: 'SO-1', completed: false } };
+    const after = openDesk({ next: async () => ({ ...VIEW, attempt: null }) }, cutOff);
+    after.checkout.resume(draft);
+    expect(after.checkout.draft).toEqual(draft);
+    await settled();
+    // What was never booked may be changed before it is paid.
+    expect(after.calls('next')).toEqual([[input.requestId]]);
+    await after.checkout.submitPosCheckout();
+    expect(after.calls('submit')).toEqual([[input]]);
+
+    const sold = openDesk({}, soldView(input, 'SO-1'));
+    sold.checkout.resume(draft);
+    expect([sold.checkout.draft, message(sold)]).toEqual([null, '销售开单已记账并保存（单号 SO-1）']);
+  });
+
   it('whose answer got lost is not sold again', async () => {
     let stands: CatalogView = VIEW;
     const desk = openDesk({

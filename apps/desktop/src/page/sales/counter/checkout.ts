@@ -2,7 +2,7 @@ import type { CatalogView, CustomerPoints, SettledRetailCheckout } from '@marwin
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
 import type { PartnerEntry } from '../../controls/partner-picker/index.ts';
-import { FormRequestId, Store } from '../../state/index.ts';
+import { FormRequestId, type KeptForm, Store } from '../../state/index.ts';
 import type { CartLines, PickerProduct } from '../bill-lines/index.ts';
 import { BillModel, withoutTyping } from '../desk/bill-model.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
@@ -50,11 +50,20 @@ export interface BillContent extends Partial<PaymentDraft> {
   readonly preorder?: ActivePreorder | null;
 }
 
+/** What the cashier has put on the bill and typed, and the request that it is sold under. */
+export interface CheckoutDraft
+  extends PaymentDraft,
+    Pick<CheckoutState, 'customer' | 'customerPoints' | 'preorder' | 'requestId'> {
+  readonly lines: CartLines;
+}
+
 /** The bill that is being sold, from its first line to the next bill. */
-export class Checkout {
+export class Checkout implements KeptForm<CheckoutDraft> {
   readonly store: Store<CheckoutState>;
   readonly quotes: PartnerQuotes;
   readonly bill: BillModel;
+  /** Ends when the draft is where a crash leaves it: nothing is sold that the cashier couldn't find again. */
+  writeDown: () => Promise<void> = async () => undefined;
   private readonly desk: Desk;
   private readonly requestId = new FormRequestId();
   /** The request whose sale has been told to the cashier: later views must not wipe what he has begun since. */
@@ -78,9 +87,14 @@ export class Checkout {
     });
     this.quotes = new PartnerQuotes(() => this.customer?.id, desk.setError);
     this.bill = new BillModel('sales', this.quotes, () => this.store.get().isSubmitting);
-    desk.watch(({ attempt }) => {
-      if (attempt?.completed) this.noteSale(attempt.input.requestId, attempt.billNo);
-    });
+    desk.watch((view) => this.follow(view));
+  }
+
+  private follow(view: CatalogView): void {
+    const { attempt, mergedGoods } = view;
+    if (attempt?.completed) this.noteSale(attempt.input.requestId, attempt.billNo);
+    // What the server may have booked is asked for again as it was.
+    if (!isPendingSale(view, this.store.get().requestId)) this.bill.followMerges(mergedGoods);
   }
 
   get customer(): PartnerEntry | undefined {
@@ -89,6 +103,51 @@ export class Checkout {
 
   get isEmpty(): boolean {
     return this.bill.lines.length === 0;
+  }
+
+  get draft(): CheckoutDraft | null {
+    const { customer, customerPoints, preorder, requestId, ...state } = this.store.get();
+    const { discount, paid, paymentMethod, points, remark, businessDay } = state;
+    const { lines } = this.bill;
+    const isUntouched = this.isEmpty && !customer && !remark && !businessDay && discount === null;
+    if (isUntouched) return null;
+    const payment = { discount, paid, paymentMethod, points, remark, businessDay };
+    return { lines, customer, customerPoints, preorder, requestId, ...payment };
+  }
+
+  subscribe(listener: () => void): () => void {
+    const ends = [this.store.subscribe(listener), this.bill.store.subscribe(listener)];
+    return () => {
+      for (const end of ends) end();
+    };
+  }
+
+  /** Goes on with a draft that the program was ended over, unless it was sold before that. */
+  resume({ lines, ...state }: CheckoutDraft): void {
+    const { desk, bill } = this;
+    this.store.set(state);
+    bill.replace(lines);
+    this.follow(desk.view);
+    if (this.isEmpty) return;
+    desk.setStatus('上次没有提交的单据还在，请核对后继续');
+    for (const { productId, quoteStatus } of bill.lines) {
+      if (quoteStatus === 'loading') bill.quote(productId);
+    }
+    void this.readPoints();
+    void this.releaseCutOffSale();
+  }
+
+  /** What was cut off before it was booked ties the bill to nothing: the cashier may change it before he pays again. */
+  private async releaseCutOffSale(): Promise<void> {
+    const { requestId } = this.store.get();
+    const { attempt, pendingRetailList } = this.desk.view;
+    const isOwn = attempt?.input.requestId === requestId && !attempt.completed;
+    if (!isOwn || pendingRetailList.some((trade) => trade.clientRequestId === requestId)) return;
+    // Without an answer the bill can still be paid as it was.
+    await account.next(requestId).then(
+      (view) => this.desk.receive(view),
+      () => undefined,
+    );
   }
 
   settle(): CheckoutSettlement {
@@ -157,6 +216,7 @@ export class Checkout {
     this.submission = desk.run(
       '成交结果尚未确认',
       async () => {
+        await this.writeDown();
         if (preorder) {
           const { catalog, sale } = await account.confirmPreorderSale(input, preorder.requestId);
           if (catalog) desk.receive(catalog);
@@ -175,6 +235,7 @@ export class Checkout {
       async (cause) => {
         const message = cause instanceof Error ? cause.message : '';
         await desk.readAgain();
+        await this.releaseCutOffSale();
         const isPending = isPendingSale(desk.view, requestId) || isRetailBlockingErrorMessage(message);
         // The view may have told that the sale stands.
         const isUnsettled =
@@ -191,6 +252,7 @@ export class Checkout {
     const isDone = await this.desk.run(
       '准备下一单失败',
       async () => {
+        await this.writeDown();
         if (attempt) this.desk.receive(await account.next(attempt.input.requestId));
       },
       () => this.desk.readAgain(),
@@ -210,6 +272,7 @@ export class Checkout {
 
   private async closeAttempt(requestId: string): Promise<boolean> {
     const isDone = await this.desk.run('准备下一单失败', async () => {
+      await this.writeDown();
       this.desk.receive(await account.next(requestId));
     });
     if (isDone && this.isEmpty) this.rotateRequestId();

@@ -3,12 +3,13 @@ import type { CatalogView, ScannerPreferences, SettledRetailCheckout } from '@ma
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Choice, ConfirmationContext, Workspace } from '../../controls/index.ts';
-import { useOnce, useStore } from '../../state/index.ts';
+import { DraftKeeper, readDraft, useOnce, useStore } from '../../state/index.ts';
 import { canViewArchive } from '../desk/product-source.ts';
 import { useScans } from '../desk/scans.ts';
 import { useCustomerSnapshotRefresh } from '../desk/use-customer-snapshot-refresh.ts';
 import { ExchangeTab } from '../returns/exchange-tab.tsx';
 import { SalesHistoryTab } from '../tabs/sales-history-tab.tsx';
+import type { CheckoutDraft } from './checkout.ts';
 import { CheckoutTab, type CounterRights } from './checkout-tab.tsx';
 import { createSalesModels, DEFAULT_SCANNER, type SalesModels } from './sales-models.ts';
 
@@ -37,6 +38,13 @@ export interface SalesWorkspaceProps {
   readonly scanner?: ScannerPreferences | undefined;
   /** Whether lines lie here that nobody has submitted. */
   readonly onDirtyChange?: ((isDirty: boolean) => void) | undefined;
+  /** The bill as the program was last ended over it, and where it is written down. */
+  readonly keptBill?: KeptBill | undefined;
+}
+
+export interface KeptBill {
+  readonly text: string;
+  readonly write: (text: string) => Promise<void>;
 }
 
 /** The sales counter: the checkout, returns and exchanges, and the recorded sales. */
@@ -70,6 +78,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   useCustomerSnapshotRefresh(desk, exchange.store, canSearchCustomers);
   useCopyRequest(models, copyRequest, () => setTab('pos'));
   useDirty(models, onDirtyChange);
+  useKeptBill(models, props.keptBill);
   useFocusOnReturn(search, tab, desk);
   useScans(search, {
     scanner,
@@ -167,6 +176,19 @@ function useCopyRequest(
   });
 }
 
+function useKeptBill({ checkout }: SalesModels, kept: KeptBill | undefined): void {
+  const first = useRef(kept);
+  useEffect(() => {
+    if (!first.current) return;
+    const { text, write } = first.current;
+    const draft = readDraft<CheckoutDraft>(text);
+    if (draft) checkout.resume(draft);
+    const keeper = new DraftKeeper(checkout, write);
+    checkout.writeDown = keeper.flush;
+    return keeper.start();
+  }, [checkout]);
+}
+
 function useDirty(
   { checkout, exchange }: SalesModels,
   onChange: ((isDirty: boolean) => void) | undefined,
@@ -202,7 +224,8 @@ function useFocusOnReturn(
       if (event.target instanceof HTMLInputElement) last = event.target;
     };
     const takeKeys = (): void => {
-      const isFree = document.activeElement === document.body;
+      // A button that went off keeps the keys for a moment, though it can't use them.
+      const isFree = document.activeElement?.matches('body, :disabled') ?? true;
       if (!workspace.checkVisibility() || !isFree || document.querySelector('dialog[open]')) return;
       (last?.isConnected ? last : search.current)?.focus();
     };

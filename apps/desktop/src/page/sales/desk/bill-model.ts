@@ -1,3 +1,4 @@
+import type { CatalogView } from '@marwinto/shared/bridge';
 import { Store } from '../../state/index.ts';
 import {
   addOrFocusCartProduct,
@@ -44,6 +45,23 @@ export class BillModel {
   /** What else happens to it: prices that arrive, another bill. */
   replace(lines: CartLines): void {
     this.store.set({ lines });
+  }
+
+  /** Goods that were merged into others: the bill goes on under their ids, unless they are on it already. */
+  followMerges(ids: CatalogView['mergedGoods']): void {
+    if (!ids) return;
+    const lines = this.lines.map((line) => {
+      const text = JSON.stringify(line);
+      const renamed = Object.entries(ids).reduce(
+        (json, [from, to]) => json.replaceAll(`"${from}"`, `"${to}"`),
+        text,
+      );
+      if (renamed === text) return line;
+      const next: CartLine = JSON.parse(renamed);
+      const isTaken = this.lines.some((other) => other !== line && other.productId === next.productId);
+      return isTaken ? line : next;
+    });
+    if (lines.some((line, index) => line !== this.lines[index])) this.replace(lines);
   }
 
   add(product: PickerProduct): void {

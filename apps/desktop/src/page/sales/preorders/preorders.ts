@@ -45,7 +45,8 @@ export class Preorders {
 
   open(): void {
     this.desk.clearMessages();
-    this.store.set({ isOpen: true, inspected: null });
+    // The list as it was may hold what was handed over since.
+    this.store.set({ isOpen: true, page: null, inspected: null });
     void this.loadPreorderList();
   }
 

@@ -50,7 +50,8 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   }, [query, own, found, error]);
   const products = useMemo(() => filterProducts(listed, filter), [listed, filter]);
   const lineOf = useMemo(() => new Map(lines.map((line) => [line.productId, line])), [lines]);
-  const isMissing = keyword.trim() !== '' && found?.keyword === keyword.trim() && products.length === 0;
+  const isMissing =
+    query !== '' && found?.keyword === keyword.trim() && found.isWhole && products.length === 0;
 
   const place = useRef<HTMLElement>(null);
   const body = useRef<HTMLDivElement>(null);

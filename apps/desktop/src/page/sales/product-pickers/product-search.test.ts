@@ -85,6 +85,32 @@ describe('words and Enter', () => {
   });
 });
 
+it('shows the first products at once and the others when the typing pauses', async () => {
+  // Only one of the first twelve is of a single kind, but another one follows.
+  const named = Array.from({ length: 20 }, (_, index) => ({
+    ...findProduct(index === 3 || index === 15 ? 'W66' : 'Y613'),
+    businessId: `p${index}`,
+  }));
+  const desk = openDesk({
+    searchProducts: async (_: string, { limit }: { readonly limit: number }) => ({
+      products: named.slice(0, limit),
+    }),
+  });
+  const { checkoutSearch } = desk;
+  const shown = () => checkoutSearch.store.get().found?.products.length;
+  checkoutSearch.type('衣');
+  await settled();
+  expect(shown()).toBe(12);
+  await expect.poll(shown).toBe(20);
+
+  checkoutSearch.setFilter('single');
+  checkoutSearch.type('衣服');
+  checkoutSearch.submit('衣服');
+  await settled();
+  await settled();
+  expect([bill(desk), shown()]).toEqual([[], 20]);
+});
+
 it('an ambiguous code shows its products and adds none', async () => {
   const candidates = [findProduct('W66'), findProduct('T118')];
   const desk = openDesk({ lookupBarcode: async () => ({ kind: 'ambiguous', identity: '', candidates }) });

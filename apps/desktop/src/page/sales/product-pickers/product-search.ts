@@ -17,10 +17,17 @@ export interface ProductSource {
 
 export type ProductFilter = 'all' | 'multi' | 'single' | 'inStock';
 
+export interface FoundProducts {
+  readonly keyword: string;
+  readonly products: readonly PickerProduct[];
+  /** False while only the first ones are here. */
+  readonly isWhole: boolean;
+}
+
 export interface ProductSearchState {
   readonly keyword: string;
   readonly filter: ProductFilter;
-  readonly found: { readonly keyword: string; readonly products: readonly PickerProduct[] } | null;
+  readonly found: FoundProducts | null;
   /** The answer takes long enough to be told. */
   readonly isSlow: boolean;
   readonly error: string;
@@ -34,6 +41,10 @@ interface Submission {
 }
 
 const LIMIT = 50;
+/** More than most windows show. An answer takes as long as it is large, so a keystroke asks for no more than these. */
+const FIRST_LIMIT = 12;
+/** Who has stopped typing may want to see the others. */
+const TYPING_PAUSE_MS = 150;
 /** Keys that follow each other this fast come from a scanner: its code is looked up once it is whole. */
 const SCANNED_KEY_GAP_MS = 50;
 const SLOW_ANSWER_MS = 300;
@@ -56,7 +67,9 @@ export class ProductSearch {
   private isTyping = false;
   private lastKeyAt = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
-  private running: { readonly keyword: string; readonly answer: Promise<void> } | undefined;
+  private running:
+    | { readonly keyword: string; readonly limit: number; readonly answer: Promise<void> }
+    | undefined;
 
   constructor(source: ProductSource) {
     this.source = source;
@@ -142,7 +155,9 @@ export class ProductSearch {
   }
 
   private async findOne(text: string): Promise<PickerProduct | undefined> {
-    if (this.store.get().found?.keyword !== text) await this.search(text);
+    if (this.store.get().found?.keyword !== text) await this.search(text, FIRST_LIMIT);
+    // The only one among the first may be one of several.
+    if (this.hasMore(text)) await this.search(text, LIMIT);
     const { found, filter } = this.store.get();
     if (found?.keyword !== text) return undefined;
     const key = text.toLowerCase();
@@ -173,8 +188,13 @@ export class ProductSearch {
   private readonly toPicker = (product: Parameters<typeof fromAdminProduct>[0]): PickerProduct =>
     fromAdminProduct(product, this.source.priceMode);
 
-  private showCandidates(keyword: string, products: readonly PickerProduct[]): void {
-    this.store.set({ found: { keyword, products }, isSlow: false });
+  private showCandidates(keyword: string, products: readonly PickerProduct[], isWhole = true): void {
+    this.store.set({ found: { keyword, products, isWhole }, isSlow: false });
+  }
+
+  private hasMore(keyword: string): boolean {
+    const { found } = this.store.get();
+    return found?.keyword === keyword && !found.isWhole;
   }
 
   /** One search at a time: what is typed while it runs is searched for in one go. */
@@ -183,7 +203,7 @@ export class ProductSearch {
     this.isShowing = true;
     for (let { keyword } = this; keyword && this.store.get().found?.keyword !== keyword; { keyword } = this) {
       try {
-        await this.search(keyword);
+        await this.search(keyword, FIRST_LIMIT);
       } catch (cause) {
         if (this.keyword !== keyword) continue;
         this.store.set({ error: formatDesktopFriendlyError(cause, '查找商品失败，请稍后重试') });
@@ -191,22 +211,37 @@ export class ProductSearch {
       }
     }
     this.isShowing = false;
+    if (!this.hasMore(this.keyword)) return;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.showOthers(), TYPING_PAUSE_MS);
   }
 
-  private search(keyword: string): Promise<void> {
-    if (this.running?.keyword === keyword) return this.running.answer;
-    const answer = this.read(keyword).finally(() => {
+  private async showOthers(): Promise<void> {
+    const { keyword } = this;
+    // Without them the first ones stay. Whoever submits the words hears what is wrong.
+    if (this.hasMore(keyword)) await this.search(keyword, LIMIT).catch(() => undefined);
+  }
+
+  private search(keyword: string, limit: number): Promise<void> {
+    const { running } = this;
+    if (running?.keyword === keyword && running.limit === limit) return running.answer;
+    const answer = this.read(keyword, limit).finally(() => {
       if (this.running?.answer === answer) this.running = undefined;
     });
-    this.running = { keyword, answer };
+    this.running = { keyword, limit, answer };
     return answer;
   }
 
-  private async read(keyword: string): Promise<void> {
-    const slow = setTimeout(() => this.store.set({ isSlow: true }), SLOW_ANSWER_MS);
+  private async read(keyword: string, limit: number): Promise<void> {
+    const slow = setTimeout(() => {
+      // What is shown already stays in sight while the others are read.
+      this.store.set({ isSlow: this.store.get().found?.keyword !== keyword });
+    }, SLOW_ANSWER_MS);
     try {
-      const products = await this.source.searchProducts(keyword, LIMIT);
-      if (this.keyword === keyword) this.showCandidates(keyword, products);
+      const products = await this.source.searchProducts(keyword, limit);
+      // The quick catalogue knows no limit.
+      const isWhole = limit === LIMIT || products.length !== limit;
+      if (this.keyword === keyword) this.showCandidates(keyword, products, isWhole);
     } finally {
       clearTimeout(slow);
       this.store.set({ isSlow: false });

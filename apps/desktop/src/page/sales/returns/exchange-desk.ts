@@ -72,6 +72,10 @@ export class ExchangeDesk {
     const isLocked = (): boolean => this.store.get().isSubmitting;
     this.returned = new BillModel('salesReturn', this.quotes, isLocked);
     this.given = new BillModel('salesExchange', this.quotes, isLocked);
+    desk.watch(({ mergedGoods }) => {
+      if (this.store.get().isUnsettled) return;
+      for (const bill of [this.returned, this.given]) bill.followMerges(mergedGoods);
+    });
   }
 
   get customer(): PartnerEntry | undefined {

@@ -1,5 +1,5 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
-import { type RefObject, useCallback, useMemo, useRef, useState } from 'react';
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import {
   Bill,
   Button,
@@ -54,12 +54,19 @@ export interface ExchangeTabProps {
 /** Goods that come back, and goods that go out for them, settled in one amount. */
 export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, search }: ExchangeTabProps) {
   const { desk, exchange, exchangeSearch, covers, records } = models;
-  const { target } = useStore(exchange.store);
+  const { target, isSubmitting } = useStore(exchange.store);
   const { lines } = useStore(exchange.billOf(target).store);
   const [showsRecords, setShowsRecords] = useState(false);
   const [isPickerOpen, setIsPickerOpen] = useState(false);
   const bill = useRef<HTMLElement>(null);
   const goOn = useCallback(() => search.current?.focus(), [search]);
+
+  // The bill is recorded: the next key is a scan for the next one.
+  const wasSubmitting = useRef(false);
+  useEffect(() => {
+    if (wasSubmitting.current && !isSubmitting && exchange.isEmpty) goOn();
+    wasSubmitting.current = isSubmitting;
+  }, [exchange, isSubmitting, goOn]);
 
   const actions = useMemo<ProductCardActions>(() => {
     const current = exchange.billOf(target);
@@ -86,7 +93,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
         search={exchangeSearch}
         onDown={(hasKeyword) => {
           if (hasKeyword) focusFirstProduct(search.current?.closest('main'));
-          else focusFirstField(bill.current);
+          else focusFirstField(bill.current, exchange.billOf(target).scene);
         }}
         onUp={() => focusParty(bill.current)}
       >

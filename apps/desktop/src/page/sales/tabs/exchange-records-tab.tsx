@@ -29,6 +29,8 @@ export function ExchangeRecordsTab({ desk, records }: ExchangeRecordsTabProps) {
   const { view, isBusy } = useStore(desk.store);
   const { keyword, hideVoided } = useStore(records.store);
   const { salesExchanges = [], salesExchangesPage } = view;
+  // Until then the counter's view comes without this list.
+  const isUnconfirmed = view.confirmedRetailMode === undefined;
   return (
     <Place label="最近退换货单记录">
       <PanelHeader
@@ -62,7 +64,10 @@ export function ExchangeRecordsTab({ desk, records }: ExchangeRecordsTabProps) {
         />
       </SearchHeader>
       <PanelBody>
-        <RecordList label="销售退换货列表" empty="暂无销售退换货单">
+        <RecordList
+          label="销售退换货列表"
+          empty={isUnconfirmed ? '经营模式待确认，请联网同步后再试' : '暂无销售退换货单'}
+        >
           {salesExchanges.map((row) => (
             <ExchangeRow key={row.billNo} row={row} desk={desk} records={records} />
           ))}

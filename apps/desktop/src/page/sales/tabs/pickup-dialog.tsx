@@ -1,6 +1,7 @@
 import type { PreorderDetail } from '@marwinto/shared/bridge';
 import { buildPickupOrderList, type PickupOrderListItem } from '@marwinto/shared/documents';
 import { formatAmountFixed } from '@marwinto/shared/money';
+import { useEffect, useRef } from 'react';
 import {
   Button,
   Dialog,
@@ -29,6 +30,16 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
   const { page, includeCompleted, inspected } = useStore(preorders.store);
   const orders = buildPickupOrderList(page?.list ?? []);
   const close = () => preorders.close();
+  const waiting = useRef<HTMLElement>(null);
+  const isRead = page !== null;
+
+  // The keys go to the first preorder, unless somebody was quicker.
+  useEffect(() => {
+    if (isRead && document.activeElement?.matches('dialog')) {
+      waiting.current?.querySelector<HTMLElement>('li > button')?.focus();
+    }
+  }, [isRead]);
+
   const cursor = page?.nextCursor;
   return (
     <Dialog
@@ -50,7 +61,7 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
       onClose={close}
       actions={inspected && <InspectedActions {...{ preorders, inspected, isBusy }} />}
     >
-      <Place label="待取单">
+      <Place ref={waiting} label="待取单">
         <PanelBody>
           {page ? (
             <RecordList label="待取单列表" empty="暂无挂单或预订单">
@@ -183,6 +194,16 @@ function InspectedActions({
   isBusy,
 }: Pick<OrderRowProps, 'preorders' | 'isBusy'> & { readonly inspected: PreorderDetail }) {
   const { requestId, submittedAt, detail } = inspected;
+  const pick = useRef<HTMLButtonElement>(null);
+
+  // Whoever has looked into a preorder takes it with the next Enter.
+  const shown = useRef('');
+  useEffect(() => {
+    if (isBusy || shown.current === requestId) return;
+    shown.current = requestId;
+    pick.current?.focus();
+  }, [isBusy, requestId]);
+
   const submitted = `提交时间：${new Date(submittedAt).toLocaleString('zh-CN')}`;
   return (
     <>
@@ -191,7 +212,12 @@ function InspectedActions({
         打印配货单
       </Button>
       {detail.status !== 'finish' && (
-        <Button variant="primary" disabled={isBusy} onClick={() => preorders.handlePickPreorder(requestId)}>
+        <Button
+          ref={pick}
+          variant="primary"
+          disabled={isBusy}
+          onClick={() => preorders.handlePickPreorder(requestId)}
+        >
           取单
         </Button>
       )}

@@ -1,5 +1,7 @@
-import { useEffect, useId, useState } from 'react';
+import { useEffect, useEffectEvent, useId, useState } from 'react';
 import { account } from '../../account.ts';
+import { isComposing } from '../../controls/index.ts';
+import { leadToCorner } from '../bill/index.ts';
 import { fromAdminProduct, type PickerProduct } from '../bill-lines/index.ts';
 
 const LIMIT = 12;
@@ -16,11 +18,17 @@ export function ReplacementInput({ value, onChange }: ReplacementInputProps) {
   const [offered, setOffered] = useState<readonly PickerProduct[]>([]);
   const keyword = text.trim();
 
+  const offer = useEffectEvent((products: readonly PickerProduct[]): void => {
+    setOffered(products);
+    const meant = findMeant(products, keyword);
+    if (meant && meant.businessId !== value?.businessId) onChange(meant);
+  });
+
   useEffect(() => {
     if (!keyword) return;
     let isCurrent = true;
     account.searchProducts(keyword, { limit: LIMIT }).then(
-      ({ products }) => isCurrent && setOffered(products.map((product) => fromAdminProduct(product))),
+      ({ products }) => isCurrent && offer(products.map((product) => fromAdminProduct(product))),
       () => undefined,
     );
     return () => {
@@ -28,8 +36,7 @@ export function ReplacementInput({ value, onChange }: ReplacementInputProps) {
     };
   }, [keyword]);
 
-  const named = (code: string): PickerProduct | undefined =>
-    offered.find((product) => product.code.toLowerCase() === code.trim().toLowerCase());
+  const spellOut = (): void => setText(value?.code ?? text);
 
   return (
     <>
@@ -42,13 +49,13 @@ export function ReplacementInput({ value, onChange }: ReplacementInputProps) {
         aria-invalid={(keyword !== '' && !value) || undefined}
         onChange={(event) => {
           setText(event.target.value);
-          onChange(named(event.target.value) ?? null);
+          onChange(findNamed(offered, event.target.value.trim()) ?? null);
         }}
-        onBlur={() => {
-          const product = named(text) ?? (offered.length === 1 ? offered[0] : undefined);
-          if (!product || !keyword) return;
-          setText(product.code);
-          onChange(product);
+        onBlur={spellOut}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || isComposing(event)) return;
+          spellOut();
+          leadToCorner(event);
         }}
       />
       <datalist id={id}>
@@ -58,4 +65,13 @@ export function ReplacementInput({ value, onChange }: ReplacementInputProps) {
       </datalist>
     </>
   );
+}
+
+/** The product of this code, or the only one that fits. */
+function findMeant(products: readonly PickerProduct[], keyword: string): PickerProduct | undefined {
+  return findNamed(products, keyword) ?? (products.length === 1 ? products[0] : undefined);
+}
+
+function findNamed(products: readonly PickerProduct[], code: string): PickerProduct | undefined {
+  return products.find((product) => product.code.toLowerCase() === code.toLowerCase());
 }

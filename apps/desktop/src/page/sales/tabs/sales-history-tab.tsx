@@ -3,6 +3,7 @@ import {
   Command,
   ConfirmationContext,
   EmptyState,
+  isComposing,
   Messages,
   Notice,
   Place,
@@ -64,6 +65,12 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
         value={query}
         onChange={(text) => history.store.set({ query: text })}
         onFocus={(event) => event.target.select()}
+        onKeyDown={(event) => {
+          const first = search.current?.closest('main')?.querySelector<HTMLElement>('ul > li > button');
+          if (event.key !== 'ArrowDown' || isComposing(event) || !first) return;
+          event.preventDefault();
+          first.focus();
+        }}
         onSubmit={(text) => {
           search.current?.select();
           history.search(text);

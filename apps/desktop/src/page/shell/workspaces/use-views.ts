@@ -2,7 +2,7 @@ import type { CatalogView } from '@marwinto/shared/bridge';
 import { useCallback, useRef, useState } from 'react';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
 import { mergeCatalogView } from './catalog-view.ts';
-import { findWorkspace, type LoadContext, type WorkspaceId } from './workspaces.ts';
+import { findWorkspace, IncompleteViewError, type LoadContext, type WorkspaceId } from './workspaces.ts';
 
 type Refresh = () => Promise<CatalogView>;
 
@@ -41,6 +41,7 @@ export function useViews(): Views {
         setErrors((all) => ({ ...all, [id]: '' }));
       } catch (cause) {
         if (!isLatest()) return;
+        if (cause instanceof IncompleteViewError) update(id, cause.view);
         setErrors((all) => ({ ...all, [id]: formatDesktopFriendlyError(cause, '数据读取失败，请稍后重试') }));
       }
     },

@@ -1,6 +1,8 @@
 import type { BusinessSettings, CatalogView } from '@marwinto/shared/bridge';
 import { loadableReady } from '@marwinto/shared/tenant';
 import { describe, expect, it } from 'vitest';
+import { connectPage } from '../../desktop.ts';
+import { createFakeDesktop } from '../../testing/fake-desktop.ts';
 import { applyLoadedShellBusinessSettings, createInitialShellBusinessSettings } from './business-settings.ts';
 import { mergeCatalogView } from './catalog-view.ts';
 import { resolveGlobalShortcut } from './shortcuts.ts';
@@ -66,4 +68,30 @@ it('keeps the settings that are known while the server is away', () => {
   expect(applyLoadedShellBusinessSettings(first, offline)).toBe(first);
   expect(applyLoadedShellBusinessSettings(first, cached)).toMatchObject({ value: { retailMode: true } });
   expect(applyLoadedShellBusinessSettings(ready, cached)).toBe(ready);
+});
+
+it('shows the rest of the home when the figures of the day cannot be read', async () => {
+  connectPage(
+    createFakeDesktop(async (name) => {
+      if (name === 'readReports') throw new Error('单据 SO-1 的合计与明细不一致，报表无法统计');
+      return { today: '2001-01-02' };
+    }),
+  );
+  await expect(findWorkspace('home').load?.({ query: '' })).rejects.toMatchObject({
+    message: '单据 SO-1 的合计与明细不一致，报表无法统计',
+    view: { today: '2001-01-02' },
+  });
+});
+
+it('shows at midnight the figures of the day that it names', async () => {
+  connectPage(
+    createFakeDesktop(async (name, [filter]) => {
+      const day = (filter as { readonly startDay?: string }).startDay;
+      return { today: '2001-01-02', ...(name === 'readReports' && { todayDashboard: { day } }) };
+    }),
+  );
+  expect(await findWorkspace('home').load?.({ query: '' })).toMatchObject({
+    today: '2001-01-02',
+    todayDashboard: { day: '2001-01-02' },
+  });
 });

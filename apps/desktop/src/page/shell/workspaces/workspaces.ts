@@ -34,6 +34,16 @@ export interface WorkspaceRecord {
   readonly load: ((context: LoadContext) => Promise<CatalogView>) | null;
 }
 
+/** Something can't be read, such as the figures of a damaged bill. The rest is there all the same. */
+export class IncompleteViewError extends Error {
+  readonly view: CatalogView;
+
+  constructor(view: CatalogView, cause: unknown) {
+    super(cause instanceof Error ? cause.message : '', { cause });
+    this.view = view;
+  }
+}
+
 const loadReports = ({ today }: Pick<LoadContext, 'today'>, only?: { readonly todayOnly: true }) => {
   const day = today ?? localDayKey(new Date()) ?? '';
   return account.readReports({ startDay: day, endDay: day, ...only });
@@ -50,12 +60,20 @@ const records = [
     group: 'core',
     shortcut: 0,
     load: async () => {
+      const loadFigures = (context: Pick<LoadContext, 'today'>) => loadReports(context, { todayOnly: true });
       // Both at once: the second is worked out while the first is on its way.
-      const [catalog, reports] = await Promise.all([
-        account.catalog(''),
-        loadReports({}, { todayOnly: true }),
-      ]);
-      return { ...catalog, ...reports };
+      const rest = account.catalog('');
+      const figures = loadFigures({});
+      figures.catch(() => undefined);
+      const catalog = await rest;
+      try {
+        const { today, todayDashboard } = await figures;
+        // Over midnight those asked for were still of the day before.
+        const isOfToday = !todayDashboard || todayDashboard.day === today;
+        return { ...catalog, ...(await (isOfToday ? figures : loadFigures({ today }))) };
+      } catch (cause) {
+        throw new IncompleteViewError(catalog, cause);
+      }
     },
   },
   {

@@ -1,11 +1,16 @@
 import { type Database, eq, type Model, notEq } from '@marwinto/object-store';
 import { generateFreeBillNo } from '../../../documents/index.ts';
 import { renumberSaleAttempt } from '../../../sales/index.ts';
-import { readModelTenantId, runSyncMutationWrite } from '../../../sync/mutation-plan/index.ts';
+import {
+  commitPreparedMutationBatch,
+  prepareDbMutationPlanUpdateOps,
+  readModelTenantId,
+  runSyncMutationWrite,
+} from '../../../sync/mutation-plan/index.ts';
 import { noticeOfRow, writeWithSyncNotices } from '../../../sync/notices/index.ts';
 import { renumberCommandAttempt } from '../../../trading/index.ts';
 import { billNoPrefixForOrderTable, isOrderTable } from '../aggregate/index.ts';
-import { applyOrderAggregatePlan, collectUnsyncedOrderAggregate } from '../side-effects/index.ts';
+import { collectUnsyncedOrderAggregate } from '../side-effects/index.ts';
 import { planRenumberOrderAggregate } from './plan.ts';
 
 export interface RenumberedOrder {
@@ -30,14 +35,17 @@ export async function renumberUnsyncedOrderAggregate(
     if (!first) throw new Error(`[OrderAggregate] no unsynced header for ${orderTable}/${oldBillNo}`);
     const notice = noticeOfRow(orderTable, { ...first.raw, bill_no: newBillNo }, reason);
     writeWithSyncNotices(database, [notice], () =>
-      applyOrderAggregatePlan(database, planRenumberOrderAggregate(aggregate, newBillNo)),
+      commitPreparedMutationBatch(
+        database,
+        prepareDbMutationPlanUpdateOps(planRenumberOrderAggregate(aggregate, newBillNo)),
+        () => moveAttempts(database, first, oldBillNo, newBillNo),
+      ),
     );
-    moveAttempts(database, first, oldBillNo, newBillNo);
   });
   return { oldBillNo, newBillNo, tenantId };
 }
 
-/** Whoever has written the document goes on to look for it by its number. */
+/** Whoever has written the document goes on to look for it by its number, also if the program is killed now. */
 function moveAttempts(database: Database, { raw }: Model, oldBillNo: string, newBillNo: string): void {
   const scope = { tenantId: String(raw.tenant_id), shopId: String(raw.shop_id ?? raw.source_shop_id) };
   renumberSaleAttempt(database, scope, oldBillNo, newBillNo);

@@ -1,6 +1,7 @@
 export { type MergedIds, resolveIdentityMerge, tenantIdOf } from './identity-merge.ts';
 export {
   type CausalityConflict,
+  planRefusalsThenUpsert,
   planRefusedProductRollback,
   planRollbackThenUpsert,
   resolveProductHeadServerWins,

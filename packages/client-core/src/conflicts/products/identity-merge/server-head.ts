@@ -17,17 +17,26 @@ export interface ServerHead {
   readonly serverRecord: SyncRecord;
 }
 
-/**
- * Gives up what was done to a product of which the server has refused something, and takes what the server has sent in
- * its place. An edit that the server has neither refused nor sent its own values for is pushed again: as a synchronised
- * one it would stay in force here alone.
- */
+/** Gives up what was done to a product of which the server has refused something. */
 export function planRefusedProductRollback(
   database: Database,
   product: { readonly businessId: string; readonly table?: string; readonly tenantId?: string | undefined },
   conflicts: readonly SyncConflict[],
 ): DbMutationPlan {
   const { businessId, table = 'products', tenantId } = product;
+  const rollback = planProductAggregateRollback(database, businessId, table, 'push', tenantId);
+  return planRefusalsThenUpsert(database, rollback, conflicts);
+}
+
+/**
+ * Takes what the server has sent of products in the place of what a rollback gives up. An edit that the server has neither
+ * refused nor sent its own values for is pushed again: as a synchronised one it would stay in force here alone.
+ */
+export function planRefusalsThenUpsert(
+  database: Database,
+  rollback: DbMutationPlan,
+  conflicts: readonly SyncConflict[],
+): DbMutationPlan {
   const refusals = conflicts.filter((conflict) => conflict.type === 'rejected_mutation');
   const serverHeads = refusals.flatMap(({ table, serverRecord }) =>
     serverRecord && isProductTable(table) ? [{ table, serverRecord }] : [],
@@ -36,8 +45,9 @@ export function planRefusedProductRollback(
     ...refusals.map(({ recordId }) => recordId),
     ...serverHeads.flatMap(({ serverRecord }) => childHeadsOf(serverRecord).map(({ id }) => id)),
   ]);
-  const rollback = planProductAggregateRollback(database, businessId, table, 'push', tenantId);
-  const syncStatusRestores = rollback.syncStatusRestores?.filter(({ record }) => settled.has(record.id));
+  const syncStatusRestores = rollback.syncStatusRestores?.filter(
+    ({ record }) => !isProductTable(record.collection.table.name) || settled.has(record.id),
+  );
   return planRollbackThenUpsert(database, { ...rollback, syncStatusRestores }, serverHeads);
 }
 

@@ -1,6 +1,8 @@
 import type { Database, Model } from '@marwinto/object-store';
 import { getDetailTablesForHeader } from '@marwinto/shared/tables';
 import {
+  electDesHead,
+  isDemotedPredecessor,
   mergePartialIntentRollbackPartitions,
   partitionPartialIntentRows,
   planServerWinsDiscardRows,
@@ -20,7 +22,7 @@ import {
 import { fetchActiveUnsyncedLedgerRows, type SettledOrder } from './ledger.ts';
 
 export interface LinkedSettlementRollbackTarget extends SettledOrder {
-  /** Takes back just the versions of these numbers, which allocations had produced that are gone. */
+  /** Takes back the versions of these numbers, which allocations had produced that are gone, and all that follow them. */
   readonly rejectedSequences?: ReadonlySet<number> | undefined;
 }
 
@@ -35,8 +37,14 @@ export function planLinkedSettlementRollback(
   const headers = fetchUnsyncedRecords(database, table, 'bill_no', billNo, tenantId);
   if (headers.length === 0) return emptyDbMutationPlan();
   const context = `${table}:${billNo}`;
-  if (rejectedSequences && rejectedSequences.size > 0) {
-    return planTailRollback(headers, (row) => rejectedSequences.has(recordSequence(row)), context);
+  if (rejectedSequences && rejectedSequences.size > 0 && !holdsOtherChanges(database, target)) {
+    const first = Math.min(...rejectedSequences);
+    const { rejected = [], earlier = [] } = Object.groupBy(headers, (row) =>
+      isCreatedHere(row) && recordSequence(row) >= first ? 'rejected' : 'earlier',
+    );
+    // Those before the new latest one stay as they are: it may be taken back too.
+    const head = electDesHead(earlier.filter(isDemotedPredecessor));
+    return mergePartialIntentRollbackPartitions(rejected, head ? [head] : [], context, PREFIX);
   }
   const ofHeaders = planServerWinsDiscardRows(headers, context, PREFIX);
   if (!holdsOtherChanges(database, target)) return ofHeaders;

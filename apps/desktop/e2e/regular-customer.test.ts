@@ -1,0 +1,347 @@
+import { globSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import type { CatalogView } from '@marwinto/shared/bridge';
+import { safeAdd } from '@marwinto/shared/money';
+import type { SyncRecord } from '@marwinto/shared/sync';
+import { snakeToCamel } from '@marwinto/shared/text';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { Till } from '../../local-server/src/testing/till.ts';
+import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
+import { BusinessServer } from './business-server.ts';
+import { User } from './user.ts';
+
+// Other tests may keep the machine busy.
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
+
+const OWNER = '13800000001';
+const CLERK = '13800000002';
+const CUSTOMER = '老王';
+const SEARCH = '扫码或搜索商品';
+
+/** What the business has of its goods, and how it stands with the customer. */
+interface Books {
+  readonly scarves: number;
+  readonly shirts: number;
+  readonly owes: number;
+  readonly paid: number;
+  readonly points: number;
+}
+
+/** Adds up a figure of the rows that have a value in a column. */
+type Sum = (table: string, figure: string, column: string, value: string) => number;
+
+describe.runIf(process.platform === 'linux')('a regular customer', () => {
+  const home = createHome();
+  let server: BusinessServer;
+  let application: RunningApplication;
+  let page: Page;
+  let user: User;
+  let otherTill: Till;
+  let customerId: string;
+  /** The sale that is talked about. */
+  let billNo: string;
+  const pulled = new Map<string, Map<string, SyncRecord>>();
+  let lastPulledAt = 0;
+  let books: Books = { scarves: 50, shirts: 50, owes: 0, paid: 0, points: 0 };
+
+  beforeAll(async () => {
+    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
+    application = await startApplication(home, '--server', server.address);
+    page = application.page;
+    page.setDefaultTimeout(10_000);
+    user = new User(page);
+    await page.getByRole('form', { name: '登录' }).waitFor();
+    await user.askForCode(OWNER);
+    await user.enterCode(server.lastCode);
+    await page.getByRole('region', { name: '首页销售预览' }).waitFor({ timeout: 60_000 });
+    otherTill = await server.signInElsewhere(CLERK);
+    for (const [code, retailPrice] of [
+      ['W66', 100],
+      ['T118', 30],
+    ]) {
+      await user.ask('saveProduct', { code, specMode: 'single', retailPrice, singleInitStock: 50 });
+    }
+    await user.ask('savePartner', { partnerType: 'customer', name: CUSTOMER, phone: '13700000001' });
+    const { adminCustomers } = (await user.ask('listPartners', 'customer', CUSTOMER)) as CatalogView;
+    customerId = adminCustomers?.[0]?.id ?? '';
+    await user.openCounter();
+  });
+  afterAll(async () => {
+    application.process.kill();
+    await server.close();
+    removeHome(home);
+  });
+
+  it('pays a part and owes the rest; his price comes back with his name', async () => {
+    await take('W66', 2);
+    await chooseCustomer();
+    await press('ArrowDown', 'Tab');
+    await expectFocus('W66单价');
+    await page.keyboard.type('90');
+    await press('Enter');
+    await reach('实收');
+    await page.keyboard.type('100');
+    await press('Enter', 'Enter');
+    await page.getByText('销售开单已记账并保存').waitFor();
+    await page.getByText('欠款 ¥80.00').waitFor();
+    await expectBooks({ scarves: -2, owes: 80, paid: 100 });
+
+    await expectFocus(SEARCH);
+    await take('W66', 1);
+    await corner('¥100.00').waitFor();
+    await chooseCustomer();
+    await corner('¥90.00').waitFor();
+    await pay();
+    await expectBooks({ scarves: -1, paid: 90 });
+  });
+
+  it('is served while the server is gone, which then hears of it', async () => {
+    await server.leave();
+    await take('W66', 1);
+    await chooseCustomer();
+    await reach('存为预订单');
+    await press('Enter');
+    await page.getByText('保存预订单需要联网').waitFor();
+    await press('Control+k');
+    await pay();
+    await expectHere({ scarves: -1, paid: 90 });
+    await server.comeBack();
+    await expectBooks({});
+  });
+
+  it('orders ahead, and pays when he picks it up', async () => {
+    await take('T118', 3);
+    await chooseCustomer();
+    await reach('存为预订单');
+    await press('Enter');
+    await page.getByText('预订单已保存').waitFor();
+    await expectFocus(SEARCH);
+    await expectBooks({});
+
+    await reach('取单 1');
+    await press('Enter');
+    await expectFocus(CUSTOMER);
+    await press('Enter');
+    await expectFocus('取单');
+    await press('Enter');
+    await page.getByText(`已取单：${CUSTOMER}`).waitFor();
+    await expectFocus(SEARCH);
+    await press('Control+Enter', 'Control+Enter');
+    await page.getByText('预订单已核对成交').waitFor();
+    billNo = await readBillNo();
+    await expectBooks({ shirts: -3, paid: 90 });
+  });
+
+  it('brings a part of it back', async () => {
+    await openSale();
+    await reach('退回数量');
+    await page.keyboard.type('1');
+    await press('Control+Enter');
+    await corner('确认退货').getByText('¥30.00').waitFor();
+    await press('Control+Enter');
+    await page.getByText('退货已完成').waitFor();
+    await expectBooks({ shirts: 1, paid: -30 });
+  });
+
+  it('changes one of the others for something dearer', async () => {
+    await reach('退货可退 2');
+    await press('ArrowRight');
+    await reach('退回数量');
+    await page.keyboard.type('1');
+    await press('Tab');
+    await page.keyboard.type('W66');
+    await page.locator('[aria-invalid]').waitFor({ state: 'detached' });
+    await press('Enter', 'Control+Enter');
+    await corner('确认换货').getByText('¥70.00').waitFor();
+    await press('Control+Enter');
+    await page.getByText('换货已完成').waitFor();
+    await expectBooks({ shirts: 1, scarves: -1, paid: 70 });
+  });
+
+  it('takes the same again, which is voided', async () => {
+    await reach('复制开单');
+    await press('Enter');
+    await page.getByText('已复制销售单').waitFor();
+    await expectFocus(SEARCH);
+    await pay();
+    billNo = await readBillNo();
+    await expectBooks({ shirts: -3, paid: 90 });
+
+    await openSale();
+    await reach('作废');
+    await press('Enter');
+    await reach('确认作废');
+    await press('Enter');
+    await page.getByText('销售单已作废').waitFor();
+    await expectBooks({ shirts: 3, paid: -90 });
+  });
+
+  it('brings goods back without their bill, and takes others for them', async () => {
+    await openTab('退换货');
+    await chooseCustomer();
+    await take('W66', 1);
+    await press('Shift+Tab', 'ArrowRight');
+    await expectFocus('换出');
+    await press('Control+k');
+    await take('T118', 1);
+    await corner('应退款').getByText('¥70.00').waitFor();
+    await press('Control+Enter', 'Control+Enter');
+    await page.getByText('销售退换货单已开具').waitFor();
+    await expectFocus(SEARCH);
+    await expectBooks({ scarves: 1, shirts: -1, paid: -70 });
+  });
+
+  it('collects points, which go back with the goods', async () => {
+    const points = { earnYuan: 1, earnPoints: 2, redeemPoints: 10, redeemYuan: 1, maxRedeemPercent: 20 };
+    await user.ask('updateBusinessOptions', { kind: 'retail', value: { enabled: true } });
+    await user.ask('updateBusinessOptions', { kind: 'retailPoints', value: { enabled: true, ...points } });
+    await expect
+      .poll(async () => ((await user.ask('catalog', '')) as CatalogView).confirmedPointsVisible)
+      .toBe(true);
+    await press('Control+0');
+    await user.openCounter();
+    await openTab('收银');
+    await take('T118', 2);
+    await chooseCustomer();
+    await page.getByLabel('积分').waitFor();
+    await pay();
+    billNo = await readBillNo();
+    await expectBooks({ shirts: -2, paid: 60, points: 120 });
+
+    await openSale();
+    await reach('退回数量');
+    await press('Control+Enter');
+    await corner('确认退货').getByText('¥60.00').waitFor();
+    await press('Control+Enter');
+    await page.getByText('退货已完成').waitFor();
+    await expectBooks({ shirts: 2, paid: -60, points: -120 });
+  });
+
+  const press = async (...keys: readonly string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const corner = (text: string) => page.locator('[data-corner]', { hasText: text });
+
+  /** By what the field or button with the keys is called. */
+  const focused = () =>
+    page.evaluate(() => {
+      const element = document.activeElement as HTMLInputElement;
+      return element.ariaLabel ?? element.labels?.[0]?.textContent ?? element.textContent ?? '';
+    });
+  const expectFocus = (name: string) => expect.poll(focused, { timeout: 10_000 }).toContain(name);
+
+  /** By the Tab key alone. */
+  async function reach(name: string): Promise<void> {
+    const passed: string[] = [];
+    while (passed.length < 80) {
+      const current = await focused();
+      if (current === name) return;
+      passed.push(current);
+      await press('Tab');
+    }
+    throw new Error(`Tab doesn't lead to ${name}, but to ${passed.join(', ')}`);
+  }
+
+  async function take(code: string, quantity: number): Promise<void> {
+    await page.keyboard.type(code);
+    await press('Enter');
+    await page.getByRole('textbox', { name: `${code}数量` }).waitFor();
+    await press('ArrowDown');
+    await expectFocus(`${code}数量`);
+    await page.keyboard.type(String(quantity));
+    await press('Enter');
+    await expectFocus(SEARCH);
+  }
+
+  async function chooseCustomer(): Promise<void> {
+    await press('ArrowUp', 'Enter');
+    await expectFocus('搜索客户');
+    await page.keyboard.type(CUSTOMER);
+    await press('ArrowDown');
+    await expectFocus(CUSTOMER);
+    await press('Enter');
+    await page.getByRole('button', { name: `选择客户，当前：${CUSTOMER}` }).waitFor();
+    await expectFocus(SEARCH);
+  }
+
+  async function pay(): Promise<void> {
+    await corner('结账收银').waitFor();
+    await press('Control+Enter', 'Control+Enter');
+    await page.getByText('销售开单已记账并保存').waitFor();
+  }
+
+  async function openTab(name: string): Promise<void> {
+    await page.getByRole('tab', { name }).press('Enter');
+    await press('Control+k');
+  }
+
+  const readBillNo = async () => {
+    const bill = await page.getByRole('region', { name: '本单' }).innerText();
+    return /SO-[\w-]+/.exec(bill)?.[0] ?? '';
+  };
+
+  /** By the number on its ticket. */
+  async function openSale(): Promise<void> {
+    await openTab('销售记录');
+    await expectFocus('查找销售单');
+    await page.keyboard.type(billNo);
+    await press('Enter');
+    await page.getByRole('region', { name: '原单' }).getByText(billNo).waitFor();
+  }
+
+  /** The books have changed by this, here and where another till reads them. */
+  async function expectBooks(change: Partial<Books>): Promise<void> {
+    await expectHere(change);
+    await expect.poll(readBooksElsewhere, { timeout: 10_000 }).toEqual(books);
+  }
+
+  async function expectHere(change: Partial<Books>): Promise<void> {
+    const { scarves = 0, shirts = 0, owes = 0, paid = 0, points = 0 } = change;
+    books = {
+      scarves: books.scarves + scarves,
+      shirts: books.shirts + shirts,
+      owes: books.owes + owes,
+      paid: books.paid + paid,
+      points: books.points + points,
+    };
+    await expect.poll(readBooksHere).toEqual(books);
+  }
+
+  function readBooksHere(): Books {
+    const [file = ''] = globSync('lanpu/catalog/*/*/catalog.db', { cwd: home });
+    using database = new DatabaseSync(join(home, file), { readOnly: true });
+    return readBooks((table, figure, column, value) => {
+      const rows = database
+        .prepare(`select ${figure} as figure from ${table} where ${column} = ?`)
+        .all(value);
+      return safeAdd(...rows.map((row) => Number(row.figure)));
+    });
+  }
+
+  async function readBooksElsewhere(): Promise<Books> {
+    const { rows, last } = await otherTill.pull({ lastPulledAt });
+    lastPulledAt = last.timestamp;
+    for (const [table, records] of Object.entries(rows)) {
+      const known = pulled.get(table) ?? new Map<string, SyncRecord>();
+      for (const record of records) known.set(String(record.id), record);
+      pulled.set(table, known);
+    }
+    return readBooks((table, figure, column, value) => {
+      const records = [...(pulled.get(table)?.values() ?? [])];
+      const found = records.filter((record) => record[snakeToCamel(column)] === value);
+      return safeAdd(...found.map((record) => Number(record[figure])));
+    });
+  }
+
+  function readBooks(sum: Sum): Books {
+    return {
+      scarves: sum('stock_movements', 'quantity', 'sku', 'W66__默认'),
+      shirts: sum('stock_movements', 'quantity', 'sku', 'T118__默认'),
+      owes: sum('partner_ar_flows', 'amount', 'partner_id', customerId),
+      paid: sum('receipts', 'amount', 'customer_id', customerId),
+      points: sum('customer_asset_flows', 'delta', 'customer_id', customerId),
+    };
+  }
+});

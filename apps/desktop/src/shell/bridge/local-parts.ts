@@ -1,0 +1,42 @@
+import { join } from 'node:path';
+import { openSecrets, type SecretStore } from '@marwinto/desktop-host';
+import { type CatalogReader, createCatalogReader } from '../catalog-host/index.ts';
+import { type CredentialStore, restoreLogin } from '../session/index.ts';
+import { readDeviceId } from './device-id.ts';
+
+/** What the account finds on this machine, whoever is signed in. */
+export interface LocalParts {
+  readonly deviceId: string;
+  /** Without a key nobody can sign in; the page says why. */
+  readonly secrets: SecretStore | undefined;
+  readonly readCatalog: CatalogReader;
+}
+
+export interface LocalPartsOptions {
+  /** The application's data directory. */
+  readonly directory: string;
+  readonly workerProgram: string;
+}
+
+/** None of it needs the window or the server. The worker of the last user starts too, but opens nothing yet. */
+export async function openLocalParts({ directory, workerProgram }: LocalPartsOptions): Promise<LocalParts> {
+  const deviceId = readDeviceId(directory);
+  const secrets = await openSecrets(join(directory, 'credentials')).catch(() => undefined);
+  const readCatalog = createCatalogReader({ program: workerProgram });
+  const stored = restoreLogin(credentialStore(secrets));
+  if (stored?.verified) {
+    const { tenantId, id: userId, shopId } = stored.data.user;
+    readCatalog.prepare(directory, { tenantId, userId, shopId });
+  }
+  return { deviceId, secrets, readCatalog };
+}
+
+const LOGIN = 'login';
+
+export function credentialStore(secrets: SecretStore | undefined): CredentialStore {
+  return {
+    read: () => secrets?.read(LOGIN),
+    write: (text) => secrets?.write(LOGIN, text),
+    clear: () => secrets?.clear(LOGIN),
+  };
+}

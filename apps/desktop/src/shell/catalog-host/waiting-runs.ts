@@ -1,0 +1,65 @@
+/** A run in its place in the queue, where it starts at the latest. */
+export class Turn<Run> {
+  readonly run: Run;
+  private readonly work: () => Promise<void>;
+  private outcome: Promise<void> | undefined;
+
+  /** The work must not fail. */
+  constructor(run: Run, work: () => Promise<void>) {
+    this.run = run;
+    this.work = work;
+  }
+
+  get isWaiting(): boolean {
+    return this.outcome === undefined;
+  }
+
+  take(): Promise<void> {
+    this.outcome ??= this.work();
+    return this.outcome;
+  }
+}
+
+/** The page's runs that wait, in their order. A synchronisation that gives way lets them pass, one after the other. */
+export class WaitingRuns<Run> {
+  private turns: readonly Turn<Run>[] = [];
+  private mayPass: ((run: Run) => boolean) | null = null;
+  private isPassing = false;
+  private passing: Promise<void> = Promise.resolve();
+
+  /** Those whose turn hasn't come yet. */
+  get waiting(): readonly Turn<Run>[] {
+    this.turns = this.turns.filter((turn) => turn.isWaiting);
+    return this.turns;
+  }
+
+  add(turn: Turn<Run>): void {
+    this.turns = [...this.waiting, turn];
+    this.letPass();
+  }
+
+  /** From now on until `closeRoad`. The first that may not pass keeps back all behind it. */
+  openRoad(mayPass: (run: Run) => boolean): void {
+    this.mayPass = mayPass;
+    this.letPass();
+  }
+
+  /** Settles when everybody is through who may pass. */
+  async closeRoad(): Promise<void> {
+    while (this.isPassing) await this.passing;
+    this.mayPass = null;
+  }
+
+  private letPass(): void {
+    if (!this.isPassing) this.passing = this.passOneByOne();
+  }
+
+  private async passOneByOne(): Promise<void> {
+    this.isPassing = true;
+    for (let [next] = this.waiting; next && this.mayPass?.(next.run); [next] = this.waiting) {
+      await next.take();
+    }
+    // In the step of the last look: whoever comes later begins anew.
+    this.isPassing = false;
+  }
+}

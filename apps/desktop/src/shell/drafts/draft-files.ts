@@ -1,0 +1,48 @@
+import { createHash } from 'node:crypto';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { replaceFile } from '@marwinto/desktop-host/replace-file';
+
+/** Whose draft it is, and of which form. */
+export interface DraftOwner {
+  readonly tenantId: string;
+  readonly userId: string;
+  readonly shopId: string;
+  readonly form: string;
+}
+
+/** What lies unsubmitted in forms, so that it outlives the program. One that was stored is there after a power cut too. */
+export class DraftFiles {
+  private readonly directory: string;
+  private lastWrite: Promise<void> = Promise.resolve();
+
+  constructor(directory: string) {
+    this.directory = directory;
+  }
+
+  /** Empty when there is none, or it can't be read. */
+  async read(owner: DraftOwner): Promise<string> {
+    await this.lastWrite.catch(() => undefined);
+    return await readFile(this.fileOf(owner), 'utf8').catch(() => '');
+  }
+
+  /** An empty text removes the draft. Drafts are stored in the order in which they came. */
+  keep(owner: DraftOwner, text: string): Promise<void> {
+    const file = this.fileOf(owner);
+    this.lastWrite = this.lastWrite
+      .catch(() => undefined)
+      .then(() => (text ? this.write(file, text) : rm(file, { force: true })));
+    return this.lastWrite;
+  }
+
+  private async write(file: string, text: string): Promise<void> {
+    await mkdir(this.directory, { recursive: true, mode: 0o700 });
+    await writeFile(`${file}.tmp`, text, { mode: 0o600, flush: true });
+    replaceFile(`${file}.tmp`, file);
+  }
+
+  private fileOf({ tenantId, userId, shopId, form }: DraftOwner): string {
+    const name = createHash('sha256').update(JSON.stringify([tenantId, userId, shopId, form]));
+    return join(this.directory, `${name.digest('hex')}.json`);
+  }
+}
