@@ -9,5 +9,6 @@ export default defineConfig({
     reporters: ['default', new ClosingLine()],
     // A busy machine makes a test slow, not wrong. A test whose subject is speed sets its own limit.
     testTimeout: 30_000,
+    expect: { poll: { timeout: 15_000 } },
   },
 });

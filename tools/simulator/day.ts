@@ -4,7 +4,7 @@ import { differencesFromServer } from './agreement.ts';
 import { faultsInAccounts, faultsInBills, faultsInBooks } from './books.ts';
 import type { Business, World } from './business.ts';
 import { Clerk } from './clerk.ts';
-import { stockUp, work } from './duties/index.ts';
+import { pass, stockUp, work } from './duties/index.ts';
 import type { Till } from './till.ts';
 
 const MINUTE = 60_000;
@@ -35,6 +35,14 @@ export async function trade(
     clerk.mortality = mortality;
     till.line.faults = badLine(random, share && faultsBySeed(seed * 10 + index, share), refusals);
     if (isOutage) till.line.isOnline = false;
+    let isPassing = false;
+    till.pass = async (mayPass) => {
+      // A program that is about to be killed has enough to do.
+      if (isPassing || till.storage?.writesLeft !== Number.POSITIVE_INFINITY || !random.chance(0.3)) return;
+      isPassing = true;
+      await pass(new Clerk(till, random, diary), mayPass);
+      isPassing = false;
+    };
     while (time.now < closing) {
       // On the stroke of the clock, so that two tills sell in the same second.
       const step = isUnlucky ? 4 * STEP : random.between(1, 4) * STEP;
@@ -94,6 +102,7 @@ function badLine(random: Random, faults: FaultPlan | 0, refusals: number): Fault
 export async function closingTime({ diary }: World, { tills }: Business): Promise<string[]> {
   diary.note('all', 'closing time');
   for (const till of tills) {
+    till.pass = undefined;
     till.seemsOnline = true;
     till.line.isOnline = true;
     till.line.faults = () => undefined;

@@ -1,3 +1,5 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { GiveWay, MayPass } from '@marwinto/client-core/sync';
 import type { SqlRow } from '@marwinto/object-store';
 import type {
   ActionFields,
@@ -55,6 +57,8 @@ export class Till {
   isRetail = false;
   /** What its user was told before he had to start anew. */
   readonly told: string[] = [];
+  /** What its user does while a synchronisation gives way. */
+  pass: ((mayPass: MayPass) => Promise<void>) | undefined;
   private readonly options: TillOptions;
   private readonly senders: ReturnType<typeof createHttpSenders>;
   private token = '';
@@ -132,10 +136,23 @@ export class Till {
   ): Promise<AnswerOf<Kind>> {
     if (!this.session) throw new Error(`${this.name} is off`);
     const scope = { ...this.scope, online: this.seemsOnline };
-    const answer = await this.session.run(scope, '', { ...(fields as object), kind } as CatalogAction);
+    const action = { ...(fields as object), kind } as CatalogAction;
+    const answer = await this.session.run(scope, '', action, kind === 'sync' ? this.giveWay() : undefined);
     if (!('catalog' in answer)) return answer.receipt as AnswerOf<Kind>;
     this.isRetail = (answer.catalog as CatalogView).confirmedRetailMode === true;
     return answer.catalog as AnswerOf<Kind>;
+  }
+
+  private giveWay(): GiveWay | undefined {
+    const { pass } = this;
+    if (!pass) return undefined;
+    // Whoever passes is no part of the synchronisation.
+    const outside = AsyncLocalStorage.snapshot();
+    return async (work, mayPass = 'everybody') => {
+      const result = await work;
+      await outside(() => pass(mayPass));
+      return result;
+    };
   }
 
   /** Asks for what is still missing. */

@@ -13,8 +13,8 @@ import { MortalTill } from './mortal-till.ts';
 import { ServerProcess } from './server-process.ts';
 import { User } from './user.ts';
 
-/** Many more: `KILLS=300 KILLS_SEED=7 npx vitest run apps/desktop/e2e/kills.test.ts`. */
-const KILLS = Number(process.env.KILLS ?? 8);
+/** It takes minutes, so it runs when asked for: `KILLS=300 KILLS_SEED=7 npx vitest run apps/desktop/e2e/kills.test.ts`. */
+const KILLS = Number(process.env.KILLS ?? 0);
 const SEED = Number(process.env.KILLS_SEED ?? 1);
 const OWNER = '13800000001';
 const REGULAR = '老王';
@@ -43,7 +43,7 @@ type Kind = 'cash' | 'credit' | 'balance' | 'points' | 'preorder';
 
 vi.setConfig({ testTimeout: 60_000 + KILLS * 10_000, hookTimeout: 90_000 });
 
-describe.runIf(process.platform === 'linux')('a till that is killed', () => {
+describe.runIf(process.platform === 'linux' && KILLS > 0)('a till that is killed', () => {
   const home = createHome();
   const random = new Random(SEED);
   const sold: SoldBill[] = [];

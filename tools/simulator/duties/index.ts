@@ -1,3 +1,4 @@
+import type { MayPass } from '@marwinto/client-core/sync';
 import type { Clerk } from '../clerk.ts';
 import * as counter from './counter.ts';
 import * as office from './office.ts';
@@ -50,4 +51,12 @@ export async function stockUp(clerk: Clerk): Promise<void> {
   await clerk.do('savePartner', { input: { partnerType: 'supplier', name: '孙厂' } });
   for (const duty of [counter.sell, counter.sell, counter.sell, stockRoom.buy, office.receive])
     await duty(clerk);
+}
+
+/** What is done while a synchronisation gives way: reads and sales may pass more often than the rest. */
+export async function pass(clerk: Clerk, mayPass: MayPass): Promise<void> {
+  const { sell, voidSale, takeBack, exchange } = counter;
+  const { changePrice, buy, count } = stockRoom;
+  const duties = [voidSale, takeBack, exchange, changePrice, buy, count, office.savePartner, office.receive];
+  await clerk.random.pick<Duty>(mayPass === 'counter' ? [sell] : [sell, ...duties])(clerk);
 }

@@ -133,7 +133,8 @@ export interface SessionOperations {
 /** What a form of the signed-in user holds while nobody has submitted it, as the form's own text; empty for nothing. */
 export interface DraftOperations {
   readDraft(shopId: string, form: string): Promise<string>;
-  keepDraft(shopId: string, form: string, text: string): Promise<void>;
+  /** A continued text is added to what was kept before. */
+  keepDraft(shopId: string, form: string, text: string, isContinued: boolean): Promise<void>;
 }
 
 export interface CounterOperations {

@@ -3,6 +3,7 @@ import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { useCallback, useEffect, useState } from 'react';
 import { account } from '../account.ts';
 import { type Screen, useWorkspaceNavigation, type ViewScreenProps } from '../shell/workspaces/screen.ts';
+import type { WriteDraft } from '../state/index.ts';
 import { type KeptBill, SalesWorkspace, type SalesWorkspaceProps } from './counter/index.ts';
 
 interface SalesScreenProps
@@ -66,7 +67,7 @@ function AfterSales(props: ViewScreenProps) {
 function useKeptBill(shopId: string, id: string): KeptBill | undefined {
   const [kept, setKept] = useState<KeptBill>();
   useEffect(() => {
-    const write = (text: string) => account.keepDraft(shopId, id, text);
+    const write: WriteDraft = (text, isContinued) => account.keepDraft(shopId, id, text, isContinued);
     account.readDraft(shopId, id).then(
       (text) => setKept({ text, write }),
       // The counter is there without it.

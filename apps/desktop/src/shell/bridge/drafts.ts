@@ -27,8 +27,9 @@ export function draftOperations(
       serve: async (shopId, form) => await files.read(ownerOf(shopId, form)),
     },
     keepDraft: {
-      input: z.tuple([idSchema, idSchema, textSchema]),
-      serve: async (shopId, form, text) => await files.keep(ownerOf(shopId, form), text),
+      input: z.tuple([idSchema, idSchema, textSchema, z.boolean()]),
+      serve: async (shopId, form, text, isContinued) =>
+        await files.keep(ownerOf(shopId, form), text, isContinued),
     },
   };
 }

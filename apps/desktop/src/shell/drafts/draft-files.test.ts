@@ -13,8 +13,12 @@ describe('the drafts of this computer', () => {
   it('are there after a restart, each for its own user, shop and form', async () => {
     const directory = join(root, 'kept');
     const files = new DraftFiles(directory);
-    void files.keep(owner, 'half');
-    await Promise.all([files.keep(owner, 'whole'), files.keep({ ...owner, shopId: 'other' }, 'elsewhere')]);
+    void files.keep(owner, 'old');
+    void files.keep(owner, 'who');
+    await Promise.all([
+      files.keep(owner, 'le', true),
+      files.keep({ ...owner, shopId: 'other' }, 'elsewhere'),
+    ]);
     const restarted = new DraftFiles(directory);
     expect(await restarted.read(owner)).toBe('whole');
     expect(await restarted.read({ ...owner, userId: 'another' })).toBe('');

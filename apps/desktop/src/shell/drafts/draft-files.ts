@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '@marwinto/desktop-host/replace-file';
 
@@ -26,16 +26,21 @@ export class DraftFiles {
     return await readFile(this.fileOf(owner), 'utf8').catch(() => '');
   }
 
-  /** An empty text removes the draft. Drafts are stored in the order in which they came. */
-  keep(owner: DraftOwner, text: string): Promise<void> {
+  /**
+   * Puts a text in the place of the draft, or adds it to the draft. An empty one removes it. Texts are stored in the
+   * order in which they came.
+   */
+  keep(owner: DraftOwner, text: string, isContinued = false): Promise<void> {
     const file = this.fileOf(owner);
-    this.lastWrite = this.lastWrite
-      .catch(() => undefined)
-      .then(() => (text ? this.write(file, text) : rm(file, { force: true })));
+    const store = () => {
+      if (isContinued) return appendFile(file, text, { mode: 0o600, flush: true });
+      return text ? this.replace(file, text) : rm(file, { force: true });
+    };
+    this.lastWrite = this.lastWrite.catch(() => undefined).then(store);
     return this.lastWrite;
   }
 
-  private async write(file: string, text: string): Promise<void> {
+  private async replace(file: string, text: string): Promise<void> {
     await mkdir(this.directory, { recursive: true, mode: 0o700 });
     await writeFile(`${file}.tmp`, text, { mode: 0o600, flush: true });
     replaceFile(`${file}.tmp`, file);

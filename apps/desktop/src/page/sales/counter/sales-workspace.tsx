@@ -3,7 +3,7 @@ import type { CatalogView, ScannerPreferences, SettledRetailCheckout } from '@ma
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Choice, ConfirmationContext, Workspace } from '../../controls/index.ts';
-import { DraftKeeper, readDraft, useOnce, useStore } from '../../state/index.ts';
+import { DraftKeeper, readDraft, useOnce, useStore, type WriteDraft } from '../../state/index.ts';
 import { canViewArchive } from '../desk/product-source.ts';
 import { useScans } from '../desk/scans.ts';
 import { useCustomerSnapshotRefresh } from '../desk/use-customer-snapshot-refresh.ts';
@@ -44,7 +44,7 @@ export interface SalesWorkspaceProps {
 
 export interface KeptBill {
   readonly text: string;
-  readonly write: (text: string) => Promise<void>;
+  readonly write: WriteDraft;
 }
 
 /** The sales counter: the checkout, returns and exchanges, and the recorded sales. */
