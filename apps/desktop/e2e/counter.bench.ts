@@ -199,7 +199,10 @@ function watchText({ selector, text }: { selector: string; text: string }): void
     });
     // A refused sale must end the run, and say why.
     setTimeout(
-      () => reject(new Error(`No "${text}" in: ${document.querySelector('main')?.textContent}`)),
+      () =>
+        reject(
+          new Error(`No "${text}" in: ${document.querySelector('section[aria-label="本单"]')?.textContent}`),
+        ),
       10_000,
     );
     addEventListener('keydown', note, true);
