@@ -25,7 +25,7 @@ const smallTimes = await measureCounter(small.page);
 await small.end();
 
 const { page, server, end } = await openCounter({ skus: 100_000, movements: 1_000_000 });
-const frame = summarise(await page.evaluate(watchFrames, 60));
+const frame = summarise(await page.evaluate(watchFrames, { count: 60 }));
 report('a frame of the idle page', frame);
 
 const times = await measureCounter(page);
@@ -55,7 +55,7 @@ server.failWith(undefined);
 await fillBill(page);
 // Half a frame more is a frame that was dropped.
 const maxMs = frame.median * 1.5;
-const scrolled = await page.evaluate(scrollBill, BILL);
+const scrolled = await page.evaluate(watchFrames, { count: 150, scrolled: BILL });
 report(`scrolling ${LONG_BILL} open lines, 95th percentile`, summarise([percentile95(scrolled)]), { maxMs });
 report(
   `typing on ${LONG_BILL} open lines, 95th percentile`,
@@ -152,7 +152,7 @@ async function fillBill(page: Page): Promise<void> {
 
 async function typeOnBill(page: Page): Promise<readonly number[]> {
   await page.locator(`${BILL} li input`).first().focus();
-  const frames = page.evaluate(watchFrames, 150);
+  const frames = page.evaluate(watchFrames, { count: 150 });
   for (let digit = 1; digit < 10; digit++) {
     await page.keyboard.press(String(digit));
     await page.keyboard.press('ArrowDown');
@@ -247,31 +247,17 @@ async function submitCodes({ label, codes }: { label: string; codes: readonly st
   }
 }
 
-function watchFrames(count: number): Promise<number[]> {
+/** With a selector, its list moves by a line in each frame, as under a wheel that is turned fast. */
+function watchFrames({ count, scrolled }: { count: number; scrolled?: string }): Promise<number[]> {
+  const list = scrolled && document.querySelector(`${scrolled} li`)?.parentElement;
   return new Promise((resolve) => {
     const times: number[] = [];
     let last = 0;
     const draw = (at: number): void => {
       if (last > 0) times.push(at - last);
       last = at;
+      if (list) list.scrollBy(0, 100);
       if (times.length < count) requestAnimationFrame(draw);
-      else resolve(times);
-    };
-    requestAnimationFrame(draw);
-  });
-}
-
-/** A line in each frame, as a wheel that is turned fast. */
-function scrollBill(selector: string): Promise<number[]> {
-  const list = document.querySelector(`${selector} li`)?.parentElement;
-  return new Promise((resolve) => {
-    const times: number[] = [];
-    let last = 0;
-    const draw = (at: number): void => {
-      if (last > 0) times.push(at - last);
-      last = at;
-      list?.scrollBy(0, 100);
-      if (times.length < 150) requestAnimationFrame(draw);
       else resolve(times);
     };
     requestAnimationFrame(draw);

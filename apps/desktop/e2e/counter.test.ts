@@ -40,10 +40,7 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     application = await startApplication(home, '--server', server.address);
     page = application.page;
     user = new User(page);
-    await page.getByRole('form', { name: '登录' }).waitFor();
-    await user.askForCode(OWNER);
-    await user.enterCode(server.lastCode);
-    await page.getByRole('region', { name: '首页销售预览' }).waitFor({ timeout: 60_000 });
+    await user.signIn(OWNER, server);
     otherTill = await server.signInElsewhere(CLERK);
     await user.ask('saveDevicePreferences', {
       printer: {

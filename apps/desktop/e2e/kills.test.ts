@@ -64,10 +64,7 @@ describe.runIf(process.platform === 'linux' && KILLS > 0)('a till that is killed
     cashier = new Cashier(() => till.page);
     await till.start();
     user = new User(till.page);
-    await till.page.getByRole('form', { name: '登录' }).waitFor();
-    await user.askForCode(OWNER);
-    await user.enterCode(server.lastCode);
-    await till.page.getByRole('region', { name: '首页销售预览' }).first().waitFor({ timeout: 60_000 });
+    await user.signIn(OWNER, server);
     ({ shopId } = (await user.ask('currentSession')) as SessionSnapshot);
     for (const { code, price } of GOODS) {
       await user.ask('saveProduct', { code, specMode: 'single', retailPrice: price, singleInitStock: STOCK });

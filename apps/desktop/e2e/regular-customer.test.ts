@@ -52,10 +52,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     page = application.page;
     page.setDefaultTimeout(10_000);
     user = new User(page);
-    await page.getByRole('form', { name: '登录' }).waitFor();
-    await user.askForCode(OWNER);
-    await user.enterCode(server.lastCode);
-    await page.getByRole('region', { name: '首页销售预览' }).waitFor({ timeout: 60_000 });
+    await user.signIn(OWNER, server);
     otherTill = await server.signInElsewhere(CLERK);
     for (const [code, retailPrice] of [
       ['W66', 100],

@@ -37,6 +37,14 @@ export class User {
     await this.page.keyboard.press('Enter');
   }
 
+  /** From the login page to the home dashboard, with everything fetched. */
+  async signIn(phone: string, server: { readonly lastCode: string }): Promise<void> {
+    await this.page.getByRole('form', { name: '登录' }).waitFor();
+    await this.askForCode(phone);
+    await this.enterCode(server.lastCode);
+    await this.page.getByRole('region', { name: '首页销售预览' }).first().waitFor({ timeout: 60_000 });
+  }
+
   async openCounter(): Promise<void> {
     await this.page.keyboard.press('Control+1');
     await this.page.getByLabel('扫码或搜索商品').waitFor();
