@@ -4,6 +4,8 @@ import { desktopMigrations } from '../../apps/desktop/src/worker/storage.ts';
 
 /** Where a file keeps the version of the schema with which it was last pulled. */
 const PULLED_VERSION = 'sync.last-pulled-schema-version';
+/** Where a first pull goes on that was interrupted, and the version of the tables that it has filled so far. */
+const INITIAL_PULL = 'sync.initial-pull-cursor';
 
 /** Takes from a file what the last versions have brought, as if an older program had written it. */
 export function makeOlder(storage: Storage, version: number): void {
@@ -17,6 +19,11 @@ export function makeOlder(storage: Storage, version: number): void {
   );
   const pulled = Number(storage.getLocal(PULLED_VERSION) ?? version);
   storage.setLocal(PULLED_VERSION, String(Math.min(pulled, version)));
+  const interrupted = storage.getLocal(INITIAL_PULL);
+  if (interrupted === null) return;
+  const { cursor, schemaVersion } = JSON.parse(interrupted);
+  const filled = { cursor, schemaVersion: Math.min(schemaVersion, version) };
+  storage.setLocal(INITIAL_PULL, JSON.stringify(filled));
 }
 
 interface PendingAllocation {
