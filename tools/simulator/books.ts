@@ -84,11 +84,13 @@ const NEVER = [
   ),
   `select 'Sale line ' || line_business_id || ' has ' || sum(is_latest) || ' current versions' as fault
     from sales_order_details group by line_business_id having sum(is_latest) <> 1`,
-  // Nothing is paid twice.
+  // Nothing is paid twice. Money that was taken back pays nothing.
   `select 'Bill ' || order_bill_no || ' is settled with ' || paid || ' of ' || final_amount as fault from (
     select a.order_bill_no, o.final_amount, round(sum(a.amount), 2) as paid
     from settlement_allocations a join sales_orders o on o.bill_no = a.order_bill_no and o.is_latest = 1
-    where a.order_table = 'sales_orders' group by a.order_bill_no
+    where a.order_table = 'sales_orders'
+      and not exists (select 1 from receipts where bill_no = 'RCT-CAN-' || a.source_bill_no)
+    group by a.order_bill_no
   ) where paid < 0 or paid > final_amount`,
 ];
 

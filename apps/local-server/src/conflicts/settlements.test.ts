@@ -33,6 +33,23 @@ function payWithVersion(desk: Desk, sale: Written, amount: number): SyncChangeSe
   ];
 }
 
+it('puts the whole price on a sale after the receipt that had paid it was taken back', async () => {
+  const shop = await openShop();
+  const { one, other, customer, goods } = shop;
+  const sale = one.desk.sell(customer, goods);
+  await one.write(changesOf(sale));
+  const { source, changes } = one.desk.allocation(sale, 15);
+  await one.write(changes);
+  await one.sync();
+  // Whoever takes it back doesn't know what it has paid.
+  await other.write(changesOf(other.desk.cancelReceipt(source, customer, 15, false)));
+  await other.sync();
+  await other.write(other.desk.allocation(sale, 20).changes);
+  await shop.agree();
+  expect(told(other)).toEqual([]);
+  expect(one.values('settlement_allocations', 'amount').toSorted()).toEqual([15, 20]);
+});
+
 describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (moment) => {
   it.each([
     { amounts: [10, 5], settled: [5, 10] },

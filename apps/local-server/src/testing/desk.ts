@@ -182,7 +182,8 @@ export class Desk {
   }
 
   /** The void of a receipt because the only sale that it paid is void. */
-  cancelReceipt(sourceBillNo: string, customer: SyncRecord, amount: number): Written {
+  /** Automatic: because its sale was voided. */
+  cancelReceipt(sourceBillNo: string, customer: SyncRecord, amount: number, automatic = true): Written {
     const bill = { ...this.bill('RC'), billNo: sourceBillNo };
     const ledger = compileCancelReceiptLedger({
       ...bill,
@@ -191,7 +192,7 @@ export class Desk {
       customerName: String(customer.name),
       paymentMethod: 'cash',
       amount,
-      automatic: true,
+      automatic,
       storedValueBalance: 0,
       deallocations: [],
     });

@@ -1,4 +1,11 @@
-import { financeDocumentBillNoAliases, isDocumentTerminalCancelled } from '@marwinto/shared/documents';
+import {
+  financeDocumentBillNoAliases,
+  isDocumentTerminalCancelled,
+  normalizePaymentSourceBillNo,
+  normalizeReceiptSourceBillNo,
+  tryBuildPaymentBillNo,
+  tryBuildReceiptBillNo,
+} from '@marwinto/shared/documents';
 import {
   getAllocatablePurchaseReturnCredit,
   getAllocatableSalesExchangeReturnCredit,
@@ -48,15 +55,38 @@ export function findLatest(
 export function openAmountOf(rows: RowStore, tenantId: string, table: string, order: SyncRecord): number {
   const ledgerOnly = rows
     .selectLive('settlement_allocations', tenantId, { order_bill_no: String(order.billNo) })
-    .filter(({ orderTable, orderSequence }) => orderTable === table && orderSequence == null);
+    .filter(({ orderTable, orderSequence }) => orderTable === table && orderSequence == null)
+    // Whoever took the money back may not have known what it had paid.
+    .filter((allocation) => !isSourceCancelled(rows, tenantId, allocation));
   const amount = Number(table === 'sales_exchanges' ? order.netAmount : order.finalAmount);
   const paid = safeAdd(Number(order.paidAmount), ...ledgerOnly.map((row) => Number(row.amount)));
   return safeAdd(amount, -paid);
 }
 
+function isSourceCancelled(rows: RowStore, tenantId: string, allocation: SyncRecord): boolean {
+  const { direction, sourceType } = allocation;
+  const sourceBillNo = String(allocation.sourceBillNo);
+  if (isReturnCreditAllocationSource(String(direction), sourceBillNo, String(sourceType ?? ''))) {
+    const goodsBack = findLatest(rows, tenantId, returnTableOf(direction), sourceBillNo);
+    return goodsBack !== undefined && isDocumentTerminalCancelled(goodsBack);
+  }
+  const reversal =
+    direction === 'receipt'
+      ? tryBuildReceiptBillNo(normalizeReceiptSourceBillNo(sourceBillNo), 'cancel')
+      : tryBuildPaymentBillNo(normalizePaymentSourceBillNo(sourceBillNo), 'cancel');
+  return (
+    reversal !== undefined &&
+    rows.selectLive(financeTableOf(direction), tenantId, { bill_no: reversal }).length > 0
+  );
+}
+
 /** A document names its receipt or payment by either number. */
 function sourceNumbersOf({ direction, sourceBillNo }: SyncRecord): string[] {
   return financeDocumentBillNoAliases(financeTableOf(direction), String(sourceBillNo));
+}
+
+function returnTableOf(direction: unknown): 'sales_exchanges' | 'purchase_returns' {
+  return direction === 'receipt' ? 'sales_exchanges' : 'purchase_returns';
 }
 
 function financeTableOf(direction: unknown): 'receipts' | 'payments' {
@@ -84,12 +114,7 @@ function amountOfSource(rows: RowStore, tenantId: string, allocation: SyncRecord
 }
 
 function creditOf(rows: RowStore, tenantId: string, direction: string, billNo: string): number {
-  const source = findLatest(
-    rows,
-    tenantId,
-    direction === 'receipt' ? 'sales_exchanges' : 'purchase_returns',
-    billNo,
-  );
+  const source = findLatest(rows, tenantId, returnTableOf(direction), billNo);
   if (!source) return 0;
   const isCancelled = isDocumentTerminalCancelled(source);
   return direction === 'receipt'
