@@ -23,6 +23,7 @@ type Check = (context: PushContext, row: PushedRow, verdict: Verdict, batch: rea
 const CHECKS: Readonly<Record<string, Check>> = {
   inventory_transfers: checkTransferShops,
   products: checkProduct,
+  product_skus: checkSku,
   product_unit_conversions: checkConversion,
   product_sku_suppliers: checkSupplierLink,
   sales_orders: checkSale,
@@ -54,6 +55,20 @@ function checkProduct(context: PushContext, row: PushedRow, verdict: Verdict): v
   const transition = evaluateProductHeadTransition({ currentHead: row.stored, incoming: row.record });
   if (transition.ok) checkPacks(context, row, textField(row, 'businessId'), verdict);
   else verdict.reject(row, transition);
+}
+
+/** Nobody could name what he sells. */
+function checkSku({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
+  if (row.operation !== 'create') return;
+  for (const [table, field, name] of [
+    ['colors', 'colorId', '颜色'],
+    ['sizes', 'sizeId', '尺码'],
+  ] as const) {
+    const id = textField(row, field);
+    if (!id || backend.rows.get(table, tenantId, id)) continue;
+    const message = `规格的${name}不存在`;
+    verdict.reject(row, { code: SYNC_ERROR_CODES.FK_VIOLATION, field, message });
+  }
 }
 
 function checkConversion(context: PushContext, row: PushedRow, verdict: Verdict): void {

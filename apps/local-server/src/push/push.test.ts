@@ -214,6 +214,19 @@ describe('a refused push', () => {
       () => till,
     ],
     [
+      'a variant in a colour that nobody has',
+      () => {
+        const { changes } = desk.product('A101');
+        const skus = changes.product_skus?.created ?? [];
+        return {
+          ...changes,
+          ...created({ product_skus: skus.map((sku) => ({ ...sku, colorId: randomUUID() })) }),
+        };
+      },
+      { table: 'product_skus', code: 'FK_VIOLATION', field: 'colorId' },
+      () => till,
+    ],
+    [
       'stock that moves without its sale',
       () => {
         const { bill, rows } = desk.sell(customer, goods);
@@ -287,6 +300,21 @@ it('takes a receipt back only with the one sale that it paid', async () => {
     { table: 'partner_ar_flows', ...refusal },
   ]);
   await accept(changesOf(desk.void(sale), cancellation));
+});
+
+it('lets the money of a void sale pay another one', async () => {
+  const sale = await sellAndPush({ quantity: 1, unitPrice: 10 });
+  const { allocation, changes } = desk.allocation(sale, 10);
+  await accept(changes);
+  await accept(changesOf(desk.void(sale)));
+  const next = await sellAndPush({ quantity: 1, unitPrice: 10 });
+  const again = {
+    ...allocation,
+    id: randomUUID(),
+    orderBillNo: next.bill.billNo,
+    allocationKey: `v3:${randomUUID()}`,
+  };
+  await accept(created({ settlement_allocations: [again] }));
 });
 
 it('adjusts an opening balance only on the flows that it was made on', async () => {

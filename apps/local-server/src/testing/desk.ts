@@ -181,8 +181,7 @@ export class Desk {
     };
   }
 
-  /** The void of a receipt because the only sale that it paid is void. */
-  /** Automatic: because its sale was voided. */
+  /** The void of a receipt; automatic because the only sale that it paid is void. */
   cancelReceipt(sourceBillNo: string, customer: SyncRecord, amount: number, automatic = true): Written {
     const bill = { ...this.bill('RC'), billNo: sourceBillNo };
     const ledger = compileCancelReceiptLedger({

@@ -97,7 +97,12 @@ function allocatedFrom(rows: RowStore, tenantId: string, allocation: SyncRecord)
   const ofSource = sourceNumbersOf(allocation).flatMap((source_bill_no) =>
     rows.selectLive('settlement_allocations', tenantId, { source_bill_no }),
   );
-  return safeAdd(...ofSource.map(({ amount }) => Number(amount)));
+  // Whoever voided a bill may not have known that it was paid: the money is free again.
+  const counted = ofSource.filter(({ orderTable, orderBillNo }) => {
+    const order = findLatest(rows, tenantId, String(orderTable), String(orderBillNo));
+    return !order || !isDocumentTerminalCancelled(order);
+  });
+  return safeAdd(...counted.map(({ amount }) => Number(amount)));
 }
 
 function amountOfSource(rows: RowStore, tenantId: string, allocation: SyncRecord): number {
