@@ -92,6 +92,19 @@ it('without a request every submission is a command of its own', async () => {
   expect(database.storage.all('select * from local_storage where key like ?', ['cmd-attempt%'])).toEqual([]);
 });
 
+it('draws no number that a document has here', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const random = vi
+    .spyOn(Math, 'random')
+    .mockReturnValue(0.25)
+    .mockReturnValueOnce(0.5)
+    .mockReturnValueOnce(0.5);
+  const [first, second] = [await submit({}), await submit({})];
+  random.mockRestore();
+  vi.useRealTimers();
+  expect(second.billNo).not.toBe(first.billNo);
+});
+
 it('only a change of content makes another digest', () => {
   const digest = (input: object) => buildCommandPayloadDigest('createSale', input);
   expect(digest({ b: [null, ' x '], a: -0, c: '', billNo: '1' })).toBe('createSale:{"a":0,"b":[null,"x"]}');

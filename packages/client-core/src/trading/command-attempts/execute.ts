@@ -64,7 +64,7 @@ export async function executeCommandAttempt(
 ): Promise<BookedCommand> {
   const requestId = normalizeDesktopClientRequestId(input.clientRequestId);
   if (!requestId) {
-    const billNo = targetBillNo(action, input);
+    const billNo = targetBillNo(database, scope, action, input);
     const created = await execute(billNo);
     return { ...created, billNo: created.billNo || billNo };
   }
@@ -103,7 +103,7 @@ async function runAttempt(attempt: Attempt): Promise<BookedCommand> {
     const record: CommandAttemptRecord = {
       requestId,
       action,
-      billNo: targetBillNo(action, input),
+      billNo: targetBillNo(database, scope, action, input),
       payloadDigest,
       summary,
       status: 'pending',
@@ -190,8 +190,20 @@ export async function cleanupAttemptIfUncommitted(
   return true;
 }
 
-function targetBillNo(action: CommandAttemptAction, { billNo }: CommandInput): string {
-  return billNo?.trim() || generateBillNo(actionSpecOf(action).prefix);
+/** A number that somebody else's document has would pass this one off as booked. */
+function targetBillNo(
+  database: Database,
+  scope: ShopScope,
+  action: CommandAttemptAction,
+  { billNo }: CommandInput,
+): string {
+  const wanted = billNo?.trim();
+  if (wanted) return wanted;
+  const { prefix, existsInDatabase } = actionSpecOf(action);
+  for (;;) {
+    const drawn = generateBillNo(prefix);
+    if (!existsInDatabase(database, scope, drawn)) return drawn;
+  }
 }
 
 /** Equal for inputs that mean the same: only blanks, the order of fields and absent fields make no difference. */
