@@ -25,10 +25,13 @@ const UNIQUE_VALUES: Readonly<Record<string, { readonly field: string; readonly 
 
 /** Two tills may give one value to two rows. Called when all rows of the push are stored. */
 export function checkUniqueValues(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
+  // Of two new rows that are the same thing the first one stays.
+  const toCome = new Set(batch.filter(({ operation }) => operation === 'create').map(({ id }) => id));
   for (const row of batch) {
     if (!verdict.isOpen(row) || row.operation === 'delete' || row.record.isDeleted === true) continue;
     if (row.table in UNIQUE_VALUES) checkValue(context, row, verdict);
-    else checkProductIdentity(context, row, verdict);
+    else checkProductIdentity(context, row, verdict, toCome);
+    if (verdict.isOpen(row)) toCome.delete(row.id);
   }
 }
 
@@ -101,11 +104,17 @@ const IDENTITY_RULES: Readonly<Record<string, IdentityRule>> = {
 };
 
 /** The comparison of a pull, seen from the other side: what is here comes in, what is pushed is the local row. */
-function checkProductIdentity(context: PushContext, row: PushedRow, verdict: Verdict): void {
+function checkProductIdentity(
+  context: PushContext,
+  row: PushedRow,
+  verdict: Verdict,
+  toCome: ReadonlySet<string>,
+): void {
   const rule = IDENTITY_RULES[row.table];
   if (!rule) return;
   const pushed = { ...row.record, _status: 'created' };
-  const [clash] = rule.candidates(context, row).flatMap((candidate) => {
+  const others = rule.candidates(context, row).filter(({ id }) => !toCome.has(String(id)));
+  const [clash] = others.flatMap((candidate) => {
     const conflict = rule.compare(pushed, candidate);
     return conflict ? [{ candidate, conflict }] : [];
   });

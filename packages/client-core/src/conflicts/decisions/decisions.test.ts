@@ -162,4 +162,12 @@ describe('what is decided together, and how', () => {
       }),
     ).toEqual(expected);
   });
+
+  it('work that no conflict names any more', () => {
+    const [intent] = buildPendingIntents(openTestDatabase(), [refused('colors', { operation: 'delete' })]);
+    expect(intent && decideIntent({ ...intent, conflictKeys: [] })).toMatchObject({
+      action: 'cleanupFatalIntent',
+      reason: 'missing_conflict_keys',
+    });
+  });
 });

@@ -68,10 +68,12 @@ function planSyncedServerRecordUpsert(
       ([name]) => Object.hasOwn(collection.table.columns, name) && !READONLY_UPSERT_FIELDS.has(name),
     ),
   );
+  // The server may name a row that came in the same push, and has gone back with it: it is sent once more.
+  const isPending = existingRecord.raw._status === 'created';
   return {
     ...emptyDbMutationPlan(),
     fieldUpdates: [{ record: existingRecord, assignments }],
-    syncStatusRestores: [{ record: existingRecord }],
+    syncStatusRestores: isPending ? [] : [{ record: existingRecord }],
   };
 }
 
