@@ -1,4 +1,4 @@
 import { install, runWithOwnNode } from './install.mjs';
 
 install();
-runWithOwnNode('apps/desktop/start.ts', process.argv.slice(2));
+runWithOwnNode('apps/desktop/start.mjs', process.argv.slice(2));

@@ -1,11 +1,4 @@
-import { enableCompileCache } from 'node:module';
-import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { buildPage, buildPrograms } from './build.ts';
-
-// Also for the processes that the application starts.
-process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, 'dist', 'compiled');
-enableCompileCache(process.env.NODE_COMPILE_CACHE);
 
 const { values } = parseArgs({
   options: { gallery: { type: 'boolean' }, 'probe-version': { type: 'string' } },
@@ -16,8 +9,6 @@ const { values } = parseArgs({
 if (values['probe-version'] === undefined) {
   if (!hasDisplay()) fail('There is no display here: the application opens on a desktop.');
   await bringBrowser();
-  if (values.gallery) await buildPage('gallery');
-  else await Promise.all([buildPage('page'), buildPrograms()]);
 }
 
 try {

@@ -57,9 +57,9 @@ afterAll(async () => {
   await vi.waitFor(() => rmSync(directory, { recursive: true, force: true }), 10_000);
 });
 
-/** Ends the worker while it reads, as the system does when the memory is short. */
+/** Ends the worker while it reads, as the system does when the memory is short. Another one answers. */
 async function killWorkerAtWork(): Promise<void> {
-  const begun = expect(ask('catalog', '')).rejects.toThrow('目录进程已退出');
+  const begun = expect(ask('catalog', '')).resolves.toHaveProperty('products');
   const file = join(directory, 'worker.pid');
   await vi.waitFor(() => expect(existsSync(file)).toBe(true), 30_000);
   process.kill(Number(readFileSync(file, 'utf8')), 'SIGKILL');

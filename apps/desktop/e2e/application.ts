@@ -41,7 +41,7 @@ export async function startApplication(
   const profile = join(home, args.includes('--gallery') ? 'lanpu-gallery' : 'lanpu', 'browser');
   // What an earlier start has left there names a port that is closed.
   rmSync(join(profile, 'DevToolsActivePort'), { force: true });
-  const child = spawn(process.execPath, [join(import.meta.dirname, '..', 'start.ts'), ...args], {
+  const child = spawn(process.execPath, [join(import.meta.dirname, '..', 'start.mjs'), ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       ...process.env,

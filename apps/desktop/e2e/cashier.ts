@@ -43,12 +43,7 @@ export class Cashier {
 
   async type({ lines, customer, method, paid, points, remark }: TypedBill): Promise<void> {
     const page = this.findPage();
-    const search = page.getByLabel('扫码或搜索商品');
-    for (const { code } of lines) {
-      await search.fill(code);
-      await search.press('Enter');
-      await this.bill.getByLabel(`${code}数量`).waitFor();
-    }
+    for (const { code } of lines) await this.search(code);
     if (customer !== '散户') {
       await this.bill.getByRole('button', { name: '选择客户' }).click();
       await page.getByLabel('搜索客户').fill(customer);
@@ -62,6 +57,33 @@ export class Cashier {
     if (paid !== undefined) await this.foot.getByLabel('实收').fill(String(paid));
     if (points !== undefined) await this.foot.getByLabel('积分').fill(String(points));
     await this.foot.getByLabel('备注').fill(remark);
+  }
+
+  /** Goods that a walk-in customer brings back without their bill. */
+  async typeReturn({ code, quantity }: Pick<TypedLine, 'code' | 'quantity'>, remark: string): Promise<void> {
+    await this.openReturns();
+    await this.search(code);
+    await this.bill.getByLabel(`${code}数量`).fill(String(quantity));
+    await this.foot.getByLabel('备注').fill(remark);
+  }
+
+  async openReturns(): Promise<void> {
+    await this.openTab('退换货');
+  }
+
+  async openSales(): Promise<void> {
+    await this.openTab('收银');
+  }
+
+  /** What is still to be booked: the quantity by its label, and the rest of the fields. */
+  async readReturn(): Promise<Readonly<Record<string, string>>> {
+    while ((await this.foot.getByText('正在开单').count()) > 0) await sleep(10);
+    return { ...(await readFields(this.bill)), 备注: await this.foot.getByLabel('备注').inputValue() };
+  }
+
+  async bookReturn(): Promise<void> {
+    const corner = this.foot.getByRole('button', { name: '应退款' });
+    await corner.press('Control+Enter', { timeout: 1000 }).catch(() => undefined);
   }
 
   async changeQuantity(code: string, quantity: number): Promise<void> {
@@ -91,6 +113,17 @@ export class Cashier {
       if (isBusy === 0) return await this.read();
       await sleep(10);
     }
+  }
+
+  private async openTab(name: string): Promise<void> {
+    await this.findPage().getByRole('tab', { name }).click();
+  }
+
+  private async search(code: string): Promise<void> {
+    const search = this.findPage().getByLabel('扫码或搜索商品');
+    await search.fill(code);
+    await search.press('Enter');
+    await this.bill.getByLabel(`${code}数量`).waitFor();
   }
 
   private get bill(): Locator {

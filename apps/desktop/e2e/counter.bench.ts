@@ -151,12 +151,16 @@ async function fillBill(page: Page): Promise<void> {
 }
 
 async function typeOnBill(page: Page): Promise<readonly number[]> {
-  await page.locator(`${BILL} li input`).first().focus();
-  const frames = page.evaluate(watchFrames, { count: 150 });
-  for (let digit = 1; digit < 10; digit++) {
-    await page.keyboard.press(String(digit));
+  await page.getByLabel(SEARCH_FIELD).press('ArrowDown');
+  await page.locator(`${BILL} li input:focus`).waitFor();
+  let isWatching = true;
+  const frames = page.evaluate(watchFrames, { count: 150 }).finally(() => {
+    isWatching = false;
+  });
+  while (isWatching) {
+    await page.keyboard.press('1');
     await page.keyboard.press('ArrowDown');
-    await page.waitForTimeout(100);
+    await page.waitForTimeout(80);
   }
   return await frames;
 }
@@ -210,7 +214,7 @@ function watchText({ selector, text }: { selector: string; text: string }): void
   });
 }
 
-/** A letter that changes nothing in the list isn't counted. */
+/** Each letter counts: the list tells for which words its products were found, also if they are the same as before. */
 function watchSearch(): void {
   globalThis.paints = [];
   let pressedAt = 0;
@@ -226,11 +230,7 @@ function watchSearch(): void {
     pressedAt = 0;
     if (startedAt === 0) return;
     requestAnimationFrame(() => setTimeout(() => globalThis.paints.push(performance.now() - startedAt)));
-  }).observe(document.querySelector('[data-products]') ?? document.body, {
-    subtree: true,
-    childList: true,
-    characterData: true,
-  });
+  }).observe(document.body, { subtree: true, attributeFilter: ['data-products'] });
 }
 
 /** All in one go: the search takes them one after the other. */

@@ -15,7 +15,8 @@ vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
 
 const OWNER = '13800000001';
 const CLERK = '13800000002';
-const SHIRT = '春1244打底衫';
+/** On file since the first day. The latest goods of the demo business come and go with the hour. */
+const SHIRT = '春1001打底衫';
 /** Where receipt printers listen; other tests have printers of their own on the first loopback address. */
 const PRINTER_PORT = 9100;
 const PRINTER_HOST = '127.0.0.2';
@@ -94,13 +95,13 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     const ticket = lines.join('\n');
     soldShirts = /单号: (\S+)/.exec(ticket)?.[1] ?? '';
     expect({ width, cuts }).toEqual({ width: 48, cuts: 1 });
-    expect(ticket).toMatch(/合计: +5 +￥290/);
+    expect(ticket).toMatch(/合计: +5 +￥350/);
     expect(await stockOfShirt()).toBe(stock - 5);
-    expect(await lookUp(soldShirts)).toMatchObject({ paid: 290, settled: 290, returnQuantity: 5 });
+    expect(await lookUp(soldShirts)).toMatchObject({ paid: 350, settled: 350, returnQuantity: 5 });
   });
 
   it('shows the sale to another till within a moment', async () => {
-    await expect.poll(() => seenElsewhere(soldShirts), { timeout: 5000 }).toMatchObject({ finalAmount: 290 });
+    await expect.poll(() => seenElsewhere(soldShirts), { timeout: 5000 }).toMatchObject({ finalAmount: 350 });
   });
 
   it('takes the goods back and voids a bill, each leaving stock and money right', async () => {

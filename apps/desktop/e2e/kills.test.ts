@@ -13,8 +13,8 @@ import { MortalTill } from './mortal-till.ts';
 import { ServerProcess } from './server-process.ts';
 import { User } from './user.ts';
 
-/** It takes minutes, so it runs when asked for: `KILLS=300 KILLS_SEED=7 npx vitest run apps/desktop/e2e/kills.test.ts`. */
-const KILLS = Number(process.env.KILLS ?? 0);
+/** A few are enough for every day. Hundreds take minutes: `KILLS=300 KILLS_SEED=7 npx vitest run apps/desktop/e2e/kills.test.ts`. */
+const KILLS = Number(process.env.KILLS ?? 8);
 const SEED = Number(process.env.KILLS_SEED ?? 1);
 const OWNER = '13800000001';
 const REGULAR = '老王';
@@ -43,11 +43,13 @@ type Kind = 'cash' | 'credit' | 'balance' | 'points' | 'preorder';
 
 vi.setConfig({ testTimeout: 60_000 + KILLS * 10_000, hookTimeout: 90_000 });
 
-describe.runIf(process.platform === 'linux' && KILLS > 0)('a till that is killed', () => {
+describe.runIf(process.platform === 'linux')('a till that is killed', () => {
   const home = createHome();
   const random = new Random(SEED);
   const sold: SoldBill[] = [];
   const takenBack: string[] = [];
+  /** Without their bill. */
+  const broughtBack: { readonly code: string; readonly quantity: number }[] = [];
   /** How long a checkout of each kind takes when nothing happens. */
   const lengths: Partial<Record<Kind, number>> = {};
   let server: ServerProcess;
@@ -81,16 +83,14 @@ describe.runIf(process.platform === 'linux' && KILLS > 0)('a till that is killed
   it('shows the sale or the draft, and sells each bill once', async () => {
     for (const kind of ['cash', 'credit'] as const) await sell(kind);
     await typeThroughDeath();
-    for (let kill = 1; kill < KILLS / 2; kill++) await sellThroughDeath(random.pick(['cash', 'credit']));
-    await takeBackThroughDeath();
+    await tradeThroughDeath(['cash', 'credit']);
   });
 
   it('does so too when the server books the sales', async () => {
     await enterRetail();
     const kinds = ['cash', 'balance', 'points', 'preorder'] as const;
     for (const kind of kinds) await sell(kind);
-    for (let kill = 1; kill < KILLS / 2; kill++) await sellThroughDeath(random.pick(kinds));
-    await takeBackThroughDeath();
+    await tradeThroughDeath(kinds);
   });
 
   it('has the books of its server, which are what the cashier was told', async () => {
@@ -119,7 +119,8 @@ describe.runIf(process.platform === 'linux' && KILLS > 0)('a till that is killed
     const total = (amountOf: (sale: SoldBill) => number) =>
       kept.reduce((sum, sale) => sum + amountOf(sale), 0);
     const quantityOf = (code: string) =>
-      total(({ bill }) => bill.lines.find((line) => line.code === code)?.quantity ?? 0);
+      total(({ bill }) => bill.lines.find((line) => line.code === code)?.quantity ?? 0) -
+      broughtBack.reduce((sum, goods) => sum + (goods.code === code ? goods.quantity : 0), 0);
     return {
       stock: Object.fromEntries(GOODS.map(({ code }) => [code, STOCK - quantityOf(code)])),
       owed: total(({ bill, due }) => due - (bill.paid ?? due)),
@@ -194,18 +195,28 @@ describe.runIf(process.platform === 'linux' && KILLS > 0)('a till that is killed
     return bill;
   }
 
-  /** All goods of a bill come back, and the money with them. */
+  async function tradeThroughDeath(kinds: readonly Kind[]): Promise<void> {
+    for (let kill = 1; kill < KILLS / 2; kill++) {
+      if (kill % 8 === 0) await takeBackThroughDeath();
+      // At retail nobody gets money without a bill.
+      else if (kill % 8 === 3 && !isRetail) await bringBackThroughDeath();
+      else await sellThroughDeath(random.pick(kinds));
+    }
+    await takeBackThroughDeath();
+  }
+
+  /** One piece comes back first, which could happen twice, then the others, and the money with them. */
   async function takeBackThroughDeath(): Promise<void> {
     const { billNo, bill } = await sell('cash', { lineCount: 1 });
-    const quantity = bill.lines[0]?.quantity;
-    const takeBack = () => user.ask('returnSale', billNo, quantity, quantity);
+    const quantity = bill.lines[0]?.quantity ?? 0;
+    const takeBack = (count: number, remaining: number) => user.ask('returnSale', billNo, count, remaining);
     const lookUp = async () => ((await user.ask('lookup', billNo)) as CatalogView).original?.returnQuantity;
     expect(await lookUp()).toBe(quantity);
 
     const victim = random.pick(VICTIMS);
     const delay = random.between(0, RETURN_MS);
     story = [`seed ${SEED}, return of ${billNo}: ${victim} killed after ${delay} ms`];
-    const lost = takeBack().catch(() => undefined);
+    const lost = takeBack(1, quantity).catch(() => undefined);
     await sleep(delay);
     await kill(victim);
     await lost;
@@ -213,10 +224,40 @@ describe.runIf(process.platform === 'linux' && KILLS > 0)('a till that is killed
       // What the server may have booked has to be cleared up first, as the banner offers.
       await user.ask('recoverRetailPending');
       const left = await lookUp();
-      if (left) await takeBack();
-      expect(left, story[0]).toBe(0);
+      if (left === quantity) await takeBack(1, quantity);
+      expect(left, story[0]).toBe(quantity - 1);
     }, PATIENCE_MS);
     takenBack.push(billNo);
+    if (quantity === 1) return;
+    await takeBack(quantity - 1, quantity - 1);
+    expect(await lookUp(), story[0]).toBe(0);
+    takenBack.push(billNo);
+  }
+
+  async function bringBackThroughDeath(): Promise<void> {
+    const { code } = random.pick(GOODS);
+    const quantity = random.between(1, 9);
+    const remark = `第${broughtBack.length + 1}次退回`;
+    await cashier.typeReturn({ code, quantity }, remark);
+    await expect.poll(() => user.ask('readDraft', shopId, 'sales.exchange')).toContain(remark);
+    const typed = await cashier.readReturn();
+
+    const victim = random.pick(VICTIMS);
+    const delay = random.between(0, RETURN_MS);
+    story = [`seed ${SEED}, ${quantity} × ${code} without a bill: ${victim} killed after ${delay} ms`];
+    const booking = cashier.bookReturn();
+    await sleep(delay);
+    await kill(victim);
+    await booking;
+    await cashier.openReturns();
+    for (let sight = await cashier.readReturn(); sight[`${code}数量`]; sight = await cashier.readReturn()) {
+      story.push(JSON.stringify(sight));
+      expect(sight, story.join('\n')).toEqual(typed);
+      expect(story.length, story.join('\n')).toBeLessThan(10);
+      await cashier.bookReturn();
+    }
+    broughtBack.push({ code, quantity });
+    await cashier.openSales();
   }
 
   /** Half a bill is on the counter, and comes back with everything in it. */

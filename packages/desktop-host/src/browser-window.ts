@@ -1,19 +1,28 @@
 import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser } from './browser/launch.ts';
-import { Session, type TargetInfo, type WindowBounds, WindowGoneError } from './browser/protocol.ts';
+import {
+  type Commands,
+  Session,
+  type TargetInfo,
+  type WindowBounds,
+  WindowGoneError,
+} from './browser/protocol.ts';
 import type { DesktopHost, Display, HostEvents, HostSettings, WindowPlace, WindowStyle } from './host.ts';
 import { Bridge, type Handler } from './page/bridge.ts';
 import { Frame } from './page/frame.ts';
 import type { ClosingQuestion, FrameMessage, MenuEntry } from './page/frame-script.ts';
-import { PAGE_ORIGIN, type Page, servePage } from './page/page-files.ts';
+import { PAGE_ORIGIN, servePage } from './page/page-files.ts';
 import { type PrintOptions, printSilently, printWithDialog } from './printing/print.ts';
 import { listPrinters, type Printer } from './printing/printers.ts';
 
 const RELOAD_DELAY_MS = 500;
 
+type Opened = Commands['Page.navigate'][1];
+
 export class BrowserWindow implements DesktopHost {
-  readonly displays: readonly Display[];
+  displays: readonly Display[] = [];
+  isDark = false;
   readonly painted: Promise<void>;
   readonly closed: Promise<void>;
   private readonly browser: Browser;
@@ -22,26 +31,19 @@ export class BrowserWindow implements DesktopHost {
   private readonly bridge: Bridge;
   private readonly frame: Frame;
   private readonly events = new EventEmitter();
-  isDark: boolean;
   place: WindowPlace;
+  private readonly ready = Promise.withResolvers<true>();
+  private opening: Promise<Opened> = Promise.resolve({});
   private question: ClosingQuestion | null = null;
   private readonly awaitedPopups: ((popup: Session) => void)[] = [];
 
-  constructor(
-    browser: Browser,
-    session: Session,
-    settings: HostSettings,
-    displays: readonly Display[],
-    isDark: boolean,
-  ) {
+  constructor(browser: Browser, session: Session, settings: HostSettings) {
     this.browser = browser;
     this.session = session;
     this.settings = settings;
     this.bridge = new Bridge(session);
     this.frame = new Frame(session);
-    this.isDark = isDark;
     this.place = { x: 0, y: 0, ...settings.place };
-    this.displays = displays;
     this.closed = browser.ended.then(() => undefined);
     this.painted = new Promise((resolve) => {
       session.on('Page.lifecycleEvent', ({ name }) => {
@@ -62,7 +64,13 @@ export class BrowserWindow implements DesktopHost {
     this.session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') this.settle(this.askToClose());
     });
-    await Promise.all([
+    this.session.on('Inspector.targetCrashed', () => {
+      // A page that crashes at once must not keep the machine busy.
+      this.settle(sleep(RELOAD_DELAY_MS).then(() => this.openPage()));
+    });
+    const prepared = Promise.all([
+      readDisplays(this.session),
+      this.session.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`),
       // Each new window waits until it is known whose it is: a foreign one never sends its first request.
       connection.send('Target.setAutoAttach', {
         autoAttach: true,
@@ -78,20 +86,28 @@ export class BrowserWindow implements DesktopHost {
       // Only a window with normal bounds of its own can return to them, so it is maximised after its start.
       this.place.maximized ? this.applyPlace(this.place) : this.readPlace(),
     ]);
+    // The browser makes room for the page meanwhile. Only now: what is sent to a page while it opens has to wait.
+    this.settle(servePage(this.session, this.settings.page, this.ready.promise));
+    this.opening = this.openPage();
+    this.settle(this.opening);
+    const [displays, isDark] = await prepared;
+    this.displays = displays;
+    this.isDark = isDark === true;
   }
 
   on<E extends keyof HostEvents>(event: E, listener: (...args: HostEvents[E]) => void): void {
     this.events.on(event, listener);
   }
 
-  async load(page: Page): Promise<void> {
-    await servePage(this.session, page);
-    const open = () => this.session.send('Page.navigate', { url: `${PAGE_ORIGIN}/${page.document}` });
-    this.session.on('Inspector.targetCrashed', () => {
-      // A page that crashes at once must not keep the machine busy.
-      this.settle(sleep(RELOAD_DELAY_MS).then(open));
-    });
-    await open();
+  async load(): Promise<void> {
+    this.ready.resolve(true);
+    const { errorText } = await this.opening;
+    // It has been given up meanwhile.
+    if (errorText) await this.openPage();
+  }
+
+  private openPage(): Promise<Opened> {
+    return this.session.send('Page.navigate', { url: `${PAGE_ORIGIN}/${this.settings.page.document}` });
   }
 
   setPlace({ maximized = false, ...rectangle }: Partial<WindowPlace>): void {
@@ -234,6 +250,25 @@ export class BrowserWindow implements DesktopHost {
     work.catch((error: unknown) => {
       if (!(error instanceof WindowGoneError)) console.error(error);
     });
+  }
+}
+
+async function readDisplays(session: Session): Promise<readonly Display[]> {
+  try {
+    const { screenInfos } = await session.send('Emulation.getScreenInfos', {});
+    return screenInfos.map((screen) => ({
+      bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+      workArea: {
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      },
+    }));
+  } catch (error) {
+    if (error instanceof WindowGoneError) throw error;
+    // A browser of before 2025 doesn't tell.
+    return [];
   }
 }
 

@@ -17,7 +17,8 @@ export interface DesktopHost {
   readonly closed: Promise<void>;
 
   on<E extends keyof HostEvents>(event: E, listener: (...args: HostEvents[E]) => void): void;
-  load(page: Page): Promise<void>;
+  /** Lets the page come, which finds every handler that has been set before. */
+  load(): Promise<void>;
   setPlace(place: Partial<WindowPlace>): void;
   restyle(style: WindowStyle): void;
   popUpMenu(entries: readonly MenuEntry[]): void;
@@ -65,6 +66,7 @@ export interface HostSettings extends BrowserSettings {
   readonly place: Omit<WindowPlace, 'x' | 'y'> & Partial<Pick<Rectangle, 'x' | 'y'>>;
   /** The colours of the empty window, by the system's theme. */
   readonly background: { readonly light: string; readonly dark: string };
+  readonly page: Page;
 }
 
 /**

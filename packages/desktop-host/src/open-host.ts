@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { launchBrowser } from './browser/launch.ts';
-import { type Session, WindowGoneError } from './browser/protocol.ts';
+import { WindowGoneError } from './browser/protocol.ts';
 import { BrowserWindow } from './browser-window.ts';
-import type { DesktopHost, Display, HostSettings } from './host.ts';
+import type { DesktopHost, HostSettings } from './host.ts';
 
 /** The application runs already: its window has been brought to the front in place of a second one. */
 export class AlreadyOpenError extends Error {
@@ -13,11 +13,7 @@ export async function openHost(settings: HostSettings): Promise<DesktopHost> {
   const browser = launchBrowser(settings, join(settings.dataDirectory, 'browser'), windowOptions(settings));
   try {
     const session = await browser.connection.attachToFirstPage();
-    const [displays, isDark] = await Promise.all([
-      readDisplays(session),
-      session.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`),
-    ]);
-    const window = new BrowserWindow(browser, session, settings, displays, isDark === true);
+    const window = new BrowserWindow(browser, session, settings);
     await window.prepare();
     return window;
   } catch (error) {
@@ -39,23 +35,4 @@ function windowOptions({ title, place, background }: HostSettings): readonly str
     `--window-size=${place.width},${place.height}`,
     ...(place.x === undefined || place.y === undefined ? [] : [`--window-position=${place.x},${place.y}`]),
   ];
-}
-
-async function readDisplays(session: Session): Promise<readonly Display[]> {
-  try {
-    const { screenInfos } = await session.send('Emulation.getScreenInfos', {});
-    return screenInfos.map((screen) => ({
-      bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
-      workArea: {
-        x: screen.availLeft,
-        y: screen.availTop,
-        width: screen.availWidth,
-        height: screen.availHeight,
-      },
-    }));
-  } catch (error) {
-    if (error instanceof WindowGoneError) throw error;
-    // A browser of before 2025 doesn't tell.
-    return [];
-  }
 }

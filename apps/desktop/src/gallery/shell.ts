@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { dataDirectory } from '@marwinto/desktop-host';
+import { buildPage } from '../../build.ts';
 import { createCatalogReader } from '../shell/catalog-host/index.ts';
 import { openWindow } from '../shell/window/index.ts';
 import type { CatalogAction } from '../worker/messages.ts';
@@ -13,7 +14,8 @@ process.exitCode = await openWindow({
   dataDirectory: directory,
   pageFile: join(application, 'dist', 'gallery', 'index.html'),
   probeFile: join(application, 'src', 'probe', 'main.ts'),
-  connectSession(window) {
+  async connectSession(window) {
+    await buildPage('gallery');
     window.handle('notes', (action) =>
       readCatalog(directory, scope, '', {}, undefined, action as CatalogAction),
     );

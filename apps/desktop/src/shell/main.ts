@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import { dataDirectory } from '@marwinto/desktop-host';
+import { buildPage, buildPrograms } from '../../build.ts';
 import type { StartedSession } from './session.ts';
 import { openWindow } from './window/index.ts';
 
 const application = join(import.meta.dirname, '..', '..');
-/** Built by whoever starts this. */
 const programs = join(application, 'dist', 'programs');
 const directory = dataDirectory('lanpu');
 const { version } = JSON.parse(readFileSync(join(application, 'package.json'), 'utf8')) as {
@@ -37,6 +37,7 @@ await (await session)?.close();
 
 /** Much of the application is in there. */
 async function startSession(): Promise<StartedSession> {
+  await Promise.all([buildPage('page'), buildPrograms()]);
   const program: typeof import('./session.ts') = await import(
     pathToFileURL(join(programs, 'session.js')).href
   );

@@ -60,7 +60,11 @@ export async function openDesktopCatalogSession(
     transport: client as SyncRoad,
     v2Executor: (name, input, options) => client.v2Command(name, input, options),
     readEnabledMeasureDimensions: units.readMeasureDimensions,
-    syncOptions: { tenantId, mapLocalSchemaVersionToProtocol },
+    syncOptions: {
+      tenantId,
+      mapLocalSchemaVersionToProtocol,
+      onInitialPullProgress: client.tellProgress,
+    },
   });
   try {
     runtime.adoptLegacyPullCursor(migratedFromVersion);
@@ -83,18 +87,27 @@ class DesktopCatalogSession implements CatalogSession {
   private mergedGoods: Readonly<Record<string, string>> | undefined;
   private isWarm = false;
   private isClosed = false;
+  /** A program that was killed may have missed what the server had just booked for it. */
+  private mayLackServerRows = true;
 
   constructor(tenantId: string, database: Database, runtime: ClientRuntime, units: TenantUnits) {
     this.tenantId = tenantId;
     this.database = database;
     this.runtime = runtime;
     this.units = units;
+    // What waits here may be refused: only the pull counts.
+    runtime.syncManager.registerHandler('serverRows', {
+      onDidPullChanges: () => {
+        this.mayLackServerRows = false;
+      },
+    });
     const deps: HandlerDeps = {
       tenantId,
       database,
       runtime,
       archiveSearch: new ProductSearchService(database, tenantId),
       syncAfterOnlineWrite: this.syncAfterOnlineWrite,
+      mayLackServerRows: () => this.mayLackServerRows,
       isRetailPendingForBill: (scope) => createIsRetailPendingForBill(runtime.onlineTrade, scope),
     };
     this.handlers = createHandlers(deps);
@@ -205,6 +218,7 @@ class DesktopCatalogSession implements CatalogSession {
   }
 
   private readonly syncAfterOnlineWrite = async (): Promise<void> => {
+    this.mayLackServerRows = true;
     // What the server has written comes with the next synchronisation at the latest.
     await this.runtime.syncManager.sync({ reason: 'post_write' }).catch(() => undefined);
   };

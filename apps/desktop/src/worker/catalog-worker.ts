@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { GiveWay } from '@marwinto/client-core/sync';
-import { openStorages } from '@marwinto/object-store';
+import { openStorages, sqliteErrorName } from '@marwinto/object-store';
 import { bridgeFailureMessage } from '@marwinto/shared/bridge';
 import type {
   CatalogAction,
@@ -65,7 +65,11 @@ class CatalogWorker {
     this.requests = new ServerRequests((request) =>
       port.postMessage({ ...request, runId: this.runIds.getStore() ?? null }),
     );
-    this.transport = createWorkerTransport(this.requests);
+    this.transport = {
+      ...createWorkerTransport(this.requests),
+      tellProgress: (progress) =>
+        port.postMessage({ kind: 'progress', runId: this.runIds.getStore() ?? null, progress }),
+    };
   }
 
   receive(message: unknown): void {
@@ -160,6 +164,7 @@ export function closeAllSqliteBridges(): void {
 
 function failureOf(error: unknown): FailedRun {
   if (typeof error !== 'object' || error === null) return { message: String(error) };
+  if (sqliteErrorName(error) === 'SQLITE_FULL') return { message: '磁盘空间不足，请释放磁盘空间，然后重试' };
   const { status, code, category, migrationDiagnostic }: FailedRun = error;
   return { message: bridgeFailureMessage(error), status, code, category, migrationDiagnostic };
 }

@@ -1,5 +1,5 @@
 import type { MayPass } from '@marwinto/client-core/sync';
-import type { CatalogAction, CatalogScope } from '@marwinto/shared/bridge';
+import type { CatalogAction, CatalogScope, FirstSyncProgress } from '@marwinto/shared/bridge';
 
 export type { CatalogAction, CatalogScope };
 
@@ -46,7 +46,14 @@ export interface GoOnRequest {
   readonly runId: number | null;
 }
 
+export interface ProgressMessage {
+  readonly kind: 'progress';
+  readonly runId: number | null;
+  readonly progress: FirstSyncProgress;
+}
+
 export type WorkerMessage =
+  | ProgressMessage
   | GiveWayMessage
   | GoOnRequest
   | ({ readonly kind: 'complete'; readonly runId: number } & RunAnswer)
@@ -89,4 +96,6 @@ export interface SyncTransport {
   push(request: unknown, signal?: AbortSignal, shopId?: string): Promise<unknown>;
   v2Command(name: string, input: unknown, options?: CommandOptions): Promise<unknown>;
   conflictArchive(message: unknown, signal?: AbortSignal): Promise<unknown>;
+  /** Nothing is sent: the user hears of it. */
+  readonly tellProgress?: (progress: FirstSyncProgress) => void;
 }

@@ -267,3 +267,17 @@ it('offers goods on sale and customers at the counter', async () => {
   const found = await searchQuickCatalog(database, TENANT, 'lisi');
   expect(found).toEqual({ products: [], customers: [{ id: expect.any(String), label: '李四' }] });
 });
+
+it('offers the walk-in customer while the balances are not ready, however many are newer', async () => {
+  const { database } = catalogue;
+  const { NAME, PHONE: phone } = DEFAULT_CUSTOMER;
+  const others = Array.from({ length: 40 }, (_, index) => ({ name: `客${index}`, phone: `${index}` }));
+  await storeCurrentRows(
+    database,
+    Customer,
+    { name: NAME, phone, created_at: 1 },
+    ...others.map((customer) => ({ ...customer, created_at: 2 })),
+  );
+  const { customers } = await searchQuickCatalog(database, TENANT, '', { shopId: SHOP });
+  expect(customers[0]).toMatchObject({ label: NAME, isDefaultWalkIn: true });
+});

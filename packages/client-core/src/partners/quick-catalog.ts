@@ -1,11 +1,12 @@
 import { type Database, eq, sortBy, take } from '@marwinto/object-store';
 import type { CatalogView, QuickCustomer, QuickProduct } from '@marwinto/shared/bridge';
-import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
+import { DEFAULT_CUSTOMER, isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
 import { resolveProductMeasureUnit } from '@marwinto/shared/units';
 import { Customer } from '../database/index.ts';
 import { queryCustomerAssetBalancesByCustomerIds, resolveStoredProductIdentity } from '../reads/index.ts';
 import {
   fetchProductsByOrderedBusinessIds,
+  type PartnerRecord,
   type ProductSearchFilters,
   type ProductSearchOptions,
   ProductSearchService,
@@ -98,13 +99,28 @@ function searchShopCustomers(
     sortMode: resolvePartnerListSortMode(database, tenantId).sortMode,
     pinDefaultCustomer: true,
   });
-  const ids = rows.map(({ id }) => id);
+  const customers = keyword ? rows : withWalkIn(database, tenantId, rows).slice(0, limit);
+  const ids = customers.map(({ id }) => id);
   const assets = queryCustomerAssetBalancesByCustomerIds(database, tenantId, shopId, ids, 'stored_value');
-  return rows.map((customer) => ({
+  return customers.map((customer) => ({
     ...toCustomer(customer),
     isDefaultWalkIn: isDefaultCustomerByRecord(customer) || customer.name === FORMER_WALK_IN_NAME,
     storedValueBalance: assets.get(customer.id)?.stored_value ?? 0,
   }));
+}
+
+/** Nothing can be sold to nobody: the walk-in customer leads the list also while it isn't sorted by debts. */
+function withWalkIn(
+  database: Database,
+  tenantId: string,
+  customers: readonly PartnerRecord[],
+): readonly PartnerRecord[] {
+  if (customers.some(isDefaultCustomerByRecord)) return customers;
+  const walkIn = database
+    .collection(Customer)
+    .query(eq('tenant_id', tenantId), eq('is_deleted', false), eq('phone', DEFAULT_CUSTOMER.PHONE), take(1))
+    .rows();
+  return [...walkIn, ...customers];
 }
 
 function searchCustomers(

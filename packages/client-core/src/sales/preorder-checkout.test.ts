@@ -50,7 +50,7 @@ describe('a preorder becomes a sale', () => {
       items: [{ skuBusinessId: shirt.skuBusinessId, quantity: 2, unitPrice: 20 }],
     });
     counter.catalogue.isOffline = true;
-    await expect(prepare()).rejects.toThrow('当前处于离线模式');
+    await expect(prepare()).rejects.toThrow(/^当前处于离线模式.*\n预订单须联网才能成交/);
   });
 
   it('by the server, under one key', async () => {

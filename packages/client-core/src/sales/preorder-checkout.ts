@@ -8,7 +8,13 @@ import {
   type SyncChangeSet,
 } from '@marwinto/shared/sync';
 import { assertSalesOrderForPersistence } from '@marwinto/shared/validation';
-import { assertCanWriteSyncTable, type OfflineWritePolicy, ValidationError } from '../database/index.ts';
+import {
+  assertCanWriteSyncTable,
+  OFFLINE_WRITE_DENIED_MESSAGE,
+  OfflineWriteBlockedError,
+  type OfflineWritePolicy,
+  ValidationError,
+} from '../database/index.ts';
 // Not through the folder, which brings all that talks to the server.
 import {
   type AcceptedPreorderSale,
@@ -25,6 +31,10 @@ import { assertDocumentSubmitValid, validateSalesSubmitParams } from './submit-c
 /** The server makes the sale, so until then it has no number. */
 const ORIGIN_REF = 'PREORDER-CHECKOUT';
 
+/** The general sentence allows sales, and to the cashier this is one. */
+const OFFLINE_MESSAGE = `${OFFLINE_WRITE_DENIED_MESSAGE}
+预订单须联网才能成交；急需提货可先清空本单，按普通销售开单，联网后再取消这张预订单。`;
+
 type OfflineWrites = Pick<OfflineWritePolicy, 'assertOfflineWriteAllowed'>;
 
 /** Works out what the server is told to make a sale of a preorder. Nothing is written. */
@@ -35,7 +45,9 @@ export async function preparePreorderCheckoutInput(
   { offlineWrites }: { readonly offlineWrites: OfflineWrites },
   preorderId: string,
 ): Promise<PreorderCheckoutInput> {
-  await offlineWrites.assertOfflineWriteAllowed('sales.preorder.checkout');
+  await offlineWrites.assertOfflineWriteAllowed('sales.preorder.checkout').catch((error: unknown) => {
+    throw error instanceof OfflineWriteBlockedError ? new OfflineWriteBlockedError(OFFLINE_MESSAGE) : error;
+  });
   assertMaySell(scope.permissions);
   const { params, flatItems } = await resolveCashSalePayload(database, scope, input, '');
   if (flatItems.some((item) => item.isUnregisteredMultiSpec)) {

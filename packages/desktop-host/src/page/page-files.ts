@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Events, Session } from '../browser/protocol.ts';
 
 /** The page's own address. The name can never be resolved, so nothing but this program can answer it. */
@@ -27,14 +28,19 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
+/** A browser that waits for a document may hold back our commands, those too for which the page waits. */
+const PATIENCE_MS = 3000;
+
 /**
  * Answers every request of the window: the page's own files from its folder, pictures from https addresses by
- * the network, nothing else.
+ * the network, nothing else. What is asked for before the page is `ready` waits for it, or is given up.
  */
-export async function servePage(session: Session, page: Page): Promise<void> {
-  session.on('Fetch.requestPaused', (request) => {
+export async function servePage(session: Session, page: Page, ready: Promise<true>): Promise<void> {
+  session.on('Fetch.requestPaused', async (request) => {
+    const isReady = await Promise.race([ready, sleep(PATIENCE_MS, false, { ref: false })]);
     // A request that was given up meanwhile, by a reload for instance, can't be answered any more.
-    answer(session, page, request).catch(() => undefined);
+    const answered = isReady ? answer(session, page, request) : leaveDocument(session, request.requestId);
+    answered.catch(() => undefined);
   });
   await session.send('Fetch.enable', {});
 }
@@ -54,11 +60,15 @@ async function answer(
     return;
   }
   if (resourceType === 'Document') {
-    // "No content" leaves the page where it is; a refusal would put the browser's error page in its place.
-    await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
+    await leaveDocument(session, requestId);
     return;
   }
   await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+}
+
+/** "No content" leaves the page where it is; a refusal would put the browser's error page in its place. */
+async function leaveDocument(session: Session, requestId: string): Promise<void> {
+  await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
 }
 
 async function readPageFile({ folder, contentPolicy }: Page, pathname: string) {

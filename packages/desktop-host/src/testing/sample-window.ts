@@ -33,6 +33,11 @@ export function sampleSettings(dataDirectory = mkdtempSync(join(tmpdir(), 'windo
     title: '样品 <1>',
     place: { x: 20, y: 10, width: 700, height: 500, maximized: false },
     background: { light: '#ffffff', dark: '#000000' },
+    page: {
+      folder: join(dataDirectory, 'page'),
+      document: 'index.html',
+      contentPolicy: "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data: https:",
+    },
   };
 }
 
@@ -44,11 +49,7 @@ export async function openSample(settings = sampleSettings()): Promise<SampleWin
     writeFileSync(join(settings.dataDirectory, name), text);
   }
   const ready = new Promise((resolve) => host.handle('ready', resolve));
-  await host.load({
-    folder: join(settings.dataDirectory, 'page'),
-    document: 'index.html',
-    contentPolicy: "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data: https:",
-  });
+  await host.load();
   await ready;
   return {
     host,

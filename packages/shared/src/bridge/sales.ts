@@ -138,9 +138,19 @@ export interface CashExchangeQuote {
   readonly cash: number;
 }
 
+/** What goods are worth that come back. The customer gets in cash what he has paid for them, the rest settles his debt. */
+export interface ReturnQuote {
+  readonly quantity: number;
+  readonly amount?: number;
+  /** Negative: the shop pays out. */
+  readonly cash?: number | undefined;
+  readonly paymentMethod?: string | undefined;
+}
+
 /** One past sale, looked up to void it, to take goods back or to collect what is open. */
 export interface OriginalSale {
   readonly billNo: string;
+  readonly customerName?: string;
   /** Present only once it has been voided. */
   readonly cancelled?: true;
   readonly lines: readonly OriginalSaleLine[];
@@ -150,7 +160,7 @@ export interface OriginalSale {
   readonly voidLinkedReceipts: readonly VoidLinkedReceipt[];
   /** What can still be returned. */
   readonly returnQuantity: number;
-  readonly returnQuote?: { readonly quantity: number; readonly amount?: number };
+  readonly returnQuote?: ReturnQuote;
   readonly exchangeQuote?: CashExchangeQuote;
   /** The opening ticket as text. */
   readonly ticket?: string;

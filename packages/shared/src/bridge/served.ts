@@ -29,7 +29,7 @@ import type {
   StockOperations,
 } from './operations.ts';
 import type { ReportActions, ReportOperations } from './reports.ts';
-import type { SessionSnapshot } from './session.ts';
+import type { FirstSyncProgress, SessionSnapshot } from './session.ts';
 
 /**
  * What the worker answers. A family that arrives is named here: the worker's dispatch then doesn't compile until
@@ -69,6 +69,7 @@ export interface AccountBridge
 /** What the shell tells the page of its own accord, and what comes with it. */
 export interface AccountEvents {
   'connectivity-updated': boolean;
+  'first-sync': FirstSyncProgress;
   /** A synchronisation in the background has succeeded. */
   'remote-updated': undefined;
   /** Null: nobody is signed in any more. */

@@ -4,6 +4,14 @@ export interface SessionShop {
   readonly isDefault: boolean;
 }
 
+/** How far the shop's data are on their way to this computer. */
+export interface FirstSyncProgress {
+  /** That are here, those of interrupted attempts among them. */
+  readonly records: number;
+  /** The table that is being fetched; null once all of them are here and are being prepared. */
+  readonly table: string | null;
+}
+
 /** The signed-in account, as the page knows it. */
 export interface SessionSnapshot {
   readonly userId: string;

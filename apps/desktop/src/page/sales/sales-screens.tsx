@@ -3,8 +3,8 @@ import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { useCallback, useEffect, useState } from 'react';
 import { account } from '../account.ts';
 import { type Screen, useWorkspaceNavigation, type ViewScreenProps } from '../shell/workspaces/screen.ts';
-import type { WriteDraft } from '../state/index.ts';
-import { type KeptBill, SalesWorkspace, type SalesWorkspaceProps } from './counter/index.ts';
+import type { KeptText } from '../state/index.ts';
+import { type KeptForms, SalesWorkspace, type SalesWorkspaceProps } from './counter/index.ts';
 
 interface SalesScreenProps
   extends ViewScreenProps,
@@ -17,14 +17,14 @@ function SalesScreen({ id, initialSubTab, onCopySale, ...props }: SalesScreenPro
   const { catalog, update, settings, acknowledgedRetail, copyRequest } = props;
   const { permissions, canOpen, createProduct, setDirty } = useWorkspaceNavigation();
   const scanner = useScanner(settings);
-  const keptBill = useKeptBill(props.session.shopId, id);
+  const kept = useKeptForms(props.session.shopId, id);
   const canCreateProducts =
     matchesPermission(permissions, 'goods.product.create') && canOpen('product-create');
   const noteDirty = useCallback((isDirty: boolean) => setDirty(id, isDirty), [id, setDirty]);
-  if (!keptBill) return null;
+  if (!kept) return null;
   return (
     <SalesWorkspace
-      keptBill={keptBill}
+      kept={kept}
       catalog={catalog}
       update={update}
       initialSubTab={initialSubTab}
@@ -63,18 +63,23 @@ function AfterSales(props: ViewScreenProps) {
   );
 }
 
-/** Undefined until it is read. */
-function useKeptBill(shopId: string, id: string): KeptBill | undefined {
-  const [kept, setKept] = useState<KeptBill>();
+/** Undefined until they are read. */
+function useKeptForms(shopId: string, id: string): KeptForms | undefined {
+  const [kept, setKept] = useState<KeptForms>();
   useEffect(() => {
-    const write: WriteDraft = (text, isContinued) => account.keepDraft(shopId, id, text, isContinued);
-    account.readDraft(shopId, id).then(
-      (text) => setKept({ text, write }),
-      // The counter is there without it.
-      () => setKept({ text: '', write }),
+    void Promise.all([readKept(shopId, id), readKept(shopId, `${id}.exchange`)]).then(
+      ([checkout, exchange]) => setKept({ checkout, exchange }),
     );
   }, [shopId, id]);
   return kept;
+}
+
+async function readKept(shopId: string, form: string): Promise<KeptText> {
+  return {
+    // The counter is there without it.
+    text: await account.readDraft(shopId, form).catch(() => ''),
+    write: (text, isContinued) => account.keepDraft(shopId, form, text, isContinued),
+  };
 }
 
 /** How the scanner of this computer is set up; read again whenever the shell has new settings. */

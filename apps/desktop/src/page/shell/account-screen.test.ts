@@ -10,6 +10,12 @@ it('asks for a code with Enter, moves on to it, and says why a login fails', asy
   await page.keyboard.type('13800138000');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: '60 秒后重发' }).waitFor();
+  // The computer has just learned the right time.
+  await page.evaluate(() => {
+    const now = Date.now;
+    Date.now = () => now() - 3_600_000;
+  });
+  await page.getByRole('button', { name: '57 秒后重发', exact: true }).waitFor();
   await page.keyboard.type('1234');
   await page.keyboard.press('Enter');
   await page.getByRole('alert').getByText('验证码错误，请重新输入').waitFor();

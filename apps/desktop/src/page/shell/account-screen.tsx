@@ -28,6 +28,7 @@ function Account() {
   const confirm = use(ConfirmationContext);
   /** Undefined until the application has answered. */
   const [session, setSession] = useState<SessionSnapshot | null>();
+  const [isLeaving, setIsLeaving] = useState(false);
 
   useEffect(() => {
     const stop = onAccountEvent('session-changed', setSession);
@@ -39,10 +40,17 @@ function Account() {
     return stop;
   }, []);
 
+  /** The last bills go out first, which may take a while. */
   async function logout(): Promise<void> {
-    if (await mayLeave(confirm)) {
-      await account.logout();
-      setSession(null);
+    if (isLeaving) return;
+    setIsLeaving(true);
+    try {
+      if (await mayLeave(confirm)) {
+        await account.logout();
+        setSession(null);
+      }
+    } finally {
+      setIsLeaving(false);
     }
   }
 
@@ -62,7 +70,14 @@ function Account() {
       </LoginLayout>
     );
   }
-  return <AppShell session={session} onSessionUpdated={setSession} onLogout={() => void logout()} />;
+  return (
+    <AppShell
+      session={session}
+      isLeaving={isLeaving}
+      onSessionUpdated={setSession}
+      onLogout={() => void logout()}
+    />
+  );
 }
 
 /** Nothing for the moment that an answer takes; the first start of all takes longer. */
@@ -86,6 +101,9 @@ async function mayLeave(confirm: React.ContextType<typeof ConfirmationContext>):
     await account.assertNoPendingChanges();
     return true;
   } catch {
+    // It may have ended by itself meanwhile; and before the first password is set nobody has written anything.
+    const session = await account.currentSession();
+    if (!session || session.needsPasswordSetup) return true;
     const isConfirmed = await confirm?.({
       title: '退出登录？',
       description: '还有单据未上传，只有本人在本机重新登录该门店后才会补传，仍要继续吗？',

@@ -68,6 +68,18 @@ function opened(different: Answers): Scenes[string] {
   return { frame: 'window', render: () => <AccountScreen />, answers: { ...answers, ...different } };
 }
 
+/** The server refuses the login when the last bills are to go out. */
+function refusedOnLeaving(): Answers {
+  let session: SessionSnapshot | null = SESSION;
+  return {
+    currentSession: async () => session,
+    assertNoPendingChanges: () => {
+      session = null;
+      return Promise.reject(new Error('请先完成登录'));
+    },
+  };
+}
+
 const PENDING_TRADE = { operationId: 'o1', table: 'sales_orders', billNo: 'SO-1', confirmed: false };
 
 export const scenes: Scenes = {
@@ -104,6 +116,7 @@ export const scenes: Scenes = {
   读取失败: opened({
     catalog: () => Promise.reject(new Error('目录数据库迁移失败，原库及待传单已保留。请导出诊断交给客服。')),
   }),
+  退出时登录失效: opened(refusedOnLeaving()),
   设置密码: opened({ currentSession: async () => ({ ...SESSION, needsPasswordSetup: true }) }),
   无开单权限: opened({ currentSession: async () => ({ ...SESSION, canReadCatalog: false }) }),
 };

@@ -1,4 +1,4 @@
-import type { SessionSnapshot } from '@marwinto/shared/bridge';
+import type { FirstSyncProgress, SessionSnapshot } from '@marwinto/shared/bridge';
 import { expect, it } from 'vitest';
 import { openScenes } from '../testing/open-scenes.ts';
 
@@ -32,6 +32,23 @@ it('says what it waits for in a shop that this computer has no data of', async (
   await page.getByText('正在准备四季青一店的数据').waitFor();
 });
 
+it('says how far the first synchronisation is, and tries again by itself when it fails', async () => {
+  const page = await screens.show('首次同步', {
+    catalog: () => Promise.reject(new Error('目录进程已退出')),
+  });
+  const failure = page.getByText('目录进程已退出');
+  await failure.waitFor();
+  await screens.emit('first-sync', {
+    records: 352_000,
+    table: 'stock_movements',
+  } satisfies FirstSyncProgress);
+  await page.getByText('已取到 352,000 条，正在取库存流水').waitFor();
+  expect(await failure.count()).toBe(0);
+  await expect.poll(async () => (await screens.calls('catalog')).length, { timeout: 10_000 }).toBe(2);
+  await page.getByText('已取到 352,000 条，稍后接着取').waitFor();
+  await failure.waitFor();
+});
+
 it('asks before bills stay behind on this computer', async () => {
   const page = await screens.show('首页', {
     assertNoPendingChanges: () => Promise.reject(new Error('还有 3 笔单据未上传')),
@@ -41,6 +58,23 @@ it('asks before bills stay behind on this computer', async () => {
   expect(await screens.calls('logout')).toEqual([]);
   await page.getByRole('button', { name: '退出登录' }).click();
   await page.getByRole('button', { name: '仍要退出' }).click();
+  await page.getByRole('form', { name: '登录' }).waitFor();
+});
+
+it('signs out once, however often it is asked to while the last bills go out', async () => {
+  const upload = Promise.withResolvers<{ readonly ok: true }>();
+  const page = await screens.show('首页', { assertNoPendingChanges: () => upload.promise });
+  const button = page.getByRole('button', { name: '退出登录' });
+  await button.click();
+  await button.dispatchEvent('click');
+  upload.resolve({ ok: true });
+  await page.getByRole('form', { name: '登录' }).waitFor();
+  expect(await screens.calls('assertNoPendingChanges')).toHaveLength(1);
+});
+
+it('asks nothing about bills when the session has ended by itself meanwhile', async () => {
+  const page = await screens.show('退出时登录失效');
+  await page.getByRole('button', { name: '退出登录' }).click();
   await page.getByRole('form', { name: '登录' }).waitFor();
 });
 

@@ -3,19 +3,12 @@ import { readLoadableValue } from '@marwinto/shared/tenant';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { account, onAccountEvent } from '../account.ts';
-import {
-  Banner,
-  Button,
-  ConfirmationProvider,
-  EmptyState,
-  Progress,
-  WindowFrame,
-  Workspace as WorkspacePlaces,
-} from '../controls/index.ts';
+import { Banner, Button, ConfirmationProvider, WindowFrame } from '../controls/index.ts';
 import { application } from '../desktop.ts';
 import { useDelayed } from '../state/index.ts';
 import styles from './app-shell.module.css';
 import { RetailPendingBanner, SyncNoticesBanner } from './banners/index.ts';
+import { FirstSync, useFirstSync } from './first-sync.tsx';
 import { Sidebar, TopBar } from './navigation.tsx';
 import { ShortcutsHelp } from './shortcuts-help.tsx';
 import { focusSearch, useGlobalKeys } from './use-global-keys.ts';
@@ -43,6 +36,8 @@ import {
 
 export interface AppShellProps {
   readonly session: SessionSnapshot;
+  /** The user has asked to sign out. */
+  readonly isLeaving: boolean;
   readonly onSessionUpdated: (session: SessionSnapshot) => void;
   readonly onLogout: () => void;
 }
@@ -61,7 +56,7 @@ export function AppShell(props: AppShellProps) {
 const MIGRATION_FAILURE = '目录数据库迁移失败';
 const LONG_WAIT_MS = 1500;
 
-function AppShellSession({ session, onSessionUpdated, onLogout }: AppShellProps) {
+function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: AppShellProps) {
   const [current, setCurrent] = useState<WorkspaceId>(DEFAULT_WORKSPACE);
   const [visited, setVisited] = useState<readonly WorkspaceId[]>([DEFAULT_WORKSPACE]);
   const [isBusy, setIsBusy] = useState(false);
@@ -193,11 +188,18 @@ function AppShellSession({ session, onSessionUpdated, onLogout }: AppShellProps)
 
   const view = views[current];
   const till = view ?? views[DEFAULT_WORKSPACE];
-  const error = errors[current] ?? '';
+  const failure = errors[current] ?? '';
   // A shop that was switched to may be new to this computer as well. Only the wait tells.
-  const isWaiting = !till && !error;
+  const isWaiting = !till && !failure;
   const isWaitingLong = useDelayed(isWaiting, LONG_WAIT_MS);
-  const isFirstSync = isWaitingLong || (session.pending && isWaiting);
+  const firstSync = useFirstSync(
+    !till && failure !== '' && !failure.startsWith(MIGRATION_FAILURE),
+    useCallback(() => refresh(current), [refresh, current]),
+  );
+  const isFirstSync =
+    isWaitingLong || (session.pending && isWaiting) || (!till && firstSync.progress !== undefined);
+  // It goes on meanwhile.
+  const error = isFirstSync && firstSync.isRunning ? '' : failure;
   const title = isFirstSync ? '首次同步' : findWorkspace(current).label;
 
   const screenProps = (id: WorkspaceId): ScreenProps => ({
@@ -227,7 +229,7 @@ function AppShellSession({ session, onSessionUpdated, onLogout }: AppShellProps)
           title={title}
           session={session}
           pending={till ? countPending(till) : null}
-          busy={isBusy}
+          busy={isBusy || isLeaving}
           onLogout={onLogout}
         />
         <div className={styles.banners}>
@@ -275,7 +277,7 @@ function AppShellSession({ session, onSessionUpdated, onLogout }: AppShellProps)
             </Banner>
           )}
         </div>
-        {isFirstSync && <FirstSync shop={session.shop ?? '门店'} />}
+        {isFirstSync && <FirstSync shop={session.shop ?? '门店'} {...firstSync} />}
         {visited.map((id) => (
           <div key={id} className={styles.view} hidden={id !== current}>
             <ScreenOf id={id} view={views[id]} requestKey={requestKey(id)} screenProps={screenProps(id)} />
@@ -306,21 +308,6 @@ function ScreenOf({ id, view, requestKey, screenProps }: ScreenOfProps) {
   if (!screen) return null;
   if (!screen.needsView) return <screen.Component key={requestKey} {...screenProps} />;
   return view ? <screen.Component key={requestKey} {...screenProps} catalog={view} /> : null;
-}
-
-function FirstSync({ shop }: { readonly shop: string }) {
-  return (
-    <WorkspacePlaces aside="none">
-      <EmptyState
-        title={`正在准备${shop}的数据`}
-        description="商品、客户和单据取到这台电脑后，断网也能开单。"
-        size="l"
-        ridges
-      >
-        <Progress label="首次同步" />
-      </EmptyState>
-    </WorkspacePlaces>
-  );
 }
 
 /** After a synchronisation in the background: only what is shown, once at a time, and never under the user's hands. */

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** The seconds left, and a function that starts them anew. */
+/** The seconds left, and a function that starts them anew. The computer's clock may be set meanwhile. */
 export function useCountdown(): readonly [secondsLeft: number, start: (seconds: number) => void] {
   const [end, setEnd] = useState(0);
   const [now, setNow] = useState(0);
@@ -9,12 +9,12 @@ export function useCountdown(): readonly [secondsLeft: number, start: (seconds: 
 
   useEffect(() => {
     if (!isRunning) return;
-    const timer = setInterval(() => setNow(Date.now()), 1000);
+    const timer = setInterval(() => setNow(performance.now()), 1000);
     return () => clearInterval(timer);
   }, [isRunning]);
 
   const start = (seconds: number): void => {
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     setNow(startedAt);
     setEnd(startedAt + seconds * 1000);
   };

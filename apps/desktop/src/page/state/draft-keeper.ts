@@ -11,6 +11,19 @@ export interface KeptForm<Draft extends KeptDraft> {
   subscribe(listener: () => void): () => void;
 }
 
+/** A form that goes on where the program was ended over it. */
+export interface ResumableForm<Draft extends KeptDraft> extends KeptForm<Draft> {
+  /** Ends when the draft is where a crash leaves it: nothing is booked that the cashier couldn't find again. */
+  writeDown: () => Promise<void>;
+  resume(draft: Draft): void;
+}
+
+/** What was written down of a form, and where the rest goes. */
+export interface KeptText {
+  readonly text: string;
+  readonly write: WriteDraft;
+}
+
 /** Puts a text in the place of all that is written, or behind it. An empty one removes everything. */
 export type WriteDraft = (text: string, isContinued: boolean) => Promise<void>;
 
@@ -83,7 +96,7 @@ export class DraftKeeper<Draft extends KeptDraft> {
   private writeChanges({ lines, ...others }: Draft): void {
     const { written } = this;
     const rest = JSON.stringify(others);
-    if (written?.lines === lines && written.rest === rest) return;
+    if (written?.rest === rest && isSame(written.lines, lines)) return;
     const before = written && written.entry < LAST_ENTRY ? written : undefined;
     const places = new Map(before?.lines.map((line, place) => [line, place]));
     const entry = before ? before.entry + 1 : 0;
@@ -104,6 +117,12 @@ export class DraftKeeper<Draft extends KeptDraft> {
       this.written = undefined;
     });
   }
+}
+
+function isSame(before: readonly object[], now: readonly object[]): boolean {
+  return (
+    before === now || (before.length === now.length && before.every((line, place) => line === now[place]))
+  );
 }
 
 /** What the form held last, as far as it was written down whole and by this version of the program. */

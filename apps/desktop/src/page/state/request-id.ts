@@ -6,6 +6,11 @@ export class FormRequestId {
     return this.id;
   }
 
+  /** Goes on with a form that was submitted under this id, or would have been. */
+  resume(id: string): void {
+    this.id = id;
+  }
+
   rotate(): string {
     this.id = createRequestId();
     return this.id;

@@ -27,7 +27,6 @@ const FIRST_QUANTITIES: readonly (readonly number[])[] = [
 const fixed = (value: number) => value.toFixed(2);
 
 interface LineProps {
-  readonly number: number;
   readonly name: string;
   readonly facts?: string;
   readonly quantity: number;
@@ -36,10 +35,9 @@ interface LineProps {
 }
 
 /** A line whose figures come from elsewhere. */
-export function PrintedLine({ number, name, facts, quantity, unit = '件', price }: LineProps) {
+export function PrintedLine({ name, facts, quantity, unit = '件', price }: LineProps) {
   return (
     <BillLine
-      number={number}
       name={name}
       facts={facts && <span>{facts}</span>}
       onToggle={() => undefined}
@@ -55,12 +53,11 @@ export function PrintedLine({ number, name, facts, quantity, unit = '件', price
   );
 }
 
-export function EditedLine({ number, name, facts, unit, ...first }: LineProps) {
+export function EditedLine({ name, facts, unit, ...first }: LineProps) {
   const [quantity, setQuantity] = useState(first.quantity);
   const [price, setPrice] = useState(first.price);
   return (
     <BillLine
-      number={number}
       name={name}
       facts={
         <>
@@ -93,7 +90,7 @@ export function EditedLine({ number, name, facts, unit, ...first }: LineProps) {
   );
 }
 
-export function MatrixLine({ number }: { readonly number: number }) {
+export function MatrixLine() {
   const [quantities, setQuantities] = useState(FIRST_QUANTITIES);
   const [chosen, setChosen] = useState('藏青');
   const row = COLOURS.indexOf(chosen);
@@ -104,7 +101,6 @@ export function MatrixLine({ number }: { readonly number: number }) {
   const figure = (quantity: number) => ({ text: quantity > 0 ? String(quantity) : '·' });
   return (
     <BillLine
-      number={number}
       name="M307 加绒连帽卫衣"
       facts={
         <Button variant="ghost" size="xs" aria-haspopup="dialog">

@@ -4,9 +4,10 @@ import type {
   CatalogAction,
   CatalogActionKind,
   CatalogView,
+  FirstSyncProgress,
 } from '@marwinto/shared/bridge';
 import type { SyncTransport } from '../../worker/messages.ts';
-import { ACTION_EFFECTS, type CatalogReader, untilAborted } from '../catalog-host/index.ts';
+import { ACTION_EFFECTS, type CatalogReader, untilAborted, WorkerEndedError } from '../catalog-host/index.ts';
 import type { CatalogRuns, RunPurpose } from '../catalog-scope/index.ts';
 import type { DesktopSession } from '../session/index.ts';
 
@@ -19,6 +20,8 @@ const ONLINE_ONLY: ReadonlySet<CatalogActionKind> = new Set([
   'voidReceipt',
 ]);
 
+const WORKER_ENDED = '程序刚才中断，现已恢复。请先核对这一步是否已经完成，再继续操作';
+
 interface RunOptions {
   /** After so long the server's requests of the run fail, and it goes on without them. */
   readonly serverLimitMs?: number;
@@ -30,6 +33,9 @@ export interface CatalogClientParts {
   readonly readCatalog: (...request: Parameters<CatalogReader>) => Promise<unknown>;
   /** The application's data directory. */
   readonly directory: string;
+  /** A write was cut off, and what the server has booked of it may not be here. */
+  readonly onCutOff?: () => void;
+  readonly onFirstSyncProgress?: (progress: FirstSyncProgress) => void;
 }
 
 /** Sends the worker's actions, each with its fields and its answer, in the name of the signed-in user. */
@@ -59,7 +65,8 @@ export class CatalogClient {
     fields: ActionFields<Kind> | (() => ActionFields<Kind>),
     options?: RunOptions,
   ): Promise<ActionAnswer<Kind>> {
-    const purpose = ACTION_EFFECTS[kind] === 'read' ? 'read' : 'write';
+    // The next customer's first scan waits for "next", which writes nothing that leaves this device.
+    const purpose = kind === 'next' || ACTION_EFFECTS[kind] === 'read' ? 'read' : 'write';
     const answer = await this.request(purpose, '', { kind, fields }, options);
     if (kind === 'sync' || kind === 'upload') this.parts.session.gate.clearPending();
     return answer as ActionAnswer<Kind>;
@@ -77,7 +84,7 @@ export class CatalogClient {
     action: { readonly kind: CatalogActionKind; readonly fields: unknown } | undefined,
     { serverLimitMs }: RunOptions = {},
   ): Promise<unknown> {
-    const { runs, readCatalog, directory, session } = this.parts;
+    const { runs, readCatalog, directory, session, onFirstSyncProgress: tellProgress } = this.parts;
     // Nobody waits any more for what another user wanted to see.
     const { controller, cleanup } = session.guard.createLinkedAbortController();
     const signal = purpose === 'read' ? controller.signal : undefined;
@@ -90,7 +97,7 @@ export class CatalogClient {
             directory,
             scope,
             keyword,
-            timer ? endedBy(limit.signal, sync) : sync,
+            { ...(timer ? endedBy(limit.signal, sync) : sync), ...(tellProgress && { tellProgress }) },
             signal,
             action && toMessage(action.kind, action.fields),
           ),
@@ -102,7 +109,9 @@ export class CatalogClient {
       if (error instanceof Error && 'migrationDiagnostic' in error && error.migrationDiagnostic) {
         this.diagnostic = error.migrationDiagnostic;
       }
-      throw error;
+      if (!(error instanceof WorkerEndedError)) throw error;
+      if (purpose === 'write') this.parts.onCutOff?.();
+      throw new Error(WORKER_ENDED, { cause: error });
     } finally {
       clearTimeout(timer);
       cleanup();

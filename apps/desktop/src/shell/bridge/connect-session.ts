@@ -101,7 +101,14 @@ async function openAccount(
     // Its first run then needn't wait for the server's word.
     runs.checkInBackground();
   }
-  const catalog = new CatalogClient({ session, runs, readCatalog, directory });
+  const catalog = new CatalogClient({
+    session,
+    runs,
+    readCatalog,
+    directory,
+    onCutOff: () => schedule.scheduleRemoteSync(),
+    onFirstSyncProgress: (progress) => tell('first-sync', progress),
+  });
   const schedule = new SyncSchedule({
     serverAddress,
     deviceId,

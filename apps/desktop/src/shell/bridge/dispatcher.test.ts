@@ -1,7 +1,7 @@
 import type { CatalogAction, SessionSnapshot } from '@marwinto/shared/bridge';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { z } from 'zod';
-import type { CatalogReader } from '../catalog-host/index.ts';
+import { type CatalogReader, WorkerEndedError } from '../catalog-host/index.ts';
 import { CatalogRuns } from '../catalog-scope/index.ts';
 import { loginData, OTHER_SHOP, offline, openSession } from '../session/testing/signed-in.ts';
 import { createAccountBridge } from './account.ts';
@@ -25,8 +25,12 @@ function openBridge(answer: (action: CatalogAction | undefined) => unknown = (ac
       return answer(action);
     },
   );
-  const catalog = new CatalogClient({ session, runs, readCatalog, directory: '/nowhere' });
   const scheduleSync = vi.fn();
+  const catalog = new CatalogClient({
+    ...{ session, runs, readCatalog },
+    directory: '/nowhere',
+    onCutOff: scheduleSync,
+  });
   const onSessionChange = vi.fn();
   const saveFile = vi.fn(async () => true);
   const openDrawer = vi.fn();
@@ -54,6 +58,15 @@ function openBridge(answer: (action: CatalogAction | undefined) => unknown = (ac
 }
 
 describe('a request of the page', () => {
+  it.each([
+    ['voidSale', 1],
+    ['lookup', 0],
+  ])('%s that was cut off says what to do, and is followed by %i synchronisations', async (name, count) => {
+    const { ask, scheduleSync } = openBridge(() => Promise.reject(new WorkerEndedError(true)));
+    await expect(ask(name, 'XS1')).rejects.toThrow('请先核对这一步是否已经完成');
+    expect(scheduleSync).toHaveBeenCalledTimes(count);
+  });
+
   it.each([
     ['voidSale', [' XS1 '], { kind: 'void', billNo: 'XS1' }],
     ['returnSale', ['XS1', null, null], { kind: 'return', billNo: 'XS1' }],

@@ -98,3 +98,26 @@ export const ACTION_EFFECTS: Readonly<Record<CatalogActionKind, ActionEffect>> =
   listOperationLogs: 'read',
   readOrderPrefill: 'read',
 };
+
+/** Forms with a request id are booked once, however often they are sent. The first four do no harm twice. */
+const REPEATABLE_WRITES: ReadonlySet<CatalogActionKind> = new Set([
+  'upload',
+  'recoverRetailPending',
+  'preparePreorderCheckout',
+  'next',
+  'submit',
+  'adjustCustomerPoints',
+  'createSalesExchange',
+  'createPurchaseOrder',
+  'createPurchaseReturn',
+  'createInventoryCheck',
+  'createInventoryTransfer',
+  'createReceipt',
+  'createPayment',
+  'createExpense',
+]);
+
+/** Whether an action may be sent again when nobody knows how far it has come. Without a kind it is a view. */
+export function isRepeatable(kind: CatalogActionKind | undefined): boolean {
+  return kind === undefined || ACTION_EFFECTS[kind] === 'read' || REPEATABLE_WRITES.has(kind);
+}

@@ -12,6 +12,8 @@ interface FakeWorker {
   readonly kill: () => void;
   post(message: object): void;
   exit(): void;
+  /** It is dead, and its exit is still to be noticed. */
+  isDead: boolean;
 }
 
 const scope = { online: true, tenantId: 't', userId: 'u', shopId: 's', permissions: ['*'] };
@@ -35,15 +37,20 @@ function startFake(_program: string, _args: readonly string[], folder: string) {
   const received: Record<string, unknown>[] = [];
   const listeners = { message: (_: unknown): void => undefined, exit: (_: number | null): void => undefined };
   const kill = vi.fn();
-  workers.push({
+  const worker: FakeWorker = {
     folder,
     received,
     kill,
     post: (message) => listeners.message(message),
     exit: () => listeners.exit(0),
-  });
+    isDead: false,
+  };
+  workers.push(worker);
   return {
-    postMessage: (message: object) => void received.push({ ...message }),
+    postMessage(message: object) {
+      if (worker.isDead) throw new Error('worker.ts has ended');
+      received.push({ ...message });
+    },
     kill,
     onMessage(listener: (message: unknown) => void) {
       listeners.message = listener;
@@ -118,19 +125,37 @@ describe('runs', () => {
     await expect(read('submit', AbortSignal.abort())).rejects.toThrow(CANCELLED);
   });
 
-  it('fail as the worker says, or with the worker, and the next one is served again', async () => {
+  it('fail as the worker says', async () => {
     const refused = read();
     const { worker, message } = await next('run');
     worker.post({ kind: 'failed', runId: message.runId, message: '库存不足', status: 409, code: 'STOCK' });
     await expect(refused).rejects.toMatchObject({ message: '库存不足', status: 409, code: 'STOCK' });
+  });
 
-    const lost = read();
-    (await next('run', 2)).worker.exit();
-    await expect(lost).rejects.toThrow('目录进程已退出');
-    const served = read();
-    (await next('run', 3)).complete({ catalog: 'view' });
-    expect(await served).toBe('view');
-    expect(workers).toHaveLength(2);
+  it('go on with another worker when theirs ends, unless they may have written twice', async () => {
+    const reading = read('quote');
+    const selling = read('submit');
+    (await next('run')).worker.exit();
+    (await next('run', 2)).complete({ receipt: 'quote' });
+    (await next('run', 3)).worker.exit();
+    (await next('run', 4)).complete({ catalog: 'sold' });
+    expect(await Promise.all([reading, selling])).toEqual(['quote', 'sold']);
+
+    const [returning, voiding] = [read('return'), read('void')];
+    (await next('run', 5)).worker.exit();
+    await expect(returning).rejects.toThrow('目录进程已退出');
+    (await next('run', 6)).complete({ catalog: 'void' });
+    expect(await voiding).toBe('void');
+
+    // What never reached a worker was not begun either.
+    for (const dead of workers) dead.isDead = true;
+    const unsent = read('void');
+    (await next('run', 7)).complete({ catalog: 'void again' });
+    expect(await unsent).toBe('void again');
+    const hopeless = read('quote');
+    (await next('run', 8)).worker.exit();
+    (await next('run', 9)).worker.exit();
+    await expect(hopeless).rejects.toThrow('目录进程已退出');
   });
 });
 

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { startChild } from '@marwinto/desktop-host';
 import type { CatalogAction, CatalogActionKind, CatalogScope } from '@marwinto/shared/bridge';
 import type { SyncTransport } from '../../worker/messages.ts';
-import { ACTION_EFFECTS } from './action-effects.ts';
+import { ACTION_EFFECTS, isRepeatable } from './action-effects.ts';
 import {
   type CatalogIdentity,
   currentGeneration,
@@ -12,7 +12,7 @@ import {
 import { cancelled, ServerPatience, type SyncHistory, untilAborted } from './server-patience.ts';
 import { dispatchTransportMessage } from './transport.ts';
 import { Turn, WaitingRuns } from './waiting-runs.ts';
-import { WorkerProcess } from './worker-process.ts';
+import { WorkerEndedError, WorkerProcess } from './worker-process.ts';
 
 /** What still waits for the server when the window has closed gets this long, so that the last sales go out. */
 const CLOSING_LIMIT_MS = 2000;
@@ -149,7 +149,20 @@ class CatalogHost {
     return action && REPEATED_AFTER_ROTATION.has(action.kind) ? await this.runIn(folder, run, signal) : view;
   }
 
-  private async runIn(
+  /** A worker that ends under a run is replaced, and the run goes on with the next one where that can do no harm. */
+  private async runIn(folder: string, run: Run, signal: AbortSignal): Promise<unknown> {
+    try {
+      return await this.runOnce(folder, run, signal);
+    } catch (error) {
+      if (!(error instanceof WorkerEndedError) || signal.aborted) throw error;
+      if (error.mayHaveBegun && !isRepeatable(run.action?.kind)) throw error;
+      // Its exit may not have been noticed yet.
+      if (!error.mayHaveBegun) await this.shutDown();
+    }
+    return await this.runOnce(folder, run, signal);
+  }
+
+  private async runOnce(
     folder: string,
     { catalog, scope, keyword, sync, action }: Run,
     signal: AbortSignal,
@@ -177,6 +190,7 @@ class CatalogHost {
               (mayPass === 'everybody' || isOfCounter(next.action?.kind)),
           ),
         closeRoad: () => this.pageRuns.closeRoad(),
+        tellProgress: (progress) => sync.tellProgress?.(progress),
       });
     } finally {
       if (this.patience === patience) this.patience = null;

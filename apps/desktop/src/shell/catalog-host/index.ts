@@ -2,3 +2,4 @@ export { ACTION_EFFECTS } from './action-effects.ts';
 export * from './catalog-reader.ts';
 export { untilAborted } from './server-patience.ts';
 export { dispatchTransportMessage } from './transport.ts';
+export { WorkerEndedError } from './worker-process.ts';

@@ -1,11 +1,12 @@
 import type { MayPass } from '@marwinto/client-core/sync';
 import type { Child } from '@marwinto/desktop-host';
-import type { CatalogScope } from '@marwinto/shared/bridge';
+import type { CatalogScope, FirstSyncProgress } from '@marwinto/shared/bridge';
 import { bridgeFailureMessage } from '@marwinto/shared/bridge';
 import type {
   FailedRun,
   GiveWayMessage,
   GoOnRequest,
+  ProgressMessage,
   RunMessage,
   TransportFailure,
   TransportRequest,
@@ -15,6 +16,18 @@ import { isTransportRequest } from './transport.ts';
 const EXIT_LIMIT_MS = 3000;
 const KILL_LIMIT_MS = 300;
 
+/** The worker has ended, by itself or by somebody's hand, before it could answer a run. */
+export class WorkerEndedError extends Error {
+  override readonly name = 'WorkerEndedError';
+  /** Else the run never reached it. */
+  readonly mayHaveBegun: boolean;
+
+  constructor(mayHaveBegun: boolean, options?: ErrorOptions) {
+    super('目录进程已退出', options);
+    this.mayHaveBegun = mayHaveBegun;
+  }
+}
+
 /** What the shell does for a run while the worker is at it. */
 export interface RunService {
   /** Sends a request to the server. */
@@ -23,6 +36,7 @@ export interface RunService {
   readonly openRoad: (mayPass: MayPass) => void;
   /** Settles when the last of them is through. */
   readonly closeRoad: () => Promise<void>;
+  readonly tellProgress: (progress: FirstSyncProgress) => void;
 }
 
 interface ActiveRun {
@@ -54,7 +68,7 @@ export class WorkerProcess {
     this.exited = new Promise((resolve) => {
       child.onExit(() => {
         resolve();
-        for (const run of this.active) this.endRun(run).reject(new Error('目录进程已退出'));
+        for (const run of this.active) this.endRun(run).reject(new WorkerEndedError(true));
       });
     });
   }
@@ -68,7 +82,7 @@ export class WorkerProcess {
         this.child.postMessage(message);
       } catch (error) {
         this.endRun(run);
-        throw error;
+        throw new WorkerEndedError(false, { cause: error });
       }
     });
   }
@@ -115,6 +129,9 @@ export class WorkerProcess {
     }
     if (!run) return;
     switch (answer.kind) {
+      case 'progress':
+        run.service.tellProgress((message as ProgressMessage).progress);
+        break;
       case 'giveWay':
         run.service.openRoad((message as GiveWayMessage).mayPass);
         break;

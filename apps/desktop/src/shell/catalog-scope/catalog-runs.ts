@@ -19,6 +19,8 @@ import {
 } from './login-check.ts';
 
 const CHECK_WAIT_MS = 1000;
+/** At the start the check has begun long before the page asks: only a server that hangs is still awaited then. */
+const CHECK_WAIT_OF_READS_MS = 400;
 const CHECK_HOLDS_MS = 30_000;
 
 export type RunningSession = CheckedSession &
@@ -131,7 +133,8 @@ export class CatalogRuns {
     }
     if (purpose !== 'read' || !this.isConfirmed()) {
       const check = this.checkInBackground();
-      const waitMs = check.startedAt + CHECK_WAIT_MS - performance.now();
+      const limitMs = purpose === 'read' ? CHECK_WAIT_OF_READS_MS : CHECK_WAIT_MS;
+      const waitMs = check.startedAt + limitMs - performance.now();
       if (this.getReachable() !== false && waitMs > 0) {
         const unanswered = await settledWithin(check.outcome, waitMs);
         if (unanswered !== 'late') return this.scope(unanswered === null);

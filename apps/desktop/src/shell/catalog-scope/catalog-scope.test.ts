@@ -174,6 +174,18 @@ describe('a server that hangs', () => {
     expect(scopes[2]?.online).toBe(false);
   });
 
+  it('keeps a view of what is here waiting for less than half a second', async () => {
+    vi.useFakeTimers();
+    hang();
+    reachable = null;
+    const view = vi.fn(async () => undefined);
+    void runs.catalog(view, false, 'read');
+    await vi.advanceTimersByTimeAsync(399);
+    expect(view).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(view).toHaveBeenCalledOnce();
+  });
+
   it('is not asked for each key of a search', async () => {
     await scopeOfRun(false, 'read');
     await scopeOfRun(false, 'read');

@@ -19,7 +19,7 @@ function sendPrinterBytes(host: string, bytes: Uint8Array, inactivityLimitMs: nu
   return new Promise((resolve, reject) => {
     const socket = connect(RAW_PRINT_PORT, host);
     socket.setTimeout(inactivityLimitMs, () => socket.destroy(new Error('打印机连接超时')));
-    socket.on('error', reject);
+    socket.on('error', (error: NodeJS.ErrnoException) => reject(error.code ? explain(error) : error));
     socket.on('close', () => reject(new Error('打印机提前断开了连接')));
     // Many printers answer with a status. Closing before they have would cut off the end of the ticket.
     socket.resume();
@@ -29,4 +29,9 @@ function sendPrinterBytes(host: string, bytes: Uint8Array, inactivityLimitMs: nu
     });
     socket.end(bytes);
   });
+}
+
+/** The system's words tell of a network, and the cashier would look for the fault in the wrong place. */
+function explain(error: Error): Error {
+  return Object.assign(error, { userMessage: '连接不上打印机，请检查它的电源、网线和地址' });
 }

@@ -80,7 +80,8 @@ export async function sendWindowsRawBytes(
   }
   const error = formatWindowsRawPrintError(target.printerName, stderr, failure);
   log({ ...entry, ok: false, stderr: stderr || undefined, error });
-  throw new Error(error);
+  // With a number of Windows in it, a sentence counts as one for technicians and is kept from the cashier.
+  throw Object.assign(new Error(error), { userMessage: error.replace(`（${stderr || failure}）`, '') });
 }
 
 async function chooseQueue(

@@ -115,7 +115,10 @@ describe('a network printer', () => {
   });
 
   it('refuses, hangs up or hangs', async () => {
-    await expect(printSaleTicket(routes(), TICKET, preferences)).rejects.toThrow('ECONNREFUSED');
+    await expect(printSaleTicket(routes(), TICKET, preferences)).rejects.toMatchObject({
+      message: expect.stringContaining('ECONNREFUSED'),
+      userMessage: '连接不上打印机，请检查它的电源、网线和地址',
+    });
     expect(entries()).toMatchObject([{ ok: false, error: expect.stringContaining('ECONNREFUSED') }]);
     // More than the system takes without the printer.
     const long = new Uint8Array(3e7);
@@ -202,6 +205,13 @@ describe('a queue of Windows', () => {
       ['win_raw_send', false],
       ['print_ticket', false],
     ]);
+  });
+
+  it('out of paper is a matter for the cashier, its number is not', async () => {
+    const printing = printSaleTicket(program('ERR_WRITE_PRINTER:31'), TICKET, preferences);
+    await expect(printing).rejects.toMatchObject({
+      userMessage: '向打印机「XP-80C」发送数据失败，请检查打印机是否脱机或缺纸',
+    });
   });
 
   it('needs Windows and its program', async () => {

@@ -86,6 +86,17 @@ describe('the organisation', () => {
   });
 
   it.each([
+    ['a gateway has given up waiting', refused(504, 'TIMEOUT')],
+    ['the server is still at it', refused(409, 'IDEMPOTENCY_IN_PROGRESS')],
+  ])('opens the same shop again when %s', async (_case, answer) => {
+    const { host, keys } = open({ 'org.createShop': answer }, 'settings.merchant.edit');
+    for (let attempt = 0; attempt < 2; attempt++) {
+      await expect(createOrgShopInSession(host, { name: '三号店' })).rejects.toThrow('服务器说不');
+    }
+    expect(new Set(keys('org.createShop')).size).toBe(1);
+  });
+
+  it.each([
     ['cannot be read', offline],
     ['is refused', refused(401, 'AUTH_EXPIRED')],
   ])('has renamed the shop, although the profile %s', async (_case, failure) => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { canonicalJsonStringify, isNetworkUnreachableError } from '@marwinto/shared/server-api';
+import { canonicalJsonStringify, V2_ERROR_CODES } from '@marwinto/shared/server-api';
+import { isServerUnreachable } from '../http/index.ts';
 
 interface OpenSubmission {
   readonly content: string;
@@ -27,7 +28,7 @@ export class SubmissionKeys {
       this.open.delete(command);
       return result;
     } catch (error) {
-      if (!isNetworkUnreachableError(error)) this.open.delete(command);
+      if (!isUnanswered(error)) this.open.delete(command);
       throw error;
     }
   }
@@ -35,4 +36,9 @@ export class SubmissionKeys {
   clear(): void {
     this.open.clear();
   }
+}
+
+/** Also while the server is still at work on the try before. */
+function isUnanswered(error: unknown): boolean {
+  return isServerUnreachable(error) || Object(error).code === V2_ERROR_CODES.IDEMPOTENCY_IN_PROGRESS;
 }

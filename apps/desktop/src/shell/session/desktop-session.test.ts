@@ -45,6 +45,18 @@ describe('a stored login', () => {
   );
 });
 
+it('is not written again as long as it stays the same', () => {
+  const stored = { ...loginData, catalogVerified: true };
+  const write = vi.fn(() => {
+    throw new Error('ENOSPC');
+  });
+  const storage = { read: () => JSON.stringify(stored), write, clear: () => undefined };
+  const { session } = openSession({}, { storage });
+  session.updateUser({ ...loginData.user }, true);
+  expect(write).not.toHaveBeenCalled();
+  expect(() => session.remember(false)).toThrow('ENOSPC');
+});
+
 describe('signing in', () => {
   it('keeps what the server gave', async () => {
     const { session, sent, readStored } = openSession(
@@ -235,4 +247,22 @@ it('sends commands through the plain sender when there is no other', async () =>
   });
   request.mockRejectedValueOnce(new TypeError('fetch failed'));
   await expect(session.clients.preorderApi.fetchCount('s')).rejects.toMatchObject({ code: 'NETWORK_ERROR' });
+});
+
+it('ends a revoked login also while its file is locked', () => {
+  const { session, onRevoked } = openSession(
+    {},
+    {
+      storage: {
+        read: () => JSON.stringify(loginData),
+        write: () => undefined,
+        clear: () => {
+          throw new Error('EBUSY');
+        },
+      },
+    },
+  );
+  session.endRevokedLogin();
+  expect(session.snapshot()).toBeNull();
+  expect(onRevoked).toHaveBeenCalledOnce();
 });

@@ -1,3 +1,4 @@
+import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
 import {
   type AcceptedPreorderSale,
   type AppVersionPolicyCheckOptions,
@@ -229,16 +230,21 @@ export class DesktopSession {
     this.clients.v2Client.resetEffects();
     this.isVerified = false;
     this.lastPermissionsFingerprint = undefined;
-    this.options.storage.clear();
     this.held = null;
     this.preorderAttempt = undefined;
     clearTenantCaches(this.caches);
     this.submissionKeys.clear();
     this.gate.markPending();
+    this.options.storage.clear();
   }
 
   endRevokedLogin(): void {
-    this.forget();
+    try {
+      this.forget();
+    } catch (error) {
+      // A file that can't be removed now holds a login that opens nothing any more.
+      recordSessionDiagnostic('session.login_not_removed', { message: String(error) });
+    }
     this.options.onRevoked();
   }
 

@@ -13,9 +13,13 @@ export interface RestoredLogin {
   readonly verified: boolean;
 }
 
-/** Without `verified` the login is as the server has just given it. */
+/**
+ * Without `verified` the login is as the server has just given it. Every check of a login ends here, and as a rule
+ * nothing has changed: a sale must not wait for the disk then, nor fail with it.
+ */
 export function storeLogin(storage: CredentialStore, data: LoginData, verified?: boolean): void {
-  storage.write(JSON.stringify({ ...data, catalogVerified: verified }));
+  const text = JSON.stringify({ ...data, catalogVerified: verified });
+  if (text !== storage.read()) storage.write(text);
 }
 
 /** The login of the last time, or nothing. What can't be read is removed. */

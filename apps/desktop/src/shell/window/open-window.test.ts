@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopHost } from '@marwinto/desktop-host';
 import { afterAll, expect, it, vi } from 'vitest';
 import { openWindow } from './open-window.ts';
@@ -33,7 +34,7 @@ afterAll(() => {
   rmSync(directory, { recursive: true, force: true, maxRetries: 5 });
 });
 
-async function start() {
+async function start(sessionTakesMs = 0) {
   const opened = Promise.withResolvers<DesktopHost>();
   const exitCode = openWindow({
     dataDirectory,
@@ -41,7 +42,8 @@ async function start() {
     probeFile,
     headless: true,
     args: [],
-    connectSession: (window, file) => {
+    async connectSession(window, file) {
+      await sleep(sessionTakesMs);
       expect(file).toBe(pageFile);
       window.handle('ready', () => opened.resolve(window));
     },
@@ -65,6 +67,13 @@ it('comes back where it was left, or into view', async () => {
   const second = await start();
   expect(second.window.place).toEqual({ ...place, x: 0, y: 0 });
   await second.window.close();
+});
+
+it('shows its page however long the session takes', async () => {
+  // Longer than the browser is kept waiting.
+  const { window, exitCode } = await start(3500);
+  await window.close();
+  expect(await exitCode).toBe(0);
 });
 
 it('opens safe links, and asks before it closes over unsaved drafts', async () => {

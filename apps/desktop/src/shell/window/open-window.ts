@@ -92,6 +92,11 @@ async function openMainWindow(application: Application): Promise<DesktopHost> {
       light: resolveThemeColors(false).backgroundColor,
       dark: resolveThemeColors(true).backgroundColor,
     },
+    page: {
+      folder: dirname(pageFile),
+      document: basename(pageFile),
+      contentPolicy: `${CONTENT_POLICY} ${imageSource}`.trim(),
+    },
   });
   bringIntoView(window, bounds, resolveInitialBounds(saved, window.displays));
   window.restyle(windowStyle(window.isDark));
@@ -108,11 +113,7 @@ async function openMainWindow(application: Application): Promise<DesktopHost> {
   window.handle('open-external-url', openLink);
 
   await application.connectSession(window, pageFile);
-  await window.load({
-    folder: dirname(pageFile),
-    document: basename(pageFile),
-    contentPolicy: `${CONTENT_POLICY} ${imageSource}`.trim(),
-  });
+  await window.load();
   return window;
 }
 

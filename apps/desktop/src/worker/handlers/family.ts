@@ -38,6 +38,8 @@ export interface HandlerDeps {
   readonly archiveSearch: ProductSearchService;
   /** After a write that the server did itself: brings its rows here. A failure is left to the next synchronisation. */
   readonly syncAfterOnlineWrite: () => Promise<void>;
+  /** Whether the server may have booked something itself whose rows are still to come. */
+  readonly mayLackServerRows: () => boolean;
   /** Tells whether a trade of this cashier still waits for the server's answer. */
   readonly isRetailPendingForBill: (scope: CatalogScope) => IsExternallyPending;
 }

@@ -13,7 +13,7 @@ import {
   executeSalesOrderDetailAction,
   type SalesOrderDetailCommand,
 } from '@marwinto/client-core/sales/detail-actions';
-import { executeCommandAttempt } from '@marwinto/client-core/trading';
+import { executeCommandAttempt, findConfirmedRetailSettlement } from '@marwinto/client-core/trading';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, OriginalSale, SalesActions } from '@marwinto/shared/bridge';
 import type { HandlerDeps, Handlers, ViewPatch } from './family.ts';
@@ -33,10 +33,15 @@ export function createSalesHandlers(deps: HandlerDeps): {
       ...(may('goods.product.view') && {
         adminProducts: await listProductsForAdmin(database, scope, archiveSearch, ''),
       }),
-      ...(may('customer.view') && toCustomers(await listPartnersPageForAdmin(database, scope, 'customer'))),
+      ...(await readCustomers(scope)),
       ...(may('sales.view') && (await readExchanges(scope))),
     };
   }
+
+  const readCustomers = async (scope: CatalogScope): Promise<ViewPatch> =>
+    matchesPermission(scope.permissions, 'customer.view')
+      ? toCustomers(await listPartnersPageForAdmin(database, scope, 'customer'))
+      : {};
 
   /** They can't be told until the way of settling is known. The counter goes on without, and the list itself says why. */
   const readExchanges = (scope: CatalogScope): Promise<ViewPatch> =>
@@ -64,7 +69,15 @@ export function createSalesHandlers(deps: HandlerDeps): {
     original: await changeSale(scope, action),
     ...(await readLists(scope)),
   });
+  /** The server books returns where sales are settled at the counter. Unknown here, the same goods would come back twice. */
+  async function learnOfReturns({ tenantId }: CatalogScope): Promise<void> {
+    if (!findConfirmedRetailSettlement(tenantId)?.everEnabled || !deps.mayLackServerRows()) return;
+    await syncAfterOnlineWrite();
+    if (deps.mayLackServerRows()) throw new Error('原单的最新退货情况尚未取回，请联网同步后再办理');
+  }
+
   async function writeSale(scope: CatalogScope, action: SalesOrderDetailCommand): Promise<ViewPatch> {
+    if (action.kind === 'return' || action.kind === 'exchange') await learnOfReturns(scope);
     const written = await changeSale(scope, action);
     const lists = await afterWrite(scope);
     // What the server has booked itself is only here since the synchronisation.
@@ -77,11 +90,13 @@ export function createSalesHandlers(deps: HandlerDeps): {
     async submit(scope, { input }) {
       const isExternallyPending = deps.isRetailPendingForBill(scope);
       const receipt = await submitSale(database, scope, input, runtime, { isExternallyPending });
-      return afterWrite(scope, { receipt });
+      await syncAfterOnlineWrite();
+      // A queue is waiting. The other lists stay as they are until the page asks for them.
+      return { receipt, ...(await readCustomers(scope).catch(() => ({}))) };
     },
     async next(scope, { requestId }) {
       await finishAttempt(database, scope, requestId, deps.isRetailPendingForBill(scope));
-      return readLists(scope);
+      return {};
     },
     browse: async (scope, { filter }) => ({
       ...(await readLists(scope)),

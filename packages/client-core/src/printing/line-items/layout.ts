@@ -40,7 +40,8 @@ export function columnsOf(widths: ColumnWidths): ColumnKind[] {
 }
 
 export function headerTexts(widths: ColumnWidths): ColumnTexts {
-  return Object.fromEntries(columnsOf(widths).map((kind) => [kind, COLUMNS[kind].header]));
+  const headers = columnsOf(widths).map((kind) => [kind, COLUMNS[kind].header]);
+  return { name: COLUMNS.name.header, ...Object.fromEntries(headers) };
 }
 
 export function itemTexts(item: LineItemRow, widths: ColumnWidths): ColumnTexts {

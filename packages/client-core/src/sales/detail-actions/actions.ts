@@ -2,6 +2,7 @@ import type { Database, RowOf } from '@marwinto/object-store';
 import type {
   CashExchangeQuote,
   OriginalSale,
+  ReturnQuote,
   SalesActions,
   TicketPrintContext,
 } from '@marwinto/shared/bridge';
@@ -69,7 +70,12 @@ export function isSalesOrderDetailAction(action: {
 /** Goods of a sale that are about to come back. Without an input they can't, not this way. */
 export interface PreparedCashReturn {
   readonly input?:
-    | { readonly totalQuantity?: number | undefined; readonly returnTotalAmount: number }
+    | {
+        readonly totalQuantity?: number | undefined;
+        readonly returnTotalAmount: number;
+        readonly paidAmount?: number | undefined;
+        readonly paymentMethod?: string | undefined;
+      }
     | undefined;
   readonly remaining: number;
 }
@@ -139,8 +145,7 @@ async function run<Prepared extends PreparedCashReturn, Exchange>(
     case 'previewReturn': {
       const { input, remaining } = await cashReturns.prepareCashReturn(action.billNo, action.quantity);
       if (!input) throw new ValidationError('该数量不能单独退货，请整单退货或使用退换货');
-      const { totalQuantity: quantity = action.quantity, returnTotalAmount: amount } = input;
-      return { returnQuantity: remaining, returnQuote: { quantity, amount } };
+      return { returnQuantity: remaining, returnQuote: quoteReturn(input, action.quantity) };
     }
     case 'return': {
       const prepared = await cashReturns.prepareCashReturn(action.billNo, action.quantity);
@@ -150,11 +155,21 @@ async function run<Prepared extends PreparedCashReturn, Exchange>(
     case 'previewExchange': {
       const prepared = await cashReturns.prepareCashReturn(action.billNo, action.quantity);
       const { quote } = await cashReturns.prepareCashExchange(prepared, action.productId);
-      return { returnQuantity: prepared.remaining, exchangeQuote: quote };
+      const { input, remaining } = prepared;
+      return {
+        returnQuantity: remaining,
+        ...(input && { returnQuote: quoteReturn(input, action.quantity) }),
+        exchangeQuote: quote,
+      };
     }
     case 'exchange':
       return written(work, await exchange(cashReturns, action));
   }
+}
+
+function quoteReturn(input: NonNullable<PreparedCashReturn['input']>, requested: number): ReturnQuote {
+  const { totalQuantity: quantity = requested, returnTotalAmount, paidAmount, paymentMethod } = input;
+  return { quantity, amount: returnTotalAmount, cash: paidAmount, paymentMethod };
 }
 
 async function written({ runtime, scope }: Work, outcome: Outcome): Promise<Outcome> {

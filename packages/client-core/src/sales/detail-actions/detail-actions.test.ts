@@ -11,7 +11,7 @@ const scope = { ...COUNTER_SCOPE, permissions: ['*'] };
 
 const cashReturns = {
   prepareCashReturn: vi.fn(async () => ({
-    input: { totalQuantity: 1, returnTotalAmount: 10 },
+    input: { totalQuantity: 1, returnTotalAmount: 10, paidAmount: -4, paymentMethod: 'wechat' },
     remaining: 2,
   })),
   submitCashReturn: vi.fn(async () => undefined),
@@ -86,7 +86,7 @@ it('the ticket is for who may see the sale', async () => {
 it('an exchange is made as it was quoted, or not at all', async () => {
   expect(await act({ ...confirmed, kind: 'previewExchange' })).toMatchObject({ exchangeQuote: quote });
   expect(await act({ kind: 'previewReturn', billNo, quantity: 1 })).toMatchObject({
-    returnQuote: { quantity: 1, amount: 10 },
+    returnQuote: { quantity: 1, amount: 10, cash: -4, paymentMethod: 'wechat' },
   });
   await expect(act({ ...confirmed, cash: 1 })).rejects.toThrow('换货报价已变更，请重新核对');
   await expect(act({ ...confirmed, expectedRemaining: 1 })).rejects.toThrow('剩余可退数量已变更，请重新核对');

@@ -59,6 +59,7 @@ export function readOriginalSale(database: Database, scope: SaleDetailScope, ord
   const target = buildDocumentSettlementTarget('sales_orders', order, scope, unpaid, isReturned);
   return {
     billNo,
+    ...(order.customer_name && { customerName: order.customer_name }),
     ...(isCancelledRow(order) && { cancelled: true }),
     lines: readLines(database, tenantId, billNo),
     paid: order.paid_amount,

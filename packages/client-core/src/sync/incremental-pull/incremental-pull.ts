@@ -17,6 +17,7 @@ import {
   logSyncPerf,
   type PulledChanges,
 } from '../helpers/index.ts';
+import { assertRoomOnDisk } from '../initial-pull/bulk-load.ts';
 import {
   getWireSchemaVersion,
   type PendingCursor,
@@ -47,6 +48,9 @@ import { slicePulledChanges } from './slices.ts';
 /** They are held in memory until all have arrived. Who has missed more fetches everything anew, page by page. */
 const MOST_CHANGES_AT_ONCE = 300_000;
 
+/** The sales of many days. What others have sold can wait, and a short pull fits in any case. */
+const ROOM_FOR_SELLING_BYTES = 50 * 1024 * 1024;
+
 const log = createLogger('SyncManager');
 
 /** So many arrive within a few milliseconds, between which others have their turn. */
@@ -68,6 +72,7 @@ export async function runIncrementalPullApply(engine: SyncEngine, call: SyncCall
     for (const slice of slicePulledChanges(database, changes)) {
       if (!isFirst) {
         await letPass(call);
+        assertRoomOnDisk(database, ROOM_FOR_SELLING_BYTES);
         // Whoever passed may have written something that can't stand beside the rest.
         await settleConflicts(engine, slice);
       }

@@ -63,9 +63,9 @@ function setPragmas(storage: Storage, pragmas: Pragmas): void {
 }
 
 /** A server that never comes to an end must not fill the disk, on which others depend too. */
-export function assertRoomOnDisk({ storage }: Place): void {
+export function assertRoomOnDisk({ storage }: Place, leastFreeBytes = LEAST_FREE_BYTES): void {
   const file = String(storage.first(`select file from pragma_database_list where name = 'main'`)?.file ?? '');
   if (!file) return;
   const { bavail, bsize } = statfsSync(dirname(file));
-  if (bavail * bsize < LEAST_FREE_BYTES) throw new Error('磁盘空间不足，请释放磁盘空间，然后重试同步');
+  if (bavail * bsize < leastFreeBytes) throw new Error('磁盘空间不足，请释放磁盘空间，然后重试同步');
 }

@@ -1,5 +1,6 @@
-import type { Database } from '@marwinto/object-store';
+import { type Database, quoteIdentifier } from '@marwinto/object-store';
 import type { SyncPullResponse } from '@marwinto/shared/sync';
+import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
 import { invalidatePlannerStats } from '../../database/index.ts';
 import { createLogger, recordSessionDiagnostic } from '../../diagnostics/index.ts';
 import { pauseProjectionRebuilds, recordProjectionHints } from '../../projections/index.ts';
@@ -37,6 +38,7 @@ export async function runInitialPagedPull(engine: SyncEngine, call: SyncCall): P
     const { receipts } = await invalidateProjections(engine, pull);
     await holdInitialPullIndexes(database);
     const pulled = await loadInBulk(database, () => writeAllPages(engine, call, pull));
+    reportProgress(engine, null);
     await completeTables(engine);
     void recordProjectionHints(receipts, database);
     const { pages, records, timestamp } = pulled;
@@ -115,6 +117,7 @@ async function writeAllPages(
     }
     records += written;
     timestamp = page.timestamp;
+    reportProgress(engine, Object.keys(page.changes).at(-1) ?? null);
   }
   if (!isPullTimestamp(timestamp)) {
     throw new Error('[PULL] Paged initial pull returned no pages');
@@ -150,6 +153,15 @@ async function takePage(
   if (cursor) writeInitialPullCursor(database, { cursor, schemaVersion });
   logSyncPerf('apply-initial-page', startedAt, { records });
   return records;
+}
+
+function reportProgress({ database: { storage }, options }: SyncEngine, table: string | null): void {
+  if (!options.onInitialPullProgress) return;
+  // Rows are only added here. Counting them would mean to read them.
+  const counts = getOrderedSyncManifestTables().map((name) =>
+    Number(storage.first(`select max(rowid) as count from ${quoteIdentifier(name)}`)?.count ?? 0),
+  );
+  options.onInitialPullProgress({ records: counts.reduce((sum, count) => sum + count, 0), table });
 }
 
 /** Pages may have left two heads of one product, which the returning indexes forbid. */

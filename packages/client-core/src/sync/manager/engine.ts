@@ -1,4 +1,5 @@
 import type { Database } from '@marwinto/object-store';
+import type { FirstSyncProgress } from '@marwinto/shared/bridge';
 import type {
   SyncChangeSet,
   SyncConflictArchiveRequest,
@@ -39,6 +40,7 @@ export interface SyncOptions {
   readonly mapLocalSchemaVersionToProtocol?: ((version: number) => number) | undefined;
   readonly onRetailSettlementConfirmed?: RetailListener | undefined;
   readonly onRetailPointsConfirmed?: RetailListener | undefined;
+  readonly onInitialPullProgress?: ((progress: FirstSyncProgress) => void) | undefined;
   /** Settles what this device and the server disagree about. Without one, a disagreement fails the synchronisation. */
   readonly conflictResolver?: ConflictResolver | undefined;
 }

@@ -145,39 +145,19 @@ function OpenBill() {
       </PanelHeader>
       <Bill summary="9 款 · 236 件 · 12 手 · 30 条 · 18.5 米" columns={['数量', '单价', '金额']}>
         <PrintedLine
-          number={1}
           name="8826 直筒水洗牛仔裤"
           facts="深蓝 20 · 浅蓝 15 · 黑色 25"
           quantity={60}
           price={68}
         />
-        <PrintedLine
-          number={2}
-          name="K2419 重工钉珠羊毛双面呢中长款大衣"
-          facts="驼色 6"
-          quantity={18}
-          price={568}
-        />
-        <MatrixLine number={3} />
-        <EditedLine
-          number={4}
-          name="T118 纯棉圆领T恤"
-          facts="1手=5件 · 共 60 件"
-          quantity={12}
-          unit="手"
-          price={140}
-        />
-        <EditedLine number={5} name="W66 羊绒围巾" quantity={30} unit="条" price={35.5} />
-        <PrintedLine number={6} name="D905 灯芯绒衬衫" facts="米白 8 · 焦糖 12" quantity={40} price={72} />
-        <PrintedLine
-          number={7}
-          name="Q210 高腰A字半身裙"
-          facts="黑色 14 · 咖色 10"
-          quantity={24}
-          price={96}
-        />
-        <EditedLine number={8} name="B08 全棉斜纹面料" quantity={18.5} unit="米" price={42} />
-        <PrintedLine number={9} name="Y613 仿貂绒开衫" facts="雾蓝 10 · 奶白 12" quantity={22} price={128} />
+        <PrintedLine name="K2419 重工钉珠羊毛双面呢中长款大衣" facts="驼色 6" quantity={18} price={568} />
+        <MatrixLine />
+        <EditedLine name="T118 纯棉圆领T恤" facts="1手=5件 · 共 60 件" quantity={12} unit="手" price={140} />
+        <EditedLine name="W66 羊绒围巾" quantity={30} unit="条" price={35.5} />
+        <PrintedLine name="D905 灯芯绒衬衫" facts="米白 8 · 焦糖 12" quantity={40} price={72} />
+        <PrintedLine name="Q210 高腰A字半身裙" facts="黑色 14 · 咖色 10" quantity={24} price={96} />
+        <EditedLine name="B08 全棉斜纹面料" quantity={18.5} unit="米" price={42} />
+        <PrintedLine name="Y613 仿貂绒开衫" facts="雾蓝 10 · 奶白 12" quantity={22} price={128} />
       </Bill>
       <Messages />
     </Place>

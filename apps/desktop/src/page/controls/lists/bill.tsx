@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { variables } from '../variables.ts';
 import styles from './bill.module.css';
 import { Table, TableHead } from './table.tsx';
 
@@ -61,7 +62,6 @@ export function BillParty({ kind, name, onChange, disabled }: BillPartyProps) {
 }
 
 export interface BillLineProps {
-  readonly number: number;
   readonly name: string;
   /** Tags and words beside the name; a button with `aria-haspopup` shows on the line in hand only. */
   readonly facts?: ReactNode;
@@ -75,20 +75,24 @@ export interface BillLineProps {
   /** Opens or closes what the line shows below itself. */
   readonly onToggle?: (() => void) | undefined;
   readonly isOpen?: boolean;
+  /** How many rows it opens to: its room in the list while it is out of sight. */
+  readonly rows?: number;
   /** The `<Matrix>` of an open line. */
   readonly children?: ReactNode;
 }
 
 export function BillLine(props: BillLineProps) {
-  const { number, name, facts, quantity, price, sum, onRemove, onToggle, isOpen = false, children } = props;
+  const { name, facts, quantity, price, sum, onRemove, onToggle, isOpen = false, rows, children } = props;
   return (
-    <li className={styles.line} data-open={isOpen || undefined}>
+    <li
+      className={styles.line}
+      data-open={isOpen || undefined}
+      style={rows ? variables({ '--rows': rows }) : undefined}
+    >
       {onRemove ? (
-        <button type="button" className={styles.lineNo} title={`移除 ${name}`} onClick={onRemove}>
-          {number}
-        </button>
+        <button type="button" className={styles.lineNo} title={`移除 ${name}`} onClick={onRemove} />
       ) : (
-        <span className={styles.lineNo}>{number}</span>
+        <span className={styles.lineNo} />
       )}
       <span className={styles.lineName}>
         <b>

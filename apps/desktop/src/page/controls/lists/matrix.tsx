@@ -48,13 +48,13 @@ export function Matrix({ label, sizes, colours, chosen, onChoose, children }: Ma
 
   function moveField(event: KeyboardEvent<HTMLDivElement>): void {
     const move = moveInMatrix(event, event.currentTarget);
-    if (!move) return;
+    const next = move?.kind === 'colour' ? colours[index + move.step] : undefined;
+    // Past the first and the last colour the key is the bill's.
+    if (!move || (move.kind === 'colour' && !next)) return;
     event.preventDefault();
     if (move.kind === 'field') move.element.focus();
     else if (move.kind === 'colours') focusChosen(tabs.current);
-    else {
-      const next = colours[index + move.step];
-      if (!next) return;
+    else if (next) {
       awaited.current = move;
       onChoose(next.id);
     }

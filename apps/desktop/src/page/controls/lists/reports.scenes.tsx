@@ -171,10 +171,9 @@ function Records() {
           <Pill>已恢复未提交盘点草稿（7 款商品）</Pill>
         </PanelHeader>
         <Bill summary="3 款 · 73 个规格" columns={['实盘', '账面', '差异']}>
-          {[3, -1, 0].map((difference, index) => (
+          {[3, -1, 0].map((difference) => (
             <BillLine
               key={difference}
-              number={index + 1}
               name="Q210 高腰A字半身裙"
               onRemove={() => undefined}
               quantity={

@@ -29,6 +29,11 @@ it.each([
     '本单待确认，请先查询结果',
   ],
   ['nothing but technical words', new Error('network request failed'), '网络不太稳定，请检查网络后重试'],
+  [
+    'a void or a return without the server',
+    bridged('此操作需要联网，单据已保存在本机'),
+    '当前处于离线模式，仅支持销售开单。请恢复网络后再试。',
+  ],
   ['no error at all', undefined, '操作失败'],
 ])('shows all lines for the user of %s', (_, cause, expected) => {
   expect(formatDesktopFriendlyError(cause, '操作失败')).toBe(expected);

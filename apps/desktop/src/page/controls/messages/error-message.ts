@@ -1,6 +1,11 @@
 import { looksTechnical, normalizeUserErrorMessage } from '@marwinto/shared/errors';
 
 const LONGEST_SHOWN_MESSAGE = 40;
+/** Of what only the server can do, nothing is kept here that would be done later. */
+const REFUSED_OFFLINE = {
+  message: '此操作需要联网，单据已保存在本机',
+  shown: '当前处于离线模式，仅支持销售开单。请恢复网络后再试。',
+};
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': Error:\s*/;
 
 interface Failure extends Error {
@@ -43,5 +48,6 @@ export function formatDesktopFriendlyError(cause: unknown, fallback: string): st
     .split('\n')
     .filter((line) => line.trim() && !looksTechnical(line));
   if (readable.length === 0 || userMessage || sessionSideEffect) return cleanErrorMessage(cause, fallback);
-  return readable.join('\n').trim();
+  const text = readable.join('\n').trim();
+  return text === REFUSED_OFFLINE.message ? REFUSED_OFFLINE.shown : text;
 }

@@ -28,13 +28,13 @@ export function BillLines({ bill, ...rowProps }: BillLinesProps) {
     bill.want(undefined);
   }, [bill, lines, wanted]);
 
-  return lines.map((line, index) => (
+  return lines.map((line) => (
     <BillRow
       key={line.productId}
       bill={bill}
       line={line}
-      number={index + 1}
-      isQuoteSlow={isQuoteSlow}
+      isQuoting={isQuoteSlow && line.quoteStatus === 'loading'}
+      isWanted={line.productId === wanted}
       {...rowProps}
     />
   ));

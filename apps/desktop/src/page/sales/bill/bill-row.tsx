@@ -1,15 +1,7 @@
 import { groupSkusByColor, type SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
 import { memo, type ReactNode, useState } from 'react';
-import {
-  BillLine,
-  Button,
-  Figure,
-  FigureInput,
-  LineQuantity,
-  Money,
-  variables,
-} from '../../controls/index.ts';
+import { BillLine, Button, Figure, FigureInput, LineQuantity, Money } from '../../controls/index.ts';
 import {
   type CartLine,
   isMatrixCartLine,
@@ -30,9 +22,10 @@ import { useNearby } from './use-nearby.ts';
 export interface BillRowProps {
   readonly bill: BillModel;
   readonly line: CartLine;
-  readonly number: number;
-  /** The customer's price takes long enough to be told. */
-  readonly isQuoteSlow: boolean;
+  /** The customer's price is on its way, for long enough to be told. */
+  readonly isQuoting: boolean;
+  /** The keys go to the line next. */
+  readonly isWanted: boolean;
   readonly specAxisLabels?: SpecAxisLabelsInput;
   /** Lets colours and sizes be added to the line. */
   readonly onSpecs?: ((productId: string) => void) | undefined;
@@ -41,13 +34,12 @@ export interface BillRowProps {
 
 /** A line draws itself again only when it changes itself. */
 export const BillRow = memo(function BillRow(props: BillRowProps) {
-  const { bill, line, number, isQuoteSlow, specAxisLabels, onSpecs, onRemoved } = props;
+  const { bill, line, isQuoting, isWanted, specAxisLabels, onSpecs, onRemoved } = props;
   const { productId, productCode } = line;
-  const { marker, isNearby } = useNearby();
+  const { marker, isNearby } = useNearby(isWanted);
   const [color, setColor] = useState('');
   const isMatrix = isMatrixCartLine(line);
   const isOpen = isMatrix && line.expanded;
-  const isQuoting = isQuoteSlow && line.quoteStatus === 'loading';
 
   function remove(): void {
     bill.edit((lines) => removeLine(lines, productId));
@@ -61,10 +53,10 @@ export const BillRow = memo(function BillRow(props: BillRowProps) {
 
   return (
     <BillLine
-      number={number}
       name={productCode}
       onRemove={remove}
       isOpen={isOpen}
+      {...(isOpen && { rows: matrixRowsOf(line) })}
       {...(isMatrix && { onToggle: toggle })}
       facts={
         <>
@@ -101,7 +93,7 @@ export const BillRow = memo(function BillRow(props: BillRowProps) {
           onBatchQty={(updates) => bill.edit((lines) => updateCartLineQuantities(lines, productId, updates))}
         />
       ) : (
-        <div className={styles.matrixPlace} style={variables({ '--rows': matrixRowsOf(line) })} />
+        <div className={styles.matrixPlace} />
       )}
     </BillLine>
   );

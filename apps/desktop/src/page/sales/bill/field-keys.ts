@@ -3,6 +3,9 @@ import { isComposing } from '../../controls/index.ts';
 import type { BillModel } from '../desk/bill-model.ts';
 import { summarizeCartLine } from '../totals/index.ts';
 
+/** Quantity and price, of a line as of each of its sizes. */
+const FIELDS_OF_A_ROW = 2;
+
 /**
  * The keys of the fields on a bill: up and down lead to the same field of the next line, Enter and Escape back to
  * the search, where the next product starts.
@@ -17,8 +20,8 @@ export function moveOnBill(
   // React also passes on the keys of a dialog that was opened from here.
   const line = event.currentTarget.contains(stop) ? stop.closest('li') : null;
   if (!line || event.ctrlKey || event.metaKey || event.altKey) return;
-  const column = isFillField(stop) ? 0 : stopsOf(line).indexOf(stop);
-  if (column < 0) return;
+  const place = isFillField(stop) ? 0 : stopsOf(line).indexOf(stop);
+  if (place < 0) return;
 
   const isField = stop instanceof HTMLInputElement;
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -28,21 +31,36 @@ export function moveOnBill(
     if (event.key === 'Enter') closeLineOf(stop, bills);
   } else if (step) {
     event.preventDefault();
-    const lines = [...(line.parentElement?.children ?? [])].filter((each) => stopsOf(each).length > 0);
+    const lines = linesOf(line.parentElement);
     const next = lines[lines.indexOf(line) + step];
-    if (next) stopsOf(next)[Math.min(column, stopsOf(next).length - 1)]?.focus();
+    if (next) focusLine(next, bills, place % FIELDS_OF_A_ROW);
     else if (step < 0) leave();
   }
 }
 
 /** A line whose sizes are filled in shows them in short, so that the bill stays in sight. */
 function closeLineOf(field: Element, bills: readonly BillModel[]): void {
-  const { scene, product = '' } =
-    field.closest('li')?.querySelector<HTMLElement>('[data-product]')?.dataset ?? {};
-  const bill = bills.find((each) => each.scene === scene);
+  const { bill, product } = findLine(field.closest('li'), bills);
   bill?.editLine(product, (line) =>
     line.expanded && summarizeCartLine(line).totalQty > 0 ? { ...line, expanded: false } : line,
   );
+}
+
+function linesOf(list: Element | null | undefined): readonly Element[] {
+  return [...(list?.querySelectorAll('li:has([data-product])') ?? [])];
+}
+
+/** The sizes of a line that is far out of sight are not drawn yet: it gets the keys once they are. */
+function focusLine(line: Element, bills: readonly BillModel[], place = 0): void {
+  const stops = stopsOf(line);
+  const { bill, product } = findLine(line, bills);
+  if (stops.length > 0) stops[Math.min(place, stops.length - 1)]?.focus();
+  else bill?.want(product);
+}
+
+function findLine(line: Element | null, bills: readonly BillModel[]) {
+  const { scene, product = '' } = line?.querySelector<HTMLElement>('[data-product]')?.dataset ?? {};
+  return { bill: bills.find((each) => each.scene === scene), product };
 }
 
 /** Enter in a field of the foot leads to the corner, where it ends the work. */
@@ -52,14 +70,14 @@ export function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
   event.currentTarget.closest('main')?.querySelector<HTMLElement>('[data-corner]')?.focus();
 }
 
-/** Of two bills that stand below each other, the one of the scene comes first. */
-export function focusFirstField(bill: Element | null | undefined, scene?: string): void {
-  const lines = [...(bill?.querySelectorAll('li') ?? [])];
-  const own = lines.filter((line) => line.querySelector(`[data-scene="${scene}"]`));
-  [...own, ...lines]
-    .map(stopsOf)
-    .find(([first]) => first)?.[0]
-    ?.focus();
+/** Of bills that stand below each other, the first one that has lines. */
+export function focusFirstField(place: Element | null | undefined, bills: readonly BillModel[]): void {
+  const lines = linesOf(place);
+  const firsts = bills.map(({ scene }) =>
+    lines.find((line) => line.querySelector(`[data-scene="${scene}"]`)),
+  );
+  const first = firsts.find((line) => line);
+  if (first) focusLine(first, bills);
 }
 
 /** Goes to the button that tells whom the bill is for. */

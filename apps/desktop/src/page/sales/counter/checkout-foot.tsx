@@ -30,8 +30,8 @@ export interface CheckoutFootProps {
 export function CheckoutFoot({ checkout, view, onSearch }: CheckoutFootProps) {
   const state = useStore(checkout.store);
   const { lines } = useStore(checkout.bill.store);
-  const { isQuoting } = useStore(checkout.quotes.store);
-  const isQuoteSlow = useDelayed(isQuoting);
+  const { isQuoting, isAwaited } = useStore(checkout.quotes.store);
+  const isQuoteSlow = useDelayed(isQuoting) || isAwaited;
   const { grossAmount } = sumCartLineTotals(lines);
   const settlement = checkout.settle();
   const { policy, redemption, receivable } = settlement;

@@ -104,7 +104,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
         onDown={(hasKeyword) => {
           if (hasKeyword) focusFirstProduct(search.current?.closest('main'));
           else if (sold) bill.current?.querySelector<HTMLElement>('[role="status"] button')?.focus();
-          else focusFirstField(bill.current);
+          else focusFirstField(bill.current, [checkout.bill]);
         }}
         onUp={() => focusParty(bill.current)}
       />
@@ -173,7 +173,12 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
             />
           </Bill>
         )}
-        <CheckoutMessages models={models} isSold={sold !== undefined} onNext={startNextBill} />
+        <CheckoutMessages
+          models={models}
+          isSold={sold !== undefined}
+          canPrint={rights.canPrint}
+          onNext={startNextBill}
+        />
       </Place>
       {sold ? (
         <SoldFoot attempt={sold} onNext={startNextBill} />

@@ -130,6 +130,16 @@ describe('a sale', () => {
     expect(desk.checkout.store.get().requestId).toBe(requestId);
   });
 
+  it('that left the counter, though the answer got lost, holds up no scan', async () => {
+    const desk = openDesk({
+      next: () => Promise.reject(new Error('timeout')),
+      catalog: async () => ({ ...VIEW, attempt: null }),
+    });
+    desk.desk.receive(soldView({ requestId: 'older', customerId: 'chen', items: [], cash: 1 }));
+    await desk.take('T118');
+    expect([codes(desk), message(desk), desk.calls('next').length]).toEqual([['T118'], '', 1]);
+  });
+
   it('that nobody has confirmed lets the next customer be served', async () => {
     const desk = openDesk({ submit: () => Promise.reject(new Error('本单待确认，请稍后核对\ntimeout')) });
     await desk.take('W66');
@@ -192,6 +202,30 @@ describe('what keeps a bill back', () => {
     await desk.checkout.submitPosCheckout();
     expect(desk.calls('submit')).toHaveLength(1);
   });
+});
+
+it('a product that was taken while the view knew no customer is priced as soon as it does', async () => {
+  const desk = openDesk({}, { adminCustomers: [] });
+  await desk.take('W66');
+  expect(desk.calls('quote')).toEqual([]);
+  desk.desk.receive(VIEW);
+  await settled();
+  await desk.checkout.submitPosCheckout();
+  expect([message(desk), desk.calls('submit').length]).toEqual(['销售开单已记账并保存', 1]);
+});
+
+it('whoever pays before the last price is there is told to wait', async () => {
+  const answer = later<{ readonly quote: ReturnType<typeof quoteOf> }>();
+  const desk = openDesk({ quote: () => answer.promise });
+  const { store } = desk.checkout.quotes;
+  await desk.take('W66');
+  await desk.checkout.submitPosCheckout();
+  expect([store.get().isAwaited, desk.calls('submit')]).toEqual([true, []]);
+  answer.resolve({ quote: quoteOf(findProduct('W66')) });
+  await settled();
+  expect(store.get().isAwaited).toBe(false);
+  await desk.checkout.submitPosCheckout();
+  expect(desk.calls('submit')).toHaveLength(1);
 });
 
 it('the prices of a customer who was changed since are dropped', async () => {

@@ -2,8 +2,8 @@ import type { CatalogView, CustomerPoints, SettledRetailCheckout } from '@marwin
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
 import type { PartnerEntry } from '../../controls/partner-picker/index.ts';
-import { FormRequestId, type KeptForm, Store } from '../../state/index.ts';
-import type { CartLines, PickerProduct } from '../bill-lines/index.ts';
+import { FormRequestId, type ResumableForm, Store } from '../../state/index.ts';
+import type { CartLine, CartLines, PickerProduct } from '../bill-lines/index.ts';
 import { BillModel, withoutTyping } from '../desk/bill-model.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import type { Desk } from '../desk/desk.ts';
@@ -35,6 +35,8 @@ export interface CheckoutState extends PaymentDraft {
   readonly isUnsettled: boolean;
   /** The recorded sale in short. */
   readonly sold: SoldSummary | null;
+  /** The sale that a preorder has become, until the next bill begins. */
+  readonly handedOver: string | null;
 }
 
 export interface SoldSummary {
@@ -58,11 +60,10 @@ export interface CheckoutDraft
 }
 
 /** The bill that is being sold, from its first line to the next bill. */
-export class Checkout implements KeptForm<CheckoutDraft> {
+export class Checkout implements ResumableForm<CheckoutDraft> {
   readonly store: Store<CheckoutState>;
   readonly quotes: PartnerQuotes;
   readonly bill: BillModel;
-  /** Ends when the draft is where a crash leaves it: nothing is sold that the cashier couldn't find again. */
   writeDown: () => Promise<void> = async () => undefined;
   private readonly desk: Desk;
   private readonly requestId = new FormRequestId();
@@ -84,10 +85,15 @@ export class Checkout implements KeptForm<CheckoutDraft> {
       isSubmitting: false,
       isUnsettled: false,
       sold: null,
+      handedOver: null,
     });
     this.quotes = new PartnerQuotes(() => this.customer?.id, desk.setError);
     this.bill = new BillModel('sales', this.quotes, () => this.store.get().isSubmitting);
-    desk.watch((view) => this.follow(view));
+    desk.watch((view) => {
+      this.follow(view);
+      // Nobody was known to sell them to when they were taken.
+      this.quoteLines('idle');
+    });
   }
 
   private follow(view: CatalogView): void {
@@ -130,11 +136,15 @@ export class Checkout implements KeptForm<CheckoutDraft> {
     this.follow(desk.view);
     if (this.isEmpty) return;
     desk.setStatus('上次没有提交的单据还在，请核对后继续');
-    for (const { productId, quoteStatus } of bill.lines) {
-      if (quoteStatus === 'loading') bill.quote(productId);
-    }
+    this.quoteLines('idle', 'loading');
     void this.readPoints();
     void this.releaseCutOffSale();
+  }
+
+  private quoteLines(...statuses: readonly CartLine['quoteStatus'][]): void {
+    for (const { productId, quoteStatus } of this.bill.lines) {
+      if (statuses.includes(quoteStatus)) this.bill.quote(productId);
+    }
   }
 
   /** What was cut off before it was booked ties the bill to nothing: the cashier may change it before he pays again. */
@@ -202,7 +212,8 @@ export class Checkout implements KeptForm<CheckoutDraft> {
   async submitPosCheckout(): Promise<void> {
     const { desk, quotes, bill, customer } = this;
     // A printer or a list that hangs elsewhere in the workspace doesn't hold up the sale.
-    if (quotes.isQuoting || this.store.get().isSubmitting) return;
+    if (this.store.get().isSubmitting) return;
+    if (quotes.isQuoting) return quotes.tellWait();
     if (!customer) return desk.setError('请先选择客户');
     const problem = validateCartLinesForSubmit(bill.lines, undefined, { requiredCustomerId: customer.id });
     if (problem) return desk.setError(problem);
@@ -221,6 +232,7 @@ export class Checkout implements KeptForm<CheckoutDraft> {
           const { catalog, sale } = await account.confirmPreorderSale(input, preorder.requestId);
           if (catalog) desk.receive(catalog);
           this.startAfresh();
+          this.store.set({ handedOver: sale.billNo });
           void desk.readPreorderCount();
           desk.setStatus(`预订单已核对成交（${sale.billNo}）`);
           return;
@@ -230,6 +242,7 @@ export class Checkout implements KeptForm<CheckoutDraft> {
         this.clearDraft();
         this.store.set({ sold });
         desk.receive(view);
+        desk.readStockSoon();
         desk.setStatus('销售开单已记账并保存');
       },
       async (cause) => {
@@ -249,20 +262,17 @@ export class Checkout implements KeptForm<CheckoutDraft> {
 
   async startNextBill(): Promise<void> {
     const { attempt } = this.desk.view;
-    const isDone = await this.desk.run(
-      '准备下一单失败',
-      async () => {
-        await this.writeDown();
-        if (attempt) this.desk.receive(await account.next(attempt.input.requestId));
-      },
-      () => this.desk.readAgain(),
-    );
+    const isDone = await this.desk.run('准备下一单失败', async () => {
+      await this.writeDown();
+      if (attempt) await this.putAside(attempt.input.requestId);
+    });
     if (isDone) this.startAfresh();
   }
 
   /** The last sale stays in sight until the next bill begins: with its first product, a preorder or a copy. */
   clearCompletedAttemptForNewBill(): Promise<boolean> {
     const { attempt } = this.desk.view;
+    this.store.set({ handedOver: null });
     if (!attempt?.completed) return Promise.resolve(true);
     this.closing ??= this.closeAttempt(attempt.input.requestId).finally(() => {
       this.closing = undefined;
@@ -273,10 +283,20 @@ export class Checkout implements KeptForm<CheckoutDraft> {
   private async closeAttempt(requestId: string): Promise<boolean> {
     const isDone = await this.desk.run('准备下一单失败', async () => {
       await this.writeDown();
-      this.desk.receive(await account.next(requestId));
+      await this.putAside(requestId);
     });
     if (isDone && this.isEmpty) this.rotateRequestId();
     return isDone;
+  }
+
+  /** The last sale may be off the counter already, and only the answer lost. */
+  private async putAside(requestId: string): Promise<void> {
+    try {
+      this.desk.receive(await account.next(requestId));
+    } catch (cause) {
+      await this.desk.readAgain();
+      if (this.desk.view.attempt?.input.requestId === requestId) throw cause;
+    }
   }
 
   noteConfirmed(trades: readonly SettledRetailCheckout[]): void {
@@ -330,7 +350,7 @@ export class Checkout implements KeptForm<CheckoutDraft> {
   }
 
   private rotateRequestId(): void {
-    this.store.set({ requestId: this.requestId.rotate(), sold: null });
+    this.store.set({ requestId: this.requestId.rotate(), sold: null, handedOver: null });
   }
 }
 

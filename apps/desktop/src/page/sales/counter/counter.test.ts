@@ -4,6 +4,8 @@ import { describe, expect, it } from 'vitest';
 import { openScenes } from '../../testing/open-scenes.ts';
 import { later } from '../testing/desk.ts';
 import { findProduct, quoteOf } from '../testing/goods.ts';
+import { ORIGINAL } from '../testing/records.ts';
+import { VIEW } from '../testing/till.ts';
 
 const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
 const focused = (page: Page) =>
@@ -85,9 +87,10 @@ it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next
   await page.getByText('新的一单').waitFor();
 });
 
-it('a preorder that was handed over is followed by the next bill', async () => {
+it('a preorder that was handed over has its ticket, and is followed by the next bill', async () => {
   const page = await openCounter('新的一单', {
     confirmPreorderSale: async () => ({ catalog: null, sale: { billNo: 'SO-7' } }),
+    printDocumentTicket: async () => ({ title: '销售单' }),
   });
   await page.getByRole('button', { name: /^取单/ }).click();
   const waiting = page.getByRole('list', { name: '待取单列表' });
@@ -100,6 +103,39 @@ it('a preorder that was handed over is followed by the next bill', async () => {
   await page.getByText('预订单已核对成交').waitFor();
   await page.getByText('新的一单').waitFor();
   await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+
+  await page.getByRole('button', { name: '打印小票' }).click();
+  await page.getByText('已提交打印 销售单').waitFor();
+  expect(await screens.calls('printDocumentTicket')).toEqual([['salesOrder', 'SO-7']]);
+  await scan(page, 'W66');
+  await page.getByText('预订单已核对成交').waitFor({ state: 'detached' });
+});
+
+it.each([
+  [{ cash: -100, paymentMethod: 'cash' }, '应退款（现金）抵欠款 190.00¥100.00'],
+  [{ cash: 0, paymentMethod: 'cash' }, '平账抵欠款 290.00¥0.00'],
+  [{ cash: -290, paymentMethod: 'balance' }, '应退款（储值）退回 4¥290.00'],
+])('goods that come back for %j: the corner tells what is paid out', async (refund, expected) => {
+  const page = await screens.show('原单售后', {
+    previewReturn: async (_, quantity) => ({
+      ...VIEW,
+      original: { ...ORIGINAL, returnQuote: { quantity, amount: 290, ...refund } },
+    }),
+  });
+  await page.getByText('可退 90').click();
+  await field(page, '退回数量').fill('4');
+  await press(page, 'Control+Enter');
+  await expect.poll(() => corner(page).textContent()).toContain(expected);
+});
+
+it('a sale that was voided on another day is shown as such, and offers no second void', async () => {
+  const page = await screens.show('销售记录', {
+    lookup: async (billNo) => ({ ...VIEW, original: { ...ORIGINAL, billNo, cancelled: true } }),
+  });
+  await page.getByLabel('查找销售单').fill('SO-20261101-101010-abc');
+  await press(page, 'Enter');
+  await page.getByText('SO-20261101-101010-abc · 已作废').waitFor();
+  expect(await page.getByRole('button', { name: /^作废/ }).allTextContents()).toEqual(['作废收款']);
 });
 
 describe('a scan', () => {

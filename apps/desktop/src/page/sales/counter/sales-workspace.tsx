@@ -3,13 +3,12 @@ import type { CatalogView, ScannerPreferences, SettledRetailCheckout } from '@ma
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Choice, ConfirmationContext, Workspace } from '../../controls/index.ts';
-import { DraftKeeper, readDraft, useOnce, useStore, type WriteDraft } from '../../state/index.ts';
+import { type KeptText, useKeptForm, useOnce, useStore } from '../../state/index.ts';
 import { canViewArchive } from '../desk/product-source.ts';
 import { useScans } from '../desk/scans.ts';
 import { useCustomerSnapshotRefresh } from '../desk/use-customer-snapshot-refresh.ts';
 import { ExchangeTab } from '../returns/exchange-tab.tsx';
 import { SalesHistoryTab } from '../tabs/sales-history-tab.tsx';
-import type { CheckoutDraft } from './checkout.ts';
 import { CheckoutTab, type CounterRights } from './checkout-tab.tsx';
 import { createSalesModels, DEFAULT_SCANNER, type SalesModels } from './sales-models.ts';
 
@@ -38,13 +37,13 @@ export interface SalesWorkspaceProps {
   readonly scanner?: ScannerPreferences | undefined;
   /** Whether lines lie here that nobody has submitted. */
   readonly onDirtyChange?: ((isDirty: boolean) => void) | undefined;
-  /** The bill as the program was last ended over it, and where it is written down. */
-  readonly keptBill?: KeptBill | undefined;
+  /** The forms as the program was last ended over them, and where they are written down. */
+  readonly kept?: KeptForms | undefined;
 }
 
-export interface KeptBill {
-  readonly text: string;
-  readonly write: WriteDraft;
+export interface KeptForms {
+  readonly checkout: KeptText;
+  readonly exchange: KeptText;
 }
 
 /** The sales counter: the checkout, returns and exchanges, and the recorded sales. */
@@ -78,7 +77,8 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   useCustomerSnapshotRefresh(desk, exchange.store, canSearchCustomers);
   useCopyRequest(models, copyRequest, () => setTab('pos'));
   useDirty(models, onDirtyChange);
-  useKeptBill(models, props.keptBill);
+  useKeptForm(checkout, props.kept?.checkout);
+  useKeptForm(exchange, props.kept?.exchange);
   useFocusOnReturn(search, tab, desk);
   useScans(search, {
     scanner,
@@ -174,19 +174,6 @@ function useCopyRequest(
     showCheckout();
     void copies.handleCopyOrReopenSale(request.billNo, request.reopen, confirm);
   });
-}
-
-function useKeptBill({ checkout }: SalesModels, kept: KeptBill | undefined): void {
-  const first = useRef(kept);
-  useEffect(() => {
-    if (!first.current) return;
-    const { text, write } = first.current;
-    const draft = readDraft<CheckoutDraft>(text);
-    if (draft) checkout.resume(draft);
-    const keeper = new DraftKeeper(checkout, write);
-    checkout.writeDown = keeper.flush;
-    return keeper.start();
-  }, [checkout]);
 }
 
 function useDirty(

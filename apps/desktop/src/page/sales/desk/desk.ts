@@ -14,12 +14,15 @@ export interface DeskState {
   readonly preorderCount: number | null;
 }
 
+const STOCK_PAUSE_MS = 1000;
+
 /** What all parts of the sales workspace share: its view, and what it has to say. */
 export class Desk implements Reporters {
   readonly store: Store<DeskState>;
   private publish: (view: CatalogView) => void = () => undefined;
   /** The shell's view as it was last handed down; what was answered since is newer. */
   private connected: CatalogView;
+  private stockTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly watchers: ((view: CatalogView) => void)[] = [];
 
   constructor(view: CatalogView) {
@@ -55,6 +58,8 @@ export class Desk implements Reporters {
   }
 
   private show(view: CatalogView): void {
+    // A synchronisation was faster.
+    if (view.adminProducts !== this.view.adminProducts) clearTimeout(this.stockTimer);
     this.store.set({ view });
     for (const watcher of this.watchers) watcher(view);
   }
@@ -97,6 +102,12 @@ export class Desk implements Reporters {
     } catch {
       // The failure itself is already shown.
     }
+  }
+
+  /** What a sale has left in stock. The next customer's first scan comes before it. */
+  readStockSoon(): void {
+    clearTimeout(this.stockTimer);
+    this.stockTimer = setTimeout(() => void this.readAgain(), STOCK_PAUSE_MS);
   }
 
   async readPreorderCount(): Promise<void> {

@@ -16,8 +16,10 @@ const KINDS = { customer: '客户', supplier: '供应商' } as const;
 
 /** Fetches the prices of a bill's partner. Answers for one who is no longer chosen are dropped. */
 export class PartnerQuotes {
-  readonly store = new Store({ isQuoting: false });
-  private readonly gate = new CustomerQuoteGate((isQuoting) => this.store.set({ isQuoting }));
+  readonly store = new Store({ isQuoting: false, isAwaited: false });
+  private readonly gate = new CustomerQuoteGate((isQuoting) =>
+    this.store.set(isQuoting ? { isQuoting } : { isQuoting, isAwaited: false }),
+  );
   private readonly partnerId: () => string | undefined;
   private readonly reportError: (message: string) => void;
   private readonly partnerType: PartnerType;
@@ -36,6 +38,11 @@ export class PartnerQuotes {
 
   get isQuoting(): boolean {
     return this.gate.isQuoting();
+  }
+
+  /** Somebody wants to go on, and is held up by a price that is still on its way. */
+  tellWait(): void {
+    this.store.set({ isAwaited: true });
   }
 
   /** Customers are what is asked for without a word. */

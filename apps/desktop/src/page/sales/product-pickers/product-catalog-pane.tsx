@@ -86,7 +86,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   }
 
   return (
-    <Place ref={place} label="商品" data-products onKeyDown={move}>
+    <Place ref={place} label="商品" data-products={shownFor || ''} onKeyDown={move}>
       <PanelHeader actions={tools}>
         <Choice
           look="filter"

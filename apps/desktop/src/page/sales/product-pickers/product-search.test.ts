@@ -2,6 +2,7 @@ import type { BarcodeLookup } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
 import { later, openDesk, settled } from '../testing/desk.ts';
 import { findProduct, PRODUCTS } from '../testing/goods.ts';
+import { VIEW } from '../testing/till.ts';
 
 const barcode = (id: string) => findProduct(id).barcode ?? '';
 const hit = (id: string): BarcodeLookup => ({ kind: 'hit', identity: '', product: findProduct(id) });
@@ -43,9 +44,10 @@ describe('scans in quick succession', () => {
 
   it('add nothing when the next bill cannot begin', async () => {
     const input = { requestId: 'r', customerId: 'chen', items: [], cash: 1 };
+    const view = { ...VIEW, attempt: { input, billNo: 'SO-1', completed: true } };
     const desk = openDesk(
-      { next: () => Promise.reject(new Error('数据库忙')) },
-      { attempt: { input, billNo: 'SO-1', completed: true } },
+      { next: () => Promise.reject(new Error('数据库忙')), catalog: async () => view },
+      view,
     );
     scan(desk, barcode('W66'));
     scan(desk, barcode('T118'));

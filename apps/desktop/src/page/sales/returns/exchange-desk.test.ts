@@ -1,9 +1,10 @@
 import { formatCommandAttemptConflictMessage } from '@marwinto/shared/documents';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { fromAdminProduct } from '../bill-lines/index.ts';
 import { openDesk, settled, type TestDesk } from '../testing/desk.ts';
 import { findProduct } from '../testing/goods.ts';
 import { VIEW } from '../testing/till.ts';
+import type { ExchangeDraft } from './exchange-desk.ts';
 
 const product = (id: string) => fromAdminProduct(findProduct(id));
 const message = ({ desk }: TestDesk) => desk.store.get().error || desk.store.get().status;
@@ -75,5 +76,44 @@ describe('an exchange', () => {
     const trade = { operationId: 'o', table: 'sales_exchanges', billNo: 'EX-5' };
     desk.exchange.noteConfirmed([trade, { ...trade, clientRequestId: input?.clientRequestId ?? '' }]);
     expect([desk.exchange.isEmpty, message(desk)]).toEqual([true, '销售退换货单已开具（单号 EX-5）']);
+  });
+});
+
+describe('an exchange that the program is ended over', () => {
+  const resume = (desk: TestDesk, draft: unknown) => desk.exchange.resume(draft as ExchangeDraft);
+
+  it('comes back with both sides and all that was typed', async () => {
+    const desk = openDesk();
+    expect(desk.exchange.draft).toBeNull();
+    await fill(desk, ['W66'], ['T118', 'W66']);
+    desk.exchange.change({ paid: 30, paymentMethod: 'cash', remark: '袖口开线', target: 'exchange' });
+    const draft = JSON.parse(JSON.stringify(desk.exchange.draft));
+
+    const after = openDesk();
+    resume(after, draft);
+    await settled();
+    expect(after.exchange.buildExchangeInput('wang')).toEqual(desk.exchange.buildExchangeInput('wang'));
+    expect([after.exchange.store.get().target, message(after)]).toEqual([
+      'exchange',
+      '上次没有提交的退换货单还在，请核对后继续',
+    ]);
+  });
+
+  it('while it is booked can be sent again as it was', async () => {
+    const before = openDesk({ createSalesExchange: () => new Promise(() => undefined) });
+    await fill(before, ['W66'], []);
+    const written = vi.fn(async () => undefined);
+    before.exchange.writeDown = written;
+    void before.exchange.submitDualExchange();
+    expect([written.mock.calls.length, before.calls('createSalesExchange')]).toEqual([1, []]);
+    const { draft } = before.exchange;
+    await settled();
+
+    const after = openDesk({ createSalesExchange: async () => VIEW });
+    resume(after, draft);
+    expect(message(after)).toContain('不会重复入账');
+    await after.exchange.submitDualExchange();
+    expect(after.calls('createSalesExchange')).toEqual(before.calls('createSalesExchange'));
+    expect(after.exchange.draft).toBeNull();
   });
 });

@@ -12,8 +12,8 @@ import { isRetailBlockingErrorMessage, type SalesSettlementMethod } from '@marwi
 import { account } from '../../account.ts';
 import type { PartnerEntry } from '../../controls/partner-picker/index.ts';
 import { commandConflictOf, refreshRetailPendingOnError } from '../../shell/banners/index.ts';
-import { FormRequestId, Store } from '../../state/index.ts';
-import type { PickerProduct } from '../bill-lines/index.ts';
+import { FormRequestId, type ResumableForm, Store } from '../../state/index.ts';
+import type { CartLines, PickerProduct } from '../bill-lines/index.ts';
 import { readSettlementMethod } from '../counter/settlement.ts';
 import { BillModel, withoutTyping } from '../desk/bill-model.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
@@ -47,6 +47,18 @@ export interface ExchangeSettlement {
   readonly paymentMethod: SalesSettlementMethod;
 }
 
+/** What the cashier has put on both sides and typed, and the request that it is booked under. */
+export interface ExchangeDraft
+  extends Pick<
+    ExchangeState,
+    'customer' | 'customerPoints' | 'target' | 'paid' | 'paymentMethod' | 'remark' | 'isSubmitting'
+  > {
+  /** What comes back, then what goes out. */
+  readonly lines: CartLines;
+  readonly returnedCount: number;
+  readonly requestId: string;
+}
+
 const EMPTY_FORM = {
   customer: null,
   customerPoints: null,
@@ -58,11 +70,12 @@ const EMPTY_FORM = {
 } as const satisfies Partial<ExchangeState>;
 
 /** Goods that come back without their old sale, and goods that go out for them. */
-export class ExchangeDesk {
+export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
   readonly store = new Store<ExchangeState>({ ...EMPTY_FORM, paymentMethod: 'wechat', isSubmitting: false });
   readonly quotes: PartnerQuotes;
   readonly returned: BillModel;
   readonly given: BillModel;
+  writeDown: () => Promise<void> = async () => undefined;
   private readonly desk: Desk;
   private readonly requestId = new FormRequestId();
 
@@ -72,10 +85,13 @@ export class ExchangeDesk {
     const isLocked = (): boolean => this.store.get().isSubmitting;
     this.returned = new BillModel('salesReturn', this.quotes, isLocked);
     this.given = new BillModel('salesExchange', this.quotes, isLocked);
-    desk.watch(({ mergedGoods }) => {
-      if (this.store.get().isUnsettled) return;
-      for (const bill of [this.returned, this.given]) bill.followMerges(mergedGoods);
-    });
+    desk.watch(() => this.followMerges());
+  }
+
+  private followMerges(): void {
+    // What may be booked is sent again as it was.
+    if (this.store.get().isUnsettled) return;
+    for (const bill of [this.returned, this.given]) bill.followMerges(this.desk.view.mergedGoods);
   }
 
   get customer(): PartnerEntry | undefined {
@@ -84,6 +100,44 @@ export class ExchangeDesk {
 
   get isEmpty(): boolean {
     return this.returned.lines.length + this.given.lines.length === 0;
+  }
+
+  get draft(): ExchangeDraft | null {
+    const { customer, customerPoints, target, paid, paymentMethod, remark, isSubmitting } = this.store.get();
+    if (this.isEmpty && !customer && !remark && paid === null) return null;
+    return {
+      lines: [...this.returned.lines, ...this.given.lines],
+      returnedCount: this.returned.lines.length,
+      requestId: this.requestId.current,
+      ...{ customer, customerPoints, target, paid, paymentMethod, remark, isSubmitting },
+    };
+  }
+
+  subscribe(listener: () => void): () => void {
+    const ends = [this.store, this.returned.store, this.given.store].map((store) =>
+      store.subscribe(listener),
+    );
+    return () => {
+      for (const end of ends) end();
+    };
+  }
+
+  /** Goes on with a form that the program was ended over. If that was while it was booked, sending it again tells. */
+  resume({ lines, returnedCount, requestId, isSubmitting, ...state }: ExchangeDraft): void {
+    const { desk } = this;
+    this.requestId.resume(requestId);
+    this.store.set({ ...state, isUnsettled: isSubmitting });
+    this.returned.replace(lines.slice(0, returnedCount));
+    this.given.replace(lines.slice(returnedCount));
+    this.followMerges();
+    if (this.isEmpty) return;
+    if (isSubmitting) desk.setError('退换货单提交时程序中断，请原样再提交一次，不会重复入账');
+    else desk.setStatus('上次没有提交的退换货单还在，请核对后继续');
+    for (const bill of [this.returned, this.given]) {
+      for (const { productId, quoteStatus } of bill.lines)
+        if (quoteStatus === 'loading') bill.quote(productId);
+    }
+    void this.readPoints();
   }
 
   billOf(target: ExchangeTarget): BillModel {
@@ -188,6 +242,7 @@ export class ExchangeDesk {
     await desk.run(
       '退换货提交失败',
       async () => {
+        await this.writeDown();
         const view = await account.createSalesExchange(this.buildExchangeInput(customer.id));
         this.reset();
         desk.receive(view);

@@ -93,7 +93,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
         search={exchangeSearch}
         onDown={(hasKeyword) => {
           if (hasKeyword) focusFirstProduct(search.current?.closest('main'));
-          else focusFirstField(bill.current, exchange.billOf(target).scene);
+          else focusFirstField(bill.current, [exchange.billOf(target), exchange.returned, exchange.given]);
         }}
         onUp={() => focusParty(bill.current)}
       >

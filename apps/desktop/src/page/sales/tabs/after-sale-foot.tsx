@@ -1,5 +1,6 @@
 import type { OriginalSale } from '@marwinto/shared/bridge';
 import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
+import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import {
   Choice,
   Gauge,
@@ -22,16 +23,16 @@ export interface AfterSaleFootProps {
   readonly desk: Desk;
   readonly history: SalesHistory;
   readonly sale: OriginalSale;
-  readonly isCancelled: boolean;
 }
 
 /** What can still be done with a recorded sale: collect, take back, change. */
-export function AfterSaleFoot({ desk, history, sale, isCancelled }: AfterSaleFootProps) {
+export function AfterSaleFoot({ desk, history, sale }: AfterSaleFootProps) {
   const { isBusy } = useStore(desk.store);
-  const { work, amount, pieces, replacement, awaiting } = useStore(history.store);
+  const { amount, pieces, replacement, awaiting } = useStore(history.store);
+  const { work } = history;
   const { returnQuantity, settlementTarget, settled } = sale;
   const unpaid = settlementTarget?.expectedUnpaid ?? 0;
-  const canReturn = !isCancelled && returnQuantity > 0;
+  const canReturn = !sale.cancelled && returnQuantity > 0;
   const options: readonly Option<AfterSale>[] = [
     { value: 'collect', label: '收余款', disabled: unpaid <= 0 },
     { value: 'return', label: <Returnable quantity={returnQuantity} />, disabled: !canReturn },
@@ -125,19 +126,27 @@ function cornerOf(sale: OriginalSale, work: AfterSale, isAwaiting: boolean): Par
     return { label: '未收余款', figure: <Money amount={unpaid} />, action: '确认收款' };
   }
   if (!isAwaiting) return { label: '先核对，再入账', action: '核对退换' };
+  const { quantity = 0, amount = 0, cash = -amount, paymentMethod } = returnQuote ?? {};
   if (work === 'exchange' && exchangeQuote) {
-    const { cash, code, quantity } = exchangeQuote;
     return {
-      label: cash < 0 ? '应退款' : '需补差',
-      note: `换出 ${code} × ${quantity}`,
-      figure: <Money amount={Math.abs(cash)} />,
+      label: labelOf(exchangeQuote.cash, paymentMethod),
+      note: `换出 ${exchangeQuote.code} × ${exchangeQuote.quantity}`,
+      figure: <Money amount={Math.abs(exchangeQuote.cash)} />,
       action: '确认换货',
     };
   }
+  const credit = safeAdd(amount, cash);
   return {
-    label: '应退款',
-    note: `退回 ${returnQuote?.quantity ?? 0}`,
-    figure: <Money amount={returnQuote?.amount} />,
+    label: labelOf(cash, paymentMethod),
+    note: credit > 0 ? `抵欠款 ${formatGrouped(credit)}` : `退回 ${quantity}`,
+    figure: <Money amount={Math.abs(cash)} />,
     action: '确认退货',
   };
+}
+
+/** Who gets money now, and from where it comes: what has gone to an account must not be paid out as well. */
+function labelOf(cash: number, refundMethod: string | undefined): string {
+  if (cash > 0) return '需补差';
+  if (cash === 0) return '平账';
+  return refundMethod ? `应退款（${formatSalesSettlementMethod(refundMethod)}）` : '应退款';
 }

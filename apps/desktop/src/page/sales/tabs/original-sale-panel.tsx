@@ -1,5 +1,6 @@
 import type { OriginalSale } from '@marwinto/shared/bridge';
 import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
+import { safeAdd } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import {
   Bill,
@@ -26,8 +27,6 @@ export interface OriginalSalePanelProps {
   readonly desk: Desk;
   readonly history: SalesHistory;
   readonly sale: OriginalSale;
-  readonly isCancelled: boolean;
-  readonly customerName: string | undefined;
   readonly canCreate: boolean;
   readonly canPrint: boolean;
   readonly onCopy: (billNo: string, voidFirst: boolean) => void;
@@ -35,18 +34,18 @@ export interface OriginalSalePanelProps {
 
 /** A recorded sale: its goods, and the money that has come in for it. */
 export function OriginalSalePanel(props: OriginalSalePanelProps) {
-  const { history, sale, customerName, isCancelled } = props;
+  const { history, sale } = props;
+  const { billNo, customerName, cancelled } = sale;
   const receipts = sale.voidLinkedReceipts.filter(({ isAlreadyVoided }) => !isAlreadyVoided);
   return (
     <>
       <PanelHeader actions={<SaleActions {...props} />}>
-        <BillParty kind={customerName ? '客户' : '单号'} name={customerName ?? sale.billNo} />
+        <BillParty kind={customerName ? '客户' : '单号'} name={customerName ?? billNo} />
       </PanelHeader>
-      <Bill summary={sale.billNo + (isCancelled ? ' · 已作废' : '')} columns={['数量', '单价', '金额']}>
-        {soldProductsOf(sale).map(({ code, facts, quantity, unit, price, amount }, index) => (
+      <Bill summary={billNo + (cancelled ? ' · 已作废' : '')} columns={['数量', '单价', '金额']}>
+        {soldProductsOf(sale).map(({ code, facts, quantity, unit, price, amount }) => (
           <BillLine
             key={code}
-            number={index + 1}
             name={code}
             facts={facts && <span>{facts}</span>}
             quantity={
@@ -59,12 +58,19 @@ export function OriginalSalePanel(props: OriginalSalePanelProps) {
           />
         ))}
         {receipts.length > 0 && (
-          <TableGroup title="收款" facts={`${receipts.length} 笔`} figure={<Money amount={sale.settled} />} />
+          <TableGroup
+            title="收款"
+            facts={`${receipts.length} 笔`}
+            figure={
+              <Money
+                amount={safeAdd(...receipts.map(({ allocatedToOrderAmount }) => allocatedToOrderAmount))}
+              />
+            }
+          />
         )}
-        {receipts.map((receipt, index) => (
+        {receipts.map((receipt) => (
           <BillLine
             key={receipt.receiptBillNo}
-            number={index + 1}
             name={formatSalesSettlementMethod(receipt.paymentMethod)}
             facts={<span>{receipt.receiptBillNo}</span>}
             quantity={
@@ -89,9 +95,9 @@ export function OriginalSalePanel(props: OriginalSalePanelProps) {
 }
 
 function SaleActions(props: OriginalSalePanelProps) {
-  const { desk, history, sale, isCancelled, canCreate, canPrint, onCopy } = props;
+  const { desk, history, sale, canCreate, canPrint, onCopy } = props;
   const { isBusy } = useStore(desk.store);
-  const { billNo } = sale;
+  const { billNo, cancelled } = sale;
   const { setBusy, setError, setStatus } = desk;
   const reporters = { setBusy, setError, setStatus };
   const effect = describeSalesOrderVoidLinkedReceiptsEffect(sale.voidLinkedReceipts);
@@ -118,7 +124,7 @@ function SaleActions(props: OriginalSalePanelProps) {
           复制开单
         </Button>
       )}
-      {canCreate && !isCancelled && (
+      {canCreate && !cancelled && (
         <Button
           {...action}
           confirmation={confirmReopen(`销售单 ${billNo}`, voided + effect.reopenClause)}
@@ -127,7 +133,7 @@ function SaleActions(props: OriginalSalePanelProps) {
           作废重开
         </Button>
       )}
-      {!isCancelled && (
+      {!cancelled && (
         <Button
           {...action}
           variant="danger"

@@ -11,7 +11,6 @@ import {
   Total,
 } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
-import { customersOf } from '../desk/customers.ts';
 import type { Desk } from '../desk/desk.ts';
 import { DeskStatus } from '../desk/desk-status.tsx';
 import type { SaleCopies } from '../preorders/index.ts';
@@ -37,13 +36,9 @@ export interface SalesHistoryTabProps {
 export function SalesHistoryTab(props: SalesHistoryTabProps) {
   const { desk, history, copies, canCreate, canPrint, search, onCopySale, onCopied } = props;
   const { view, error } = useStore(desk.store);
-  const { page, query } = useStore(history.store);
+  const { query } = useStore(history.store);
   const confirm = useContext(ConfirmationContext);
   const { original } = view;
-  const row = page?.rows.find(({ billNo }) => billNo === original?.billNo);
-  const customerId = original?.settlementTarget?.customerId;
-  const customerName = row?.customer ?? customersOf(view).find(({ id }) => id === customerId)?.name;
-  const isCancelled = row?.cancelled ?? false;
 
   // The list of the day stands beside the sale from the start.
   useEffect(() => {
@@ -80,7 +75,7 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
       <Place label="原单" surface="workspace">
         {original ? (
           <OriginalSalePanel
-            {...{ desk, history, isCancelled, customerName, canCreate, canPrint }}
+            {...{ desk, history, canCreate, canPrint }}
             sale={original}
             onCopy={(billNo, voidFirst) => void copy(billNo, voidFirst)}
           />
@@ -93,13 +88,7 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
         </Messages>
       </Place>
       {original ? (
-        <AfterSaleFoot
-          key={original.billNo}
-          desk={desk}
-          history={history}
-          sale={original}
-          isCancelled={isCancelled}
-        />
+        <AfterSaleFoot key={original.billNo} desk={desk} history={history} sale={original} />
       ) : (
         <Settle
           label="售后"

@@ -63,6 +63,7 @@ it('an exchange sends the quote back as it was seen', async () => {
   await desk.history.submit();
   const { code: _, ...seen } = quote;
   expect(desk.calls('exchange')).toEqual([[billNo, { ...seen, expectedRemaining: 90 }]]);
+  expect(message(desk)).toBe('换货已完成，应退 ¥99.00');
 });
 
 it.each([
@@ -111,6 +112,14 @@ it('a payment shows in the list, which stays as long as it was', async () => {
     ],
     '收款已记账',
   ]);
+});
+
+it('nothing is left to collect of a sale that gives way to its copy', () => {
+  const desk = openDesk({}, { original: ORIGINAL });
+  expect(desk.history.work).toBe('collect');
+  const { settlementTarget: _, ...voided } = ORIGINAL;
+  desk.desk.receive({ ...VIEW, original: { ...voided, cancelled: true } });
+  expect(desk.history.work).toBe('return');
 });
 
 it('a void tells what became of its receipts, or what went wrong with them', async () => {

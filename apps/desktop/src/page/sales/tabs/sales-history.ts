@@ -1,5 +1,6 @@
 import type { CatalogView, OriginalSale, SalesBrowseFilter, SalesBrowsePage } from '@marwinto/shared/bridge';
 import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
+import { formatAmountFixed } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import { Store } from '../../state/index.ts';
 import type { PickerProduct } from '../bill-lines/index.ts';
@@ -52,6 +53,12 @@ export class SalesHistory {
 
   get original(): OriginalSale | undefined {
     return this.desk.view.original;
+  }
+
+  /** Nothing is left to collect once the sale was paid or voided, whatever was chosen before. */
+  get work(): AfterSale {
+    const { work } = this.store.get();
+    return work === 'collect' && !this.original?.settlementTarget ? 'return' : work;
   }
 
   change(work: Partial<Pick<SalesHistoryState, 'work' | 'amount' | 'pieces' | 'replacement'>>): void {
@@ -145,8 +152,8 @@ export class SalesHistory {
 
   /** The corner: collects, or asks for a quote, or does what the quote says. */
   async submit(): Promise<void> {
-    const { original, desk } = this;
-    const { work, awaiting } = this.store.get();
+    const { original, desk, work } = this;
+    const { awaiting } = this.store.get();
     if (!original || desk.isBusy) return;
     if (work === 'collect') await this.collect(original);
     else if (awaiting === original.billNo) await this.confirm(original);
@@ -161,7 +168,8 @@ export class SalesHistory {
   }
 
   private async preview({ billNo, returnQuantity }: OriginalSale): Promise<void> {
-    const { work, pieces, replacement } = this.store.get();
+    const { work } = this;
+    const { pieces, replacement } = this.store.get();
     const quantity = pieces ?? returnQuantity;
     if (work === 'exchange' && !replacement) return this.desk.setError('请选择换成的商品');
     const isQuoted = await this.desk.runPendingAction(() =>
@@ -175,14 +183,14 @@ export class SalesHistory {
   private async confirm(sale: OriginalSale): Promise<void> {
     const { billNo, returnQuantity: expectedRemaining, exchangeQuote, returnQuote } = sale;
     this.store.set({ awaiting: '' });
-    if (this.store.get().work === 'exchange' && exchangeQuote) {
+    if (this.work === 'exchange' && exchangeQuote) {
       const { productId, skuId, unitPrice, cash, quantity } = exchangeQuote;
       const confirmed = { productId, skuId, unitPrice, cash, quantity, expectedRemaining };
-      await this.write(() => account.exchange(billNo, confirmed), '换货已完成');
+      await this.write(() => account.exchange(billNo, confirmed), `换货已完成${moneyText(cash)}`);
     } else if (returnQuote) {
       await this.write(
         () => account.returnSale(billNo, returnQuote.quantity, expectedRemaining),
-        '退货已完成',
+        `退货已完成${moneyText(returnQuote.cash)}`,
       );
     }
   }
@@ -193,6 +201,12 @@ export class SalesHistory {
     this.takeInHand();
     await this.refresh();
   }
+}
+
+/** The corner shows the next step by now, and the money still has to be counted. */
+function moneyText(cash = 0): string {
+  if (cash === 0) return '';
+  return `，${cash < 0 ? '应退' : '应收'} ¥${formatAmountFixed(Math.abs(cash), { grouping: true })}`;
 }
 
 function appendPage(page: SalesBrowsePage, next: SalesBrowsePage): SalesBrowsePage {

@@ -42,6 +42,7 @@ export const DAY_CLOSE: SalesBrowsePage = {
 
 export const ORIGINAL: OriginalSale = {
   billNo: 'SO-20261223-112604-w3d',
+  customerName: '温州锦绣阁 王海燕',
   lines: PREFILL.lines.slice(3, 22).map((line) => ({ ...line, code: line.productCode })),
   paid: 0,
   settled: 5000,

@@ -52,7 +52,7 @@ export function formatCartQuantityTotal(lines: CartLines): string {
       isPackPrice: line.sellByPack,
       packRatio: packRatioInUse(line),
       packUnitName: line.sellByPack ? line.pack?.unitName : null,
-      quantity: addQuantities(...line.skus.map((sku) => line.qtyBySku[sku.skuBusinessId] ?? 0)),
+      quantity: summarizeCartLine(line).totalQty,
     })),
     { view: 'screen' },
   );

@@ -92,6 +92,18 @@ describe('the ticket of a sale', () => {
     ]);
   });
 
+  it('has its names above figures that need the whole line, the heading too', () => {
+    const goods = [item({ code: '羊毛大衣', quantity: 120, unitPrice: 1234567.89, amount: 148_148_146.8 })];
+    expect(body(narrow, sale(goods)).slice(2, 8)).toEqual([
+      '--------------------------------',
+      '商品',
+      ' 数量        单价           小计',
+      '--------------------------------',
+      '羊毛大衣',
+      '  120  1234567.89  ￥148148146.8',
+    ]);
+  });
+
   it('has its totals under the columns for wholesale', () => {
     const packs = { isPackPrice: true, packRatio: 12, packUnitName: '箱' };
     const goods = [
