@@ -55,6 +55,9 @@ export function AppShell(props: AppShellProps) {
 
 const MIGRATION_FAILURE = '目录数据库迁移失败';
 const LONG_WAIT_MS = 1500;
+/** A whole view would keep the next customer's first scan waiting. */
+const QUIET_MS = 500;
+const LONGEST_PAUSE_MS = 5000;
 
 function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: AppShellProps) {
   const [current, setCurrent] = useState<WorkspaceId>(DEFAULT_WORKSPACE);
@@ -322,12 +325,31 @@ function useBackgroundNews(
   });
   useEffect(() => {
     let isRefreshing = false;
-    return onAccountEvent('remote-updated', () => {
+    let typedAt = Number.NEGATIVE_INFINITY;
+    const noteKey = (): void => {
+      typedAt = performance.now();
+    };
+    const isTyping = () => performance.now() - typedAt < QUIET_MS;
+
+    async function follow(): Promise<void> {
+      const latestStart = performance.now() + LONGEST_PAUSE_MS;
+      while (isTyping() && performance.now() < latestStart) {
+        await new Promise((resolve) => setTimeout(resolve, QUIET_MS));
+      }
+      if (!latest.current.isBusy) await refresh(latest.current.current);
+    }
+
+    window.addEventListener('keydown', noteKey, { capture: true });
+    const stopListening = onAccountEvent('remote-updated', () => {
       if (isRefreshing || latest.current.isBusy) return;
       isRefreshing = true;
-      void refresh(latest.current.current).finally(() => {
+      void follow().finally(() => {
         isRefreshing = false;
       });
     });
+    return () => {
+      window.removeEventListener('keydown', noteKey, { capture: true });
+      stopListening();
+    };
   }, [refresh]);
 }
