@@ -77,7 +77,7 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
   const returnTo = useRef<WorkspaceId>('products');
   const dirty = useRef(new Set<string>());
   const sequence = useRef(0);
-  const { views, errors, load, refresh, update, registerRefresh } = useViews();
+  const { views, errors, load, refresh, update, registerRefresh } = useViews(DEFAULT_WORKSPACE);
 
   const workspaces = useMemo(
     () => WORKSPACES.filter((workspace) => SCREENS[workspace.id] && canAccessWorkspace(workspace, session)),

@@ -17,8 +17,9 @@ export interface Views {
   registerRefresh(id: WorkspaceId, refresh: Refresh | null): void;
 }
 
-/** The view of each workspace. An answer that was overtaken by a later one is dropped. */
-export function useViews(): Views {
+/** The view of each workspace, the first one's at once. An answer that was overtaken by a later one is dropped. */
+export function useViews(first: WorkspaceId): Views {
+  const [ahead] = useState(() => readAhead(first));
   const [views, setViews] = useState<Views['views']>({});
   const [errors, setErrors] = useState<Views['errors']>({});
   const refreshes = useRef(new Map<WorkspaceId, Refresh>());
@@ -52,9 +53,10 @@ export function useViews(): Views {
     async (id: WorkspaceId, context = contexts.current.get(id) ?? { query: '' }) => {
       contexts.current.set(id, context);
       const { load: loadView } = findWorkspace(id);
-      if (loadView) await read(id, () => loadView(context));
+      const begun = id === first ? ahead.take() : undefined;
+      if (loadView) await read(id, () => begun ?? loadView(context));
     },
-    [read],
+    [read, first, ahead],
   );
 
   const refresh = useCallback(
@@ -72,4 +74,18 @@ export function useViews(): Views {
   }, []);
 
   return { views, errors, load, refresh, update, registerRefresh };
+}
+
+/** To draw the shell takes as long as the answer, so it is asked for before. */
+function readAhead(id: WorkspaceId) {
+  let view = findWorkspace(id).load?.({ query: '' });
+  // Whoever takes it hears of its failure.
+  view?.catch(() => undefined);
+  return {
+    take(): Promise<CatalogView> | undefined {
+      const begun = view;
+      view = undefined;
+      return begun;
+    },
+  };
 }
