@@ -16,10 +16,20 @@ export async function buildPage(name: 'page' | 'gallery'): Promise<void> {
   });
 }
 
-/** Puts the thousand modules of the shell and of the worker into a few files, which start in a third of the time. */
+/** Puts the thousand modules of the shell and of the worker into one file each, which start in a third of the time. */
 export async function buildPrograms(): Promise<void> {
   const packages = ['shared', 'object-store', 'client-core', 'desktop-host'].map(packageSource);
-  await buildIfStale('programs', [join(source, 'shell'), join(source, 'worker'), ...packages], {
+  // Built together they would share a file, and each would load what only the other one needs.
+  await buildIfStale(
+    'programs',
+    [join(source, 'shell'), join(source, 'worker'), ...packages],
+    programConfig('session', join(source, 'shell', 'session.ts'), true),
+    programConfig('worker', join(source, 'worker', 'main.ts'), false),
+  );
+}
+
+function programConfig(name: string, entry: string, emptyOutDir: boolean): InlineConfig {
+  return {
     configFile: false,
     root: application,
     plugins: [keepFolders],
@@ -28,15 +38,10 @@ export async function buildPrograms(): Promise<void> {
     build: {
       ssr: true,
       target: 'node24',
-      emptyOutDir: true,
-      rolldownOptions: {
-        input: {
-          session: join(source, 'shell', 'session.ts'),
-          worker: join(source, 'worker', 'main.ts'),
-        },
-      },
+      emptyOutDir,
+      rolldownOptions: { input: { [name]: entry } },
     },
-  });
+  };
 }
 
 /** A module that starts a program beside it finds it where it lies in the source. */
@@ -52,7 +57,11 @@ function packageSource(name: string): string {
   return join(root, 'packages', name, 'src');
 }
 
-async function buildIfStale(name: string, sources: readonly string[], config: InlineConfig): Promise<void> {
+async function buildIfStale(
+  name: string,
+  sources: readonly string[],
+  ...configs: readonly InlineConfig[]
+): Promise<void> {
   const outDir = join(application, 'dist', name);
   const stamp = join(outDir, '.built');
   const wanted = fingerprint([...sources, join(root, 'package-lock.json')]);
@@ -64,7 +73,9 @@ async function buildIfStale(name: string, sources: readonly string[], config: In
     // Started by a test, it would otherwise be built for development, and kept for whoever starts it next.
     process.env.NODE_ENV = 'production';
     const { build } = await import('vite');
-    await build({ ...config, build: { ...config.build, outDir }, logLevel: 'warn' });
+    for (const config of configs) {
+      await build({ ...config, build: { ...config.build, outDir }, logLevel: 'warn' });
+    }
     writeFileSync(stamp, wanted);
   });
 }
