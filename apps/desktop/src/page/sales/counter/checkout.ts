@@ -3,7 +3,7 @@ import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
 import type { PartnerEntry } from '../../controls/partner-picker/index.ts';
 import { FormRequestId, type ResumableForm, Store } from '../../state/index.ts';
-import type { CartLine, CartLines, PickerProduct } from '../bill-lines/index.ts';
+import type { CartLines, PickerProduct } from '../bill-lines/index.ts';
 import { BillModel, withoutTyping } from '../desk/bill-model.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import type { Desk } from '../desk/desk.ts';
@@ -92,7 +92,7 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
     desk.watch((view) => {
       this.follow(view);
       // Nobody was known to sell them to when they were taken.
-      this.quoteLines('idle');
+      this.bill.quoteLines('idle');
     });
   }
 
@@ -136,15 +136,9 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
     this.follow(desk.view);
     if (this.isEmpty) return;
     desk.setStatus('上次没有提交的单据还在，请核对后继续');
-    this.quoteLines('idle', 'loading');
+    bill.quoteLines('idle', 'loading');
     void this.readPoints();
     void this.releaseCutOffSale();
-  }
-
-  private quoteLines(...statuses: readonly CartLine['quoteStatus'][]): void {
-    for (const { productId, quoteStatus } of this.bill.lines) {
-      if (statuses.includes(quoteStatus)) this.bill.quote(productId);
-    }
   }
 
   /** What was cut off before it was booked ties the bill to nothing: the cashier may change it before he pays again. */

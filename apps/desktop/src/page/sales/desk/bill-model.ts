@@ -73,6 +73,13 @@ export class BillModel {
     void this.quotes.quoteProductIntoLines(this, productId);
   }
 
+  /** Asks for the prices of all lines that stand so. */
+  quoteLines(...statuses: readonly CartLine['quoteStatus'][]): void {
+    for (const { productId, quoteStatus } of this.lines) {
+      if (statuses.includes(quoteStatus)) this.quote(productId);
+    }
+  }
+
   /** Leads the keys to a line. */
   want(productId: string | undefined): void {
     this.store.set({ wanted: productId });

@@ -133,10 +133,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
     if (this.isEmpty) return;
     if (isSubmitting) desk.setError('退换货单提交时程序中断，请原样再提交一次，不会重复入账');
     else desk.setStatus('上次没有提交的退换货单还在，请核对后继续');
-    for (const bill of [this.returned, this.given]) {
-      for (const { productId, quoteStatus } of bill.lines)
-        if (quoteStatus === 'loading') bill.quote(productId);
-    }
+    for (const bill of [this.returned, this.given]) bill.quoteLines('loading');
     void this.readPoints();
   }
 
