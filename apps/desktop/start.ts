@@ -1,9 +1,13 @@
 import { parseArgs } from 'node:util';
 
-const { values } = parseArgs({
-  options: { gallery: { type: 'boolean' }, 'probe-version': { type: 'string' } },
-  strict: false,
-});
+const USAGE = `npm start -- [options]
+
+  --empty              begins with an empty shop in place of the demo
+  --server ADDRESS     works with another business server than its own
+  --directory FOLDER   keeps everything there: a second till on this machine needs a folder of its own
+  --gallery            opens the common controls in all their states`;
+
+const values = readOptions();
 
 // The migration probe needs neither a display nor a page.
 if (values['probe-version'] === undefined) {
@@ -17,6 +21,23 @@ try {
   // A plain error is a sentence for whoever starts the application; any other is a fault of the program.
   if (!(error instanceof Error) || error.name !== 'Error') throw error;
   fail(error.message);
+}
+
+/** A word that nobody understands may have named the server that somebody's sales were meant for. */
+function readOptions() {
+  try {
+    return parseArgs({
+      options: {
+        empty: { type: 'boolean' },
+        server: { type: 'string' },
+        directory: { type: 'string' },
+        gallery: { type: 'boolean' },
+        'probe-version': { type: 'string' },
+      },
+    }).values;
+  } catch {
+    return fail(USAGE);
+  }
 }
 
 function hasDisplay(): boolean {

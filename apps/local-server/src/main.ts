@@ -14,16 +14,26 @@ const { values } = parseArgs({
   options: { directory: { type: 'string' }, port: { type: 'string' }, empty: { type: 'boolean' } },
 });
 
-if (values.directory) await run(values.directory);
-else fail(USAGE);
+if (!values.directory) fail(USAGE);
+try {
+  await run(values.directory);
+} catch (error) {
+  // A plain error is a sentence for whoever starts the server; any other is a fault of the program.
+  if (!(error instanceof Error) || error.name !== 'Error') throw error;
+  fail(error.message);
+}
 
 async function run(directory: string): Promise<void> {
+  const isOver = untilOthersEnd();
+  const parent = process.ppid;
   let shown = 0;
   const server = await startLocalServer({
     directory,
     port: values.port === undefined ? undefined : Number(values.port),
     empty: values.empty,
     onProgress: (share) => {
+      // Nothing else is heard meanwhile, and whoever starts the application again needs the directory.
+      if (process.ppid !== parent) process.exit();
       const percent = Math.floor(share * 10) * 10;
       if (percent <= shown) return;
       shown = percent;
@@ -33,12 +43,15 @@ async function run(directory: string): Promise<void> {
   });
   introduce(server);
   const ready: ServerReady = { address: server.address };
-  process.send?.(ready);
-  endWithOthers(server);
+  if (process.connected) process.send?.(ready);
+  await isOver;
+  await server.close();
+  process.exit();
 }
 
-function introduce({ address, signIns }: LocalServer): void {
+function introduce({ address, signIns, isNew }: LocalServer): void {
   console.log(`本机业务服务已启动：${address}`);
+  if (values.empty && !isNew) console.log('这里已有店铺，继续使用；--empty 只对新的数据目录有效。');
   console.log('可用以下手机号登录，验证码会显示在这里：');
   for (const { phone, name, role, shops } of signIns) {
     console.log(`  手机号 ${phone}  ${name}（${role}，${shops.join('、')}）`);
@@ -46,23 +59,13 @@ function introduce({ address, signIns }: LocalServer): void {
 }
 
 /** Whoever started the server doesn't have to remember it. */
-function endWithOthers(server: LocalServer): void {
-  let isEnding = false;
-  const end = () => {
-    if (isEnding) return;
-    isEnding = true;
-    server.close().then(
-      () => process.exit(),
-      (error: unknown) => {
-        console.error(error);
-        process.exit(1);
-      },
-    );
-  };
-  process.once('SIGINT', end).once('SIGTERM', end).once('disconnect', end);
+function untilOthersEnd(): Promise<void> {
+  return new Promise((resolve) => {
+    for (const event of ['SIGINT', 'SIGTERM', 'disconnect']) process.once(event, () => resolve());
+  });
 }
 
-function fail(sentence: string): void {
+function fail(sentence: string): never {
   console.error(sentence);
-  process.exitCode = 1;
+  process.exit(1);
 }

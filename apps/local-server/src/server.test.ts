@@ -4,11 +4,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AuthShopDto, SystemRoleDto } from '@marwinto/shared/server-api';
 import type { SyncHintServerMessage } from '@marwinto/shared/sync';
-import { afterEach, describe, expect, it } from 'vitest';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import { CASHIER_ROLE } from './organisation/roles.ts';
 import { created, Desk } from './testing/desk.ts';
 import { type OpenServer, openServer } from './testing/open-server.ts';
-import { Till } from './testing/till.ts';
+import type { Till } from './testing/till.ts';
 
 let server: OpenServer | undefined;
 
@@ -243,7 +243,7 @@ it('answers an unchanged bootstrap with its tag alone, and a changed setting wit
   expect(second.data.settings?.['retail-settlement']).toEqual({ enabled: false, everEnabled: true });
 });
 
-it('moves an invited user into the business that invited', async () => {
+it('moves an invited user into the business that invited, and out of the old one at every till', async () => {
   const { signIn, codes } = await open();
   const owner = await signIn();
   const phone = '13933333333';
@@ -256,11 +256,14 @@ it('moves an invited user into the business that invited', async () => {
   const [role] = (await owner.client.query('org.listRoles', {}, inShop)) as { readonly id: string }[];
   const shopRoles = [{ shopId: owner.shopId, roleId: String(role?.id), isDefault: true }];
   await owner.client.command('org.addStaff', { phone, name: '阿强', shopRoles }, inShop);
-  const guest = await signIn('g', phone);
+  const [guest, otherTill] = [await signIn('g', phone), await signIn('h', phone)];
   const { invitations } = await guest.client.query('auth.listInvitations', {});
   const [invitation] = invitations as { readonly id: string }[];
   await guest.client.command('auth.acceptInvitation', { id: String(invitation?.id) });
-  const { data } = await guest.client.bootstrap();
+  for (const { client } of [guest, otherTill]) {
+    await expect(client.bootstrap()).rejects.toMatchObject({ status: 401, code: 'AUTH_UNAUTHORIZED' });
+  }
+  const { data } = await (await signIn('g', phone)).client.bootstrap();
   expect([data.tenant?.id, data.currentShop?.id]).toEqual([owner.tenantId, owner.shopId]);
 });
 
@@ -300,9 +303,10 @@ it('finds business and logins again after a restart', async () => {
   await neighbour.close();
 
   const { address } = await open({ directory });
+  expect(address).toBe(till.address);
   await expect(openServer({ directory })).rejects.toThrow('另一个本机服务');
-  const restarted = Object.assign(new Till(address), { token: till.token, shopId: till.shopId });
-  expect(await restarted.pull()).toEqual(before);
+  // The connection of before may only now be found closed.
+  await vi.waitFor(async () => expect(await till.pull()).toEqual(before));
   await server?.close();
   server = undefined;
   rmSync(directory, { recursive: true });

@@ -11,6 +11,7 @@ import { CommandInterface } from './http/command-interface.ts';
 import { type Answer, HttpRequest, type RequestMessage } from './http/exchange.ts';
 import type { Fault, FaultPlan } from './http/faults.ts';
 import { HttpServer } from './http/http-server.ts';
+import { listenOnOwnPort } from './http/own-port.ts';
 import { Refusal } from './http/refusal.ts';
 import { Assets } from './media/assets.ts';
 import { mediaHandlers } from './media/handlers.ts';
@@ -30,7 +31,7 @@ import { tradeHandlers } from './trades/handlers.ts';
 export interface LocalServerOptions {
   /** Everything that the server keeps is in here. */
   readonly directory: string;
-  /** Any free one, unless given. */
+  /** The one of the last start, unless given. */
   readonly port?: number | undefined;
   /** Starts with just a new business in place of the demo. Counts for a new directory only. */
   readonly empty?: boolean | undefined;
@@ -56,6 +57,8 @@ export interface LocalServer {
   readonly address: string;
   /** The numbers with which somebody can sign in. */
   readonly signIns: readonly SignIn[];
+  /** Whether the directory held no business before. */
+  readonly isNew: boolean;
   /** Answers without a socket, for a trial that has its clients in the same process. */
   readonly answer: (message: RequestMessage, fault?: Fault) => Promise<Answer>;
   readonly close: () => Promise<void>;
@@ -66,10 +69,11 @@ const TOMBSTONES_KEPT_MS = 180 * 24 * 60 * 60 * 1000;
 
 export async function startLocalServer(options: LocalServerOptions): Promise<LocalServer> {
   const { directory, versions = {}, now = Date.now, onError = console.error } = options;
-  mkdirSync(directory, { recursive: true });
+  // The books of the shop lie here: nobody else on this computer is to read them.
+  mkdirSync(directory, { recursive: true, mode: 0o700 });
   const database = new ServerDatabase(join(directory, 'server.db'));
   const random = new Randomness(options.randomBytes);
-  fillDatabase(
+  const isNew = fillDatabase(
     { database, random, now },
     { isEmpty: options.empty ?? false, onProgress: options.onProgress },
   );
@@ -116,7 +120,8 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     database.close();
   };
   try {
-    await http.listen(options.port ?? 0);
+    if (options.port === undefined) await listenOnOwnPort(http, database);
+    else await http.listen(options.port);
   } catch (error) {
     await close();
     throw error;
@@ -125,6 +130,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
   return {
     address,
     signIns: listSignIns(backend),
+    isNew,
     answer: (message, fault) => http.answer(new HttpRequest(message, address), fault),
     close,
   };

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type Fault, type FaultPlan, faultsBySeed } from './index.ts';
 import { changesOf, created, Desk } from './testing/desk.ts';
 import { type OpenServer, openServer } from './testing/open-server.ts';
+import { RECORDED_ANSWERS } from './testing/recorded-answers.ts';
 import type { Till } from './testing/till.ts';
 
 let server: OpenServer;
@@ -14,9 +15,7 @@ let plan: FaultPlan = () => fault;
 let now = Date.now();
 
 beforeAll(async () => {
-  const recorded = {
-    'ai.chat': () => [{ type: 'text_delta', delta: '你好' }, { type: 'done' }],
-  };
+  const { 'ocr.recognizePurchaseTable': _, ...recorded } = RECORDED_ANSWERS;
   server = await openServer({ faults: (request) => plan(request), now: () => now, recorded });
   till = await server.signIn();
 });
@@ -25,15 +24,20 @@ afterAll(() => server.close());
 
 const inShop = () => ({ shopId: till.shopId });
 
-async function uploadPicture(bytes: string): Promise<string> {
+const PNG = Buffer.from('89504e470d0a1a0a', 'hex');
+
+async function uploadPicture(): Promise<string> {
+  const bytes = PNG;
   const { asset, upload } = await till.client.command(
     'media.createUploadSession',
-    { scope: 'product', fileName: 'a.png', contentType: 'image/png', sizeBytes: bytes.length },
+    { scope: 'product', fileName: 'a.jpg', contentType: 'image/jpeg', sizeBytes: bytes.length },
     inShop(),
   );
   const tooEarly = till.client.command('media.completeUpload', { id: asset.id }, inShop());
   await expect(tooEarly).rejects.toMatchObject({ code: 'CONFLICT' });
   const { method, headers } = upload;
+  const disguised = '<svg/>  '.slice(0, bytes.length);
+  expect((await fetch(upload.url, { method, headers, body: disguised })).status).toBe(422);
   expect((await fetch(upload.url, { method, headers, body: bytes })).status).toBe(200);
   expect((await fetch(asset.originalUrl, { method, headers, body: bytes })).status).toBe(403);
   const done = await till.client.command('media.completeUpload', { id: asset.id }, inShop());
@@ -42,7 +46,7 @@ async function uploadPicture(bytes: string): Promise<string> {
 }
 
 it('keeps pictures for those who have an address, as long as it lasts', async () => {
-  const id = await uploadPicture('picture');
+  const id = await uploadPicture();
   const { assets } = await till.client.query(
     'media.getAccessUrlsBatch',
     { assetIds: [id, randomUUID()] },
@@ -51,14 +55,17 @@ it('keeps pictures for those who have an address, as long as it lasts', async ()
   const url = String(assets[0]?.originalUrl);
   expect(assets).toHaveLength(1);
   const answer = await fetch(url);
-  expect([answer.headers.get('content-type'), await answer.text()]).toEqual(['image/png', 'picture']);
+  expect([answer.headers.get('content-type'), Buffer.from(await answer.arrayBuffer())]).toEqual([
+    'image/png',
+    PNG,
+  ]);
   expect((await fetch(url.replace(id, randomUUID()))).status).toBe(403);
   now += 60 * 60 * 1000;
   expect((await fetch(url)).status).toBe(403);
 });
 
 it('shows new arrivals to others, and who wrote them can change them', async () => {
-  const mediaAssetIds = [await uploadPicture('coat')];
+  const mediaAssetIds = [await uploadPicture()];
   const clientRequestId = randomUUID();
   const create = () =>
     till.client.command(
@@ -140,10 +147,32 @@ it('refuses what needs a model, unless a trial has brought the answer', async ()
   const image = { image: 'data:image/png;base64,AA==' };
   const purchase = till.client.command('ocr.recognizePurchaseTable', image, inShop());
   await expect(purchase).rejects.toMatchObject({ status: 503, code: 'SERVICE_UNAVAILABLE' });
-  const data = { messages: [{ role: 'user', content: '你好吗' }] };
-  const chat = await till.send('/api/v2/streams/ai.chat', { method: 'POST', data });
-  const { events, warnings } = new AiActionStreamParser().pushChunk(await chat.text());
-  expect([events, warnings]).toEqual([[{ type: 'text_delta', delta: '你好' }, { type: 'done' }], []]);
+  const { items } = await till.client.command('ocr.recognizeSalesOrder', image, inShop());
+  expect(items).toMatchObject([{ rawName: 'A1001 黑色', quantity: 3 }, { rawName: 'B2002' }]);
+});
+
+it('streams a conversation, each piece as soon as it is there', async () => {
+  const ask = async (turn: object) => {
+    const data = { messages: [{ role: 'user', turn }] };
+    const { body } = await till.send('/api/v2/streams/ai.chat', { method: 'POST', data });
+    const parser = new AiActionStreamParser();
+    const pieces = [];
+    for await (const piece of body ?? []) {
+      const { events, warnings } = parser.pushChunk(Buffer.from(piece).toString());
+      expect(warnings).toEqual([]);
+      pieces.push(events);
+    }
+    expect(pieces.length).toBeGreaterThan(2);
+    return pieces.flat();
+  };
+  const question = await ask({ type: 'user_text_turn', text: '什么卖得好？' });
+  expect(question.slice(-2)).toMatchObject([
+    { action: { cardType: 'decision', interactionMode: 'blocking' } },
+    { type: 'done' },
+  ]);
+  const choice = { cardId: 'period', cardType: 'decision', replyType: 'decision', selectedLabel: '本周' };
+  const answer = await ask({ type: 'card_reply_turn', ...choice });
+  expect(answer[0]).toEqual({ type: 'text_delta', delta: '本周卖得最好的是外套。' });
 });
 
 it.each<[Fault, number | undefined]>([

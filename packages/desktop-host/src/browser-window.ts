@@ -35,6 +35,7 @@ export class BrowserWindow implements DesktopHost {
   private readonly ready = Promise.withResolvers<true>();
   private opening: Promise<Opened> = Promise.resolve({});
   private question: ClosingQuestion | null = null;
+  private readonly pictureOrigins = new Set<string>();
   private readonly awaitedPopups: ((popup: Session) => void)[] = [];
 
   constructor(browser: Browser, session: Session, settings: HostSettings) {
@@ -87,7 +88,8 @@ export class BrowserWindow implements DesktopHost {
       this.place.maximized ? this.applyPlace(this.place) : this.readPlace(),
     ]);
     // The browser makes room for the page meanwhile. Only now: what is sent to a page while it opens has to wait.
-    this.settle(servePage(this.session, this.settings.page, this.ready.promise));
+    const { session, settings, ready, pictureOrigins } = this;
+    this.settle(servePage(session, settings.page, { ready: ready.promise, pictureOrigins }));
     this.opening = this.openPage();
     this.settle(this.opening);
     const [displays, isDark] = await prepared;
@@ -108,6 +110,10 @@ export class BrowserWindow implements DesktopHost {
 
   private openPage(): Promise<Opened> {
     return this.session.send('Page.navigate', { url: `${PAGE_ORIGIN}/${this.settings.page.document}` });
+  }
+
+  showPicturesOf(serverAddress: string): void {
+    this.pictureOrigins.add(new URL(serverAddress).origin);
   }
 
   setPlace({ maximized = false, ...rectangle }: Partial<WindowPlace>): void {

@@ -19,6 +19,8 @@ export interface DesktopHost {
   on<E extends keyof HostEvents>(event: E, listener: (...args: HostEvents[E]) => void): void;
   /** Lets the page come, which finds every handler that has been set before. */
   load(): Promise<void>;
+  /** Pictures come from secure servers, and from this one too if it is on the same machine. */
+  showPicturesOf(serverAddress: string): void;
   setPlace(place: Partial<WindowPlace>): void;
   restyle(style: WindowStyle): void;
   popUpMenu(entries: readonly MenuEntry[]): void;

@@ -38,6 +38,11 @@ export function findAccount(
   );
 }
 
+export function findOwner(backend: Pick<Backend, 'database'>, tenantId: string): Account | undefined {
+  const row = backend.database.get('select user_id from accounts where tenant_id = ? and is_owner', tenantId);
+  return row && findAccount(backend, 'user_id', String(row.user_id));
+}
+
 /** The shops in which the user has a role, the default one first. */
 export function listShops(
   { rows }: Pick<Backend, 'rows'>,

@@ -27,6 +27,10 @@ export function accountHandlers(backend: Backend, sessions: Sessions, codes: Log
   const redeem = (phone: string, code: string) => {
     if (!codes.redeem(phone, code)) throw wrongCredentials('验证码错误或已过期');
   };
+  const hasPassword = (phone: string, password: string) => {
+    const hash = database.get('select password from accounts where phone = ?', phone)?.password;
+    return typeof hash === 'string' && isPassword(password, hash);
+  };
   const requireAlone = (account: Account) => {
     if (hasColleagues(backend, account)) throw refusalOf(409, 'INVITATION_TARGET_TENANT_NOT_EMPTY');
   };
@@ -57,11 +61,14 @@ export function accountHandlers(backend: Backend, sessions: Sessions, codes: Log
       return signIn(phone, deviceId);
     },
     'auth.loginPassword': ({ username, password, deviceId }) => {
-      const hash = database.get('select password from accounts where phone = ?', username)?.password;
-      if (typeof hash !== 'string' || !isPassword(password, hash)) throw wrongCredentials('用户名或密码错误');
+      if (!hasPassword(username, password)) throw wrongCredentials('用户名或密码错误');
       return signIn(username, deviceId);
     },
     'auth.setPassword': ({ password }, { user }) => {
+      // Whoever finds a till signed in would otherwise keep the account. A repeated request is as good as the first.
+      if (user.hasPassword && !hasPassword(user.phone, password)) {
+        throw new Refusal(409, 'DOMAIN_RULE_REJECTED', '当前账号已设置密码');
+      }
       database.run('update accounts set password = ? where user_id = ?', hashPassword(password), user.userId);
       return { needsPasswordSetup: false };
     },
@@ -76,6 +83,7 @@ export function accountHandlers(backend: Backend, sessions: Sessions, codes: Log
         ownerName: user.name,
       });
       const account = joinTenant(backend, user.userId, { tenantId, isOwner: true });
+      sessions.endAllOf(user.userId);
       return {
         token: sessions.start(user.userId, deviceId),
         user: describeUser(backend, account),
@@ -106,6 +114,8 @@ export function accountHandlers(backend: Backend, sessions: Sessions, codes: Log
       joinTenant(backend, user.userId, { tenantId, isOwner: false });
       assignShops(backend, { tenantId, userId: user.userId, shopRoles, createdBy: inviterId, at: now() });
       removeInvitation(backend, id);
+      // Every till still shows the business that was left.
+      sessions.endAllOf(user.userId);
       return { accepted: true };
     },
     'auth.declineInvitation': ({ id }, { user }) => {

@@ -59,7 +59,10 @@ export function describeInvitations(
   invitations: readonly StoredInvitation[],
 ): Invitation[] {
   return invitations.flatMap(({ id, tenantId, inviterId, phone, shopRoles, createdAt }) => {
-    const nameOf = (table: string, rowId: string) => rows.get(table, tenantId, rowId)?.name;
+    const nameOf = (table: string, rowId: string) => {
+      const row = rows.get(table, tenantId, rowId);
+      return row?.isDeleted ? undefined : row?.name;
+    };
     const invitation = {
       id,
       tenantId,

@@ -13,6 +13,7 @@ import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import type { SignedInUser } from '../accounts/access.ts';
 import type { Sessions } from '../accounts/sessions.ts';
 import type { Backend, Writer } from '../backend.ts';
+import { readOwnAddress } from '../http/own-address.ts';
 import { Refusal } from '../http/refusal.ts';
 
 const AUTH_LIMIT_MS = 10_000;
@@ -43,7 +44,7 @@ export class HintSocket {
   listenOn(http: Server): void {
     http.on('upgrade', (request: IncomingMessage, stream, head) => {
       const { pathname } = new URL(request.url ?? '/', 'http://localhost');
-      if (pathname !== API_ENDPOINTS.SYNC.EVENTS) {
+      if (pathname !== API_ENDPOINTS.SYNC.EVENTS || !readOwnAddress(request.headers)) {
         stream.destroy();
         return;
       }

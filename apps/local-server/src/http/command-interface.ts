@@ -11,6 +11,7 @@ import { permissionsIn } from '../accounts/access.ts';
 import { entityTagOf, readBootstrap } from '../accounts/bootstrap.ts';
 import type { Sessions } from '../accounts/sessions.ts';
 import type { Backend } from '../backend.ts';
+import { Attempts } from './attempts.ts';
 import { Call, type Handlers } from './call.ts';
 import { CommandLog, type Outcome } from './command-log.ts';
 import { type Answer, type HttpRequest, json } from './exchange.ts';
@@ -18,6 +19,9 @@ import { findShop, requireShop, requireVersion } from './identification.ts';
 import { Refusal } from './refusal.ts';
 
 const PATH = /^\/api\/v2(\/bootstrap|\/(?:queries|commands|streams)\/([\w.]+))$/;
+
+/** From somebody who hasn't signed in. */
+const MOST_PUBLIC_BYTES = 64 * 1024;
 
 type AnyHandler = (input: unknown, call: Call) => unknown;
 
@@ -28,6 +32,7 @@ export class CommandInterface {
   private readonly handlers: Handlers;
   private readonly versions: AppVersionConfig;
   private readonly log: CommandLog;
+  private readonly attempts: Attempts;
 
   constructor(
     backend: Backend,
@@ -42,6 +47,7 @@ export class CommandInterface {
     };
     this.versions = versions;
     this.log = new CommandLog(backend);
+    this.attempts = new Attempts(backend);
   }
 
   /** `beforeActing` lets a trial keep a command waiting. */
@@ -56,12 +62,13 @@ export class CommandInterface {
       if (!contract.versionGateExempt) requireVersion(request, this.versions);
       if (contract.kind === 'bootstrap') return this.answerBootstrap(request, requestId);
       const call = this.identify(contract, request, requestId);
-      const input = parseInput(
-        contract,
-        contract.method === 'GET' ? Object.fromEntries(request.url.searchParams) : await request.json(),
-      );
+      const input = await readInput(contract, request);
+      const forgive = this.attempts.begin(contract.rateLimit, numberIn(input));
       const { data, replayed } = await this.perform(contract, { input, call, request, beforeActing });
-      return contract.kind === 'stream' ? streamOf(data) : this.success(requestId, data, replayed);
+      forgive();
+      if (contract.kind !== 'stream') return this.success(requestId, data, replayed);
+      const body = asServerSentEvents(data as Parameters<typeof asServerSentEvents>[0]);
+      return { status: 200, headers: { 'content-type': 'text/event-stream' }, body };
     } catch (error) {
       return refuse(error, requestId);
     }
@@ -111,7 +118,7 @@ export class CommandInterface {
       throw new Refusal(503, 'SERVICE_UNAVAILABLE', '本机服务不提供该功能，请连接正式的业务服务器');
     }
     const act = () => contract.output.parse(handler(input, call));
-    if (contract.kind === 'query') return { data: act(), replayed: false };
+    if (contract.kind !== 'command') return { data: act(), replayed: false };
 
     const key = contract.idempotency === 'none' ? undefined : request.header('idempotency-key');
     if (contract.idempotency === 'required' && !key) {
@@ -140,16 +147,24 @@ export class CommandInterface {
   }
 }
 
-/** Server-sent events, all that there are. */
-function streamOf(events: unknown): Answer {
-  const lines = Array.isArray(events) ? events.map((event) => `data: ${JSON.stringify(event)}\n\n`) : [];
-  return { status: 200, headers: { 'content-type': 'text/event-stream' }, body: lines.join('') };
+async function* asServerSentEvents(events: AsyncIterable<unknown> | Iterable<unknown>) {
+  for await (const event of events) yield `data: ${JSON.stringify(event)}\n\n`;
 }
 
-function parseInput(contract: V2Contract, input: unknown): unknown {
-  const { data, error } = contract.input.safeParse(input);
+async function readInput(contract: V2Contract, request: HttpRequest): Promise<unknown> {
+  const sent =
+    contract.method === 'GET'
+      ? Object.fromEntries(request.url.searchParams)
+      : await request.json(contract.auth === 'public' ? MOST_PUBLIC_BYTES : undefined);
+  const { data, error } = contract.input.safeParse(sent);
   if (error) throw new Refusal(400, 'VALIDATION_FAILED', error.issues[0]?.message ?? '', error.issues);
   return data;
+}
+
+/** Of whoever wants to sign in. */
+function numberIn(input: unknown): string {
+  const { phone, username = '' }: { readonly phone?: string; readonly username?: string } = Object(input);
+  return phone ?? username;
 }
 
 function refuse(error: unknown, requestId: string): Answer {

@@ -6,7 +6,8 @@ const MOST_BYTES = 256 * 1024 * 1024;
 export interface Answer {
   readonly status: number;
   readonly headers?: Readonly<Record<string, string>> | undefined;
-  readonly body?: string | Uint8Array | undefined;
+  /** In parts that come one after the other, it is sent as it comes. */
+  readonly body?: string | Uint8Array | AsyncIterable<string> | undefined;
 }
 
 /** A request as it arrives, over a socket or from within the process. */
@@ -40,13 +41,13 @@ export class HttpRequest {
     return /^Bearer (.+)$/i.exec(this.header('authorization') ?? '')?.[1];
   }
 
-  bytes(): Promise<Buffer> {
-    this.body ??= readBody(this.message);
+  bytes(mostBytes = MOST_BYTES): Promise<Buffer> {
+    this.body ??= readBody(this.message, mostBytes);
     return this.body;
   }
 
-  async json(): Promise<unknown> {
-    const text = (await this.bytes()).toString('utf8');
+  async json(mostBytes?: number): Promise<unknown> {
+    const text = (await this.bytes(mostBytes)).toString('utf8');
     if (text === '') return {};
     try {
       return JSON.parse(text);
@@ -64,12 +65,12 @@ export function json(status: number, value: unknown, headers?: Readonly<Record<s
   };
 }
 
-async function readBody(message: RequestMessage): Promise<Buffer> {
+async function readBody(message: RequestMessage, mostBytes: number): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let length = 0;
   for await (const chunk of message) {
     length += chunk.length;
-    if (length > MOST_BYTES) throw new Refusal(413, 'PAYLOAD_TOO_LARGE', '提交的内容过大');
+    if (length > mostBytes) throw new Refusal(413, 'PAYLOAD_TOO_LARGE', '提交的内容过大');
     chunks.push(chunk);
   }
   return Buffer.concat(chunks);

@@ -1,15 +1,20 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Answer, HttpRequest, json } from './exchange.ts';
 import type { Fault, FaultPlan } from './faults.ts';
+import { readOwnAddress } from './own-address.ts';
 import { Refusal } from './refusal.ts';
 
 export type Route = (request: HttpRequest, fault: Fault | undefined) => Promise<Answer>;
 
 const LOOPBACK = '127.0.0.1';
+const SQLITE_FULL = 13;
 const RUBBISH: Answer = { status: 200, headers: { 'content-type': 'text/html' }, body: '<html>登录无线网络' };
 const REDIRECT: Answer = { status: 302, headers: { location: 'http://127.0.0.1:9/' } };
+const FOREIGN = json(403, { code: 'FORBIDDEN', message: '本机业务服务不接受来自其他网页的请求' });
 
 /** Serves this machine alone. What a trial lets go wrong goes wrong here. */
 export class HttpServer {
@@ -17,6 +22,7 @@ export class HttpServer {
   private readonly route: Route;
   private readonly plan: FaultPlan | undefined;
   private readonly reportError: (error: unknown) => void;
+  private readonly askedAddress = new AsyncLocalStorage<string>();
   private count = 0;
 
   constructor(
@@ -30,22 +36,28 @@ export class HttpServer {
     this.plan = options.faults;
     this.reportError = options.reportError;
     this.server = createServer((message, response) => {
-      this.serve(message, response).catch((error: unknown) => {
+      const address = readOwnAddress(message.headers);
+      const served = address
+        ? this.askedAddress.run(address, () => this.serve(message, response))
+        : send(response, FOREIGN);
+      served.catch((error: unknown) => {
         this.reportError(error);
         response.destroy();
       });
     });
   }
 
+  /** During a request the one by which its client knows the server. */
   get address(): string {
-    return `http://${LOOPBACK}:${(this.server.address() as AddressInfo).port}`;
+    return (
+      this.askedAddress.getStore() ?? `http://${LOOPBACK}:${(this.server.address() as AddressInfo).port}`
+    );
   }
 
   async listen(port: number): Promise<void> {
-    await new Promise<void>((resolve, reject) => {
-      this.server.once('error', reject);
-      this.server.listen(port, LOOPBACK, resolve);
-    });
+    const listening = once(this.server, 'listening');
+    this.server.listen(port, LOOPBACK);
+    await listening;
   }
 
   async close(): Promise<void> {
@@ -65,11 +77,14 @@ export class HttpServer {
       case 'hang':
         return;
       case 'status':
-        return send(response, json(fault.status, { code: 'SERVICE_UNAVAILABLE', message: '服务暂不可用' }));
+        return await send(
+          response,
+          json(fault.status, { code: 'SERVICE_UNAVAILABLE', message: '服务暂不可用' }),
+        );
       case 'redirect':
-        return send(response, REDIRECT);
+        return await send(response, REDIRECT);
       case 'rubbish':
-        return send(response, RUBBISH);
+        return await send(response, RUBBISH);
     }
 
     // A client that gives up takes nothing back: its request is carried out all the same.
@@ -78,8 +93,7 @@ export class HttpServer {
     const answer = await this.answer(request, fault);
     if (fault?.kind === 'late') await wait(fault.ms);
     if (fault?.kind === 'lose-answer') response.destroy();
-    else if (fault?.kind === 'cut-off') cutOff(response, answer);
-    else send(response, answer);
+    else await send(response, answer, fault?.kind === 'cut-off');
   }
 
   async answer(request: HttpRequest, fault: Fault | undefined): Promise<Answer> {
@@ -94,21 +108,34 @@ export class HttpServer {
         success: false,
         code: 'INTERNAL_ERROR',
         category: 'SYSTEM',
-        message: '系统内部错误',
+        message: isDiskFull(error) ? '服务器的磁盘已满，无法保存' : '系统内部错误',
         requestId: request.header('x-request-id') ?? String(this.count),
       });
     }
   }
 }
 
-function send(response: ServerResponse, { status, headers, body }: Answer): void {
-  const length = body === undefined ? 0 : Buffer.byteLength(body);
-  response.writeHead(status, { ...headers, ...(status !== 304 && { 'content-length': length }) });
-  response.end(body);
+function isDiskFull(error: unknown): boolean {
+  const { errcode, code } = Object(error);
+  return errcode === SQLITE_FULL || code === 'ENOSPC';
 }
 
-function cutOff(response: ServerResponse, { status, headers, body = '' }: Answer): void {
-  const bytes = Buffer.from(body);
-  response.writeHead(status, { ...headers, 'content-length': bytes.length });
-  response.write(bytes.subarray(0, bytes.length / 2), () => response.destroy());
+async function send(
+  response: ServerResponse,
+  { status, headers, body = '' }: Answer,
+  isCutOff = false,
+): Promise<void> {
+  if (typeof body === 'string' || body instanceof Uint8Array) {
+    const bytes = Buffer.from(body);
+    response.writeHead(status, { ...headers, ...(status !== 304 && { 'content-length': bytes.length }) });
+    if (isCutOff) response.write(bytes.subarray(0, bytes.length / 2), () => response.destroy());
+    else response.end(bytes);
+    return;
+  }
+  response.writeHead(status, headers);
+  for await (const part of body) {
+    if (response.destroyed) return;
+    response.write(part, () => isCutOff && response.destroy());
+  }
+  response.end();
 }

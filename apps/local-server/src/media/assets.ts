@@ -5,8 +5,11 @@ import type { MediaAssetDto } from '@marwinto/shared/server-api';
 import type { Backend } from '../backend.ts';
 import { type Answer, type HttpRequest, json } from '../http/exchange.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
+import { findPictureType } from './picture-type.ts';
 
 type Purpose = 'read' | 'write';
+
+export const NO_PICTURE = '只能上传 JPEG、PNG 或 WebP 图片';
 
 /** What is stored of a picture; its addresses are made anew each time. */
 export interface StoredAsset
@@ -85,13 +88,16 @@ export class Assets {
   }
 
   private async receive(id: string, request: HttpRequest): Promise<Answer> {
-    const { sizeBytes, status } = this.find(id);
-    if (status === 'ready') throw new Refusal(409, 'CONFLICT', '图片已上传完成');
+    const asset = this.find(id);
+    if (asset.status === 'ready') throw new Refusal(409, 'CONFLICT', '图片已上传完成');
     const bytes = await request.bytes();
-    if (bytes.length !== sizeBytes) throw new Refusal(400, 'VALIDATION_FAILED', '图片大小与声明不符');
-    // A reader never finds half a picture.
-    writeFileSync(`${this.fileOf(id)}.part`, bytes);
+    if (bytes.length !== asset.sizeBytes) throw new Refusal(400, 'VALIDATION_FAILED', '图片大小与声明不符');
+    const mimeType = findPictureType(bytes);
+    if (!mimeType) throw new Refusal(422, 'VALIDATION_FAILED', NO_PICTURE);
+    // A reader never finds half a picture, not even after a power cut.
+    writeFileSync(`${this.fileOf(id)}.part`, bytes, { flush: true });
     renameSync(`${this.fileOf(id)}.part`, this.fileOf(id));
+    this.save({ ...asset, mimeType });
     return { status: 200 };
   }
 

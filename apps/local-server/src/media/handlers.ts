@@ -1,14 +1,14 @@
 import type { Backend } from '../backend.ts';
 import type { Handlers } from '../http/call.ts';
 import { Refusal } from '../http/refusal.ts';
-import type { Assets } from './assets.ts';
+import { type Assets, NO_PICTURE } from './assets.ts';
 
 const MOST_BYTES = 20 * 1024 * 1024;
 
 export function mediaHandlers({ random }: Backend, assets: Assets) {
   return {
     'media.createUploadSession': ({ scope, contentType, sizeBytes }, { user }) => {
-      if (!contentType.startsWith('image/')) throw new Refusal(422, 'VALIDATION_FAILED', '只能上传图片');
+      if (!contentType.startsWith('image/')) throw new Refusal(422, 'VALIDATION_FAILED', NO_PICTURE);
       if (sizeBytes > MOST_BYTES) throw new Refusal(413, 'LIMIT_FILE_SIZE', '上传文件超出大小限制');
       const id = random.id();
       const originalKey = `${scope}/${user.tenantId}/${id}`;

@@ -1,7 +1,7 @@
 import { PERMISSION_TREE_INDEX, permissionDeniedMessage, permissionsDominate } from '@marwinto/shared/access';
 import type { SystemRoleDto, SystemStaffDto } from '@marwinto/shared/server-api';
 import type { SyncRecord } from '@marwinto/shared/sync';
-import { type Account, findAccount, listShops, permissionsOf } from '../accounts/access.ts';
+import { type Account, findAccount, findOwner, listShops, permissionsOf } from '../accounts/access.ts';
 import {
   describeInvitations,
   findInvitation,
@@ -15,7 +15,8 @@ import type { Sessions } from '../accounts/sessions.ts';
 import type { Backend } from '../backend.ts';
 import type { Call, Handlers } from '../http/call.ts';
 import { notFound, Refusal, refusalOf } from '../http/refusal.ts';
-import { assignShops } from './assignments.ts';
+import { assignShops, requireShopsAndRoles } from './assignments.ts';
+import { changeRights } from './past-rights.ts';
 import { OWNER_ROLE } from './roles.ts';
 
 export function organisationHandlers(backend: Backend, sessions: Sessions) {
@@ -33,13 +34,23 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
     return role;
   };
   /** Nobody gives away rights beyond the own ones. */
-  const requireRights = (call: Call, permissions: readonly string[]) => {
-    if (permissionsDominate(call.permissions, permissions)) return;
-    const missing = permissions.filter((code) => !permissionsDominate(call.permissions, [code]));
-    throw new Refusal(403, 'PERMISSION_DENIED', permissionDeniedMessage(missing));
+  const requireRights = (own: readonly string[], permissions: readonly string[]) => {
+    const missing = permissions.filter((code) => !permissionsDominate(own, [code]));
+    if (missing.length > 0) throw new Refusal(403, 'PERMISSION_DENIED', permissionDeniedMessage(missing));
   };
-  const requireRolesWithinRights = (call: Call, shopRoles: readonly ShopRole[]) => {
-    for (const { roleId } of shopRoles) requireRights(call, permissionsOf(roleOf(call, roleId)));
+  const requireRolesWithinRights = (call: Call, shopRoles: readonly ShopRole[], userId?: string) => {
+    const { tenantId, isOwner } = call.user;
+    requireShopsAndRoles(backend, tenantId, shopRoles);
+    if (isOwner) return;
+    const ownShops = listShops(backend, call.user);
+    // What stays as it is may lie beyond them.
+    const current = userId ? listShops(backend, { userId, tenantId }) : [];
+    for (const { shopId, roleId } of shopRoles) {
+      if (current.some(({ id, role }) => id === shopId && role.id === roleId)) continue;
+      const shop = ownShops.find(({ id }) => id === shopId);
+      if (!shop) throw new Refusal(403, 'PERMISSION_DENIED', '您没有该门店的权限，不能为其安排员工');
+      requireRights(shop.role.permissions, permissionsOf(roleOf(call, roleId)));
+    }
   };
   const requireOwnRole = (role: SyncRecord) => {
     if (role.isSystem) throw new Refusal(409, 'DOMAIN_RULE_REJECTED', '系统预置角色不可修改或删除');
@@ -141,19 +152,14 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
       const { account } = colleague(call, id);
       requireNotOwner(account);
       const roles = shopRoles.map((role) => ({ ...role, isDefault: role.isDefault ?? false }));
-      requireRolesWithinRights(call, roles);
-      const { tenantId, userId } = call.user;
-      return assignShops(backend, {
-        tenantId,
-        userId: id,
-        shopRoles: roles,
-        createdBy: userId,
-        at: now(),
-      });
+      requireRolesWithinRights(call, roles, id);
+      const { tenantId, userId: createdBy } = call.user;
+      const assignment = { tenantId, userId: id, shopRoles: roles, createdBy, at: now() };
+      return changeRights(backend, tenantId, () => assignShops(backend, assignment));
     },
     'org.listRoles': (_, { user }) => rows.selectLive('roles', user.tenantId).map(describeRole),
     'org.createRole': ({ permissions, ...role }, call) => {
-      requireRights(call, permissions);
+      requireRights(call.permissions, permissions);
       return describeRole(
         create('roles', call, { ...role, permissions: JSON.stringify(permissions), isSystem: false }),
       );
@@ -161,9 +167,10 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
     'org.updateRole': ({ id, permissions, ...changes }, call) => {
       const role = roleOf(call, id);
       requireOwnRole(role);
-      requireRights(call, permissions);
-      return describeRole(
-        rows.change('roles', role, { ...changes, permissions: JSON.stringify(permissions) }),
+      requireRights(call.permissions, permissions);
+      const change = { ...changes, permissions: JSON.stringify(permissions) };
+      return changeRights(backend, call.user.tenantId, () =>
+        describeRole(rows.change('roles', role, change)),
       );
     },
     'org.deleteRole': ({ id }, call) => {
@@ -178,16 +185,15 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
     },
     'org.getPermissionTree': () => ({ ...PERMISSION_TREE_INDEX }),
     'org.createShop': ({ name, isDefault }, call) => {
-      const { tenantId, userId } = call.user;
-      const shop = create('shops', call, { name, status: 'active', isDefault, createdBy: userId });
+      const { tenantId, userId: createdBy, isOwner } = call.user;
+      const shop = create('shops', call, { name, status: 'active', isDefault, createdBy });
+      const assign = (userId: string, roleId: unknown) =>
+        create('user_shops', call, { userId, shopId: shop.id, roleId, createdBy });
       const ownerRole = rows.selectLive('roles', tenantId).find(({ code }) => code === OWNER_ROLE.code);
-      create('user_shops', call, {
-        userId,
-        shopId: shop.id,
-        // Whoever opens a shop keeps the rights there that allowed it.
-        roleId: call.user.isOwner && ownerRole ? ownerRole.id : call.shop.role.id,
-        createdBy: userId,
-      });
+      const owner = findOwner(backend, tenantId);
+      if (owner && ownerRole) assign(owner.userId, ownerRole.id);
+      // Whoever opens a shop keeps the rights there that allowed it.
+      if (!isOwner) assign(createdBy, call.shop.role.id);
       return shop;
     },
     'org.updateShop': ({ id, ...changes }, { user }) => {

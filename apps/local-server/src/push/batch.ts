@@ -3,6 +3,7 @@ import type { SyncChangeSet, SyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
 import type { SyncWriteOperation } from '@marwinto/shared/write-policy';
 import type { Backend } from '../backend.ts';
+import type { PastRights } from '../organisation/past-rights.ts';
 
 /** Who pushes, and what the user may do where. */
 export interface PushScope {
@@ -10,6 +11,7 @@ export interface PushScope {
   readonly userId: string;
   readonly shopId: string;
   readonly permissions: readonly string[];
+  readonly pastRights: readonly PastRights[];
   readonly permissionsByShop: PermissionsByShop;
 }
 

@@ -34,6 +34,7 @@ it('takes in everything that a business does, and each thing once', () => {
       userId,
       shopId: String(find('sourceShopId') ?? find('shopId') ?? shopIds[0]),
       permissions: ['*'],
+      pastRights: [],
       permissionsByShop: {},
     };
     const send = () => push(backend, scope, { changes } as never, { tenantId, userId });

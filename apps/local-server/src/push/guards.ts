@@ -53,7 +53,7 @@ function findRefusal(
   row: PushedRow,
   batchEvidence: DeleteInducedBatchEvidence,
 ): SyncGuardResult {
-  const { tenantId, userId, shopId: requestShopId, permissions, permissionsByShop } = context;
+  const { tenantId, userId, shopId: requestShopId, permissionsByShop } = context;
   const { table, record, operation } = row;
   const tenant = evaluateTenantPushGuard({
     table,
@@ -76,12 +76,27 @@ function findRefusal(
     : evaluateShopPushGuard({ table, record, requestShopId, deleteInduced, allowCrossShopTransfer: true });
   if (!shop.ok) return shop;
 
+  const permissions = permissionsFor(context, row);
   const right = evaluateSyncWritePermissionGuard({ table, operation, record, permissions, userId });
-  return right.ok ? checkPaymentScope(context, row) : right;
+  return right.ok ? checkPaymentScope(context, row, permissions) : right;
+}
+
+/** A sale that was made before its right was taken away has been paid: it counts, however late it arrives. */
+function permissionsFor(
+  { permissions, pastRights }: PushContext,
+  { operation, record }: PushedRow,
+): readonly string[] {
+  if (operation !== 'create') return permissions;
+  const rightsOfThen = pastRights.filter(({ until }) => Number(record.createdAt) < until);
+  return [...permissions, ...rightsOfThen.flatMap((rights) => rights.permissions)];
 }
 
 /** Who may only settle a document changes nothing else of it. */
-function checkPaymentScope({ backend, tenantId, permissions }: PushContext, row: PushedRow): SyncGuardResult {
+function checkPaymentScope(
+  { backend, tenantId }: PushContext,
+  row: PushedRow,
+  permissions: readonly string[],
+): SyncGuardResult {
   const { table, record } = row;
   if (!isPaymentAllocationHeaderTable(table)) return { ok: true };
   if (!requiresPaymentAllocationFieldScope({ table, record, permissions })) return { ok: true };

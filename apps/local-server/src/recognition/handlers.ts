@@ -1,26 +1,33 @@
-import type { V2EndpointName, V2EndpointOutput } from '@marwinto/shared/server-api';
+import type { AiStreamEvent } from '@marwinto/shared/bridge';
+import type { API_V2_ENDPOINTS, V2EndpointOutput } from '@marwinto/shared/server-api';
+import type { z } from 'zod';
 import type { Handlers } from '../http/call.ts';
 import { Refusal } from '../http/refusal.ts';
 
-/** What a model would answer; a chat is answered by the list of its events. A trial brings what it needs. */
-export type RecordedAnswers = {
-  readonly [Name in ModelEndpoint]?: (input: unknown) => V2EndpointOutput<Name>;
-};
+interface ModelAnswers {
+  /** Each event goes out as soon as it is there. */
+  readonly 'ai.chat': AsyncIterable<AiStreamEvent> | Iterable<AiStreamEvent>;
+  readonly 'ai.suggestProductNames': V2EndpointOutput<'ai.suggestProductNames'>;
+  readonly 'ocr.recognizePurchaseTable': V2EndpointOutput<'ocr.recognizePurchaseTable'>;
+  readonly 'ocr.recognizeSalesOrder': V2EndpointOutput<'ocr.recognizeSalesOrder'>;
+}
 
-type ModelEndpoint = Extract<
-  V2EndpointName,
-  'ai.chat' | 'ai.suggestProductNames' | 'ocr.recognizePurchaseTable' | 'ocr.recognizeSalesOrder'
->;
+type Question<Name extends keyof ModelAnswers> = z.output<(typeof API_V2_ENDPOINTS)[Name]['input']>;
+
+/** What a model would answer. A trial brings what it needs; `testing/recorded-answers.ts` has some ready. */
+export type RecordedAnswers = {
+  readonly [Name in keyof ModelAnswers]?: (question: Question<Name>) => ModelAnswers[Name];
+};
 
 export function recognitionHandlers(recorded: RecordedAnswers) {
   const answer =
-    <Name extends ModelEndpoint>(name: Name) =>
-    (input: unknown): V2EndpointOutput<Name> => {
+    <Name extends keyof ModelAnswers>(name: Name) =>
+    (question: Question<Name>): ModelAnswers[Name] => {
       const play = recorded[name];
       if (!play) {
         throw new Refusal(503, 'SERVICE_UNAVAILABLE', '本机服务没有智能识别功能，请连接正式的业务服务器');
       }
-      return play(input);
+      return play(question);
     };
   return {
     'ai.chat': answer('ai.chat'),

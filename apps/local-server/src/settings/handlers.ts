@@ -4,10 +4,32 @@ import { type TenantSettings, toSettingsRecord } from '@marwinto/shared/tenant';
 import type { Backend } from '../backend.ts';
 import type { Handlers } from '../http/call.ts';
 import { Refusal } from '../http/refusal.ts';
+import { requireFreeDefaultUnit } from './default-unit.ts';
 import { mergeSection, readAllSections, readSection } from './sections.ts';
 
 /** The sections of which a till has to hear at once. */
 const RETAIL_SECTIONS: readonly SettingsSection[] = ['retail-settlement', 'retail-points'];
+
+/** Only the owner has this one. */
+const EVERYTHING = '*';
+const MERCHANT = 'settings.merchant.edit';
+
+/** Who may change a section. The receipts carry the code by which customers pay. */
+const RIGHTS: { readonly [Section in SettingsSection]: string } = {
+  print: EVERYTHING,
+  'spec-axis-labels': EVERYTHING,
+  'base-unit': EVERYTHING,
+  measure: EVERYTHING,
+  barcode: EVERYTHING,
+  'retail-settlement': EVERYTHING,
+  'retail-points': MERCHANT,
+  'pack-unit': MERCHANT,
+  'hangtag-capture': MERCHANT,
+  'sales-order-ocr': MERCHANT,
+  'new-arrivals-home': MERCHANT,
+  'new-arrivals': 'new_arrivals.create',
+  'purchase-pricing': 'settings.pricing.edit',
+};
 
 export function loadSettings({ database }: Pick<Backend, 'database'>, tenantId: string): TenantSettings {
   const stored = database.get('select value from settings where tenant_id = ?', tenantId)?.value;
@@ -37,11 +59,10 @@ export function settingsHandlers(backend: Backend) {
       } as V2EndpointOutput<'settings.get'>;
     },
     'settings.patch': ({ section, patch }, { user, shop, permissions }) => {
-      const required = section === 'purchase-pricing' ? 'settings.pricing.edit' : 'settings.merchant.edit';
-      if (!matchesPermission(permissions, required)) {
-        throw new Refusal(403, 'PERMISSION_DENIED', permissionDeniedMessage(required));
-      }
-      const settings = mergeSection(section, loadSettings(backend, user.tenantId), patch as never, shop.id);
+      requireRight(permissions, RIGHTS[section]);
+      const before = loadSettings(backend, user.tenantId);
+      const settings = mergeSection(section, before, patch as never, shop.id);
+      if (section === 'base-unit') requireFreeDefaultUnit(backend, user.tenantId, before, settings);
       saveSettings(backend, user.tenantId, settings);
       if (RETAIL_SECTIONS.includes(section)) backend.rows.markChanged(user.tenantId);
       return {
@@ -50,4 +71,10 @@ export function settingsHandlers(backend: Backend) {
       } as V2EndpointOutput<'settings.patch'>;
     },
   } satisfies Handlers;
+}
+
+function requireRight(permissions: readonly string[], required: string): void {
+  if (matchesPermission(permissions, required)) return;
+  const message = required === EVERYTHING ? '仅超级管理员可修改此设置' : permissionDeniedMessage(required);
+  throw new Refusal(403, 'PERMISSION_DENIED', message);
 }

@@ -24,6 +24,10 @@ const OWN_TABLES_SQL = [
     name text not null, shop_roles text not null, created_at integer not null
   ) without rowid`,
   'create index if not exists invitations_by_phone on invitations (phone)',
+  `create table if not exists past_rights (
+    user_id text not null, shop_id text not null, permissions text not null, until integer not null
+  )`,
+  'create index if not exists past_rights_by_user on past_rights (user_id, shop_id)',
   'create table if not exists settings (tenant_id text primary key, value text not null) without rowid',
   `create table if not exists commands (
     tenant_id text not null, key text not null, name text not null, digest text not null, answer text not null,
@@ -100,7 +104,8 @@ export class ServerDatabase {
       this.connection.exec('commit');
       return result;
     } catch (error) {
-      this.connection.exec('rollback');
+      // A full disk has ended it already.
+      if (this.connection.isTransaction) this.connection.exec('rollback');
       throw error;
     }
   }

@@ -1,4 +1,4 @@
-import { MOBILE_MODEL_CLASSES } from '@marwinto/client-core/database/schema';
+import { MOBILE_MODEL_CLASSES } from '@marwinto/client-core/database';
 import { type Columns, normalise } from '@marwinto/object-store';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';

@@ -16,6 +16,7 @@ import { type Answer, type HttpRequest, json } from '../http/exchange.ts';
 import type { Fault } from '../http/faults.ts';
 import { requireShop, requireVersion } from '../http/identification.ts';
 import { Refusal } from '../http/refusal.ts';
+import { listPastRights } from '../organisation/past-rights.ts';
 import { push } from '../push/push.ts';
 import { refuseOneRow } from '../push/trial-refusal.ts';
 import { keepArchive } from './archives.ts';
@@ -96,6 +97,7 @@ export class SyncInterface {
       userId,
       shopId: shop.id,
       permissions: permissionsIn(user, shop),
+      pastRights: listPastRights(this.backend, userId, shop.id),
       permissionsByShop: buildPermissionsByShopFromAuthShops({
         shops: listShops(this.backend, user),
         isSuperAdmin: user.isOwner,

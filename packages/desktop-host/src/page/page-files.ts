@@ -31,15 +31,28 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
 /** A browser that waits for a document may hold back our commands, those too for which the page waits. */
 const PATIENCE_MS = 3000;
 
+interface Surroundings {
+  readonly ready: Promise<true>;
+  /** Of the servers on this machine whose pictures the page shows. */
+  readonly pictureOrigins: ReadonlySet<string>;
+}
+
 /**
  * Answers every request of the window: the page's own files from its folder, pictures from https addresses by
- * the network, nothing else. What is asked for before the page is `ready` waits for it, or is given up.
+ * the network and those of known servers, nothing else. What is asked for before the page is `ready` waits for it,
+ * or is given up.
  */
-export async function servePage(session: Session, page: Page, ready: Promise<true>): Promise<void> {
+export async function servePage(
+  session: Session,
+  page: Page,
+  { ready, pictureOrigins }: Surroundings,
+): Promise<void> {
   session.on('Fetch.requestPaused', async (request) => {
     const isReady = await Promise.race([ready, sleep(PATIENCE_MS, false, { ref: false })]);
     // A request that was given up meanwhile, by a reload for instance, can't be answered any more.
-    const answered = isReady ? answer(session, page, request) : leaveDocument(session, request.requestId);
+    const answered = isReady
+      ? answer(session, page, pictureOrigins, request)
+      : leaveDocument(session, request.requestId);
     answered.catch(() => undefined);
   });
   await session.send('Fetch.enable', {});
@@ -48,6 +61,7 @@ export async function servePage(session: Session, page: Page, ready: Promise<tru
 async function answer(
   session: Session,
   page: Page,
+  pictureOrigins: ReadonlySet<string>,
   { requestId, request, resourceType }: Events['Fetch.requestPaused'],
 ): Promise<void> {
   const url = new URL(request.url);
@@ -57,6 +71,10 @@ async function answer(
   }
   if (url.protocol === 'https:' && resourceType === 'Image') {
     await session.send('Fetch.continueRequest', { requestId });
+    return;
+  }
+  if (resourceType === 'Image' && pictureOrigins.has(url.origin)) {
+    await session.send('Fetch.fulfillRequest', { requestId, ...(await fetchPicture(url)) });
     return;
   }
   if (resourceType === 'Document') {
@@ -69,6 +87,20 @@ async function answer(
 /** "No content" leaves the page where it is; a refusal would put the browser's error page in its place. */
 async function leaveDocument(session: Session, requestId: string): Promise<void> {
   await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
+}
+
+/** The browser keeps a page from reaching into the machine that it runs on, so it doesn't fetch these itself. */
+async function fetchPicture(url: URL) {
+  try {
+    const response = await fetch(url, { redirect: 'error' });
+    const body = Buffer.from(await response.arrayBuffer()).toString('base64');
+    const type = response.headers.get('content-type') ?? '';
+    if (!response.ok || !type.startsWith('image/')) return { responseCode: 404 };
+    return { responseCode: 200, responseHeaders: [{ name: 'Content-Type', value: type }], body };
+  } catch {
+    // The page has something to show in place of a picture that doesn't come.
+    return { responseCode: 504 };
+  }
 }
 
 async function readPageFile({ folder, contentPolicy }: Page, pathname: string) {

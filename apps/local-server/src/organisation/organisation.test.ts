@@ -1,0 +1,113 @@
+import { randomUUID } from 'node:crypto';
+import type { SystemRoleDto } from '@marwinto/shared/server-api';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { changesOf, created, Desk } from '../testing/desk.ts';
+import { type OpenServer, openServer } from '../testing/open-server.ts';
+import type { Till } from '../testing/till.ts';
+
+const CASHIER = '13922222222';
+const MANAGER = '13933333333';
+const MANAGER_RIGHTS = [
+  'sales.create',
+  'settings.merchant.edit',
+  'settings.staff.create',
+  'settings.staff.edit',
+  'settings.role.create',
+  'settings.role.edit',
+];
+
+let server: OpenServer;
+let owner: Till;
+let roles: readonly SystemRoleDto[];
+
+beforeEach(async () => {
+  server = await openServer();
+  owner = await server.signIn();
+  roles = (await owner.client.query('org.listRoles', {}, inShop(owner))) as SystemRoleDto[];
+});
+afterEach(() => server.close());
+
+const inShop = ({ shopId }: Till) => ({ shopId });
+const once = (till: Till) => ({ ...inShop(till), idempotencyKey: randomUUID() });
+const roleId = (name: string) => roles.find((role) => role.name === name)?.id ?? '';
+
+async function hire(phone: string, role: string, by = owner): Promise<Till> {
+  const shopRoles = [{ shopId: by.shopId, roleId: role, isDefault: true }];
+  await by.client.command('org.addStaff', { phone, name: '小李', shopRoles }, inShop(by));
+  return await server.signIn(`till of ${phone}`, phone);
+}
+
+async function createRole(permissions: readonly string[], by = owner): Promise<string> {
+  const role = { name: '店长', description: '', permissions: [...permissions] };
+  return ((await by.client.command('org.createRole', role, once(by))) as SystemRoleDto).id;
+}
+
+async function openBranch(by: Till): Promise<string> {
+  const shop = await by.client.command('org.createShop', { name: '二店' }, once(by));
+  return (shop as { readonly id: string }).id;
+}
+
+const shopsOf = async ({ client }: Till) => {
+  const { data } = await client.bootstrap({ forceRefresh: true });
+  return data.shops.map(({ name, role }) => `${name} ${role.name}`);
+};
+
+it('leads an owner through the first day', async () => {
+  await owner.client.command('org.updateShop', { id: owner.shopId, name: '岚记' }, inShop(owner));
+  const cashier = await hire(CASHIER, roleId('店员'));
+  const { data } = await cashier.client.bootstrap();
+  expect(data.user).toMatchObject({ name: '小李', isSuperAdmin: false });
+  expect(data.permissions).toContain('sales.create');
+  expect(data.permissions).not.toContain('settings.staff.view');
+  const choose = (password: string) =>
+    cashier.client.command('auth.setPassword', { password, confirmPassword: password });
+  expect(await choose('lanpu2026')).toEqual(await choose('lanpu2026'));
+  await expect(choose('another1')).rejects.toMatchObject({ status: 409 });
+  await openBranch(owner);
+  expect(await shopsOf(owner)).toEqual(['岚记 老板', '二店 老板']);
+  expect(await shopsOf(cashier)).toEqual(['岚记 店员']);
+});
+
+it('lets the owner into the shop that a manager has opened', async () => {
+  const manager = await hire(MANAGER, await createRole(MANAGER_RIGHTS));
+  await openBranch(manager);
+  expect(await shopsOf(owner)).toEqual(['总店 老板', '二店 老板']);
+  expect(await shopsOf(manager)).toEqual(['总店 店长', '二店 店长']);
+});
+
+it('lets nobody give away what he has not', async () => {
+  const managing = await createRole(MANAGER_RIGHTS);
+  const manager = await hire(MANAGER, managing);
+  const branch = await openBranch(owner);
+  const assign = (id: string, shopId: string, role: string) => {
+    const current = { shopId: owner.shopId, roleId: managing };
+    const shopRoles = [current, { shopId, roleId: role }];
+    return manager.client.command('org.updateStaffShopRoles', { id, shopRoles }, inShop(manager));
+  };
+  const refusal = { status: 403, code: 'PERMISSION_DENIED' };
+  await expect(assign(manager.userId, branch, managing)).rejects.toMatchObject(refusal);
+  await expect(assign(manager.userId, owner.shopId, roleId('老板'))).rejects.toMatchObject(refusal);
+  await expect(hire(CASHIER, roleId('老板'), manager)).rejects.toMatchObject(refusal);
+  await expect(createRole(['sales.view'], manager)).rejects.toMatchObject(refusal);
+  await expect(assign(owner.userId, owner.shopId, managing)).rejects.toMatchObject({ status: 409 });
+});
+
+it('takes what was sold before the right was taken away, and nothing after', async () => {
+  const selling = await createRole(['sales.view', 'sales.create', 'customer.view']);
+  const cashier = await hire(CASHIER, selling);
+  const shop = new Desk(owner);
+  const customer = shop.customer('王芳', '13900000001');
+  const { goods, changes } = shop.product('A100');
+  await owner.push({ ...created({ customers: [customer] }), ...changes });
+
+  const desk = new Desk(cashier);
+  const before = desk.sell(customer, goods, { paidAmount: 20 });
+  const role = { id: selling, name: '店长', permissions: ['sales.view', 'customer.view'] };
+  await owner.client.command('org.updateRole', role, inShop(owner));
+  const after = desk.sell(customer, goods, { paidAmount: 20 });
+
+  expect(await cashier.push(changesOf(before))).toMatchObject({ success: true });
+  expect(await cashier.push(changesOf(after))).toMatchObject({
+    conflicts: [{ code: 'PERMISSION_DENIED', message: expect.stringContaining('权限') }],
+  });
+});
