@@ -1,4 +1,5 @@
 import { isFiniteNumber } from '../money/decimal.ts';
+import type { AiCardAction, CardInteractionMode } from '../screen-agent/cards.ts';
 import type { CardReplyTurn } from '../server-api/ai-sales-requests.ts';
 import {
   cloneSalesResolveToolInput,
@@ -13,17 +14,6 @@ export const SALES_CUSTOMER_DECISION_CARD_ID = 'resolver_sales_customer';
 export const SALES_PRODUCT_LINES_DECISION_CARD_ID = 'resolver_sales_productLines';
 export const AI_DECISION_NO_MATCH_OPTION_ID = '__ai_none_match__';
 export const AI_DECISION_CREATE_NEW_OPTION_ID = '__ai_create_new__';
-
-export type CardInteractionMode = 'blocking' | 'non_blocking';
-
-export interface AiCardAction {
-  readonly kind: 'card';
-  readonly cardType: string;
-  readonly cardId: string;
-  readonly title: string;
-  readonly interactionMode: CardInteractionMode;
-  readonly payload: unknown;
-}
 
 export interface AiNavigateAction {
   readonly kind: 'navigate';

@@ -2,7 +2,7 @@ import {
   canonicalizeProductBarcodeIdentity,
   isExactProductBarcodeIdentityMatch,
   type OptionalText,
-} from './product-code.ts';
+} from '../naming/product-code.ts';
 
 const MAX_USABLE_IDENTITY_LENGTH = 64;
 

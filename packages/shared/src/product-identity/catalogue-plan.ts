@@ -1,3 +1,11 @@
+import { normalizeStoredProductCode, type OptionalText } from '../naming/product-code.ts';
+import {
+  type IdentifierField,
+  PURCHASE_OCR_CANONICAL_PRODUCT,
+  PURCHASE_OCR_STYLE_FIELD_NAMES,
+  readPurchaseOcrFieldValue,
+} from '../ocr/field-vocabulary.ts';
+import { joinExcludedIdentifierFieldsToCode } from '../ocr/identity.ts';
 import { type MaybePrice, resolveCreateCostPrice } from '../pricing/unit-price.ts';
 import {
   CODE_SEPARATOR,
@@ -8,14 +16,6 @@ import {
 import type { SpecMode } from '../sku/sku-state.ts';
 import type { LinePackFields } from '../units/measure-units.ts';
 import type { QuantityUnitItem } from '../units/quantity-totals.ts';
-import { normalizeStoredProductCode, type OptionalText } from './product-code.ts';
-import {
-  type IdentifierField,
-  PURCHASE_OCR_CANONICAL_PRODUCT,
-  PURCHASE_OCR_STYLE_FIELD_NAMES,
-  readPurchaseOcrFieldValue,
-} from './purchase-ocr-fields.ts';
-import { joinExcludedIdentifierFieldsToCode } from './purchase-ocr-identity.ts';
 import { normalizeSpuCodeFromFields } from './spu-code.ts';
 
 const COLOR_FIELD_NAME = '颜色';

@@ -1,7 +1,7 @@
-import { codeKeyFragments } from './item-number.ts';
-import { chineseCharactersOf, chineseRunsOf, pinyinKeyOf } from './pinyin.ts';
-import { canonicalizeProductCodeIdentityKey } from './product-code.ts';
-import { remember } from './remember.ts';
+import { codeKeyFragments } from '../naming/item-number.ts';
+import { chineseCharactersOf, chineseRunsOf, pinyinKeyOf } from '../naming/pinyin.ts';
+import { canonicalizeProductCodeIdentityKey } from '../naming/product-code.ts';
+import { remember } from '../naming/remember.ts';
 import type { ProductSearchIntent, ProductSearchNTerm } from './search-intent.ts';
 
 export type HMatchTier = 0 | 1 | 2 | 3;

@@ -4,8 +4,8 @@ import {
   everyReadingOf,
   pinyinLettersOf,
   readingsOf,
-} from './pinyin.ts';
-import { remember } from './remember.ts';
+} from '../naming/pinyin.ts';
+import { remember } from '../naming/remember.ts';
 
 const MAX_VARIANTS_PER_CHAR = 8;
 const MAX_LIKE_ANCHORS = 24;

@@ -1,12 +1,12 @@
 import { isFiniteNumber } from '../money/decimal.ts';
-import { hasChineseCharacter } from '../text/chinese.ts';
-import { codeContainsItemNo } from './item-number.ts';
-import { pinyinLettersOf } from './pinyin.ts';
+import { codeContainsItemNo } from '../naming/item-number.ts';
+import { pinyinLettersOf } from '../naming/pinyin.ts';
 import {
   canonicalizeProductCodeIdentityKey,
   type OptionalText,
   STORED_PRODUCT_CODE_MAX_LENGTH,
-} from './product-code.ts';
+} from '../naming/product-code.ts';
+import { hasChineseCharacter } from '../text/chinese.ts';
 import {
   deriveProductNamePinyinSyllables,
   parseSpokenProductIdentity,

@@ -3,7 +3,7 @@ import {
   isExactProductBarcodeIdentityMatch,
   isWholeProductCodeExactMatch,
   type OptionalText,
-} from './product-code.ts';
+} from '../naming/product-code.ts';
 import {
   distinctProbes,
   nTermProbes,

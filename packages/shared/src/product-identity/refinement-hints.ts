@@ -1,5 +1,5 @@
 import { addQuantities } from '../money/quantity.ts';
-import { findColorAttributeByName } from '../product-identity/colour-name.ts';
+import { findColorAttributeByName } from '../naming/colour-name.ts';
 import type { SkuBreakdown } from '../sku/breakdown.ts';
 import { cleanAttributeName, DEFAULT_SKU_IDENTIFIERS, isDefaultSkuByFields } from '../sku/sku-code.ts';
 import {

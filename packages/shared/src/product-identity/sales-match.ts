@@ -1,10 +1,10 @@
 import { unitPricesEqual } from '../money/quantity.ts';
-import type { SpecMode } from '../sku/sku-state.ts';
 import {
   isExactProductBarcodeIdentityMatch,
   isWholeProductCodeExactMatch,
   type OptionalText,
-} from './product-code.ts';
+} from '../naming/product-code.ts';
+import type { SpecMode } from '../sku/sku-state.ts';
 import {
   decideVoiceProductMatch,
   type VoiceProductCandidate,

@@ -1,5 +1,5 @@
+import type { OptionalText } from '../naming/product-code.ts';
 import type { BarcodeScanChoice, BarcodeScanMatch } from './barcode-scan.ts';
-import type { OptionalText } from './product-code.ts';
 
 /** A camera misreads single frames: a code counts once two frames show it. */
 export const SCAN_CONFIRM_REQUIRED_OBSERVATIONS = 2;

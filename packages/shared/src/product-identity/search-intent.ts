@@ -1,7 +1,7 @@
-import { extractItemNoTokens, selectItemNo } from './item-number.ts';
-import { chineseRunsOf, pinyinKeyOf } from './pinyin.ts';
-import type { OptionalText } from './product-code.ts';
-import { normalizeProductSearchKeyword } from './voice-order.ts';
+import { extractItemNoTokens, selectItemNo } from '../naming/item-number.ts';
+import { chineseRunsOf, pinyinKeyOf } from '../naming/pinyin.ts';
+import type { OptionalText } from '../naming/product-code.ts';
+import { normalizeProductSearchKeyword } from '../speech/voice-order.ts';
 
 /** What people type or say around the goods they ask for. 毛呢, 花呢 and 呢子 are cloth, not a question. */
 const QUERY_NOISE =

@@ -1,3 +1,4 @@
+import { canonicalizeProductCodeIdentityKey } from '../naming/product-code.ts';
 import { compareCodeUnits } from '../text/code-units.ts';
 import { analyzeProductSearchIntentMatch } from './intent-match.ts';
 import {
@@ -5,7 +6,6 @@ import {
   normalizeCjkSearchKeyword,
   scoreCjkBySyllableAlignment,
 } from './loose-pinyin.ts';
-import { canonicalizeProductCodeIdentityKey } from './product-code.ts';
 import {
   type ProductSearchRankingSignals,
   type ProductSearchScene,

@@ -2,9 +2,9 @@ import {
   extractItemNoRecallFragments,
   extractItemNoTokens,
   extractProductChineseName,
-} from './item-number.ts';
-import { MAX_PINYIN_LENGTH, pinyinLettersOf, readingsOf } from './pinyin.ts';
-import { canonicalizeProductCodeIdentityKey, type OptionalText } from './product-code.ts';
+} from '../naming/item-number.ts';
+import { MAX_PINYIN_LENGTH, pinyinLettersOf, readingsOf } from '../naming/pinyin.ts';
+import { canonicalizeProductCodeIdentityKey, type OptionalText } from '../naming/product-code.ts';
 
 /** A product as a person says, types or has it recognised: an item number, a name, or both. */
 export interface SpokenProductIdentity {

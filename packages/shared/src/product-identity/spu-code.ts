@@ -1,12 +1,12 @@
-import { CODE_SEPARATOR, cleanCode } from '../sku/sku-code.ts';
-import { chineseCharactersOf, chineseRunsOf } from './pinyin.ts';
-import type { OptionalText } from './product-code.ts';
+import { chineseCharactersOf, chineseRunsOf } from '../naming/pinyin.ts';
+import type { OptionalText } from '../naming/product-code.ts';
 import {
   type IdentifierField,
   PURCHASE_OCR_DESCRIPTOR_FIELD_NAMES,
   PURCHASE_OCR_TAG_LINE_FIELD_NAMES,
   readPurchaseOcrFieldValue,
-} from './purchase-ocr-fields.ts';
+} from '../ocr/field-vocabulary.ts';
+import { CODE_SEPARATOR, cleanCode } from '../sku/sku-code.ts';
 import { beginsWithSeasonMarker, stripSeasonWords } from './season-words.ts';
 
 const UNKNOWN_STYLE_NUMBER = '未知款号';

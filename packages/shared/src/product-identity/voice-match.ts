@@ -3,12 +3,12 @@ import {
   extractProductChineseName,
   hasItemNo,
   resolveItemNoCandidates,
-} from './item-number.ts';
+} from '../naming/item-number.ts';
 import {
   canonicalizeProductCodeIdentityKey,
   isExactProductBarcodeIdentityMatch,
   type OptionalText,
-} from './product-code.ts';
+} from '../naming/product-code.ts';
 import {
   deriveProductNamePinyinSyllables,
   parseSpokenProductIdentity,

@@ -1,18 +1,15 @@
 import { z } from 'zod';
 import { trimmedText } from '../fields/fields.ts';
-import { SPEC_AXIS_LABEL_MAX_LENGTH } from '../tenant/feature-settings.ts';
 import { BASE_UNIT_MAX_LENGTH } from '../units/base-units.ts';
-import { CONTINUOUS_UNIT_IDS } from '../units/measure-units.ts';
 import { screenAgentCollectionRefSchema } from './collection-ref.ts';
+import { continuousUnitSchema, specAxisLabelParamSchema } from './parameter-blocks.ts';
 import type { ScreenAgentScreenId } from './steps.ts';
 
 const MAX_AXIS_VALUES = 20;
 
 const baseUnitNameSchema = trimmedText(BASE_UNIT_MAX_LENGTH).min(1);
-const axisLabelSchema = trimmedText(SPEC_AXIS_LABEL_MAX_LENGTH).min(1);
-const specAxesSchema = z.strictObject({ axis1: axisLabelSchema, axis2: axisLabelSchema });
+const specAxesSchema = z.strictObject({ axis1: specAxisLabelParamSchema, axis2: specAxisLabelParamSchema });
 const axisValuesSchema = z.array(z.string().trim().min(1)).max(MAX_AXIS_VALUES);
-const continuousUnitSchema = z.enum(CONTINUOUS_UNIT_IDS);
 const referenceSchema = z.string().min(1);
 
 const productLineSchema = z.strictObject({
@@ -22,8 +19,8 @@ const productLineSchema = z.strictObject({
   specMode: z.enum(['single', 'multi']),
   isNewProductDraft: z.boolean(),
   canRegisterSpecs: z.boolean(),
-  axis1Label: axisLabelSchema.optional(),
-  axis2Label: axisLabelSchema.optional(),
+  axis1Label: specAxisLabelParamSchema.optional(),
+  axis2Label: specAxisLabelParamSchema.optional(),
   axis1Values: axisValuesSchema.optional(),
   axis2Values: axisValuesSchema.optional(),
   measureUnit: continuousUnitSchema.optional(),

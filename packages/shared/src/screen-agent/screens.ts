@@ -1,10 +1,9 @@
 import type { z } from 'zod';
 import type { ScreenAgentCollectionRef } from './collection-ref.ts';
 import { SCREEN_AGENT_CONTEXT_SCHEMAS } from './contexts.ts';
+import type { ProductLinePriceRole } from './parameter-blocks.ts';
 import type { ScreenAgentScreenId } from './steps.ts';
 import type { ScreenAgentToolName } from './tool-names.ts';
-
-export type ProductLinePriceRole = 'purchaseCost' | 'catalogCost' | 'saleDeal' | 'archiveRetail';
 
 export interface ProductLineEditCapability {
   /** The quantity of the document's line. */

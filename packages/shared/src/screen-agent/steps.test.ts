@@ -1,10 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import {
-  isBlockingCardAction,
-  isScreenAgentAction,
-  isScreenAgentStep,
-  parseScreenAgentSteps,
-} from './steps.ts';
+import { isBlockingCardAction } from './cards.ts';
+import { isScreenAgentAction, isScreenAgentStep, parseScreenAgentSteps } from './steps.ts';
 
 const tap = { op: 'tap', targetRef: 'save', value: 1 };
 

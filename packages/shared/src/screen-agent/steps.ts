@@ -68,12 +68,3 @@ export function isScreenAgentAction(value: unknown): value is ScreenAgentAction 
 export function parseScreenAgentSteps(value: unknown): readonly ScreenAgentStep[] | null {
   return Array.isArray(value) && value.every(isScreenAgentStep) ? value : null;
 }
-
-export function isDecisionCardAction(action: { readonly cardType?: unknown }): boolean {
-  return action.cardType === 'decision';
-}
-
-/** Whether the card keeps the chat waiting for an answer. */
-export function isBlockingCardAction(action: { readonly interactionMode?: unknown }): boolean {
-  return action.interactionMode === 'blocking';
-}

@@ -18,3 +18,7 @@ export const SCREEN_AGENT_TOOL_NAMES = [
   'rematchOcrProduct',
 ] as const;
 export type ScreenAgentToolName = (typeof SCREEN_AGENT_TOOL_NAMES)[number];
+
+export function isScreenAgentToolName(name: string): name is ScreenAgentToolName {
+  return SCREEN_AGENT_TOOL_NAMES.some((known) => known === name);
+}

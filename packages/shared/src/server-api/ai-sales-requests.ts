@@ -8,51 +8,10 @@ import {
   PRODUCT_NAME_SUGGESTION_MAX_INPUT_CODE_LENGTH,
   PRODUCT_NAME_SUGGESTION_MAX_SPOKEN_TEXT_LENGTH,
 } from '../product-identity/name-suggestions.ts';
-import { SCREEN_AGENT_CONTEXT_SCHEMAS } from '../screen-agent/contexts.ts';
-import { SCREEN_AGENT_PROTOCOL_VERSION, type ScreenAgentScreenId } from '../screen-agent/steps.ts';
+import { screenAgentRequestPayloadSchema } from '../screen-agent/page-snapshot.ts';
 
 const MAX_SYLLABLES = 64;
 const MAX_SYLLABLE_LENGTH = 32;
-
-const screenAgentOperableSchema = z.strictObject({
-  targetRef: z.string().min(1),
-  type: z.enum(['button', 'input']),
-  label: z.string().min(1),
-  lineRef: z.string().min(1).optional(),
-  aliases: z.array(z.string()).optional(),
-  value: z.union([z.string(), z.number(), z.boolean(), z.null()]).optional(),
-  enabled: z.boolean().optional(),
-});
-
-/** What the model sees of an open screen. */
-export const screenAgentPageSnapshotSchema = z.strictObject({
-  context: z.unknown(),
-  operables: z.array(screenAgentOperableSchema),
-  toolNames: z.array(z.string().min(1)),
-});
-export type ScreenAgentPageSnapshot = z.infer<typeof screenAgentPageSnapshotSchema>;
-
-function screenAgentRequestSchemaFor<const ScreenId extends ScreenAgentScreenId>(screenId: ScreenId) {
-  return z.strictObject({
-    protocolVersion: z.literal(SCREEN_AGENT_PROTOCOL_VERSION),
-    screenId: z.literal(screenId),
-    snapshotId: z.string().min(1),
-    snapshot: screenAgentPageSnapshotSchema.extend({ context: SCREEN_AGENT_CONTEXT_SCHEMAS[screenId] }),
-  });
-}
-
-export const screenAgentRequestPayloadSchema = z.discriminatedUnion('screenId', [
-  screenAgentRequestSchemaFor('purchase'),
-  screenAgentRequestSchemaFor('purchaseOcr'),
-  screenAgentRequestSchemaFor('purchaseDraft'),
-  screenAgentRequestSchemaFor('sales'),
-  screenAgentRequestSchemaFor('salesDraft'),
-  screenAgentRequestSchemaFor('salesReturnExchange'),
-  screenAgentRequestSchemaFor('purchaseReturn'),
-  screenAgentRequestSchemaFor('inventoryCheck'),
-  screenAgentRequestSchemaFor('inventoryTransfer'),
-]);
-export type ScreenAgentRequestPayload = z.infer<typeof screenAgentRequestPayloadSchema>;
 
 const userTextTurnSchema = z.object({ type: z.literal('user_text_turn'), text: z.string().min(1) });
 
@@ -88,11 +47,15 @@ const cardReplyTurnSchema = z.object({
 });
 export type CardReplyTurn = z.infer<typeof cardReplyTurnSchema>;
 
+const turnSchema = z.union([userTextTurnSchema, cardReplyTurnSchema]);
+/** What the user said or chose. */
+export type AiChatTurn = z.infer<typeof turnSchema>;
+
 const messageSchema = z.object({
   role: z.enum(['system', 'user', 'assistant']),
   content: z.union([z.string(), z.array(z.unknown())]).optional(),
   parts: z.array(z.unknown()).optional(),
-  turn: z.union([userTextTurnSchema, cardReplyTurnSchema]).optional(),
+  turn: turnSchema.optional(),
   id: z.string().optional(),
   createdAt: z.unknown().optional(),
 });

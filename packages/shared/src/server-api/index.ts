@@ -26,6 +26,7 @@ export * from './settings.ts';
 export * from './settings-contracts.ts';
 export * from './settings-sections.ts';
 export * from './share-contracts.ts';
+export * from './speech-relay.ts';
 export * from './statements.ts';
 export * from './trades.ts';
 export * from './unit-settings.ts';

@@ -1,13 +1,19 @@
 import { z } from 'zod';
 import { createApiSuccessSchema, createDataParser } from '../fields/fields.ts';
+import type { PurchaseOcrColumnRoleMapping } from '../ocr/column-roles.ts';
+import {
+  SALES_ORDER_OCR_MATCH_CONFIDENCES,
+  SALES_ORDER_OCR_QUANTITY_DENOMINATIONS,
+  SALES_ORDER_OCR_UNIT_CONVERSION_STATUSES,
+  type SalesOrderOcrRecognizedItem,
+} from '../ocr/sales-order.ts';
+import type { OcrTableData } from '../ocr/table.ts';
 import { CONTINUOUS_UNIT_IDS } from '../units/measure-units.ts';
 
 const gridIndexSchema = z.int().min(0);
 
 export const ocrCellLineSchema = z.object({ text: z.string(), score: z.number() });
-export type OcrCellLine = z.infer<typeof ocrCellLineSchema>;
 
-/** The last row and column that the cell covers are included. */
 export const ocrTableCellSchema = z.object({
   startRow: gridIndexSchema,
   startCol: gridIndexSchema,
@@ -15,35 +21,37 @@ export const ocrTableCellSchema = z.object({
   endCol: gridIndexSchema,
   text: z.string(),
   confidence: z.number(),
-  lines: z.array(ocrCellLineSchema).optional(),
+  lines: z.array(ocrCellLineSchema).readonly().optional(),
 });
-export type OcrTableCell = z.infer<typeof ocrTableCellSchema>;
 
 export const ocrTableMetadataSchema = z.object({
   source: z.string(),
   confidence: z.number(),
   duration: z.number().optional(),
 });
-export type OcrTableMetadata = z.infer<typeof ocrTableMetadataSchema>;
 
-/** Recognised cells in any order; they may lie outside the grid or on top of each other. */
 export const ocrTableDataSchema = z.object({
   rows: gridIndexSchema,
   cols: gridIndexSchema,
-  cells: z.array(ocrTableCellSchema),
+  cells: z.array(ocrTableCellSchema).readonly(),
   type: z.enum(['with_line', 'without_line']).optional(),
   metadata: ocrTableMetadataSchema,
-});
-export type OcrTableData = z.infer<typeof ocrTableDataSchema>;
+}) satisfies z.ZodType<OcrTableData>;
 
-/** "ambiguous": several products fit, and the match is the likeliest of them. */
-export const salesOrderOcrMatchConfidenceSchema = z.enum(['exact', 'inferred', 'ambiguous', 'none']);
-/** "incompatible": the written quantity can't be taken over and waits for the user. */
-export const salesOrderOcrUnitConversionStatusSchema = z.enum(['exact', 'converted', 'incompatible', 'none']);
-/** The product's base unit, or the one it is shown in. */
-export const salesOrderOcrQuantityDenominationSchema = z.enum(['base', 'screen']);
+/** What a language model answers when it is asked which column says what. */
+export const purchaseOcrColumnRoleMappingSchema = z.object({
+  styleColumn: z.string().nullable(),
+  quantityColumn: z.string().nullable(),
+  priceColumn: z.string().nullable(),
+  unitColumn: z.string().nullish(),
+  nameColumns: z.array(z.string()),
+  nameJoinSeparator: z.string().optional(),
+}) satisfies z.ZodType<PurchaseOcrColumnRoleMapping>;
 
-/** `raw` fields are as written on the sheet, the others as resolved for the matched product. */
+export const salesOrderOcrMatchConfidenceSchema = z.enum(SALES_ORDER_OCR_MATCH_CONFIDENCES);
+export const salesOrderOcrUnitConversionStatusSchema = z.enum(SALES_ORDER_OCR_UNIT_CONVERSION_STATUSES);
+export const salesOrderOcrQuantityDenominationSchema = z.enum(SALES_ORDER_OCR_QUANTITY_DENOMINATIONS);
+
 export const salesOrderOcrRecognizedItemSchema = z.object({
   rawName: z.string(),
   rawQuantityText: z.string(),
@@ -55,7 +63,7 @@ export const salesOrderOcrRecognizedItemSchema = z.object({
   quantity: z.number(),
   matchedProductBusinessId: z.string().nullable(),
   matchConfidence: salesOrderOcrMatchConfidenceSchema,
-  candidateBusinessIds: z.array(z.string()),
+  candidateBusinessIds: z.array(z.string()).readonly(),
   unitConversionStatus: salesOrderOcrUnitConversionStatusSchema,
   quantityDenomination: salesOrderOcrQuantityDenominationSchema,
   inferredNewProductMeasureUnit: z.enum(CONTINUOUS_UNIT_IDS).nullable(),
@@ -64,11 +72,10 @@ export const salesOrderOcrRecognizedItemSchema = z.object({
   unitReason: z.string().optional(),
   colorName: z.string().optional(),
   sizeName: z.string().optional(),
-});
-export type SalesOrderOcrRecognizedItem = z.infer<typeof salesOrderOcrRecognizedItemSchema>;
+}) satisfies z.ZodType<SalesOrderOcrRecognizedItem>;
 
 export const salesOrderOcrRecognizeDataSchema = z.object({
-  items: z.array(salesOrderOcrRecognizedItemSchema),
+  items: z.array(salesOrderOcrRecognizedItemSchema).readonly(),
   metadata: z.object({
     source: z.literal('qwen'),
     duration: z.number(),
@@ -88,61 +95,3 @@ export const salesOrderOcrRecognizeResponseSchema = createApiSuccessSchema(sales
 
 export const parseOcrTableResponse = createDataParser(ocrTableResponseSchema);
 export const parseSalesOrderOcrResponse = createDataParser(salesOrderOcrRecognizeResponseSchema);
-
-type Maybe<Value> = Value | null | undefined;
-
-/** A cell as recognisers write it. */
-export interface LooseOcrTableCell {
-  readonly startRow?: Maybe<number>;
-  readonly start_row?: Maybe<number>;
-  readonly startCol?: Maybe<number>;
-  readonly start_col?: Maybe<number>;
-  readonly endRow?: Maybe<number>;
-  readonly end_row?: Maybe<number>;
-  readonly endCol?: Maybe<number>;
-  readonly end_col?: Maybe<number>;
-  readonly text?: Maybe<string>;
-  readonly confidence?: Maybe<number>;
-  readonly lines?: OcrCellLine[] | undefined;
-}
-
-export interface LooseOcrTable {
-  readonly rows: number;
-  readonly cols: number;
-  readonly cells: readonly LooseOcrTableCell[];
-  readonly type?: unknown;
-  readonly metadata: OcrTableMetadata;
-}
-
-const TABLE_TYPES: ReadonlyMap<unknown, OcrTableData['type']> = new Map([
-  ['with_line', 'with_line'],
-  ['table_with_line', 'with_line'],
-  ['without_line', 'without_line'],
-  ['table_without_line', 'without_line'],
-]);
-
-/** Only renames and fills in: the values are as the recogniser wrote them. */
-export function normalizeOcrTableCell(cell: LooseOcrTableCell): OcrTableCell {
-  const startRow = cell.startRow ?? cell.start_row ?? 0;
-  const startCol = cell.startCol ?? cell.start_col ?? 0;
-  return {
-    startRow,
-    startCol,
-    endRow: cell.endRow ?? cell.end_row ?? startRow,
-    endCol: cell.endCol ?? cell.end_col ?? startCol,
-    text: cell.text ?? '',
-    confidence: cell.confidence ?? 0,
-    lines: cell.lines,
-  };
-}
-
-export function normalizeOcrTableData({ rows, cols, cells, type, metadata }: LooseOcrTable): OcrTableData {
-  const { source, confidence, duration } = metadata;
-  return {
-    rows,
-    cols,
-    cells: cells.map(normalizeOcrTableCell),
-    type: TABLE_TYPES.get(type),
-    metadata: { source, confidence, duration },
-  };
-}

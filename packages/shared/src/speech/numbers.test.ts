@@ -1,10 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import {
-  chineseToArabic,
-  extractAndConvertNumbers,
-  normalizeNumericText,
-  normalizeSpokenDigitSequences,
-} from './numbers.ts';
+import { chineseToArabic, normalizeNumericText, normalizeSpokenDigitSequences } from './numbers.ts';
 
 it.each([
   ['电话：幺二三', '电话：123'],
@@ -45,9 +40,5 @@ describe('a number in a text', () => {
 
   it('is taken out of it', () => {
     expect(['三点五元', '1.2.3', '元'].map(chineseToArabic)).toEqual(['3.5', '1.2.3', '']);
-    expect(extractAndConvertNumbers('三件五块')).toBe('35');
-    expect(
-      ['一点五和二点五', '3.', '.5', '二点五米'].map((text) => extractAndConvertNumbers(text, true)),
-    ).toEqual(['1.52.5', '3', '5', '2.5']);
   });
 });

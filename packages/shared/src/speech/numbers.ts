@@ -16,16 +16,18 @@ const MAGNITUDES: ReadonlyMap<string, number> = new Map([
 ]);
 const TEN_THOUSAND = 10_000;
 
-const DIGITS = [...CHINESE_DIGIT_SEQUENCE_MAP.keys()].join('');
-const MAGNITUDE = [...MAGNITUDES.keys()].join('');
-const SPOKEN_DIGIT = new RegExp(`[${DIGITS}]`, 'g');
-const NUMERIC_CHARACTER = new RegExp(`[0-9${DIGITS}]`);
+/** For character classes of patterns. */
+export const SPOKEN_DIGITS = [...CHINESE_DIGIT_SEQUENCE_MAP.keys()].join('');
+export const SPOKEN_MAGNITUDES = [...MAGNITUDES.keys()].join('');
+
+const SPOKEN_DIGIT = new RegExp(`[${SPOKEN_DIGITS}]`, 'g');
+const NUMERIC_CHARACTER = new RegExp(`[0-9${SPOKEN_DIGITS}]`);
 const COUNTED_NUMERAL = new RegExp(
-  `[0-9${DIGITS}${MAGNITUDE}]*[${MAGNITUDE}][0-9${DIGITS}${MAGNITUDE}]*`,
+  `[0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}]*[${SPOKEN_MAGNITUDES}][0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}]*`,
   'g',
 );
 
-export const CHINESE_MAGNITUDE_UNIT_REGEX = new RegExp(`[${MAGNITUDE}]`);
+export const CHINESE_MAGNITUDE_UNIT_REGEX = new RegExp(`[${SPOKEN_MAGNITUDES}]`);
 export const CHINESE_ZERO_CHAR_REGEX = /[零〇]/;
 export const DECIMAL_MARKER_PATTERN = '[点.．·]';
 
@@ -98,10 +100,4 @@ function withOwnMagnitude(digit: string, neighbour: string): string {
 /** The digits and points of a text that is one number. */
 export function chineseToArabic(text: MaybeText): string {
   return normalizeNumericText(text).replace(/[^0-9.]/g, '');
-}
-
-/** Every number of the text, joined: 三件五块 gives 35. */
-export function extractAndConvertNumbers(text: MaybeText, allowDecimal = false): string {
-  const numbers = allowDecimal ? /[0-9]+(?:\.[0-9]+)?/g : /[0-9]+/g;
-  return (normalizeNumericText(text).match(numbers) ?? []).join('');
 }

@@ -1,4 +1,4 @@
-import { canonicalizeProductCodeIdentity } from '../product-identity/product-code.ts';
+import { canonicalizeProductCodeIdentity } from '../naming/product-code.ts';
 
 export const PRODUCT_CODE_DIGIT_MAP: ReadonlyMap<string, string> = new Map([
   ...Array.from('零一二三四五六七八九', (spoken, digit) => [spoken, String(digit)] as const),
@@ -20,12 +20,12 @@ export const VOICE_ORDER_CODE_TOKEN_REGEX = new RegExp(
   `^[A-Za-z0-9${SPOKEN_DIGIT}]+(?:-[A-Za-z0-9${SPOKEN_DIGIT}]+)*$`,
 );
 /** One spoken digit alone begins a name more often than it ends a code: "A123一字肩" is A123. */
-const VOICE_ORDER_CODE_SPAN_REGEX = new RegExp(
+export const VOICE_ORDER_CODE_SPAN_REGEX = new RegExp(
   `(?:[A-Za-z0-9]|[${SPOKEN_DIGIT}]{2,})+(?:-(?:[A-Za-z0-9]|[${SPOKEN_DIGIT}]{2,})+)*`,
   'g',
 );
 
-function normalizeSpokenCodeConnectors(text: string): string {
+export function normalizeSpokenCodeConnectors(text: string): string {
   return text.replace(SPOKEN_CONNECTOR, '-');
 }
 

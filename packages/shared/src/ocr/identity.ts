@@ -3,11 +3,11 @@ import {
   extractItemNoTokens,
   extractProductChineseName,
   hasItemNo,
-} from '../product-identity/item-number.ts';
-import type { OptionalText } from '../product-identity/product-code.ts';
-import { OCR_SIZE_TERMS } from '../product-identity/size-terms.ts';
+} from '../naming/item-number.ts';
+import type { OptionalText } from '../naming/product-code.ts';
+import { OCR_SIZE_TERMS } from '../naming/size-terms.ts';
 import { CODE_SEPARATOR } from '../sku/sku-code.ts';
-import type { IdentifierField } from './purchase-ocr-fields.ts';
+import type { IdentifierField } from './field-vocabulary.ts';
 
 export const PURCHASE_OCR_DISPLAY_CODE_SEPARATOR = '/';
 

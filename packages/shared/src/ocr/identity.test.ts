@@ -9,7 +9,7 @@ import {
   parseDisplayInputToCanonical,
   purchaseOcrNameOnlyIdentityMatches,
   purchaseOcrWholeCodesEqual,
-} from './purchase-ocr-identity.ts';
+} from './identity.ts';
 
 const fieldsOf = (text: string) =>
   text.split(',').map((field) => {

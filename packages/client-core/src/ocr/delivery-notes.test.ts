@@ -1,0 +1,81 @@
+import type { Database } from '@marwinto/object-store';
+import { reviewOcrAmounts } from '@marwinto/shared/ocr';
+import { RECORDED_GOODS, RECORDED_PURCHASE_NOTES } from '@marwinto/shared/ocr/testing';
+import { expect, it } from 'vitest';
+import { ProductUnitConversion } from '../database/index.ts';
+import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
+import { storeCurrentRows } from '../documents/testing/rows.ts';
+import { SearchableShop } from '../search/testing/catalogue.ts';
+import {
+  getSuspectedReturnIssueMessage,
+  matchPurchaseImage,
+  type PurchaseOcrParsedRow,
+  parsePurchaseOcrTable,
+} from './index.ts';
+
+const scope = { online: true, tenantId: TENANT, shopId: SHOP, userId: SELLER, permissions: ['*'] };
+
+async function openRecordedShop(): Promise<Database> {
+  const shop = new SearchableShop();
+  for (const { id, code, cost, colors = [], sizes = [], pack, ...units } of RECORDED_GOODS) {
+    await shop.add({
+      code,
+      business_id: id,
+      cost_price: cost,
+      spec_mode: colors.length > 0 ? 'multi' : 'single',
+      is_pack_price: pack !== undefined,
+      base_unit_name: units.baseUnitName ?? null,
+      measure_unit: units.measureUnit ?? null,
+      ...(colors.length > 0 && { specs: colors.flatMap((color) => sizes.map((size) => `${color}/${size}`)) }),
+    });
+    if (!pack) continue;
+    await storeCurrentRows(shop.database, ProductUnitConversion, {
+      product_business_id: id,
+      pack_ratio: pack.ratio,
+      pack_unit_name: pack.unitName,
+    });
+  }
+  return shop.database;
+}
+
+it('reads the recorded delivery notes as a stock keeper does', async () => {
+  const database = await openRecordedShop();
+  for (const { name, answer, lines, errors = [] } of RECORDED_PURCHASE_NOTES) {
+    const { items, logs } = parsePurchaseOcrTable(answer);
+    expect.soft(describeLines(database, items), name).toEqual(lines);
+    expect.soft(logs.errors, name).toEqual(errors);
+  }
+});
+
+/** In the form of the recorded lines. */
+function describeLines(database: Database, rows: readonly PurchaseOcrParsedRow[]): readonly string[] {
+  const { products, matches } = matchPurchaseImage(database, scope, {
+    supplierId: '',
+    rows: rows.map(({ productIdentifier: code, unitPrice = null, rawQuantity, rawUnit, rawPriceUnit }) => ({
+      code,
+      unitPrice,
+      rawQuantity,
+      rawUnit,
+      rawPriceUnit,
+    })),
+  });
+  return rows.map((row, index) => {
+    const { rawQuantity: quantity, rawUnit: unit, unitPrice: price = null, rawPriceUnit: priceUnit } = row;
+    const product = products.find(({ businessId }) => businessId === matches[index]);
+    const base = reviewOcrAmounts({ quantity, unit, price, priceUnit }, product);
+    const written = `${quantity ?? '?'}${unit ?? ''} @ ${price ?? '?'}${priceUnit ? `/${priceUnit}` : ''}`;
+    const doubts = [row.hasAmountMismatch && '金额对不上', getSuspectedReturnIssueMessage(row)];
+    return [
+      row.productIdentifier,
+      joined(row.colorName, row.sizeName),
+      joined(written, ...doubts),
+      product ? `${product.businessId} ${base.quantity || '?'} @ ${base.price || '?'}` : '?',
+    ]
+      .filter(Boolean)
+      .join(' | ');
+  });
+}
+
+function joined(...texts: readonly (string | false | undefined)[]): string {
+  return texts.filter(Boolean).join(' ');
+}

@@ -1,0 +1,81 @@
+/** A pattern whose first match is taken out of a text, and what it is called in the reason. */
+export type LabeledPattern = readonly [pattern: RegExp, label: string];
+
+export interface CleanedText {
+  readonly value: string;
+  readonly corrected: boolean;
+  readonly reason?: string | undefined;
+  readonly original: string;
+}
+
+export const PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING = '款号含退货标记，请确认是否为退货行';
+
+const STYLE_PREFIX_CLEANABLE_FIELDS: ReadonlySet<string> = new Set([
+  ...['款号', '货号', '商品编号', '编号', '条码'],
+]);
+
+const BRACKET_RETURN_MARKER = String.raw`[[【(（][^\]】)）]*退[^\]】)）]*[\]】)）]`;
+
+const STYLE_RETURN_MARKER = new RegExp(
+  `^退(?:货)?[A-Za-z0-9]|^退$|[A-Za-z0-9]退(?:货)?$|^${BRACKET_RETURN_MARKER}|${BRACKET_RETURN_MARKER}$`,
+);
+
+const STYLE_RETURN_MARKER_STRIP_PATTERNS: readonly LabeledPattern[] = [
+  [new RegExp(`^${BRACKET_RETURN_MARKER}\\s*`), '前缀括号退货标记'],
+  [new RegExp(`\\s*${BRACKET_RETURN_MARKER}$`), '后缀括号退货标记'],
+  [/^退货(?=[A-Za-z0-9])/, '前缀退货标记'],
+  [/^退(?=[A-Za-z0-9])/, '前缀退货标记'],
+  [/退货$/, '后缀退货标记'],
+  [/(?<=[A-Za-z0-9])退$/, '后缀退货标记'],
+];
+
+const BRACKET_PREFIX_PATTERNS: readonly LabeledPattern[] = [
+  [/^\[.*?\]/, '方括号标记'],
+  [/^【.*?】/, '全角方括号标记'],
+  [/^\(.*?\)/, '圆括号标记'],
+  [/^（.*?）/, '全角圆括号标记'],
+];
+
+const STYLE_FIELD_PATTERNS: readonly LabeledPattern[] = [
+  ...STYLE_RETURN_MARKER_STRIP_PATTERNS,
+  [/^补(?=[A-Za-z0-9])/, '补货标记'],
+  [/^新(?=[A-Za-z0-9])/, '新品标记'],
+  ...BRACKET_PREFIX_PATTERNS,
+];
+
+export function isPurchaseOcrStyleIdentifierField(fieldName: string): boolean {
+  return STYLE_PREFIX_CLEANABLE_FIELDS.has(fieldName);
+}
+
+export function detectSuspectedReturnMarkerInStyleField(value: string): boolean {
+  return STYLE_RETURN_MARKER.test(value);
+}
+
+export function stripLabeledPatterns(
+  value: string,
+  patterns: readonly LabeledPattern[],
+): { readonly value: string; readonly reasons: readonly string[] } {
+  let text = value.trim();
+  const reasons: string[] = [];
+  for (const [pattern, label] of patterns) {
+    const match = pattern.exec(text)?.[0];
+    if (!match) continue;
+    text = text.replace(pattern, '').trim();
+    reasons.push(`移除${label}: "${match}"`);
+  }
+  return { value: text, reasons };
+}
+
+/** Takes out what marks a line, and belongs neither to the code nor to the name. */
+export function cleanBusinessPrefixes(value: string, fieldName: string): CleanedText {
+  const patterns = isPurchaseOcrStyleIdentifierField(fieldName)
+    ? STYLE_FIELD_PATTERNS
+    : BRACKET_PREFIX_PATTERNS;
+  const { value: cleaned, reasons } = stripLabeledPatterns(value, patterns);
+  return {
+    value: cleaned,
+    corrected: reasons.length > 0,
+    reason: reasons.join('; ') || undefined,
+    original: value,
+  };
+}

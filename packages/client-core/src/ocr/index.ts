@@ -1,0 +1,9 @@
+export {
+  getSuspectedReturnIssueMessage,
+  hasSuspectedReturnIssue,
+  type PurchaseOcrIssue,
+  type PurchaseOcrParsedRow,
+  type PurchaseOcrParseResult,
+} from './parse-result.ts';
+export { matchPurchaseImage, readOcrProducts } from './purchase-image.ts';
+export { parsePurchaseOcrTable } from './table-parser.ts';

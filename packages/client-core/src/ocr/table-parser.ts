@@ -1,0 +1,155 @@
+import { safeAdd } from '@marwinto/shared/money';
+import {
+  getMissingPurchaseOcrRequiredHeaders,
+  isEmptyAmount,
+  isNonDataRow,
+  type OcrTableData,
+  parsePurchaseOcrPrice,
+  parsePurchaseOcrQuantity,
+  readOcrTableRows,
+  splitPurchaseOcrCompoundHeader,
+  unpivotPurchaseOcrSizeMatrixTable,
+} from '@marwinto/shared/ocr';
+import { MEASURE_DIMENSIONS, type MeasureDimension } from '@marwinto/shared/units';
+import { type PurchaseOcrColumn, readPurchaseOcrColumns } from './columns.ts';
+import type { PurchaseOcrCorrection, PurchaseOcrParseResult } from './parse-result.ts';
+import { AMOUNT_HEADERS, parsePurchaseRow } from './row-parser.ts';
+import { inheritGoods, type RowTexts, readRowTexts } from './row-texts.ts';
+import { layOutPurchaseOcrTable } from './table-layout.ts';
+
+/** The goods of a photographed delivery note. Whatever is wrong with it is told in the result. */
+export function parsePurchaseOcrTable(
+  table: OcrTableData,
+  {
+    enabledDimensions = MEASURE_DIMENSIONS,
+  }: { readonly enabledDimensions?: readonly MeasureDimension[] } = {},
+): PurchaseOcrParseResult {
+  try {
+    return parseTable(table, enabledDimensions);
+  } catch (error) {
+    const message = error instanceof Error && error.message ? error.message : '未知错误';
+    return failure([message], table.rows - 1);
+  }
+}
+
+function parseTable(
+  table: OcrTableData,
+  enabledDimensions: readonly MeasureDimension[],
+): PurchaseOcrParseResult {
+  if (table.cells.every(({ text }) => text.trim() === '')) return failure([], table.rows - 1);
+  const laidOut = layOutPurchaseOcrTable(table, enabledDimensions);
+  const headerRowIndex = laidOut.headerDetection.rowIndex;
+  const prepared = unpivotPurchaseOcrSizeMatrixTable(laidOut.table, { headerRowIndex });
+  const totalRows = prepared.rows - 1;
+  const rows = readOcrTableRows(prepared);
+  const columns = readPurchaseOcrColumns(rows[headerRowIndex] ?? [], enabledDimensions);
+  const headers = columns.columns.map(({ header }) => header);
+  if (!headers.some(Boolean)) return failure(['无法识别表头'], totalRows);
+  const missing = getMissingPurchaseOcrRequiredHeaders(headers).map((header) => `缺少必需列: ${header}`);
+  if (missing.length > 0) return failure(missing, totalRows);
+
+  const lines = readLines(rows, headerRowIndex + 1, columns.columns);
+  const readings = lines.map(({ texts, rowIndex }) => parsePurchaseRow(texts, rowIndex, columns));
+  const items = readings.flatMap(({ row }) => row ?? []);
+  const hasAmounts = AMOUNT_HEADERS.some((header) => headers.includes(header));
+  return {
+    success: items.length > 0,
+    items,
+    stats: {
+      totalRows,
+      validRows: items.length,
+      skippedRows: rows.length - headerRowIndex - 1 - items.length,
+      totalAmount: safeAdd(...items.map(({ amount }) => amount)),
+    },
+    logs: {
+      corrections: [
+        ...describeHeaders(columns.columns, laidOut.printedHeaders),
+        ...readings.flatMap((row) => row.corrections),
+      ],
+      issues: items.flatMap(({ issues = [] }) => issues),
+      warnings: [
+        ...(hasAmounts ? [] : ['未找到金额列，将根据数量×单价计算']),
+        ...readings.flatMap(({ warnings }) => warnings),
+      ],
+      errors: [],
+    },
+  };
+}
+
+interface Line {
+  readonly rowIndex: number;
+  readonly texts: RowTexts;
+}
+
+/** The rows that bring goods, without totals, remarks and what nobody filled in. */
+function readLines(
+  rows: readonly (readonly string[])[],
+  firstRowIndex: number,
+  columns: readonly PurchaseOcrColumn[],
+): readonly Line[] {
+  const lines: Line[] = [];
+  let above: RowTexts | undefined;
+  for (let rowIndex = firstRowIndex; rowIndex < rows.length; rowIndex++) {
+    const row = rows[rowIndex] ?? [];
+    if (isTotalOrRemark(row, columns)) continue;
+    const texts = inheritGoods(readRowTexts(row, columns), above);
+    if (texts.get('款号')) above = texts;
+    lines.push({ rowIndex, texts });
+  }
+  const statesAmounts = lines.some(({ texts }) => texts.get('数量') && amountTextOf(texts));
+  return lines.filter(({ texts }) => isFilledIn(texts, statesAmounts));
+}
+
+function isTotalOrRemark(row: readonly string[], columns: readonly PurchaseOcrColumn[]): boolean {
+  const textOf = (header: string): string =>
+    row[columns.findIndex((column) => column.header === header)] ?? '';
+  return isNonDataRow(
+    row.filter((_, column) => columns[column]?.header !== '备注'),
+    {
+      hasQuantity: parsePurchaseOcrQuantity(textOf('数量')).quantity !== undefined,
+      hasPrice: parsePurchaseOcrPrice(textOf('单价')).unitPrice !== undefined,
+    },
+  );
+}
+
+/** Order forms print all of a supplier's goods, often with their prices. Staff fill in the lines that they want. */
+function isFilledIn(texts: RowTexts, statesAmounts: boolean): boolean {
+  if (!isEmptyAmount(texts.get('数量') ?? '') || amountTextOf(texts)) return true;
+  return !statesAmounts && Boolean(texts.get('单价'));
+}
+
+function amountTextOf(texts: RowTexts): string | undefined {
+  return AMOUNT_HEADERS.map((header) => texts.get(header)).find(Boolean);
+}
+
+function failure(errors: readonly string[], totalRows: number): PurchaseOcrParseResult {
+  return {
+    success: false,
+    items: [],
+    stats: { totalRows, validRows: 0, skippedRows: 0, totalAmount: 0 },
+    logs: { corrections: [], issues: [], warnings: [], errors },
+  };
+}
+
+function describeHeaders(
+  columns: readonly PurchaseOcrColumn[],
+  printedHeaders: readonly string[],
+): readonly PurchaseOcrCorrection[] {
+  const splits = printedHeaders.map((text, column) => {
+    const parts = splitPurchaseOcrCompoundHeader(text);
+    return parts && describeHeader('column_split', column, text, parts.join(' + '));
+  });
+  const renames = columns.map(({ header, text }, column) =>
+    header === undefined || header === text ? undefined : describeHeader('header', column, text, header),
+  );
+  return [...splits, ...renames].filter((correction) => correction !== undefined);
+}
+
+function describeHeader(
+  type: PurchaseOcrCorrection['type'],
+  column: number,
+  original: string,
+  corrected: string,
+): PurchaseOcrCorrection {
+  return { type, original, corrected, location: `列${column + 1}`, sourceColumnIndex: column };
+}

@@ -1,0 +1,163 @@
+import { getMeasureDimensionSpecs } from '../units/measure-dimensions.ts';
+import { MEASURE_DIMENSIONS, type MeasureDimension } from '../units/measure-units.ts';
+
+/** What suppliers print over a column, and how recognisers misread it. */
+const HEADER_WORDS = {
+  款号: ['款号', '货号', '货名', '款号/货号', '货号/品名', '软号'],
+  名称: [
+    ...['名称', '商品名称', '商品名', '品名', '古称', '音你', '音称', '会际'],
+    ...['育标', '音标', '名标', '台称', '育称', '名除', '吉称'],
+  ],
+  商品: ['商品', '面品', '高品', '局品'],
+  数量: ['数量', '敷量', '数', '量', '数重', '数最', '数星', '教量'],
+  单价: ['单价', '进价', '批发价', '含税单价', '单伦', '票价'],
+  金额: ['金额', '金领', '全额'],
+  小计: ['小计', '小it', '小让', '小', '小针', '小汁'],
+  合计: ['合计', '合it'],
+  颜色: ['颜色'],
+  尺码: ['尺码', '尺寸', '规格', '多规格'],
+  品牌: ['品牌'],
+  序: ['序', '序号'],
+  备注: ['备注', '鱼注'],
+} as const;
+
+type HeaderMappings = ReadonlyMap<string, string>;
+
+export const PURCHASE_OCR_COLUMN_MAPPINGS: HeaderMappings = new Map(
+  Object.entries(HEADER_WORDS).flatMap(([canonical, words]) =>
+    words.map((word) => [word, canonical] as const),
+  ),
+);
+
+export const PURCHASE_OCR_ALLOWED_TABLE_HEADERS: ReadonlySet<string> = new Set(Object.keys(HEADER_WORDS));
+
+/** Known while any measure dimension is enabled. */
+export const PURCHASE_OCR_BASE_UNIT_COLUMN_MAPPINGS: HeaderMappings = new Map([
+  ['单位', '单位'],
+  ['计量单位', '单位'],
+  ['计价单位', '单位'],
+  ['单价单位', '单价单位'],
+]);
+
+/** What a delivery note prints about the customer beside the goods. */
+export const PURCHASE_OCR_REJECTED_TABLE_HEADER_NAMES: ReadonlySet<string> = new Set([
+  ...['客户名称', '客户电话', '客户地址', '累计欠款', '上次欠款', '本单欠款'],
+]);
+
+/** Two headers that the recogniser took for one. */
+export const PURCHASE_OCR_SPLIT_PATTERNS: ReadonlyMap<string, readonly [string, string]> = new Map([
+  ['商品颜色', ['商品', '颜色']],
+  ['颜色数量', ['颜色', '数量']],
+  ['数量单价', ['数量', '单价']],
+  ['单价金额', ['单价', '金额']],
+  ['单价小计', ['单价', '小计']],
+  ['单价合计', ['单价', '合计']],
+  ['序号款号', ['序号', '款号']],
+  ['款号名称', ['款号', '名称']],
+  ['款号颜色', ['款号', '颜色']],
+  ['名称数量', ['名称', '数量']],
+  ['货号颜色', ['货号', '颜色']],
+  ['颜色尺码', ['颜色', '尺码']],
+  ['尺码数量', ['尺码', '数量']],
+]);
+
+export const PURCHASE_OCR_HEADER_KEYWORDS: readonly string[] = [
+  ...['款号', '货号', '数量', '单价', '金额', '小计', '合计', '颜色', '尺码', '规格', '多规格'],
+];
+
+export const PURCHASE_OCR_COMPACT_VALUE_HEADERS: ReadonlySet<string> = new Set(['款号', '商品']);
+
+export interface PurchaseOcrHeaderOptions {
+  readonly enabledDimensions?: readonly MeasureDimension[] | undefined;
+}
+
+/** A header that names its unit, as "重量(kg)" and "单价/斤" do. */
+export interface EmbeddedHeaderParts {
+  readonly base: string;
+  readonly suffix: string;
+}
+
+const EMBEDDED_UNIT_FORMS = [
+  /^([^\s(（/／]+)\s*[(（]([^)）]+)[)）]$/,
+  /^([^\s(（/／]+)\s*[/／]\s*([^\s()（）]+)$/,
+] as const;
+const CURRENCY_PREFIX = /^[元￥¥]\s*[/／]\s*/;
+const CURRENCY_ALONE = /^[元￥¥]?$/;
+
+function measureQuantityWords(dimensions: readonly MeasureDimension[]): readonly string[] {
+  return getMeasureDimensionSpecs(dimensions).flatMap((spec) => spec.ocrHeaderQuantityAliases);
+}
+
+function mappingsFor(dimensions: readonly MeasureDimension[]): HeaderMappings {
+  if (dimensions.length === 0) return PURCHASE_OCR_COLUMN_MAPPINGS;
+  return new Map([
+    ...PURCHASE_OCR_COLUMN_MAPPINGS,
+    ...PURCHASE_OCR_BASE_UNIT_COLUMN_MAPPINGS,
+    ...measureQuantityWords(dimensions).map((word) => [word, '数量'] as const),
+  ]);
+}
+
+const ALL_KNOWN_MEASURE_COLUMN_MAPPINGS = mappingsFor(MEASURE_DIMENSIONS);
+
+export function splitEmbeddedHeaderBaseAndSuffix(header: string): EmbeddedHeaderParts | undefined {
+  const text = header.trim();
+  for (const form of EMBEDDED_UNIT_FORMS) {
+    const [, base = '', suffix = ''] = form.exec(text) ?? [];
+    if (base !== '' && suffix.trim() !== '') return { base, suffix: suffix.trim() };
+  }
+  return undefined;
+}
+
+/** Only quantities and prices are per a unit: "款号/货号" and "金额(元)" stay whole. */
+function stripEmbeddedUnitFromHeader(header: string, mappings: HeaderMappings): string {
+  const base = splitEmbeddedHeaderBaseAndSuffix(header)?.base ?? '';
+  const canonical = mappings.get(base);
+  return canonical === '数量' || canonical === '单价' ? base : header.trim();
+}
+
+export function extractHeaderEmbeddedUnit(header: string): string | undefined {
+  const parts = splitEmbeddedHeaderBaseAndSuffix(header);
+  if (!parts || ALL_KNOWN_MEASURE_COLUMN_MAPPINGS.get(parts.base) !== '数量') return undefined;
+  return parts.suffix;
+}
+
+export function extractPriceHeaderEmbeddedUnit(header: string): string | undefined {
+  const parts = splitEmbeddedHeaderBaseAndSuffix(header);
+  if (!parts || ALL_KNOWN_MEASURE_COLUMN_MAPPINGS.get(parts.base) !== '单价') return undefined;
+  const unit = parts.suffix.replace(CURRENCY_PREFIX, '').trim();
+  return CURRENCY_ALONE.test(unit) ? undefined : unit;
+}
+
+/** The word by which the rules know a column; a header outside the vocabulary stays as it is. */
+export function normalizePurchaseOcrTableHeader(
+  header: string,
+  { enabledDimensions = [] }: PurchaseOcrHeaderOptions = {},
+): string {
+  const mappings = mappingsFor(enabledDimensions);
+  const word = enabledDimensions.length > 0 ? stripEmbeddedUnitFromHeader(header, mappings) : header.trim();
+  return mappings.get(word) ?? word;
+}
+
+export function resolvePurchaseOcrAllowedTableHeader(
+  header: string,
+  options: PurchaseOcrHeaderOptions = {},
+): string | undefined {
+  const word = normalizePurchaseOcrTableHeader(header, options);
+  return mappingsFor(options.enabledDimensions ?? []).has(word) ? word : undefined;
+}
+
+export function isPurchaseOcrRejectedTableHeader(header: string): boolean {
+  return PURCHASE_OCR_REJECTED_TABLE_HEADER_NAMES.has(header.trim());
+}
+
+export function splitPurchaseOcrCompoundHeader(header: string): readonly [string, string] | undefined {
+  return PURCHASE_OCR_SPLIT_PATTERNS.get(header.trim());
+}
+
+/** The words by which the header row is found. */
+export function getPurchaseOcrHeaderKeywords({
+  enabledDimensions = [],
+}: PurchaseOcrHeaderOptions = {}): readonly string[] {
+  if (enabledDimensions.length === 0) return PURCHASE_OCR_HEADER_KEYWORDS;
+  return [...PURCHASE_OCR_HEADER_KEYWORDS, ...measureQuantityWords(enabledDimensions), '单位'];
+}

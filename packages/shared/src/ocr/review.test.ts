@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest';
+import { matchOcrSku, reviewOcrAmounts } from './review.ts';
+import { RECORDED_GOODS, RECORDED_SALES_ORDERS } from './testing/index.ts';
+
+it.each(RECORDED_SALES_ORDERS)('reads an order with $name', ({ answer, lines }) => {
+  const read = answer.items.map((item) => {
+    const productId = item.matchConfidence === 'ambiguous' ? null : item.matchedProductBusinessId;
+    const goods = RECORDED_GOODS.find(({ id }) => id === productId);
+    if (!goods) return '?';
+    const { quantity, price } = reviewOcrAmounts(
+      {
+        quantity: item.rawQuantity,
+        unit: item.rawUnit,
+        price: item.rawUnitPrice ?? null,
+        priceUnit: item.rawPriceUnit,
+      },
+      {
+        businessId: goods.id,
+        measureUnit: goods.measureUnit,
+        baseUnitName: goods.baseUnitName,
+        isPackPrice: goods.pack !== undefined,
+        packUnitName: goods.pack?.unitName,
+        packRatio: goods.pack?.ratio,
+      },
+      'sales',
+    );
+    return `${goods.id} ${quantity || '?'} @ ${price || '?'}`;
+  });
+  expect(read).toEqual(lines);
+});
+
+it("takes the server's price for its own product alone, and only where the sheet has none", () => {
+  const row = { quantity: 2, price: null, productId: 'a', matchedBasePrice: 9 };
+  const priceOf = (change: object, businessId: string) =>
+    reviewOcrAmounts({ ...row, ...change }, { businessId }, 'sales').price;
+  expect([priceOf({}, 'a'), priceOf({}, 'b'), priceOf({ price: 8 }, 'a')]).toEqual(['9', '', '8']);
+});
+
+it.each([
+  ['藏青色', 'l', '藏青L'],
+  ['不分色', 'M', ''],
+  [' ', '2XL', '红2XL'],
+  ['红', null, ''],
+  ['绿', 'L', ''],
+])('%s %s is SKU %j', (color, size, sku) => {
+  const skus = ['藏青/M', '藏青/L', '红/M', '红/2XL'].map((name) => {
+    const [colorName = '', sizeName = ''] = name.split('/');
+    return { businessId: colorName + sizeName, colorName, sizeName };
+  });
+  expect(matchOcrSku({ specMode: 'multi', skus }, color, size)).toBe(sku);
+  expect(matchOcrSku({ specMode: 'single', skus: skus.slice(0, 1) }, color, size)).toBe('藏青M');
+  expect(matchOcrSku(undefined, color, size)).toBe('');
+});

@@ -1,0 +1,81 @@
+import { isSameColorName } from '../naming/colour-name.ts';
+import type { SpecMode } from '../sku/sku-state.ts';
+import { isSkipSkuAttributeName } from '../sku/spec-axis-labels.ts';
+import { resolveSalesOcrAmounts, type WrittenSalesLine } from './sales-ids.ts';
+import type { OcrProductUnits } from './unit-resolution.ts';
+import { resolvePurchaseOcrBaseAmounts } from './units.ts';
+import { writeAmount } from './written-number.ts';
+
+/** A line of a photographed document, as the user reviews it. */
+export interface ReviewedOcrRow extends WrittenSalesLine {
+  readonly productId?: string | null | undefined;
+  /** The server's price for `productId`, per base unit. */
+  readonly matchedBasePrice?: number | null | undefined;
+}
+
+export interface OcrReviewProduct extends Omit<OcrProductUnits, 'productIsPackPrice'> {
+  readonly businessId: string;
+  readonly isPackPrice?: boolean | null | undefined;
+}
+
+/** What the two inputs of a line show: in the product's base unit, and blank where the user has to decide. */
+export interface ReviewedOcrTexts {
+  readonly quantity: string;
+  readonly price: string;
+}
+
+interface OcrSku {
+  readonly businessId: string;
+  readonly colorName: string;
+  readonly sizeName: string;
+}
+
+const BLANK: ReviewedOcrTexts = { quantity: '', price: '' };
+
+export function reviewOcrAmounts(
+  row: ReviewedOcrRow,
+  product: OcrReviewProduct | undefined,
+  scene: 'purchase' | 'sales' = 'purchase',
+): ReviewedOcrTexts {
+  if (!product || row.quantity === null || row.quantity <= 0) return BLANK;
+  const units = { ...product, productIsPackPrice: product.isPackPrice };
+  const { unitConversionStatus, quantity, unitPrice } =
+    scene === 'sales'
+      ? resolveSalesOcrAmounts(row, units)
+      : resolvePurchaseOcrBaseAmounts({
+          rawQuantity: row.quantity,
+          rawUnit: row.unit,
+          rawUnitPrice: row.price,
+          rawPriceUnit: row.priceUnit,
+          product: units,
+        });
+  if (unitConversionStatus === 'incompatible') return BLANK;
+  const isMatchedProduct = scene === 'sales' && row.price === null && row.productId === product.businessId;
+  const price = isMatchedProduct ? row.matchedBasePrice : unitPrice;
+  return { quantity: writeAmount(quantity), price: writeAmount(price) };
+}
+
+/** The SKU that a colour and a size mean; empty when none fits them, or several. */
+export function matchOcrSku(
+  product: { readonly specMode: SpecMode; readonly skus: readonly OcrSku[] } | undefined,
+  color: string | null | undefined,
+  size: string | null | undefined,
+): string {
+  if (!product) return '';
+  const wantedColor = nameOrBlank(color);
+  const wantedSize = nameOrBlank(size).toLowerCase();
+  const fitting =
+    product.specMode === 'single'
+      ? product.skus
+      : product.skus.filter(
+          ({ colorName, sizeName }) =>
+            (wantedColor === '' || isSameColorName(wantedColor, colorName)) &&
+            (wantedSize === '' || wantedSize === sizeName.trim().toLowerCase()),
+        );
+  const [sku, ...others] = fitting;
+  return sku && others.length === 0 ? sku.businessId : '';
+}
+
+function nameOrBlank(name: string | null | undefined): string {
+  return isSkipSkuAttributeName(name) ? '' : (name?.trim() ?? '');
+}

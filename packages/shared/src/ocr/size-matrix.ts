@@ -1,0 +1,201 @@
+import { safeMultiply } from '../money/amount.ts';
+import { isSkipSkuAttributeName, SKIP_SKU_ATTRIBUTE_NAMES } from '../sku/spec-axis-labels.ts';
+import { resolvePurchaseOcrColumns } from './header-columns.ts';
+import { extractPriceHeaderEmbeddedUnit } from './header-vocabulary.ts';
+import { isUnambiguousPurchaseOcrLetterSizeHeader, matchPurchaseOcrSizeMatrixHeader } from './identity.ts';
+import { isNonDataRow } from './non-data-rows.ts';
+import { type OcrTableData, readOcrTableRows, rebuildOcrTable } from './table.ts';
+import { parsePurchaseOcrPrice, parsePurchaseOcrQuantity } from './units.ts';
+import { isEmptyAmount, writeAmount } from './written-number.ts';
+
+/** One size of a style's colour. */
+export interface PurchaseOcrExpandedRow {
+  readonly styleCode: string;
+  readonly name?: string | undefined;
+  readonly colorName: string;
+  readonly sizeName: string;
+  /** Undefined when a person has to read the cell. */
+  readonly quantity: number | undefined;
+  /** The quantity with the unit that is written beside it, or the text that can't be read. */
+  readonly quantityText: string;
+  readonly unitPrice?: number | undefined;
+  readonly amount?: number | undefined;
+  /** The other columns of the row, by their headers. */
+  readonly extraFields: ReadonlyMap<string, string>;
+}
+
+interface SizeColumn {
+  readonly column: number;
+  readonly sizeName: string;
+}
+
+interface StyleContext {
+  readonly styleCode: string;
+  readonly name: string | undefined;
+}
+
+const STYLE_HEADER_NAMES = ['款号', '货号', '商品', '货名'];
+const QTY_HEADER_NAMES = ['数量', '件数'];
+const AMOUNT_HEADER_NAMES = ['小计', '金额', '合计'];
+const OWN_HEADERS: ReadonlySet<string> = new Set([
+  ...STYLE_HEADER_NAMES,
+  ...QTY_HEADER_NAMES,
+  ...AMOUNT_HEADER_NAMES,
+  ...['单价', '颜色', '名称', '尺码'],
+]);
+const OUTPUT_HEADERS = ['款号', '名称', '颜色', '尺码', '数量', '单价', '小计', '金额'];
+/** The rules for returns read the remark, so it stays with every size. */
+const LAST_HEADERS = ['品牌', '备注'];
+const PRICE_UNIT_HEADER = '单价单位';
+
+const ROW_MARKER = /^\[\d+\]/;
+
+/** Turns one row for each style and colour into one for each size; any other table stays as it is. */
+export function unpivotPurchaseOcrSizeMatrixTable(
+  table: OcrTableData,
+  { headerRowIndex = 0 }: { readonly headerRowIndex?: number | undefined } = {},
+): OcrTableData {
+  const rows = readOcrTableRows(table);
+  const rawHeaders = rows[headerRowIndex] ?? [];
+  const headers = resolvePurchaseOcrColumns(rawHeaders).map(
+    (header, column) => header ?? rawHeaders[column] ?? '',
+  );
+  const dataRows = rows.slice(headerRowIndex + 1).filter((row) => row.length > 0);
+  const expanded = unpivotPurchaseOcrSizeMatrixRows(rawHeaders, headers, dataRows);
+  if (expanded.length === 0) return table;
+  const [outputHeaders, ...outputRows] = expandedRowsToMatrix(expanded);
+  return rebuildOcrTable(
+    table,
+    [...rows.slice(0, headerRowIndex), outputHeaders, ...outputRows],
+    outputHeaders.length,
+  );
+}
+
+export function unpivotPurchaseOcrSizeMatrixRows(
+  rawHeaders: readonly string[],
+  normalizedHeaders: readonly string[],
+  dataRows: readonly (readonly string[])[],
+): readonly PurchaseOcrExpandedRow[] {
+  const sizes = detectSizeMatrixColumns(rawHeaders, normalizedHeaders);
+  if (!shouldUnpivotSizeMatrix(sizes, rawHeaders, normalizedHeaders, dataRows)) return [];
+
+  const columns = columnsOf(normalizedHeaders);
+  const priceHeaderUnit = extractPriceHeaderEmbeddedUnit(rawHeaders[columns.price] ?? '');
+  const expanded: PurchaseOcrExpandedRow[] = [];
+  let style: StyleContext | undefined;
+  for (const row of dataRows) {
+    const textAt = (column: number): string => row[column] ?? '';
+    const { unitPrice, unit: priceUnit = priceHeaderUnit } = parsePurchaseOcrPrice(textAt(columns.price));
+    const goods = row.filter((_, column) => normalizedHeaders[column] !== '备注');
+    const hasQuantity = sizes.some(
+      ({ column }) => parsePurchaseOcrQuantity(textAt(column)).quantity !== undefined,
+    );
+    if (isNonDataRow(goods, { hasQuantity, hasPrice: unitPrice !== undefined })) continue;
+    // A style is written once for all of its colours.
+    style = readStyleAndName(textAt(columns.style), textAt(columns.name)) ?? style;
+    if (!style) continue;
+
+    const extraFields = collectExtraFields(row, normalizedHeaders, sizes);
+    if (priceUnit && !extraFields.has(PRICE_UNIT_HEADER)) extraFields.set(PRICE_UNIT_HEADER, priceUnit);
+    for (const { column, sizeName } of sizes) {
+      const text = textAt(column);
+      if (isEmptyAmount(text)) continue;
+      const { quantity, unit = '' } = parsePurchaseOcrQuantity(text);
+      if (quantity !== undefined && quantity <= 0) continue;
+      expanded.push({
+        ...style,
+        colorName: textAt(columns.color) || SKIP_SKU_ATTRIBUTE_NAMES.COLOR,
+        sizeName,
+        quantity,
+        quantityText: quantity === undefined ? text : writeAmount(quantity) + unit,
+        unitPrice,
+        amount:
+          unitPrice === undefined || quantity === undefined ? undefined : safeMultiply(unitPrice, quantity),
+        extraFields,
+      });
+    }
+  }
+  return expanded;
+}
+
+function columnsOf(headers: readonly string[]) {
+  const named = headers.indexOf('款号');
+  const style = named === -1 ? headers.findIndex((header) => STYLE_HEADER_NAMES.includes(header)) : named;
+  const product = headers.indexOf('商品');
+  return {
+    style,
+    name: headers.includes('名称') || product === style ? headers.indexOf('名称') : product,
+    color: headers.indexOf('颜色'),
+    price: headers.indexOf('单价'),
+  };
+}
+
+function detectSizeMatrixColumns(
+  rawHeaders: readonly string[],
+  normalizedHeaders: readonly string[],
+): readonly SizeColumn[] {
+  return normalizedHeaders.flatMap((header, column) => {
+    if (header === '尺码' || QTY_HEADER_NAMES.includes(header)) return [];
+    const sizeName =
+      matchPurchaseOcrSizeMatrixHeader(rawHeaders[column] ?? '') ?? matchPurchaseOcrSizeMatrixHeader(header);
+    return sizeName === undefined ? [] : [{ column, sizeName }];
+  });
+}
+
+function shouldUnpivotSizeMatrix(
+  sizes: readonly SizeColumn[],
+  rawHeaders: readonly string[],
+  headers: readonly string[],
+  dataRows: readonly (readonly string[])[],
+): boolean {
+  const [first, second] = sizes;
+  if (!first) return false;
+  const sizeColumn = headers.indexOf('尺码');
+  const listsSizes = dataRows.some((row) => !isPlaceholderSizeColumnValue(row[sizeColumn] ?? ''));
+  if (listsSizes) return false;
+  return second !== undefined || isUnambiguousPurchaseOcrLetterSizeHeader(rawHeaders[first.column] ?? '');
+}
+
+function isPlaceholderSizeColumnValue(text: string): boolean {
+  return text === '' || isSkipSkuAttributeName(text);
+}
+
+/** "[2]A100/短袖T恤" is the style A100; a name of its own column goes first. */
+function readStyleAndName(styleText: string, nameText: string): StyleContext | undefined {
+  const [styleCode = '', ...names] = styleText.replace(ROW_MARKER, '').split('/');
+  if (styleCode.trim() === '') return undefined;
+  return { styleCode: styleCode.trim(), name: nameText || names.join('/').trim() || undefined };
+}
+
+function collectExtraFields(
+  row: readonly string[],
+  headers: readonly string[],
+  sizes: readonly SizeColumn[],
+): Map<string, string> {
+  const sizeColumns = new Set(sizes.map(({ column }) => column));
+  return new Map(
+    headers.flatMap((header, column) => {
+      const text = row[column] ?? '';
+      return text === '' || sizeColumns.has(column) || OWN_HEADERS.has(header)
+        ? []
+        : [[header, text] as const];
+    }),
+  );
+}
+
+function expandedRowsToMatrix(
+  rows: readonly PurchaseOcrExpandedRow[],
+): readonly [readonly string[], ...(readonly string[])[]] {
+  const found = new Set(rows.flatMap(({ extraFields }) => [...extraFields.keys()]));
+  const extras = [
+    ...[...found].filter((header) => !LAST_HEADERS.includes(header)),
+    ...LAST_HEADERS.filter((header) => found.has(header)),
+  ];
+  const texts = rows.map((row) => {
+    const { styleCode, name = '', colorName, sizeName, quantityText, unitPrice, amount, extraFields } = row;
+    const total = writeAmount(amount);
+    const own = [styleCode, name, colorName, sizeName, quantityText, writeAmount(unitPrice), total, total];
+    return [...own, ...extras.map((header) => extraFields.get(header) ?? '')];
+  });
+  return [[...OUTPUT_HEADERS, ...extras], ...texts];
+}

@@ -1,0 +1,49 @@
+import { plainDecimalText } from '../money/decimal-text.ts';
+import { UNIT_PRICE_DECIMAL_PLACES } from '../money/quantity.ts';
+import { extractAndConvertNumbers } from '../speech/number-readings.ts';
+import { SPOKEN_DIGITS, SPOKEN_MAGNITUDES } from '../speech/numbers.ts';
+import { normalizeOcrHandwrittenDecimalInput } from './handwritten-decimals.ts';
+
+const FULL_WIDTH = /[０-９＋－．，＝／]/g;
+const MINUS_SIGNS = /[−–](?=\s*\d)/g;
+/** 千克 is a unit and no thousand. */
+const CHINESE_NUMBER = new RegExp(
+  `^(?:(?!千克)[${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}])+(?:点[${SPOKEN_DIGITS}]+)?`,
+);
+const NO_AMOUNT = '一';
+const THOUSANDS_COMMA = /(?<=\d)\s?,\s?(?=\d{3}(?!\d))/g;
+const OPERATION = /\d\D*[+\-−×xX*÷]\s*\d/;
+const NUMBER = /(?:-\s*)?(?:\d+(?:\.\d+)?|\.\d+)/g;
+
+/**
+ * What a cell says of an amount, in plain digits; of a worked sum only the result: 2+3=5 is 5. A 一 alone stays as it
+ * is: the stroke that stands for "none" looks the same.
+ */
+export function plainWrittenAmount(text: string): string {
+  const written = text.trim();
+  const arabic = written
+    .replace(FULL_WIDTH, (character) => character.normalize('NFKC'))
+    .replace(MINUS_SIGNS, '-')
+    .replace(CHINESE_NUMBER, (number) =>
+      written === NO_AMOUNT ? number : extractAndConvertNumbers(number) || number,
+    );
+  const plain = normalizeOcrHandwrittenDecimalInput(arabic).replace(THOUSANDS_COMMA, '');
+  const [result = '', ...sum] = plain.split('=').reverse();
+  return OPERATION.test(sum.join('=')) && /\d/.test(result) ? result.trim() : plain;
+}
+
+/** The number of a text that holds one. Of several, as in the corrected "24/22", only a person knows which counts. */
+export function readWrittenNumber(text: string): number | undefined {
+  const [number, ...others] = plainWrittenAmount(text).match(NUMBER) ?? [];
+  return number === undefined || others.length > 0 ? undefined : Number(number.replace(/\s/g, ''));
+}
+
+/** Nothing, or a stroke through the cell. */
+export function isEmptyAmount(text: string): boolean {
+  return /^[\s\-—–_/\\.·]*$/.test(text);
+}
+
+/** Plain digits again, for a cell or an input. */
+export function writeAmount(value: number | null | undefined): string {
+  return value == null ? '' : plainDecimalText(value, UNIT_PRICE_DECIMAL_PLACES);
+}
