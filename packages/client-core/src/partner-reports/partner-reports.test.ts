@@ -7,7 +7,7 @@ import { CUSTOMER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { executeFinanceWriteCommand } from '../finance/index.ts';
 import { MANAGER, StockRoom, SUPPLIER } from '../inventory/testing/index.ts';
-import { PartnerReportService } from './index.ts';
+import { PartnerReportService } from './service.ts';
 
 const customer = { tenantId: TENANT, shopId: SHOP, partnerType: 'customer', partnerId: CUSTOMER } as const;
 const supplier = { ...customer, partnerType: 'supplier', partnerId: SUPPLIER } as const;

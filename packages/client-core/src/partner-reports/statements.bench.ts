@@ -1,5 +1,6 @@
 import { measureEach, report } from '@marwinto/tools/bench';
 import { openShop } from '@marwinto/tools/shop';
+import { listPartnersPageForAdmin } from '../partners/index.ts';
 import { PartnerAccountProjectionService } from '../projections/index.ts';
 import { readPartnerProductRanking, readPartnerStatement } from '../reads/index.ts';
 import { readDocumentDebt } from './document-debt.ts';
@@ -39,6 +40,14 @@ for (const [name, { id: partnerId, shopId, lastSale }, maxMs] of [
     readPartnerProductRanking(database, scope, partner, reports, month),
   );
   report(`a month's products of ${name}`, ranking, { maxMs });
+  const page = async () => {
+    listPartnersPageForAdmin(database, scope, 'customer');
+    await readPartnerStatement(database, scope, partner, reports, month);
+    await readPartnerProductRanking(database, scope, partner, reports, month);
+  };
+  report(`all that the page of ${name} shows`, await measureEach(page), { maxMs: 100 });
+  const year = () => readPartnerStatement(database, scope, partner, reports, { startDay: '2025-02-01' });
+  report(`a year's statement of ${name}`, await measureEach(year, { rounds: 5 }), { maxMs: 10 * maxMs });
   const sale = { kind: 'sales_order', billNo: lastSale, openingArDelta: 0 } as const;
   const debt = await measureEach(() =>
     readDocumentDebt(database, { tenantId, shopId, customerId: partnerId }, sale),

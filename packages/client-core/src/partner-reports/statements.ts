@@ -15,8 +15,7 @@ import {
   SalesExchangeReturnDetail,
   SalesOrderDetail,
 } from '../database/index.ts';
-import { loadScopedCustomerAssetFlows } from '../reads/index.ts';
-import { buildExchangeQuantityMap } from '../reports/index.ts';
+import { buildExchangeQuantityMap, loadScopedCustomerAssetFlows } from '../reads/index.ts';
 import { readPartnerBalances } from './account-balances.ts';
 import { readQuantityLines } from './document-lines.ts';
 import type { PartnerReportScope } from './partner-scope.ts';

@@ -1,5 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import type { AccountFlowCursor } from '@marwinto/shared/bridge';
+import { buildDeletedSupplierName } from '@marwinto/shared/statements';
 import { describe, expect, it } from 'vitest';
 import {
   Expense,
@@ -69,6 +70,25 @@ describe('the purchases of a period', () => {
     expect(orders).toMatchObject([
       { billNo: '2', paidAmount: 100, status: 'completed', totalQuantity: 1 },
       { billNo: '1', paidAmount: 300, status: 'partial', supplierName: 'old name' },
+    ]);
+  });
+
+  it('name a deleted supplier as his last bill does', async () => {
+    const database = openTestDatabase();
+    await storeCurrentRows(database, Supplier, {
+      id: 'S1',
+      name: buildDeletedSupplierName('S1'),
+      is_deleted: true,
+    });
+    await storeCurrentRows(
+      database,
+      PurchaseOrder,
+      bill('1', 'S1', 10, { supplier_name: '李厂' }),
+      bill('2', 'S1', 10, { supplier_name: 'zz', bill_date: NOON - 1 }),
+    );
+    await storeCurrentRows(database, PurchaseOrderDetail, goods('1', 10, 1), goods('2', 10, 1));
+    expect((await readPurchaseBreakdown(database, OWNER, TODAY)).suppliers).toMatchObject([
+      { supplierName: '李厂' },
     ]);
   });
 

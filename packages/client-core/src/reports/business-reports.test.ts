@@ -152,6 +152,44 @@ describe('the reports of a period', () => {
     });
   });
 
+  it('value goods without a cost price at what they last cost', async () => {
+    const database = openTestDatabase();
+    await storeCurrentRows(database, Product, { business_id: 'P', code: 'A1', cost_price: 0 });
+    const moved = (sku_business_id: string, change: Partial<StockMovement['raw']>) =>
+      ({
+        sku_business_id,
+        type: 'purchase',
+        quantity: 4,
+        occurred_at: 5,
+        reference_no: 'PO',
+        ...change,
+      }) as const;
+    for (const business_id of ['unit', 'total', 'free']) {
+      await storeCurrentRows(database, ProductSku, { business_id, product_business_id: 'P' });
+    }
+    const typo = {
+      unit_cost: 5000,
+      occurred_at: 9,
+      reference_no: 'PO-2',
+      reference_type: 'purchase',
+    } as const;
+    await storeCurrentRows(
+      database,
+      StockMovement,
+      moved('unit', { unit_cost: 50 }),
+      moved('unit', { unit_cost: 40, occurred_at: 4 }),
+      moved('unit', { quantity: -1, occurred_at: 8 }),
+      moved('unit', typo),
+      moved('unit', { ...typo, quantity: -4, reference_type: 'purchase_cancellation' }),
+      moved('total', { total_cost: 10 }),
+      moved('free', {}),
+    );
+    const { inventorySummary } = await read(database);
+    const costs = inventorySummary?.topItems.map((item) => [item.skuBusinessId, item.costPrice]) ?? [];
+    expect(Object.fromEntries(costs)).toEqual({ unit: 50, total: 2.5, free: 0 });
+    expect(inventorySummary?.totalValue).toBe(360);
+  });
+
   it('hold only what the user may see', async () => {
     const database = await openTradingShop();
     const seller = await read(database, ['reports.sales.view']);

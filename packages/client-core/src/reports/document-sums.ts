@@ -7,12 +7,7 @@ import {
   reportSqlDocumentValidation,
   reportSqlHeaderNetCents,
 } from '@marwinto/shared/reports';
-import {
-  CONTINUOUS_UNITS,
-  type ContinuousUnitId,
-  type QuantityUnitItem,
-  sqlContinuousLineSnapshotPredicate,
-} from '@marwinto/shared/units';
+import { type QuantityUnitItem, sqlContinuousLineSnapshotPredicate } from '@marwinto/shared/units';
 import { readDefaultBaseUnit, type SqlFragment } from '../reads/index.ts';
 
 /** The documents of a report. Both ends of the period belong to it. */
@@ -51,10 +46,18 @@ const ORDER = {
   checkedLines: 'left join orderLines d on d.bill_no = h.bill_no',
 } as const;
 
+const SALES_ORDER = {
+  headers: 'sales_orders',
+  details: 'sales_order_details',
+  hasCosts: true,
+  ...ORDER,
+} as const;
+
 /** What each kind of trade is made of: orders, goods handed out in exchange, and goods that came back. */
 const TRADES = {
+  salesOrders: { order: SALES_ORDER },
   sales: {
-    order: { headers: 'sales_orders', details: 'sales_order_details', hasCosts: true, ...ORDER },
+    order: SALES_ORDER,
     out: {
       headers: 'sales_exchanges',
       details: 'sales_exchange_out_details',
@@ -84,7 +87,7 @@ export type Trade = keyof typeof TRADES;
 type FamilyName<Kind extends Trade> = keyof (typeof TRADES)[Kind] & string;
 
 /** The sums of one family's lines, and what their headers say. Quantities and amounts of lines count positive. */
-export interface FamilySums extends Readonly<Record<`has_${ContinuousUnitId}`, 0 | 1>> {
+export interface FamilySums {
   readonly documents: number;
   readonly documentsWithLines: number;
   /** Less discounts and what came back. */
@@ -94,8 +97,11 @@ export interface FamilySums extends Readonly<Record<`has_${ContinuousUnitId}`, 0
   readonly quantityTicks: number;
   readonly cogsCents: number;
   readonly hasOwnUnit: 0 | 1;
+  /** The first and the last of the names by which goods are counted, and of those by which they are measured. */
   readonly minBaseUnit: string | null;
   readonly maxBaseUnit: string | null;
+  readonly minMeasure: string | null;
+  readonly maxMeasure: string | null;
 }
 
 interface FamilyRow extends FamilySums {
@@ -130,11 +136,15 @@ export function sumDocuments<Kind extends Trade>(
   return Object.fromEntries(sums) as unknown as Readonly<Record<FamilyName<Kind>, FamilySums>>;
 }
 
-/** One item for each unit that the lines are counted in: of three names or more, two are enough to be mixed. */
-export function unitItemsOf(sums: FamilySums): QuantityUnitItem[] {
-  const { minBaseUnit, maxBaseUnit } = sums;
+/** The units that the lines are counted in: of three names or more, two are enough to be mixed. */
+export function unitItemsOf({
+  minBaseUnit,
+  maxBaseUnit,
+  minMeasure,
+  maxMeasure,
+}: FamilySums): QuantityUnitItem[] {
   return [
-    ...CONTINUOUS_UNITS.filter(({ id }) => sums[`has_${id}`]).map(({ symbol }) => ({ packUnitName: symbol })),
+    ...(minMeasure ? [{ packUnitName: minMeasure }, { packUnitName: maxMeasure }] : []),
     ...(minBaseUnit ? [{ baseUnitName: minBaseUnit }, { baseUnitName: maxBaseUnit }] : []),
   ];
 }
@@ -179,32 +189,42 @@ function scopedDocuments(
   const lines = families.map(([name, family]) => sumLines(name, family, scope, defaultUnit));
   return {
     sql: `with ${[
+      OWN_UNITS,
       ...tables.map(
         (table) => `scoped_${table} as materialized (select * from ${table} h where ${isActive.sql})`,
       ),
       ...lines.map(({ sql }) => sql),
     ].join(',\n')}`,
-    params: [...tables.flatMap(() => isActive.params), ...lines.flatMap(({ params }) => params)],
+    params: [
+      scope.tenantId,
+      ...tables.flatMap(() => isActive.params),
+      ...lines.flatMap(({ params }) => params),
+    ],
   };
 }
+
+/** The few products that aren't counted in the common unit: looking up each line's product would take longer. */
+const OWN_UNITS = `ownUnits as materialized (
+  select business_id as product, trim(base_unit_name) as name from products
+  where tenant_id = ? and is_latest = 1 and trim(base_unit_name) <> ''
+)`;
 
 /** A row for each document that has lines. */
 function sumLines(name: string, family: LineFamily, scope: DocumentScope, defaultUnit: string): SqlFragment {
   const { details, headers, hasCosts } = family;
   const cents = sqlRoundHalfUpCents('d.amount');
   const isContinuous = sqlContinuousLineSnapshotPredicate('d');
-  const baseUnit = `case when not (${isContinuous}) then coalesce(nullif(trim(p.base_unit_name), ''), ?) end`;
-  const measures = CONTINUOUS_UNITS.map(
-    ({ id }) => `max(${sqlContinuousLineSnapshotPredicate('d', id)}) as has_${id}`,
-  );
+  const baseUnit = `case when not (${isContinuous}) then coalesce(u.name, ?) end`;
+  const measure = `case when ${isContinuous} then trim(d.pack_unit_name) end`;
   const lines = activeLinesWhere(headers, scope);
   return {
     sql: `${name}Lines as materialized (select d.bill_no,
   coalesce(sum(${cents}), 0) as gross,
   coalesce(sum(case when d.amount > 0 then ${cents} end), 0) as positiveGross,
   coalesce(sum(${sqlRoundHalfUpQuantityTicks('d.quantity')}), 0) as ticks,
-  ${measures.join(',\n  ')},
-  max(coalesce(p.base_unit_name, '') <> '') as hasOwnUnit,
+  min(${measure}) as minMeasure,
+  max(${measure}) as maxMeasure,
+  max(u.name is not null) as hasOwnUnit,
   min(${baseUnit}) as minBaseUnit,
   max(${baseUnit}) as maxBaseUnit,
   ${hasCosts ? `coalesce(sum(${sqlRoundHalfUpCents('d.total_cost')}), 0)` : '0'} as cost,
@@ -212,7 +232,7 @@ function sumLines(name: string, family: LineFamily, scope: DocumentScope, defaul
   sum(d.amount is null or coalesce(d.line_business_id, '') = '')
     + count(*) - count(distinct d.line_business_id) as invalid
 from ${details} d
-left join products p on p.business_id = d.product_business_id and +p.tenant_id = d.tenant_id and +p.is_latest = 1
+left join ownUnits u on u.product = d.product_business_id
 where ${lines.sql} group by d.bill_no)`,
     params: [defaultUnit, defaultUnit, ...lines.params],
   };
@@ -221,7 +241,6 @@ where ${lines.sql} group by d.bill_no)`,
 function selectSums(name: string, { headers, revenue, discount, invalid, checkedLines }: LineFamily): string {
   const ofHeaders = (sum: string) => `(select ${sum} from scoped_${headers} h)`;
   const sumOf = (cents?: string) => (cents ? ofHeaders(`coalesce(sum(${cents}), 0)`) : '0');
-  const measures = CONTINUOUS_UNITS.map(({ id }) => `coalesce(max(has_${id}), 0) as has_${id}`);
   const mismatches = invalid
     ? `(select count(*) from scoped_${headers} h ${checkedLines} where ${invalid})
     + ${ofHeaders('count(*) - count(distinct h.bill_no)')}`
@@ -231,7 +250,7 @@ function selectSums(name: string, { headers, revenue, discount, invalid, checked
   coalesce(sum(gross), 0) as grossCents, coalesce(sum(ticks), 0) as quantityTicks,
   coalesce(sum(cost), 0) as cogsCents, coalesce(sum(legacy), 0) as legacyCostRows,
   coalesce(max(hasOwnUnit), 0) as hasOwnUnit, min(minBaseUnit) as minBaseUnit, max(maxBaseUnit) as maxBaseUnit,
-  ${measures.join(', ')} from ${name}Lines`;
+  min(minMeasure) as minMeasure, max(maxMeasure) as maxMeasure from ${name}Lines`;
 }
 
 function findMismatch(

@@ -1,6 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import { quantityFromTicks, sqlRoundHalfUpQuantityTicks } from '@marwinto/shared/money';
-import type { StockScope } from './inventory-summary.ts';
+import { DELETED_SUPPLIER_PREFIX } from '@marwinto/shared/statements';
+import type { StockScope } from './stock-values.ts';
 
 export interface LinkedSupplier {
   /** Null where the supplier's own row is missing. */
@@ -27,6 +28,12 @@ const UNKNOWN: ProductDescription = {
   suppliers: [],
 };
 
+/** A supplier who was deleted has lost his name, but his bills still have it. */
+const SUPPLIER_NAME = `case when s.name glob '${DELETED_SUPPLIER_PREFIX}*' then (
+  select o.supplier_name from purchase_orders o where o.supplier_id = s.id and +o.tenant_id = s.tenant_id
+  order by o.bill_date desc limit 1
+) else s.name end`;
+
 /** For the few products of a list. Their balances are up to date. */
 export function describeProducts(
   { storage }: Database,
@@ -42,7 +49,7 @@ export function describeProducts(
     [ids, tenantId],
   );
   const links = storage.all<Omit<LinkedSupplier, 'isDefault'> & { id: string; isDefault: 0 | 1 }>(
-    `select l.product_business_id as id, s.name as supplierName, l.supplier_price as supplierPrice,
+    `select l.product_business_id as id, ${SUPPLIER_NAME} as supplierName, l.supplier_price as supplierPrice,
       l.is_default as isDefault
     from json_each(?) wanted cross join product_suppliers l on l.product_business_id = wanted.value
       and +l.tenant_id = ? and +l.is_latest = 1 and +l.is_deleted = 0

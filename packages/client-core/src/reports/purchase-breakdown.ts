@@ -14,7 +14,7 @@ import {
   sqlRoundHalfUpCents,
   sqlRoundHalfUpQuantityTicks,
 } from '@marwinto/shared/money';
-import { resolveSupplierDisplayName } from '@marwinto/shared/statements';
+import { DELETED_SUPPLIER_PREFIX, resolveSupplierDisplayName } from '@marwinto/shared/statements';
 import {
   formatContinuousTotal,
   resolveContinuousTotalUnit,
@@ -77,7 +77,9 @@ function rankSuppliers(database: Database, scope: DocumentScope): SupplierPurcha
     .collection(Supplier)
     .query(oneOf('id', [...bySupplier.keys()]))
     .rows();
-  const names = new Map(suppliers.map(({ id, name }) => [id, name]));
+  // Who was deleted has lost his name, but his bills still have it.
+  const named = suppliers.filter(({ name }) => !name.startsWith(DELETED_SUPPLIER_PREFIX));
+  const names = new Map(named.map(({ id, name }) => [id, name]));
 
   return Array.from(bySupplier, ([supplierId, sides]) => {
     const delivered = goodsOf.get(supplierId) ?? [];
@@ -95,7 +97,7 @@ function rankSuppliers(database: Database, scope: DocumentScope): SupplierPurcha
   }).sort((left, right) => right.purchaseAmount - left.purchaseAmount);
 }
 
-/** Of documents that have lines. */
+/** Of documents that have lines. The name is that of the newest: SQLite takes it from the row of the only maximum. */
 function readTotals(
   { storage }: Database,
   scope: DocumentScope,
@@ -103,11 +105,11 @@ function readTotals(
 ): SupplierTotal[] {
   const isActive = activeHeaderWhere(scope);
   return storage.all<SupplierTotal>(
-    `select h.supplier_id as supplierId, max(h.supplier_name) as supplierName, count(*) as documents,
-      sum(${sqlRoundHalfUpCents(`h.${amount}`)}) as cents
+    `select h.supplier_id as supplierId, h.supplier_name as supplierName, max(h.bill_date) as newest,
+      count(*) as documents, sum(${sqlRoundHalfUpCents(`h.${amount}`)}) as cents
     from ${headers} h where ${isActive.sql} and exists (select 1 from ${details} d
       where d.bill_no = h.bill_no and +d.tenant_id = h.tenant_id and +d.is_latest = 1 and +d.is_deleted = 0)
-    group by h.supplier_id order by min(h.bill_date)`,
+    group by h.supplier_id`,
     isActive.params,
   );
 }

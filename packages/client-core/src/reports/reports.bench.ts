@@ -1,11 +1,14 @@
 import type { CatalogScope } from '@marwinto/shared/bridge';
-import { DAY_MS, formatDate } from '@marwinto/shared/calendar';
+import { DAY_MS, formatDate, shiftIsoDay } from '@marwinto/shared/calendar';
 import { measureEach, report } from '@marwinto/tools/bench';
 import { openShop } from '@marwinto/tools/shop';
 import { createDatabaseLocalStorage } from '../database/index.ts';
+import { listDocumentTimelineAdmin } from '../document-center/index.ts';
 import { bindProjectionHintStorage, InventoryProjectionService } from '../projections/index.ts';
-import { listDocumentTimelineAdmin } from '../reads/timeline/index.ts';
-import { readBusinessReports, readSellerRanking, readTodayDashboard } from './index.ts';
+import { readBusinessReports } from './business-reports.ts';
+import { readPurchaseBreakdown } from './purchase-breakdown.ts';
+import { readSellerRanking } from './seller-ranking.ts';
+import { readTodayDashboard } from './today-dashboard.ts';
 
 /** What the owner reads back, in a shop with years of history. */
 
@@ -21,7 +24,6 @@ if (!largest) throw new Error('Nobody has sold anything');
 const { shopId, lastSale } = largest;
 const scope: CatalogScope = { online: false, tenantId, shopId, userId: '', permissions: ['*'] };
 const today = formatDate(lastSale);
-const month = { startDay: formatDate(lastSale - 29 * DAY_MS), endDay: today };
 
 await readTodayDashboard(database, scope, runtime, today);
 let day = 0;
@@ -29,10 +31,19 @@ const dashboard = await measureEach(() =>
   readTodayDashboard(database, scope, runtime, formatDate(lastSale - day++ * DAY_MS)),
 );
 report('the figures of a day', dashboard, { maxMs: 15 });
-const figures = () => readBusinessReports(database, scope, runtime, month);
-report('the reports of a month', await measureEach(figures, { rounds: 5 }), { maxMs: 1000 });
-const ranking = () => readSellerRanking(database, scope, runtime, month);
-report('what sold best and worst in a month', await measureEach(ranking, { rounds: 5 }), { maxMs: 1000 });
+for (const [name, days, maxMs] of [
+  ['a month', 30, 300],
+  ['a year', 365, 2000],
+] as const) {
+  const range = { startDay: shiftIsoDay(today, 1 - days), endDay: today };
+  const read = async () => {
+    await readBusinessReports(database, scope, runtime, range);
+    await readSellerRanking(database, scope, runtime, range);
+  };
+  report(`the reports and rankings of ${name}`, await measureEach(read, { rounds: 5 }), { maxMs });
+  const purchases = () => readPurchaseBreakdown(database, scope, range);
+  report(`the purchases of ${name}`, await measureEach(purchases, { rounds: 5 }), { maxMs });
+}
 
 const documents = (keyword: string) =>
   measureEach(() => listDocumentTimelineAdmin(database, scope, { keyword }), { rounds: 15 });

@@ -3,7 +3,7 @@ import { SalesOrder, SalesOrderDetail } from '../database/index.ts';
 import { CUSTOMER, OTHER_SHOP, SHOP, TENANT } from '../database/testing/shop.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
-import { findRepurchasedProducts } from './index.ts';
+import { findRepurchasedProducts } from './repurchase.ts';
 
 const NOW = 1000;
 let database: ReturnType<typeof openTestDatabase>;

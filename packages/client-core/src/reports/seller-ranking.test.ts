@@ -1,5 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import type { ReportFilter } from '@marwinto/shared/bridge';
+import { buildDeletedSupplierName } from '@marwinto/shared/statements';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import {
   Product,
@@ -134,6 +135,19 @@ describe('the top sellers', () => {
     expect(ranking.topSellers.every(({ profit, inventory }) => (profit ?? inventory) === null)).toBe(
       !isOwner,
     );
+  });
+
+  it('name a deleted supplier as his bills do', async () => {
+    const database = await openShop();
+    database.storage.run(`update suppliers set name = ?, is_deleted = 1`, [buildDeletedSupplierName('S2')]);
+    const nameOf = async () => (await read(database)).topSellers[0]?.supplierName;
+    expect(await nameOf()).toBe('未知供应商');
+    await storeCurrentRows(database, PurchaseOrder, {
+      bill_no: 'P',
+      supplier_id: 'S2',
+      supplier_name: '李厂',
+    });
+    expect(await nameOf()).toBe('李厂');
   });
 
   it('are not built from bills that do not add up', async () => {

@@ -1,8 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import { addQuantities } from '@marwinto/shared/money';
-import { ReportDataError } from '@marwinto/shared/reports';
 import { upsertVirtualSkuAggregate, type VirtualSkuAggregate } from '@marwinto/shared/sku';
-import { type ContinuousUnitId, resolveContinuousLineUnit } from '@marwinto/shared/units';
+import type { ContinuousUnitId } from '@marwinto/shared/units';
 import type { DocumentScope } from './document-sums.ts';
 import { loadProductFacts } from './product-descriptions.ts';
 import { loadSkuDescriptors } from './sku-descriptors.ts';
@@ -21,28 +20,25 @@ export function collectSalesSkuAggregates(
   scope: DocumentScope,
 ): ReadonlyMap<string, SalesSkuAggregate> {
   const { tenantId } = scope;
-  const lines = readSoldLines(database, scope);
-  if (lines.some(({ skuBusinessId }) => !skuBusinessId))
-    throw new ReportDataError('Missing report SKU identity');
+  const lines = readSoldLines(database, scope, 'sku');
   const skus = loadSkuDescriptors(
     database,
     tenantId,
     lines.map(({ skuBusinessId }) => skuBusinessId),
   );
-  const productIdOf = (line: (typeof lines)[number]) =>
-    line.productBusinessId || (skus.get(line.skuBusinessId)?.productBusinessId ?? '');
-  const products = loadProductFacts(database, tenantId, lines.map(productIdOf));
-
+  const products = loadProductFacts(
+    database,
+    tenantId,
+    lines.map(({ productBusinessId }) => productBusinessId),
+  );
   const aggregates = new Map<string, SalesSkuAggregate>();
-  for (const line of lines) {
-    const { isReturn, quantity, cost, netAmount, skuBusinessId, productCode, colorName, sizeName } = line;
-    const productBusinessId = productIdOf(line);
+  for (const { isReturn, quantity, cost, netAmount, measureUnit, ...goods } of lines) {
     const aggregate = upsertVirtualSkuAggregate(
       aggregates,
       {
-        ...{ skuBusinessId, productBusinessId, productCode, colorName, sizeName },
-        specMode: products.get(productBusinessId)?.specMode ?? null,
-        sku: skus.get(skuBusinessId)?.sku || line.sku,
+        ...goods,
+        specMode: products.get(goods.productBusinessId)?.specMode ?? null,
+        sku: skus.get(goods.skuBusinessId)?.sku || goods.sku,
         quantity: isReturn ? -quantity : quantity,
         salesAmount: netAmount,
         costAmount: isReturn ? -cost : cost,
@@ -50,9 +46,8 @@ export function collectSalesSkuAggregates(
       (seed): SalesSkuAggregate => ({ ...seed, outQuantity: 0, returnQuantity: 0 }),
     );
     const side = isReturn ? 'returnQuantity' : 'outQuantity';
-    aggregate[side] = addQuantities(aggregate[side], quantity);
-    const unit = resolveContinuousLineUnit(line);
-    if (unit) aggregate.measureUnit = unit.id;
+    if (quantity !== 0) aggregate[side] = addQuantities(aggregate[side], quantity);
+    if (measureUnit) aggregate.measureUnit = measureUnit;
   }
   return aggregates;
 }

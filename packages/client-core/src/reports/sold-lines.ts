@@ -8,56 +8,177 @@ import {
 } from '@marwinto/shared/money';
 import {
   allocateSalesReportAmounts,
+  ReportDataError,
   type ReportExchange,
   type ReportLine,
   type ReportOrder,
 } from '@marwinto/shared/reports';
+import {
+  type ContinuousUnitId,
+  resolveContinuousSnapshotUnit,
+  sqlContinuousLineSnapshotPredicate,
+} from '@marwinto/shared/units';
+import type { SqlFragment } from '../reads/index.ts';
 import { activeHeaderWhere, type DocumentScope, sumDocuments } from './document-sums.ts';
 
-/** Goods that went out or came back. */
-interface Goods {
-  readonly skuBusinessId: string;
+/** Which goods lines are about, as they were called when the lines were written. */
+export interface SoldGoods {
   readonly productBusinessId: string;
   readonly productCode: string;
+  /** Empty where the goods are told apart by product alone, as all that follows. */
+  readonly skuBusinessId: string;
   readonly sku: string;
   readonly colorName: string | null;
   readonly sizeName: string | null;
-  readonly packUnitName: string | null;
-  readonly packRatio: number | null;
 }
 
-/** One line, or all that differ in nothing but their document. */
-export interface SoldLine extends Goods {
+/** What went out or came back of some goods, or what discounts took off it. */
+export interface SoldLine extends SoldGoods {
   readonly isReturn: boolean;
-  readonly isPackPrice: boolean;
   /** Positive on returns too, as is the cost. */
   readonly quantity: number;
   readonly cost: number;
-  /** Less its share of the document's discount; negative on returns. */
+  /** Negative on returns. */
   readonly netAmount: number;
+  /** Of goods sold by weight, length or area. */
+  readonly measureUnit?: ContinuousUnitId | undefined;
 }
 
-interface LineRow extends Goods {
-  readonly tenantId: string;
-  readonly billNo: string;
-  readonly lineBusinessId: string;
-  readonly hasDiscount: 0 | 1;
-  readonly isPackPrice: 0 | 1 | null;
+/** Very old lines name their SKU alone. */
+const PRODUCT_OF_LINE = `coalesce(nullif(d.product_business_id, ''), (
+  select nullif(k.product_business_id, '') from product_skus k
+  where k.business_id = d.sku_business_id and +k.tenant_id = d.tenant_id and +k.is_latest = 1 and +k.is_deleted = 0
+), d.sku_business_id)`;
+
+const PRODUCT = `${PRODUCT_OF_LINE} as productBusinessId, d.product_code as productCode`;
+
+/** How the lines `d` of a period are told apart. By product alone it takes half the time. */
+const GROUPINGS = {
+  product: {
+    goods: `${PRODUCT}, '' as skuBusinessId, '' as sku, null as colorName, null as sizeName`,
+    groupBy: 'productBusinessId',
+  },
+  sku: {
+    goods: `${PRODUCT}, d.sku_business_id as skuBusinessId, d.sku, nullif(trim(d.color_name), '') as colorName,
+      nullif(trim(d.size_name), '') as sizeName`,
+    groupBy: 'skuBusinessId, colorName, sizeName',
+  },
+} as const;
+type Grouping = keyof typeof GROUPINGS;
+
+interface SoldFamily {
+  readonly headers: string;
+  readonly details: string;
+  /** What the headers say that their lines come to. */
+  readonly total: string;
+  readonly isReturn: boolean;
+}
+
+const ORDERS = { headers: 'sales_orders', details: 'sales_order_details' } as const;
+const RETURNED = { headers: 'sales_exchanges', details: 'sales_exchange_return_details' } as const;
+const HANDED_OUT = { headers: 'sales_exchanges', details: 'sales_exchange_out_details' } as const;
+
+const FAMILIES = {
+  orderDetails: { ...ORDERS, total: 'total_amount', isReturn: false },
+  returnDetails: { ...RETURNED, total: 'return_total_amount', isReturn: true },
+  outDetails: { ...HANDED_OUT, total: 'out_total_amount', isReturn: false },
+} as const satisfies Readonly<Record<string, SoldFamily>>;
+
+/** The goods of a period's sales and exchanges. Only the lines of discounted documents are loaded one by one. */
+export function readSoldLines(database: Database, scope: DocumentScope, grouping: Grouping): SoldLine[] {
+  const sold = Object.values(FAMILIES).flatMap((family) => sumFamily(database, scope, family, grouping));
+  return [...sold, ...readDiscounts(database, scope, grouping)];
+}
+
+/** What came back in a period, before discounts. */
+export function readReturnedGoods(database: Database, scope: DocumentScope): SoldLine[] {
+  return sumFamily(database, scope, FAMILIES.returnDetails, 'sku');
+}
+
+interface GoodsRow extends SoldGoods {
+  readonly unit: string | null;
   readonly ticks: number;
   readonly amountCents: number;
   readonly costCents: number | null;
-  readonly unitCost: number | null;
+  /** Lines that don't say what they have cost. */
+  readonly legacyCosts: number;
+  readonly withoutSku: number;
 }
 
-/** The lines of a period's sales and exchanges. Only those of discounted documents are loaded one by one. */
-export function readSoldLines(database: Database, scope: DocumentScope): SoldLine[] {
-  const orderRows = readLines(database, scope, 'sales_orders', 'sales_order_details');
-  const outRows = readLines(database, scope, 'sales_exchanges', 'sales_exchange_out_details');
-  const returnRows = readLines(database, scope, 'sales_exchanges', 'sales_exchange_return_details');
-  assertAddsUp(database, scope, 'sales_orders', 'total_amount', orderRows);
-  assertAddsUp(database, scope, 'sales_exchanges', 'out_total_amount', outRows);
-  assertAddsUp(database, scope, 'sales_exchanges', 'return_total_amount', returnRows);
-  const allocated = allocateSalesReportAmounts({
+function sumFamily(
+  database: Database,
+  scope: DocumentScope,
+  family: SoldFamily,
+  grouping: Grouping,
+): SoldLine[] {
+  const { isReturn } = family;
+  const { goods, groupBy } = GROUPINGS[grouping];
+  const lines = linesOf(family, scope);
+  const rows = database.storage.all<GoodsRow>(
+    `select ${goods}, case when ${sqlContinuousLineSnapshotPredicate('d')} then d.pack_unit_name end as unit,
+      sum(${sqlRoundHalfUpQuantityTicks('d.quantity')}) as ticks,
+      sum(${sqlRoundHalfUpCents('d.amount')}) as amountCents,
+      sum(${sqlRoundHalfUpCents('d.total_cost')}) as costCents,
+      sum(d.total_cost is null) as legacyCosts, sum(coalesce(d.sku_business_id, '') = '') as withoutSku
+    ${lines.sql} group by ${groupBy}, unit`,
+    lines.params,
+  );
+  assertComplete(database, scope, family, rows);
+  const sold = rows.map(
+    ({ unit, ticks, amountCents, costCents, legacyCosts: _, withoutSku: __, ...line }): SoldLine => ({
+      ...line,
+      isReturn,
+      quantity: quantityFromTicks(ticks),
+      cost: centsToUnit(costCents ?? 0),
+      netAmount: centsToUnit(isReturn ? -amountCents : amountCents),
+      measureUnit: resolveContinuousSnapshotUnit(unit)?.id,
+    }),
+  );
+  const isLegacy = rows.some(({ legacyCosts }) => legacyCosts > 0);
+  return isLegacy ? [...sold, ...readLegacyCosts(database, scope, family, grouping)] : sold;
+}
+
+/** Looks for the document at fault only when the headers' total differs from that of all lines. */
+function assertComplete(
+  database: Database,
+  scope: DocumentScope,
+  { headers, total }: SoldFamily,
+  rows: readonly GoodsRow[],
+): void {
+  if (rows.some(({ withoutSku }) => withoutSku > 0)) throw new ReportDataError('Missing report SKU identity');
+  const isActive = activeHeaderWhere(scope);
+  const stated = database.storage.first<{ cents: number }>(
+    `select coalesce(sum(${sqlRoundHalfUpCents(`h.${total}`)}), 0) as cents from ${headers} h where ${isActive.sql}`,
+    isActive.params,
+  );
+  if (stated?.cents !== rows.reduce((sum, { amountCents }) => sum + amountCents, 0)) {
+    sumDocuments(database, 'sales', scope);
+  }
+}
+
+function readLegacyCosts(
+  { storage }: Database,
+  scope: DocumentScope,
+  family: SoldFamily,
+  grouping: Grouping,
+): SoldLine[] {
+  const lines = linesOf(family, scope);
+  const rows = storage.all<SoldGoods & { soldQuantity: number; unitCost: number | null }>(
+    `select ${GROUPINGS[grouping].goods}, d.quantity as soldQuantity, d.unit_cost_snapshot as unitCost
+    ${lines.sql} and d.total_cost is null`,
+    lines.params,
+  );
+  return rows.map(({ soldQuantity, unitCost, ...goods }) => ({
+    ...goods,
+    ...{ isReturn: family.isReturn, quantity: 0, netAmount: 0 },
+    cost: resolveLineTotalCost({ quantity: soldQuantity, unitCost }),
+  }));
+}
+
+/** Each line's share of its document's discount. */
+function readDiscounts(database: Database, scope: DocumentScope, grouping: Grouping): SoldLine[] {
+  const readLines = (family: SoldFamily) => readDiscountedLines(database, scope, family, grouping);
+  const amounts = allocateSalesReportAmounts({
     orders: readDiscounted<ReportOrder>(database, scope, 'sales_orders', {
       totalAmount: 'total_amount',
       finalAmount: 'final_amount',
@@ -67,63 +188,17 @@ export function readSoldLines(database: Database, scope: DocumentScope): SoldLin
       returnTotalAmount: 'return_total_amount',
       netAmount: 'net_amount',
     }),
-    orderDetails: discountedLines(orderRows),
-    outDetails: discountedLines(outRows),
-    returnDetails: discountedLines(returnRows),
+    orderDetails: readLines(FAMILIES.orderDetails),
+    outDetails: readLines(FAMILIES.outDetails),
+    returnDetails: readLines(FAMILIES.returnDetails),
   });
-  const { orderDetails, outDetails, returnDetails } = allocated;
-  const netAmounts = new Map(
-    [...orderDetails, ...outDetails, ...returnDetails].map(({ source, netAmount }) => [
-      source.row,
-      netAmount,
-    ]),
+  return (Object.keys(FAMILIES) as (keyof typeof FAMILIES)[]).flatMap((family) =>
+    amounts[family].map(({ source, discountAmount }) => ({
+      ...source,
+      ...{ isReturn: FAMILIES[family].isReturn, quantity: 0, cost: 0 },
+      netAmount: -discountAmount,
+    })),
   );
-  const toLine = (isReturn: boolean) => (row: LineRow) => toSoldLine(row, isReturn, netAmounts.get(row));
-  return [...orderRows.map(toLine(false)), ...returnRows.map(toLine(true)), ...outRows.map(toLine(false))];
-}
-
-function readLines(
-  { storage }: Database,
-  scope: DocumentScope,
-  headers: string,
-  details: string,
-): readonly LineRow[] {
-  const isActive = activeHeaderWhere(scope);
-  return storage.all<LineRow>(
-    `select d.tenant_id as tenantId, d.bill_no as billNo, d.line_business_id as lineBusinessId,
-      h.discount_amount <> 0 as hasDiscount,
-      d.sku_business_id as skuBusinessId, coalesce(d.product_business_id, '') as productBusinessId,
-      d.product_code as productCode, d.sku, nullif(trim(d.color_name), '') as colorName,
-      nullif(trim(d.size_name), '') as sizeName, d.pack_unit_name as packUnitName, d.pack_ratio as packRatio,
-      d.is_pack_price as isPackPrice, d.unit_cost_snapshot as unitCost,
-      sum(${sqlRoundHalfUpQuantityTicks('d.quantity')}) as ticks, sum(${sqlRoundHalfUpCents('d.amount')}) as amountCents,
-      sum(${sqlRoundHalfUpCents('d.total_cost')}) as costCents
-    from ${headers} h
-    cross join ${details} d on d.bill_no = h.bill_no
-      and +d.tenant_id = h.tenant_id and +d.is_latest = 1 and +d.is_deleted = 0
-    where ${isActive.sql}
-    group by case when h.discount_amount <> 0 or d.total_cost is null then d.id end,
-      d.sku_business_id, d.product_business_id, d.color_name, d.size_name, d.pack_unit_name, d.pack_ratio, d.is_pack_price`,
-    isActive.params,
-  );
-}
-
-/** Looks for the document at fault only when the headers' total differs from that of all lines. */
-function assertAddsUp(
-  database: Database,
-  scope: DocumentScope,
-  headers: string,
-  total: string,
-  rows: readonly LineRow[],
-): void {
-  const isActive = activeHeaderWhere(scope);
-  const stated = database.storage.first<{ cents: number }>(
-    `select coalesce(sum(${sqlRoundHalfUpCents(`h.${total}`)}), 0) as cents from ${headers} h where ${isActive.sql}`,
-    isActive.params,
-  );
-  if (stated?.cents !== rows.reduce((sum, { amountCents }) => sum + amountCents, 0)) {
-    sumDocuments(database, 'sales', scope);
-  }
 }
 
 function readDiscounted<Header extends object>(
@@ -141,26 +216,45 @@ function readDiscounted<Header extends object>(
   );
 }
 
-function discountedLines(rows: readonly LineRow[]): (ReportLine & { readonly row: LineRow })[] {
-  return rows
-    .filter(({ hasDiscount }) => hasDiscount)
-    .map((row) => {
-      const { tenantId, billNo, lineBusinessId, amountCents } = row;
-      return { tenantId, billNo, lineBusinessId, amount: centsToUnit(amountCents), row };
-    });
+function readDiscountedLines(
+  { storage }: Database,
+  scope: DocumentScope,
+  family: SoldFamily,
+  grouping: Grouping,
+): (ReportLine & SoldGoods)[] {
+  const lines = linesOf(family, scope);
+  return storage.all<ReportLine & SoldGoods>(
+    `select d.tenant_id as tenantId, d.bill_no as billNo, d.line_business_id as lineBusinessId, d.amount,
+      ${GROUPINGS[grouping].goods} ${lines.sql} and h.discount_amount <> 0`,
+    lines.params,
+  );
 }
 
-function toSoldLine(row: LineRow, isReturn: boolean, netAmount: number | undefined): SoldLine {
-  const { ticks, amountCents, costCents, unitCost, isPackPrice, packUnitName, packRatio } = row;
-  const { skuBusinessId, productBusinessId, productCode, sku, colorName, sizeName } = row;
-  const quantity = quantityFromTicks(ticks);
-  const totalCost = costCents === null ? null : centsToUnit(costCents);
+/** The colours and sizes in which some products were sold or came back. */
+export function readSoldSpecs(
+  { storage }: Database,
+  scope: DocumentScope,
+  productBusinessIds: readonly string[],
+): SoldGoods[] {
+  const families = Object.values(FAMILIES).map((family) => linesOf(family, scope));
+  const ids = JSON.stringify(productBusinessIds);
+  const selects = families.map(
+    ({ sql }) =>
+      `select ${GROUPINGS.sku.goods} ${sql} and ${PRODUCT_OF_LINE} in (select value from json_each(?))
+      group by ${GROUPINGS.sku.groupBy}`,
+  );
+  return storage.all<SoldGoods>(
+    selects.join('\nunion all '),
+    families.flatMap(({ params }) => [...params, ids]),
+  );
+}
+
+function linesOf({ headers, details }: SoldFamily, scope: DocumentScope): SqlFragment {
+  const isActive = activeHeaderWhere(scope);
   return {
-    ...{ skuBusinessId, productBusinessId, productCode, sku, colorName, sizeName, packUnitName, packRatio },
-    isReturn,
-    isPackPrice: isPackPrice === 1,
-    quantity,
-    cost: resolveLineTotalCost({ quantity, totalCost, unitCost }),
-    netAmount: netAmount ?? centsToUnit(isReturn ? -amountCents : amountCents),
+    sql: `from ${headers} h cross join ${details} d on d.bill_no = h.bill_no
+      and +d.tenant_id = h.tenant_id and +d.is_latest = 1 and +d.is_deleted = 0
+    where ${isActive.sql}`,
+    params: isActive.params,
   };
 }

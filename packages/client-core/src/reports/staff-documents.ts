@@ -1,10 +1,10 @@
 import type { Database } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, ReportRange, StaffDocument } from '@marwinto/shared/bridge';
-import { resolveLineTotalCost } from '@marwinto/shared/cost';
-import { safeAdd, safeSubtract } from '@marwinto/shared/money';
+import { safeSubtract } from '@marwinto/shared/money';
 import { exchangeOutNetAmount } from '@marwinto/shared/reports';
-import { activeHeaderWhere, activeLinesWhere, type DocumentScope, sumDocuments } from './document-sums.ts';
+import { readBillCosts } from './bill-costs.ts';
+import { activeHeaderWhere, type DocumentScope, sumDocuments } from './document-sums.ts';
 import { resolveReportScope } from './range.ts';
 
 interface HeaderRow {
@@ -38,7 +38,7 @@ function readOrders(database: Database, scope: DocumentScope): StaffDocument[] {
       h.final_amount as finalAmount from sales_orders h where ${isActive.sql}`,
     isActive.params,
   );
-  const costs = readCosts(database, scope, 'sales_orders', 'sales_order_details');
+  const costs = readBillCosts(database, scope, 'sales_orders', 'sales_order_details');
   return orders.map(({ finalAmount, ...order }) => describe('sales_order', order, finalAmount, costs));
 }
 
@@ -50,8 +50,8 @@ function readExchanges(database: Database, scope: DocumentScope): StaffDocument[
     from sales_exchanges h where ${isActive.sql}`,
     isActive.params,
   );
-  const outCosts = readCosts(database, scope, 'sales_exchanges', 'sales_exchange_out_details');
-  const returnCosts = readCosts(database, scope, 'sales_exchanges', 'sales_exchange_return_details');
+  const outCosts = readBillCosts(database, scope, 'sales_exchanges', 'sales_exchange_out_details');
+  const returnCosts = readBillCosts(database, scope, 'sales_exchanges', 'sales_exchange_return_details');
   return exchanges
     .filter(({ billNo }) => outCosts.has(billNo) || returnCosts.has(billNo))
     .map((exchange) => describe('sales_exchange', exchange, exchangeOutNetAmount(exchange), outCosts));
@@ -65,28 +65,4 @@ function describe(
 ): StaffDocument {
   const profit = safeSubtract(salesAmount, costs.get(billNo) ?? 0);
   return { billNo, documentType, customerName: customerName || '散客', billDate, salesAmount, profit };
-}
-
-/** What the goods of each bill have cost, with an entry for every bill that has lines. */
-function readCosts(
-  { storage }: Database,
-  scope: DocumentScope,
-  headers: string,
-  details: string,
-): ReadonlyMap<string, number> {
-  const isOfScope = activeLinesWhere(headers, scope);
-  const lines = storage.all<{
-    billNo: string;
-    quantity: number;
-    totalCost: number | null;
-    unitCost: number | null;
-  }>(
-    `select d.bill_no as billNo, d.quantity, d.total_cost as totalCost, d.unit_cost_snapshot as unitCost
-    from ${details} d where ${isOfScope.sql}`,
-    isOfScope.params,
-  );
-  const byBill = Map.groupBy(lines, ({ billNo }) => billNo);
-  return new Map(
-    Array.from(byBill, ([billNo, ofBill]) => [billNo, safeAdd(...ofBill.map(resolveLineTotalCost))]),
-  );
 }

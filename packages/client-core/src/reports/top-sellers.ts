@@ -1,11 +1,13 @@
 import type { Database } from '@marwinto/object-store';
 import type { SellerSort, TopSeller } from '@marwinto/shared/bridge';
-import { addQuantities, safeAdd, safeSubtract } from '@marwinto/shared/money';
+import { safeSubtract } from '@marwinto/shared/money';
+import { sumAmounts, sumQuantities } from '@marwinto/shared/reports';
+import { buildVirtualSkuKey } from '@marwinto/shared/sku';
 import { compareCodeUnits } from '@marwinto/shared/text';
 import type { ContinuousUnitId } from '@marwinto/shared/units';
 import type { DocumentScope } from './document-sums.ts';
 import { describeProducts, loadProductFacts } from './product-descriptions.ts';
-import { collectSalesSkuAggregates, type SalesSkuAggregate } from './sku-sales.ts';
+import { readSoldLines, readSoldSpecs, type SoldLine } from './sold-lines.ts';
 
 interface ProductSales {
   readonly productBusinessId: string;
@@ -15,11 +17,10 @@ interface ProductSales {
   readonly returnQuantity: number;
   readonly salesAmount: number;
   readonly profit: number;
-  readonly skuCount: number;
   readonly measureUnit?: ContinuousUnitId | undefined;
 }
 
-const MEASURES = {
+export const SALES_MEASURES = {
   quantity: 'quantity',
   amount: 'salesAmount',
   profit: 'profit',
@@ -32,10 +33,10 @@ export function getSpuSalesRanking(
   sortBy: SellerSort,
   limit: number,
 ): (TopSeller & { readonly profit: number; readonly inventory: number })[] {
-  const skus = [...collectSalesSkuAggregates(database, scope).values()];
-  const groups = Map.groupBy(skus, (sku) => sku.productBusinessId || sku.skuBusinessId);
+  const lines = readSoldLines(database, scope, 'product');
+  const groups = Map.groupBy(lines, ({ productBusinessId }) => productBusinessId);
   const facts = loadProductFacts(database, scope.tenantId, groups.keys());
-  const measure = MEASURES[sortBy];
+  const measure = SALES_MEASURES[sortBy];
   const products = Array.from(groups, ([id, ofProduct]) => sumProduct(id, ofProduct, facts.get(id)?.code))
     .sort(
       (left, right) =>
@@ -44,16 +45,20 @@ export function getSpuSalesRanking(
         compareCodeUnits(left.productBusinessId, right.productBusinessId),
     )
     .slice(0, limit);
-  const describe = describeProducts(
-    database,
-    scope,
-    products.map(({ productBusinessId }) => productBusinessId),
+  const ids = products.map(({ productBusinessId }) => productBusinessId);
+  const describe = describeProducts(database, scope, ids);
+  const specs = Map.groupBy(
+    readSoldSpecs(database, scope, ids),
+    ({ productBusinessId }) => productBusinessId,
   );
   return products.map(({ measureUnit, ...product }) => {
-    const { categoryName, suppliers, inventory } = describe(product.productBusinessId);
+    const { productBusinessId: id } = product;
+    const { categoryName, suppliers, inventory } = describe(id);
     const supplier = suppliers.find(({ isDefault }) => isDefault) ?? suppliers[0];
+    const specMode = facts.get(id)?.specMode;
     return {
       ...product,
+      skuCount: new Set(specs.get(id)?.map((spec) => buildVirtualSkuKey({ ...spec, specMode }))).size,
       ...(measureUnit && { measureUnit }),
       categoryName: categoryName || '未分类',
       supplierName: supplier ? supplier.supplierName || '未知供应商' : null,
@@ -62,19 +67,22 @@ export function getSpuSalesRanking(
   });
 }
 
-function sumProduct(id: string, skus: readonly SalesSkuAggregate[], code: string | undefined): ProductSales {
-  const salesAmount = safeAdd(...skus.map((sku) => sku.salesAmount));
-  const quantities = (name: 'quantity' | 'outQuantity' | 'returnQuantity') =>
-    addQuantities(...skus.map((sku) => sku[name]));
+function sumProduct(id: string, lines: readonly SoldLine[], code: string | undefined): ProductSales {
+  const signOf = ({ isReturn }: SoldLine) => (isReturn ? -1 : 1);
+  const sold = lines.filter(({ isReturn }) => !isReturn);
+  const returned = lines.filter(({ isReturn }) => isReturn);
+  const salesAmount = sumAmounts(lines, ({ netAmount }) => netAmount);
   return {
     productBusinessId: id,
-    productCode: code || skus[0]?.productCode || '',
-    quantity: quantities('quantity'),
-    outQuantity: quantities('outQuantity'),
-    returnQuantity: quantities('returnQuantity'),
+    productCode: code || lines[0]?.productCode || '',
+    quantity: sumQuantities(lines, (line) => signOf(line) * line.quantity),
+    outQuantity: sumQuantities(sold, ({ quantity }) => quantity),
+    returnQuantity: sumQuantities(returned, ({ quantity }) => quantity),
     salesAmount,
-    profit: safeSubtract(salesAmount, safeAdd(...skus.map((sku) => sku.costAmount))),
-    skuCount: skus.length,
-    measureUnit: skus.find((sku) => sku.measureUnit)?.measureUnit,
+    profit: safeSubtract(
+      salesAmount,
+      sumAmounts(lines, (line) => signOf(line) * line.cost),
+    ),
+    measureUnit: lines.find((line) => line.measureUnit)?.measureUnit,
   };
 }

@@ -1,1 +1,3 @@
+export * from './catalogue.ts';
 export * from './orders.ts';
+export * from './paging.ts';

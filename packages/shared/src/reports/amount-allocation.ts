@@ -247,23 +247,22 @@ function groupByDocument<Header extends ReportDocument, Line extends ReportLine>
   if (!Array.isArray(headers) || !Array.isArray(lines)) {
     throw new ReportDataError('Report requires complete header/detail slices');
   }
-  const groups = new Map<string, DocumentGroup<Header, Line>>();
+  const groups = new Map<string, DocumentGroup<Header, Line> & { readonly lineIds: Set<string> }>();
   for (const header of headers) {
     const key = documentKey(header);
     if (groups.has(key)) throw new ReportDataError('Duplicate latest report header', header.billNo);
-    groups.set(key, { header, lines: [] });
+    groups.set(key, { header, lines: [], lineIds: new Set() });
   }
-  const seen = new Set<string>();
   for (const source of lines) {
-    const key = documentKey(source);
-    if (!isNonBlankText(source.lineBusinessId)) {
-      throw new ReportDataError('Missing report line business identity', source.billNo);
+    const group = groups.get(documentKey(source));
+    const { billNo, lineBusinessId } = source;
+    if (!isNonBlankText(lineBusinessId)) {
+      throw new ReportDataError('Missing report line business identity', billNo);
     }
-    const lineKey = pairKey(key, source.lineBusinessId);
-    if (seen.has(lineKey)) throw new ReportDataError('Duplicate latest report detail', source.billNo);
-    seen.add(lineKey);
-    const group = groups.get(key);
     if (!group) throw new ReportDataError('Report detail has no scoped header');
+    if (group.lineIds.has(lineBusinessId))
+      throw new ReportDataError('Duplicate latest report detail', billNo);
+    group.lineIds.add(lineBusinessId);
     group.lines.push({ source, cents: moneyCents(source.amount, 'detail.amount') });
   }
   return groups;
@@ -273,12 +272,8 @@ function documentKey({ tenantId, billNo }: ReportDocument): string {
   if (!isNonBlankText(tenantId) || !isNonBlankText(billNo)) {
     throw new ReportDataError('Missing report document identity');
   }
-  return pairKey(tenantId, billNo);
-}
-
-/** The length keeps apart pairs that read the same when joined. */
-function pairKey(first: string, second: string): string {
-  return `${first.length}:${first}${second}`;
+  // The length keeps apart pairs that read the same when joined.
+  return `${tenantId.length}:${tenantId}${billNo}`;
 }
 
 function moneyCents(value: unknown, field: string): Cents {

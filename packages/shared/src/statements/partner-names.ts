@@ -10,8 +10,10 @@ const HASH_DIGITS = 7;
 /** The longest phone that is synchronised. */
 const MAX_PHONE_LENGTH = 20;
 
+export const DELETED_SUPPLIER_PREFIX = '__deleted_supplier__';
+
 export function buildDeletedSupplierName(recordId: string): string {
-  return `__deleted_supplier__${tombstoneSuffix(recordId)}`;
+  return `${DELETED_SUPPLIER_PREFIX}${tombstoneSuffix(recordId)}`;
 }
 
 /** Takes the place of the phone and of the mobile number. */

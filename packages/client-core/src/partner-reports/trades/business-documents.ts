@@ -13,8 +13,13 @@ import {
   SalesOrder,
   SalesOrderDetail,
 } from '../../database/index.ts';
-import { loadDocumentSettlementFactsBatch, readEffectiveRows } from '../../reads/index.ts';
-import { buildExchangeQuantityMap, type ExchangePieces, sumDocuments } from '../../reports/index.ts';
+import {
+  buildExchangeQuantityMap,
+  type ExchangePieces,
+  loadDocumentSettlementFactsBatch,
+  readEffectiveRows,
+} from '../../reads/index.ts';
+import { sumDocuments } from '../../reports/index.ts';
 import { type QuantityLine, readQuantityLines } from '../document-lines.ts';
 import { documentScopeOf, type PartnerReportScope, periodConditions } from '../partner-scope.ts';
 

@@ -1,18 +1,10 @@
 import type { Database } from '@marwinto/object-store';
 import { centsToUnit, quantityFromTicks } from '@marwinto/shared/money';
+import type { PartnerGoodsSummary as GoodsSummary } from '@marwinto/shared/reports';
 import { activeHeaderWhere, formatTradedQuantity, sumDocuments } from '../../reports/index.ts';
 import { documentScopeOf, type PartnerReportScope } from '../partner-scope.ts';
 
-/** The goods traded with one partner. */
-export interface PartnerGoodsSummary {
-  readonly discountAmount: number;
-  /** What went to the customer or came from the supplier, before discounts. */
-  readonly primaryAmount: number;
-  readonly primaryQuantity: number;
-  readonly returnAmount: number;
-  readonly returnQuantity: number;
-  readonly netAmount: number;
-  readonly netQuantity: number;
+export interface PartnerGoodsSummary extends GoodsSummary {
   /** Stands in place of the bare quantity where that would hide the unit. */
   readonly weighedQuantityText?: string;
 }

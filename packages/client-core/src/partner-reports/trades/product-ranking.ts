@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import type { PartnerProductRankingItem, RankingSort } from '@marwinto/shared/bridge';
+import type { RankingSort } from '@marwinto/shared/bridge';
 import {
   buildProductSearchIntent,
   buildProductSearchRecallPlan,
@@ -7,9 +7,7 @@ import {
 } from '@marwinto/shared/product-identity';
 import { activeHeaderWhere, getSpuSalesRanking } from '../../reports/index.ts';
 import { documentScopeOf, type PartnerReportScope } from '../partner-scope.ts';
-import { rankPurchasedProducts } from './purchased-products.ts';
-
-export type RankedProduct = Omit<PartnerProductRankingItem, 'quantityText'>;
+import { type RankedProduct, rankPurchasedProducts } from './purchased-products.ts';
 
 export interface RankingRequest {
   readonly sortBy?: RankingSort;

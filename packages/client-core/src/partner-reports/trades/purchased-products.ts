@@ -1,22 +1,11 @@
 import type { Database } from '@marwinto/object-store';
-import type { RankingSort } from '@marwinto/shared/bridge';
-import { addQuantities, safeAdd } from '@marwinto/shared/money';
-import {
-  allocatePurchaseReportAmounts,
-  type PurchaseReportSlices,
-  type ReportLine,
-} from '@marwinto/shared/reports';
+import type { PartnerProductRankingItem, RankingSort } from '@marwinto/shared/bridge';
+import { sumAmounts, sumQuantities } from '@marwinto/shared/reports';
 import { compareCodeUnits } from '@marwinto/shared/text';
-import { activeHeaderWhere } from '../../reports/index.ts';
+import { readPurchasedLines } from '../../reports/index.ts';
 import { documentScopeOf, type PartnerReportScope } from '../partner-scope.ts';
-import type { RankedProduct } from './product-ranking.ts';
 
-interface PurchaseLine extends ReportLine {
-  readonly quantity: number;
-  readonly productBusinessId: string | null;
-  readonly skuBusinessId: string | null;
-  readonly productCode: string | null;
-}
+export type RankedProduct = Omit<PartnerProductRankingItem, 'quantityText'>;
 
 interface ProductFacts {
   readonly id: string;
@@ -30,11 +19,7 @@ export function rankPurchasedProducts(
   scope: PartnerReportScope,
   sortBy: RankingSort,
 ): RankedProduct[] {
-  const { orderDetails, returnDetails } = allocatePurchaseReportAmounts(readPurchases(database, scope));
-  const lines = [
-    ...orderDetails.map(({ source, netAmount }) => ({ ...source, netAmount })),
-    ...returnDetails.map(({ source, netAmount }) => ({ ...source, netAmount, quantity: -source.quantity })),
-  ];
+  const lines = readPurchasedLines(database, documentScopeOf(scope));
   const groups = Map.groupBy(lines, (line) => line.productBusinessId || line.skuBusinessId || line.billNo);
   const facts = readProductFacts(database, scope.tenantId, [...groups.keys()]);
   return Array.from(groups, ([productBusinessId, ofProduct]) => {
@@ -43,8 +28,8 @@ export function rankPurchasedProducts(
       productBusinessId,
       productCode: code || ofProduct.find(({ productCode }) => productCode)?.productCode || '',
       ...(categoryName && { categoryName }),
-      quantity: addQuantities(...ofProduct.map(({ quantity }) => quantity)),
-      amount: safeAdd(...ofProduct.map(({ netAmount }) => netAmount)),
+      quantity: sumQuantities(ofProduct, ({ quantity }) => quantity),
+      amount: sumAmounts(ofProduct, ({ netAmount }) => netAmount),
       skuCount: new Set(ofProduct.map(({ skuBusinessId }) => skuBusinessId)).size,
       documentCount: new Set(ofProduct.map(({ billNo }) => billNo)).size,
     };
@@ -56,35 +41,6 @@ export function rankPurchasedProducts(
         compareCodeUnits(left.productCode, right.productCode) ||
         compareCodeUnits(left.productBusinessId, right.productBusinessId),
     );
-}
-
-function readPurchases({ storage }: Database, scope: PartnerReportScope): PurchaseReportSlices<PurchaseLine> {
-  const isActive = activeHeaderWhere(documentScopeOf(scope));
-  const readHeaders = <Header extends object>(table: string, amounts: string) =>
-    storage.all<Header>(
-      `select h.tenant_id as tenantId, h.bill_no as billNo, h.supplier_id as supplierId,
-        h.supplier_name as supplierName, h.total_amount as totalAmount${amounts} from ${table} h where ${isActive.sql}`,
-      isActive.params,
-    );
-  const readLines = (headers: string, details: string) =>
-    storage.all<PurchaseLine>(
-      `select d.tenant_id as tenantId, d.bill_no as billNo, d.line_business_id as lineBusinessId, d.amount,
-        d.quantity, d.product_business_id as productBusinessId, d.sku_business_id as skuBusinessId,
-        d.product_code as productCode
-      from ${headers} h cross join ${details} d on d.bill_no = h.bill_no
-        and +d.tenant_id = h.tenant_id and +d.is_latest = 1 and +d.is_deleted = 0
-      where ${isActive.sql}`,
-      isActive.params,
-    );
-  return {
-    orders: readHeaders(
-      'purchase_orders',
-      ', h.discount_amount as discountAmount, h.final_amount as finalAmount',
-    ),
-    orderDetails: readLines('purchase_orders', 'purchase_order_details'),
-    returns: readHeaders('purchase_returns', ''),
-    returnDetails: readLines('purchase_returns', 'purchase_return_details'),
-  };
 }
 
 /** The codes and categories that the products have now. */

@@ -2,7 +2,7 @@ import {
   isCancellationReferenceType,
   normalizeFinanceCancellationSource,
 } from '../../documents/cancellation.ts';
-import { safeAdd } from '../../money/amount.ts';
+import { safeAdd, safeSubtract } from '../../money/amount.ts';
 import { STORED_VALUE_METHOD, STORED_VALUE_TOP_UP } from '../../retail/settlement.ts';
 import { formatPaymentMethodLabel } from '../../vocabulary/labels.ts';
 
@@ -107,6 +107,15 @@ export function summarizeFinanceOverviewRows(
       amount,
     })),
   };
+}
+
+/** Positive: more came in than went out. */
+export function computeFinanceNetInflow(money: {
+  readonly receipts: number;
+  readonly payments: number;
+  readonly expenses: number;
+}): number {
+  return safeSubtract(money.receipts, safeAdd(money.payments, money.expenses));
 }
 
 function isExternal({ paymentMethod }: FinancePaymentRow): boolean {

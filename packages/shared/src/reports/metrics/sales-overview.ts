@@ -39,6 +39,7 @@ export function buildSalesOverviewFromCents(sums: SalesOverviewSums): SalesOverv
   };
 }
 
-function profitRateOf(profit: number, revenue: number): number {
+/** In per cent; nothing without revenue. */
+export function profitRateOf(profit: number, revenue: number): number {
   return revenue > 0 ? safeMultiply(safeDivide(profit, revenue, 4), 100) : 0;
 }
