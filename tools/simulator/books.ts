@@ -40,6 +40,20 @@ function settledWrongly(
   ) where settled <> -paid`;
 }
 
+const BILLS = [
+  'sales_orders',
+  'sales_exchanges',
+  'purchase_orders',
+  'purchase_returns',
+  'inventory_checks',
+  'inventory_transfers',
+];
+
+/** What they had been paid with is free for others. */
+const VOID_BILLS = BILLS.map(
+  (table) => `select bill_no from ${table} where is_latest = 1 and event_type = 'cancelled'`,
+).join(' union all ');
+
 /** Each query answers what must not be, a sentence a row. */
 const NEVER = [
   // The kept sums are those of their ledgers.
@@ -70,20 +84,31 @@ const NEVER = [
   settledWrongly('receipts', ['RCT-', 'RCT-CAN-'], `receipt_kind is not 'stored_value_top_up'`),
   settledWrongly('payments', ['PMT-', 'PMT-CAN-']),
   // A bill has one current version, and so has each of its lines.
-  ...[
-    'sales_orders',
-    'sales_exchanges',
-    'purchase_orders',
-    'purchase_returns',
-    'inventory_checks',
-    'inventory_transfers',
-  ].map(
+  ...BILLS.map(
     (table) =>
       `select '${table} has ' || sum(is_latest) || ' current versions of ' || bill_no as fault from ${table}
       group by bill_no having sum(is_latest) <> 1`,
   ),
   `select 'Sale line ' || line_business_id || ' has ' || sum(is_latest) || ' current versions' as fault
     from sales_order_details group by line_business_id having sum(is_latest) <> 1`,
+  // Money is taken back where it was given, and given as long as there is some.
+  `select source_bill_no || ' has given ' || order_bill_no || ' ' || given as fault from (
+    select source_bill_no, order_bill_no, round(sum(amount), 2) as given from settlement_allocations
+    where is_deleted = 0 group by source_bill_no, order_table, order_bill_no
+  ) where given < 0`,
+  `select 'Of ' || amount || ' in ' || bill_no || ' bills have got ' || given as fault from (
+    select bill_no, amount, (
+      select round(sum(a.amount), 2) from settlement_allocations a
+      where a.is_deleted = 0 and a.source_bill_no = substr(money.bill_no, 5) and a.order_bill_no not in (${VOID_BILLS})
+    ) as given
+    from (select bill_no, amount from receipts union all select bill_no, amount from payments) as money
+    where bill_no like 'RCT-RC-%' or bill_no like 'PMT-PY-%'
+  ) where given > amount`,
+  // The void of a sale takes only those receipts along that have paid nothing else.
+  `select r.bill_no || ' went with a sale, and had paid ' || group_concat(distinct a.order_bill_no) as fault
+    from receipts r join settlement_allocations a on 'RCT-CAN-' || a.source_bill_no = r.bill_no
+    where r.reference_type = 'auto_receipt_cancellation'
+    group by r.bill_no having count(distinct a.order_bill_no) > 1`,
   // Nothing is paid twice. Money that was taken back pays nothing.
   `select 'Bill ' || order_bill_no || ' is settled with ' || paid || ' of ' || final_amount as fault from (
     select a.order_bill_no, o.final_amount, round(sum(a.amount), 2) as paid
@@ -101,8 +126,8 @@ export function faultsInBooks(till: Pick<Till, 'rows'>): string[] {
 /** Nobody spends more than he has paid in. Points he can owe: a void takes back what he has spent since. */
 export async function faultsInAccounts(till: Till): Promise<string[]> {
   if (!till.isRetail || !till.scope.permissions.includes('customer.view')) return [];
-  const { adminCustomers = [] } = await till.run('listPartners', { partnerType: 'customer', keyword: '' });
-  return adminCustomers.flatMap(({ name, storedValueBalance = 0 }) =>
+  const { items } = await till.run('listPartners', 'customer', '');
+  return items.flatMap(({ name, storedValueBalance = 0 }) =>
     storedValueBalance < 0 ? [`${till.name}: ${name} has stored ${storedValueBalance}`] : [],
   );
 }

@@ -143,14 +143,23 @@ export class Business {
       if (faults) line.faults = faults;
       await till.start();
       this.tills.push(till);
-      // It goes on where it was cut off.
-      for (let attempt = 0; !(await till.isFilled()); attempt++) {
-        if (attempt === MOST_ATTEMPTS)
-          throw new Error(`${name} never gets through its first synchronisation`);
-        await till.restart();
-      }
+      await this.fill(till);
     });
     return till;
+  }
+
+  /** Whatever cuts the first synchronisation off, the next attempt goes on there. */
+  private async fill(till: Till): Promise<void> {
+    const { random } = this.world;
+    const isDoomed = random.chance(0.5);
+    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+      const isKilled = isDoomed && random.chance(0.7);
+      if (till.storage && isKilled) till.storage.writesLeft = random.between(0, 50);
+      const isFilled = await till.isFilled();
+      if (isFilled && !isKilled) return;
+      await till.restart();
+    }
+    throw new Error(`${till.name} never gets through its first synchronisation`);
   }
 
   async close(): Promise<void> {

@@ -1,4 +1,4 @@
-import type { ActionFields, CatalogActionKind, CatalogActions } from '@marwinto/shared/bridge';
+import type { ActionAnswer, ActionArguments, ActionName } from '@marwinto/shared/bridge';
 import type { Random } from '../shop/random.ts';
 import type { Diary } from './diary.ts';
 import type { Till } from './till.ts';
@@ -35,25 +35,25 @@ export class Clerk {
     this.diary = diary;
   }
 
-  async do<Kind extends CatalogActionKind>(
-    kind: Kind,
-    fields: ActionFields<Kind>,
-  ): Promise<Attempt<ReturnType<CatalogActions[Kind]>>> {
-    const attempt = await this.attempt(kind, fields);
+  async do<Name extends ActionName>(
+    name: Name,
+    ...args: ActionArguments<Name>
+  ): Promise<Attempt<ActionAnswer<Name>>> {
+    const attempt = await this.attempt(name, args);
     this.diary.watch(this.till);
     return attempt;
   }
 
-  private async attempt<Kind extends CatalogActionKind>(
-    kind: Kind,
-    fields: ActionFields<Kind>,
-  ): Promise<Attempt<ReturnType<CatalogActions[Kind]>>> {
+  private async attempt<Name extends ActionName>(
+    name: Name,
+    args: ActionArguments<Name>,
+  ): Promise<Attempt<ActionAnswer<Name>>> {
     const { till, random, diary } = this;
     const { storage } = till;
     if (storage && random.chance(this.mortality)) storage.writesLeft = random.between(0, 12);
-    const described = `${kind} ${JSON.stringify(fields)}`;
+    const described = `${name} ${JSON.stringify(args)}`;
     try {
-      const answer = await till.run(kind, fields);
+      const answer = await till.run(name, ...args);
       if (storage?.isDead) return await this.restart(described);
       if (storage) storage.writesLeft = Number.POSITIVE_INFINITY;
       diary.note(till.name, described);

@@ -5,6 +5,7 @@ import { faultsInAccounts, faultsInBills, faultsInBooks } from './books.ts';
 import type { Business, World } from './business.ts';
 import { Clerk } from './clerk.ts';
 import { pass, stockUp, work } from './duties/index.ts';
+import type { LineFaultPlan } from './line.ts';
 import type { Till } from './till.ts';
 
 const MINUTE = 60_000;
@@ -84,12 +85,13 @@ const REFUSED_TABLES = {
   purchase_orders: 'orphan',
 } as const;
 
-function badLine(random: Random, faults: FaultPlan | 0, refusals: number): FaultPlan {
+function badLine(random: Random, faults: FaultPlan | 0, refusals: number): LineFaultPlan {
   return (request) => {
     if (request.path.endsWith('/pull') && random.chance(refusals / 3)) {
       return { kind: 'forget-cursor', of: random.pick(['page', 'catalogue']) };
     }
     if (request.path.endsWith('/push') && random.chance(refusals)) {
+      if (random.chance(0.2)) return { kind: 'forget-bill' };
       const [table, odd] = random.pick(Object.entries(REFUSED_TABLES));
       const as = random.chance(0.3) ? odd : 'conflict';
       return { kind: 'refuse-row', table, code: 'PERMISSION_DENIED', as };

@@ -1,4 +1,16 @@
+import type { ActionName } from '@marwinto/shared/bridge';
 import type { SimulatedTime } from './time.ts';
+
+export type VoidAction = Extract<ActionName, `void${string}`>;
+
+/** A document that somebody was told is void. */
+export interface VoidedBill {
+  readonly till: string;
+  readonly table: string;
+  readonly billNo: string;
+  /** By which he has voided it. */
+  readonly action: VoidAction;
+}
 
 /** A document that somebody wanted to write, marked with a remark of its own. */
 export interface WantedBill {
@@ -20,8 +32,7 @@ function countOne(counts: Map<string, number>, key: string): void {
 /** What has happened in a business, as its people know it. */
 export class Diary {
   readonly bills: WantedBill[] = [];
-  /** The sales and other documents that somebody was told are void, with his till. */
-  readonly voids: { readonly till: string; readonly table: string; readonly billNo: string }[] = [];
+  readonly voids: VoidedBill[] = [];
   /** How often the server has refused what, by the type of the conflict. */
   readonly conflicts = new Map<string, number>();
   /** How often the tills have settled a conflict in which way. */

@@ -1,13 +1,18 @@
-import type { Fault, FaultPlan, LocalServer } from '../../apps/local-server/src/index.ts';
+import type { Fault, LocalServer, TrialRequest } from '../../apps/local-server/src/index.ts';
 import type { Random } from '../shop/random.ts';
+import { forgetBill } from './forgotten-bill.ts';
 import { withClockError } from './take-over.ts';
 import type { SimulatedTime } from './time.ts';
+
+/** A server of its own kind may also have lost a bill. */
+export type LineFault = Fault | { readonly kind: 'forget-bill' };
+export type LineFaultPlan = (request: TrialRequest) => LineFault | undefined;
 
 /** The way of one till to the server, with everything that can happen on it. */
 export class Line {
   isOnline = true;
   /** What goes wrong with a request. */
-  faults: FaultPlan = () => undefined;
+  faults: LineFaultPlan = () => undefined;
   onAnswer: (path: string, body: string) => void = () => undefined;
   private readonly server: Pick<LocalServer, 'answer'>;
   private readonly time: SimulatedTime;
@@ -38,7 +43,7 @@ export class Line {
         return new Response('<html>登录无线网络');
     }
 
-    const act = () => this.act(url, { method, headers: sent, body: body as string | undefined }, fault);
+    const act = () => this.act(url, { method, headers: sent, body: body as string }, fault);
     if (fault?.kind === 'twice') await act();
     const answer = await act();
     if (fault?.kind === 'late') await this.time.sleep(fault.ms);
@@ -57,14 +62,18 @@ export class Line {
   /** The server has a clock of its own. */
   private async act(
     { pathname, search }: URL,
-    { body, ...message }: { method: string; headers: Record<string, string>; body: string | undefined },
-    fault: Fault | undefined,
+    { body, ...message }: { method: string; headers: Record<string, string>; body: string },
+    fault: LineFault | undefined,
   ): Promise<Response> {
-    const sent = { ...message, url: pathname + search, [Symbol.asyncIterator]: () => bytesOf(body) };
-    const answer = await withClockError(0, () => this.server.answer(sent, fault));
+    const forgotten = fault?.kind === 'forget-bill' ? forgetBill(body) : undefined;
+    const received = forgotten?.received ?? body;
+    const sent = { ...message, url: pathname + search, [Symbol.asyncIterator]: () => bytesOf(received) };
+    const trial = fault?.kind === 'forget-bill' ? undefined : fault;
+    const answer = await withClockError(0, () => this.server.answer(sent, trial));
     const { status, headers = {} } = answer;
-    this.onAnswer(pathname, String(answer.body));
-    return new Response(answer.body as BodyInit | undefined, { status, headers });
+    const answered = forgotten ? forgotten.answer(String(answer.body)) : answer.body;
+    this.onAnswer(pathname, String(answered));
+    return new Response(answered as BodyInit | undefined, { status, headers });
   }
 }
 

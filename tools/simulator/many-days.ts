@@ -6,6 +6,8 @@ export interface ManyDays {
   readonly from: number;
   readonly count: number;
   readonly processes: number;
+  /** The name of a planted one. */
+  readonly fault?: string | undefined;
 }
 
 type TakeReport = (report: DayReport) => void;
@@ -15,18 +17,26 @@ const SCRIPT = fileURLToPath(new URL('share-of-days.ts', import.meta.url));
 const LONGEST_DAY_MS = 90_000;
 
 /** Lives through days of one seed after the other, shared out among processes. */
-export async function liveThroughDays({ from, count, processes }: ManyDays, take: TakeReport): Promise<void> {
+export async function liveThroughDays(
+  { from, count, processes, fault }: ManyDays,
+  take: TakeReport,
+): Promise<void> {
   const end = from + count;
   const shares = Array.from({ length: Math.min(processes, count) }, (_, index) => from + index);
-  await Promise.all(shares.map((first) => liveThroughShare({ first, step: processes, end }, take)));
+  await Promise.all(shares.map((first) => liveThroughShare({ first, step: processes, end, fault }, take)));
 }
 
 function liveThroughShare(
-  { first, step, end }: { readonly first: number; readonly step: number; readonly end: number },
+  {
+    first,
+    step,
+    end,
+    fault,
+  }: { readonly first: number; readonly step: number; readonly end: number } & Pick<ManyDays, 'fault'>,
   take: TakeReport,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = fork(SCRIPT, [first, step, end].map(String));
+    const child = fork(SCRIPT, [[first, step, end].join(), ...(fault ? [fault] : [])]);
     let seed = first;
     const giveUp = () => {
       child.kill('SIGKILL');

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { simulate } from './simulate.ts';
+import { plantFault } from './planted-faults.ts';
 
 /** What one process tells the one that has started it. */
 export interface DayReport {
@@ -13,7 +13,10 @@ export interface DayReport {
   readonly digest: string;
 }
 
-const [first = 0, step = 1, end = 0] = process.argv.slice(2).map(Number);
+const [share = '', fault] = process.argv.slice(2);
+const [first = 0, step = 1, end = 0] = share.split(',').map(Number);
+if (fault) plantFault(fault);
+const { simulate } = await import('./simulate.ts');
 for (let seed = first; seed < end; seed += step) {
   const { diary, failures } = await simulate(seed);
   const digest = createHash('sha256').update(diary.lines.join('\n')).digest('hex');

@@ -1,14 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { GiveWay, MayPass } from '@marwinto/client-core/sync';
 import type { SqlRow } from '@marwinto/object-store';
-import type {
-  ActionFields,
-  CatalogAction,
-  CatalogActionKind,
-  CatalogActions,
-  CatalogScope,
-  CatalogView,
-} from '@marwinto/shared/bridge';
+import type { ActionAnswer, ActionArguments, ActionName, CatalogScope } from '@marwinto/shared/bridge';
 import type { SyncPullResponse, SyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
 import { createHttpSenders } from '../../apps/desktop/src/shell/http/index.ts';
@@ -31,10 +24,6 @@ import { makeOlder, settleByVersions } from './older-file.ts';
 import { withClockError } from './take-over.ts';
 
 const SCHEMA_VERSION = mapLocalSchemaVersionToProtocol(desktopSchema.version);
-
-type FieldsOf<Kind extends CatalogActionKind> =
-  object extends ActionFields<Kind> ? [ActionFields<Kind>?] : [ActionFields<Kind>];
-type AnswerOf<Kind extends CatalogActionKind> = ReturnType<CatalogActions[Kind]>;
 
 export interface TillOptions {
   readonly deviceId: string;
@@ -130,17 +119,16 @@ export class Till {
   }
 
   /** What the user does with it. */
-  async run<Kind extends CatalogActionKind>(
-    kind: Kind,
-    ...[fields]: FieldsOf<Kind>
-  ): Promise<AnswerOf<Kind>> {
+  async run<Name extends ActionName>(
+    name: Name,
+    ...args: ActionArguments<Name>
+  ): Promise<ActionAnswer<Name>> {
     if (!this.session) throw new Error(`${this.name} is off`);
     const scope = { ...this.scope, online: this.seemsOnline };
-    const action = { ...(fields as object), kind } as CatalogAction;
-    const answer = await this.session.run(scope, '', action, kind === 'sync' ? this.giveWay() : undefined);
-    if (!('catalog' in answer)) return answer.receipt as AnswerOf<Kind>;
-    this.isRetail = (answer.catalog as CatalogView).confirmedRetailMode === true;
-    return answer.catalog as AnswerOf<Kind>;
+    const giveWay = name === 'sync' ? this.giveWay() : undefined;
+    const { answer, till } = await this.session.run(scope, { name, args }, giveWay);
+    if (till) this.isRetail = till.confirmedRetailMode === true;
+    return answer as ActionAnswer<Name>;
   }
 
   private giveWay(): GiveWay | undefined {

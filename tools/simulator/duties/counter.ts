@@ -7,6 +7,11 @@ const SALES_SQL = `
   select bill_no as billNo, customer_id as customerId, id, final_amount as amount from sales_orders
   where is_latest = 1 and event_type <> 'cancelled' and shop_id = ? order by bill_no`;
 
+const PAID_SALES_SQL = `
+  select * from (${SALES_SQL}) where billNo in (
+    select order_bill_no from settlement_allocations where source_bill_no like 'RC-%'
+  )`;
+
 interface Sale {
   readonly billNo: string;
   readonly customerId: string;
@@ -30,14 +35,26 @@ export async function sell(clerk: Clerk): Promise<void> {
   const cash = clerk.till.isRetail ? due : random.pick([due, due, 0, Math.floor(due / 2)]);
   const paymentMethod = clerk.till.isRetail ? random.pick(['cash', 'balance'] as const) : 'cash';
   await submit(clerk, 'sales_orders', 'submit', (remark) => ({
-    input: { requestId, customerId: customer.id, items, cash, discountAmount, paymentMethod, remark },
+    requestId,
+    customerId: customer.id,
+    items,
+    cash,
+    discountAmount,
+    paymentMethod,
+    remark,
   }));
-  await clerk.do('next', { requestId });
+  await clerk.do('next', requestId);
 }
 
 export async function voidSale(clerk: Clerk): Promise<void> {
   const sale = clerk.pick<Sale>(SALES_SQL, clerk.till.scope.shopId);
-  if (sale) await voidBill(clerk, 'sales_orders', 'void', sale.billNo);
+  if (sale) await voidBill(clerk, 'sales_orders', 'voidSale', sale.billNo);
+}
+
+/** One on which somebody has paid something later. */
+export async function voidPaidSale(clerk: Clerk): Promise<void> {
+  const sale = clerk.pick<Sale>(PAID_SALES_SQL, clerk.till.scope.shopId);
+  if (sale) await voidBill(clerk, 'sales_orders', 'voidSale', sale.billNo);
 }
 
 /** All of a sale or a piece of it, for its money. */
@@ -46,12 +63,12 @@ export async function takeBack(clerk: Clerk): Promise<void> {
   if (!sale) return;
   const { billNo } = sale;
   if (clerk.random.chance(0.5)) {
-    await clerk.do('return', { billNo });
+    await clerk.do('returnSale', billNo);
     return;
   }
-  const preview = await clerk.do('previewReturn', { billNo, quantity: 1 });
-  const remaining = preview.kind === 'done' ? preview.answer.original?.returnQuantity : undefined;
-  if (remaining) await clerk.do('return', { billNo, quantity: 1, expectedRemaining: remaining });
+  const preview = await clerk.do('previewReturn', billNo, 1);
+  const remaining = preview.kind === 'done' ? preview.answer.returnQuantity : undefined;
+  if (remaining) await clerk.do('returnSale', billNo, 1, remaining);
 }
 
 /** Goods that somebody brings, with other goods for them. */
@@ -66,14 +83,12 @@ export async function exchange(clerk: Clerk): Promise<void> {
     : [];
   const net = totalOf(exchangeItems) - totalOf(returnItems);
   await submit(clerk, 'sales_exchanges', 'createSalesExchange', (remark) => ({
-    input: {
-      customerId: sale.customerId,
-      returnItems,
-      exchangeItems,
-      paidAmount: random.chance(0.7) ? net : 0,
-      clientRequestId: crypto.randomUUID(),
-      remark,
-    },
+    customerId: sale.customerId,
+    returnItems,
+    exchangeItems,
+    paidAmount: random.chance(0.7) ? net : 0,
+    clientRequestId: crypto.randomUUID(),
+    remark,
   }));
 }
 
@@ -90,11 +105,11 @@ export async function voidExchange(clerk: Clerk): Promise<void> {
 export async function collect(clerk: Clerk): Promise<void> {
   const sale = clerk.pick<Sale>(SALES_SQL, clerk.till.scope.shopId);
   if (!sale) return;
-  const found = await clerk.do('lookup', { billNo: sale.billNo });
-  const unpaid = found.kind === 'done' ? found.answer.original?.settlementTarget?.expectedUnpaid : undefined;
+  const found = await clerk.do('lookup', sale.billNo);
+  const unpaid = found.kind === 'done' ? found.answer.settlementTarget?.expectedUnpaid : undefined;
   if (!unpaid) return;
   const amount = clerk.random.chance(0.5) ? unpaid : Math.ceil(unpaid / 2);
-  await clerk.do('collect', { billNo: sale.billNo, amount, expectedUnpaid: unpaid });
+  await clerk.do('collect', sale.billNo, { amount, expectedUnpaid: unpaid });
 }
 
 export async function collectWithOlderProgram(clerk: Clerk): Promise<void> {

@@ -1,6 +1,6 @@
-import type { ActionFields, CatalogActionKind, CatalogActions } from '@marwinto/shared/bridge';
+import type { ActionAnswer, ActionArguments, ActionName } from '@marwinto/shared/bridge';
 import type { Attempt, Clerk } from '../clerk.ts';
-import type { WantedBill } from '../diary.ts';
+import type { VoidAction, WantedBill } from '../diary.ts';
 
 const MOST_TRIES = 3;
 
@@ -8,16 +8,16 @@ const MOST_TRIES = 3;
  * Submits a form. When the program was killed the same form is sent again, or given up: in either case it may be booked
  * once at most.
  */
-export async function submit<Kind extends CatalogActionKind>(
+export async function submit<Name extends ActionName>(
   clerk: Clerk,
   table: string,
-  kind: Kind,
-  fieldsFor: (remark: string) => ActionFields<Kind>,
-): Promise<ReturnType<CatalogActions[Kind]> | undefined> {
+  name: Name,
+  fill: (remark: string) => ActionArguments<Name>[0],
+): Promise<ActionAnswer<Name> | undefined> {
   const bill = clerk.diary.want(clerk.till.name, table);
-  const fields = fieldsFor(bill.remark);
+  const form = [fill(bill.remark)] as ActionArguments<Name>;
   for (let tries = 0; tries < MOST_TRIES; tries++) {
-    const attempt = await clerk.do(kind, fields);
+    const attempt = await clerk.do(name, ...form);
     bill.outcome = outcomeOf(attempt, bill);
     if (attempt.kind === 'done') {
       bill.billNo = billNoOf(clerk, bill);
@@ -44,12 +44,20 @@ function outcomeOf(attempt: Attempt<unknown>, { outcome }: WantedBill): WantedBi
   return isCertain ? 'refused' : 'uncertain';
 }
 
-export async function voidBill<Kind extends CatalogActionKind>(
+export async function voidBill(
   clerk: Clerk,
   table: string,
-  kind: Kind,
+  action: VoidAction,
   billNo: string,
 ): Promise<void> {
-  const attempt = await clerk.do(kind, { billNo } as ActionFields<Kind>);
-  if (attempt.kind === 'done') clerk.diary.voids.push({ till: clerk.till.name, table, billNo });
+  const attempt = await clerk.do(action, billNo);
+  if (attempt.kind === 'done') clerk.diary.voids.push({ till: clerk.till.name, table, billNo, action });
+}
+
+/** Two people hear of the same mistake. */
+export async function voidWhatOthersVoid(clerk: Clerk): Promise<void> {
+  const others = clerk.diary.voids.filter(({ till }) => till !== clerk.till.name);
+  if (others.length === 0) return;
+  const { table, action, billNo } = clerk.random.pickLate(others);
+  await voidBill(clerk, table, action, billNo);
 }

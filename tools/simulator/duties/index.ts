@@ -1,6 +1,7 @@
 import type { MayPass } from '@marwinto/client-core/sync';
 import type { Clerk } from '../clerk.ts';
 import * as counter from './counter.ts';
+import { voidWhatOthersVoid } from './forms.ts';
 import * as office from './office.ts';
 import * as stockRoom from './stock-room.ts';
 
@@ -10,12 +11,13 @@ type Duty = (clerk: Clerk) => Promise<unknown>;
 const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
   [10, counter.sell],
   [3, counter.voidSale],
+  [2, counter.voidPaidSale],
   [2, counter.takeBack],
   [2, counter.exchange],
   [1, counter.voidExchange],
   [2, counter.collect],
   [1, counter.collectWithOlderProgram],
-  [2, office.receive],
+  [4, office.receive],
   [1, office.pay],
   [1, office.adjustPoints],
   [1, office.reconcile],
@@ -32,7 +34,8 @@ const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
   [2, stockRoom.count],
   [1, stockRoom.transfer],
   [1, stockRoom.voidStockDocument],
-  [4, (clerk) => clerk.do('sync', {})],
+  [3, voidWhatOthersVoid],
+  [4, (clerk) => clerk.do('sync')],
 ];
 
 const PLAN = DUTIES.flatMap(([times, duty]) => Array.from({ length: times }, () => duty));
@@ -48,7 +51,7 @@ export async function stockUp(clerk: Clerk): Promise<void> {
     await stockRoom.addProduct(clerk);
     await office.savePartner(clerk);
   }
-  await clerk.do('savePartner', { input: { partnerType: 'supplier', name: '孙厂' } });
+  await clerk.do('savePartner', { partnerType: 'supplier', name: '孙厂' });
   for (const duty of [counter.sell, counter.sell, counter.sell, stockRoom.buy, office.receive])
     await duty(clerk);
 }

@@ -8,15 +8,16 @@ export async function receive(clerk: Clerk): Promise<void> {
   const customer = partner(clerk, 'customers');
   if (!customer) return;
   await submit(clerk, 'receipts', 'createReceipt', (remark) => ({
-    input: {
-      customerId: customer.id,
-      amount: clerk.random.between(1, 60),
-      clientRequestId: crypto.randomUUID(),
-      remark,
-      ...(clerk.till.isRetail && { isStoredValueTopUp: true }),
-    },
+    customerId: customer.id,
+    amount: clerk.random.between(1, clerk.random.pick([60, 300])),
+    clientRequestId: crypto.randomUUID(),
+    remark,
+    ...(clerk.till.isRetail ? { isStoredValueTopUp: true } : settling(clerk)),
   }));
 }
+
+/** The oldest bills are paid first, as many as the money is enough for. */
+const settling = ({ random }: Clerk) => ({ ...(random.chance(0.5) && { allocationMode: 'auto' as const }) });
 
 /** Points that a customer is given, or loses. */
 export async function adjustPoints(clerk: Clerk): Promise<void> {
@@ -30,18 +31,20 @@ export async function pay(clerk: Clerk): Promise<void> {
   const supplier = partner(clerk, 'suppliers');
   if (!supplier) return;
   await submit(clerk, 'payments', 'createPayment', (remark) => ({
-    input: {
-      supplierId: supplier.id,
-      amount: clerk.random.between(1, 60),
-      clientRequestId: crypto.randomUUID(),
-      remark,
-    },
+    supplierId: supplier.id,
+    amount: clerk.random.between(1, 60),
+    clientRequestId: crypto.randomUUID(),
+    remark,
+    ...settling(clerk),
   }));
 }
 
 export async function spend(clerk: Clerk): Promise<void> {
   await submit(clerk, 'expenses', 'createExpense', (description) => ({
-    input: { expenseType: 'other', amount: 5, clientRequestId: crypto.randomUUID(), description },
+    expenseType: 'other',
+    amount: 5,
+    clientRequestId: crypto.randomUUID(),
+    description,
   }));
 }
 
@@ -74,20 +77,18 @@ export async function savePartner(clerk: Clerk): Promise<void> {
     ? partner(clerk, partnerType === 'customer' ? 'customers' : 'suppliers')
     : undefined;
   await clerk.do('savePartner', {
-    input: {
-      partnerType,
-      name: random.pick(NAMES),
-      phone: random.pick(PHONES),
-      ...(known && { id: known.id }),
-      ...(!known && random.chance(0.3) && { openingAmount: 100 }),
-    },
+    partnerType,
+    name: random.pick(NAMES),
+    phone: random.pick(PHONES),
+    ...(known && { id: known.id }),
+    ...(!known && random.chance(0.3) && { openingAmount: 100 }),
   });
 }
 
 export async function deletePartner(clerk: Clerk): Promise<void> {
   const partnerType = clerk.random.chance(0.7) ? 'customer' : 'supplier';
   const known = partner(clerk, partnerType === 'customer' ? 'customers' : 'suppliers');
-  if (known) await clerk.do('deletePartner', { partnerType, id: known.id });
+  if (known) await clerk.do('deletePartner', partnerType, known.id);
 }
 
 export async function adjustOpeningBalance(clerk: Clerk): Promise<void> {
@@ -95,7 +96,7 @@ export async function adjustOpeningBalance(clerk: Clerk): Promise<void> {
   const known = partner(clerk, partnerType === 'customer' ? 'customers' : 'suppliers');
   if (!known) return;
   const targetAmount = clerk.random.between(0, 5) * 10;
-  await clerk.do('adjustPartnerOpeningBalance', { partnerType, partnerId: known.id, targetAmount });
+  await clerk.do('adjustPartnerOpeningBalance', partnerType, known.id, targetAmount);
 }
 
 /** Lets what a partner has paid settle the bills that are open. */

@@ -17,12 +17,10 @@ export async function addProduct(clerk: Clerk): Promise<void> {
         .map((colorName) => ({ colorName, sizeName: random.pick(SIZES), initialQty: 10 }))
     : undefined;
   await clerk.do('saveProduct', {
-    input: {
-      code: random.pick(CODES),
-      specMode: isMulti ? 'multi' : 'single',
-      ...prices,
-      ...(skus ? { skus } : { singleInitStock: 20 }),
-    },
+    code: random.pick(CODES),
+    specMode: isMulti ? 'multi' : 'single',
+    ...prices,
+    ...(skus ? { skus } : { singleInitStock: 20 }),
   });
 }
 
@@ -34,7 +32,7 @@ export async function changePrice(clerk: Clerk): Promise<void> {
   );
   if (!product) return;
   const code = random.chance(0.15) ? random.pick(CODES) : product.code;
-  await clerk.do('saveProduct', { input: { ...product, code, retailPrice: random.between(10, 30) } });
+  await clerk.do('saveProduct', { ...product, code, retailPrice: random.between(10, 30) });
 }
 
 export async function deleteProduct(clerk: Clerk): Promise<void> {
@@ -42,13 +40,12 @@ export async function deleteProduct(clerk: Clerk): Promise<void> {
   if (!goods) return;
   const { productId: productBusinessId } = goods;
   if (clerk.random.chance(0.5)) {
-    await clerk.do('deleteProduct', { productBusinessId });
+    await clerk.do('deleteProduct', productBusinessId);
     return;
   }
   const shops = clerk.till.rows<{ id: string; name: string }>('select id, name from shops order by id');
   const { permissions } = clerk.till.scope;
-  await clerk.do('deleteProductWithZeroing', {
-    productBusinessId,
+  await clerk.do('zeroAndDeleteProduct', productBusinessId, {
     permissionsByShop: Object.fromEntries(shops.map(({ id }) => [id, permissions])),
     shopNameById: Object.fromEntries(shops.map(({ id, name }) => [id, name])),
   });
@@ -67,7 +64,11 @@ export async function buy(clerk: Clerk): Promise<void> {
   if (!supplier || items.length === 0) return;
   const paidAmount = random.chance(0.5) ? totalOf(items) : 0;
   await submit(clerk, 'purchase_orders', 'createPurchaseOrder', (remark) => ({
-    input: { supplierId: supplier.id, items, paidAmount, clientRequestId: crypto.randomUUID(), remark },
+    supplierId: supplier.id,
+    items,
+    paidAmount,
+    clientRequestId: crypto.randomUUID(),
+    remark,
   }));
 }
 
@@ -79,7 +80,10 @@ export async function sendBack(clerk: Clerk): Promise<void> {
   }));
   if (!supplier || items.length === 0) return;
   await submit(clerk, 'purchase_returns', 'createPurchaseReturn', (remark) => ({
-    input: { supplierId: supplier.id, items, clientRequestId: crypto.randomUUID(), remark },
+    supplierId: supplier.id,
+    items,
+    clientRequestId: crypto.randomUUID(),
+    remark,
   }));
 }
 
@@ -93,7 +97,9 @@ export async function count(clerk: Clerk): Promise<void> {
   });
   if (items.length === 0) return;
   await submit(clerk, 'inventory_checks', 'createInventoryCheck', (remark) => ({
-    input: { items, clientRequestId: crypto.randomUUID(), remark },
+    items,
+    clientRequestId: crypto.randomUUID(),
+    remark,
   }));
 }
 
@@ -111,7 +117,10 @@ export async function transfer(clerk: Clerk): Promise<void> {
   });
   if (!target || items.length === 0) return;
   await submit(clerk, 'inventory_transfers', 'createInventoryTransfer', (remark) => ({
-    input: { targetShopId: target.id, items, clientRequestId: crypto.randomUUID(), remark },
+    targetShopId: target.id,
+    items,
+    clientRequestId: crypto.randomUUID(),
+    remark,
   }));
 }
 

@@ -1,0 +1,98 @@
+import { readFileSync } from 'node:fs';
+import { registerHooks } from 'node:module';
+import { fileURLToPath } from 'node:url';
+
+/** A mistake that somebody could make in one place. */
+interface Mistake {
+  readonly file: string;
+  readonly right: string;
+  readonly wrong: string;
+}
+
+/** What the simulated days must notice. The first sentence of each tells what goes wrong. */
+export const PLANTED_FAULTS: Readonly<Record<string, readonly Mistake[]>> = {
+  /** The server stores an allocation twice that two tills have made. */
+  'allocation-twice': [
+    { file: 'apps/local-server/src/push/replays.ts', right: 'if (!known) return;', wrong: 'return;' },
+  ],
+  /** A first pull notes its place before the rows that belong to it. */
+  'place-before-rows': [
+    {
+      file: 'packages/client-core/src/sync/initial-pull/initial-pull.ts',
+      right: 'await notifyWillApplyRemoteChanges(engine, records);',
+      wrong:
+        'if (page.page?.nextCursor) writeInitialPullCursor(database, { cursor: page.page.nextCursor, schemaVersion });',
+    },
+  ],
+  /** Of the conflicts about the versions of a document the wrong one decides. */
+  'wrong-version': [
+    {
+      file: 'packages/client-core/src/conflicts/decisions/intent-facts.ts',
+      right: 'candidates.find(isOfFirstVersion) ?? candidates[0]',
+      wrong: 'candidates.at(-1)',
+    },
+  ],
+  /** A pull stores bills before the products that they name. */
+  'bills-before-goods': [
+    {
+      file: 'packages/client-core/src/sync/incremental-pull/slices.ts',
+      right: 'if (others.length > 0) yield pick(changes, others);',
+      wrong: '',
+    },
+    {
+      file: 'packages/client-core/src/sync/incremental-pull/slices.ts',
+      right: 'if (rows > 0) yield slice;',
+      wrong: 'if (rows > 0) yield slice; if (others.length > 0) yield pick(changes, others);',
+    },
+  ],
+  /** Rows that the server hasn't taken count as synchronised. */
+  'refused-as-synced': [
+    {
+      file: 'packages/client-core/src/sync/push/push.ts',
+      right: 'markChangesAsSynced(database, changes, rejectedIds)',
+      wrong: 'markChangesAsSynced(database, changes, {})',
+    },
+  ],
+  /** The void of a sale takes receipts back that have paid other sales too. */
+  'foreign-receipts': [
+    {
+      file: 'packages/client-core/src/sales/cancel/linked-receipts.ts',
+      right: "soleSale === billNo && toCents(prepaymentRemainder) === 0 ? 'single' : 'multi'",
+      wrong: "'single'",
+    },
+    {
+      file: 'packages/shared/src/finance/allocation-ledger.ts',
+      right: 'return isExclusive && sumCents(own) > 0',
+      wrong: 'return sumCents(own) > 0',
+    },
+  ],
+  /** The server takes a version of a document that was not made from the latest one. */
+  'unconnected-version': [
+    {
+      file: 'apps/local-server/src/push/documents.ts',
+      right: 'record.prevEventId !== latest.eventId || isVoided',
+      wrong: 'isVoided',
+    },
+  ],
+};
+
+const ROOT = new URL('../../', import.meta.url);
+
+/** The modules that are loaded from then on have the fault. Their files stay as they are. */
+export function plantFault(name: string): void {
+  const mistakes = PLANTED_FAULTS[name];
+  if (!mistakes) throw new Error(`There is no fault ${name}, but ${Object.keys(PLANTED_FAULTS).join(', ')}`);
+  const sources = new Map<string, string>();
+  for (const { file, right, wrong } of mistakes) {
+    const { href } = new URL(file, ROOT);
+    const parts = (sources.get(href) ?? readFileSync(fileURLToPath(href), 'utf8')).split(right);
+    if (parts.length !== 2) throw new Error(`${file} has no longer one place with: ${right}`);
+    sources.set(href, parts.join(wrong));
+  }
+  registerHooks({
+    load: (url, context, nextLoad) => {
+      const source = sources.get(url);
+      return source === undefined ? nextLoad(url, context) : { ...nextLoad(url, context), source };
+    },
+  });
+}
