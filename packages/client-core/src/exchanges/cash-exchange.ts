@@ -1,7 +1,7 @@
 import { type Database, eq, type RowOf } from '@marwinto/object-store';
 import type { CashExchangeQuote } from '@marwinto/shared/bridge';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
-import { addQuantities, lineAmount, safeSubtract } from '@marwinto/shared/money';
+import { addQuantities, lineAmount, safeAdd, safeSubtract } from '@marwinto/shared/money';
 import {
   buildPackDetailFieldsForProduct,
   isPriced,
@@ -28,10 +28,11 @@ export interface PreparedCashExchange {
 /** Turns a prepared return into an exchange for as many pieces of another product. */
 export function prepareCashExchange(
   database: Database,
-  { input: returned }: CashReturnPreparation,
+  { input: returned, refusal }: CashReturnPreparation,
   productId: string,
 ): PreparedCashExchange {
-  if (!returned || returned.returnItems[0]?.productBusinessId === productId) {
+  if (!returned) throw new ValidationError(refusal ?? '该原单当前不能换货，请重新查询');
+  if (returned.returnItems[0]?.productBusinessId === productId) {
     throw new ValidationError('请选择不同于原商品的换出商品');
   }
   const { tenantId, totalQuantity: quantity, returnTotalAmount } = returned;
@@ -47,8 +48,7 @@ export function prepareCashExchange(
   const { measure_unit: measureUnit } = product;
   const outTotalAmount = lineAmount(unitPrice, quantity);
   const netAmount = safeSubtract(outTotalAmount, returnTotalAmount);
-  // What the return alone would leave as credit isn't paid out for an exchange either.
-  const cash = netAmount < 0 ? Math.max(netAmount, returned.paidAmount ?? netAmount) : netAmount;
+  const cash = netAmount < 0 ? Math.min(0, safeAdd(netAmount, settledDebtOf(returned))) : netAmount;
   return {
     input: {
       ...returned,
@@ -83,6 +83,11 @@ export function prepareCashExchange(
       cash,
     },
   };
+}
+
+/** What the return alone wouldn't pay out, because the customer still owes it. */
+function settledDebtOf({ returnTotalAmount, paidAmount }: PreparedExchange): number {
+  return paidAmount === undefined ? 0 : safeAdd(returnTotalAmount, paidAmount);
 }
 
 /** The counter chooses a product and no more, so it must have one SKU and be sold by the piece. */

@@ -20,9 +20,9 @@ export function createCashReturnDesk(
     prepareCashReturn: async (billNo: string, quantity?: number) =>
       prepareCashReturn(database, scope, billNo, quantity),
     submitCashReturn: async (prepared: CashReturnPreparation, expectedRemaining?: number) =>
-      submitCashReturn(service, prepared, expectedRemaining),
+      submitCashReturn(database, service, prepared, expectedRemaining),
     prepareCashExchange: async (prepared: CashReturnPreparation, productId: string) =>
       prepareCashExchange(database, prepared, productId),
-    createExchange: (input: PreparedExchange) => createPreparedExchange(service, input),
+    createExchange: (input: PreparedExchange) => createPreparedExchange(database, service, input),
   };
 }

@@ -1,15 +1,11 @@
 import { beforeEach, describe, expect, it } from 'vitest';
-import {
-  Receipt,
-  SalesExchange,
-  SalesExchangeReturnDetail,
-  SettlementAllocation,
-} from '../database/index.ts';
-import { TENANT } from '../database/testing/shop.ts';
+import { Receipt, SalesExchange, SalesExchangeReturnDetail, SalesOrder } from '../database/index.ts';
+import { CUSTOMER, TENANT } from '../database/testing/shop.ts';
+import { executeLinkedReceipt, MoneyFlowService } from '../finance/index.ts';
 import type { SalesOrderItem } from '../sales/index.ts';
 import { COUNTER_SCOPE, WALK_IN } from '../sales/testing/counter.ts';
-import { confirmRetailSettlement } from '../trading/index.ts';
-import { createCashReturnDesk } from './index.ts';
+import { confirmRetailSettlement } from '../tenant-settings/index.ts';
+import { createCashReturnDesk } from './cash-return-desk.ts';
 import { TestExchangeCounter } from './testing/exchange-counter.ts';
 
 const billNo = 'SO-1';
@@ -26,6 +22,23 @@ beforeEach(async () => {
     counter.service,
   );
 });
+
+async function collect(amount: number): Promise<void> {
+  const [sale] = counter.rows(SalesOrder);
+  const { tenantId, shopId, userId: operatedBy } = COUNTER_SCOPE;
+  await executeLinkedReceipt({
+    money: new MoneyFlowService(counter.counter.catalogue),
+    strictSingleDocument: true,
+    expectedUnpaid: amount,
+    params: {
+      ...{ tenantId, shopId, operatedBy, permissions: ['*'], billNo: 'RC-1', customerId: CUSTOMER, amount },
+      customerName: '张三',
+      paymentMethod: 'cash',
+      billDate: new Date(),
+      linkedOrders: [{ orderId: sale?.id ?? '', billNo, unpaidAmount: amount, documentType: 'sales_order' }],
+    },
+  });
+}
 
 describe('goods of a past sale come back', () => {
   it('for what was paid for them, piece by piece to the last cent', async () => {
@@ -55,28 +68,44 @@ describe('goods of a past sale come back', () => {
     await counter.sell([shirt, { ...shirt, unitPrice: 12 }, hat], { billNo, paidAmount: 52 });
     const one = await desk.prepareCashReturn(billNo, 1);
     expect(one.input).toBeUndefined();
-    await expect(desk.submitCashReturn(one, 3)).rejects.toThrow('该原单当前不能整单退货');
+    await expect(desk.submitCashReturn(one, 3)).rejects.toThrow('该数量不能单独退换');
 
     const all = await desk.prepareCashReturn(billNo);
     await desk.submitCashReturn(all);
     expect(counter.rows(SalesExchangeReturnDetail).map((row) => row.amount)).toEqual([10, 12, 30]);
     await expect(desk.submitCashReturn(all)).rejects.toThrow('return quantity exceeds original detail limit');
-    await expect(desk.submitCashReturn(await desk.prepareCashReturn(billNo))).rejects.toThrow('不能整单退货');
+    await expect(desk.submitCashReturn(await desk.prepareCashReturn(billNo))).rejects.toThrow('已全部退回');
   });
 
-  it('without money for what was never paid', async () => {
-    await counter.sell([{ ...shirt, quantity: 5 }], { billNo, paidAmount: 15 });
-    const refunds: unknown[] = [];
-    for (const remaining of [5, 4, 3]) {
-      const prepared = await desk.prepareCashReturn(billNo, 1);
-      refunds.push(prepared.input?.paidAmount);
-      await desk.submitCashReturn(prepared, remaining);
+  it.each([
+    { paid: 100, refunds: [20, 30, 50], owed: 0 },
+    { paid: 50, refunds: [0, 0, 50], owed: 0 },
+    { paid: 35, refunds: [0, 0, 35], owed: 0 },
+    { paid: 0, refunds: [0, 0, 0], owed: 0 },
+    // He keeps some.
+    { paid: 50, refunds: [0, 0], owed: 0 },
+    { paid: 80, refunds: [0, 30], owed: 0 },
+    { paid: 10, refunds: [0, 0], owed: 40 },
+  ])('for money once nothing is owed for what he keeps: $paid paid, $refunds back', async (sale) => {
+    await counter.sell([{ ...shirt, quantity: 10 }], { billNo, paidAmount: sale.paid });
+    for (const [index, refund] of sale.refunds.entries()) {
+      const prepared = await desk.prepareCashReturn(billNo, [2, 3, 5][index]);
+      expect(prepared.input).toMatchObject({ paidAmount: 0 - refund, paymentMethod: 'cash' });
+      await desk.submitCashReturn(prepared, prepared.remaining);
     }
-    expect(refunds).toEqual([-10, -5, -0]);
-    expect(counter.rows(SettlementAllocation).map((row) => [row.order_bill_no, row.amount])).toEqual([
-      [billNo, 5],
-      [billNo, 10],
-    ]);
+    const [balance] = counter.database.storage.all<{ owed: number }>(
+      'select sum(amount) as owed from partner_ar_flows',
+    );
+    expect(balance?.owed).toBe(sale.owed);
+  });
+
+  it('for money only after the goods are paid that he got for others', async () => {
+    await counter.sell([{ ...shirt, quantity: 10 }], { billNo, paidAmount: 100 });
+    const hat = { ...(await counter.counter.stock('B1', 5, 5)), quantity: 2, unitPrice: 30 };
+    const [originalOrder] = counter.rows(SalesOrder);
+    await counter.exchange([{ ...shirt, quantity: 2 }], [hat], { originalOrderId: originalOrder?.id });
+    expect((await desk.prepareCashReturn(billNo, 3)).input).toMatchObject({ paidAmount: 0 });
+    expect((await desk.prepareCashReturn(billNo, 8)).input).toMatchObject({ paidAmount: -40 });
   });
 
   it('the way they were paid, where refunds are prescribed', async () => {
@@ -91,14 +120,33 @@ describe('goods of a past sale come back', () => {
   it('unless their product was deleted', async () => {
     await counter.sell([shirt], { billNo, paidAmount: 10 });
     counter.database.storage.run('update product_skus set is_deleted = 1');
-    await expect(desk.prepareCashReturn(billNo)).rejects.toThrow('商品「A1」已删除，不能退货');
+    const { input, refusal } = await desk.prepareCashReturn(billNo);
+    expect([input, refusal]).toEqual([undefined, '商品「A1」已删除，不能退货；整单退回请作废原单']);
   });
 
-  it('but not into stored value before they are paid', async () => {
-    await counter.sell([{ ...shirt, quantity: 2 }], { billNo, paidAmount: 15 });
+  it.each([
+    { retail: false, customerId: WALK_IN, refusal: '散户的原单尚未付清' },
+    { retail: true, customerId: WALK_IN, refusal: '散户退款需要可核实的原单' },
+    { retail: true, customerId: CUSTOMER, refusal: '原单尚未付清，零售模式下不能退款' },
+  ])('but not where nobody could settle the rest: $refusal', async ({ retail, customerId, refusal }) => {
+    await counter.sell([{ ...shirt, quantity: 10 }], { billNo, customerId, paidAmount: 50 });
+    if (retail) confirmRetailSettlement(counter.database, TENANT, { enabled: true });
+    for (const pieces of [5, 10]) {
+      const prepared = await desk.prepareCashReturn(billNo, pieces);
+      expect(prepared.input).toBeUndefined();
+      expect(prepared.refusal).toContain(refusal);
+      await expect(desk.submitCashReturn(prepared, 10)).rejects.toThrow(refusal);
+    }
+  });
+
+  it('into stored value when they were paid later', async () => {
+    await counter.sell([{ ...shirt, quantity: 2 }], { billNo });
+    await collect(20);
     confirmRetailSettlement(counter.database, TENANT, { enabled: true });
-    expect((await desk.prepareCashReturn(billNo, 1)).input).toMatchObject({ paymentMethod: 'balance' });
-    await expect(desk.prepareCashReturn(billNo)).rejects.toThrow('原单尚未付清');
+    expect((await desk.prepareCashReturn(billNo, 1)).input).toMatchObject({
+      paymentMethod: 'balance',
+      paidAmount: -10,
+    });
   });
 
   it('that were given away, also by somebody who has no stored value', async () => {
@@ -111,9 +159,10 @@ describe('goods of a past sale come back', () => {
 describe('goods of a past sale are exchanged for others', () => {
   it.each([
     [20, 'the customer pays the difference', 10],
-    [4, 'the shop refunds no more than was paid', -5],
+    [12, 'what the shop would refund settles what he owes', 0],
+    [4, 'the shop refunds what is left of it', -12],
   ])('at %d a piece: %s', async (retailPrice, _, cash) => {
-    await counter.sell([{ ...shirt, quantity: 3, unitPrice: 15 }], { billNo, paidAmount: 5 });
+    await counter.sell([{ ...shirt, quantity: 3, unitPrice: 15 }], { billNo, paidAmount: 35 });
     const productId = await counter.counter.catalogue.addProduct('B1', { retailPrice });
     const { input, quote } = await desk.prepareCashExchange(
       await desk.prepareCashReturn(billNo, 2),
@@ -131,6 +180,13 @@ describe('goods of a past sale are exchanged for others', () => {
     expect(counter.rows(SalesExchange)).toMatchObject([
       { net_amount: retailPrice * 2 - 30, paid_amount: cash, total_quantity: 4 },
     ]);
+  });
+
+  it('if they can come back at all', async () => {
+    const hat = await counter.counter.stock('B1', 5, 5);
+    await counter.sell([shirt, { ...hat, unitPrice: 10 }], { billNo, paidAmount: 20 });
+    const one = await desk.prepareCashReturn(billNo, 1);
+    await expect(desk.prepareCashExchange(one, 'another')).rejects.toThrow('该数量不能单独退换');
   });
 
   it('only if the counter need not ask which', async () => {

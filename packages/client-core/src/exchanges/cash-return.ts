@@ -1,22 +1,12 @@
 import type { Database, RowOf } from '@marwinto/object-store';
 import type { CatalogScope } from '@marwinto/shared/bridge';
-import { generateBillNo } from '@marwinto/shared/documents';
-import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
-import {
-  addQuantities,
-  quantitiesEqual,
-  safeAdd,
-  safeSubtract,
-  subtractQuantities,
-  sumLineAmounts,
-} from '@marwinto/shared/money';
+import { type Refusal, refuse } from '@marwinto/shared/errors';
+import { addQuantities, quantitiesEqual, subtractQuantities, sumLineAmounts } from '@marwinto/shared/money';
 import { ReportDataError } from '@marwinto/shared/reports';
-import { STORED_VALUE_METHOD } from '@marwinto/shared/retail';
 import {
   quoteRetailReturn,
   type RetailReturnQuotePart,
   returnUnitPriceFromNetAmount,
-  shouldEnforceRetailReturnRefundPolicy,
 } from '@marwinto/shared/returns';
 import { createSingleSkuState } from '@marwinto/shared/sku';
 import {
@@ -27,21 +17,18 @@ import {
   ValidationError,
 } from '../database/index.ts';
 import { fetchLatestSkuRecordsByBusinessIds } from '../documents/index.ts';
-import {
-  fetchProductPackContextsBatch,
-  isCancelledRow,
-  loadDocumentSettlementFacts,
-} from '../reads/index.ts';
+import { fetchProductPackContextsBatch, isCancelledRow } from '../reads/index.ts';
 import {
   type ExchangeRow,
   loadActiveLinkedSalesExchanges,
   type RetailReturnSource,
   readRetailReturnSource,
-  type SalesOrderItem,
   type SoldLine,
-} from '../sales/index.ts';
-import { confirmedRetailMode, wasRetailEverEnabled } from '../trading/index.ts';
+} from '../return-sources/index.ts';
+import type { SalesOrderItem } from '../sales/index.ts';
+import { drawBillNo } from '../trading/index.ts';
 import type { SalesExchangeCreateParams } from './create-input.ts';
+import { refundOfReturn } from './return-refund.ts';
 import type { SalesExchangeService } from './service.ts';
 
 export type CashReturnScope = Pick<CatalogScope, 'tenantId' | 'shopId' | 'userId' | 'permissions'>;
@@ -52,6 +39,8 @@ export type PreparedExchange = Omit<SalesExchangeCreateParams, 'billNo'>;
 export interface CashReturnPreparation {
   /** Absent when the goods can't come back this way. */
   readonly input?: PreparedExchange;
+  /** Why they can't. */
+  readonly refusal?: string;
   /** How much of the sale can still be returned. */
   readonly remaining: number;
   /** The exchanges that have taken back goods of the sale. */
@@ -69,33 +58,20 @@ export function prepareCashReturn(
   const order = findLatestHeaderByBillNo(database, SalesOrder, { tenantId, billNo });
   if (order?.shop_id !== shopId) throw new ValidationError('本门店未找到该销售单');
   const linked = loadActiveLinkedSalesExchanges(database, { tenantId, billNo });
-  const source = isCancelledRow(order) ? undefined : readSource(database, order);
-  const open = source ? returnableLines(source) : [];
+  if (isCancelledRow(order)) return { refusal: '原单已作废', remaining: 0, linked };
+  const source = readSource(database, order);
+  if (!source) return { refusal: '原单金额与明细不一致，不能办理退货', remaining: 0, linked };
+
+  const open = returnableLines(source);
   const remaining = addQuantities(...open.map((line) => line.quantity));
   const chosen = chooseLines(open, remaining, quantity);
-  if (!source || chosen.length === 0) return { remaining, linked };
-
-  const returnItems = toReturnItems(database, order, quoteRetailReturn(source, chosen));
-  const returnTotalAmount = sumLineAmounts(returnItems);
-  return {
-    input: {
-      tenantId,
-      shopId,
-      operatedBy: scope.userId,
-      permissions: scope.permissions,
-      customerId: order.customer_id,
-      customerName: order.customer_name ?? undefined,
-      originalOrderId: order.id,
-      returnItems,
-      returnTotalAmount,
-      outTotalAmount: 0,
-      netAmount: -returnTotalAmount,
-      totalQuantity: addQuantities(...returnItems.map((item) => item.quantity)),
-      ...refundOf(database, order, { source, linked, amount: returnTotalAmount }),
-    },
-    remaining,
-    linked,
-  };
+  const prepared =
+    chosen.length > 0
+      ? prepareInput(database, scope, order, { source, linked, chosen })
+      : refuse(remaining > 0 ? '该数量不能单独退换，请整单办理或使用退换货' : '原单商品已全部退回');
+  return prepared.ok
+    ? { input: prepared.input, remaining, linked }
+    : { refusal: prepared.message, remaining, linked };
 }
 
 function readSource(database: Database, order: RowOf<SalesOrder>): RetailReturnSource | undefined {
@@ -106,6 +82,49 @@ function readSource(database: Database, order: RowOf<SalesOrder>): RetailReturnS
     if (error instanceof ReportDataError) return undefined;
     throw error;
   }
+}
+
+function prepareInput(
+  database: Database,
+  { tenantId, shopId, userId, permissions }: CashReturnScope,
+  order: RowOf<SalesOrder>,
+  {
+    source,
+    linked,
+    chosen,
+  }: {
+    readonly source: RetailReturnSource;
+    readonly linked: readonly ExchangeRow[];
+    readonly chosen: readonly ChosenLine[];
+  },
+): { readonly ok: true; readonly input: PreparedExchange } | Refusal {
+  const parts = quoteRetailReturn(source, chosen);
+  const sold = parts.map(({ original }) => original);
+  const gone = findDeletedGoods(database, tenantId, sold);
+  if (gone) return refuse(`商品「${gone.productCode}」已删除，不能退货；整单退回请作废原单`);
+  const returnItems = toReturnItems(database, order, parts);
+  const returnTotalAmount = sumLineAmounts(returnItems);
+  const refund = refundOfReturn(database, order, { source, linked, amount: returnTotalAmount });
+  if (!refund.ok) return refund;
+  return {
+    ok: true,
+    input: {
+      tenantId,
+      shopId,
+      operatedBy: userId,
+      permissions,
+      customerId: order.customer_id,
+      customerName: order.customer_name ?? undefined,
+      originalOrderId: order.id,
+      returnItems,
+      returnTotalAmount,
+      outTotalAmount: 0,
+      netAmount: -returnTotalAmount,
+      totalQuantity: addQuantities(...returnItems.map((item) => item.quantity)),
+      paidAmount: refund.paidAmount,
+      paymentMethod: refund.paymentMethod,
+    },
+  };
 }
 
 interface ChosenLine {
@@ -153,11 +172,6 @@ function toReturnItems(
   { tenant_id: tenantId, bill_no: billNo }: RowOf<SalesOrder>,
   parts: readonly RetailReturnQuotePart<unknown, SoldLine>[],
 ): PricedItem[] {
-  assertStillInCatalogue(
-    database,
-    tenantId,
-    parts.map(({ original }) => original),
-  );
   const soldLines = listLatestDetailsByBillNo(database, SalesOrderDetail, { tenantId, billNo });
   const currentIds = new Map(soldLines.map((line) => [line.line_business_id, line.id]));
   const productIds = parts.map(({ original }) => original.productBusinessId);
@@ -182,82 +196,35 @@ function toReturnItems(
 }
 
 /** Only a void can put goods back whose product was deleted. */
-function assertStillInCatalogue(database: Database, tenantId: string, sold: readonly SoldLine[]): void {
+function findDeletedGoods(
+  database: Database,
+  tenantId: string,
+  sold: readonly SoldLine[],
+): SoldLine | undefined {
   const skuIds = sold.map(({ skuBusinessId }) => skuBusinessId);
   const skus = fetchLatestSkuRecordsByBusinessIds(database, tenantId, skuIds);
   const known = new Set(skus.map((sku) => sku.business_id));
-  const gone = sold.find(({ skuBusinessId }) => !known.has(skuBusinessId));
-  if (gone) throw new ValidationError(`商品「${gone.productCode}」已删除，不能退货；整单退回请作废原单`);
-}
-
-/** The money that goes out, and how. What isn't paid out is credited to the customer. */
-function refundOf(
-  database: Database,
-  order: RowOf<SalesOrder>,
-  {
-    source,
-    linked,
-    amount,
-  }: {
-    readonly source: RetailReturnSource;
-    readonly linked: readonly ExchangeRow[];
-    readonly amount: number;
-  },
-): Pick<PreparedExchange, 'paidAmount' | 'paymentMethod'> {
-  const { tenant_id: tenantId } = order;
-  const isPrescribed = shouldEnforceRetailReturnRefundPolicy({
-    retailEnabled: confirmedRetailMode(tenantId),
-    retailEverEnabled: wasRetailEverEnabled(tenantId),
-    originalOrderMethod: source.method,
-    netAmount: -amount,
-  });
-  const available = refundableMoneyOf(database, order, linked);
-  // Goods that were given away need no way back for their money.
-  if (isPrescribed && amount > 0) {
-    // Stored value buys goods, so nobody gets it for what he still owes.
-    if (!source.method && amount > available) {
-      throw new ValidationError('原单尚未付清，零售模式下不能退款，请作废原单后重新开单');
-    }
-    return { paidAmount: -amount, paymentMethod: source.method ?? STORED_VALUE_METHOD };
-  }
-  return { paidAmount: -Math.min(amount, available), paymentMethod: DEFAULT_PAYMENT_METHOD };
-}
-
-/** What was paid for a sale and hasn't been refunded yet. */
-function refundableMoneyOf(
-  database: Database,
-  order: RowOf<SalesOrder>,
-  linked: readonly ExchangeRow[],
-): number {
-  const facts = loadDocumentSettlementFacts({
-    database,
-    table: 'sales_orders',
-    tenantId: order.tenant_id,
-    header: order,
-    includeEmbeddedCash: false,
-  });
-  const received = safeSubtract(facts.settled, facts.linkedReturnCredit);
-  const refunded = safeAdd(...linked.map((exchange) => Math.max(0, -exchange.paid_amount)));
-  return Math.max(0, safeSubtract(received, refunded));
+  return sold.find(({ skuBusinessId }) => !known.has(skuBusinessId));
 }
 
 type ExchangeDesk = Pick<SalesExchangeService, 'create'>;
 
 /** Without an expected remainder the whole sale is returned, which works once. */
 export function submitCashReturn(
+  database: Database,
   service: ExchangeDesk,
-  { input, remaining, linked }: CashReturnPreparation,
+  { input, refusal, remaining, linked }: CashReturnPreparation,
   expectedRemaining?: number,
 ) {
   if (expectedRemaining !== undefined && expectedRemaining !== remaining) {
     throw new ValidationError('剩余可退数量已变更，请重新核对');
   }
   if (!input || (expectedRemaining === undefined && linked.length > 0)) {
-    throw new ValidationError('该原单当前不能整单退货，请重新查询');
+    throw new ValidationError(refusal ?? '该原单当前不能整单退货，请重新查询');
   }
-  return createPreparedExchange(service, input);
+  return createPreparedExchange(database, service, input);
 }
 
-export function createPreparedExchange(service: ExchangeDesk, input: PreparedExchange) {
-  return service.create({ ...input, billNo: generateBillNo('EX') });
+export function createPreparedExchange(database: Database, service: ExchangeDesk, input: PreparedExchange) {
+  return service.create({ ...input, billNo: drawBillNo(database, input.tenantId, 'createSalesExchange') });
 }

@@ -14,7 +14,8 @@ import {
 } from '../database/index.ts';
 import { assertActivePartner } from '../documents/index.ts';
 import { applyCompiledLedgerToWdb, readCustomerReturnCreditAllocations } from '../finance/index.ts';
-import { type LocalTradeDependencies, requireLinkedSalesReturnSource } from '../sales/index.ts';
+import { requireLinkedSalesReturnSource } from '../return-sources/index.ts';
+import type { LocalTradeDependencies } from '../sales/index.ts';
 import type { MaterializedItem } from '../sku-materialisation/index.ts';
 import type { SalesExchangeCreateParams } from './create-input.ts';
 import {

@@ -7,7 +7,7 @@ import {
   SalesOrderDetail,
   ValidationError,
 } from '../database/index.ts';
-import { loadActiveLinkedSalesExchanges, loadActiveReturnDetails } from '../sales/index.ts';
+import { loadActiveLinkedSalesExchanges, loadActiveReturnDetails } from '../return-sources/index.ts';
 import type { MaterializedItem } from '../sku-materialisation/index.ts';
 
 export type SoldLineRow = RowOf<SalesOrderDetail>;

@@ -1,8 +1,8 @@
 import { describe, expect, it, vi } from 'vitest';
 import { SalesExchange } from '../database/index.ts';
 import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
-import { confirmRetailSettlement } from '../trading/index.ts';
-import type { SalesExchangeCreateParams } from './index.ts';
+import { confirmRetailSettlement } from '../tenant-settings/index.ts';
+import type { SalesExchangeCreateParams } from './create-input.ts';
 import { TestExchangeCounter } from './testing/exchange-counter.ts';
 
 const result = {

@@ -20,22 +20,20 @@ import {
   querySaleOrderPointsSummary,
   querySalesExchangePointsSummary,
 } from '../reads/index.ts';
-import {
-  readRetailReturnSource,
-  type TradeCancelParams,
-  TradeService,
-  type TradeServiceDependencies,
-} from '../sales/index.ts';
+import { readRetailReturnSource } from '../return-sources/index.ts';
+import { type TradeCancelParams, TradeService, type TradeServiceDependencies } from '../sales/index.ts';
 import type { SkuMaterializer } from '../sku-materialisation/index.ts';
 import {
   confirmedRetailMode,
   confirmedRetailPointsSettings,
+  wasRetailEverEnabled,
+} from '../tenant-settings/index.ts';
+import {
   type DomainWriteRoute,
   type DomainWriteSpec,
   type PendingTrade,
   resolveDomainTransactionWriter,
   resolveDomainWriteChannel,
-  wasRetailEverEnabled,
 } from '../trading/index.ts';
 import { executeLocalExchangeCancel } from './cancel-local.ts';
 import type { SalesExchangeCreateParams } from './create-input.ts';

@@ -23,9 +23,10 @@ import {
   appendMissingCustomerTagCreates,
   resolveMissingCustomerTagDefinitions,
 } from '../master-data/index.ts';
-import { confirmedRetailMode } from '../trading/index.ts';
+import { confirmedRetailMode } from '../tenant-settings/index.ts';
 import { ContactWrites } from './contact-writes.ts';
 import { assertCustomerNameUnique, assertCustomerPhoneUnique, findCustomerByName } from './duplicates.ts';
+import { assertNothingOpen } from './open-amount.ts';
 import { generateUniqueCustomerPhone } from './placeholder-phone.ts';
 import {
   type CustomerProfile,
@@ -111,7 +112,7 @@ export class CustomerService extends ContactWrites {
     });
   }
 
-  /** Changes only what is given. A phone that is cleared makes room for a placeholder, as a new customer has it. */
+  /** Changes only what is given. An empty phone is none: who has a placeholder has an empty field before him. */
   async updateCustomer(
     customerId: string,
     updates: CustomerProfile,
@@ -128,7 +129,7 @@ export class CustomerService extends ContactWrites {
         const { database } = this;
         const customer = this.findLive(Customer, customerId);
         const { tenantId, name, phone, mobile } = customer;
-        const nextPhone = (fields.phone ?? phone) || generateUniqueCustomerPhone(database, tenantId);
+        const nextPhone = fields.phone || phone;
         // The mobile number is the phone's copy, unless somebody has given another.
         const patch = { ...(mobile === phone && { mobile: nextPhone }), ...fields, phone: nextPhone };
         if (nextPhone !== phone) assertCustomerPhoneUnique(database, tenantId, nextPhone, customerId);
@@ -159,6 +160,7 @@ export class CustomerService extends ContactWrites {
       writeSync: (_, tx) => {
         const customer = this.findLive(Customer, customerId);
         assertDefaultCustomerMutable(customer, 'delete');
+        assertNothingOpen(this.database, 'customer', customer);
         const phone = buildDeletedCustomerPhone(customerId);
         customer.prepareUpdate((row) => {
           row.phone = phone;

@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission } from '@marwinto/shared/access';
 import type {
   AdminPartnerItem,
   AdminPartnerPage,
@@ -7,35 +7,32 @@ import type {
   PartnerListKpi,
   PartnerListOptions,
 } from '@marwinto/shared/bridge';
-import { describePartnerBalanceDisplay, resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
+import { describePartnerBalanceDisplay } from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
+import { isPlaceholderPhone } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { queryCustomerAssetBalancesByCustomerIds, queryPartnerAccountBalances } from '../reads/index.ts';
+import {
+  mayPickPartners,
+  mayViewPartners,
+  PARTNER_NOUNS,
+  queryCustomerAssetBalancesByCustomerIds,
+  queryPartnerAccountBalances,
+} from '../reads/index.ts';
 import {
   fetchPartnerListKpi,
   PARTNER_LIST_PAGE_SIZE,
-  type PartnerEntity,
   type PartnerListPageRequest,
-  type PartnerRecord,
   resolvePartnerListSortMode,
   searchPartnerPage,
 } from '../search/index.ts';
+import type { PartnerEntity, PartnerRecord } from '../text-search/index.ts';
 
 const ENTITY: Readonly<Record<PartnerType, PartnerEntity>> = { customer: 'customers', supplier: 'suppliers' };
-
-const VIEWING = {
-  customer: { right: 'customer.view', refusal: '当前账号无权查看客户档案' },
-  supplier: { right: 'goods.purchase.view_supplier', refusal: '当前账号无权查看供应商档案' },
-} as const satisfies Record<PartnerType, object>;
 
 const MAX_PAGE_SIZE = 200;
 /** Of the search for everybody who may owe something. */
 const MIN_SUM_LIMIT = 5000;
-
-export function mayViewPartners({ permissions }: CatalogScope, partnerType: PartnerType): boolean {
-  return matchesPermission(permissions, VIEWING[partnerType].right);
-}
 
 /** Who may pick partners for a document doesn't see how to reach them. A supplier's phone is a secret of its own. */
 export function mayViewPhones(scope: CatalogScope, partnerType: PartnerType): boolean {
@@ -52,7 +49,7 @@ export function listPartnersPageForAdmin(
   keyword = '',
   { offset = 0, limit = PARTNER_LIST_PAGE_SIZE, tags }: PartnerListOptions = {},
 ): AdminPartnerPage {
-  if (!mayViewPartners(scope, partnerType)) throw new Error(VIEWING[partnerType].refusal);
+  if (!mayViewPartners(scope, partnerType)) refuse(partnerType);
   const { request, items, hasMore, nextOffset, balances } = readPartners(database, scope, partnerType, {
     keyword,
     tags,
@@ -76,16 +73,12 @@ export function listFinancePartners(
   keyword = '',
   { limit = PARTNER_LIST_PAGE_SIZE }: Pick<PartnerListOptions, 'limit'> = {},
 ): readonly AdminPartnerItem[] {
-  if (!mayPickPartners(scope, partnerType)) throw new Error(VIEWING[partnerType].refusal);
+  if (!mayPickPartners(scope, partnerType)) refuse(partnerType);
   return readPartners(database, scope, partnerType, { keyword, offset: 0, limit }).items;
 }
 
-function mayPickPartners({ permissions }: CatalogScope, partnerType: PartnerType): boolean {
-  if (partnerType === 'supplier') {
-    return hasAnyPermission(permissions, [VIEWING.supplier.right, 'goods.purchase.create']);
-  }
-  const { canReadFinanceCustomers } = resolveReceiptWorkspaceCapability({ permissions });
-  return canReadFinanceCustomers || hasAnyPermission(permissions, ['sales.create', 'sales.return']);
+function refuse(partnerType: PartnerType): never {
+  throw new Error(`当前账号无权查看${PARTNER_NOUNS[partnerType]}档案`);
 }
 
 type PartnerSelection = Pick<PartnerListPageRequest, 'keyword' | 'tags' | 'offset' | 'limit'>;
@@ -153,7 +146,7 @@ function describePartners(
       id,
       partnerType,
       name,
-      phone: (showsPhone && phone) || null,
+      phone: (showsPhone && !isPlaceholderPhone(phone) && phone) || null,
       address: (showsContact && address) || null,
       remark: (showsContact && remark) || null,
       balance,

@@ -2,22 +2,25 @@ import type { RowOf } from '@marwinto/object-store';
 import type { AdminPartnerItem, CatalogScope, PartnerSaveInput } from '@marwinto/shared/bridge';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { Customer, CustomerTag, OperationLog, PartnerArFlow, Supplier } from '../database/index.ts';
-import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
+import {
+  Customer,
+  CustomerAssetFlow,
+  CustomerTag,
+  OperationLog,
+  PartnerArFlow,
+  Supplier,
+} from '../database/index.ts';
+import { OTHER_SHOP, SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { OperationLogService } from '../master-data/index.ts';
 import { TestCatalogue } from '../products/testing/catalogue.ts';
 import { PartnerAccountProjectionService } from '../projections/index.ts';
-import { confirmRetailSettlement } from '../trading/index.ts';
-import {
-  CustomerService,
-  deletePartnerAdmin,
-  listFinancePartners,
-  listPartnersPageForAdmin,
-  SupplierService,
-  savePartnerAdmin,
-  searchQuickCatalog,
-} from './index.ts';
+import { confirmRetailSettlement } from '../tenant-settings/index.ts';
+import { CustomerService } from './customers.ts';
+import { listFinancePartners, listPartnersPageForAdmin } from './partner-list.ts';
+import { deletePartnerAdmin, savePartnerAdmin } from './partner-save.ts';
+import { searchQuickCatalog } from './quick-catalog.ts';
+import { SupplierService } from './suppliers.ts';
 
 const scope: CatalogScope = {
   online: true,
@@ -78,15 +81,15 @@ describe('a new customer', () => {
     });
   });
 
-  it('gets a placeholder for a phone that is missing, and so does one whose phone is cleared', async () => {
+  it('gets a placeholder for a phone that is missing, which nobody sees', async () => {
     const { id } = await save('customer', {});
     expect(customer(id)).toMatchObject({ phone: expect.stringMatching(/^100\d{8}$/) });
-    expect(customer(id).mobile).toBe(customer(id).phone);
-    const { id: other } = await save('customer', { name: '李四', phone: PHONE });
-    await save('customer', { id: other, name: '李四', phone: null });
-    expect(customer(other).phone).toMatch(/^100\d{8}$/);
-    await save('customer', { id: other, name: '李四', phone: '139 0000 0009' });
-    expect(customer(other)).toMatchObject({ phone: '13900000009', mobile: '13900000009' });
+    const { phone } = customer(id);
+    expect(list('customer').items).toMatchObject([{ id, phone: null }]);
+    await save('customer', { id, name: '李四', phone: null });
+    expect(customer(id)).toMatchObject({ name: '李四', phone, mobile: phone });
+    await save('customer', { id, name: '李四', phone: '139 0000 0009' });
+    expect(customer(id)).toMatchObject({ phone: '13900000009', mobile: '13900000009' });
   });
 
   it('is the one that the phone had before', async () => {
@@ -204,6 +207,32 @@ it.each(['customer', 'supplier'] as const)('a deleted %s can no longer be change
   expect(flows()).toHaveLength(1);
 });
 
+it.each([
+  ['customer', 80, '¥80.00'],
+  ['customer', -1200.5, '¥1,200.50'],
+  ['supplier', 80, '¥80.00'],
+  ['supplier', -50, '¥50.00'],
+] as const)('a %s with %d open can not be deleted', async (type, openingAmount, amount) => {
+  const { id } = await save(type, { phone: PHONE, openingAmount });
+  const refusal = `张三还有未结清的往来 ${amount}，结清后才能删除`;
+  await expect(deletePartnerAdmin(scope, type, id, runtime)).rejects.toThrow(refusal);
+  // What another shop owes him doesn't settle it.
+  const [flow] = flows();
+  await storeCurrentRows(catalogue.database, PartnerArFlow, {
+    ...{ partner_type: type, partner_id: id, shop_id: OTHER_SHOP },
+    amount: -(flow?.amount ?? 0),
+  });
+  await expect(deletePartnerAdmin(scope, type, id, runtime)).rejects.toThrow('还有未结清的往来');
+});
+
+it('a customer with stored value can not be deleted', async () => {
+  const { id } = await save('customer', { phone: PHONE });
+  await storeCurrentRows(catalogue.database, CustomerAssetFlow, {
+    ...{ customer_id: id, asset_type: 'stored_value', flow_type: 'top_up', delta: 100 },
+  });
+  await expect(deletePartnerAdmin(scope, 'customer', id, runtime)).rejects.toThrow('¥100.00');
+});
+
 describe('the list of customers', () => {
   it('adds up all debts, whether the balances are ready or not', async () => {
     for (const [index, openingAmount] of [80, -120, 0.1].entries()) {
@@ -236,7 +265,9 @@ it('lets those who write documents pick partners, and shows them no more than th
   expect(pick('customer', 'sales.create')).toMatchObject([{ name: '张三', ...hidden }]);
   expect(pick('customer', 'sales.create', PHONE)).toEqual([]);
   expect(pick('customer', 'customer.view', PHONE)).toMatchObject([{ phone: PHONE, remark: '怕冷' }]);
-  expect(pick('supplier', 'goods.purchase.create')).toMatchObject([{ name: '甲', ...hidden }]);
+  for (const permission of ['goods.purchase.create', 'goods.purchase.void']) {
+    expect(pick('supplier', permission)).toMatchObject([{ name: '甲', ...hidden }]);
+  }
   expect(() => pick('supplier', 'sales.create')).toThrow('当前账号无权查看供应商档案');
   expect(() => pick('customer', 'goods.purchase.create')).toThrow('当前账号无权查看客户档案');
 });

@@ -1,4 +1,4 @@
-import { deriveFullPinyin } from '@marwinto/shared/product-identity';
+import { deriveFullPinyin } from '@marwinto/shared/naming';
 import { unformatPhoneNumber } from '@marwinto/shared/text';
 import type { Customer, Supplier } from '../database/index.ts';
 import type { NewRow } from '../documents/index.ts';

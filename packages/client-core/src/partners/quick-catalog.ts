@@ -1,19 +1,18 @@
 import { type Database, eq, sortBy, take } from '@marwinto/object-store';
-import type { CatalogView, QuickCustomer, QuickProduct } from '@marwinto/shared/bridge';
+import type { QuickCatalog, QuickCustomer, QuickProduct } from '@marwinto/shared/bridge';
 import { DEFAULT_CUSTOMER, isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
 import { resolveProductMeasureUnit } from '@marwinto/shared/units';
 import { Customer } from '../database/index.ts';
 import { queryCustomerAssetBalancesByCustomerIds, resolveStoredProductIdentity } from '../reads/index.ts';
 import {
   fetchProductsByOrderedBusinessIds,
-  type PartnerRecord,
   type ProductSearchFilters,
   type ProductSearchOptions,
   ProductSearchService,
   resolvePartnerListSortMode,
   searchPartnerPage,
-  searchPartnersByKeyword,
 } from '../search/index.ts';
+import { type PartnerRecord, searchPartnersByKeyword } from '../text-search/index.ts';
 
 export interface QuickCatalogOptions {
   readonly limit?: number | undefined;
@@ -36,7 +35,7 @@ export async function searchQuickCatalog(
   tenantId: string,
   rawKeyword: string,
   { limit = 30, shopId }: QuickCatalogOptions = {},
-): Promise<Pick<CatalogView, 'products' | 'customers'>> {
+): Promise<QuickCatalog> {
   const keyword = rawKeyword.trim();
   const products = await searchProducts(database, tenantId, keyword, limit, shopId);
   const customers = shopId

@@ -10,6 +10,7 @@ import {
 import { prepareNewRow } from '../documents/index.ts';
 import { ContactWrites } from './contact-writes.ts';
 import { assertSupplierNameUnique, assertSupplierPhoneUnique } from './duplicates.ts';
+import { assertNothingOpen } from './open-amount.ts';
 import { type SupplierProfile, supplierProfileFields, withNamePinyin } from './profiles.ts';
 
 export interface SupplierOpeningInput {
@@ -75,6 +76,7 @@ export class SupplierService extends ContactWrites {
       authority: authorizeUserSyncWrite(permit, context),
       writeSync: (_, tx) => {
         const supplier = this.findLive(Supplier, supplierId);
+        assertNothingOpen(this.database, 'supplier', supplier);
         const { name } = supplier;
         supplier.prepareUpdate((row) => {
           row.name = buildDeletedSupplierName(supplierId);

@@ -4,7 +4,7 @@ import type { PrintTemplateContent } from '@marwinto/shared/server-api';
 import type { PaperSize } from '@marwinto/shared/vocabulary';
 import { ValidationError } from '../database/index.ts';
 import { isCancelledRow } from '../reads/index.ts';
-import { confirmedRetailMode } from '../trading/index.ts';
+import { confirmedRetailMode } from '../tenant-settings/index.ts';
 import type { PrintCommand } from './commands.ts';
 import { buildFormatterContext, paperSizeOf, resolveLineWidth } from './desktop-context.ts';
 import { SalesOrderFormatter } from './formatters/index.ts';

@@ -1,19 +1,22 @@
 import type { PrintCommand, PrintTableCell, TableRowVariant } from './commands.ts';
 import { renderTableRowCells, renderTableRowLines } from './encoders/table-rows.ts';
-import { LINE_WIDTH, separatorLine } from './text-width.ts';
+import { dropControlCharacters } from './printable-characters.ts';
+import { getDisplayWidth, LINE_WIDTH, separatorLine } from './text-width.ts';
 
 /** The ticket as text: its preview, and what the system's print queue prints. */
 export function renderPrintCommandsToText(commands: readonly PrintCommand[], lineWidth = LINE_WIDTH): string {
-  const lines = commands.flatMap((command) => linesOf(command, lineWidth));
+  const lines = commands.flatMap((command, index) => linesOf(command, lineWidth, commands[index - 1]));
   while (lines.at(-1) === '') lines.pop();
-  return lines.join('\n');
+  return dropControlCharacters(lines.join('\n'));
 }
 
-function linesOf(command: PrintCommand, lineWidth: number): string[] {
+function linesOf(command: PrintCommand, lineWidth: number, previous: PrintCommand | undefined): string[] {
   switch (command.type) {
     case 'text': {
+      if (isIndent(command)) return [];
       const lines = command.content.replace(/\n$/, '').split('\n');
-      return command.align === 'center' ? lines.map((line) => line.trim()) : lines;
+      const isCentred = command.align === 'center' || isIndent(previous);
+      return isCentred ? lines.map((line) => centreLine(line.trim(), lineWidth)) : lines;
     }
     case 'line':
       return [separatorLine(command.char, lineWidth)];
@@ -26,6 +29,16 @@ function linesOf(command: PrintCommand, lineWidth: number): string[] {
     default:
       return [];
   }
+}
+
+/** Blanks that centre the text after them, for printers that can't. */
+function isIndent(command: PrintCommand | undefined): boolean {
+  return command?.type === 'text' && /^ +$/.test(command.content);
+}
+
+function centreLine(text: string, lineWidth: number): string {
+  const gap = lineWidth - getDisplayWidth(text);
+  return ' '.repeat(Math.max(0, Math.floor(gap / 2))) + text;
 }
 
 /** A row takes as many lines as its longest cell needs: no figure is ever cut. */

@@ -1,6 +1,6 @@
 import type { PreorderDetail } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
-import { renderPreorderTicket } from './index.ts';
+import { renderPreorderTicket } from './preorder-ticket.ts';
 
 const line = {
   productBusinessId: 'p',

@@ -51,6 +51,9 @@ export const THERMAL_PRINT_CHAR_SUBSTITUTIONS: ReadonlyMap<number, string> = new
   ),
 );
 
+/** But the line break: it is the only one that a ticket's text means. */
+const INVISIBLE = /(?!\n)[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;
+
 interface Glyph {
   readonly printed: string;
   readonly width: number;
@@ -61,6 +64,11 @@ const glyphs = new Map<number, Glyph>();
 
 export function isThermalPrintable(char: string): boolean {
   return iconv.encode(char, PRINTER_ENCODING).length <= THERMAL_PRINT_MAX_GLYPH_BYTES;
+}
+
+/** What a customer has written into a remark must not open the cash drawer. */
+export function dropControlCharacters(text: string): string {
+  return text.replaceAll('\t', ' ').replace(INVISIBLE, '');
 }
 
 export function normalizeThermalPrintChar(char: string): string {
@@ -80,9 +88,10 @@ function glyphOf(char: string): Glyph {
   const codePoint = codePointOf(char);
   const known = glyphs.get(codePoint);
   if (known) return known;
+  const visible = dropControlCharacters(char);
   const printed =
     THERMAL_PRINT_CHAR_SUBSTITUTIONS.get(codePoint) ??
-    (isThermalPrintable(char) ? char : THERMAL_PRINT_FALLBACK_CHAR);
+    (isThermalPrintable(visible) ? visible : THERMAL_PRINT_FALLBACK_CHAR);
   const glyph = { printed, width: iconv.encode(printed, PRINTER_ENCODING).length };
   glyphs.set(codePoint, glyph);
   return glyph;

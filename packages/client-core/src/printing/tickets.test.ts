@@ -4,8 +4,8 @@ import { PartnerArFlow, PrintTemplate } from '../database/index.ts';
 import { CUSTOMER, OTHER_SHOP, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { TestCounter, WALK_IN } from '../sales/testing/counter.ts';
-import { renderDocumentTicketByBillNo } from './index.ts';
 import { storeDocuments } from './testing/documents.ts';
+import { renderDocumentTicketByBillNo } from './tickets.ts';
 
 const SALE = 'SO-20260101-120000-abc';
 const NARROW: TicketPrintContext = { shopName: '一号店', paperWidthMm: 58 };
@@ -107,6 +107,14 @@ describe('the ticket of a sale', () => {
     await sell({ customerId: WALK_IN, customerName: '散客', paidAmount: 100 });
     const { ticket } = await render('salesOrder', SALE, { ...NARROW, showCustomerPhone: true });
     expect(ticket).not.toMatch(/联系方式|欠款/);
+  });
+
+  it('shows no phone that nobody has given', async () => {
+    await sell({ paidAmount: 30 });
+    change(`update customers set phone = '10074100827', mobile = '10074100827'`);
+    const { ticket } = await render('salesOrder', SALE, { ...NARROW, showCustomerPhone: true });
+    expect(ticket).toContain('欠款');
+    expect(ticket).not.toContain('联系方式');
   });
 
   it('follows the template of the tenant, if it can be read', async () => {

@@ -25,7 +25,7 @@ import {
   ValidationError,
 } from '../database/index.ts';
 import { readDefaultBaseUnit } from '../reads/index.ts';
-import { confirmedRetailMode } from '../trading/index.ts';
+import { confirmedRetailMode } from '../tenant-settings/index.ts';
 import type { PrintCommand } from './commands.ts';
 import { buildFormatterContext, paperSizeOf, resolveLineWidth } from './desktop-context.ts';
 import {

@@ -3,7 +3,7 @@ import type { PrinterPreferences } from '@marwinto/shared/bridge';
 
 const RAW_PRINT_PORT = 9100;
 const INACTIVITY_LIMIT_MS = 10_000;
-const LINGER_MS = 2000;
+const SILENCE_LIMIT_MS = 120_000;
 
 export async function printNetworkTicket(
   bytes: Uint8Array,
@@ -21,11 +21,12 @@ function sendPrinterBytes(host: string, bytes: Uint8Array, inactivityLimitMs: nu
     socket.setTimeout(inactivityLimitMs, () => socket.destroy(new Error('打印机连接超时')));
     socket.on('error', (error: NodeJS.ErrnoException) => reject(error.code ? explain(error) : error));
     socket.on('close', () => reject(new Error('打印机提前断开了连接')));
-    // Many printers answer with a status. Closing before they have would cut off the end of the ticket.
+    // A printer with little memory takes the end of the ticket when it has printed the beginning, and tells its status
+    // on the way. Would that find the connection closed, the system would throw away what is still to be sent.
     socket.resume();
     socket.on('finish', () => {
       resolve();
-      setTimeout(() => socket.destroy(), LINGER_MS).unref();
+      socket.setTimeout(SILENCE_LIMIT_MS).unref();
     });
     socket.end(bytes);
   });

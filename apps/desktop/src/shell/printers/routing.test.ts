@@ -114,6 +114,27 @@ describe('a network printer', () => {
     expect(Buffer.concat(received).toString('hex')).toBe(BYTES);
   });
 
+  it('gets the end of a long ticket when it has printed the beginning', async () => {
+    const long = new Uint8Array(1e6);
+    let received = 0;
+    const ended = Promise.withResolvers<void>();
+    const serve = (socket: Socket) => {
+      socket.pause().on('end', ended.resolve).on('close', ended.resolve);
+      socket.on('data', ({ length }) => {
+        received += length;
+      });
+      socket.pause();
+      const print = () => socket.write('\x12', () => setTimeout(() => socket.resume(), 50));
+      setTimeout(print, 2200);
+    };
+    await withPrinter(serve, async () => {
+      await printNetworkTicket(long, preferences);
+      expect(received).toBe(0);
+      await ended.promise;
+    });
+    expect(received).toBe(long.length);
+  });
+
   it('refuses, hangs up or hangs', async () => {
     await expect(printSaleTicket(routes(), TICKET, preferences)).rejects.toMatchObject({
       message: expect.stringContaining('ECONNREFUSED'),

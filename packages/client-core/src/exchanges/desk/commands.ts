@@ -1,22 +1,22 @@
 import type { Database } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, ExchangeInput, SaleItem } from '@marwinto/shared/bridge';
-import { DOCUMENT_PARTNER_LINKS, generateBillNo } from '@marwinto/shared/documents';
+import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { addQuantities, safeAdd, safeSubtract } from '@marwinto/shared/money';
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
 import { findLatestHeaderByBillNo, SalesExchange, ValidationError } from '../../database/index.ts';
-import { findActivePartner } from '../../documents/index.ts';
-import { isCancelledRow } from '../../reads/index.ts';
 import {
   assertDocumentSubmitValid,
-  bringProjectionsUpToDate,
   type PricedProductLine,
   resolvePricedProductLine,
-  type SaleProjections,
   validateSalesExchangeSubmitParams,
-} from '../../sales/index.ts';
-import { assertMatchingCreatedBillNo, confirmedRetailMode } from '../../trading/index.ts';
+} from '../../document-lines/index.ts';
+import { findActivePartner } from '../../documents/index.ts';
+import { bringProjectionsUpToDate, type TradeProjections } from '../../projections/index.ts';
+import { isCancelledRow } from '../../reads/index.ts';
+import { confirmedRetailMode } from '../../tenant-settings/index.ts';
+import { assertMatchingCreatedBillNo, drawBillNo } from '../../trading/index.ts';
 import type { SalesExchangeService } from '../service.ts';
 
 /** What the desk's form sends. `billNo` comes from the attempt that it runs in. */
@@ -25,7 +25,7 @@ export interface SalesExchangeInput extends Omit<ExchangeInput, 'clientRequestId
   readonly billNo?: string | undefined;
 }
 
-export interface ExchangeDeskRuntime extends SaleProjections {
+export interface ExchangeDeskRuntime extends TradeProjections {
   readonly exchanges: Pick<SalesExchangeService, 'create' | 'cancel' | 'isOnlineV2CreateEnabled'>;
 }
 
@@ -73,7 +73,9 @@ export async function createSalesExchangeAdmin(
     clientRequestId: input.clientRequestId?.trim() || undefined,
   };
   const isOnline = runtime.exchanges.isOnlineV2CreateEnabled(exchange);
-  const billNo = input.billNo?.trim() || (isOnline ? ONLINE_BILL_NO : generateBillNo('EX'));
+  const billNo =
+    input.billNo?.trim() ||
+    (isOnline ? ONLINE_BILL_NO : drawBillNo(database, tenantId, 'createSalesExchange'));
   const params = { ...exchange, billNo };
   const isWalkInRetail = isDefaultCustomerByRecord(customer) || confirmedRetailMode(tenantId);
   assertDocumentSubmitValid(await validateSalesExchangeSubmitParams(params, isWalkInRetail));

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { SalesExchange } from '../../database/index.ts';
 import { CUSTOMER, TENANT } from '../../database/testing/shop.ts';
 import { COUNTER_SCOPE } from '../../sales/testing/counter.ts';
-import { confirmRetailSettlement } from '../../trading/index.ts';
+import { confirmRetailSettlement } from '../../tenant-settings/index.ts';
 import { TestExchangeCounter } from '../testing/exchange-counter.ts';
 import {
   createSalesExchangeAdmin,

@@ -22,7 +22,7 @@ import {
   readDeskListPage,
   resolveAdminDayRange,
 } from '../../reads/index.ts';
-import { confirmedRetailMode } from '../../trading/index.ts';
+import { confirmedRetailMode } from '../../tenant-settings/index.ts';
 
 type LineRow = RowOf<SalesExchangeReturnDetail> | RowOf<SalesExchangeOutDetail>;
 

@@ -10,7 +10,8 @@ import { EventStore } from '../../documents/index.ts';
 import type { SalesOrderCreateInput, SalesOrderItem } from '../../sales/index.ts';
 import { type CounterOptions, TestCounter } from '../../sales/testing/counter.ts';
 import { SkuMaterializer } from '../../sku-materialisation/index.ts';
-import { type SalesExchangeCreateParams, SalesExchangeService } from '../index.ts';
+import type { SalesExchangeCreateParams } from '../create-input.ts';
+import { SalesExchangeService } from '../service.ts';
 
 /** A counter that sells, takes back and exchanges. */
 export class TestExchangeCounter {

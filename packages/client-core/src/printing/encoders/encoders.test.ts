@@ -155,6 +155,30 @@ describe('a dot-matrix printer', () => {
   });
 });
 
+describe('what somebody has written', () => {
+  const ticket = (written: string): PrintCommand[] => [
+    { type: 'text', content: `备注: ${written}\n` },
+    { type: 'text', content: `${written}\n`, align: 'center', width: 2, height: 2 },
+    { type: 'table-row', cells: [{ text: written, flex: 3 }] },
+    { type: 'table-row', variant: 'bit-image-grid', cells: [{ text: written, flex: 3 }] },
+    { type: 'line', char: written.charAt(0) },
+    { type: 'barcode', data: written },
+  ];
+
+  it.each([
+    ['opens the cash drawer', '急\x1b\x70\x00\x3222', '急p222'],
+    ['cuts the paper', '急\x1dV\x00', '急V'],
+    ['ends the page or rings', '急\x0c\x07\r\x7f\u009b', '急'],
+    ['hides or turns the text around', '急\u200b\u202e\u2028', '急'],
+  ])('never %s', (_, written, printed) => {
+    for (const deviceKind of ['escpos', 'escp2'] as const) {
+      const print = (text: string) => hex(encodeForConfig(ticket(text), { deviceKind }, '80mm'));
+      expect(print(written)).toBe(print(printed));
+    }
+    expect(renderPrintCommandsToText(ticket(written))).toBe(renderPrintCommandsToText(ticket(printed)));
+  });
+});
+
 describe('a ticket as text', () => {
   it('keeps every figure, also where a row does not fit', () => {
     const row = (text: string): PrintCommand => ({
@@ -195,6 +219,6 @@ describe('a ticket as text', () => {
       { type: 'feed', lines: 3 },
       { type: 'cut' },
     ];
-    expect(renderPrintCommandsToText(commands, 8)).toBe('标题\n\n========\nSO-1');
+    expect(renderPrintCommandsToText(commands, 8)).toBe('  标题\n\n========\nSO-1');
   });
 });

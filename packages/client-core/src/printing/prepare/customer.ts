@@ -1,5 +1,6 @@
 import { type Database, eq } from '@marwinto/object-store';
 import { isWalkInCustomerPhone } from '@marwinto/shared/finance';
+import { findGivenPhone } from '@marwinto/shared/text';
 import { Customer, findOptionalById } from '../../database/index.ts';
 
 export interface TicketCustomer {
@@ -19,7 +20,7 @@ export function findTicketCustomer(
     eq('tenant_id', tenantId),
     eq('is_deleted', false),
   );
-  const phone = customer?.phone || customer?.mobile || undefined;
+  const phone = findGivenPhone(customer);
   if (isWalkInCustomerPhone(phone)) return { accountId: undefined, phone: undefined };
   return { accountId: customerId || undefined, phone };
 }
