@@ -23,6 +23,7 @@ const houses = [
 ];
 
 const shared = 'packages/shared/src';
+const clientCore = 'packages/client-core/src';
 
 interface Import {
   readonly specifier: string;
@@ -57,8 +58,9 @@ function packageOf(specifier: string): string {
 /** The file of this repository that an import leads to. */
 function targetOf(file: string, specifier: string): string | undefined {
   if (specifier.startsWith('.')) return relative(root, join(root, dirname(file), specifier));
-  if (packageOf(specifier) !== '@marwinto/shared') return undefined;
-  return join(shared, specifier.slice('@marwinto/shared/'.length), 'index.ts');
+  const name = packageOf(specifier);
+  const source = { '@marwinto/shared': shared, '@marwinto/client-core': clientCore }[name];
+  return source && join(source, specifier.slice(name.length + 1), 'index.ts');
 }
 
 describe.each(houses)('$folder', ({ folder, packages, node }) => {
@@ -81,30 +83,72 @@ describe.each(houses)('$folder', ({ folder, packages, node }) => {
   }
 });
 
-describe('the folders of packages/shared', () => {
-  const readme = readFileSync(join(root, 'packages/shared/README.md'), 'utf8');
-  const layers = Array.from(readme.matchAll(/^\| `([\w-]+)`/gm), ([, folder = '']) => folder);
-  const folderOf = (file: string): string => relative(shared, file).split(/[\\/]/)[0] ?? '';
-  const files = sourcesIn(shared);
+/** The folder that a file lies in, of those right below `source`. */
+const folderOf = (source: string, file: string): string => relative(source, file).split(/[\\/]/)[0] ?? '';
 
-  it('are all in the list of layers', () => {
-    expect([...new Set(files.map(folderOf))].filter((folder) => !layers.includes(folder))).toEqual([]);
+describe.each([shared, clientCore])('the folders of %s', (source) => {
+  const readme = readFileSync(join(root, source, '../README.md'), 'utf8');
+  const layers = Array.from(readme.matchAll(/^\| `([\w-]+)`/gm), ([, folder = '']) => folder);
+  const files = sourcesIn(source);
+  const layerOf = (file: string): number => layers.indexOf(folderOf(source, file));
+
+  it('are the list of layers', () => {
+    expect(layers.toSorted()).toEqual([...new Set(files.map((file) => folderOf(source, file)))].sort());
   });
 
   it('import only from the layers below', () => {
     const wrong = files.flatMap((file) =>
       importsOf(file)
         .map(({ specifier }) => targetOf(file, specifier))
-        .filter((target) => target && layers.indexOf(folderOf(target)) > layers.indexOf(folderOf(file)))
+        .filter((target) => target?.startsWith(source) && layerOf(target) > layerOf(file))
         .map((target) => `${file} imports ${target}`),
     );
     expect(wrong).toEqual([]);
   });
 });
 
+it('whoever needs a folder of packages/client-core asks its index', () => {
+  const wrong = sourcesIn('{apps,packages,tools}').flatMap((file) =>
+    importsOf(file)
+      .map(({ specifier }) => targetOf(file, specifier))
+      .filter((target) => target?.startsWith(clientCore) && !isOpenTo(file, target))
+      .map((target) => `${file} imports ${target}`),
+  );
+  expect(wrong).toEqual([]);
+
+  function isOpenTo(file: string, target: string): boolean {
+    const folder = folderOf(clientCore, target);
+    return target === join(clientCore, folder, 'index.ts') || file.startsWith(join(clientCore, folder, '/'));
+  }
+});
+
 describe('the page', () => {
+  const page = 'apps/desktop/src/page';
+
+  it('has its screens stand on the folders that its README lists, and none on another screen', () => {
+    const readme = readFileSync(join(root, page, 'README.md'), 'utf8');
+    const layers = Array.from(readme.matchAll(/^\| `([\w-]+)`/gm), ([, folder = '']) => folder);
+    const layerOf = (folder: string): number =>
+      layers.includes(folder) ? layers.indexOf(folder) : layers.length;
+    const files = sourcesIn(`${page}/*`).filter((file) => !file.endsWith('.scenes.tsx'));
+    const wrong = files.flatMap((file) =>
+      importsOf(file)
+        .map(({ specifier }) => targetOf(file, specifier))
+        .filter((target) => target?.startsWith(page) && !isOpenTo(file, target))
+        .map((target) => `${file} imports ${target}`),
+    );
+    expect(wrong).toEqual([]);
+
+    function isOpenTo(file: string, target: string): boolean {
+      const [from, to] = [folderOf(page, file), folderOf(page, target)];
+      // The files beside the folders are for all of them.
+      if (from === to || target === join(page, to)) return true;
+      return target === join(page, to, 'index.ts') && (from === 'shell' || layerOf(to) < layerOf(from));
+    }
+  });
+
   it('runs without the schema library', () => {
-    const ways = new Map(sourcesIn('apps/desktop/src/page').map((file) => [file, file]));
+    const ways = new Map(sourcesIn(page).map((file) => [file, file]));
     const schemaUsers: string[] = [];
     for (const [file, way] of ways) {
       for (const { specifier, isType } of importsOf(file)) {

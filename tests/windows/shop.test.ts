@@ -3,10 +3,9 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { normalizeSaleActionInput } from '@marwinto/client-core/sales';
 import type { DesktopHost, Handler } from '@marwinto/desktop-host';
 import { type LoginCode, startLocalServer } from '@marwinto/local-server';
-import type { CatalogView } from '@marwinto/shared/bridge';
+import type { AccountBridge } from '@marwinto/shared/bridge';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { connectSession } from '../../apps/desktop/src/shell/bridge/index.ts';
 import { createPrinters } from '../../apps/desktop/src/shell/printers/index.ts';
@@ -18,7 +17,10 @@ const closed = Promise.withResolvers<void>();
 
 let server: Awaited<ReturnType<typeof startLocalServer>>;
 const codes: LoginCode[] = [];
-let ask: (...request: readonly unknown[]) => Promise<unknown>;
+let ask: <Name extends keyof AccountBridge>(
+  name: Name,
+  ...args: Parameters<AccountBridge[Name]>
+) => ReturnType<AccountBridge[Name]>;
 
 beforeAll(async () => {
   server = await startLocalServer({
@@ -46,9 +48,8 @@ beforeAll(async () => {
     appVersion: '1.0.0',
     workerProgram,
     createPrinters,
-    normalizeSaleActionInput,
   });
-  ask = async (...request) => await handler(...request);
+  ask = (async (...request: readonly unknown[]) => await handler(...request)) as typeof ask;
 });
 
 afterAll(async () => {
@@ -59,7 +60,7 @@ afterAll(async () => {
 
 /** Ends the worker while it reads, as the system does when the memory is short. Another one answers. */
 async function killWorkerAtWork(): Promise<void> {
-  const begun = expect(ask('catalog', '')).resolves.toHaveProperty('products');
+  const begun = expect(ask('readTill')).resolves.toHaveProperty('today');
   const file = join(directory, 'worker.pid');
   await vi.waitFor(() => expect(existsSync(file)).toBe(true), 30_000);
   process.kill(Number(readFileSync(file, 'utf8')), 'SIGKILL');
@@ -70,18 +71,22 @@ async function killWorkerAtWork(): Promise<void> {
 it('signs in and sells, though the worker is killed twice', async () => {
   const phone = server.signIns[0]?.phone ?? '';
   await ask('sendCode', phone);
-  await ask('login', phone, codes[0]?.code);
+  await ask('login', phone, codes[0]?.code ?? '');
   await killWorkerAtWork();
 
-  const view = (await ask('catalog', '')) as CatalogView;
-  const product = view.products.find(({ specMode }) => specMode === 'single');
-  const sold = (await ask('submit', {
+  const { products, customers } = await ask('readCounter');
+  const product = products.find(({ specMode }) => specMode === 'single');
+  const { billNo } = await ask('submit', {
     requestId: randomUUID(),
-    customerId: view.customers[0]?.id,
-    items: [{ productId: product?.id, quantity: 1, unitPrice: 10 }],
+    customerId: customers[0]?.id ?? '',
+    items: [{ productId: product?.id ?? '', quantity: 1, unitPrice: 10 }],
     cash: 10,
-  })) as CatalogView;
-  expect(sold.receipt?.billNo).toBeTruthy();
+  });
+  expect(billNo).toBeTruthy();
   await killWorkerAtWork();
-  expect(await ask('catalog', '')).toMatchObject({ attempt: { billNo: sold.receipt?.billNo } });
+  expect(await ask('readTill')).toMatchObject({ attempt: { billNo } });
+
+  // Another worker reads the documents, beside the one that has written them.
+  const { rows } = await ask('listDocumentTimeline', { keyword: '', hideVoided: true, offset: 0 });
+  expect(rows).toContainEqual(expect.objectContaining({ billNo }));
 });

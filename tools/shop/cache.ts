@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, globSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { schema } from '@marwinto/client-core/database/schema';
+import { schema } from '@marwinto/client-core/database';
 import { Storage } from '@marwinto/object-store';
 import type { ShopSize } from './business.ts';
 import { writeShopFile } from './file.ts';

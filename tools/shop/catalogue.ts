@@ -8,9 +8,10 @@ import {
   Product as ProductTable,
   ProductUnitConversion,
   Size,
-} from '@marwinto/client-core/database/schema';
+} from '@marwinto/client-core/database';
 import type { PreciseCost } from '@marwinto/shared/cost';
-import { deriveFullPinyin, deriveProductNamePinyin } from '@marwinto/shared/product-identity';
+import { deriveFullPinyin } from '@marwinto/shared/naming';
+import { deriveProductNamePinyin } from '@marwinto/shared/product-identity';
 import { composeSkuCode, DEFAULT_SKU_IDENTIFIERS } from '@marwinto/shared/sku';
 import {
   SYSTEM_SEED_CATEGORY_NAMES,

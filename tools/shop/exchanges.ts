@@ -2,7 +2,7 @@ import {
   SalesExchange,
   SalesExchangeOutDetail,
   SalesExchangeReturnDetail,
-} from '@marwinto/client-core/database/schema';
+} from '@marwinto/client-core/database';
 import {
   calculateExchangePointsPlan,
   calculateReturnPointsPlan,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, renameSync, rmSync } from 'node:fs';
-import { DEFAULT_STATISTICS_SQL, MOBILE_MODEL_CLASSES, schema } from '@marwinto/client-core/database/schema';
+import { DEFAULT_STATISTICS_SQL, MOBILE_MODEL_CLASSES, schema } from '@marwinto/client-core/database';
 import { type AnyRow, Database, quoteIdentifier, Storage } from '@marwinto/object-store';
 import type { GeneratedShop } from './generate.ts';
 import type { ShopRow } from './rows.ts';

@@ -4,6 +4,7 @@ export { exchangeRows } from './exchanges.ts';
 export { writeShopFile } from './file.ts';
 export { type GeneratedShop, generateShop } from './generate.ts';
 export { type OpenShop, openShop } from './open.ts';
+export { Random } from './random.ts';
 export { type Bill, RowWriter, type ShopRow } from './rows.ts';
 export { saleRows } from './sales.ts';
 export { storeShop } from './store.ts';

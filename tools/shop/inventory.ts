@@ -3,7 +3,7 @@ import {
   InventoryCheckDetail,
   InventoryTransfer,
   InventoryTransferDetail,
-} from '@marwinto/client-core/database/schema';
+} from '@marwinto/client-core/database';
 import { buildDetailRows } from '@marwinto/shared/ledger';
 import { addQuantities, safeAdd } from '@marwinto/shared/money';
 import { REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '@marwinto/shared/vocabulary';

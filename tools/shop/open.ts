@@ -1,7 +1,7 @@
 import { constants, copyFileSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { MOBILE_MODEL_CLASSES, schema } from '@marwinto/client-core/database/schema';
+import { MOBILE_MODEL_CLASSES, schema } from '@marwinto/client-core/database';
 import { Database, Storage } from '@marwinto/object-store';
 import type { ShopIdentity, ShopSize } from './business.ts';
 import { cachedShopFile } from './cache.ts';

@@ -1,4 +1,4 @@
-import { Role, Shop, Tenant, User, UserShop } from '@marwinto/client-core/database/schema';
+import { Role, Shop, Tenant, User, UserShop } from '@marwinto/client-core/database';
 import { ALL_PERMISSIONS } from '@marwinto/shared/access';
 import { buildDetailRows } from '@marwinto/shared/ledger';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';

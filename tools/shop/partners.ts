@@ -3,11 +3,10 @@ import {
   CustomerTag,
   MemberLevel,
   Supplier as SupplierTable,
-} from '@marwinto/client-core/database/schema';
-import { deriveFullPinyin } from '@marwinto/shared/product-identity';
+} from '@marwinto/client-core/database';
+import { deriveFullPinyin } from '@marwinto/shared/naming';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
-import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
+import { type PartnerType, REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import type { Product } from './catalogue.ts';
 import type { Random } from './random.ts';
 import { type Bill, type PartnerFlow, type RowWriter, row, type ShopRow } from './rows.ts';

@@ -3,7 +3,7 @@ import {
   PurchaseOrderDetail,
   PurchaseReturn,
   PurchaseReturnDetail,
-} from '@marwinto/client-core/database/schema';
+} from '@marwinto/client-core/database';
 import { calculatePurchaseTotals, resolveOrderPaymentStatus } from '@marwinto/shared/documents';
 import { planReturnCreditAllocation } from '@marwinto/shared/finance';
 import { buildDetailRows } from '@marwinto/shared/ledger';

@@ -5,7 +5,7 @@ import {
   Receipt,
   SettlementAllocation,
   StockMovement,
-} from '@marwinto/client-core/database/schema';
+} from '@marwinto/client-core/database';
 import type { AnyRow, Model, ModelClass } from '@marwinto/object-store';
 import {
   buildSettlementAllocationKey,

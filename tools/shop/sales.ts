@@ -1,4 +1,4 @@
-import { SalesOrder, SalesOrderDetail } from '@marwinto/client-core/database/schema';
+import { SalesOrder, SalesOrderDetail } from '@marwinto/client-core/database';
 import type { OrderPaymentStatus } from '@marwinto/shared/documents';
 import { calculateMaxRedeemablePoints } from '@marwinto/shared/finance';
 import { compileCancelSaleLedger, compileSaleLedger, type LedgerLineItem } from '@marwinto/shared/ledger';

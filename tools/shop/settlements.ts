@@ -1,4 +1,4 @@
-import { Expense } from '@marwinto/client-core/database/schema';
+import { Expense } from '@marwinto/client-core/database';
 import { buildExpenseReverseBillNo } from '@marwinto/shared/documents';
 import {
   allocatePaymentToOrders,

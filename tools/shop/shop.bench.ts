@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
-import { schema } from '@marwinto/client-core/database/schema';
+import { schema } from '@marwinto/client-core/database';
 import { Storage } from '@marwinto/object-store';
 import { measureEach, report } from '@marwinto/tools/bench';
 import { generateShop, writeShopFile } from './index.ts';

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { MOBILE_MODEL_CLASSES, schema } from '@marwinto/client-core/database/schema';
+import { MOBILE_MODEL_CLASSES, schema } from '@marwinto/client-core/database';
 import { Database, type SqlRow, Storage } from '@marwinto/object-store';
 import { keysToCamelPlain, parseSyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';

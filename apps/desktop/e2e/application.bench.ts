@@ -33,8 +33,8 @@ report('start to the usable home dashboard', await measureStarts(waitForHome), {
 const application = await start();
 await waitForHome(application.page);
 report(
-  'the catalogue view over the bridge',
-  await measureCalls(application.page, ['account', 'catalog', ''], 20),
+  'the lists of the counter over the bridge',
+  await measureCalls(application.page, ['account', 'readCounter'], 20),
   { maxMs: 50 },
 );
 await application.close();

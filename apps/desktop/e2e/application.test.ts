@@ -1,7 +1,6 @@
 import { globSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import type { SessionSnapshot } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import {
@@ -164,13 +163,13 @@ describe.runIf(process.platform === 'linux')('the application', () => {
     });
 
     it('shows nothing of a shop that was left in the meantime', async () => {
-      const { shopId, shops } = (await user.ask('currentSession')) as SessionSnapshot;
-      const other = shops.find(({ id }) => id !== shopId)?.id;
+      const { shopId = '', shops = [] } = (await user.ask('currentSession')) ?? {};
+      const other = shops.find(({ id }) => id !== shopId)?.id ?? '';
       server.failWith('hang');
       const settings = user.ask('readSettings');
-      const view = user.ask('catalog', '');
+      const till = user.ask('readTill');
       await user.ask('switchShop', other);
-      expect(await Promise.all([settings, view])).toEqual(['会话已切换，请重试', '会话已切换，请重试']);
+      expect(await Promise.all([settings, till])).toEqual(['会话已切换，请重试', '会话已切换，请重试']);
       server.failWith(undefined);
       await user.ask('switchShop', shopId);
     });

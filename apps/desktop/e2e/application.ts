@@ -103,7 +103,9 @@ async function readAddress(profile: string, application: ChildProcess): Promise<
 /** The process that owns the local database. */
 export function findWorker({ process: { pid } }: RunningApplication): number {
   const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ');
-  const worker = children.find((child) => /worker[/.]/.test(readFileSync(`/proc/${child}/cmdline`, 'utf8')));
+  // The one that only reads has an argument behind its program.
+  const lastOf = (child: string) => readFileSync(`/proc/${child}/cmdline`, 'utf8').split('\0').at(-2) ?? '';
+  const worker = children.find((child) => /worker[/.]/.test(lastOf(child)));
   if (!worker) throw new Error('No worker is running');
   return Number(worker);
 }

@@ -1,6 +1,5 @@
 import { createServer, type Server } from 'node:net';
 import { join } from 'node:path';
-import type { CatalogView, OriginalSale } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
@@ -62,12 +61,11 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     removeHome(home);
   });
 
-  const lookUp = async (billNo: string): Promise<OriginalSale | undefined> =>
-    ((await user.ask('lookup', billNo)) as CatalogView).original;
   const stockOfShirt = async () => {
-    const { adminProducts } = (await user.ask('listProducts', SHIRT)) as CatalogView;
-    return adminProducts?.[0]?.totalStock ?? 0;
+    const { products } = await user.ask('searchProducts', SHIRT);
+    return products[0]?.totalStock ?? 0;
   };
+  const lastBillNo = async () => (await user.ask('readTill')).attempt?.billNo ?? '';
   /** What another till is told of a bill, the newest version of it. */
   const seenElsewhere = async (billNo: string) => {
     const { rows } = await otherTill.pull();
@@ -97,7 +95,11 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     expect({ width, cuts }).toEqual({ width: 48, cuts: 1 });
     expect(ticket).toMatch(/合计: +5 +￥350/);
     expect(await stockOfShirt()).toBe(stock - 5);
-    expect(await lookUp(soldShirts)).toMatchObject({ paid: 350, settled: 350, returnQuantity: 5 });
+    expect(await user.ask('lookup', soldShirts)).toMatchObject({
+      paid: 350,
+      settled: 350,
+      returnQuantity: 5,
+    });
   });
 
   it('shows the sale to another till within a moment', async () => {
@@ -108,16 +110,16 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     const stock = await stockOfShirt();
     await user.ask('returnSale', soldShirts, 5, 5);
     expect(await stockOfShirt()).toBe(stock + 5);
-    expect(await lookUp(soldShirts)).toMatchObject({ returnQuantity: 0 });
+    expect(await user.ask('lookup', soldShirts)).toMatchObject({ returnQuantity: 0 });
 
     await page.keyboard.press('Escape');
     await user.scan('冬1036编织腰带');
     await user.checkOut();
-    const { attempt } = (await user.ask('catalog', '')) as CatalogView;
-    await user.ask('voidSale', attempt?.billNo);
-    expect(await lookUp(attempt?.billNo ?? '')).toMatchObject({ cancelled: true });
+    const billNo = await lastBillNo();
+    await user.ask('voidSale', billNo);
+    expect(await user.ask('lookup', billNo)).toMatchObject({ cancelled: true });
     await expect
-      .poll(() => seenElsewhere(attempt?.billNo ?? ''), { timeout: 5000 })
+      .poll(() => seenElsewhere(billNo), { timeout: 5000 })
       .toMatchObject({ eventType: 'cancelled' });
   });
 
@@ -133,7 +135,7 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     await server.comeBack();
     await page.getByText('W900：其他设备已先建档').waitFor();
     await user.checkOut();
-    const { attempt } = (await user.ask('catalog', '')) as CatalogView;
+    const { attempt } = await user.ask('readTill');
     expect(attempt?.input.items).toMatchObject([{ productId: goods.productId, unitPrice: 88 }]);
   });
 

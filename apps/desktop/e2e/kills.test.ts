@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { CatalogView, SessionSnapshot } from '@marwinto/shared/bridge';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { Random } from '../../../tools/shop/random.ts';
 import { differencesFromServer } from '../../../tools/simulator/agreement.ts';
@@ -67,7 +66,7 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
     await till.start();
     user = new User(till.page);
     await user.signIn(OWNER, server);
-    ({ shopId } = (await user.ask('currentSession')) as SessionSnapshot);
+    shopId = (await user.ask('currentSession'))?.shopId ?? '';
     for (const { code, price } of GOODS) {
       await user.ask('saveProduct', { code, specMode: 'single', retailPrice: price, singleInitStock: STOCK });
     }
@@ -137,14 +136,14 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
     const points = { earnYuan: 1, earnPoints: 1, redeemPoints: 10, redeemYuan: 1, maxRedeemPercent: 20 };
     await user.ask('updateBusinessOptions', { kind: 'retail', value: { enabled: true } });
     await user.ask('updateBusinessOptions', { kind: 'retailPoints', value: { enabled: true, ...points } });
-    const view = (await user.ask('listPartners', 'customer', REGULAR)) as CatalogView;
-    const customerId = view.adminCustomers?.find(({ name }) => name === REGULAR)?.id;
+    const { partners } = await user.ask('searchPartners', 'customer', REGULAR);
+    const customerId = partners.find(({ name }) => name === REGULAR)?.id ?? '';
     const topUp = { customerId, amount: TOP_UP, isStoredValueTopUp: true, clientRequestId: random.id() };
     await user.ask('createReceipt', topUp);
     const gift = { customerId, delta: GIFT_POINTS, remark: '开业', clientRequestId: random.id() };
     await user.ask('adjustCustomerPoints', gift);
     await vi.waitFor(async () => {
-      const { confirmedPointsVisible } = (await user.ask('catalog', '')) as CatalogView;
+      const { confirmedPointsVisible } = await user.ask('readTill');
       expect(confirmedPointsVisible).toBe(true);
     }, PATIENCE_MS);
     await till.page.keyboard.press('Control+0');
@@ -210,7 +209,7 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
     const { billNo, bill } = await sell('cash', { lineCount: 1 });
     const quantity = bill.lines[0]?.quantity ?? 0;
     const takeBack = (count: number, remaining: number) => user.ask('returnSale', billNo, count, remaining);
-    const lookUp = async () => ((await user.ask('lookup', billNo)) as CatalogView).original?.returnQuantity;
+    const lookUp = async () => (await user.ask('lookup', billNo)).returnQuantity;
     expect(await lookUp()).toBe(quantity);
 
     const victim = random.pick(VICTIMS);
@@ -297,12 +296,12 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
   }
 
   async function findInRecords(due: number): Promise<string> {
-    const { today } = (await user.ask('catalog', '')) as CatalogView;
+    const { today } = await user.ask('readTill');
     const filter = { day: today, customerName: '', offset: 0, dayClose: false, hideVoided: false };
     const known = new Set(sold.map(({ billNo }) => billNo));
     return await vi.waitFor(async () => {
-      const { salesPage } = (await user.ask('browse', filter)) as CatalogView;
-      const found = salesPage?.rows.find(({ billNo, amount }) => amount === due && !known.has(billNo));
+      const { rows } = await user.ask('browse', filter);
+      const found = rows.find(({ billNo, amount }) => amount === due && !known.has(billNo));
       if (!found) throw new Error(`Neither sale nor draft:\n${story.join('\n')}`);
       return found.billNo;
     }, PATIENCE_MS);

@@ -1,15 +1,18 @@
 import { constants, copyFileSync, globSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { createDatabaseLocalStorage, MOBILE_MODEL_CLASSES } from '@marwinto/client-core/database';
-import { DEFAULT_STATISTICS_SQL } from '@marwinto/client-core/database/schema';
+import {
+  createDatabaseLocalStorage,
+  DEFAULT_STATISTICS_SQL,
+  MOBILE_MODEL_CLASSES,
+} from '@marwinto/client-core/database';
 import {
   bindProjectionHintStorage,
   InventoryProjectionService,
   PartnerAccountProjectionService,
 } from '@marwinto/client-core/projections';
 import { Database, Storage } from '@marwinto/object-store';
-import { cachedShopFile } from '@marwinto/tools/shop';
+import { cachedShopFile, type ShopFile, type ShopSize } from '@marwinto/tools/shop';
 import type { Page } from 'playwright-core';
 import { desktopSchema } from '../src/worker/storage.ts';
 import type { RunningApplication } from './application.ts';
@@ -37,10 +40,7 @@ export async function waitForHome(page: Page): Promise<number> {
 }
 
 /** Puts a generated business in the place of the one that was pulled. It is the same one, with more goods and trade. */
-export async function enlargeCatalog(
-  home: string,
-  size: Parameters<typeof cachedShopFile>[0],
-): Promise<void> {
+export async function enlargeCatalog(home: string, size: ShopSize): Promise<void> {
   const data = join(home, 'lanpu');
   const [pulled = ''] = globSync('catalog/*/initial/catalog.db', { cwd: data });
   const file = join(data, pulled);
@@ -48,27 +48,42 @@ export async function enlargeCatalog(
   const settings = small
     .prepare(`select * from local_storage where key like 'sync.%' or key like 'marwinto.%'`)
     .all();
-  const ownIndexes = small.prepare(`select sql from sqlite_master where name like 'idx_desktop_%'`).all();
   small.close();
-
-  const { file: large, tenantId } = cachedShopFile(size);
   rmSync(file);
-  copyFileSync(large, file, constants.COPYFILE_FICLONE);
-  const catalog = new DatabaseSync(file);
-  for (const { sql } of ownIndexes) catalog.exec(String(sql));
-  const insert = catalog.prepare('insert into local_storage (key, value) values (?, ?)');
-  for (const { key, value } of settings) insert.run(String(key), String(value));
-  catalog.exec(`pragma user_version = ${desktopSchema.version}; ${DEFAULT_STATISTICS_SQL}`);
-  catalog.close();
-  await addUpBalances(file, tenantId);
+  await writeLargeCatalog(
+    file,
+    size,
+    settings.map(({ key, value }) => [String(key), String(value)]),
+  );
 }
 
-/** What the client does at the end of its first synchronisation. */
-async function addUpBalances(file: string, tenantId: string): Promise<void> {
+/** A generated business as the client has it after its first synchronisation. */
+export async function writeLargeCatalog(
+  file: string,
+  size: ShopSize,
+  settings: readonly (readonly [key: string, value: string])[],
+): Promise<ShopFile> {
+  const shop = cachedShopFile(size);
+  copyFileSync(shop.file, file, constants.COPYFILE_FICLONE);
+  const catalog = new DatabaseSync(file);
+  for (const sql of ownIndexes()) catalog.exec(sql);
+  catalog.exec(`pragma user_version = ${desktopSchema.version}; ${DEFAULT_STATISTICS_SQL}`);
+  catalog.close();
+
   const storage = new Storage({ file, schema: desktopSchema });
+  for (const [key, value] of settings) storage.setLocal(key, value);
   const database = new Database(storage, MOBILE_MODEL_CLASSES);
   bindProjectionHintStorage(database, createDatabaseLocalStorage(database));
-  await new InventoryProjectionService(database).initialBuildForTenant(tenantId);
-  await new PartnerAccountProjectionService(database).initialBuildForTenant(tenantId);
+  await new InventoryProjectionService(database).initialBuildForTenant(shop.tenantId);
+  await new PartnerAccountProjectionService(database).initialBuildForTenant(shop.tenantId);
   storage.close();
+  return shop;
+}
+
+/** Those that the desktop's file has beside the shared schema. */
+function ownIndexes(): readonly string[] {
+  const storage = new Storage({ file: ':memory:', schema: desktopSchema });
+  const rows = storage.all<{ sql: string }>(`select sql from sqlite_master where name like 'idx_desktop_%'`);
+  storage.close();
+  return rows.map(({ sql }) => sql);
 }

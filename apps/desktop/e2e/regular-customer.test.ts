@@ -1,7 +1,6 @@
 import { globSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import type { CatalogView } from '@marwinto/shared/bridge';
 import { safeAdd } from '@marwinto/shared/money';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { snakeToCamel } from '@marwinto/shared/text';
@@ -57,12 +56,12 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     for (const [code, retailPrice] of [
       ['W66', 100],
       ['T118', 30],
-    ]) {
+    ] as const) {
       await user.ask('saveProduct', { code, specMode: 'single', retailPrice, singleInitStock: 50 });
     }
     await user.ask('savePartner', { partnerType: 'customer', name: CUSTOMER, phone: '13700000001' });
-    const { adminCustomers } = (await user.ask('listPartners', 'customer', CUSTOMER)) as CatalogView;
-    customerId = adminCustomers?.[0]?.id ?? '';
+    const { partners } = await user.ask('searchPartners', 'customer', CUSTOMER);
+    customerId = partners[0]?.id ?? '';
     await user.openCounter();
   });
   afterAll(async () => {
@@ -194,9 +193,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     const points = { earnYuan: 1, earnPoints: 2, redeemPoints: 10, redeemYuan: 1, maxRedeemPercent: 20 };
     await user.ask('updateBusinessOptions', { kind: 'retail', value: { enabled: true } });
     await user.ask('updateBusinessOptions', { kind: 'retailPoints', value: { enabled: true, ...points } });
-    await expect
-      .poll(async () => ((await user.ask('catalog', '')) as CatalogView).confirmedPointsVisible)
-      .toBe(true);
+    await expect.poll(async () => (await user.ask('readTill')).confirmedPointsVisible).toBe(true);
     await press('Control+0');
     await user.openCounter();
     await openTab('收银');

@@ -17,7 +17,9 @@ export class User {
   }
 
   async readHome(): Promise<HomeFigures> {
-    const text = await this.page.getByRole('region', { name: '首页销售预览' }).innerText();
+    const home = this.page.getByRole('region', { name: '首页销售预览' });
+    await home.getByText('今日已开').waitFor();
+    const text = await home.innerText();
     const find = (pattern: RegExp) => pattern.exec(text)?.[1]?.replaceAll(',', '') ?? '';
     return {
       day: find(/(\d{4}-\d\d-\d\d)/),
@@ -68,10 +70,14 @@ export class User {
   }
 
   /** Asks the application as the page does; a failure is answered by its message. */
-  ask(operation: keyof AccountBridge, ...args: readonly unknown[]): Promise<unknown> {
-    return this.page.evaluate(
+  ask<Name extends keyof AccountBridge>(
+    operation: Name,
+    ...args: Parameters<AccountBridge[Name]>
+  ): ReturnType<AccountBridge[Name]> {
+    const answer = this.page.evaluate(
       ([name, ...rest]) => desktop.request('account', name, ...rest).catch((error: Error) => error.message),
       [operation, ...args],
     );
+    return answer as ReturnType<AccountBridge[Name]>;
   }
 }

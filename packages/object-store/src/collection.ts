@@ -145,7 +145,8 @@ export class Collection<M extends Model> {
     const model = this.build(raw);
     model.preparedState = 'create';
     model.edit(build);
-    if (this.database.isWriting) this.database.uncommitted.add(model);
+    const { database } = this;
+    if (database.isWriting || database.isDrafting) database.uncommitted.add(model);
     return model;
   }
 

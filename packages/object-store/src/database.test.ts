@@ -3,7 +3,7 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { openStorages, RowNotFoundError, sqliteErrorName } from './index.ts';
-import { addBooks, type Book, type Library, openLibrary } from './testing/library.ts';
+import { addBooks, Book, type Library, openLibrary } from './testing/library.ts';
 
 let library: Library;
 beforeEach(() => {
@@ -65,6 +65,35 @@ describe('write', () => {
     });
     await expect(late).rejects.toThrow('only be changed inside write()');
     expect(books.query().count()).toBe(0);
+  });
+});
+
+describe('a draft', () => {
+  it('keeps its new rows to itself while others write, and hands them to a write', async () => {
+    const { database, books } = library;
+    const begun = Promise.withResolvers<void>();
+    const others = begun.promise.then(() => addBooks(library, { id: 'other' }));
+    const { result: book } = await database.draft(async () => {
+      const drafted = books.prepareCreate(setPages(1));
+      begun.resolve();
+      await others;
+      expect([...database.uncommitted]).toEqual([drafted]);
+      return drafted;
+    });
+    expect(database.uncommitted.size).toBe(0);
+    await database.write(() => database.batch([book]));
+    expect(books.query().count()).toBe(2);
+  });
+
+  it('tells whether what it has read still holds', async () => {
+    const { database, books } = library;
+    const [draft, careless] = [await database.draft(() => 0), await database.draft(() => 0, [Book])];
+    expect([draft.isCurrent(), careless.isCurrent()]).toEqual([true, true]);
+    await addBooks(library, { id: 'news' });
+    expect([draft.isCurrent(), careless.isCurrent()]).toEqual([false, true]);
+    const changing = database.draft(() => books.find('news').prepareUpdate(setPages(2)));
+    await expect(changing).rejects.toThrow('A draft holds new rows only');
+    expect(books.find('news').preparedState).toBeNull();
   });
 });
 

@@ -14,6 +14,14 @@ interface Turn {
   readonly label: string;
   readonly isWriting: boolean;
   isOver: boolean;
+  /** The new rows of a draft; others share those of the writer. */
+  readonly drafted?: Set<Model>;
+}
+
+/** What was prepared beside other writes. Its rows are for the next write, as long as what it has read still holds. */
+export interface Draft<Result> {
+  readonly result: Result;
+  readonly isCurrent: () => boolean;
 }
 
 /** The models over one storage. Reads answer at once; every change goes through one queued writer. */
@@ -21,11 +29,7 @@ export class Database {
   readonly storage: Storage;
   /** By table name. */
   readonly collections: ReadonlyMap<string, AnyCollection>;
-  /**
-   * The models with a prepared change that no batch has stored yet. A new row that was prepared outside `write` isn't
-   * among them: it belongs to whoever made it, until a batch takes it.
-   */
-  readonly uncommitted = new Set<Model>();
+  private readonly prepared = new Set<Model>();
   private readonly turns = new AsyncLocalStorage<Turn>();
   private lastTurn: Promise<unknown> = Promise.resolve();
   private resets = 0;
@@ -33,6 +37,14 @@ export class Database {
   constructor(storage: Storage, models: readonly ModelClass[]) {
     this.storage = storage;
     this.collections = new Map(models.map((model) => [model.table.name, new Collection(this, model)]));
+  }
+
+  /**
+   * The models with a prepared change that no batch has stored yet; within a draft, its new rows. A new row that was
+   * prepared elsewhere isn't among them: it belongs to whoever made it, until a batch takes it.
+   */
+  get uncommitted(): Set<Model> {
+    return this.currentTurn()?.drafted ?? this.prepared;
   }
 
   collection<M extends Model>(model: ModelClass<M>): Collection<M> {
@@ -62,6 +74,29 @@ export class Database {
   }
 
   /**
+   * Reads and prepares new rows without keeping any write waiting. It doesn't matter what happens meanwhile to the tables
+   * that it never reads.
+   */
+  async draft<Result>(
+    work: () => Result | Promise<Result>,
+    neverRead: readonly ModelClass[] = [],
+  ): Promise<Draft<Result>> {
+    const current = this.currentTurn();
+    if (current) throw new Error(`A draft cannot be begun inside ${current.label}`);
+    const ignored = new Set(neverRead.map(({ table }) => table.name));
+    const read = [...this.collections.values()].filter(({ table }) => !ignored.has(table.name));
+    const countChanges = (): number => read.reduce((sum, { sql }) => sum + sql.changeCount, this.resets);
+    const before = countChanges();
+    const turn = { label: 'draft', isWriting: false, isOver: false, drafted: new Set<Model>() };
+    try {
+      const result = await this.turns.run(turn, work);
+      return { result, isCurrent: () => countChanges() === before };
+    } finally {
+      turn.isOver = true;
+    }
+  }
+
+  /**
    * Stores the prepared changes in their order, all or none. Only inside `write`. What `alongside` writes to the storage
    * is stored with them or not at all.
    */
@@ -77,6 +112,10 @@ export class Database {
 
   get isWriting(): boolean {
     return this.currentTurn()?.isWriting === true;
+  }
+
+  get isDrafting(): boolean {
+    return this.currentTurn()?.drafted !== undefined;
   }
 
   assertWriting(): void {

@@ -13,7 +13,7 @@ export {
   UnfitValueError,
   type Value,
 } from './column.ts';
-export { type AnyCollection, Database } from './database.ts';
+export { type AnyCollection, Database, type Draft } from './database.ts';
 export * from './files.ts';
 export * from './ids.ts';
 export {

@@ -122,6 +122,7 @@ export abstract class Model<Row extends AnyRow = AnyRow> {
   }
 
   private assertUnprepared(): void {
+    if (this.collection.database.isDrafting) throw new Error('A draft holds new rows only');
     if (!this.preparedState) return;
     throw new Error(`${this.collection.table.name}/${this.id} already has a prepared ${this.preparedState}`);
   }

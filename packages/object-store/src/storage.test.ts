@@ -126,6 +126,36 @@ describe('a storage', () => {
   });
 });
 
+describe('a read-only storage', () => {
+  it('sees one state at a time of what another one writes', async () => {
+    const file = newFile();
+    const { storage } = openLibrary(file);
+    storage.setLocal('price', '1');
+    const reader = new Storage({ file, schema, isReadOnly: true });
+    const version = reader.dataVersion;
+    await reader.snapshot(async () => {
+      expect(reader.getLocal('price')).toBe('1');
+      storage.setLocal('price', '2');
+      await undefined;
+      expect([reader.getLocal('price'), reader.dataVersion]).toEqual(['1', version]);
+    });
+    expect(reader.getLocal('price')).toBe('2');
+    expect(reader.dataVersion).not.toBe(version);
+    expect(() => reader.setLocal('price', '3')).toThrow('readonly');
+    await expect(storage.snapshot(() => undefined)).rejects.toThrow('keep the writer waiting');
+    reader.close();
+    storage.close();
+  });
+
+  it('leaves a file alone that has yet to be made or migrated', async () => {
+    expect(() => new Storage({ file: newFile(), schema, isReadOnly: true })).toThrow('unable to open');
+    const file = await oldFile();
+    const next = { ...schema, version: schema.version + 1 };
+    expect(() => new Storage({ file, schema: next, isReadOnly: true })).toThrow('not yet');
+    expect(readFileVersion(file)).toBe(schema.version);
+  });
+});
+
 describe('a migration', () => {
   const migrations: Migration[] = [
     { toVersion: 3, actions: [sql('update books set pages = pages * weight')] },

@@ -16,6 +16,8 @@ export interface StorageOptions {
   readonly file: string;
   readonly schema: Schema;
   readonly migrations?: readonly Migration[];
+  /** For a second process beside the one that writes. The file must exist, in the version of the schema. */
+  readonly isReadOnly?: boolean;
 }
 
 interface Prepared {
@@ -38,15 +40,17 @@ export class Storage {
   readonly migrations: readonly Migration[];
   /** The version that the file had before it was migrated, if it was. */
   readonly migratedFrom: number | null;
+  readonly isReadOnly: boolean;
   private readonly connection: DatabaseSync;
   private readonly checkpoints: QuietCheckpoints;
   private readonly statements = new Map<string, Prepared>();
   private isBulkOpen = false;
 
-  constructor({ file, schema, migrations = [] }: StorageOptions) {
+  constructor({ file, schema, migrations = [], isReadOnly = false }: StorageOptions) {
     this.schema = schema;
     this.migrations = migrations;
-    this.connection = new DatabaseSync(file, { timeout: 5000, returnArrays: true });
+    this.isReadOnly = isReadOnly;
+    this.connection = new DatabaseSync(file, { timeout: 5000, returnArrays: true, readOnly: isReadOnly });
     try {
       // A commit is on the disk when it returns, so that a power cut loses no sale.
       this.connection.exec(`
@@ -164,6 +168,22 @@ export class Storage {
     }
   }
 
+  /** Lets the reads of a read-only storage see one state of the file, whatever is written to it meanwhile. */
+  async snapshot<Result>(read: () => Result | Promise<Result>): Promise<Result> {
+    if (!this.isReadOnly) throw new Error('Whoever waits in a transaction would keep the writer waiting');
+    this.connection.exec('begin');
+    try {
+      return await read();
+    } finally {
+      this.connection.exec('commit');
+    }
+  }
+
+  /** It changes when another connection has changed the file. */
+  get dataVersion(): number {
+    return this.first<{ data_version: number }>('pragma data_version')?.data_version ?? 0;
+  }
+
   getLocal(key: string): string | null {
     return (
       this.first<{ value: string }>('select value from local_storage where key = ?', [key])?.value ?? null
@@ -202,6 +222,7 @@ export class Storage {
     const { schema, migrations } = this;
     const version = this.first<{ user_version: number }>('pragma user_version')?.user_version ?? 0;
     if (version === schema.version) return null;
+    if (this.isReadOnly) throw new Error(`The database has version ${version} and not yet ${schema.version}`);
     if (version === 0) {
       this.transaction(() => this.setUp());
       return null;

@@ -17,6 +17,8 @@ export class TableSql {
   readonly creationTimes: readonly string[];
   /** The columns of a select, in the order that a row is read in. */
   readonly selected: string;
+  /** Grows whenever rows are written. */
+  changeCount = 0;
   private readonly names: readonly string[];
   private readonly areBoolean: readonly boolean[];
   private readonly known: ReadonlySet<string>;
@@ -68,6 +70,7 @@ export class TableSql {
   }
 
   insert(storage: Storage, row: Readonly<AnyRow>): void {
+    this.changeCount++;
     storage.run(
       this.insertSql,
       this.names.map((name) => row[name] ?? null),
@@ -80,6 +83,7 @@ export class TableSql {
    */
   update(storage: Storage, before: Readonly<AnyRow>, after: Readonly<AnyRow>): boolean {
     if (this.isSame(before, after)) return true;
+    this.changeCount++;
     // The status always goes along: it may have been stored as synced since the change was prepared.
     const written = this.names.filter((name) => name.startsWith('_') || before[name] !== after[name]);
     const assignments = written.map((name) => `${quoteIdentifier(name)} = ?`).join(', ');
@@ -89,17 +93,20 @@ export class TableSql {
   }
 
   markSynced(storage: Storage, ids: readonly string[]): void {
+    this.changeCount++;
     const { test, params } = among(ids);
     storage.run(`update ${this.quotedName} set "_status" = 'synced', "_changed" = '' where ${test}`, params);
   }
 
   delete(storage: Storage, ids: readonly string[]): void {
+    this.changeCount++;
     const { test, params } = among(ids);
     storage.run(`delete from ${this.quotedName} where ${test}`, params);
   }
 
   /** Removes those of the rows that are marked as deleted. */
   deleteMarked(storage: Storage, ids: readonly string[]): void {
+    this.changeCount++;
     const { test, params } = among(ids);
     storage.run(`delete from ${this.quotedName} where ${test} and "_status" = 'deleted'`, params);
   }

@@ -3,7 +3,6 @@ import { dataDirectory } from '@marwinto/desktop-host';
 import { buildPage } from '../../build.ts';
 import { createCatalogReader } from '../shell/catalog-host/index.ts';
 import { openWindow } from '../shell/window/index.ts';
-import type { CatalogAction } from '../worker/messages.ts';
 
 const application = join(import.meta.dirname, '..', '..');
 const directory = dataDirectory('lanpu-gallery');
@@ -16,9 +15,11 @@ process.exitCode = await openWindow({
   probeFile: join(application, 'src', 'probe', 'main.ts'),
   async connectSession(window) {
     await buildPage('gallery');
-    window.handle('notes', (action) =>
-      readCatalog(directory, scope, '', {}, undefined, action as CatalogAction),
-    );
+    // The host lets only the application's own actions pass. This worker takes each for a note.
+    window.handle('notes', async (note) => {
+      const { answer } = await readCatalog(directory, scope, { name: 'saveProduct', args: [note] }, {});
+      return answer;
+    });
   },
 });
 await readCatalog.close();

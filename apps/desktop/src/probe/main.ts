@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { gunzipSync } from 'node:zlib';
-import { migrations, schema } from '@marwinto/client-core/database/schema';
+import { migrations, schema } from '@marwinto/client-core/database';
 import { generateId, Storage } from '@marwinto/object-store';
 
 /**

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import { dataDirectory } from '@marwinto/desktop-host';
@@ -9,25 +9,31 @@ import { openWindow } from './window/index.ts';
 
 const application = join(import.meta.dirname, '..', '..');
 const programs = join(application, 'dist', 'programs');
-const directory = dataDirectory('lanpu');
 const { version } = JSON.parse(readFileSync(join(application, 'package.json'), 'utf8')) as {
   readonly version: string;
 };
 const options = parseArgs({
   options: {
     server: { type: 'string' },
+    directory: { type: 'string' },
     empty: { type: 'boolean' },
     'probe-version': { type: 'string' },
   },
   strict: false,
 }).values;
 const server = options.server ? String(options.server) : process.env.LANPU_SERVER || undefined;
+if (server && !/^https?:$/.test(URL.parse(server)?.protocol ?? '')) {
+  throw new Error('--server takes an address such as http://127.0.0.1:24680.');
+}
+// npm starts scripts in the project's folder, wherever it was called.
+const directory = options.directory
+  ? resolve(process.env.INIT_CWD ?? '', String(options.directory))
+  : dataDirectory('lanpu');
 
 const closed = openWindow({
   dataDirectory: directory,
   pageFile: join(application, 'dist', 'page', 'index.html'),
   probeFile: join(application, 'src', 'probe', 'main.ts'),
-  imageSource: server ? undefined : 'http://127.0.0.1:*',
   connectSession: async (window) => (await session)?.connect(window),
 });
 // While the browser starts. The migration probe has no session.

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { normalizeSaleActionInput } from '@marwinto/client-core/sales';
 import type { DesktopHost } from '@marwinto/desktop-host';
 import { connectSession, openLocalParts } from './bridge/index.ts';
 import { startLocalServer } from './local-server.ts';
@@ -29,13 +28,10 @@ export function startSession({ server, isEmpty, ...settings }: SessionSettings):
   const parts = isFirst ? undefined : openLocalParts(settings);
   return {
     connect(window) {
-      const options = {
-        ...settings,
-        serverAddress: server ?? startLocalServer(settings.directory, isEmpty),
-        createPrinters,
-        normalizeSaleActionInput,
-      };
-      connectSession(window, options, parts);
+      const serverAddress = Promise.resolve(server ?? startLocalServer(settings.directory, isEmpty));
+      // Whoever asks for anything is told why there is no server.
+      serverAddress.then((address) => window.showPicturesOf(address)).catch(() => undefined);
+      connectSession(window, { ...settings, serverAddress, createPrinters }, parts);
     },
     close: async () => await (await parts)?.readCatalog.close(),
   };

@@ -1,35 +1,34 @@
 import { setImmediate } from 'node:timers/promises';
 import { setRewireCartHandler } from '@marwinto/client-core/conflicts';
 import { createDatabaseLocalStorage, MOBILE_MODEL_CLASSES } from '@marwinto/client-core/database';
-import { searchQuickCatalog } from '@marwinto/client-core/partners';
+import {
+  createIsRetailPendingForBill,
+  listPendingRetailCheckouts,
+  recoverRetailPendingWithAttempts,
+} from '@marwinto/client-core/pending-recovery';
 import { prepareStockCosts } from '@marwinto/client-core/projections';
 import { registerDefaultBaseUnitReader } from '@marwinto/client-core/reads';
 import { type ClientRuntime, createClientRuntime } from '@marwinto/client-core/runtime';
 import { readSaleAttemptStatus } from '@marwinto/client-core/sales';
 import { ProductSearchService, prepareProductSearch } from '@marwinto/client-core/search';
-import {
-  countPendingChanges,
-  type GiveWay,
-  readUnseenSyncNotices,
-  type SyncTransport as SyncRoad,
-} from '@marwinto/client-core/sync';
+import { countPendingChanges, type GiveWay, readUnseenSyncNotices } from '@marwinto/client-core/sync';
 import {
   confirmRetailPoints,
   confirmRetailSettlement,
   findConfirmedRetailPoints,
   findConfirmedRetailSettlement,
-} from '@marwinto/client-core/trading';
-import {
-  createIsRetailPendingForBill,
-  listPendingRetailCheckouts,
-  recoverRetailPendingWithAttempts,
-} from '@marwinto/client-core/trading/pending-recovery';
+} from '@marwinto/client-core/tenant-settings';
 import { Database, getLastPulledAt } from '@marwinto/object-store';
-import type { CatalogAction, CatalogActionKind, CatalogScope, CatalogView } from '@marwinto/shared/bridge';
+import {
+  type ActionName,
+  actionRow,
+  type CatalogAction,
+  type CatalogScope,
+  type TillState,
+} from '@marwinto/shared/bridge';
 import { localDayKey } from '@marwinto/shared/calendar';
 import type { CatalogSession } from './catalog-worker.ts';
-import type { HandlerDeps, ViewPatch } from './handlers/family.ts';
-import { type CatalogHandlers, createHandlers, isViewKind } from './handlers/index.ts';
+import { type CatalogHandlers, createHandlers, type HandlerDeps } from './handlers/index.ts';
 import { offlineWrites, withWriteContext } from './host.ts';
 import type { RunAnswer, SyncTransport } from './messages.ts';
 import {
@@ -41,6 +40,8 @@ import { TenantUnits } from './tenant-settings.ts';
 
 /** The shell then starts an empty catalog. */
 const CURSOR_EXPIRED = 'CATALOG_CURSOR_EXPIRED';
+
+type Recovery = Awaited<ReturnType<typeof recoverRetailPendingWithAttempts>>;
 
 /** Opens the catalog in the working directory for one tenant, unless another one is given. */
 export async function openDesktopCatalogSession(
@@ -56,8 +57,7 @@ export async function openDesktopCatalogSession(
     database,
     offlineWrites,
     storage: createDatabaseLocalStorage(database),
-    // The shell has checked the answers against the server's contracts.
-    transport: client as SyncRoad,
+    transport: client,
     v2Executor: (name, input, options) => client.v2Command(name, input, options),
     readEnabledMeasureDimensions: units.readMeasureDimensions,
     syncOptions: {
@@ -110,7 +110,14 @@ class DesktopCatalogSession implements CatalogSession {
       mayLackServerRows: () => this.mayLackServerRows,
       isRetailPendingForBill: (scope) => createIsRetailPendingForBill(runtime.onlineTrade, scope),
     };
-    this.handlers = createHandlers(deps);
+    this.handlers = {
+      ...createHandlers(deps),
+      // The work is done before anybody is asked, and what it has changed is told after it.
+      sync: () => undefined,
+      upload: () => undefined,
+      readTill: (scope) => this.readTill(scope),
+      recoverRetailPending: async (scope) => (await this.recoverRetailPending(scope)).recoveredRetail,
+    };
     setRewireCartHandler((merges) => {
       const ids = merges.flatMap(({ productBusinessIdMap = [], skuBusinessIdMap = [] }) => [
         ...productBusinessIdMap,
@@ -121,7 +128,7 @@ class DesktopCatalogSession implements CatalogSession {
   }
 
   /** Everything that the action does sees the context of its start, also if it completes the first synchronisation. */
-  run(given: CatalogScope, keyword: string, action?: CatalogAction, giveWay?: GiveWay): Promise<RunAnswer> {
+  run(given: CatalogScope, action: CatalogAction, giveWay?: GiveWay): Promise<RunAnswer> {
     const scope = structuredClone(given);
     const { tenantId, userId, shopId } = scope;
     const context = {
@@ -131,14 +138,14 @@ class DesktopCatalogSession implements CatalogSession {
       userId,
       shopId,
     };
-    return withWriteContext(context, () => this.answer(scope, keyword, action, giveWay));
+    return withWriteContext(context, () => this.answer(scope, action, giveWay));
   }
 
-  /** The costly part of the first view. Nothing in it asks the server: nobody would pass the request on yet. */
+  /** What the page will ask for first. Nothing in it asks the server: nobody would pass the request on yet. */
   async readAhead(scope: CatalogScope): Promise<void> {
     if (!this.isFilled()) return;
-    await this.handlers.sync(scope, {});
-    await searchQuickCatalog(this.database, scope.tenantId, '', { shopId: scope.shopId });
+    await this.handlers.readCounter(scope);
+    await this.readTill(scope);
   }
 
   async close(): Promise<void> {
@@ -149,33 +156,31 @@ class DesktopCatalogSession implements CatalogSession {
 
   private async answer(
     scope: CatalogScope,
-    keyword: string,
-    action?: CatalogAction,
+    { name, args }: CatalogAction,
     giveWay?: GiveWay,
   ): Promise<RunAnswer> {
     if (scope.tenantId !== this.tenantId) throw new Error('会话租户不匹配');
     // Asked while signing out: an empty catalog has nothing to keep anybody for.
-    if (action?.kind !== 'assertNoPendingChanges') {
-      await this.prepareAuthorizedSession(scope, action?.kind, giveWay);
+    if (name !== 'assertNoPendingChanges') await this.prepareAuthorizedSession(scope, name, giveWay);
+    // The table is typed by name; here a name and its arguments have travelled together.
+    const handle = this.handlers[name] as (scope: CatalogScope, ...args: readonly unknown[]) => unknown;
+    const { writes, letsCounterPass } = actionRow(name);
+    const work = Promise.resolve(handle(scope, ...args));
+    const answer = await (letsCounterPass && giveWay ? giveWay(work, 'counter') : work);
+    if (!writes) {
+      this.warmUp();
+      return { answer };
     }
-    if (action && !isViewKind(action.kind)) return { receipt: await this.handle(scope, action) };
-
-    const patch = action ? await this.handle(scope, action) : await this.handlers.sync(scope, {});
-    const catalog = { ...(patch as ViewPatch), ...(await this.readTill(scope, keyword, action)) };
-    this.warmUp();
-    return { catalog };
-  }
-
-  /** The table is typed by kind; here the kind and its fields have travelled together. */
-  private handle(scope: CatalogScope, action: CatalogAction): unknown {
-    const handler = this.handlers[action.kind] as (scope: CatalogScope, action: CatalogAction) => unknown;
-    return handler(scope, action);
+    const recovery = name === 'sync' ? await this.recoverRetailPending(scope) : undefined;
+    // What was written stands, whether or not the till can be read again.
+    const till = await this.readTill(scope, recovery).catch(() => undefined);
+    return { answer, ...(till && { till }) };
   }
 
   /** Learns what the shell knows of the tenant, and synchronises where the action asks for it. */
   private async prepareAuthorizedSession(
     scope: CatalogScope,
-    kind?: CatalogActionKind,
+    name: ActionName,
     giveWay?: GiveWay,
   ): Promise<void> {
     this.units.learn(scope);
@@ -183,13 +188,12 @@ class DesktopCatalogSession implements CatalogSession {
     if (retailSettlement) confirmRetailSettlement(this.database, scope.tenantId, retailSettlement);
     if (retailPoints) confirmRetailPoints(this.database, scope.tenantId, retailPoints);
 
-    const isSync = kind === 'sync' || kind === 'upload';
     if (!this.isFilled()) {
-      if (kind && !isSync) throw new Error('请先完成首次同步');
+      if (!actionRow(name).isSync) throw new Error('请先完成首次同步');
       await this.synchronise(scope, 'post_login');
-    } else if (isSync) {
-      await this.synchronise(scope, kind === 'upload' ? 'manual' : 'peer_write', giveWay);
-      // The view that follows takes a moment too.
+    } else if (name === 'sync' || name === 'upload') {
+      await this.synchronise(scope, name === 'upload' ? 'manual' : 'peer_write', giveWay);
+      // What is read then takes a moment too.
       await giveWay?.(setImmediate());
     }
   }
@@ -223,16 +227,8 @@ class DesktopCatalogSession implements CatalogSession {
     await this.runtime.syncManager.sync({ reason: 'post_write' }).catch(() => undefined);
   };
 
-  /** What every view says of the till, whatever was asked. */
-  private async readTill(
-    scope: CatalogScope,
-    keyword: string,
-    action?: CatalogAction,
-  ): Promise<Omit<CatalogView, keyof ViewPatch> & ViewPatch> {
+  private async readTill(scope: CatalogScope, recovery?: Recovery): Promise<TillState> {
     const { database, runtime } = this;
-    const counts = countPendingChanges(database, scope);
-    const recovers = action?.kind === 'recoverRetailPending' || action?.kind === 'sync';
-    const recovery = recovers ? await this.recoverRetailPending(scope) : undefined;
     const pendingRetailList =
       recovery?.pendingList ?? (await listPendingRetailCheckouts(runtime.onlineTrade, scope));
     const [pendingRetailCheckout] = pendingRetailList;
@@ -242,7 +238,7 @@ class DesktopCatalogSession implements CatalogSession {
     return {
       today: localDayKey(new Date()) ?? '',
       timestamp: getLastPulledAt(database) ?? Date.now(),
-      ...counts,
+      ...countPendingChanges(database, scope),
       attempt,
       ...attemptState,
       pendingRetailList,
@@ -250,7 +246,6 @@ class DesktopCatalogSession implements CatalogSession {
       ...(recovery && { recoveredRetail: recovery.recoveredRetail }),
       ...(settlement && { confirmedRetailMode: settlement.enabled }),
       ...(settlement && points && { confirmedPointsVisible: settlement.enabled && points.enabled }),
-      ...(await searchQuickCatalog(database, scope.tenantId, keyword, { shopId: scope.shopId })),
       syncNotices: readUnseenSyncNotices(database, scope),
       ...(this.mergedGoods && { mergedGoods: this.mergedGoods }),
     };

@@ -22,7 +22,7 @@ const openSession = vi.fn<OpenSession>(async (transport, tenantId) => {
 beforeEach(() => {
   posted = [];
   log = [];
-  run = async () => ({ catalog: 'view' });
+  run = async () => ({ answer: 'view' });
   exit.mockClear();
   serveCatalog(openSession, {
     postMessage(message, sent) {
@@ -36,22 +36,24 @@ beforeEach(() => {
   });
 });
 
-const start = (runId: number, tenantId = 'a') =>
-  send({ kind: 'run', runId, keyword: '', scope: { tenantId, permissions: [] } });
+const start = (runId: number, tenantId = 'a', name = 'catalog') =>
+  send({ kind: 'run', runId, scope: { tenantId, permissions: [] }, action: { name, args: ['x', null] } });
+const PULL = { lastPulledAt: 7, schemaVersion: 27 };
+const PUSH = { changes: {}, schemaVersion: 27 };
 const answered = (count: number) => vi.waitFor(() => expect(posted).toHaveLength(count));
 
 it('asks the server by way of the shell, and goes on with the reply', async () => {
   run = async () => {
-    const failure = await server.push('changes', undefined, 'shop').then(
+    const failure = await server.push(PUSH).then(
       () => null,
       (error: ApiClientError) => error,
     );
-    const page = await server.v2Command('name', 'input');
-    return { receipt: [page, failure?.message, failure?.code, failure?.sessionSideEffect?.kind] };
+    const page = await server.v2Command('retail.topUp', 'input', { shopId: 'shop' });
+    return { answer: [page, failure?.message, failure?.code, failure?.sessionSideEffect?.kind] };
   };
   start(5);
   await answered(1);
-  expect(posted[0]).toEqual({ kind: 'push', rpcId: 1, runId: 5, payload: 'changes', shopId: 'shop' });
+  expect(posted[0]).toEqual({ kind: 'push', rpcId: 1, runId: 5, payload: PUSH });
   for (const stray of [null, 'text', { kind: 'unknown' }, { rpcId: 99, page: 1 }]) send(stray);
   send({ rpcId: 1, page: 'ignored', error: { status: 401, code: 'AUTH_EXPIRED' } });
   await answered(2);
@@ -59,25 +61,25 @@ it('asks the server by way of the shell, and goes on with the reply', async () =
     kind: 'v2Command',
     rpcId: 2,
     runId: 5,
-    payload: { name: 'name', input: 'input' },
+    payload: { name: 'retail.topUp', input: 'input' },
+    shopId: 'shop',
   });
   send({ rpcId: 2, page: 'page' });
   await answered(3);
   expect(posted[2]).toEqual({
     kind: 'complete',
     runId: 5,
-    receipt: ['page', '请求失败', 'AUTH_EXPIRED', 'invalidate_session'],
+    answer: ['page', '请求失败', 'AUTH_EXPIRED', 'invalidate_session'],
   });
 });
 
 it('serves others while a synchronisation gives way, and asks the server in the name of each', async () => {
-  run = async (_scope, _keyword, action, giveWay) => {
-    if (!giveWay) return { receipt: await server.pull('of the page') };
-    const page = await giveWay(server.pull('of the sync'));
-    return { receipt: [action?.kind, page] };
+  run = async (_scope, { name, args }, giveWay) => {
+    if (!giveWay) return { answer: await server.pull({ ...PULL, reason: 'page' }) };
+    const page = await giveWay(server.pull(PULL));
+    return { answer: [name, args, page] };
   };
-  const scope = { tenantId: 'a', permissions: [] };
-  send({ kind: 'run', runId: 1, keyword: '', scope, action: { kind: 'sync' } });
+  start(1, 'a', 'sync');
   await answered(2);
   expect(posted).toMatchObject([
     { rpcId: 1, runId: 1 },
@@ -85,7 +87,7 @@ it('serves others while a synchronisation gives way, and asks the server in the 
   ]);
   start(2);
   await answered(3);
-  expect(posted[2]).toMatchObject({ rpcId: 2, runId: 2, payload: 'of the page' });
+  expect(posted[2]).toMatchObject({ rpcId: 2, runId: 2, payload: { reason: 'page' } });
   send({ rpcId: 1, page: 'news' });
   await answered(4);
   expect(posted[3]).toMatchObject({ kind: 'goOn', rpcId: 3, runId: 1 });
@@ -94,8 +96,32 @@ it('serves others while a synchronisation gives way, and asks the server in the 
   send({ rpcId: 3 });
   await answered(6);
   expect(posted.slice(4)).toEqual([
-    { kind: 'complete', runId: 2, receipt: 'answer' },
-    { kind: 'complete', runId: 1, receipt: ['sync', 'news'] },
+    { kind: 'complete', runId: 2, answer: 'answer' },
+    { kind: 'complete', runId: 1, answer: ['sync', ['x'], 'news'] },
+  ]);
+});
+
+it('lets the counter pass while a long purchase is booked, but nobody pass who has passed himself', async () => {
+  const booked = Promise.withResolvers<string>();
+  run = async (_scope, { name }, giveWay) => {
+    if (name === 'catalog') return { answer: giveWay === undefined };
+    return { answer: giveWay ? await giveWay(booked.promise, 'counter') : 'booked at once' };
+  };
+  start(1, 'a', 'createPurchaseOrder');
+  await answered(1);
+  start(2);
+  start(3, 'a', 'createPurchaseOrder');
+  await answered(3);
+  booked.resolve('booked');
+  await answered(4);
+  send({ rpcId: 1 });
+  await answered(5);
+  expect(posted).toEqual([
+    { kind: 'giveWay', runId: 1, mayPass: 'counter' },
+    { kind: 'complete', runId: 2, answer: true },
+    { kind: 'complete', runId: 3, answer: 'booked at once' },
+    { kind: 'goOn', rpcId: 1, runId: 1 },
+    { kind: 'complete', runId: 1, answer: 'booked' },
   ]);
 });
 
@@ -120,7 +146,7 @@ it('keeps one session a tenant, and opens another after a failure', async () => 
   start(5, 'c');
   await answered(5);
   expect(openStorages()).toHaveLength(0);
-  expect(posted[4]).toEqual({ kind: 'complete', runId: 5, catalog: 'view' });
+  expect(posted[4]).toEqual({ kind: 'complete', runId: 5, answer: 'view' });
 });
 
 it('reads ahead of the first run, and leaves it to that run to tell a failure', async () => {
@@ -136,13 +162,13 @@ it('reads ahead of the first run, and leaves it to that run to tell a failure', 
   await answered(2);
   expect(posted).toEqual([
     { kind: 'failed', runId: 1, message: '目录损坏' },
-    { kind: 'complete', runId: 2, catalog: 'view' },
+    { kind: 'complete', runId: 2, answer: 'view' },
   ]);
   expect(readAhead).toHaveBeenCalledExactlyOnceWith(scope);
 });
 
 it('ends when it is told, after the run at work', async () => {
-  run = async () => ({ receipt: await server.pull('cursor') });
+  run = async () => ({ answer: await server.pull(PULL) });
   start(1);
   send({ kind: 'shutdown', runId: 2 });
   await answered(1);
@@ -150,7 +176,7 @@ it('ends when it is told, after the run at work', async () => {
   send({ rpcId: 1, page: 'page' });
   await answered(3);
   expect(posted.slice(1)).toEqual([
-    { kind: 'complete', runId: 1, receipt: 'page' },
+    { kind: 'complete', runId: 1, answer: 'page' },
     { kind: 'shutdown_ok', runId: 2 },
   ]);
   expect(log).toEqual(['open a', 'close a']);

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { GiveWay } from '@marwinto/client-core/sync';
 import { openStorages, sqliteErrorName } from '@marwinto/object-store';
-import { bridgeFailureMessage } from '@marwinto/shared/bridge';
+import { actionRow, bridgeFailureMessage, presentArguments } from '@marwinto/shared/bridge';
 import type {
   CatalogAction,
   CatalogScope,
@@ -19,8 +19,8 @@ import { createWorkerTransport, ServerRequests } from './transport.ts';
 
 /** The open catalog of one tenant. */
 export interface CatalogSession {
-  /** `giveWay` comes with a synchronisation that nobody waits for. */
-  run(scope: CatalogScope, keyword: string, action?: CatalogAction, giveWay?: GiveWay): Promise<RunAnswer>;
+  /** `giveWay` comes with a synchronisation that nobody waits for, and with what lets the counter pass. */
+  run(scope: CatalogScope, action: CatalogAction, giveWay?: GiveWay): Promise<RunAnswer>;
   /** Reads what the first run will ask for, without the server. */
   readAhead?(scope: CatalogScope): Promise<void>;
   close(): Promise<void>;
@@ -94,11 +94,14 @@ class CatalogWorker {
     this.queue = this.queue.then(task);
   }
 
-  private async handleRun({ runId, scope, keyword, action }: RunMessage): Promise<void> {
+  private async handleRun({ runId, scope, action: { name, args } }: RunMessage): Promise<void> {
     try {
       const session = await this.sessionOf(scope.tenantId);
-      const giveWay = action?.kind === 'sync' ? this.giveWayFor(runId) : undefined;
-      const answer = await this.runIds.run(runId, () => session.run(scope, keyword, action, giveWay));
+      const action = { name, args: presentArguments(args) };
+      const canGiveWay = name === 'sync' || actionRow(name)?.letsCounterPass;
+      // Who passes somebody else lets nobody pass in turn.
+      const giveWay = canGiveWay && !this.isGivingWay ? this.giveWayFor(runId) : undefined;
+      const answer = await this.runIds.run(runId, () => session.run(scope, action, giveWay));
       this.port.postMessage({ kind: 'complete', runId, ...answer });
     } catch (error) {
       this.port.postMessage({ kind: 'failed', runId, ...failureOf(error) });

@@ -1,7 +1,14 @@
 import { hash } from 'node:crypto';
+import { constants, setPriority } from 'node:os';
 import { provideSha256 } from '@marwinto/shared/text';
 import { openDesktopCatalogSession } from './catalog-session.ts';
 import { serveCatalog } from './catalog-worker.ts';
+import { LONG_READS } from './messages.ts';
+import { openReadingSession } from './reading-session.ts';
 
 provideSha256((text) => hash('sha256', text));
-serveCatalog(openDesktopCatalogSession);
+if (process.argv[2] === LONG_READS) {
+  // Where all processors are busy, the counter goes first.
+  setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
+  serveCatalog(openReadingSession);
+} else serveCatalog(openDesktopCatalogSession);

@@ -1,18 +1,22 @@
-import type { MayPass } from '@marwinto/client-core/sync';
-import type { CatalogAction, CatalogScope, FirstSyncProgress } from '@marwinto/shared/bridge';
+import type { MayPass, SyncTransport as SyncRoad } from '@marwinto/client-core/sync';
+import type { V2Executor } from '@marwinto/client-core/trading';
+import type { CatalogAction, CatalogScope, FirstSyncProgress, TillState } from '@marwinto/shared/bridge';
 
 export type { CatalogAction, CatalogScope };
 
 /** In the folder of a catalog that has replaced another one: the name of the other's folder, beside this one. */
 export const PREVIOUS_GENERATION_FILE = 'previous-generation';
 
+/** The argument of a worker that only reads, beside the one that writes. */
+export const LONG_READS = 'long-reads';
+/** The code with which it leaves a run to the other one. */
+export const LEFT_TO_THE_TILL = 'LEFT_TO_THE_TILL';
+
 export interface RunMessage {
   readonly kind: 'run';
   readonly runId: number;
   readonly scope: CatalogScope;
-  /** The text of the quick search, if any. */
-  readonly keyword: string;
-  readonly action?: CatalogAction | undefined;
+  readonly action: CatalogAction;
 }
 
 /** Nobody waits for an answer. */
@@ -26,8 +30,11 @@ export interface ShutdownMessage {
   readonly runId: number;
 }
 
-/** The outcome of a run: the receipt of one operation, or the whole view of the catalog. */
-export type RunAnswer = { readonly receipt?: unknown } | { readonly catalog: unknown };
+export interface RunAnswer {
+  readonly answer?: unknown;
+  /** How the till stands after a write. */
+  readonly till?: TillState;
+}
 
 export interface FailedRun extends TransportFailure {
   readonly migrationDiagnostic?: unknown;
@@ -64,12 +71,18 @@ export const TRANSPORT_METHODS = ['pull', 'push', 'v2Command', 'conflictArchive'
 export type TransportMethod = (typeof TRANSPORT_METHODS)[number];
 
 /** Work that the worker can't do without the network. */
-export interface TransportRequest {
-  readonly kind: TransportMethod;
-  readonly rpcId: number;
-  readonly runId: number | null;
-  readonly payload: unknown;
-  readonly shopId?: string | undefined;
+export type ServerWork =
+  | { readonly kind: 'pull'; readonly payload: Parameters<SyncTransport['pull']>[0] }
+  | { readonly kind: 'push'; readonly payload: Parameters<SyncTransport['push']>[0] }
+  | { readonly kind: 'conflictArchive'; readonly payload: Parameters<SyncTransport['conflictArchive']>[0] }
+  | { readonly kind: 'v2Command'; readonly payload: ServerCommand; readonly shopId?: string | undefined };
+
+export type TransportRequest = ServerWork & { readonly rpcId: number; readonly runId: number | null };
+
+export interface ServerCommand {
+  readonly name: CommandName;
+  readonly input: unknown;
+  readonly idempotencyKey?: string | undefined;
 }
 
 export type TransportReply =
@@ -84,6 +97,8 @@ export interface TransportFailure {
   readonly message?: string | undefined;
 }
 
+type CommandName = Parameters<V2Executor>[0];
+
 export interface CommandOptions {
   readonly signal?: AbortSignal | undefined;
   readonly shopId?: string | undefined;
@@ -91,11 +106,8 @@ export interface CommandOptions {
 }
 
 /** The road to the server, in the worker by way of the shell. */
-export interface SyncTransport {
-  pull(request: unknown, signal?: AbortSignal): Promise<unknown>;
-  push(request: unknown, signal?: AbortSignal, shopId?: string): Promise<unknown>;
-  v2Command(name: string, input: unknown, options?: CommandOptions): Promise<unknown>;
-  conflictArchive(message: unknown, signal?: AbortSignal): Promise<unknown>;
+export interface SyncTransport extends Required<SyncRoad> {
+  v2Command(name: CommandName, input: unknown, options?: CommandOptions): Promise<unknown>;
   /** Nothing is sent: the user hears of it. */
   readonly tellProgress?: (progress: FirstSyncProgress) => void;
 }

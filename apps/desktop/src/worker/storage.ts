@@ -103,6 +103,11 @@ export async function openCatalogAdapterWithMeta(): Promise<OpenedCatalog> {
   }
 }
 
+/** Fails while the file has still to be made or migrated. */
+export function openCatalogForReading(): Storage {
+  return new Storage({ file: FILE, schema: desktopSchema, isReadOnly: true });
+}
+
 /** A program that ended while it made the file has left one without tables. */
 function isNew(): boolean {
   if (!existsSync(FILE)) return true;

@@ -1,12 +1,12 @@
 import { buildHttpError } from '@marwinto/shared/server-api';
-import type { GoOnRequest, SyncTransport, TransportReply, TransportRequest } from './messages.ts';
+import type { GoOnRequest, ServerWork, SyncTransport, TransportReply } from './messages.ts';
 
 interface Waiting {
-  resolve(page: unknown): void;
+  resolve(page: never): void;
   reject(error: Error): void;
 }
 
-type Request = Pick<TransportRequest, 'kind' | 'payload' | 'shopId'> | Pick<GoOnRequest, 'kind'>;
+type Request = ServerWork | Pick<GoOnRequest, 'kind'>;
 
 /** The requests to the server that the shell performs for this process, and who waits for them. */
 export class ServerRequests {
@@ -18,7 +18,8 @@ export class ServerRequests {
     this.post = post;
   }
 
-  send(request: Request): Promise<unknown> {
+  /** The shell has checked the answer against the server's contract. */
+  send<Answer>(request: Request): Promise<Answer> {
     const rpcId = this.nextId++;
     return new Promise((resolve, reject) => {
       this.pending.set(rpcId, { resolve, reject });
@@ -31,7 +32,7 @@ export class ServerRequests {
     const waiting = this.pending.get(reply.rpcId);
     this.pending.delete(reply.rpcId);
     if (!('error' in reply)) {
-      waiting?.resolve(reply.page);
+      waiting?.resolve(reply.page as never);
       return;
     }
     const { status, code, message, category } = reply.error;
@@ -49,7 +50,7 @@ export class ServerRequests {
 export function createWorkerTransport(requests: ServerRequests): SyncTransport {
   return {
     pull: (payload) => requests.send({ kind: 'pull', payload }),
-    push: (payload, _signal, shopId) => requests.send({ kind: 'push', payload, shopId }),
+    push: (payload) => requests.send({ kind: 'push', payload }),
     v2Command: (name, input, { shopId, idempotencyKey } = {}) =>
       requests.send({ kind: 'v2Command', payload: { name, input, idempotencyKey }, shopId }),
     conflictArchive: (payload) => requests.send({ kind: 'conflictArchive', payload }),

@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import type { ConflictResolver } from '../sync/manager/conflict-resolver.ts';
+import type { ConflictResolver } from '../sync/index.ts';
 import { convergeDuplicateTerminalCancelReplays } from './orders/terminal-cancel/index.ts';
 import { dedupeLocalProductHeads, reconcileProductLwwPullChanges } from './product-heads/index.ts';
 import { ConflictResolutionService } from './service/index.ts';

@@ -4,7 +4,9 @@ import { Product, ProductSku, StockMovement } from '../database/index.ts';
 import { OTHER_SHOP, SHOP, TENANT } from '../database/testing/shop.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
-import { CostFallbackService, MovingAverageCostService, StockWriteCostPolicyService } from './index.ts';
+import { CostFallbackService } from './fallback.ts';
+import { MovingAverageCostService } from './moving-average.ts';
+import { StockWriteCostPolicyService } from './write-policy.ts';
 
 function servicesOf(database: Database) {
   const average = new MovingAverageCostService(database);

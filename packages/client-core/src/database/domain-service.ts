@@ -9,7 +9,7 @@ import {
   type Query,
 } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
-import { createLogger, type Logger } from '../diagnostics/logger.ts';
+import { createLogger, type Logger } from '../diagnostics/index.ts';
 
 type TenantRow = AnyRow & { tenant_id: string; is_deleted: boolean };
 

@@ -6,6 +6,7 @@ export * from './offline-rules.ts';
 export * from './planner-statistics/index.ts';
 export * from './post-commit-hooks.ts';
 export { prepareMarkModelsAsSynced } from './prepared-models.ts';
+export * from './projection-protocol/index.ts';
 export * from './queries.ts';
 export * from './recovery.ts';
 export * from './schema/index.ts';

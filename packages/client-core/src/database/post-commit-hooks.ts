@@ -1,5 +1,5 @@
 import type { Database, Model } from '@marwinto/object-store';
-import { createLogger } from '../diagnostics/logger.ts';
+import { createLogger } from '../diagnostics/index.ts';
 import { DatabaseListeners } from './listeners.ts';
 
 /** Follows the committed writes of a database. It runs when the next write may start, so it can write itself. */

@@ -1,5 +1,5 @@
 import type { Database, Model } from '@marwinto/object-store';
-import { createLogger } from '../diagnostics/logger.ts';
+import { createLogger } from '../diagnostics/index.ts';
 
 const log = createLogger('HealPreparedModels');
 

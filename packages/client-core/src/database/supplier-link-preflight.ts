@@ -1,12 +1,33 @@
-import { type AnyRow, type Database, eq, type Model, type ModelClass } from '@marwinto/object-store';
+import type { AnyRow, Database, Model } from '@marwinto/object-store';
 import { evaluateProductSkuSupplierParentIntegrity } from '@marwinto/shared/write-policy';
 import { refusedForSync } from './errors.ts';
 import { operationOf } from './prepared-models.ts';
-import { findLatestByBusinessId } from './queries.ts';
 import { Product, ProductSku, ProductSkuSupplier } from './schema/catalogue.ts';
 import { Supplier } from './schema/partners.ts';
 
-type ParentRow = AnyRow & { tenant_id: string; is_deleted: boolean };
+/** A row that a link names, as far as the link depends on it. */
+interface Parent {
+  readonly id: string;
+  readonly tenantId: string;
+  /** Of a SKU. */
+  readonly productBusinessId?: string;
+}
+
+/** The same for the SKUs of a whole delivery: no more is read of them than counts. */
+const PARENTS = {
+  product: {
+    model: Product,
+    key: 'business_id',
+    sql: `select business_id as id, tenant_id as tenantId from products where is_latest = 1`,
+  },
+  sku: {
+    model: ProductSku,
+    key: 'business_id',
+    sql: `select business_id as id, tenant_id as tenantId, product_business_id as productBusinessId
+      from product_skus where is_latest = 1`,
+  },
+  supplier: { model: Supplier, key: 'id', sql: 'select id, tenant_id as tenantId from suppliers where true' },
+} as const;
 
 /** Refuses to link a SKU to a supplier when the product, the SKU or the supplier is not there. */
 export function assertSupplierLinkParents(database: Database, tenantId: string, ops: readonly Model[]): void {
@@ -14,28 +35,29 @@ export function assertSupplierLinkParents(database: Database, tenantId: string, 
   if (links.length === 0) return;
 
   const tenantOps = ops.filter(({ raw }) => (raw as AnyRow).tenant_id === tenantId);
-  const findProduct = parentFinder(tenantOps, Product, 'business_id', (id) =>
-    findLatestByBusinessId(database, Product, tenantId, id),
+  const find = (kind: keyof typeof PARENTS, ids: readonly string[]) =>
+    findParents(database, tenantId, tenantOps, kind, ids);
+  const products = find(
+    'product',
+    links.map((link) => link.productBusinessId),
   );
-  const findSku = parentFinder(tenantOps, ProductSku, 'business_id', (id) =>
-    findLatestByBusinessId(database, ProductSku, tenantId, id),
+  const skus = find(
+    'sku',
+    links.map((link) => link.skuBusinessId),
   );
-  const findSupplier = parentFinder(tenantOps, Supplier, 'id', (id) =>
-    database
-      .collection(Supplier)
-      .query(eq('id', id), eq('tenant_id', tenantId), eq('is_deleted', false))
-      .firstRow(),
+  const suppliers = find(
+    'supplier',
+    links.map((link) => link.supplierId),
   );
 
   for (const { productBusinessId, skuBusinessId, supplierId, isDeleted } of links) {
-    const sku = findSku(skuBusinessId);
     const verdict = evaluateProductSkuSupplierParentIntegrity({
       tenantId,
       refs: { productBusinessId, skuBusinessId, supplierId },
       resolved: {
-        product: findProduct(productBusinessId),
-        sku: sku && { productBusinessId: sku.product_business_id },
-        supplier: { tenantId: findSupplier(supplierId)?.tenant_id },
+        product: products.get(productBusinessId),
+        sku: skus.get(skuBusinessId),
+        supplier: suppliers.get(supplierId),
       },
       linkIsDeleted: isDeleted,
     });
@@ -43,21 +65,32 @@ export function assertSupplierLinkParents(database: Database, tenantId: string, 
   }
 }
 
-/** A parent may come or go in the same write, so its rows are asked before the stored ones, and each only once. */
-function parentFinder<Row extends ParentRow>(
+/** A parent may come or go in the same write, so its rows are asked before the stored ones. */
+function findParents(
+  { storage }: Database,
+  tenantId: string,
   ops: readonly Model[],
-  model: ModelClass<Model<Row>>,
-  key: 'id' | 'business_id',
-  read: (id: string) => Readonly<Row> | null,
-): (id: string) => Readonly<Row> | null {
-  const known = new Map<unknown, Readonly<Row> | null>();
-  for (const op of ops.filter((op): op is Model<Row> => op instanceof model)) {
-    const isDeleted = op.raw.is_deleted || operationOf(op) === 'delete';
-    if (isDeleted) known.set(op.raw[key], null);
-    else if (op.raw.is_latest !== false) known.set(op.raw[key], op.raw);
+  kind: keyof typeof PARENTS,
+  ids: readonly string[],
+): ReadonlyMap<string, Parent | null> {
+  const { model, key, sql } = PARENTS[kind];
+  const parents = new Map<string, Parent | null>();
+  for (const op of ops) {
+    if (!(op instanceof model)) continue;
+    const raw: AnyRow = op.raw;
+    const id = String(raw[key]);
+    const isDeleted = raw.is_deleted === true || operationOf(op) === 'delete';
+    if (isDeleted) parents.set(id, null);
+    else if (raw.is_latest !== false) {
+      parents.set(id, { id, tenantId, productBusinessId: String(raw.product_business_id) });
+    }
   }
-  return (id) => {
-    if (!known.has(id)) known.set(id, read(id));
-    return known.get(id) ?? null;
-  };
+  const missing = [...new Set(ids)].filter((id) => !parents.has(id));
+  const stored = storage.all<Parent>(
+    `${sql} and is_deleted = 0 and _status <> 'deleted' and tenant_id = ?
+    and ${key} in (select value from json_each(?))`,
+    [tenantId, JSON.stringify(missing)],
+  );
+  for (const parent of stored) parents.set(parent.id, parent);
+  return parents;
 }

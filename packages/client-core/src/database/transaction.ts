@@ -1,15 +1,21 @@
 import type { Model } from '@marwinto/object-store';
-import type { ProjectionInvalidation } from '../projections/protocol/invalidations.ts';
+import type { ProjectionInvalidation } from './projection-protocol/index.ts';
 
 /** Collects what one write stores. */
 export class DbTransaction {
   private readonly prepared = new Set<Model>();
   private readonly invalidations: ProjectionInvalidation[] = [];
+  private checked = 0;
   private isCommitted = false;
 
   /** Each once, in the order in which they were added. */
   get ops(): readonly Model[] {
     return [...this.prepared];
+  }
+
+  /** Those that nobody has checked yet. */
+  get uncheckedOps(): readonly Model[] {
+    return this.ops.slice(this.checked);
   }
 
   /** Beyond those that follow from the rows. */
@@ -26,6 +32,12 @@ export class DbTransaction {
       // A new row may have been prepared before its write had its turn: from now on they share their fate.
       if (model.preparedState) model.collection.database.uncommitted.add(model);
     }
+  }
+
+  /** What has been added so far is fit to be stored, and stays as it is. */
+  markChecked(): void {
+    for (const { raw } of this.prepared) Object.freeze(raw);
+    this.checked = this.prepared.size;
   }
 
   invalidateProjection(...invalidations: readonly ProjectionInvalidation[]): void {

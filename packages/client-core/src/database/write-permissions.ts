@@ -11,9 +11,12 @@ export class SyncWritePermissionError extends Error {
   readonly code = 'sync_write_permission_denied';
   readonly table: string;
   readonly requiredPermissions: readonly string[];
+  /** Without the codes: they are for whoever gives rights. */
+  readonly userMessage: string;
 
-  constructor(table: string, requiredPermissions: readonly string[], label: string) {
-    super(`无权限操作：${label}需要 ${requiredPermissions.join(' / ')} 权限`);
+  constructor(table: string, requiredPermissions: readonly string[], label = '') {
+    super(`无权限操作：${label || table}需要 ${requiredPermissions.join(' / ')} 权限`);
+    this.userMessage = label ? `当前账号没有权限：${label}` : '当前账号没有执行此操作的权限';
     this.table = table;
     this.requiredPermissions = requiredPermissions;
   }
@@ -26,7 +29,7 @@ export function assertCanWriteSyncTable(
 ): void {
   if (canPerformSyncWrite(permissions, request)) return;
   const required = getSyncWriteRequiredPermissions(request);
-  throw new SyncWritePermissionError(request.table, required, label ?? request.table);
+  throw new SyncWritePermissionError(request.table, required, label);
 }
 
 // Any one permission of a list is enough.

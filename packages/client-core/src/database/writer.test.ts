@@ -5,7 +5,8 @@ import { createOfflineWritePolicy, PostLoginSyncPendingError } from './offline-p
 import { registerPostCommitHook } from './post-commit-hooks.ts';
 import { prepareMarkModelsAsSynced } from './prepared-models.ts';
 import { Color } from './schema/catalogue.ts';
-import { InventoryProjectionMeta } from './schema/projections.ts';
+import { PartnerArFlow, Receipt } from './schema/ledgers.ts';
+import { InventoryProjectionMeta, PartnerAccountProjectionMeta } from './schema/projections.ts';
 import { SalesOrder, SalesOrderDetail } from './schema/sales-orders.ts';
 import { authorizeSeller, OTHER_SHOP, prepareSale, SHOP, TENANT } from './testing/shop.ts';
 import { openTestDatabase } from './testing/test-database.ts';
@@ -63,6 +64,78 @@ describe('the writer', () => {
     expect(database.collection(SalesOrderDetail).query().count()).toBe(2);
     expect(database.collection(InventoryProjectionMeta).query().count()).toBe(1);
     expect(hooked).toHaveLength(8);
+  });
+
+  describe('of a long document', () => {
+    /** Notes the colours that there are, and sells two SKUs. */
+    async function sellSlowly(database: Database, meanwhile: (reads: number) => Promise<unknown>) {
+      const reads: string[][] = [];
+      await dbWriteTransaction(database, {
+        authority: await authorizeSeller(),
+        neverReads: [SalesOrder, Receipt, PartnerArFlow, PartnerAccountProjectionMeta],
+        read: async (transaction) => {
+          reads.push(
+            database
+              .collection(Color)
+              .query()
+              .rows()
+              .map(({ name }) => name),
+          );
+          transaction.add(prepareSale(database, 'SO-1', skus));
+          await meanwhile(reads.length);
+        },
+        writeSync: () => undefined,
+      });
+      return { reads, sold: database.collection(SalesOrderDetail).query().count() };
+    }
+
+    /** Other commands, which begin outside this one. */
+    function prepareOthers(writes: readonly (() => Promise<unknown>)[]) {
+      const others = writes.map((write) => {
+        const begun = Promise.withResolvers<void>();
+        return { begin: begun.resolve, done: begun.promise.then(write) };
+      });
+      return async (reads: number): Promise<void> => {
+        others[reads - 1]?.begin();
+        await others[reads - 1]?.done;
+      };
+    }
+
+    it('reads while others write, and again only if they have changed what it may have read', async () => {
+      const database = openTestDatabase();
+      const sale = async () =>
+        dbWriter(
+          database,
+          () => ({ ops: prepareSale(database, 'SO-2', []), result: 0 }),
+          await authorizeSeller(),
+        );
+      const meanwhile = prepareOthers([() => storeColor(database, '红'), sale]);
+      expect(await sellSlowly(database, meanwhile)).toEqual({ reads: [[], ['红']], sold: 2 });
+    });
+
+    it('waits for its turn before it reads once others never leave it alone', async () => {
+      const database = openTestDatabase();
+      const colors = ['红', '蓝', '绿'];
+      const meanwhile = prepareOthers(colors.map((name) => () => storeColor(database, name)));
+      const { reads, sold } = await sellSlowly(database, meanwhile);
+      expect([reads.map(({ length }) => length), sold]).toEqual([[0, 1, 2, 3], 2]);
+    });
+
+    it('is refused before its turn, and stores nothing', async () => {
+      const database = openTestDatabase();
+      const write = dbWriteTransaction(database, {
+        authority: await authorizeSeller(),
+        neverReads: [],
+        read: (transaction) => {
+          const rows = prepareSale(database, 'SO-1', skus);
+          Object.assign(rows[1]?.raw ?? {}, { tenant_id: OTHER_SHOP });
+          transaction.add(rows);
+        },
+        writeSync: () => undefined,
+      });
+      await expect(write).rejects.toThrow('Tenant mismatch');
+      expect([database.collection(SalesOrder).query().count(), database.uncommitted.size]).toEqual([0, 0]);
+    });
   });
 
   describe('a failed write leaves no trace', () => {

@@ -1,9 +1,10 @@
-import { type Database, Model } from '@marwinto/object-store';
+import { setImmediate } from 'node:timers/promises';
+import { type Database, Model, type ModelClass } from '@marwinto/object-store';
 import { convertSyncChangesToPayload, type SyncChangeSet } from '@marwinto/shared/sync';
-import { ProjectionWriteContext } from '../projections/protocol/write-context.ts';
 import { ValidationError } from './errors.ts';
 import { runPostCommitHooks } from './post-commit-hooks.ts';
 import { markPreparedAsSynced, operationOf } from './prepared-models.ts';
+import { ProjectionWriteContext } from './projection-protocol/index.ts';
 import { healPreparedModelsFromDisk } from './recovery.ts';
 import { assertSupplierLinkParents } from './supplier-link-preflight.ts';
 import { validatePreparedOpsForSync } from './sync-validation.ts';
@@ -12,6 +13,11 @@ import { assertValidDbWriteAuthority, type DbWriteAuthority } from './write-auth
 
 /** One write. No other can change what it reads before its rows are stored. */
 export interface DbWriteSpec<Result, Read = undefined> {
+  /**
+   * For documents of thousands of rows, which would keep a sale waiting: `read` then runs before the write has its turn,
+   * and may add new rows only. It never looks at these tables; whenever another one has changed by then, it runs again.
+   */
+  readonly neverReads?: readonly ModelClass[];
   readonly read?: (transaction: DbTransaction) => Read | Promise<Read>;
   /**
    * Prepares changes and adds them to the transaction, without waiting for anything. New rows may have been prepared
@@ -94,6 +100,11 @@ interface PreparedWrite<Result> {
   readonly transaction: DbTransaction;
 }
 
+/** So often a draft is tried before a write reads in its own turn after all. */
+const MOST_DRAFTS = 3;
+/** Rows that are checked at a time, so that others have their turn in between. */
+const CHECKED_AT_ONCE = 250;
+
 /** Whatever goes wrong, or is not stored on purpose, leaves the database and its models as they were. */
 async function runWrite<Result, Read, Outcome>(
   database: Database,
@@ -102,20 +113,59 @@ async function runWrite<Result, Read, Outcome>(
 ): Promise<Outcome> {
   // What is refused anyway need not wait for its turn.
   if (typeof spec.authority !== 'function') assertValidDbWriteAuthority(spec.authority);
-  return database.write(async () => {
-    // What somebody has prepared and left must not be taken for a part of this write.
+  for (let count = 0; spec.neverReads && count < MOST_DRAFTS; count++) {
+    const draft = await database.draft(() => readBeside(spec), spec.neverReads);
+    const written = await database.write(async () => {
+      if (!draft.isCurrent()) return undefined;
+      return { outcome: await takeTurn(database, spec, finish, draft.result) };
+    });
+    if (written) return written.outcome;
+  }
+  return database.write(() => takeTurn(database, spec, finish));
+}
+
+/** What was read for a write, and the new rows that came of it. */
+interface ReadAhead<Read> {
+  readonly data: Read;
+  readonly transaction: DbTransaction;
+}
+
+async function readBeside<Result, Read>(spec: DbWriteSpec<Result, Read>): Promise<ReadAhead<Read>> {
+  const transaction = new DbTransaction();
+  const data = (await spec.read?.(transaction)) as Read;
+  const authority = authorityOf(spec, data);
+  const { ops } = transaction;
+  for (let from = 0; from < ops.length; from += CHECKED_AT_ONCE) {
+    await setImmediate();
+    validatePreparedOpsForSync(ops.slice(from, from + CHECKED_AT_ONCE), authority);
+  }
+  transaction.markChecked();
+  return { data, transaction };
+}
+
+async function takeTurn<Result, Read, Outcome>(
+  database: Database,
+  spec: DbWriteSpec<Result, Read>,
+  finish: (write: PreparedWrite<Result>) => Outcome,
+  ahead?: ReadAhead<Read>,
+): Promise<Outcome> {
+  // What somebody has prepared and left must not be taken for a part of this write.
+  healPreparedModelsFromDisk(database);
+  const transaction = ahead?.transaction ?? new DbTransaction();
+  try {
+    for (const model of transaction.ops) database.uncommitted.add(model);
+    const data = ahead ? ahead.data : ((await spec.read?.(transaction)) as Read);
+    // From here on nothing waits, so the authority still holds when the rows are stored.
+    const outcome = finish(prepare(database, spec, data, transaction));
+    transaction.markCommitted();
+    return outcome;
+  } finally {
     healPreparedModelsFromDisk(database);
-    const transaction = new DbTransaction();
-    try {
-      const data = (await spec.read?.(transaction)) as Read;
-      // From here on nothing waits, so the authority still holds when the rows are stored.
-      const outcome = finish(prepare(database, spec, data, transaction));
-      transaction.markCommitted();
-      return outcome;
-    } finally {
-      healPreparedModelsFromDisk(database);
-    }
-  });
+  }
+}
+
+function authorityOf<Result, Read>({ authority }: DbWriteSpec<Result, Read>, data: Read): DbWriteAuthority {
+  return typeof authority === 'function' ? authority(data) : authority;
 }
 
 function prepare<Result, Read>(
@@ -124,13 +174,13 @@ function prepare<Result, Read>(
   data: Read,
   transaction: DbTransaction,
 ): PreparedWrite<Result> {
-  const authority = typeof spec.authority === 'function' ? spec.authority(data) : spec.authority;
+  const authority = authorityOf(spec, data);
   assertValidDbWriteAuthority(authority);
   const result = spec.writeSync(data, transaction);
   if (result instanceof Promise)
     throw new Error('writeSync must not wait: a part of its rows would be stored');
   assertNoneForgotten(database, transaction.ops);
-  validatePreparedOpsForSync(transaction.ops, authority);
+  validatePreparedOpsForSync(transaction.uncheckedOps, authority);
   return { result, authority, transaction };
 }
 

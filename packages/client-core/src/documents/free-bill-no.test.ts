@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { storeWaiting } from '../conflicts/testing/rows.ts';
+import { storeWaiting, TENANT } from '../conflicts/testing/rows.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
-import { generateFreeBillNo } from './index.ts';
+import { generateFreeBillNo } from './free-bill-no.ts';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -13,7 +13,8 @@ it('gives no two documents of one second the same number', async () => {
   const draws = [0, 0, 0.5, 0, 0.5, 0.9];
   vi.spyOn(Math, 'random').mockImplementation(() => draws.shift() ?? 1);
   const database = openTestDatabase();
-  const next = (taken?: ReadonlySet<string>) => generateFreeBillNo(database, 'inventory_checks', 'IC', taken);
+  const documents = { table: 'inventory_checks', tenantId: TENANT, prefix: 'IC' };
+  const next = (taken: ReadonlySet<string> = new Set()) => generateFreeBillNo(database, documents, { taken });
   const stored = next();
   await storeWaiting(database, { inventory_checks: [{ id: 'a', bill_no: stored }] });
   const prepared = next();

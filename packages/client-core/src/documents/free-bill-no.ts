@@ -1,19 +1,29 @@
 import { type Database, eq } from '@marwinto/object-store';
 import { generateBillNo } from '@marwinto/shared/documents';
 
-/**
- * A number that no document has here. Whoever writes several documents within one second needs it: two that drew the same
- * number would be taken for one. `taken` holds the numbers that are not stored yet.
- */
+export interface NumberedDocuments {
+  readonly table: string;
+  readonly tenantId: string;
+  readonly prefix: string;
+}
+
+export interface FreeBillNoOptions {
+  /** Numbers of documents that are not stored yet. */
+  readonly taken?: ReadonlySet<string>;
+  /** How a document's row carries its number. */
+  readonly toRow?: (billNo: string) => string;
+}
+
+/** A number that no document has here: two that drew the same one within a second would be taken for one. */
 export function generateFreeBillNo(
   database: Database,
-  documentTable: string,
-  prefix: string,
-  taken: ReadonlySet<string> = new Set(),
+  { table, tenantId, prefix }: NumberedDocuments,
+  { taken, toRow = (billNo) => billNo }: FreeBillNoOptions = {},
 ): string {
-  const documents = database.collectionNamed(documentTable);
+  const documents = database.collectionNamed(table);
   for (;;) {
     const billNo = generateBillNo(prefix);
-    if (!taken.has(billNo) && !documents.query(eq('bill_no', billNo)).first()) return billNo;
+    const holder = documents.query(eq('tenant_id', tenantId), eq('bill_no', toRow(billNo))).first();
+    if (!holder && !taken?.has(billNo)) return billNo;
   }
 }

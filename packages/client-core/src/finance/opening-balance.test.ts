@@ -3,7 +3,7 @@ import { OperationLog, PartnerArFlow, User } from '../database/index.ts';
 import { CUSTOMER, SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { WALK_IN } from '../sales/testing/counter.ts';
-import { OpeningBalanceAdjustmentService } from './index.ts';
+import { OpeningBalanceAdjustmentService } from './opening-balance.ts';
 import { TestDesk } from './testing/desk.ts';
 
 const customer = { tenantId: TENANT, shopId: SHOP, partnerType: 'customer', partnerId: CUSTOMER } as const;

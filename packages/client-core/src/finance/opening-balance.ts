@@ -30,7 +30,7 @@ import {
 import { findActivePartner } from '../documents/index.ts';
 import { OperationLogService } from '../master-data/index.ts';
 import { buildPartnerAccountScopeClauses } from '../reads/index.ts';
-import { confirmedRetailMode } from '../trading/index.ts';
+import { confirmedRetailMode } from '../tenant-settings/index.ts';
 
 /** What the server has made of an adjustment. */
 export type OpeningBalanceSubmissionStatus = 'accepted' | 'pending' | 'rejected';

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { CustomerAssetFlow } from '../database/index.ts';
 import { CUSTOMER, SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { type CounterOptions, TestCounter } from '../sales/testing/counter.ts';
-import { PointsService } from './index.ts';
+import { PointsService } from './points.ts';
 
 const request = {
   tenantId: TENANT,

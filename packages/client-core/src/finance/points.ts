@@ -1,12 +1,8 @@
 import { formatDate } from '@marwinto/shared/calendar';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { assertCanWriteSyncTable, ValidationError } from '../database/index.ts';
-import {
-  confirmedRetailMode,
-  confirmedRetailPointsSettings,
-  type OnlineTradeCommandClient,
-  requireOnlineTrade,
-} from '../trading/index.ts';
+import { confirmedRetailMode, confirmedRetailPointsSettings } from '../tenant-settings/index.ts';
+import { type OnlineTradeCommandClient, requireOnlineTrade } from '../trading/index.ts';
 import type { MoneyAccess, MoneyUser } from './money-access.ts';
 
 export interface AdjustPointsParams extends MoneyUser {

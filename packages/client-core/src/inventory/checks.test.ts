@@ -8,7 +8,7 @@ import {
 } from '../database/index.ts';
 import { SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
-import { type InventoryCheckInput, listInventoryChecksPage } from './index.ts';
+import { type InventoryCheckInput, listInventoryChecksPage } from './check-desk/index.ts';
 import { MANAGER, OTHER_MANAGER, StockRoom } from './testing/stock-room.ts';
 
 let room: StockRoom;

@@ -2,15 +2,12 @@ import type { CatalogScope } from '@marwinto/shared/bridge';
 import { type Measured, measureEach, report, summarise } from '@marwinto/tools/bench';
 import { openShop } from '@marwinto/tools/shop';
 import { createDatabaseLocalStorage, createOfflineWritePolicy } from '../database/index.ts';
-import { createPurchaseOrderAdmin } from '../purchases/index.ts';
 import { createClientRuntime } from '../runtime/index.ts';
-import { createInventoryCheckAdmin, type InventoryCheckInput } from './index.ts';
+import { createInventoryCheckAdmin, type InventoryCheckInput } from './check-desk/index.ts';
 
-/** The largest documents of a shop with years of history, and their longest step, during which nothing else runs. */
+/** The largest counts of a shop with years of history, and their longest step, during which nothing else runs. */
 
 const ROUNDS = 3;
-const STYLES = 100;
-const CELLS = 20;
 const COUNTED_SKUS = 5000;
 
 const { database, tenantId, close } = openShop({ skus: 100_000, movements: 1_000_000 });
@@ -28,17 +25,10 @@ const runtime = createClientRuntime({
   v2Executor: unreachable,
 });
 
-interface Place {
-  readonly shopId: string;
-  readonly userId: string;
-  readonly supplierId: string;
-}
-const place = database.storage.first<Place>(
-  `select shop_id as shopId, created_by as userId, supplier_id as supplierId from purchase_orders
-  where supplier_id in (select id from suppliers where is_deleted = 0) limit 1`,
+const user = database.storage.first<{ shopId: string; userId: string }>(
+  'select shop_id as shopId, created_by as userId from purchase_orders limit 1',
 );
-if (!place) throw new Error('The shop has never bought anything');
-const { supplierId, ...user } = place;
+if (!user) throw new Error('The shop has never bought anything');
 const scope: CatalogScope = { online: true, tenantId, ...user, permissions: ['*'] };
 const styles = database.storage.all<{ id: string }>(
   `select business_id as id from products
@@ -67,23 +57,6 @@ function measureDocument(store: (round: number) => Promise<unknown>): Promise<Me
   };
   return measureEach(storeBesideClock, { rounds: ROUNDS, warmUp: 1 });
 }
-
-const purchase = await measureDocument((round) => {
-  const items = styles.slice(0, STYLES).map(({ id: productBusinessId }) => ({
-    productBusinessId,
-    quantity: CELLS,
-    unitPrice: 10,
-    allocations: Array.from({ length: CELLS }, (_, cell) => ({
-      skuBusinessId: `new-${cell}`,
-      quantity: 1,
-      unitPrice: 10,
-      registration: { colorName: `新色${cell % 5}`, sizeName: `${round + 2}-${Math.floor(cell / 5)}` },
-    })),
-  }));
-  return createPurchaseOrderAdmin(database, scope, { supplierId, items, paidAmount: 0 }, runtime);
-});
-report(`buy ${STYLES} styles in ${CELLS} new sizes each`, purchase, { maxMs: 1500 });
-report('  its longest step', summarise(steps));
 
 const skus = database.storage.all<{ id: string; productId: string }>(
   `select business_id as id, product_business_id as productId from product_skus

@@ -10,6 +10,8 @@ import { MANAGER, OTHER_MANAGER, StockRoom } from './testing/stock-room.ts';
 interface Shelf {
   quantity: number;
   value: number;
+  /** Of a piece. A sale leaves it alone, though what is left may no longer come to it. */
+  average: number;
   /** What a void leaves of an average is the engine's own affair. */
   isPlain: boolean;
 }
@@ -99,7 +101,7 @@ class Bookkeeper {
 
   private shelf(sku: string, inOtherShop: boolean): Shelf {
     const key = `${inOtherShop ? OTHER_SHOP : SHOP}/${sku}`;
-    const shelf = this.shelves.get(key) ?? { quantity: 0, value: 0, isPlain: true };
+    const shelf = this.shelves.get(key) ?? { quantity: 0, value: 0, average: 0, isPlain: true };
     this.shelves.set(key, shelf);
     return shelf;
   }
@@ -118,6 +120,9 @@ class Bookkeeper {
       }
       shelf.value = (shelf.quantity > 0 ? shelf.value : 0) + cost;
       shelf.quantity += change;
+      if (shelf.quantity > 0 && !billNo.startsWith('SO')) {
+        shelf.average = Math.round(shelf.value / shelf.quantity);
+      }
     }
     this.documents.push({ billNo, inOtherShop, moved: new Map(moved) });
   }
@@ -158,10 +163,10 @@ class Bookkeeper {
   }
 }
 
-/** Sales and transfers take their share of the value, counts and returns pay the average of a piece in whole cents. */
-function costOf(billNo: string, { value, quantity }: Shelf, moved: number): number {
+/** Sales and transfers take their share of the value, counts and returns pay the average of a piece. */
+function costOf(billNo: string, { value, quantity, average }: Shelf, moved: number): number {
   const takesShare = billNo.startsWith('SO') || billNo.startsWith('TRF');
-  return takesShare ? Math.round((value * moved) / quantity) : Math.round(value / quantity) * moved;
+  return takesShare ? Math.round((value * moved) / quantity) : average * moved;
 }
 
 it('keeps stock and cost exact, whatever happens in which order', async () => {
@@ -171,6 +176,6 @@ it('keeps stock and cost exact, whatever happens in which order', async () => {
       for (const each of steps) await books.take(each);
       await books.compare();
     }),
-    { numRuns: 25 },
+    { numRuns: 25, endOnFailure: true },
   );
 }, 60_000);

@@ -1,8 +1,12 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { InventoryTransfer, InventoryTransferDetail, Shop, StockMovement } from '../database/index.ts';
 import { OTHER_SHOP, SHOP } from '../database/testing/shop.ts';
-import { assessTransferStockRows, listInventoryTransferShops, listInventoryTransfersPage } from './index.ts';
 import { MANAGER, OTHER_MANAGER, StockRoom } from './testing/stock-room.ts';
+import {
+  assessTransferStockRows,
+  listInventoryTransferShops,
+  listInventoryTransfersPage,
+} from './transfer-desk/index.ts';
 
 let room: StockRoom;
 let bag: string;

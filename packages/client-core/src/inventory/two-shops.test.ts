@@ -9,13 +9,12 @@ import {
 } from '../purchases/index.ts';
 import { createClientRuntime } from '../runtime/index.ts';
 import { Branch, openBusiness } from '../sync/testing/branch.ts';
+import { createInventoryCheckAdmin, voidInventoryCheckAdmin } from './check-desk/index.ts';
 import {
-  createInventoryCheckAdmin,
   createInventoryTransferAdmin,
   listInventoryTransfersPage,
-  voidInventoryCheckAdmin,
   voidInventoryTransferAdmin,
-} from './index.ts';
+} from './transfer-desk/index.ts';
 
 const unreachable = () => Promise.reject(new Error('No trade was expected'));
 

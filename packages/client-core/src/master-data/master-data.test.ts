@@ -4,19 +4,18 @@ import { Customer, CustomerTag, StockMovement } from '../database/index.ts';
 import { storeRows } from '../database/schema/testing/memory-database.ts';
 import { OTHER_SHOP, SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { TestCatalogue } from '../products/testing/catalogue.ts';
+import { AttributeService } from './attributes.ts';
+import { parseCustomerTagNames, resolveMissingCustomerTagDefinitions } from './customer-tags.ts';
 import {
-  AttributeService,
   adjustPartnerOpeningBalanceAdmin,
-  checkInventoryBeforeDeactivate,
   createMasterDataEntryAdmin,
   deleteMasterDataEntryAdmin,
   listMasterDataEntriesAdmin,
-  MasterDataService,
-  OperationLogService,
-  parseCustomerTagNames,
-  resolveMissingCustomerTagDefinitions,
   updateMasterDataEntryAdmin,
-} from './index.ts';
+} from './dictionaries.ts';
+import { OperationLogService } from './operation-log.ts';
+import { MasterDataService } from './service.ts';
+import { checkInventoryBeforeDeactivate } from './stock-guard.ts';
 
 const scope: CatalogScope = {
   online: true,

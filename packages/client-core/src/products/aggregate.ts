@@ -25,6 +25,7 @@ import {
   type MaterializeSkuLinesParams,
   type MaterializeSkuParams,
   requireSku,
+  type SkuCreationPipeline,
   type SkuMaterializationContext,
   SkuMaterializer,
   type SkuRefinementBreakdown,
@@ -41,7 +42,6 @@ import {
   spuStateOf,
 } from './heads.ts';
 import { type NewProduct, prepareNewProduct } from './new-product.ts';
-import type { SkuCreationPipeline } from './sku-creation.ts';
 
 export interface ProductAggregateDependencies {
   readonly database: Database;

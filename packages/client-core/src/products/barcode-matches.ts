@@ -1,8 +1,5 @@
 import { type Database, eq } from '@marwinto/object-store';
-import {
-  isExactProductBarcodeIdentityMatch,
-  normalizeStoredProductBarcode,
-} from '@marwinto/shared/product-identity';
+import { isExactProductBarcodeIdentityMatch, normalizeStoredProductBarcode } from '@marwinto/shared/naming';
 import type { MediaReference } from '@marwinto/shared/server-api';
 import { latestByTenant, Product } from '../database/index.ts';
 import { parseMediaReferences } from '../reads/index.ts';

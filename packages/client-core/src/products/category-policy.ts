@@ -1,7 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import { UNCATEGORIZED_CATEGORY_NAME } from '@marwinto/shared/tenant';
 import { Color, ProductCategory, Size } from '../database/index.ts';
-import { findActiveByName } from '../master-data/named-rows.ts';
+import { findActiveByName } from '../master-data/index.ts';
 import { DEFAULT_COLOR, DEFAULT_SIZE } from '../sku-materialisation/index.ts';
 
 const SEED_MASTER_DATA_NOT_READY_MESSAGE = '基础资料尚未同步完成，请稍后重试或手动同步';

@@ -4,7 +4,7 @@ import {
   isSameStoredProductCode,
   productCodeEqualityProbeValues,
   STORED_PRODUCT_CODE_MAX_LENGTH,
-} from '@marwinto/shared/product-identity';
+} from '@marwinto/shared/naming';
 import {
   DEFAULT_BASE_UNIT,
   type ProductMeasureFields,

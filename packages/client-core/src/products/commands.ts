@@ -17,11 +17,11 @@ import {
 } from '../database/index.ts';
 import type { OperationLogService } from '../master-data/index.ts';
 import { readDefaultBaseUnit } from '../reads/index.ts';
+import type { SkuCreationPipeline } from '../sku-materialisation/index.ts';
 import type { ProductCategoryPolicyService } from './category-policy.ts';
 import { findProductsByCode } from './code-conflicts.ts';
 import type { DeleteBlockedProduct } from './delete-precheck.ts';
 import type { MeasureDimensionsReader } from './product-creation.ts';
-import type { SkuCreationPipeline } from './sku-creation.ts';
 import type { PackConversionPatch } from './unit-conversions.ts';
 
 /** Who gives a command, and in which shop. */
@@ -56,6 +56,8 @@ export interface ProductCommandFailure {
   readonly error: {
     readonly code: string;
     readonly message: string;
+    /** In the words of the shop, where the message is for technicians. */
+    readonly userMessage?: string | undefined;
     readonly blocked?: readonly DeleteBlockedProduct[] | undefined;
   };
 }

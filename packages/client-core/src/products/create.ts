@@ -1,5 +1,5 @@
 import { generateId } from '@marwinto/object-store';
-import { normalizeStoredProductCode } from '@marwinto/shared/product-identity';
+import { normalizeStoredProductCode } from '@marwinto/shared/naming';
 import type { SpecMode } from '@marwinto/shared/sku';
 import { isValidProductQuantity } from '@marwinto/shared/units';
 import { assertProductForPersistence } from '@marwinto/shared/validation';

@@ -23,7 +23,7 @@ import {
   generateFreeBillNo,
   loadDocumentLineSnapshotsBySkuBusinessIds,
 } from '../documents/index.ts';
-import { type PreparedInventoryCheck, prepareInventoryCheckOps } from '../inventory/checks/index.ts';
+import { type PreparedInventoryCheck, prepareInventoryCheckOps } from '../inventory/index.ts';
 import type { OperationLogService } from '../master-data/index.ts';
 import { collectNonZeroSkuShopBalancesForProducts } from './delete-precheck.ts';
 import {
@@ -82,9 +82,10 @@ export async function deleteProductsWithInventoryZeroing(
       assertMayZero(params, plans);
       const productCodes = balances.map(({ productCode }) => productCode);
       const remark = buildDeleteInducedInventoryCheckRemark({ productCodes });
+      const documents = { table: 'inventory_checks', tenantId, prefix: 'IC' };
       const billNos = new Set<string>();
       const checks = plans.map((plan) => {
-        const billNo = generateFreeBillNo(database, 'inventory_checks', 'IC', billNos);
+        const billNo = generateFreeBillNo(database, documents, { taken: billNos });
         billNos.add(billNo);
         return prepareZeroingCheck(dependencies, params, plan, { billNo, remark });
       });

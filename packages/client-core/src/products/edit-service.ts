@@ -1,3 +1,4 @@
+import { bridgeFailureMessage } from '@marwinto/shared/bridge';
 import type { OfflineWriteOperation, OfflineWritePermit, OfflineWritePolicy } from '../database/index.ts';
 import { createLogger } from '../diagnostics/index.ts';
 import { type BatchUpdateStatusPayload, handleBatchUpdateProductStatus } from './batch-status.ts';
@@ -74,7 +75,8 @@ export class ProductEditCommandService {
     } catch (error) {
       if (error instanceof ProductCommandRefusal) return { success: false, error: error.error };
       log.error('Command execution failed', { type: command.type, error });
-      return failure('EXECUTION_FAILED', error instanceof Error ? error.message : String(error));
+      const message = error instanceof Error ? error.message : String(error);
+      return failure('EXECUTION_FAILED', message, bridgeFailureMessage(error));
     }
   }
 
@@ -100,6 +102,6 @@ export class ProductEditCommandService {
   }
 }
 
-function failure(code: string, message: string): ProductCommandResult {
-  return { success: false, error: { code, message } };
+function failure(code: string, message: string, userMessage?: string): ProductCommandResult {
+  return { success: false, error: { code, message, userMessage } };
 }

@@ -1,10 +1,7 @@
-import { type Database, generateId, type Model, type ModelClass, type RowOf } from '@marwinto/object-store';
+import type { Database, Model, ModelClass, RowOf } from '@marwinto/object-store';
+import { normalizeStoredProductBarcode, normalizeStoredProductCode } from '@marwinto/shared/naming';
 import { areCatalogPricesEqual, normalizePersistedCatalogPrice } from '@marwinto/shared/pricing';
-import {
-  deriveProductNamePinyin,
-  normalizeStoredProductBarcode,
-  normalizeStoredProductCode,
-} from '@marwinto/shared/product-identity';
+import { deriveProductNamePinyin } from '@marwinto/shared/product-identity';
 import { normalizeProductSpecAxisLabel, type SpecMode } from '@marwinto/shared/sku';
 import { normalizeBaseUnitName } from '@marwinto/shared/units';
 import { assertProductForPersistence } from '@marwinto/shared/validation';
@@ -76,17 +73,6 @@ export type SupplierLinkUpdates = Partial<
     | 'isDefault'
   >
 >;
-
-/** The version fields of a new product, SKU or supplier link: one row, which later changes rewrite. */
-export function firstHeadVersion() {
-  return {
-    sequence: 1,
-    eventType: 'created',
-    eventId: generateId(),
-    isLatest: true,
-    isDeleted: false,
-  };
-}
 
 /** The fields that a patch carries, as they are stored. */
 export function storedSpuFields(patch: SpuPatch): Partial<SpuFields> {

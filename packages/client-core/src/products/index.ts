@@ -14,7 +14,6 @@ export {
   type ProductEditCommandServiceDependencies,
 } from './edit-service.ts';
 export {
-  firstHeadVersion,
   type HeadVersion,
   prepareNextProductVersion,
   prepareNextSkuSupplierVersion,
@@ -33,7 +32,6 @@ export {
   type ProductCreationPipelineDependencies,
   type PurchaseCreationContext,
 } from './product-creation.ts';
-export { type PreparedSkus, SkuCreationPipeline, type SkuOwner, type SkuRequest } from './sku-creation.ts';
 export {
   buildSupplierLinkQuotePayload,
   prepareSupplierLinkUpserts,

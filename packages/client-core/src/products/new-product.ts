@@ -1,10 +1,11 @@
 import { type Database, generateId } from '@marwinto/object-store';
-import { deriveProductNamePinyin, normalizeStoredProductCode } from '@marwinto/shared/product-identity';
+import { normalizeStoredProductCode } from '@marwinto/shared/naming';
+import { deriveProductNamePinyin } from '@marwinto/shared/product-identity';
 import type { SpecMode } from '@marwinto/shared/sku';
 import { isContinuousUnitId } from '@marwinto/shared/units';
 import { Product } from '../database/index.ts';
-import { prepareNewRow } from '../documents/index.ts';
-import { firstHeadVersion, type SpuPatch, storedSpuFields } from './heads.ts';
+import { firstHeadVersion, prepareNewRow } from '../documents/index.ts';
+import { type SpuPatch, storedSpuFields } from './heads.ts';
 
 /** A product as it is entered. What is left open gets the value that most products have. */
 export interface NewProduct extends SpuPatch {

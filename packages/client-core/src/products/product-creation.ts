@@ -1,25 +1,28 @@
 import { type Database, eq, type Model, type RowOf } from '@marwinto/object-store';
+import { canonicalizeProductCodeIdentity, productCodeEqualityProbeValues } from '@marwinto/shared/naming';
 import { resolvePersistConversionInput } from '@marwinto/shared/pricing';
 import {
   analyzeCatalogMaterializationRequirements,
   analyzeProductCreationRequirements,
   type CatalogMaterializationItem,
-  canonicalizeProductCodeIdentity,
   type MaterializationRequirements,
   type ProductCreationItem,
   type ProductRequirement,
-  productCodeEqualityProbeValues,
 } from '@marwinto/shared/product-identity';
 import { isSameProductQuantityUnit, type MeasureDimension } from '@marwinto/shared/units';
 import { assertProductCreationInputsForPersistence } from '@marwinto/shared/validation';
 import { assertCanWriteSyncTable, fetchByTenantAndFieldChunks, Product } from '../database/index.ts';
 import { readDefaultBaseUnit } from '../reads/index.ts';
-import type { SkuRow } from '../sku-materialisation/index.ts';
+import {
+  type SkuCreationPipeline,
+  type SkuRequest,
+  type SkuRow,
+  suggestRetailPrice,
+} from '../sku-materialisation/index.ts';
 import { ensureSeedMasterDataReady } from './category-policy.ts';
 import { ProductDraftUnitConflictError } from './code-conflicts.ts';
 import { assertMeasureProductCreationEnabled, validateProductBaseUnitFields } from './invariants.ts';
 import { prepareNewProduct } from './new-product.ts';
-import { type SkuCreationPipeline, type SkuRequest, suggestRetailPrice } from './sku-creation.ts';
 import { prepareSupplierLinkUpserts } from './supplier-links.ts';
 import { prepareProductUnitConversionUpsertOps } from './unit-conversions.ts';
 

@@ -1,8 +1,5 @@
 import { type Database, eq } from '@marwinto/object-store';
-import {
-  ProductCodeNormalizationError,
-  replaceProductCodePrefixInSku,
-} from '@marwinto/shared/product-identity';
+import { ProductCodeNormalizationError, replaceProductCodePrefixInSku } from '@marwinto/shared/naming';
 import { fetchByTenantAndFieldChunks, ProductSku } from '../database/index.ts';
 import type { SkuRow } from '../sku-materialisation/index.ts';
 import { ProductCommandRefusal } from './commands.ts';

@@ -3,8 +3,8 @@ import { areCatalogPricesEqual, type MaybePrice } from '@marwinto/shared/pricing
 import { DEFAULT_PACK_UNIT, isValidPackRatio, type LinePackFields } from '@marwinto/shared/units';
 import { assertProductSupplierLinkForPersistence } from '@marwinto/shared/validation';
 import { fetchByTenantAndFieldChunks, ProductSupplier } from '../database/index.ts';
-import { prepareNewRow } from '../documents/index.ts';
-import { firstHeadVersion, type ProductKey, prepareNextSupplierVersion } from './heads.ts';
+import { firstHeadVersion, prepareNewRow } from '../documents/index.ts';
+import { type ProductKey, prepareNextSupplierVersion } from './heads.ts';
 
 /** A supplier of a product with the terms that apply there. */
 export interface SupplierInput extends LinePackFields {

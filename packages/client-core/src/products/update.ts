@@ -1,5 +1,5 @@
 import { type Database, eq, type Model, type RowOf } from '@marwinto/object-store';
-import { normalizeStoredProductCode } from '@marwinto/shared/product-identity';
+import { normalizeStoredProductCode } from '@marwinto/shared/naming';
 import type { SkuSpecNames } from '@marwinto/shared/sku';
 import {
   assertCanWriteSyncTable,

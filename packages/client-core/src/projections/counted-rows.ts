@@ -1,6 +1,5 @@
 import type { Database, Storage } from '@marwinto/object-store';
-import { LEDGERS } from './ledgers.ts';
-import type { ProjectionKind } from './protocol/specs.ts';
+import { LEDGERS, type ProjectionKind } from '../database/index.ts';
 
 /**
  * Marks up to which row a ledger is contained in a tenant's sums. Ledgers only grow in ordinary business, so with the

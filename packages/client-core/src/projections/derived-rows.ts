@@ -7,8 +7,7 @@ import {
   type Model,
   type StoreColumns,
 } from '@marwinto/object-store';
-import { forEachChunk } from '../database/queries.ts';
-import type { Pause } from './pause.ts';
+import { forEachChunk, type Pause } from '../database/index.ts';
 
 /**
  * Changes rows that follow from others, all or none. It does not wait until the disk has them: a power cut can only

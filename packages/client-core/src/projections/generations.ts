@@ -1,12 +1,12 @@
 import { type Database, eq } from '@marwinto/object-store';
-import { markAllCounted } from './counted-rows.ts';
-import { writeDerivedRows } from './derived-rows.ts';
 import {
   PROJECTION_SPECS,
   type ProjectionGeneration,
   type ProjectionMetaRow,
   type ProjectionSpec,
-} from './protocol/specs.ts';
+} from '../database/index.ts';
+import { markAllCounted } from './counted-rows.ts';
+import { writeDerivedRows } from './derived-rows.ts';
 
 /** The tenant's current generation. Several rows contradict each other, so they count as none. */
 export function fetchProjectionMeta(

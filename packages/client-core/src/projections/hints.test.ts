@@ -1,6 +1,12 @@
 import { generateId } from '@marwinto/object-store';
 import { describe, expect, it, vi } from 'vitest';
 import type { KeyValueStorage } from '../database/local-storage.ts';
+import { PROJECTION_HINT_MAX_BYTES } from '../database/projection-protocol/changed-scopes.ts';
+import {
+  type ProjectionReceipt,
+  type ProjectionScope,
+  projectionScopeKey,
+} from '../database/projection-protocol/index.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
 import {
   acknowledgeProjectionHints,
@@ -9,8 +15,6 @@ import {
   readProjectionHints,
   recordProjectionHints,
 } from './hints.ts';
-import { PROJECTION_HINT_MAX_BYTES } from './protocol/changed-scopes.ts';
-import { type ProjectionReceipt, type ProjectionScope, projectionScopeKey } from './protocol/index.ts';
 
 const stockOf = (id: string): ProjectionScope => ({ type: 'movement', shopId: 's', id });
 

@@ -1,13 +1,18 @@
 import type { Database } from '@marwinto/object-store';
 import { z } from 'zod';
-import type { KeyValueStorage } from '../database/local-storage.ts';
-import { createLogger } from '../diagnostics/logger.ts';
-import { recordSessionDiagnostic } from '../diagnostics/session-diagnostics.ts';
-import { groupInvalidations } from './protocol/changed-scopes.ts';
-import type { ProjectionScope } from './protocol/invalidations.ts';
-import { onProjectionReceipts, type ProjectionReceipt } from './protocol/receipts.ts';
-import type { ProjectionGeneration, ProjectionKind } from './protocol/specs.ts';
-import { bundleScopes, type ScopeBundle, unbundleScopes } from './protocol/stored-scopes.ts';
+import {
+  bundleScopes,
+  groupInvalidations,
+  type KeyValueStorage,
+  onProjectionReceipts,
+  type ProjectionGeneration,
+  type ProjectionKind,
+  type ProjectionReceipt,
+  type ProjectionScope,
+  type ScopeBundle,
+  unbundleScopes,
+} from '../database/index.ts';
+import { createLogger, recordSessionDiagnostic } from '../diagnostics/index.ts';
 
 /**
  * What has changed since a tenant's sums were last complete, so that only that is added up again. Whoever loses a hint

@@ -3,5 +3,5 @@ export * from './generations.ts';
 export * from './hints.ts';
 export * from './inventory.ts';
 export * from './partner-accounts.ts';
-export * from './protocol/index.ts';
 export { prepareStockCosts, readStockCostLedger } from './stock-costs.ts';
+export * from './up-to-date.ts';

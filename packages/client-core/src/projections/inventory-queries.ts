@@ -1,8 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import { buildInOutStockQuantitySqlExpressions, type ScaledInOutStock } from '@marwinto/shared/stock';
 import type { ProductStatus } from '@marwinto/shared/vocabulary';
-import { type LedgerRows, readLedgerInParts } from './ledgers.ts';
-import type { Pause } from './pause.ts';
+import { type LedgerRows, type Pause, readLedgerInParts } from '../database/index.ts';
 
 /** What came in and went out of each SKU, by shop and then by SKU. */
 export type StockSums = ReadonlyMap<string, ReadonlyMap<string, ScaledInOutStock>>;

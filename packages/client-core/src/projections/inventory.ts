@@ -1,4 +1,5 @@
 import type { Database } from '@marwinto/object-store';
+import type { LedgerRows, Pause, ProjectionScope } from '../database/index.ts';
 import { writeDerivedChunks } from './derived-rows.ts';
 import { ProjectionEngine } from './engine/engine.ts';
 import {
@@ -7,9 +8,6 @@ import {
   sumAllStock,
   sumStockOfRows,
 } from './inventory-queries.ts';
-import type { LedgerRows } from './ledgers.ts';
-import type { Pause } from './pause.ts';
-import type { ProjectionScope } from './protocol/invalidations.ts';
 import { addStock, recountStock, replaceStock } from './stock-balances.ts';
 import { updateStockCosts } from './stock-costs.ts';
 

@@ -2,7 +2,13 @@ import { type Database, eq, oneOf } from '@marwinto/object-store';
 import { buildPartnerArBalanceCentsSql, partnerArBalanceFromCents } from '@marwinto/shared/finance';
 import { safeAdd, sqlRoundHalfUpCents } from '@marwinto/shared/money';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { PartnerAccountBalance } from '../database/schema/projections.ts';
+import {
+  type LedgerRows,
+  PartnerAccountBalance,
+  type Pause,
+  type ProjectionScope,
+  readLedgerInParts,
+} from '../database/index.ts';
 import {
   type DerivedValues,
   replaceDerivedRows,
@@ -10,9 +16,6 @@ import {
   writeDerivedRows,
 } from './derived-rows.ts';
 import { ProjectionEngine } from './engine/engine.ts';
-import { type LedgerRows, readLedgerInParts } from './ledgers.ts';
-import type { Pause } from './pause.ts';
-import type { ProjectionScope } from './protocol/invalidations.ts';
 
 /** Bounds how long others wait for a write of this. */
 const PARTNERS_PER_WRITE = 200;

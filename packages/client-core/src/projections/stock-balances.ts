@@ -1,7 +1,7 @@
 import { type Database, eq, oneOf, type RowOf } from '@marwinto/object-store';
 import { toQuantityTicks } from '@marwinto/shared/money';
 import { inOutStockFromScaledQuantities, type ScaledInOutStock } from '@marwinto/shared/stock';
-import { ProductInventoryBalance, SkuInventoryBalance } from '../database/schema/projections.ts';
+import { ProductInventoryBalance, SkuInventoryBalance } from '../database/index.ts';
 import { type DerivedValues, replaceDerivedRows } from './derived-rows.ts';
 import {
   type LiveProduct,

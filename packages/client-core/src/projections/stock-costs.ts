@@ -6,8 +6,8 @@ import {
   compareCostMovements,
   type KnownCostState,
 } from '@marwinto/shared/cost';
+import type { Pause } from '../database/index.ts';
 import { writeDerivedChunks } from './derived-rows.ts';
-import type { Pause } from './pause.ts';
 
 /**
  * The average cost of goods follows from all their movements in order. So that a sale needn't go through them, what the

@@ -4,8 +4,9 @@ import { asPiecePrice } from '@marwinto/shared/units';
 import { beforeEach, expect, it } from 'vitest';
 import { Color, Product, ProductSku, StockMovement } from '../database/index.ts';
 import { MANAGER, StockRoom, SUPPLIER } from '../inventory/testing/stock-room.ts';
-import type { PurchaseLine, PurchaseOrderParams } from './index.ts';
+import type { PurchaseOrderParams } from './create-order.ts';
 import { buildPurchaseCreateIntent } from './new-product-drafts/index.ts';
+import type { PurchaseLine } from './purchase-line.ts';
 
 const DRAFT = 'a0000000-0000-4000-8000-000000000099';
 const purchasePricingConfig = { markupRatePercent: 50, tailDigit: 9 } as const;

@@ -1,4 +1,5 @@
-import { type Database, generateId, type Model, type RowOf } from '@marwinto/object-store';
+import { setImmediate } from 'node:timers/promises';
+import { type Database, generateId, type Model } from '@marwinto/object-store';
 import {
   calculatePurchaseTotals,
   DOCUMENT_PARTNER_LINKS,
@@ -8,7 +9,7 @@ import { lineAmountFromItem } from '@marwinto/shared/money';
 import { buildPackDetailFieldsForProduct, isExplicitFiniteUnitPrice } from '@marwinto/shared/pricing';
 import type { PurchasePricingConfig } from '@marwinto/shared/server-api';
 import { REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '@marwinto/shared/vocabulary';
-import type { DbTransaction, ProductSkuSupplier, ProductSupplier, PurchaseOrder } from '../database/index.ts';
+import { type DbTransaction, forEachChunk, type PurchaseOrder } from '../database/index.ts';
 import {
   assertActivePartner,
   buildDocumentLineSnapshotCore,
@@ -40,6 +41,7 @@ import {
   buildSupplierLinkUpsertOpsSync,
   fetchLatestSkuSupplierLinksForUpsert,
   fetchLatestSupplierLinksForUpsert,
+  type SupplierLinkOps,
 } from './supplier-links.ts';
 
 /** What a purchase and a return to the supplier have in common. */
@@ -77,16 +79,19 @@ export interface PurchaseOrderDependencies {
   readonly categoryPolicy: Pick<ProductCategoryPolicyService, 'getRequiredUncategorizedCategoryId'>;
 }
 
+/** The counter goes on in between. */
+const LINES_AT_ONCE = 10;
+
 export interface PurchasePlan {
   readonly params: PurchaseOrderParams;
   readonly intent: PurchaseCreateIntent;
   readonly newProducts: readonly ProductCreationInput[];
 }
 
+/** What a purchase brings into the catalogue. */
 export interface PurchaseGoods {
   readonly items: readonly MaterializedItem[];
-  readonly productLinks: readonly RowOf<ProductSupplier>[];
-  readonly skuLinks: readonly RowOf<ProductSkuSupplier>[];
+  readonly links: readonly SupplierLinkOps[];
   readonly writeback: PurchaseMasterDataWritebackContext | undefined;
 }
 
@@ -103,7 +108,7 @@ export async function readPurchaseGoods(
   assertActivePartner({ database, tenantId, link, partnerId: supplierId, partnerName: supplierName });
 
   const created = createDraftProducts(dependencies, plan, tx);
-  const { items } = await products.ensureSkuEntities(params.items, {
+  const context = {
     tenantId,
     shopId,
     scene: 'purchase',
@@ -111,12 +116,29 @@ export async function readPurchaseGoods(
     preparedProducts: created?.products,
     preparedSkus: created?.skus,
     resolveCreateSkuPrices: buildPurchaseCreateSkuPriceResolver(database, params, created),
+  } as const;
+  const items: MaterializedItem[] = [];
+  await forEachChunk(params.items, LINES_AT_ONCE, async (lines) => {
+    await setImmediate();
+    const found = await products.ensureSkuEntities(lines, context);
+    items.push(...found.items);
   });
   const { pricingConfig } = intent;
+  const quoted = { tenantId, supplierId, items };
+  const links = [
+    buildSupplierLinkUpsertOpsSync(database, {
+      ...quoted,
+      existingLinks: fetchLatestSupplierLinksForUpsert(database, tenantId, supplierId, items),
+    }),
+    buildSkuSupplierLinkUpsertOpsSync(database, {
+      ...quoted,
+      existingLinks: fetchLatestSkuSupplierLinksForUpsert(database, tenantId, supplierId, items),
+    }),
+  ];
+  tx.add(links.flatMap(({ added }) => added));
   return {
     items,
-    productLinks: fetchLatestSupplierLinksForUpsert(database, tenantId, supplierId, items),
-    skuLinks: fetchLatestSkuSupplierLinksForUpsert(database, tenantId, supplierId, items),
+    links,
     writeback:
       intent.writebackEnabled && pricingConfig
         ? readPurchaseMasterDataWritebackContext(
@@ -173,17 +195,15 @@ function buildPurchaseCreateSkuPriceResolver(
   };
 }
 
-/** Answers the order's header. */
-export function writePurchase(
+/** Adds the order with its lines, its goods in stock and its money, and answers its header. */
+export function addPurchase(
   dependencies: PurchaseOrderDependencies,
   params: PurchaseOrderParams,
-  goods: PurchaseGoods,
+  items: readonly MaterializedItem[],
   transaction: DbTransaction,
 ): PurchaseOrder {
-  const { database, eventStore, money, products } = dependencies;
-  const { tenantId, supplierId, operatedBy, discountAmount, finalAmount, paidAmount } = params;
-  const { items, writeback } = goods;
-  const links = { tenantId, supplierId, items };
+  const { eventStore, money } = dependencies;
+  const { operatedBy, discountAmount, finalAmount, paidAmount } = params;
   const totals = calculatePurchaseTotals(items, discountAmount, finalAmount, paidAmount);
   const now = new Date();
   const [order] = purchaseOrderEvents.prepareEvent(eventStore, {
@@ -193,17 +213,15 @@ export function writePurchase(
   });
   const { movements, lines } = preparePurchasedLines(dependencies, order, params, items, now);
   transaction.add(
-    buildSupplierLinkUpsertOpsSync(database, { ...links, existingLinks: goods.productLinks }),
-    buildSkuSupplierLinkUpsertOpsSync(database, { ...links, existingLinks: goods.skuLinks }),
     order,
     movements,
     lines,
     money.purchaseMoneyFlow({
-      tenantId,
+      tenantId: params.tenantId,
       shopId: params.shopId,
       billNo: params.billNo,
       billDate: params.billDate,
-      supplierId,
+      supplierId: params.supplierId,
       supplierName: params.supplierName,
       finalAmount: totals.finalAmount,
       paidAmount: totals.paidAmount,
@@ -212,10 +230,20 @@ export function writePurchase(
       operatedBy,
     }),
   );
+  return order;
+}
+
+/** Changes the prices that the catalogue and the supplier's links have so far. */
+export function writeCataloguePrices(
+  { database, products }: PurchaseOrderDependencies,
+  operatedBy: string,
+  { links, writeback }: PurchaseGoods,
+  transaction: DbTransaction,
+): void {
+  transaction.add(links.flatMap((link) => link.prepareChanges()));
   if (writeback) {
     transaction.add(preparePurchaseMasterDataWritebackOps(database, products, operatedBy, writeback));
   }
-  return order;
 }
 
 function preparePurchasedLines(

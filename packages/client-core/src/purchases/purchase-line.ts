@@ -1,5 +1,5 @@
+import type { IdentifierField } from '@marwinto/shared/ocr';
 import type { MatrixPricingState } from '@marwinto/shared/pricing';
-import type { IdentifierField } from '@marwinto/shared/product-identity';
 import type { MediaReference } from '@marwinto/shared/server-api';
 import type { SpecMode } from '@marwinto/shared/sku';
 import type { LinePackFields, ProductMeasureFields } from '@marwinto/shared/units';

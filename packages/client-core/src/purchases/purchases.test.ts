@@ -13,7 +13,7 @@ import {
 import { SHOP, TENANT } from '../database/testing/shop.ts';
 import { MANAGER, StockRoom, SUPPLIER } from '../inventory/testing/stock-room.ts';
 import { queryPartnerAccountBalance } from '../reads/index.ts';
-import { listPurchaseOrdersPage, listPurchaseReturnsPage } from './index.ts';
+import { listPurchaseOrdersPage, listPurchaseReturnsPage } from './desk/index.ts';
 
 let room: StockRoom;
 let shirt: string;

@@ -1,5 +1,5 @@
 import { buildInclusiveLocalDayRange, type DateValue } from '@marwinto/shared/calendar';
-import type { PartnerEntity } from '../search/partner-sql.ts';
+import type { PartnerEntity } from '../text-search/index.ts';
 import type {
   ColumnValue,
   DocumentDetailScope,

@@ -1,7 +1,6 @@
 import type { AnyRow, Database } from '@marwinto/object-store';
 // Not through the folder, which builds on this one.
-import { searchPartnersByKeyword } from '../search/partner-recall.ts';
-import type { PartnerEntity } from '../search/partner-sql.ts';
+import { type PartnerEntity, searchPartnersByKeyword } from '../text-search/index.ts';
 import { BusinessReadContext } from './context.ts';
 import type { DocumentListQuery } from './document-queries.ts';
 import {

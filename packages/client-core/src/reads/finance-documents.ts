@@ -9,7 +9,11 @@ import type {
   ManualPaymentListItem,
   ManualReceiptListItem,
 } from '@marwinto/shared/bridge';
-import { normalizePaymentSourceBillNo, normalizeReceiptSourceBillNo } from '@marwinto/shared/documents';
+import {
+  isDeterministicReverseBillNo,
+  normalizePaymentSourceBillNo,
+  normalizeReceiptSourceBillNo,
+} from '@marwinto/shared/documents';
 import { formatReceiptKindLabel, resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
 import type { SettlementDirection } from '@marwinto/shared/tables';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
@@ -29,6 +33,8 @@ import { loadSourceNetAllocations } from './settlement-facts.ts';
 
 const { MANUAL_RECEIPT, MANUAL_PAYMENT } = REFERENCE_TYPES;
 
+/** What some list asks for beside its page. */
+type ListedMoney = MoneyListOptions & Parameters<typeof buildExpenseListQuery>[1];
 type MoneyRow = RowOf<Receipt> | RowOf<Payment> | RowOf<Expense>;
 
 interface ListRequest {
@@ -48,7 +54,12 @@ export async function listManualReceiptsPage(
   const { permissions } = scope;
   const request = { database, scope, keyword, options };
   const mayList = resolveReceiptWorkspaceCapability({ permissions }).canListManualReceipts;
-  const query = mayList ? buildManualMoneyQuery(request, buildReceiptListQuery, MANUAL_RECEIPT) : undefined;
+  const query = mayList
+    ? buildMoneyQuery(request, buildReceiptListQuery, {
+        referenceType: MANUAL_RECEIPT,
+        allowAsciiPinyin: true,
+      })
+    : undefined;
   return readDeskListPage(database, query, options, (receipts: readonly RowOf<Receipt>[]) => {
     const stateOf = readStates(request, 'receipts', receipts);
     const allocationsOf = readAllocations(request, 'receipt', receipts, normalizeReceiptSourceBillNo);
@@ -86,7 +97,12 @@ export async function listManualPaymentsPage(
   const request = { database, scope, keyword, options };
   const mayVoid = matchesPermission(scope.permissions, 'goods.purchase.create');
   const mayList = mayVoid || matchesPermission(scope.permissions, 'goods.purchase.view');
-  const query = mayList ? buildManualMoneyQuery(request, buildPaymentListQuery, MANUAL_PAYMENT) : undefined;
+  const query = mayList
+    ? buildMoneyQuery(request, buildPaymentListQuery, {
+        referenceType: MANUAL_PAYMENT,
+        allowAsciiPinyin: true,
+      })
+    : undefined;
   return readDeskListPage(database, query, options, (payments: readonly RowOf<Payment>[]) => {
     const stateOf = readStates(request, 'payments', payments);
     const allocationsOf = readAllocations(request, 'payment', payments, normalizePaymentSourceBillNo);
@@ -113,14 +129,7 @@ export async function listExpensesPage(
 ): Promise<DocumentListPage<ExpenseListItem>> {
   const request = { database, scope, keyword, options };
   const mayList = matchesPermission(scope.permissions, 'sales.expense');
-  const query = mayList
-    ? buildExpenseListQuery(scope.tenantId, {
-        ...commonFilters(request),
-        searchQuery: keyword,
-        minAmountExclusive: 0,
-        includePayee: true,
-      })
-    : undefined;
+  const query = mayList ? buildMoneyQuery(request, buildExpenseListQuery, { includePayee: true }) : undefined;
   return readDeskListPage(database, query, options, (expenses: readonly RowOf<Expense>[]) => {
     const stateOf = readStates(request, 'expenses', expenses);
     return expenses.map((expense) => ({
@@ -133,25 +142,20 @@ export async function listExpensesPage(
   });
 }
 
-/** Asked for by its number, money is found whoever has booked it. */
-function buildManualMoneyQuery(
-  request: ListRequest,
-  build: (tenantId: string, options: MoneyListOptions) => DocumentListQuery | undefined,
-  referenceType: string,
+/** Asked for by its number, money is found whoever has booked it, and whichever way it went. */
+function buildMoneyQuery(
+  { scope: { tenantId, shopId }, keyword, options }: ListRequest,
+  build: (tenantId: string, options: ListedMoney) => DocumentListQuery | undefined,
+  listed: ListedMoney,
 ): DocumentListQuery | undefined {
-  const { scope, keyword, options } = request;
-  const common = { ...commonFilters(request), allowAsciiPinyin: true };
-  const billNo = options.exactBillNo?.trim();
-  if (!billNo) {
-    return build(scope.tenantId, { ...common, searchQuery: keyword, referenceType, minAmountExclusive: 0 });
-  }
-  const query = build(scope.tenantId, common);
-  return query && { ...query, equals: [...query.equals, { column: 'bill_no', value: billNo }] };
-}
-
-function commonFilters({ scope, options }: ListRequest): MoneyListOptions {
   const { startDay, endDay, hideVoided } = options;
-  return { ...resolveAdminDayRange(startDay, endDay), shopId: scope.shopId, hideVoided };
+  const common = { ...resolveAdminDayRange(startDay, endDay), shopId, hideVoided };
+  const value = options.exactBillNo?.trim();
+  if (!value) {
+    return build(tenantId, { ...common, ...listed, searchQuery: keyword, minAmountExclusive: 0 });
+  }
+  const query = build(tenantId, common);
+  return query && { ...query, equals: [...query.equals, { column: 'bill_no', value }] };
 }
 
 /** What the lists tell of all money alike. */
@@ -163,15 +167,16 @@ function readStates(
   const effective = projectCurrentBusinessRows<MoneyRow>(database, scope.tenantId, table, rows);
   const effectiveIds = new Set(effective.map(({ id }) => id));
   return (row) => {
-    const cancelled = !effectiveIds.has(row.id);
+    const counts = effectiveIds.has(row.id);
     const synced = row._status === 'synced';
     return {
       billNo: row.bill_no,
       amount: row.amount,
       paymentMethod: row.payment_method,
-      cancelled,
+      // What voids another is not void itself.
+      cancelled: !counts && !isDeterministicReverseBillNo(row.bill_no),
       synced,
-      canVoid: synced && !cancelled,
+      canVoid: synced && counts,
     };
   };
 }

@@ -110,6 +110,17 @@ it('hides what goods cost from those who only buy', async () => {
   await expect(read('sales.create')).rejects.toThrow('当前账号无权查看供应商往来流水');
 });
 
+it('ranks what a supplier delivers by quantity for those who may not see what it cost', async () => {
+  const rank = (...permissions: string[]) =>
+    readPartnerProductRanking(database, as(...permissions), supplier, reports, { sortBy: 'amount' });
+  expect(await rank('goods.purchase.create')).toMatchObject({
+    sortBy: 'quantity',
+    items: [{ amount: null }, {}],
+  });
+  const all = await rank('goods.purchase.create', 'sensitive.price.purchase');
+  expect(all).toMatchObject({ sortBy: 'amount', items: [{ amount: 1 }, {}] });
+});
+
 it('ranks products in their own units', async () => {
   const options = { startDay: '2026-01-02', sortBy: 'quantity' } as const;
   const ranking = await readPartnerProductRanking(database, as('*'), customer, reports, options);

@@ -1,5 +1,5 @@
 import { type Database, eq } from '@marwinto/object-store';
-import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission } from '@marwinto/shared/access';
 import type {
   CatalogScope,
   DayRange,
@@ -19,6 +19,7 @@ import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { Customer, findOptionalById, Supplier } from '../database/index.ts';
 import { resolveAdminDayRange } from './document-window.ts';
 import { fetchProductPackContextsBatch, readDefaultBaseUnit } from './pack-contexts.ts';
+import { mayViewPartnerAccounts, PARTNER_NOUNS } from './partner-access.ts';
 
 /** What happened on a partner's account at one moment. */
 export interface ReportedStatementItem
@@ -88,11 +89,6 @@ export interface PartnerReports {
   ): Promise<readonly Omit<PartnerProductRankingItem, 'quantityText'>[]>;
 }
 
-const NOUNS: Readonly<Record<PartnerType, string>> = { customer: '客户', supplier: '供应商' };
-const READERS: Readonly<Record<PartnerType, readonly string[]>> = {
-  customer: ['customer.view', 'sales.final_payment'],
-  supplier: ['goods.purchase.view_supplier', 'goods.purchase.create'],
-};
 const DOCUMENTS_WITH_LINES: Readonly<Record<PartnerType, readonly string[]>> = {
   customer: ['sales_order', 'sales_exchange'],
   supplier: ['purchase_order', 'purchase_return'],
@@ -110,8 +106,7 @@ export async function readPartnerStatement(
   assertMayRead(scope, partnerType, '往来流水');
   const partnerName = requirePartnerName(database, scope, partner);
   const request = requestOf(scope, partner, range);
-  const showsPrices =
-    partnerType === 'customer' || matchesPermission(scope.permissions, 'sensitive.price.purchase');
+  const showsPrices = mayViewPrices(scope, partnerType);
   const { statement, lines } = await reports.withConsistentRead(async (reads) => {
     const statement = await reads.getStatementSummary(request);
     return { statement, lines: await readLines(reads, request, statement.periodItems) };
@@ -146,7 +141,9 @@ export async function readPartnerProductRanking(
 ): Promise<PartnerProductRankingView> {
   assertMayRead(scope, partner.partnerType, '商品排行');
   const partnerName = requirePartnerName(database, scope, partner);
-  const sortBy = options.sortBy === 'quantity' ? 'quantity' : 'amount';
+  const showsPrices = mayViewPrices(scope, partner.partnerType);
+  // The order alone would tell what costs most.
+  const sortBy = options.sortBy === 'quantity' || !showsPrices ? 'quantity' : 'amount';
   const request = requestOf(scope, partner, options);
   const ranking = await reports.getProductRanking(request, sortBy, options.limit, options.keyword);
 
@@ -156,7 +153,11 @@ export async function readPartnerProductRanking(
   const defaultUnit = readDefaultBaseUnit(tenantId);
   const items = ranking.map((item) => {
     const unit = resolveUnifiedQuantityTotalUnit([packs.get(item.productBusinessId) ?? {}], defaultUnit);
-    return { ...item, quantityText: formatUnifiedQuantityTotal({ quantity: item.quantity, unit }) };
+    return {
+      ...item,
+      amount: showsPrices ? item.amount : null,
+      quantityText: formatUnifiedQuantityTotal({ quantity: item.quantity, unit }),
+    };
   });
   return { ...partner, ...givenDays(options), partnerName, sortBy, items, totalCount: items.length };
 }
@@ -179,9 +180,14 @@ export function mapStatementLineSummary(
   };
 }
 
-function assertMayRead({ permissions }: CatalogScope, partnerType: PartnerType, subject: string): void {
-  if (hasAnyPermission(permissions, READERS[partnerType])) return;
-  throw new Error(`当前账号无权查看${NOUNS[partnerType]}${subject}`);
+function assertMayRead(scope: CatalogScope, partnerType: PartnerType, subject: string): void {
+  if (mayViewPartnerAccounts(scope, partnerType)) return;
+  throw new Error(`当前账号无权查看${PARTNER_NOUNS[partnerType]}${subject}`);
+}
+
+/** What a customer pays is no secret; what the shop pays is one. */
+function mayViewPrices({ permissions }: CatalogScope, partnerType: PartnerType): boolean {
+  return partnerType === 'customer' || matchesPermission(permissions, 'sensitive.price.purchase');
 }
 
 function requirePartnerName(
@@ -194,7 +200,7 @@ function requirePartnerName(
     partnerType === 'customer'
       ? findOptionalById(database.collection(Customer), partnerId, ...isLive)
       : findOptionalById(database.collection(Supplier), partnerId, ...isLive);
-  if (!partner) throw new Error(`未找到该${NOUNS[partnerType]}档案`);
+  if (!partner) throw new Error(`未找到该${PARTNER_NOUNS[partnerType]}档案`);
   return partner.name;
 }
 

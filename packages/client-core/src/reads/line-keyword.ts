@@ -2,7 +2,7 @@ import type { Database } from '@marwinto/object-store';
 import { DOCUMENT_EVENT_SOURCED_DETAIL_TABLES } from '@marwinto/shared/tables';
 import { sqlIdentifier } from '@marwinto/shared/text';
 // Not through the folder, which builds on this one.
-import { ChangeNotes } from '../search/change-notes.ts';
+import { ChangeNotes } from '../text-search/index.ts';
 import { containsText, type DocumentKeyword, type KeywordDetailScope } from './document-sql.ts';
 
 const LINE_TABLES = [...DOCUMENT_EVENT_SOURCED_DETAIL_TABLES];

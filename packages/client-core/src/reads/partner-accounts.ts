@@ -2,8 +2,8 @@ import { type Database, eq } from '@marwinto/object-store';
 import { buildPartnerArBalanceCentsSql, partnerArBalanceFromCents } from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { PartnerAccountBalance } from '../database/index.ts';
-import { fetchProjectionMeta, isProjectionMetaReady, PROJECTION_SPECS } from '../projections/index.ts';
+import { isProjectionMetaReady, PartnerAccountBalance, PROJECTION_SPECS } from '../database/index.ts';
+import { fetchProjectionMeta } from '../projections/index.ts';
 
 /** Without a shop, all shops of the tenant count together; without a partner, all partners are listed. */
 export interface PartnerAccountScope {

@@ -15,18 +15,16 @@ import {
   readCustomerReturnCreditAllocations,
 } from '../finance/index.ts';
 import { TestDesk } from '../finance/testing/desk.ts';
+import { loadAttachedSettlementLedgerRows, loadOrderDecoupledNetMap } from './allocations.ts';
+import { readFinancialDocument } from './finance-document.ts';
+import { loadReversibleCashReceipts, loadSaleReceiptHistory } from './receipts.ts';
+import { fetchLiveHeads } from './settled-documents.ts';
 import {
-  fetchLiveHeads,
-  loadAttachedSettlementLedgerRows,
   loadDocumentSettlementFactsBatch,
-  loadOrderDecoupledNetMap,
-  loadReversibleCashReceipts,
-  loadSaleReceiptHistory,
   loadSourceNetAllocations,
   loadSourceRemainingCapacities,
   queryEffectiveLinkedOrdersWithPresenceBySource,
-  readFinancialDocument,
-} from './index.ts';
+} from './settlement-facts.ts';
 
 const ofSales = { tenantId: TENANT, table: 'sales_orders' } as const;
 

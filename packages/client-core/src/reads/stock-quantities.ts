@@ -1,7 +1,14 @@
 import { type Database, eq, notEq, type RowOf } from '@marwinto/object-store';
 import { quantityFromTicks, sqlRoundHalfUpQuantityTicks } from '@marwinto/shared/money';
-import { fetchByTenantAndFieldChunks, Product, ProductSku, SkuInventoryBalance } from '../database/index.ts';
-import { fetchProjectionMeta, isProjectionMetaReady, PROJECTION_SPECS } from '../projections/index.ts';
+import {
+  fetchByTenantAndFieldChunks,
+  isProjectionMetaReady,
+  PROJECTION_SPECS,
+  Product,
+  ProductSku,
+  SkuInventoryBalance,
+} from '../database/index.ts';
+import { fetchProjectionMeta } from '../projections/index.ts';
 
 export interface SkuStock {
   readonly tenantId: string;

@@ -20,7 +20,6 @@ import {
   ProductCategoryPolicyService,
   ProductCreationPipeline,
   ProductEditCommandService,
-  SkuCreationPipeline,
 } from '../products/index.ts';
 import {
   bindProjectionHintStorage,
@@ -32,7 +31,7 @@ import {
 } from '../projections/index.ts';
 import { PurchaseOrderService, PurchaseReturnService } from '../purchases/index.ts';
 import { SalesOrderService } from '../sales/index.ts';
-import { SkuMaterializer, SkuRefinementService } from '../sku-materialisation/index.ts';
+import { SkuCreationPipeline, SkuMaterializer, SkuRefinementService } from '../sku-materialisation/index.ts';
 import {
   adoptLegacyInitialPullTimestamp,
   SyncManager,
@@ -42,9 +41,8 @@ import {
 import {
   hydrateRetailPointsFromDatabase,
   hydrateRetailSettlementFromDatabase,
-  OnlineTradeCommandClient,
-  type V2Executor,
-} from '../trading/index.ts';
+} from '../tenant-settings/index.ts';
+import { OnlineTradeCommandClient, type V2Executor } from '../trading/index.ts';
 
 export interface ClientRuntimeOptions {
   readonly database: Database;

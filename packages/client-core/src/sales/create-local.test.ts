@@ -9,7 +9,7 @@ import {
 } from '../database/index.ts';
 import { CUSTOMER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
-import type { SalesOrderCreateInput } from './index.ts';
+import type { SalesOrderCreateInput } from './create-input.ts';
 import { TestCounter } from './testing/counter.ts';
 
 describe('a sale in the local books', () => {

@@ -1,15 +1,12 @@
 export * from './cancel/index.ts';
 export * from './cash-sale/index.ts';
-export * from './cash-sale-input.ts';
 export * from './create-input.ts';
 export type { LocalTradeDependencies, SaleCapture, SaleTerms } from './create-local.ts';
+export { executeSalesOrderDetailAction, type SalesOrderDetailCommand } from './detail-actions/index.ts';
 export * from './event-fields.ts';
 export * from './ledger-line.ts';
-export * from './line-builder/index.ts';
 export type { SalesNewProductDraft, SalesProductCatalogDraft } from './new-product-drafts/index.ts';
 export type { AcceptedSale, CancelledSale } from './online-sale.ts';
 export * from './preorder-checkout.ts';
-export * from './return-sources/index.ts';
 export * from './sales-order-service.ts';
-export * from './submit-checks.ts';
 export * from './trade-service.ts';

@@ -3,11 +3,11 @@ import { formatDate, toDate } from '@marwinto/shared/calendar';
 import type { RetailSaleResult } from '@marwinto/shared/server-api';
 import type { SalesOrder } from '../database/index.ts';
 import { type OnlineCancellation, toOnlineCancellation } from '../documents/index.ts';
+import { assertNoLinkedSalesExchanges } from '../return-sources/index.ts';
 import type { MaterializedItem } from '../sku-materialisation/index.ts';
 import { buildSaleCommandInput, type OnlineTradeCommandClient } from '../trading/index.ts';
 import type { SalesOrderCreateInput } from './create-input.ts';
 import { salesOrderEvents } from './event-fields.ts';
-import { assertNoLinkedSalesExchanges } from './return-sources/index.ts';
 
 /** A sale that the server has booked. Its rows come with the next synchronisation. */
 export interface AcceptedSale {

@@ -15,18 +15,18 @@ import {
   type OfflineWritePolicy,
   ValidationError,
 } from '../database/index.ts';
+import { assertDocumentSubmitValid, validateSalesSubmitParams } from '../document-lines/index.ts';
 // Not through the folder, which brings all that talks to the server.
 import {
   type AcceptedPreorderSale,
   type PreorderCheckoutInput,
   toAcceptedPreorderSale,
-} from '../server/preorder-checkout.ts';
+} from '../server/index.ts';
 import type { MaterializedItem } from '../sku-materialisation/index.ts';
 import { buildPreorderV2CheckoutInput, type OnlineTradeCommandClient } from '../trading/index.ts';
 import { resolveCashSalePayload } from './cash-sale/payload.ts';
 import type { SalesOrderCreateInput } from './create-input.ts';
 import type { SalesOrderService } from './sales-order-service.ts';
-import { assertDocumentSubmitValid, validateSalesSubmitParams } from './submit-checks.ts';
 
 /** The server makes the sale, so until then it has no number. */
 const ORIGIN_REF = 'PREORDER-CHECKOUT';

@@ -3,7 +3,7 @@ import { asPiecePrice } from '@marwinto/shared/units';
 import { describe, expect, it, vi } from 'vitest';
 import { SalesOrder } from '../database/index.ts';
 import { SHOP } from '../database/testing/shop.ts';
-import type { SalesOrderCreateInput, SalesOrderItem } from './index.ts';
+import type { SalesOrderCreateInput, SalesOrderItem } from './create-input.ts';
 import { TestCounter, WALK_IN } from './testing/counter.ts';
 
 const points: Partial<RetailPointsSettings> = { enabled: true, earnYuan: 100 };

@@ -24,9 +24,8 @@ import {
   type SalesOrderPrefill,
 } from '../reads/index.ts';
 import type { MaterializedItem, SkuMaterializer } from '../sku-materialisation/index.ts';
+import { confirmedRetailMode, confirmedRetailPointsSettings } from '../tenant-settings/index.ts';
 import {
-  confirmedRetailMode,
-  confirmedRetailPointsSettings,
   type DomainWriteRoute,
   type DomainWriteSpec,
   resolveDomainTransactionWriter,

@@ -8,8 +8,9 @@ import {
   queryInStockProductBrowsePage,
   resolveCategoryIds,
 } from '../reads/index.ts';
+import type { ProductSearchContext } from './context.ts';
 import { type IndexedProduct, productIndexOf } from './product-index/index.ts';
-import type { ProductSearchContext, ProductSearchFilters, ProductSearchOptions } from './request.ts';
+import type { ProductSearchFilters, ProductSearchOptions } from './request.ts';
 import { deduplicateEvents } from './sessions.ts';
 
 type ProductRow = RowOf<Product>;

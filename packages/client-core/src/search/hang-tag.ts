@@ -1,9 +1,6 @@
 import { type Database, oneOf } from '@marwinto/object-store';
-import {
-  canonicalBarcodeIdentitiesForLookup,
-  type OptionalText,
-  resolveBarcodeScanMatch,
-} from '@marwinto/shared/product-identity';
+import { canonicalBarcodeIdentitiesForLookup, type OptionalText } from '@marwinto/shared/naming';
+import { resolveBarcodeScanMatch } from '@marwinto/shared/product-identity';
 import { type MediaReference, parseFirstProductImageRef } from '@marwinto/shared/server-api';
 import { latestByTenant, Product } from '../database/index.ts';
 

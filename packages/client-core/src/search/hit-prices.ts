@@ -1,3 +1,4 @@
+import { isSameColorName } from '@marwinto/shared/naming';
 import {
   firstPriced,
   type MaybePrice,
@@ -6,7 +7,6 @@ import {
   unitPriceFrom,
   unitPriceValue,
 } from '@marwinto/shared/pricing';
-import { isSameColorName } from '@marwinto/shared/product-identity';
 import { cleanAttributeName } from '@marwinto/shared/sku';
 import type { ProductSearchItem, ProductSearchSku } from './enrichment/index.ts';
 

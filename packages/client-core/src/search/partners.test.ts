@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import { deriveFullPinyin } from '@marwinto/shared/product-identity';
+import { deriveFullPinyin } from '@marwinto/shared/naming';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
 import { describe, expect, it } from 'vitest';
 import { Customer, PartnerArFlow, Supplier } from '../database/index.ts';
@@ -7,8 +7,8 @@ import { SHOP, TENANT } from '../database/testing/shop.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { PartnerAccountProjectionService } from '../projections/index.ts';
-import { partnerMatchesTags } from './partner-order.ts';
-import { searchPartnersByKeyword } from './partner-recall.ts';
+import { searchPartnersByKeyword } from '../text-search/partner-recall.ts';
+import { partnerMatchesTags } from '../text-search/partner-tags.ts';
 import {
   fetchPartnerListKpi,
   type PartnerListPageRequest,
@@ -91,6 +91,11 @@ describe('the list of partners', () => {
     ['pinyin', { keyword: 'hejing' }, ['何静', '贺婧']],
     ['first letters', { keyword: 'gzsg' }, ['广州时光']],
     ['a name that sounds the same', { keyword: '河静' }, ['何静', '贺婧']],
+    ['a name by its characters', { keyword: '时州' }, ['广州时光']],
+    ['nobody who has only some of the characters', { keyword: '何超' }, []],
+    ['nobody whose name only begins with the sound', { keyword: '李' }, []],
+    ['nobody by half of the search', { keyword: '刘超2' }, []],
+    ['nobody by half of what was said', { keyword: '何超', inputSource: 'voice' }, []],
     ['the written name alone when it is typed', { keyword: '贺婧' }, ['贺婧']],
     [
       'the written name and then its homophones when spoken',

@@ -1,23 +1,25 @@
 import { type Database, eq } from '@marwinto/object-store';
-import { safeAdd } from '@marwinto/shared/money';
-import { fetchPartnerAccountProjectionReadiness, queryPartnerAccountBalances } from '../reads/index.ts';
-import { filterPartnersByTags, type PartnerRecord, sortMaterializedPartners } from './partner-order.ts';
-import { fetchLiteralPartners, recallPartnersForKeyword } from './partner-recall.ts';
+import { fetchPartnerAccountProjectionReadiness } from '../reads/index.ts';
 import {
   buildPartnerListKpiSql,
   buildPartnerListPageSql,
-  PARTNER_TYPE,
+  fetchLiteralPartners,
+  filterPartnersByTags,
+  isVoiceSearch,
   type PartnerListFilterOptions,
   type PartnerListPageOptions,
   type PartnerListSortMode,
-} from './partner-sql.ts';
-import { isVoiceSearch } from './sessions.ts';
+  type PartnerRecord,
+  recallPartnersForKeyword,
+} from '../text-search/index.ts';
 
 export const PARTNER_LIST_PAGE_SIZE = 50;
 
-export interface PartnerListPageRequest extends PartnerListPageOptions {
+interface PartnerSearch extends PartnerListFilterOptions {
   readonly inputSource?: string | undefined;
 }
+
+export interface PartnerListPageRequest extends PartnerListPageOptions, PartnerSearch {}
 
 export interface PartnerListPage {
   readonly rows: readonly PartnerRecord[];
@@ -34,14 +36,11 @@ export interface PartnerListKpi {
   readonly balancesReady: boolean;
 }
 
+type PartnerSums = Omit<PartnerListKpi, 'balancesReady'>;
+
 interface PartnerPageRow {
   readonly id: string;
   readonly balance: number;
-}
-
-interface PrimaryPage {
-  readonly rows: readonly PartnerPageRow[];
-  readonly hasMore: boolean;
 }
 
 /** While the balances are not ready, the newest partners come first. */
@@ -54,36 +53,39 @@ export function resolvePartnerListSortMode(
 }
 
 export function searchPartnerPage(database: Database, request: PartnerListPageRequest): PartnerListPage {
-  const page = resolvePrimaryPartnerPage(database, { ...request, keyword: request.keyword?.trim() ?? '' });
-  const ids = page.rows.map(({ id }) => id);
+  const found = findRows(database, request);
+  const page = found.slice(0, request.limit);
+  const ids = page.map(({ id }) => id);
   const rows = fetchPartnersByOrderedIds(database, request, ids);
   return {
     rows,
-    balances: new Map(page.rows.map(({ id, balance }) => [id, balance])),
+    balances: new Map(page.map(({ id, balance }) => [id, balance])),
     nextOffset: request.offset + rows.length,
-    hasMore: page.hasMore,
+    hasMore: found.length > request.limit,
   };
 }
 
-type KeywordRequest<Request> = Request & { readonly keyword: string };
-
-function resolvePrimaryPartnerPage(
-  database: Database,
-  request: KeywordRequest<PartnerListPageRequest>,
-): PrimaryPage {
-  if (isVoiceSearch(request.inputSource) && request.keyword !== '') {
-    return paginateMaterializedPartners(database, request);
-  }
-  const statement = buildPartnerListPageSql(request);
-  const rows = statement && database.storage.all<PartnerPageRow>(statement.sql, statement.params);
-  if (!rows || literalSqlMissedKeyword(request.keyword, rows.length)) {
-    return paginateMaterializedPartners(database, request);
-  }
-  return { rows: rows.slice(0, request.limit), hasMore: rows.length > request.limit };
+function findRows(database: Database, request: PartnerListPageRequest): readonly PartnerPageRow[] {
+  const read = (options: PartnerListPageRequest): readonly PartnerPageRow[] => {
+    const statement = buildPartnerListPageSql(options);
+    return statement ? database.storage.all<PartnerPageRow>(statement.sql, statement.params) : [];
+  };
+  return searchByLettersFirst(database, request, read, (rows) => rows.length > 0);
 }
 
-function literalSqlMissedKeyword(keyword: string, found: number): boolean {
-  return keyword !== '' && found === 0;
+/** What letters don't find, the sound of the keyword may. What was spoken was written down by its sound. */
+function searchByLettersFirst<Request extends PartnerSearch, Result>(
+  database: Database,
+  request: Request,
+  read: (request: Request) => Result,
+  hasFound: (result: Result) => boolean,
+): Result {
+  const keyword = request.keyword?.trim() ?? '';
+  if (!isVoiceSearch(request.inputSource) || keyword === '') {
+    const result = read({ ...request, keyword });
+    if (keyword === '' || hasFound(result)) return result;
+  }
+  return read({ ...request, ...recallPartners(database, { ...request, keyword }) });
 }
 
 function fetchPartnersByOrderedIds(
@@ -99,66 +101,22 @@ function fetchPartnersByOrderedIds(
   return ids.flatMap((id) => byId.get(id) ?? []);
 }
 
-/** For keywords that the list's own statement can't look for, or doesn't find. */
-function paginateMaterializedPartners(
-  database: Database,
-  request: KeywordRequest<PartnerListPageRequest>,
-): PrimaryPage {
-  const { entity, tenantId, shopId, offset, limit } = request;
-  const balances =
-    request.sortMode === 'debtDesc'
-      ? queryPartnerAccountBalances(database, { tenantId, shopId, partnerType: PARTNER_TYPE[entity] })
-      : new Map<string, number>();
-  const { literal, others } = recallMaterialized(database, request);
-  const ordered = [literal, others].flatMap((group) => sortMaterializedPartners(group, request, balances));
-  return {
-    rows: ordered.slice(offset, offset + limit).map(({ id }) => ({ id, balance: balances.get(id) ?? 0 })),
-    hasMore: ordered.length > offset + limit,
-  };
-}
-
-function recallMaterialized(
-  database: Database,
-  request: KeywordRequest<PartnerListFilterOptions> & { readonly inputSource?: string | undefined },
-): { readonly literal: readonly PartnerRecord[]; readonly others: readonly PartnerRecord[] } {
+/** Whom the keyword means. Whose name is written like it comes first. */
+function recallPartners(database: Database, request: PartnerSearch & { readonly keyword: string }) {
   const { entity, tenantId, keyword, tags, allowPhoneSearch } = request;
   const hits = fetchLiteralPartners(database, tenantId, entity, keyword, { allowPhoneSearch });
   const literal = filterPartnersByTags(entity, hits, tags);
-  const recalled = filterPartnersByTags(entity, recallPartnersForKeyword(database, request, literal), tags);
-  const literalIds = new Set(literal.map(({ id }) => id));
-  return { literal, others: recalled.filter(({ id }) => !literalIds.has(id)) };
+  const recalled = recallPartnersForKeyword(database, request, literal);
+  const idsOf = (partners: readonly PartnerRecord[]) => partners.map(({ id }) => id);
+  return { leading: idsOf(literal), meant: idsOf([...literal, ...recalled]) };
 }
 
-export function fetchPartnerListKpi(
-  database: Database,
-  options: PartnerListFilterOptions & { readonly inputSource?: string | undefined },
-): PartnerListKpi {
-  const { balancesReady } = resolvePartnerListSortMode(database, options.tenantId);
-  const request = { ...options, keyword: options.keyword?.trim() ?? '' };
-  if (!isVoiceSearch(options.inputSource) || request.keyword === '') {
-    const statement = buildPartnerListKpiSql({ ...request, balancesReady });
-    const kpi =
-      statement &&
-      database.storage.first<Omit<PartnerListKpi, 'balancesReady'>>(statement.sql, statement.params);
-    if (kpi && !literalSqlMissedKeyword(request.keyword, kpi.totalCount)) return { ...kpi, balancesReady };
-  }
-  return fetchPartnerListKpiMaterialized(database, request, balancesReady);
-}
-
-function fetchPartnerListKpiMaterialized(
-  database: Database,
-  request: KeywordRequest<PartnerListFilterOptions>,
-  balancesReady: boolean,
-): PartnerListKpi {
-  const { entity, tenantId, shopId } = request;
-  const { literal, others } = recallMaterialized(database, request);
-  const partners = [...literal, ...others];
-  if (!balancesReady) return { totalCount: partners.length, totalOwed: 0, balancesReady };
-  const balances = queryPartnerAccountBalances(database, {
-    tenantId,
-    shopId,
-    partnerType: PARTNER_TYPE[entity],
-  });
-  const totalOwed = safeAdd(...partners.map(({ id }) => Math.max(0, balances.get(id) ?? 0)));
-  return { totalCount: partners.length, totalOwed, balancesReady };
+export function fetchPartnerListKpi(database: Database, request: PartnerSearch): PartnerListKpi {
+  const { balancesReady } = resolvePartnerListSortMode(database, request.tenantId);
+  const read = (options: PartnerSearch) => {
+    const statement = buildPartnerListKpiSql({ ...options, balancesReady });
+    return statement && database.storage.first<PartnerSums>(statement.sql, statement.params);
+  };
+  const sums = searchByLettersFirst(database, request, read, (found) => Boolean(found?.totalCount));
+  return { totalCount: 0, totalOwed: 0, ...sums, balancesReady };
 }

@@ -19,6 +19,7 @@ import {
   resolveSupplierProductScope,
   toInStockProductQueryFilters,
 } from './browse.ts';
+import { createProductSearchContext, type ProductSearchContext } from './context.ts';
 import {
   enrichWithSkuAndInventory,
   enrichWithSupplierInfo,
@@ -27,13 +28,7 @@ import {
 import type { IndexedProduct } from './product-index/index.ts';
 import { sortResults } from './ranking.ts';
 import { resolveProductSearchIntentByCatalog, resolveProductSearchRecall } from './recall.ts';
-import {
-  createProductSearchContext,
-  type ProductSearchContext,
-  type ProductSearchFilters,
-  type ProductSearchOptions,
-  type ProductSearchResult,
-} from './request.ts';
+import type { ProductSearchFilters, ProductSearchOptions, ProductSearchResult } from './request.ts';
 import {
   buildListBySupplierSessionKey,
   buildNextCursor,

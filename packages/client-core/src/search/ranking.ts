@@ -8,8 +8,9 @@ import {
 } from '@marwinto/shared/product-identity';
 import type { BusinessReadContext } from '../reads/index.ts';
 import { getSupplierProductBusinessIds } from './browse.ts';
+import type { ProductSearchContext } from './context.ts';
 import { compareIndexedByCreatedDesc, type IndexedProduct } from './product-index/index.ts';
-import type { ProductSearchContext, ProductSearchOptions } from './request.ts';
+import type { ProductSearchOptions } from './request.ts';
 import type { SearchRankingSnapshot } from './sessions.ts';
 import { ProductShopActivityRepository } from './shop-activity.ts';
 

@@ -1,10 +1,12 @@
 import {
-  assembleProductSearchRecallCandidates,
-  buildProductSearchRecallPlan,
   canonicalizeProductBarcodeIdentity,
   canonicalizeProductCodeIdentity,
   codeContainsItemNo,
   deriveFullPinyin,
+} from '@marwinto/shared/naming';
+import {
+  assembleProductSearchRecallCandidates,
+  buildProductSearchRecallPlan,
   isProtectedProductSearchRecallCandidate,
   normalizeCjkSearchKeyword,
   type ProductSearchIntent,
@@ -13,12 +15,17 @@ import {
   shouldExpandProductHomophoneRecall,
   shouldStopProductSearchRecallAfterH,
 } from '@marwinto/shared/product-identity';
+import {
+  ASCII_PINYIN_REGEX,
+  buildCjkTier3PinyinAnchors,
+  type CjkTier3Adapter,
+  isVoiceSearch,
+  rankCjkTier3Candidates,
+} from '../text-search/index.ts';
 import { fetchProductsForQueryScope, type ProductQueryScope, resolveProductQueryScope } from './browse.ts';
-import { buildCjkTier3PinyinAnchors, type CjkTier3Adapter, rankCjkTier3Candidates } from './cjk-recall.ts';
+import type { ProductSearchContext } from './context.ts';
 import { type IndexedProduct, type ProductIndexSearch, productIndexOf } from './product-index/index.ts';
-import type { ProductSearchContext, ProductSearchFilters, ProductSearchOptions } from './request.ts';
-import { isVoiceSearch } from './sessions.ts';
-import { ASCII_PINYIN_REGEX } from './text-query.ts';
+import type { ProductSearchFilters, ProductSearchOptions } from './request.ts';
 
 type Products = readonly IndexedProduct[];
 
@@ -27,7 +34,6 @@ const MAX_RECALLED = 2000;
 const MIN_SKU_KEYWORD_LENGTH = 2;
 
 const PRODUCT_CJK_TIER3_ADAPTER: CjkTier3Adapter<IndexedProduct> = {
-  pinyinField: 'pinyin',
   limit: 100,
   getLabel: ({ code }) => code,
   getPinyin: ({ pinyin }) => pinyin,

@@ -8,7 +8,7 @@ import {
 } from '@marwinto/shared/product-identity';
 import { sqlStringLiteral } from '@marwinto/shared/text';
 import { BusinessReadContext } from '../reads/index.ts';
-import { ChangeNotes } from './change-notes.ts';
+import { ChangeNotes } from '../text-search/index.ts';
 
 /** Epoch milliseconds; 0 for none within the look-back window. */
 export interface ProductShopActivity {

@@ -1,6 +1,6 @@
-import { type CardInteractionMode, isSalesResolveToolInput } from '@marwinto/shared/ai-sales';
+import { isSalesResolveToolInput } from '@marwinto/shared/ai-sales';
 import type { AiClientAction, AiStreamEvent } from '@marwinto/shared/bridge';
-import { isScreenAgentAction } from '@marwinto/shared/screen-agent';
+import { type CardInteractionMode, isScreenAgentAction } from '@marwinto/shared/screen-agent';
 
 export type { AiClientAction, AiStreamEvent };
 

@@ -6,11 +6,11 @@ import {
   parseSyncPullResponse,
   parseSyncPushRequest,
   parseSyncPushResponse,
+  type SyncChangeSet,
   type SyncConflictArchiveRequest,
   type SyncConflictArchiveStatus,
   type SyncPullRequest,
   type SyncPullResponse,
-  type SyncPushRequest,
   type SyncPushResponse,
 } from '@marwinto/shared/sync';
 
@@ -21,6 +21,12 @@ export interface SyncPostOptions {
 
 /** Gives the parsed body of a successful answer, and throws otherwise. */
 export type SyncPost = (path: string, body: unknown, options: SyncPostOptions) => Promise<unknown>;
+
+/** Everything that waits on the device, in wire form. */
+export interface SyncPushMessage {
+  readonly changes: SyncChangeSet;
+  readonly schemaVersion: number;
+}
 
 export interface AppSyncApiOptions {
   readonly getDeviceId?: () => string | undefined | Promise<string | undefined>;
@@ -41,7 +47,7 @@ export class AppSyncApi {
     return parseSyncPullResponse(await this.send(API_ENDPOINTS.SYNC.PULL, body, signal));
   }
 
-  async push(request: SyncPushRequest, signal?: AbortSignal, shopId?: string): Promise<SyncPushResponse> {
+  async push(request: SyncPushMessage, signal?: AbortSignal, shopId?: string): Promise<SyncPushResponse> {
     const body = parseSyncPushRequest(request);
     return parseSyncPushResponse(await this.send(API_ENDPOINTS.SYNC.PUSH, body, signal, shopId));
   }

@@ -11,6 +11,13 @@ export {
 } from './materializer.ts';
 export type { CreateSkuPriceResolver, NewSkuPrices, SkuCell } from './missing-skus.ts';
 export { type SkuRefinementBreakdown, SkuRefinementService } from './refinement.ts';
+export {
+  type PreparedSkus,
+  SkuCreationPipeline,
+  type SkuOwner,
+  type SkuRequest,
+  suggestRetailPrice,
+} from './sku-creation.ts';
 export { fetchNamedSkus, fetchSkusByMaterializationKey, type NamedSku } from './sku-names.ts';
 export {
   buildSkuMaterializationKey,

@@ -4,13 +4,9 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { Color, ProductSku } from '../database/index.ts';
 import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { TestCatalogue } from '../products/testing/catalogue.ts';
-import {
-  buildSkuMaterializationKey,
-  type CartItem,
-  type MaterializationScene,
-  type SkuMaterializationContext,
-  SkuMaterializer,
-} from './index.ts';
+import type { CartItem, MaterializationScene } from './cart-item.ts';
+import { type SkuMaterializationContext, SkuMaterializer } from './materializer.ts';
+import { buildSkuMaterializationKey } from './sku-registry.ts';
 
 let catalogue: TestCatalogue;
 let materializer: SkuMaterializer;

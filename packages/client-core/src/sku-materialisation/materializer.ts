@@ -11,7 +11,6 @@ import {
   ValidationError,
 } from '../database/index.ts';
 import { fetchLatestSkuRecordsByBusinessIds } from '../documents/index.ts';
-import type { SkuCreationPipeline, SkuOwner } from '../products/sku-creation.ts';
 import { fetchProductsByBusinessIds } from '../reads/index.ts';
 import type { CartItem, MaterializationScene } from './cart-item.ts';
 import { identifyProducts } from './cart-item-products.ts';
@@ -31,6 +30,7 @@ import {
   analyzeSkuMaterializationRequirement,
   materializationDecisionToValidationMessage,
 } from './requirements.ts';
+import type { SkuCreationPipeline, SkuOwner } from './sku-creation.ts';
 import { fetchSkusByMaterializationKey } from './sku-names.ts';
 import { buildSkuMaterializationKey, requireSku, type SkuRegistry, type SkuRow } from './sku-registry.ts';
 

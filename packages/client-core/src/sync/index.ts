@@ -1,4 +1,5 @@
 export * from './conflict-archive/index.ts';
+export * from './conflict-key.ts';
 export * from './event-chains/index.ts';
 export * from './helpers/index.ts';
 export * from './hint-socket.ts';

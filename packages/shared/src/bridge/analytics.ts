@@ -1,5 +1,5 @@
-import type { AiCardAction, AiNavigateAction, SalesResolveToolInput } from '../ai-sales/index.ts';
-import type { ScreenAgentAction } from '../screen-agent/index.ts';
+import type { AiNavigateAction, SalesResolveToolInput } from '../ai-sales/index.ts';
+import type { AiCardAction, ScreenAgentAction } from '../screen-agent/index.ts';
 
 export type AiClientAction = AiNavigateAction | AiCardAction | ScreenAgentAction;
 

@@ -153,3 +153,8 @@ export interface StatementShareLink {
   readonly shareUrl: string;
   readonly expiresAt: string;
 }
+
+/** What a form has become. */
+export interface BookedDocument {
+  readonly billNo: string;
+}

@@ -4,7 +4,7 @@ export interface ListPage {
   readonly nextOffset: number;
 }
 
-/** One page of a list as the commands and reads answer it; the catalog view carries items and page side by side. */
+/** One page of a list. */
 export interface DocumentListPage<Item> extends ListPage {
   readonly items: readonly Item[];
 }

@@ -108,7 +108,8 @@ export interface PartnerProductRankingItem {
   readonly categoryName?: string;
   readonly quantity: number;
   readonly quantityText: string;
-  readonly amount: number;
+  /** Null when the user may not see what goods cost. */
+  readonly amount: number | null;
   readonly skuCount: number;
   readonly documentCount: number;
 }
@@ -123,4 +124,8 @@ export interface PartnerProductRankingView extends PartnerRef, DayRange {
 export interface RankingOptions extends DayRange {
   readonly keyword?: string;
   readonly sortBy: RankingSort;
+}
+
+export interface SavedPartner {
+  readonly id: string;
 }

@@ -1,5 +1,4 @@
 import type { PreorderCreateLine, PreorderSettlement } from '../server-api/preorders.ts';
-import type { CatalogView } from './catalog-view.ts';
 import type { PackFields, ProductUnits } from './lines.ts';
 
 export type { PreorderDetail, PreorderListItem, PreorderListPage } from '../server-api/preorders.ts';
@@ -42,7 +41,5 @@ export interface PreorderProduct extends Omit<ProductUnits, 'measureUnit' | 'bas
 
 /** The sale that a preorder has become. */
 export interface ConfirmedPreorderSale {
-  /** Null when the view could not be read in time; the sale stands. */
-  readonly catalog: CatalogView | null;
-  readonly sale: { readonly billNo: string };
+  readonly billNo: string;
 }

@@ -162,3 +162,9 @@ export interface ProductSalesQuantity {
   readonly total: number;
   readonly bySku: Readonly<Record<string, number>>;
 }
+
+/** The product stands, also when it can't be read again at once. */
+export interface SavedProduct {
+  readonly businessId: string;
+  readonly product?: AdminProductRecord;
+}

@@ -14,20 +14,24 @@ export interface RecognizedDocumentRow {
   readonly candidateIds: readonly string[];
   readonly color?: string | null;
   readonly size?: string | null;
-  readonly quantity: number | string | null;
-  readonly price: number | string | null;
+  /** Null when only a person can read it. */
+  readonly quantity: number | null;
+  readonly price: number | null;
   /** The server's price for a quantity in base units; of sales only. */
   readonly matchedBasePrice?: number | null;
   readonly priceUnit?: string | null;
   readonly unit?: string | null;
+  /** The quantity as it is written. */
   readonly rawQuantity?: string | null;
   readonly suspectedReturnWarning?: string;
+  /** The amount on the paper isn't quantity times price. */
+  readonly hasAmountMismatch?: true;
 }
 
 export interface PurchaseImageRow {
   readonly code: string;
-  readonly unitPrice?: number | string | null;
-  readonly rawQuantity?: string | null;
+  readonly unitPrice?: number | null;
+  readonly rawQuantity?: number | null;
   readonly rawUnit?: string | null;
   readonly rawPriceUnit?: string | null;
 }

@@ -1,7 +1,5 @@
 import type { EffectiveDocumentStatus } from '../finance/payment-allocation.ts';
 import type { FinanceOverview } from '../reports/metrics/finance-overview.ts';
-import type { CatalogView } from './catalog-view.ts';
-import type { FlowDocument, FlowDocumentRequest } from './finance.ts';
 
 export interface ReportRange {
   /** "YYYY-MM-DD", the last day included. */
@@ -14,8 +12,6 @@ export interface ReportFilter extends ReportRange {
   readonly sortBy?: SellerSort;
   readonly arrivalDaysMin?: number;
   readonly arrivalDaysMax?: number;
-  /** Only the dashboard of the last day. */
-  readonly todayOnly?: boolean;
 }
 
 /** The day's figures. Null: the user may not see this one. */
@@ -240,19 +236,4 @@ export interface AccountFlowRequest extends ReportRange {
 
 export interface StaffDocumentRequest extends ReportRange {
   readonly staffId: string;
-}
-
-export interface ReportOperations {
-  readReports(filter: ReportFilter): Promise<CatalogView>;
-  purchaseBreakdown(range: ReportRange): Promise<PurchaseBreakdown>;
-  accountFlows(request: AccountFlowRequest): Promise<AccountFlowPage>;
-  flowDocument(request: FlowDocumentRequest): Promise<FlowDocument>;
-  staffDocuments(request: StaffDocumentRequest): Promise<readonly StaffDocument[]>;
-}
-
-export interface ReportActions {
-  readReports(fields: { readonly filter: ReportFilter }): CatalogView;
-  purchaseBreakdown(fields: ReportRange): PurchaseBreakdown;
-  accountFlows(fields: AccountFlowRequest): AccountFlowPage;
-  staffDocuments(fields: StaffDocumentRequest): readonly StaffDocument[];
 }

@@ -138,11 +138,11 @@ export interface CashExchangeQuote {
   readonly cash: number;
 }
 
-/** What goods are worth that come back. The customer gets in cash what he has paid for them, the rest settles his debt. */
+/** What goods are worth that come back. It first settles what the customer still owes for the goods that he keeps. */
 export interface ReturnQuote {
   readonly quantity: number;
   readonly amount?: number;
-  /** Negative: the shop pays out. */
+  /** What is left of the amount then. Negative: the shop pays out. */
   readonly cash?: number | undefined;
   readonly paymentMethod?: string | undefined;
 }
@@ -160,6 +160,8 @@ export interface OriginalSale {
   readonly voidLinkedReceipts: readonly VoidLinkedReceipt[];
   /** What can still be returned. */
   readonly returnQuantity: number;
+  /** Why nothing can be. */
+  readonly returnRefusal?: string;
   readonly returnQuote?: ReturnQuote;
   readonly exchangeQuote?: CashExchangeQuote;
   /** The opening ticket as text. */

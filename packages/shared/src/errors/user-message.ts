@@ -74,3 +74,6 @@ function rawMessage(error: unknown): string {
   if (typeof error !== 'object' || error === null) return String(error ?? '');
   return 'message' in error && typeof error.message === 'string' ? error.message : '';
 }
+
+/** Said of work whose answer was lost: it may be done or not. */
+export const CUT_OFF = '程序刚才中断，现已恢复。请先核对这一步是否已经完成，再继续操作';

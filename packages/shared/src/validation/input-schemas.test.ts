@@ -19,7 +19,7 @@ it.each([
   [{ packRatio: 1 }, ['包装换算比须为不小于 2 的整数']],
   [{ packRatio: 2.5 }, ['包装换算比须为不小于 2 的整数']],
   [{ quantity: 0 }, ['数量必须大于 0']],
-  [{ quantity: 1e11 }, ['数量必须大于 0（最大 99999999999.9999）']],
+  [{ quantity: 1e11 }, ['数量超出允许范围（最大 99999999999.9999）']],
 ])('a sale line with %o', (changes, messages) => {
   const issues = findSchemaIssues(salesOrderItemInputSchema, { ...line, ...changes });
   expect(issues.map(({ message }) => message)).toEqual(messages);

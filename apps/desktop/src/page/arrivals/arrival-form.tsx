@@ -5,7 +5,6 @@ import {
   Fields,
   FormPart,
   Messages,
-  Notice,
   PanelBody,
   PanelHeader,
   Place,
@@ -13,8 +12,8 @@ import {
   Toolbar,
   Total,
 } from '../controls/index.ts';
-import { MediaImages } from '../products/images/index.ts';
-import { useStore } from '../state/index.ts';
+import { MediaImages } from '../images/index.ts';
+import { DeskMessages, useStore } from '../state/index.ts';
 import { type ArrivalDraft, type Arrivals, problemOf } from './arrivals.ts';
 
 export interface ArrivalFormProps {
@@ -26,7 +25,7 @@ const FORM = 'new-arrival';
 
 /** A post as it is written: pictures first. */
 export function ArrivalForm({ arrivals, draft }: ArrivalFormProps) {
-  const { isBusy, error } = useStore(arrivals.store);
+  const { isBusy } = useStore(arrivals.desk.store);
   const { title, description, marketplace, category, shopAddress, images } = draft;
   const heading = draft.id ? '编辑新款' : '发布新款';
   return (
@@ -38,9 +37,9 @@ export function ArrivalForm({ arrivals, draft }: ArrivalFormProps) {
             scope="new-arrival"
             images={images}
             busy={isBusy}
-            setBusy={arrivals.setBusy}
+            setBusy={arrivals.desk.setBusy}
             onChange={(next) => arrivals.edit({ images: next })}
-            onError={arrivals.setError}
+            onError={arrivals.desk.setError}
           />
         </FormPart>
         <FormPart title="介绍">
@@ -93,7 +92,7 @@ export function ArrivalForm({ arrivals, draft }: ArrivalFormProps) {
         </FormPart>
       </PanelBody>
       <Messages>
-        <Notice tone="error">{error}</Notice>
+        <DeskMessages desk={arrivals.desk} />
       </Messages>
     </Place>
   );
@@ -115,7 +114,8 @@ export function ArrivalFormFoot({
   draft,
   onCancel,
 }: ArrivalFormProps & { readonly onCancel: () => void }) {
-  const { isBusy, isChanged } = useStore(arrivals.store);
+  const { isChanged } = useStore(arrivals.store);
+  const { isBusy } = useStore(arrivals.desk.store);
   return (
     <Settle
       label="发布"

@@ -6,12 +6,11 @@ import {
   Figures,
   FormPart,
   Messages,
-  Notice,
   PanelBody,
   PanelHeader,
   Place,
 } from '../controls/index.ts';
-import { useDelayed, useStore } from '../state/index.ts';
+import { DeskMessages, useDelayed, useStore } from '../state/index.ts';
 import styles from './arrivals.module.css';
 import type { Arrivals } from './arrivals.ts';
 
@@ -22,12 +21,12 @@ export interface ArrivalViewProps {
 
 /** One post: its pictures, and where the goods are to be had. */
 export function ArrivalView({ arrivals, canPublish }: ArrivalViewProps) {
-  const { tab, opened, post, isBusy, error, status } = useStore(arrivals.store);
+  const { tab, opened, post } = useStore(arrivals.store);
+  const { isBusy, error } = useStore(arrivals.desk.store);
   const isSlow = useDelayed(opened !== undefined && !post && !error);
   const messages = (
     <Messages>
-      <Notice tone="error">{error}</Notice>
-      <Notice>{status}</Notice>
+      <DeskMessages desk={arrivals.desk} />
     </Messages>
   );
   if (!post) {

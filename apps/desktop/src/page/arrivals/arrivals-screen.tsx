@@ -1,4 +1,4 @@
-import { type Screen, useWorkspaceNavigation } from '../shell/workspaces/screen.ts';
+import { type Screen, useWorkspaceNavigation } from '../workspaces/index.ts';
 import { NewArrivalsPanel } from './new-arrivals-panel.tsx';
 
 function ArrivalsScreen() {
@@ -8,5 +8,5 @@ function ArrivalsScreen() {
 
 /** The workspace of new goods, for the shell. */
 export const ARRIVAL_SCREENS = {
-  arrivals: { needsView: false, Component: ArrivalsScreen },
+  arrivals: { needsTill: false, Component: ArrivalsScreen },
 } satisfies Record<string, Screen>;

@@ -1,5 +1,5 @@
 import type { ArrivalItem, ArrivalPost, MediaAsset } from '@marwinto/shared/bridge';
-import { PICTURES, PRODUCTS } from '../sales/testing/goods.ts';
+import { PICTURES, PRODUCTS } from '../bills/testing/goods.ts';
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
 import { NewArrivalsPanel } from './new-arrivals-panel.tsx';
 

@@ -9,8 +9,8 @@ import type {
 import type { MediaReference } from '@marwinto/shared/server-api';
 import { account } from '../account.ts';
 import { formatDesktopFriendlyError } from '../controls/index.ts';
-import { referenceOf } from '../products/images/index.ts';
-import { createRequestId, Store } from '../state/index.ts';
+import { referenceOf } from '../images/index.ts';
+import { createRequestId, Desk, PagedList, Store } from '../state/index.ts';
 
 export type ArrivalTab = 'feed' | 'mine';
 
@@ -26,16 +26,10 @@ export interface ArrivalDraft {
   readonly images: readonly MediaReference[];
 }
 
+export type ArrivalQuery = Pick<ArrivalFeedFilter, 'daysAgo' | 'marketplace' | 'category'>;
+
 export interface ArrivalsState {
   readonly tab: ArrivalTab;
-  readonly filter: Pick<ArrivalFeedFilter, 'daysAgo' | 'marketplace' | 'category'>;
-  readonly items: readonly ArrivalItem[];
-  readonly cursor: string | null;
-  readonly isReading: boolean;
-  readonly listError: string;
-  readonly isBusy: boolean;
-  readonly error: string;
-  readonly status: string;
   /** Absent until the server has told them. */
   readonly settings: ArrivalSettings | undefined;
   /** The post in hand, by its id, and the whole of it once it is read. */
@@ -50,24 +44,25 @@ export interface ArrivalsState {
 export class Arrivals {
   readonly store = new Store<ArrivalsState>({
     tab: 'feed',
-    filter: {},
-    items: [],
-    cursor: null,
-    isReading: false,
-    listError: '',
-    isBusy: false,
-    error: '',
-    status: '',
     settings: undefined,
     opened: undefined,
     post: undefined,
     draft: undefined,
     isChanged: false,
   });
-  private generation = 0;
+  readonly desk = new Desk('操作失败，请重试');
+  readonly lists: Readonly<Record<ArrivalTab, PostList>> = {
+    feed: createList((query, cursor) => account.arrivalFeed({ ...query, ...(cursor && { cursor }) })),
+    mine: createList((_, cursor) => account.myArrivals(cursor)),
+  };
+
+  /** What the open tab shows. */
+  get list(): PostList {
+    return this.lists[this.store.get().tab];
+  }
 
   start(): void {
-    void this.load();
+    void this.list.retry();
     // The switch stays disabled as long as nobody knows how it stands.
     account.arrivalSettings().then(
       (settings) => this.store.set({ settings }),
@@ -76,65 +71,24 @@ export class Arrivals {
   }
 
   show(tab: ArrivalTab): void {
-    this.store.set({ tab, items: [], cursor: null, opened: undefined, post: undefined });
-    void this.load();
-  }
-
-  narrow(change: ArrivalsState['filter']): void {
-    this.store.set({ filter: { ...this.store.get().filter, ...change } });
-    void this.load();
-  }
-
-  /** The newest posts. */
-  async load(): Promise<void> {
-    await this.read(undefined);
-  }
-
-  async loadMore(): Promise<void> {
-    const { cursor, isReading } = this.store.get();
-    if (cursor && !isReading) await this.read(cursor);
-  }
-
-  private async read(cursor: string | undefined): Promise<void> {
-    const generation = ++this.generation;
-    this.store.set({ isReading: true, listError: '' });
-    const answer = await this.ask(cursor).then(
-      ({ items, nextCursor }) => {
-        const before = cursor ? this.store.get().items : [];
-        const known = new Set(before.map(({ id }) => id));
-        return { items: [...before, ...items.filter(({ id }) => !known.has(id))], cursor: nextCursor };
-      },
-      (cause: unknown) => ({ listError: formatDesktopFriendlyError(cause, '新款读取失败，请重试') }),
-    );
-    if (generation === this.generation) this.store.set({ ...answer, isReading: false });
-  }
-
-  private ask(cursor: string | undefined): Promise<ArrivalFeedPage> {
-    const { tab, filter } = this.store.get();
-    return tab === 'mine'
-      ? account.myArrivals(cursor)
-      : account.arrivalFeed({ ...filter, ...(cursor && { cursor }) });
+    this.store.set({ tab, opened: undefined, post: undefined });
+    void this.list.apply();
   }
 
   async open(id: string): Promise<void> {
-    this.store.set({
-      opened: id,
-      post: undefined,
-      draft: undefined,
-      isChanged: false,
-      error: '',
-      status: '',
-    });
-    const answer = await account.arrivalDetail(id).then(
-      (post) => ({ post }),
-      (cause: unknown) => ({ error: formatDesktopFriendlyError(cause, '新款读取失败，请重试') }),
+    this.desk.changeSubject();
+    this.store.set({ opened: id, post: undefined, draft: undefined, isChanged: false });
+    const { setError } = this.desk.reporters;
+    await account.arrivalDetail(id).then(
+      (post) => this.store.get().opened === id && this.store.set({ post }),
+      (cause: unknown) => setError(formatDesktopFriendlyError(cause, READ_FAILURE)),
     );
-    if (this.store.get().opened === id) this.store.set(answer);
   }
 
   /** Begins a new post, or a change of one that is there. */
   write(post?: ArrivalPost): void {
-    this.store.set({ draft: draftOf(post), isChanged: false, error: '', status: '' });
+    this.desk.clearMessages();
+    this.store.set({ draft: draftOf(post), isChanged: false });
   }
 
   edit(change: Partial<ArrivalDraft>): void {
@@ -143,33 +97,38 @@ export class Arrivals {
   }
 
   cancel(): void {
-    this.store.set({ draft: undefined, isChanged: false, error: '' });
+    this.desk.clearMessages();
+    this.store.set({ draft: undefined, isChanged: false });
   }
 
   async publish(): Promise<void> {
-    const { draft } = this.store.get();
-    const problem = draft && problemOf(draft);
-    if (!draft || problem) {
-      this.store.set({ error: problem ?? '' });
-      return;
-    }
-    await this.run('发布失败，请重试', async () => {
-      const { id } = draft;
-      const post = await account.saveArrival({ ...(id && { id }), body: bodyOf(draft) });
-      this.store.set({
-        ...{ tab: 'mine', opened: post.id, post, draft: undefined, isChanged: false },
-        status: id ? '新款已更新' : '新款已发布',
-      });
-      void this.load();
-    });
+    const { desk, store } = this;
+    const { draft } = store.get();
+    if (!draft || desk.isBusy) return;
+    const problem = problemOf(draft);
+    if (problem) return desk.refuse(problem, store);
+    const { id } = draft;
+    await desk.run(
+      '发布失败，请重试',
+      async () => {
+        const post = await account.saveArrival({ ...(id && { id }), body: bodyOf(draft) });
+        store.set({ tab: 'mine', opened: post.id, post, draft: undefined, isChanged: false });
+        void this.list.apply();
+      },
+      { success: id ? '新款已更新' : '新款已发布' },
+    );
   }
 
   async delete(id: string): Promise<void> {
-    await this.run('删除失败，请重试', async () => {
-      await account.deleteArrival(id);
-      const items = this.store.get().items.filter((item) => item.id !== id);
-      this.store.set({ items, opened: undefined, post: undefined, status: '新款已删除' });
-    });
+    await this.desk.run(
+      '删除失败，请重试',
+      async () => {
+        await account.deleteArrival(id);
+        this.store.set({ opened: undefined, post: undefined });
+        await this.list.retry();
+      },
+      { success: '新款已删除' },
+    );
   }
 
   /** The switch shows the new value at once, and the old one again when it can't be saved. */
@@ -177,30 +136,27 @@ export class Arrivals {
     const { settings } = this.store.get();
     if (!settings) return;
     this.store.set({ settings: { ...settings, visibleToPeers } });
-    await this.run('保存设置失败，请重试', async () => {
-      try {
-        this.store.set({ settings: await account.setArrivalVisibility(visibleToPeers) });
-      } catch (cause) {
-        this.store.set({ settings });
-        throw cause;
-      }
-    });
+    await this.desk.run(
+      '保存设置失败，请重试',
+      async () => this.store.set({ settings: await account.setArrivalVisibility(visibleToPeers) }),
+      { onFailure: () => this.store.set({ settings }) },
+    );
   }
+}
 
-  readonly setBusy = (isBusy: boolean): void => this.store.set({ isBusy });
-  readonly setError = (error: string): void => this.store.set({ error });
+export type PostList = PagedList<ArrivalItem, ArrivalQuery>;
 
-  private async run(fallback: string, work: () => Promise<void>): Promise<void> {
-    if (this.store.get().isBusy) return;
-    this.store.set({ isBusy: true, error: '', status: '' });
-    try {
-      await work();
-    } catch (cause) {
-      this.setError(formatDesktopFriendlyError(cause, fallback));
-    } finally {
-      this.setBusy(false);
-    }
-  }
+const READ_FAILURE = '新款读取失败，请重试';
+
+function createList(
+  read: (query: ArrivalQuery, cursor: string | undefined) => Promise<ArrivalFeedPage>,
+): PostList {
+  return new PagedList<ArrivalItem, ArrivalQuery>({
+    query: {},
+    keyOf: ({ id }) => id,
+    failure: READ_FAILURE,
+    read: (query, { cursor }) => read(query, cursor),
+  });
 }
 
 function draftOf(post: ArrivalPost | undefined): ArrivalDraft {

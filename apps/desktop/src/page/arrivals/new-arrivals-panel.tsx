@@ -13,9 +13,7 @@ import {
   Choice,
   ConfirmationContext,
   confirmDiscard,
-  EmptyState,
   Messages,
-  Notice,
   PanelBody,
   PanelFilters,
   PanelTabs,
@@ -27,11 +25,11 @@ import {
   Toolbar,
   Workspace,
 } from '../controls/index.ts';
-import { useDelayed, useOnce, useStore } from '../state/index.ts';
+import { EmptyList, ListFailure, LoadMore, useOnce, useStore } from '../state/index.ts';
 import { ArrivalForm, ArrivalFormFoot } from './arrival-form.tsx';
 import { ArrivalView } from './arrival-view.tsx';
 import styles from './arrivals.module.css';
-import { Arrivals, type ArrivalTab } from './arrivals.ts';
+import { Arrivals, type ArrivalTab, type PostList } from './arrivals.ts';
 
 export interface NewArrivalsPanelProps {
   readonly permissions: readonly string[];
@@ -92,8 +90,10 @@ interface ArrivalListProps {
 }
 
 function ArrivalList({ arrivals, canPublish, onOpen, onWrite }: ArrivalListProps) {
-  const { tab, items, cursor, isReading, isBusy, settings, opened, listError } = useStore(arrivals.store);
-  const isSlow = useDelayed(isReading);
+  const { tab, settings, opened } = useStore(arrivals.store);
+  const { isBusy } = useStore(arrivals.desk.store);
+  const { list } = arrivals;
+  const { items, hasMore } = useStore(list.store);
   return (
     <Place label="新款">
       <PanelTabs>
@@ -106,7 +106,7 @@ function ArrivalList({ arrivals, canPublish, onOpen, onWrite }: ArrivalListProps
         />
       </PanelTabs>
       <PanelFilters>
-        {tab === 'feed' && <FeedFilters arrivals={arrivals} />}
+        {tab === 'feed' && <FeedFilters list={arrivals.lists.feed} />}
         {canPublish && (
           <Toolbar ends>
             <Check
@@ -122,42 +122,37 @@ function ArrivalList({ arrivals, canPublish, onOpen, onWrite }: ArrivalListProps
           </Toolbar>
         )}
       </PanelFilters>
-      <PanelBody>
-        <Products label="新款列表">
-          {items.map((item) => (
-            <Product
-              key={item.id}
-              name={item.title}
-              picture={item.cover?.thumbnailUrl ?? item.cover?.originalUrl}
-              price={item.shopName}
-              stock={formatDate(item.publishedAt, 'MM-DD')}
-              tags={<ArrivalTags item={item} />}
-              isCurrent={item.id === opened}
-              onClick={() => onOpen(item.id)}
-            />
-          ))}
-        </Products>
-        {cursor && (
-          <Toolbar className={styles.more}>
-            <Button variant="ghost" size="sm" disabled={isReading} onClick={() => void arrivals.loadMore()}>
-              加载更多
-            </Button>
-          </Toolbar>
-        )}
-        {items.length === 0 && !isReading && !listError && (
-          <EmptyState title={tab === 'mine' ? '还没有发布过新款' : '没有符合条件的新款'} />
-        )}
-        {items.length === 0 && isSlow && <EmptyState title="正在读取新款…" />}
-      </PanelBody>
+      {items.length > 0 ? (
+        <PanelBody>
+          <Products label="新款列表">
+            {items.map((item) => (
+              <Product
+                key={item.id}
+                name={item.title}
+                picture={item.cover?.thumbnailUrl ?? item.cover?.originalUrl}
+                price={item.shopName}
+                stock={formatDate(item.publishedAt, 'MM-DD')}
+                tags={<ArrivalTags item={item} />}
+                isCurrent={item.id === opened}
+                onClick={() => onOpen(item.id)}
+              />
+            ))}
+          </Products>
+          {hasMore && (
+            <Toolbar className={styles.more}>
+              <LoadMore list={list} />
+            </Toolbar>
+          )}
+        </PanelBody>
+      ) : (
+        <EmptyList
+          list={list}
+          title={tab === 'mine' ? '还没有发布过新款' : '没有符合条件的新款'}
+          reading="正在读取新款…"
+        />
+      )}
       <Messages>
-        {listError && (
-          <Notice tone="error">
-            <p>{listError}</p>
-            <Button size="sm" onClick={() => arrivals.start()}>
-              重试
-            </Button>
-          </Notice>
-        )}
+        <ListFailure list={list} onRetry={() => arrivals.start()} />
       </Messages>
     </Place>
   );
@@ -184,27 +179,27 @@ const DAYS = [
   ...NEW_ARRIVAL_DATE_OPTIONS.map(({ label, value }) => ({ value: String(value), label })),
 ];
 
-function FeedFilters({ arrivals }: { readonly arrivals: Arrivals }) {
-  const { daysAgo, marketplace = '', category = '' } = useStore(arrivals.store).filter;
+function FeedFilters({ list }: { readonly list: PostList }) {
+  const { daysAgo, marketplace = '', category = '' } = useStore(list.store).query;
   return (
     <Toolbar ends>
       <SelectChoice
         label="时间"
         options={DAYS}
         value={daysAgo === undefined ? '' : String(daysAgo)}
-        onChange={(days) => arrivals.narrow({ daysAgo: days ? Number(days) : undefined })}
+        onChange={(days) => list.narrow({ daysAgo: days ? Number(days) : undefined })}
       />
       <SelectChoice
         label="市场"
         options={MARKETPLACES}
         value={marketplace}
-        onChange={(name) => arrivals.narrow({ marketplace: name || undefined })}
+        onChange={(name) => list.narrow({ marketplace: name || undefined })}
       />
       <SelectChoice
         label="分类"
         options={CATEGORIES}
         value={category}
-        onChange={(name) => arrivals.narrow({ category: name || undefined })}
+        onChange={(name) => list.narrow({ category: name || undefined })}
       />
     </Toolbar>
   );

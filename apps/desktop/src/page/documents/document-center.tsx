@@ -4,24 +4,22 @@ import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
 import { type KeyboardEvent, memo, useEffect, useRef } from 'react';
 import {
-  Button,
   Check,
   Choice,
   Command,
   Days,
-  EmptyState,
   LongList,
   type LongListHandle,
   Messages,
   Money,
   Notice,
-  PanelBody,
   PanelFilters,
   Place,
   Toolbar,
   Workspace,
 } from '../controls/index.ts';
-import { useDelayed, useOnce, useStore } from '../state/index.ts';
+import { EmptyList, ListFailure, LoadMore, useOnce, useStore } from '../state/index.ts';
+import { useRefresh } from '../workspaces/index.ts';
 import { DocumentDetail, type DocumentDetailProps } from './document-detail.tsx';
 import { DocumentList, problemOf } from './document-list.ts';
 import styles from './documents.module.css';
@@ -29,29 +27,23 @@ import { OpenDocument } from './open-document.ts';
 
 export interface DocumentCenterProps extends Omit<DocumentDetailProps, 'document'> {
   readonly initialCategory?: DocumentCenterType | undefined;
-  /** Takes what reads the list and the open document again; null when the centre goes. */
-  readonly registerRefresh: (refresh: (() => Promise<void>) | null) => void;
 }
 
 const LIST_KEYS = ['ArrowDown', 'ArrowUp', 'PageDown', 'PageUp'];
 
 /** Every kind of document in one list, and beside it the one in hand. */
 export function DocumentCenter(props: DocumentCenterProps) {
-  const { initialCategory, registerRefresh, ...detail } = props;
+  const { initialCategory, ...detail } = props;
   const { list, document } = useOnce(() => connectModels(initialCategory));
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the shell hands down a new function each time.
-  useEffect(() => {
-    void list.apply();
-    registerRefresh(async () => {
-      await Promise.all([list.reload(), document.read()]);
-    });
-    return () => {
-      registerRefresh(null);
+  useRefresh(() => Promise.all([list.retry(), document.read()]));
+  useEffect(
+    () => () => {
       list.close();
       document.close();
-    };
-  }, [list, document]);
+    },
+    [list, document],
+  );
 
   return (
     <Workspace aside="wide">
@@ -63,8 +55,8 @@ export function DocumentCenter(props: DocumentCenterProps) {
 
 function connectModels(category: DocumentCenterType | undefined) {
   const list = new DocumentList(category);
-  const document = new OpenDocument(() => list.reload());
-  list.store.subscribe(() => document.open(list.store.get().selected));
+  const document = new OpenDocument(() => list.retry());
+  list.store.subscribe(() => document.open(list.store.get().chosen));
   return { list, document };
 }
 
@@ -74,10 +66,9 @@ interface DocumentListPanelProps {
 }
 
 function DocumentListPanel({ list, permissions }: DocumentListPanelProps) {
-  const { criteria, rows, dayLabels, hasMore, selection, selected, isBusy, error } = useStore(list.store);
+  const { query, items, hasMore, selection, chosen } = useStore(list.store);
   const rowsInView = useRef<LongListHandle>(null);
-  const isSlow = useDelayed(isBusy);
-  const { category, keyword, startDay, endDay, hideVoided } = criteria;
+  const { category, keyword, startDay, endDay, hideVoided } = query;
   const categories = [
     { value: 'all' as const, label: '全部' },
     ...permittedDocumentCenterCategories(permissions).map(({ id, name }) => ({ value: id, label: name })),
@@ -95,7 +86,7 @@ function DocumentListPanel({ list, permissions }: DocumentListPanelProps) {
         placeholder="单号、客户、备注"
         maxLength={100}
         value={keyword}
-        onChange={(text) => list.type(text)}
+        onChange={(text) => list.type({ keyword: text })}
         onSubmit={() => void list.find()}
         onKeyDown={leadToList}
       />
@@ -118,49 +109,29 @@ function DocumentListPanel({ list, permissions }: DocumentListPanelProps) {
           </Check>
         </Toolbar>
       </PanelFilters>
-      {rows.length > 0 ? (
+      {items.length > 0 ? (
         <LongList
           key={selection}
           ref={rowsInView}
           look="table"
           label="单据列表"
           className={styles.documents}
-          rows={rows}
+          rows={items}
           keyOf={(row) => row.id}
-          headingOf={(row) => dayLabels[row.dayKey] ?? row.dayKey}
+          headingOf={(row) => list.headingOf(row)}
           toneOf={(row) => (row.isVoided ? 'void' : undefined)}
-          chosen={selected?.id}
-          onChoose={(row) => list.select(row)}
-          end={
-            hasMore && (
-              <Toolbar>
-                <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void list.loadMore()}>
-                  加载更多
-                </Button>
-              </Toolbar>
-            )
-          }
+          chosen={chosen?.id}
+          onChoose={(row) => list.choose(row)}
+          end={hasMore && <LoadMore list={list} />}
         >
           {(row) => <DocumentCells row={row} />}
         </LongList>
       ) : (
-        <PanelBody>
-          {!isBusy && !error && <EmptyState title="没有符合条件的单据" />}
-          {isSlow && <EmptyState title="正在读取单据…" />}
-        </PanelBody>
+        <EmptyList list={list} title="没有符合条件的单据" reading="正在读取单据…" />
       )}
       <Messages>
-        <Notice tone="error">{problemOf(criteria)}</Notice>
-        <Notice tone="error">
-          {error && (
-            <>
-              <p>{error}</p>
-              <Button size="sm" onClick={() => void (rows.length > 0 ? list.reload() : list.apply())}>
-                重试
-              </Button>
-            </>
-          )}
-        </Notice>
+        <Notice tone="error">{problemOf(query)}</Notice>
+        <ListFailure list={list} />
       </Messages>
     </Place>
   );

@@ -18,7 +18,7 @@ import {
   shareDocumentTicketLink,
   Tag,
 } from '../controls/index.ts';
-import { useDelayed, useStore } from '../state/index.ts';
+import { DeskMessages, useDelayed, useStore } from '../state/index.ts';
 import { DocumentFoot } from './document-foot.tsx';
 import { DocumentLines } from './document-lines.tsx';
 import { sumsOf } from './document-sums.tsx';
@@ -38,7 +38,8 @@ export interface DocumentDetailProps {
 /** The document in hand: its goods, its money, and what can be done with it. */
 export function DocumentDetail(props: DocumentDetailProps) {
   const { document, retail, pointsVisible } = props;
-  const { row, detail, ticket, isReading, isBusy, readError, error, status } = useStore(document.store);
+  const { row, detail, ticket, isReading, readError } = useStore(document.store);
+  const { isBusy } = useStore(document.desk.store);
   const isSlow = useDelayed(isReading && !detail);
   const isWorking = useDelayed(isBusy);
   if (!row) {
@@ -52,8 +53,7 @@ export function DocumentDetail(props: DocumentDetailProps) {
 
   const messages = (
     <>
-      <Notice tone="error">{error}</Notice>
-      <Notice>{status}</Notice>
+      <DeskMessages desk={document.desk} />
       <Notice>{isWorking && '正在处理…'}</Notice>
     </>
   );
@@ -108,7 +108,8 @@ interface DocumentActionsProps extends DocumentDetailProps {
 }
 
 function DocumentActions({ document, permissions, onCopy, row, detail }: DocumentActionsProps) {
-  const { isBusy, ticket } = useStore(document.store);
+  const { ticket } = useStore(document.store);
+  const { isBusy } = useStore(document.desk.store);
   const { billNo, printDocKind: docKind } = row;
   const may = (permission: string) => matchesPermission(permissions, permission);
   const copy =
@@ -123,7 +124,7 @@ function DocumentActions({ document, permissions, onCopy, row, detail }: Documen
       {may('settings.print.view') && (
         <Button
           {...action}
-          onClick={() => void printDesktopDocument({ ...document.reporters(), docKind, billNo })}
+          onClick={() => void printDesktopDocument({ ...document.desk.reporters, docKind, billNo })}
         >
           打印
         </Button>
@@ -132,7 +133,7 @@ function DocumentActions({ document, permissions, onCopy, row, detail }: Documen
         <Button
           {...action}
           onClick={() =>
-            void shareDocumentTicketLink({ ...document.reporters(), table: 'sales_orders', billNo })
+            void shareDocumentTicketLink({ ...document.desk.reporters, table: 'sales_orders', billNo })
           }
         >
           复制电子小票链接

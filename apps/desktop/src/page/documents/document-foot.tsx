@@ -1,7 +1,7 @@
 import { toCents } from '@marwinto/shared/money';
 import type { ReactNode } from 'react';
+import { useDocumentSettlement } from '../bills/index.ts';
 import { Gauge, Messages, Money, Notice, NumberInput, Settle, Total } from '../controls/index.ts';
-import { useDocumentSettlement } from '../sales/tabs/index.ts';
 import { quantityTextOf } from './document-sums.tsx';
 import type { OpenDocument } from './open-document.ts';
 import type { DocumentDetail, OpenSettlement } from './read-document-detail.ts';
@@ -44,7 +44,7 @@ function SettlementFoot({
   const { label, field, action, problem, submit } = useDocumentSettlement({
     direction: isReceipt ? 'receipt' : 'payment',
     unpaid: settlement.unpaid,
-    retail: retail ?? settlement.retailMode,
+    retail,
     disabled: isBusy,
     onSubmit: (amount, requestId) =>
       void document.act(async () => {

@@ -22,10 +22,10 @@ it('reads on where it stopped, one page at a time', async () => {
   await first;
   await Promise.all([list.loadMore(), list.loadMore()]);
   expect(offsets()).toEqual([0, 50]);
-  expect(state().rows).toEqual(THOUSANDS.slice(0, 100));
-  const last = state().rows.at(-1);
-  if (last) list.select(last);
-  await expect.poll(() => state().rows.length).toBe(150);
+  expect(state().items).toEqual(THOUSANDS.slice(0, 100));
+  const last = state().items.at(-1);
+  if (last) list.choose(last);
+  await expect.poll(() => state().items.length).toBe(150);
 });
 
 it('shows the answer to the latest question, whichever comes last', async () => {
@@ -44,7 +44,7 @@ it('shows the answer to the latest question, whichever comes last', async () => 
   await expect.poll(() => state().isBusy).toBe(false);
   waiting.get('SO')?.();
   await new Promise((resolve) => setTimeout(resolve));
-  expect(state().rows.map(({ documentType }) => documentType)).toEqual(['payment']);
+  expect(state().items.map(({ documentType }) => documentType)).toEqual(['payment']);
 });
 
 it('keeps its length and the document in hand when it is read again', async () => {
@@ -52,15 +52,15 @@ it('keeps its length and the document in hand when it is read again', async () =
   const { list, state } = open(async (options) => pageOf(rows, options));
   await list.apply();
   for (let page = 1; page < 6; page++) await list.loadMore();
-  const [, second] = state().rows;
-  if (second) list.select(second);
+  const [, second] = state().items;
+  if (second) list.choose(second);
   rows = THOUSANDS.map((row) => ({ ...row, isVoided: true }));
-  await list.reload();
-  expect(state().rows).toEqual(rows.slice(0, 300));
-  expect(state().selected).toEqual(rows[1]);
+  await list.retry();
+  expect(state().items).toEqual(rows.slice(0, 300));
+  expect(state().chosen).toEqual(rows[1]);
   rows = [];
-  await list.reload();
-  expect(state()).toMatchObject({ rows: [], selected: { billNo: second?.billNo } });
+  await list.retry();
+  expect(state()).toMatchObject({ items: [], chosen: { billNo: second?.billNo } });
 });
 
 it('asks for no days that can not be', async () => {

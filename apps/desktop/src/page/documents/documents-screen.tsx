@@ -1,32 +1,34 @@
-import { account } from '../account.ts';
-import { type Screen, type ScreenProps, useWorkspaceNavigation } from '../shell/workspaces/screen.ts';
+import { useStore } from '../state/index.ts';
+import {
+  type Screen,
+  type TillScreenProps,
+  useScreenRequest,
+  useWorkspaceNavigation,
+} from '../workspaces/index.ts';
 import { DocumentCenter } from './document-center.tsx';
 
-/** The document centre with what the shell offers. */
-function Documents({ settings, documentCategory, registerRefresh }: ScreenProps) {
-  const { permissions, canOpen, copyOrder } = useWorkspaceNavigation();
-  /** The shell's own figures come with any view. */
-  async function refreshWith(refresh: () => Promise<void>) {
-    const [view] = await Promise.all([account.catalog(''), refresh()]);
-    return view;
-  }
+/** The document centre with what the shell offers. Each request for a kind of document starts it afresh. */
+function Documents({ settings, till }: TillScreenProps) {
+  const { permissions, canOpen, openWith } = useWorkspaceNavigation();
+  const { confirmedRetailMode } = useStore(till);
+  const request = useScreenRequest('documents');
   return (
     <DocumentCenter
+      key={request?.sequence}
       permissions={permissions}
-      initialCategory={documentCategory}
-      registerRefresh={(refresh) => registerRefresh(refresh && (() => refreshWith(refresh)))}
-      retail={settings?.retailMode}
+      initialCategory={request?.category}
+      // Offline the settings may not be known, while the local database is.
+      retail={settings?.retailMode ?? confirmedRetailMode}
       pointsVisible={settings?.pointsVisible === true}
-      onCopy={(kind) =>
-        canOpen(kind === 'salesOrder' ? 'sales' : 'purchases')
-          ? (billNo) => copyOrder({ kind, billNo, reopen: false })
-          : undefined
-      }
+      onCopy={(kind) => {
+        const id = kind === 'salesOrder' ? 'sales' : 'purchases';
+        return canOpen(id) ? (billNo) => openWith(id, { billNo, reopen: false }) : undefined;
+      }}
     />
   );
 }
 
 /** The workspace of all documents, for the shell. */
 export const DOCUMENT_SCREENS = {
-  documents: { needsView: false, Component: Documents },
+  documents: { needsTill: true, Component: Documents },
 } satisfies Record<string, Screen>;

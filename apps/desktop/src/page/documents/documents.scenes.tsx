@@ -8,7 +8,6 @@ const center = (answers: Answers = {}, props: Partial<DocumentCenterProps> = {})
       permissions={['*']}
       retail={false}
       pointsVisible
-      registerRefresh={() => undefined}
       onCopy={() => () => undefined}
       {...props}
     />

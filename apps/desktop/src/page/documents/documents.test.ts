@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { openScenes } from '../testing/open-scenes.ts';
-import { SALE, VIEW } from './testing/documents.ts';
+import { SALE } from './testing/documents.ts';
 
 const screens = openScenes(import.meta.dirname, 'documents.scenes.tsx');
 const option = (page: Page, name: RegExp) => page.getByRole('option', { name }).first();
@@ -49,10 +49,10 @@ it('pays once, however often it is tried', async () => {
 it('says what the void of a sale has left undone, and shows the sale as it is now', async () => {
   let cancelled = {};
   const page = await screens.show('一天的单据', {
-    lookup: async () => ({ ...VIEW, original: { ...SALE, ...cancelled } }),
+    lookup: async () => ({ ...SALE, ...cancelled }),
     voidSale: async () => {
       cancelled = { cancelled: true, settlementTarget: undefined };
-      return { ...VIEW, original: { ...SALE, warning: '打印机未连接，作废小票没有打印' } };
+      return { ...SALE, warning: '打印机未连接，作废小票没有打印' };
     },
   });
   await option(page, /陈秀兰/).click();

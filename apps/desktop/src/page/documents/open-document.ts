@@ -1,20 +1,17 @@
-import type { CatalogView, TimelineDocumentRow } from '@marwinto/shared/bridge';
+import type { OriginalSale, TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { account } from '../account.ts';
-import { formatDesktopFriendlyError, type Reporters } from '../controls/index.ts';
-import { Store } from '../state/index.ts';
-import { isSameDocument } from './document-list.ts';
+import { formatDesktopFriendlyError } from '../controls/index.ts';
+import { Desk, Store } from '../state/index.ts';
+import { keyOf } from './document-list.ts';
 import { type DocumentDetail, readDocumentDetail } from './read-document-detail.ts';
 
 export interface OpenDocumentState {
   readonly row: TimelineDocumentRow | undefined;
   readonly detail: DocumentDetail | undefined;
-  /** The ticket as text, in place of the lines. */
+  /** The ticket as text while it is shown in place of the lines. */
   readonly ticket: string;
   readonly isReading: boolean;
-  readonly isBusy: boolean;
   readonly readError: string;
-  readonly error: string;
-  readonly status: string;
 }
 
 const CLOSED: OpenDocumentState = {
@@ -22,17 +19,16 @@ const CLOSED: OpenDocumentState = {
   detail: undefined,
   ticket: '',
   isReading: false,
-  isBusy: false,
   readError: '',
-  error: '',
-  status: '',
 };
 
-type Answer = Partial<Pick<CatalogView, 'original'>>;
+/** What some changes have to say beside their success. */
+export type Outcome = Pick<OriginalSale, 'message' | 'warning'>;
 
 /** The document in hand, and what is done with it. */
 export class OpenDocument {
   readonly store = new Store<OpenDocumentState>(CLOSED);
+  readonly desk = new Desk('操作失败，请重试');
   private generation = 0;
   private reading: Promise<void> | undefined;
   private readonly onChanged: () => Promise<void>;
@@ -44,10 +40,13 @@ export class OpenDocument {
 
   /** The same document may come with another row: its list has been read again. */
   open(row: TimelineDocumentRow | undefined): void {
-    if (isSameDocument(row, this.store.get().row)) {
+    const { row: last } = this.store.get();
+    if (row === last) return;
+    if (row && last && keyOf(row) === keyOf(last)) {
       this.store.set({ row });
       return;
     }
+    this.desk.changeSubject();
     this.store.set({ ...CLOSED, row });
     void this.read();
   }
@@ -76,57 +75,35 @@ export class OpenDocument {
   }
 
   /** Does something that changes the document, then shows what has become of it. */
-  async act(work: () => Promise<Answer>, success: string): Promise<void> {
-    if (this.store.get().isBusy) return;
-    const tell = this.voice();
-    tell({ isBusy: true, error: '', status: '', ticket: '' });
-    try {
-      const { warning, message } = (await work()).original ?? {};
+  async act(work: () => Promise<Outcome>, success: string): Promise<void> {
+    const { desk } = this;
+    if (desk.isBusy) return;
+    this.store.set({ ticket: '' });
+    const { setError, setStatus } = desk.reporters;
+    await desk.run('操作失败，请重试', async () => {
+      const { warning, message } = await work();
       // It is done, whether or not it can be read again: that has its own messages.
       await Promise.all([this.read(), this.onChanged()]);
-      tell(warning ? { error: warning } : { status: message || success });
-    } catch (cause) {
-      tell({ error: formatDesktopFriendlyError(cause, '操作失败，请重试') });
-    } finally {
-      tell({ isBusy: false });
-    }
+      if (warning) setError(warning);
+      else setStatus(message || success);
+    });
   }
 
   /** Shows the ticket in place of the lines, and the lines again. */
   async preview(): Promise<void> {
-    const { row, ticket, isBusy } = this.store.get();
-    if (!row || isBusy) return;
+    const { row, ticket } = this.store.get();
+    if (!row || this.desk.isBusy) return;
     if (ticket) {
       this.store.set({ ticket: '' });
       return;
     }
-    const tell = this.voice();
-    tell({ isBusy: true, error: '' });
-    const answer = await account.documentTicket(row.printDocKind, row.billNo).then(
-      (printed) => ({ ticket: printed.ticket }),
-      (cause: unknown) => ({ error: formatDesktopFriendlyError(cause, '预览失败') }),
-    );
-    tell({ ...answer, isBusy: false });
-  }
-
-  reporters(): Reporters {
-    const tell = this.voice();
-    return {
-      setBusy: (isBusy) => tell({ isBusy }),
-      setError: (error) => tell({ error }),
-      setStatus: (status) => tell({ status }),
-    };
+    await this.desk.run('预览失败', async () => {
+      const printed = await account.documentTicket(row.printDocKind, row.billNo);
+      if (this.store.get().row === row) this.store.set({ ticket: printed.ticket });
+    });
   }
 
   close(): void {
     this.generation += 1;
-  }
-
-  /** Another document may be opened meanwhile: what this one has to say isn't said there. */
-  private voice(): (change: Partial<OpenDocumentState>) => void {
-    const { row } = this.store.get();
-    return (change) => {
-      if (isSameDocument(row, this.store.get().row)) this.store.set(change);
-    };
   }
 }

@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import type { Answers } from '../testing/scene.ts';
 import { connectScene } from '../testing/show-scene.tsx';
 import { readDocumentDetail } from './read-document-detail.ts';
-import { ANSWERS, ROWS, SALE, VIEW } from './testing/documents.ts';
+import { ANSWERS, ROWS, SALE } from './testing/documents.ts';
 
 const offer = (answers: Answers = {}) =>
   connectScene({ render: () => null, answers: { ...ANSWERS, ...answers } });
@@ -38,7 +38,7 @@ describe('the detail of a document', () => {
     const [line] = SALE.lines;
     const lines = ['M', ''].map((sizeName) => ({ ...line, colorName: '', sizeName }));
     offer({
-      lookup: async (billNo) => ({ ...VIEW, original: { ...SALE, billNo, lines } as typeof SALE }),
+      lookup: async (billNo) => ({ ...SALE, billNo, lines }) as typeof SALE,
     });
     const detail = await readDocumentDetail(rowOf('sales'));
     expect(detail.lines.map(({ specText }) => specText)).toEqual(['M', '']);
@@ -46,8 +46,8 @@ describe('the detail of a document', () => {
 
   it('fails when another document answers', async () => {
     offer({
-      lookup: async () => ({ ...VIEW, original: SALE }),
-      listPurchases: async () => ({ ...VIEW, purchaseOrders: [] }),
+      lookup: async () => SALE,
+      listPurchaseOrders: async () => ({ items: [], hasMore: false, nextOffset: 0 }),
     });
     const message = '未找到这张单据，请刷新列表后重试';
     await expect(readDocumentDetail(rowOf('sales'))).rejects.toThrow(message);

@@ -1,5 +1,6 @@
 import type {
   AllocatedOrder,
+  DocumentListPage,
   DocumentSettlementTarget,
   FinanceReceipt,
   OriginalSale,
@@ -28,8 +29,6 @@ export interface OpenSettlement {
   /** Another one with every open amount. */
   readonly key: string;
   readonly unpaid: number;
-  /** As the local database knows it: offline the shop's settings may not be read yet. */
-  readonly retailMode: boolean | undefined;
   readonly submit: (amount: number, clientRequestId: string) => Promise<FinanceReceipt>;
 }
 
@@ -66,8 +65,7 @@ type Reader = (row: TimelineDocumentRow) => Promise<DocumentDetail>;
 const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
   sales: readSale,
   async purchase({ billNo }) {
-    const { purchaseOrders, confirmedRetailMode } = await account.listPurchases(billNo);
-    const order = find(purchaseOrders, billNo);
+    const order = find(await account.listPurchaseOrders(billNo, exactly(billNo)), billNo);
     const { supplierId, finalAmount, paidAmount, unpaidAmount, settlementTarget } = order;
     return {
       ...recordOf(order),
@@ -77,15 +75,14 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
       paid: paidAmount,
       unpaid: unpaidAmount,
       ...(settlementTarget && {
-        settlement: settlementOf(settlementTarget, confirmedRetailMode, (money) =>
+        settlement: settlementOf(settlementTarget, (money) =>
           account.createPayment({ supplierId, ...money }),
         ),
       }),
     };
   },
   async salesReturn({ billNo }) {
-    const { salesExchanges, confirmedRetailMode } = await account.listSalesExchanges(billNo);
-    const exchange = find(salesExchanges, billNo);
+    const exchange = find(await account.listSalesExchanges(billNo, exactly(billNo)), billNo);
     const { settlementTarget, customerId, netAmount, paidAmount, unpaidAmount } = exchange;
     const { pointsRefunded, pointsClawedBack, pointsEarned } = exchange;
     return {
@@ -100,13 +97,12 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
       unpaid: unpaidAmount,
       points: { pointsRefunded, pointsClawedBack, pointsEarned },
       ...(settlementTarget && {
-        settlement: customerSettlement(customerId, settlementTarget, confirmedRetailMode),
+        settlement: customerSettlement(customerId, settlementTarget),
       }),
     };
   },
   async purchaseReturn({ billNo }) {
-    const { purchaseReturns } = await account.listPurchases(billNo);
-    const returned = find(purchaseReturns, billNo);
+    const returned = find(await account.listPurchaseReturns(billNo, exactly(billNo)), billNo);
     return {
       ...recordOf(returned),
       lines: returned.lines.map((line) => tradeLine(line)),
@@ -114,8 +110,7 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
     };
   },
   async inventoryCheck({ billNo }) {
-    const { inventoryChecks } = await account.listInventory(billNo);
-    const check = find(inventoryChecks, billNo);
+    const check = find(await account.listInventoryChecks(billNo, exactly(billNo)), billNo);
     return {
       ...recordOf(check),
       lines: check.lines.map((line) => stockLine(line, line.actualQuantity)),
@@ -124,8 +119,7 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
     };
   },
   async inventoryTransfer({ billNo }) {
-    const { inventoryTransfers } = await account.listInventory(billNo);
-    const transfer = find(inventoryTransfers, billNo);
+    const transfer = find(await account.listInventoryTransfers(billNo, exactly(billNo)), billNo);
     return {
       ...recordOf(transfer),
       lines: transfer.lines.map((line) => stockLine(line, line.quantity)),
@@ -133,23 +127,20 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
     };
   },
   async receipt({ billNo }) {
-    const { financeReceipts } = await account.listFinance(billNo, { exactBillNo: billNo });
-    return moneyDetail(find(financeReceipts, billNo));
+    return moneyDetail(find(await account.listReceipts(billNo, exactly(billNo)), billNo));
   },
   async payment({ billNo }) {
-    const { financePayments } = await account.listFinance(billNo, { exactBillNo: billNo });
-    return moneyDetail(find(financePayments, billNo));
+    return moneyDetail(find(await account.listPayments(billNo, exactly(billNo)), billNo));
   },
   async expense({ billNo }) {
-    const { financeExpenses } = await account.listFinance(billNo, { exactBillNo: billNo });
-    const expense = find(financeExpenses, billNo);
+    const expense = find(await account.listExpenses(billNo, exactly(billNo)), billNo);
     return moneyDetail({ ...expense, remark: expense.description });
   },
 };
 
 async function readSale({ billNo, amount, remark }: TimelineDocumentRow): Promise<DocumentDetail> {
-  const { original, confirmedRetailMode } = await account.lookup(billNo);
-  if (original?.billNo !== billNo) throw notFound();
+  const original = await account.lookup(billNo);
+  if (original.billNo !== billNo) throw notFound();
   const { cancelled = false, settlementTarget: target } = original;
   return {
     billNo,
@@ -167,15 +158,17 @@ async function readSale({ billNo, amount, remark }: TimelineDocumentRow): Promis
     unpaid: target?.expectedUnpaid ?? null,
     remark,
     linkedReceipts: original.voidLinkedReceipts,
-    ...(target && { settlement: customerSettlement(target.customerId, target, confirmedRetailMode) }),
+    ...(target && { settlement: customerSettlement(target.customerId, target) }),
   };
 }
 
+const exactly = (exactBillNo: string) => ({ exactBillNo });
+
 function find<Item extends { readonly billNo: string }>(
-  items: readonly Item[] | undefined,
+  { items }: DocumentListPage<Item>,
   billNo: string,
 ): Item {
-  const item = items?.find((each) => each.billNo === billNo);
+  const item = items.find((each) => each.billNo === billNo);
   if (!item) throw notFound();
   return item;
 }
@@ -246,23 +239,17 @@ interface Money {
 
 function settlementOf(
   { orderTable, orderId, billNo, expectedUnpaid }: DocumentSettlementTarget,
-  retailMode: boolean | undefined,
   book: (money: Money) => Promise<FinanceReceipt>,
 ): OpenSettlement {
   const documentTarget = { orderTable, orderId, billNo, expectedUnpaid };
   return {
     key: `${orderId}:${expectedUnpaid}`,
     unpaid: expectedUnpaid,
-    retailMode,
     submit: (amount, clientRequestId) =>
       book({ amount, clientRequestId, paymentMethod: 'cash', documentTarget }),
   };
 }
 
-function customerSettlement(
-  customerId: string,
-  target: DocumentSettlementTarget,
-  retailMode: boolean | undefined,
-): OpenSettlement {
-  return settlementOf(target, retailMode, (money) => account.createReceipt({ customerId, ...money }));
+function customerSettlement(customerId: string, target: DocumentSettlementTarget): OpenSettlement {
+  return settlementOf(target, (money) => account.createReceipt({ customerId, ...money }));
 }

@@ -1,9 +1,9 @@
-import type { CatalogView, TimelineDocumentRow } from '@marwinto/shared/bridge';
+import type { TimelineDocumentRow } from '@marwinto/shared/bridge';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
+import type { Outcome } from './open-document.ts';
 
-const VOIDS: Readonly<Record<DocumentCenterType, (billNo: string) => Promise<object>>> = {
-  sales: (billNo) => account.voidSale(billNo),
+const VOIDS: Readonly<Record<Exclude<DocumentCenterType, 'sales'>, (billNo: string) => Promise<unknown>>> = {
   purchase: (billNo) => account.voidPurchaseOrder(billNo),
   salesReturn: (billNo) => account.voidSalesExchange(billNo),
   purchaseReturn: (billNo) => account.voidPurchaseReturn(billNo),
@@ -14,10 +14,12 @@ const VOIDS: Readonly<Record<DocumentCenterType, (billNo: string) => Promise<obj
   expense: (billNo) => account.voidExpenseDoc(billNo),
 };
 
-/** Only some answers say what the void has meant for other documents. */
-export function voidDocument({
+/** Of a sale the answer says what the void has meant for other documents. */
+export async function voidDocument({
   documentType,
   billNo,
-}: Pick<TimelineDocumentRow, 'documentType' | 'billNo'>): Promise<Partial<Pick<CatalogView, 'original'>>> {
-  return VOIDS[documentType](billNo);
+}: Pick<TimelineDocumentRow, 'documentType' | 'billNo'>): Promise<Outcome> {
+  if (documentType === 'sales') return await account.voidSale(billNo);
+  await VOIDS[documentType](billNo);
+  return {};
 }

@@ -54,7 +54,10 @@ export function ExpenseTab({ desk, form }: ExpenseTabProps) {
           confirmVoid(`费用单 ${billNo}`, `金额 ${formatAmountFixed(spent)} 元。作废后将撤销这笔费用记账。`)
         }
         onVoid={({ billNo }) =>
-          void desk.runWrite(() => account.voidExpenseDoc(billNo), `已作废费用单 ${billNo}`)
+          void desk.book({
+            write: () => account.voidExpenseDoc(billNo),
+            success: `已作废费用单 ${billNo}`,
+          })
         }
       />
       <MoneyFoot

@@ -1,55 +1,33 @@
-import type { CatalogView, SettledRetailCheckout } from '@marwinto/shared/bridge';
-import { useEffect, useLayoutEffect } from 'react';
-import { useOnce } from '../state/index.ts';
+import { useLayoutEffect } from 'react';
+import { type Till, useOnce, useStore } from '../state/index.ts';
+import { useRefresh } from '../workspaces/index.ts';
 import { ExpenseTab } from './expense-tab.tsx';
 import { FinanceDesk } from './finance-desk.ts';
-import type { MoneyKind } from './finance-lists.ts';
 import { ExpenseForm, PaymentForm, ReceiptForm } from './money-form.ts';
-import { PartnerList } from './partner-list.ts';
-import { PartnerMoneyTab } from './partner-money-tab.tsx';
+import type { MoneyKind } from './money-list.ts';
+import { type MoneyRights, PartnerMoneyTab, type PartnerTab } from './partner-money-tab.tsx';
 
-export interface FinanceAdminProps {
+export interface FinanceAdminProps extends MoneyRights {
   readonly initialTab: MoneyKind;
-  readonly permissions: readonly string[];
-  readonly isSuperAdmin: boolean;
-  /** Unknown until the shop's settings are read. */
-  readonly retailMode: boolean | undefined;
-  /** Absent without the right to create a customer or a supplier. */
-  readonly onManageCustomers: (() => void) | undefined;
-  readonly onManageSuppliers: (() => void) | undefined;
-  readonly catalog: CatalogView;
-  readonly update: (view: CatalogView) => void;
-  readonly acknowledgedRetail: readonly SettledRetailCheckout[];
-  readonly registerRefresh: (refresh: (() => Promise<CatalogView>) | null) => void;
+  readonly till: Till;
 }
 
 /** Money that comes in, goes out to suppliers, or is spent. */
 export function FinanceAdmin(props: FinanceAdminProps) {
-  const { initialTab, catalog, update, acknowledgedRetail, registerRefresh } = props;
-  const { desk, tab } = useOnce(() => createModels(initialTab, catalog));
-  desk.connect(catalog, update);
-
-  const recovered = catalog.recoveredRetail?.confirmed;
+  const { initialTab, till } = props;
+  const { desk, tab } = useOnce(() => createModels(initialTab));
+  const confirmed = useStore(till, ({ recoveredRetail }) => recoveredRetail?.confirmed);
   useLayoutEffect(() => {
-    tab.form.noteConfirmed([...acknowledgedRetail, ...(recovered ?? [])]);
-  }, [acknowledgedRetail, recovered, tab]);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the shell hands down a new function each time.
-  useEffect(() => {
-    registerRefresh(() => desk.readLists());
-    return () => registerRefresh(null);
-  }, [desk]);
+    if (confirmed) tab.form.noteConfirmed(confirmed);
+  }, [confirmed, tab]);
+  useRefresh(desk.readLists);
 
   if (tab.kind === 'expense') return <ExpenseTab desk={desk} form={tab.form} />;
   return <PartnerMoneyTab {...props} desk={desk} tab={tab} />;
 }
 
-export type PartnerTab =
-  | { readonly kind: 'receipt'; readonly form: ReceiptForm; readonly list: PartnerList }
-  | { readonly kind: 'payment'; readonly form: PaymentForm; readonly list: PartnerList };
-
-function createModels(kind: MoneyKind, view: CatalogView) {
-  const desk = new FinanceDesk(kind, view);
+function createModels(kind: MoneyKind) {
+  const desk = new FinanceDesk(kind);
   return { desk, tab: createTab(kind, desk) };
 }
 
@@ -59,9 +37,9 @@ function createTab(
 ): PartnerTab | { readonly kind: 'expense'; readonly form: ExpenseForm } {
   switch (kind) {
     case 'receipt':
-      return { kind, form: new ReceiptForm(desk), list: new PartnerList('customer') };
+      return { kind, form: new ReceiptForm(desk) };
     case 'payment':
-      return { kind, form: new PaymentForm(desk), list: new PartnerList('supplier') };
+      return { kind, form: new PaymentForm(desk) };
     case 'expense':
       return { kind, form: new ExpenseForm(desk) };
   }

@@ -1,12 +1,18 @@
 import { matchesPermission } from '@marwinto/shared/access';
-import { type Screen, useWorkspaceNavigation, type ViewScreenProps } from '../shell/workspaces/screen.ts';
-import type { WorkspaceId } from '../shell/workspaces/workspaces.ts';
+import { useStore } from '../state/index.ts';
+import {
+  type Screen,
+  type TillScreenProps,
+  useWorkspaceNavigation,
+  type WorkspaceId,
+} from '../workspaces/index.ts';
 import { FinanceAdmin } from './finance-admin.tsx';
-import type { MoneyKind } from './finance-lists.ts';
+import type { MoneyKind } from './money-list.ts';
 
 /** The finance workspace with what the shell offers. */
-function FinanceScreen({ initialTab, ...props }: ViewScreenProps & { readonly initialTab: MoneyKind }) {
-  const { session, settings, catalog, update, acknowledgedRetail, registerRefresh } = props;
+function FinanceScreen({ initialTab, ...props }: TillScreenProps & { readonly initialTab: MoneyKind }) {
+  const { session, settings, till } = props;
+  const { confirmedRetailMode } = useStore(till);
   const { permissions, open, canOpen } = useWorkspaceNavigation();
   const leadTo = (id: WorkspaceId, permission: string) =>
     matchesPermission(permissions, permission) && canOpen(id) ? () => open(id) : undefined;
@@ -16,24 +22,21 @@ function FinanceScreen({ initialTab, ...props }: ViewScreenProps & { readonly in
       permissions={permissions}
       isSuperAdmin={session.isSuperAdmin}
       // Offline the settings may not be known, while the local database is.
-      retailMode={settings?.retailMode ?? catalog.confirmedRetailMode}
+      retailMode={settings?.retailMode ?? confirmedRetailMode}
       onManageCustomers={leadTo('partners', 'customer.create')}
       onManageSuppliers={leadTo('suppliers', 'goods.purchase.manage_supplier')}
-      catalog={catalog}
-      update={update}
-      acknowledgedRetail={acknowledgedRetail}
-      registerRefresh={registerRefresh}
+      till={till}
     />
   );
 }
 
-const Receipts = (props: ViewScreenProps) => <FinanceScreen {...props} initialTab="receipt" />;
-const Payments = (props: ViewScreenProps) => <FinanceScreen {...props} initialTab="payment" />;
-const Expenses = (props: ViewScreenProps) => <FinanceScreen {...props} initialTab="expense" />;
+const Receipts = (props: TillScreenProps) => <FinanceScreen {...props} initialTab="receipt" />;
+const Payments = (props: TillScreenProps) => <FinanceScreen {...props} initialTab="payment" />;
+const Expenses = (props: TillScreenProps) => <FinanceScreen {...props} initialTab="expense" />;
 
 /** The workspaces of money, for the shell. */
 export const FINANCE_SCREENS = {
-  finance: { needsView: true, Component: Receipts },
-  payments: { needsView: true, Component: Payments },
-  expenses: { needsView: true, Component: Expenses },
+  finance: { needsTill: true, Component: Receipts },
+  payments: { needsTill: true, Component: Payments },
+  expenses: { needsTill: true, Component: Expenses },
 } satisfies Record<string, Screen>;

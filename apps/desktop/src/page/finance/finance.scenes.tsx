@@ -1,13 +1,11 @@
-import type { CatalogView } from '@marwinto/shared/bridge';
-import { useState } from 'react';
+import { Store } from '../state/index.ts';
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
+import { TILL_STATE } from '../testing/till.ts';
 import { FinanceAdmin, type FinanceAdminProps } from './finance-admin.tsx';
-import { ANSWERS, CUSTOMERS, RECEIPTS, VIEW } from './testing/finance.ts';
+import { ANSWERS, booked, CUSTOMERS, PAYMENTS, pageOf, RECEIPTS } from './testing/finance.ts';
 
-/** The shell's part: it keeps the view. */
-function Finance({ view = VIEW, ...props }: Partial<FinanceAdminProps> & { readonly view?: CatalogView }) {
-  const [catalog, setCatalog] = useState(view);
-  return (
+const finance = (props: Partial<FinanceAdminProps> = {}, answers: Answers = {}): Scene => ({
+  render: () => (
     <FinanceAdmin
       initialTab="receipt"
       permissions={['*']}
@@ -15,21 +13,12 @@ function Finance({ view = VIEW, ...props }: Partial<FinanceAdminProps> & { reado
       retailMode={false}
       onManageCustomers={() => undefined}
       onManageSuppliers={() => undefined}
-      catalog={catalog}
-      update={(answer) => setCatalog((previous) => ({ ...previous, ...answer }))}
-      acknowledgedRetail={NO_TRADES}
-      registerRefresh={() => undefined}
+      till={new Store(TILL_STATE)}
       {...props}
     />
-  );
-}
-
-const NO_TRADES = [] as const;
-
-const finance = (
-  props: Partial<FinanceAdminProps> & { readonly view?: CatalogView } = {},
-  answers: Answers = {},
-): Scene => ({ render: () => <Finance {...props} />, answers: { ...ANSWERS, ...answers } });
+  ),
+  answers: { ...ANSWERS, ...answers },
+});
 
 const RETAIL = CUSTOMERS.map((customer) => ({ ...customer, balance: 0, storedValueBalance: 3000 }));
 
@@ -38,20 +27,33 @@ const THOUSANDS = Array.from({ length: 5000 }, (_, index) => ({
   billNo: `RCT-RC-${index}`,
 }));
 
+/** After a booking the list can't be read at first. */
+function staleList(): Answers {
+  let isBooked = false;
+  return {
+    createPayment: async (input) => {
+      isBooked = true;
+      return await booked('createPayment', 'PM-20261223-145208-k3v')(input);
+    },
+    listPayments: async () => {
+      if (!isBooked) return await pageOf(PAYMENTS)();
+      isBooked = false;
+      throw new Error('请稍后重试');
+    },
+  };
+}
+
 const CONFLICT =
   '刚才那笔费用单（¥680）（单号 EXP-20261223-133012-a7c）其实已经记好了。您现在改成了费用单（¥860），没有重复记账。';
 
 export const scenes: Scenes = {
   收款: finance(),
-  零售充值: finance({ retailMode: true, view: { ...VIEW, adminCustomers: RETAIL } }),
+  零售充值: finance({ retailMode: true }, { searchPartners: async () => ({ partners: RETAIL }) }),
   经营模式待确认: finance({ retailMode: undefined }),
-  五千张收款单: finance({ view: { ...VIEW, financeReceipts: THOUSANDS } }),
-  还没有单据: finance({ view: { ...VIEW, financeReceipts: [] } }),
+  五千张收款单: finance({}, { listReceipts: pageOf(THOUSANDS) }),
+  还没有单据: finance({}, { listReceipts: async () => ({ items: [], hasMore: false, nextOffset: 0 }) }),
   付款: finance({ initialTab: 'payment' }),
-  列表暂未更新: finance(
-    { initialTab: 'payment' },
-    { listFinance: () => Promise.reject(new Error('请稍后重试')) },
-  ),
+  列表暂未更新: finance({ initialTab: 'payment' }, staleList()),
   费用: finance({ initialTab: 'expense' }),
   已经记过: finance({ initialTab: 'expense' }, { createExpense: () => Promise.reject(new Error(CONFLICT)) }),
 };

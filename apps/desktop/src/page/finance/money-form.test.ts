@@ -1,30 +1,22 @@
-import type { CatalogView } from '@marwinto/shared/bridge';
-import { beforeEach, describe, expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import type { FakeDesktop } from '../testing/fake-desktop.ts';
 import type { Answers } from '../testing/scene.ts';
 import { connectScene } from '../testing/show-scene.tsx';
 import { FinanceDesk } from './finance-desk.ts';
-import type { MoneyKind } from './finance-lists.ts';
 import { ExpenseForm, ReceiptForm } from './money-form.ts';
-import { ANSWERS, CUSTOMERS, EXPENSES, RECEIPTS, VIEW } from './testing/finance.ts';
+import type { MoneyKind } from './money-list.ts';
+import { ANSWERS, CUSTOMERS, EXPENSES, pageOf } from './testing/finance.ts';
 
 let desktop: FakeDesktop;
-let published: CatalogView[];
 
 function open(kind: MoneyKind, answers: Answers = {}): FinanceDesk {
   desktop = connectScene({ render: () => null, answers: { ...ANSWERS, ...answers } });
-  const desk = new FinanceDesk(kind, VIEW);
-  desk.connect(VIEW, (view) => void published.push(view));
-  return desk;
+  return new FinanceDesk(kind);
 }
 
 const sent = (name: string) => desktop.calls.filter((call) => call.name === name).map(({ args }) => args[0]);
 const requestsOf = (name: string) =>
   sent(name).map((input) => (input as { readonly clientRequestId: string }).clientRequestId);
-
-beforeEach(() => {
-  published = [];
-});
 
 describe('a receipt', () => {
   const [customer, walkIn] = CUSTOMERS;
@@ -83,9 +75,9 @@ describe('an expense', () => {
   it('that is booked stays booked when the lists can not be read', async () => {
     let isDown = true;
     const desk = open('expense', {
-      listFinance: async () => {
+      listExpenses: async () => {
         if (isDown) throw new Error('数据库忙');
-        return VIEW;
+        return await pageOf(EXPENSES)();
       },
     });
     const form = fill(desk);
@@ -97,9 +89,9 @@ describe('an expense', () => {
       refreshError: '单据已经保存，列表暂未更新。数据库忙，请点「重新刷新列表」，不要重复开单。',
     });
     isDown = false;
-    desk.refreshAgain();
-    await expect.poll(() => desk.store.get().refreshError).toBe('');
-    expect(published).toEqual([VIEW]);
+    await desk.refreshAgain();
+    expect(desk.store.get().refreshError).toBe('');
+    expect(desk.records.store.get().items).toEqual(EXPENSES);
   });
 
   it('keeps its request until it is booked, and takes another for the next', async () => {
@@ -133,21 +125,5 @@ describe('an expense', () => {
     desk.store.get().conflict?.onReset();
     expect(form.store.get().amount).toBeNull();
     expect(desk.store.get()).toMatchObject({ conflict: undefined, status: '已清空，可以重新填写' });
-  });
-
-  it('list goes on without a change to the other lists', async () => {
-    const [known] = EXPENSES;
-    const next = { ...VIEW, financeReceipts: [], financeExpensesPage: { hasMore: false, nextOffset: 51 } };
-    const older = EXPENSES.map((row) => ({ ...row, billNo: `${row.billNo}-older` }));
-    const desk = open('expense', {
-      listFinance: async () => ({ ...next, financeExpenses: known ? [known, ...older] : [] }),
-    });
-    desk.loadMore();
-    await expect.poll(() => published).toHaveLength(1);
-    expect(published[0]).toEqual({
-      ...next,
-      financeReceipts: RECEIPTS,
-      financeExpenses: [...EXPENSES, ...older],
-    });
   });
 });

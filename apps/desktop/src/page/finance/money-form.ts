@@ -12,8 +12,8 @@ import {
 } from '@marwinto/shared/finance';
 import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
-import { FormRequestId, Store } from '../state/index.ts';
-import type { ConflictAnswers, FinanceDesk } from './finance-desk.ts';
+import { type ConflictAnswers, FormRequestId, Store } from '../state/index.ts';
+import type { FinanceDesk } from './finance-desk.ts';
 
 interface Fields {
   readonly amount: number | null;
@@ -62,7 +62,7 @@ export abstract class MoneyForm<More extends object> {
         void this.submit();
       },
     };
-    await this.desk.runWrite(write, success, this.reset, answers);
+    await this.desk.book({ write, success, onWritten: this.reset, conflict: answers });
   }
 }
 
@@ -90,12 +90,12 @@ export class ReceiptForm extends PartnerMoneyForm {
   async submit(): Promise<void> {
     const { partner, amount, method } = this.store.get();
     const { desk, retailMode } = this;
-    if (!partner || amount === null || desk.store.get().isBusy) return;
+    if (!partner || amount === null || desk.isBusy) return;
     const context = { direction: 'receipt', retailMode } as const;
     const notice = evaluateReceiptCreateSubmitGuard(context);
-    if (notice) return desk.setError(notice.message);
+    if (notice) return desk.refuse(notice.message, this.store);
     const { isRetailTopUp } = deriveReceiptCreatePolicy(context);
-    if (isRetailTopUp && partner.isDefaultWalkIn) return desk.setError('散客不支持储值充值');
+    if (isRetailTopUp && partner.isDefaultWalkIn) return desk.refuse('散客不支持储值充值', this.store);
 
     const settlement = resolveReceiptSubmitSettlement({
       ...context,
@@ -122,7 +122,7 @@ export class ReceiptForm extends PartnerMoneyForm {
 export class PaymentForm extends PartnerMoneyForm {
   async submit(): Promise<void> {
     const { partner, amount, method } = this.store.get();
-    if (!partner || amount === null || this.desk.store.get().isBusy) return;
+    if (!partner || amount === null || this.desk.isBusy) return;
     const input: PaymentInput = {
       supplierId: partner.id,
       amount,
@@ -151,7 +151,7 @@ export class ExpenseForm extends MoneyForm<ExpenseFields> {
 
   async submit(): Promise<void> {
     const { expenseType, amount, method, payee, description } = this.store.get();
-    if (amount === null || this.desk.store.get().isBusy) return;
+    if (amount === null || this.desk.isBusy) return;
     const input = {
       expenseType,
       amount,

@@ -1,24 +1,19 @@
 import type { ReactNode } from 'react';
-import { useState } from 'react';
 import {
   Button,
   Check,
   type ConfirmationRequest,
-  EmptyState,
   LongList,
   Messages,
-  Notice,
-  PanelBody,
   PanelHeader,
   Place,
   printDesktopDocument,
   SearchField,
   Toolbar,
 } from '../controls/index.ts';
-import { CommandConflictNotice } from '../shell/banners/index.ts';
-import { useStore } from '../state/index.ts';
+import { DeskMessages, EmptyList, ListFailure, LoadMore, useStore } from '../state/index.ts';
 import type { FinanceDesk } from './finance-desk.ts';
-import { type MoneyRow, pageOf, rowsOf } from './finance-lists.ts';
+import type { MoneyRow } from './money-list.ts';
 
 export interface MoneyRecordsProps<Row extends MoneyRow> {
   readonly desk: FinanceDesk;
@@ -36,10 +31,10 @@ export interface MoneyRecordsProps<Row extends MoneyRow> {
 /** The bills of late, and what can be done with the one in hand. */
 export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>) {
   const { desk, noun, className, cells } = props;
-  const { kind, view } = desk;
-  const { isBusy, keyword, hideVoided, selection } = useStore(desk.store);
-  const [open, setOpen] = useState('');
-  const rows = rowsOf(view, kind) as readonly Row[];
+  const { records } = desk;
+  const { query, items, hasMore, chosen, selection } = useStore(records.store);
+  const { keyword, hideVoided } = query;
+  const rows = items as readonly Row[];
   return (
     <Place label={noun} surface="workspace" accent="finance">
       <PanelHeader title={`近期${noun} (${rows.length})`}>
@@ -48,9 +43,9 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
           placeholder="单号、备注"
           maxLength={100}
           value={keyword}
-          onChange={(text) => desk.search(text)}
+          onChange={(text) => records.type({ keyword: text })}
         />
-        <Check checked={hideVoided} onChange={(isHidden) => desk.setHideVoided(isHidden)}>
+        <Check checked={hideVoided} onChange={(isHidden) => records.narrow({ hideVoided: isHidden })}>
           隐藏作废
         </Check>
       </PanelHeader>
@@ -63,27 +58,20 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
           rows={rows}
           keyOf={(row) => row.billNo}
           toneOf={({ cancelled, synced }) => (cancelled ? 'void' : synced ? undefined : 'pending')}
-          chosen={open}
-          onChoose={(row) => setOpen(row.billNo)}
+          chosen={chosen?.billNo}
+          onChoose={(row) => records.choose(row)}
           detailsOf={(row) => <RowDetails {...props} row={row} />}
-          end={
-            pageOf(view, kind)?.hasMore && (
-              <Toolbar>
-                <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => desk.loadMore()}>
-                  加载更多{noun}
-                </Button>
-              </Toolbar>
-            )
-          }
+          end={hasMore && <LoadMore list={records} noun={noun} />}
         >
           {cells}
         </LongList>
       ) : (
-        <PanelBody>
-          <EmptyState title={`暂无${noun}`} />
-        </PanelBody>
+        <EmptyList list={records} title={`暂无${noun}`} />
       )}
-      <FinanceMessages desk={desk} />
+      <Messages>
+        <DeskMessages desk={desk} />
+        <ListFailure list={records} />
+      </Messages>
     </Place>
   );
 }
@@ -92,7 +80,7 @@ function RowDetails<Row extends MoneyRow>(props: MoneyRecordsProps<Row> & { read
   const { desk, row, parts, voidLabel, confirmation, onVoid } = props;
   const { isBusy } = useStore(desk.store);
   const { billNo, canVoid, cancelled } = row;
-  const { setBusy, setError, setStatus, kind: docKind } = desk;
+  const { kind: docKind } = desk;
   const action = { size: 'sm', disabled: isBusy } as const;
   return (
     <>
@@ -101,7 +89,7 @@ function RowDetails<Row extends MoneyRow>(props: MoneyRecordsProps<Row> & { read
         <Button
           {...action}
           variant="ghost"
-          onClick={() => void printDesktopDocument({ docKind, billNo, setBusy, setError, setStatus })}
+          onClick={() => void printDesktopDocument({ ...desk.reporters, docKind, billNo })}
         >
           打印
         </Button>
@@ -112,25 +100,5 @@ function RowDetails<Row extends MoneyRow>(props: MoneyRecordsProps<Row> & { read
         )}
       </Toolbar>
     </>
-  );
-}
-
-function FinanceMessages({ desk }: { readonly desk: FinanceDesk }) {
-  const { isBusy, error, status, refreshError, conflict } = useStore(desk.store);
-  return (
-    <Messages>
-      <Notice tone="error">{error}</Notice>
-      {!refreshError && <Notice>{status}</Notice>}
-      {refreshError && (
-        <Notice tone="warning">
-          {status && <h3>{status}</h3>}
-          <p>{refreshError}</p>
-          <Button size="sm" disabled={isBusy} onClick={() => desk.refreshAgain()}>
-            重新刷新列表
-          </Button>
-        </Notice>
-      )}
-      {conflict && <CommandConflictNotice {...conflict} conflict={conflict.info} busy={isBusy} />}
-    </Messages>
   );
 }

@@ -2,14 +2,14 @@ import type { AdminPartnerItem, ManualPaymentListItem, ManualReceiptListItem } f
 import { resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
-import { memo, useEffect, useId } from 'react';
+import { memo, useId } from 'react';
 import { account } from '../account.ts';
 import { confirmVoid, Gauge, Money, TablePart, Workspace } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
 import styles from './finance.module.css';
-import type { FinanceAdminProps, PartnerTab } from './finance-admin.tsx';
 import type { FinanceDesk } from './finance-desk.ts';
 import { MoneyFoot } from './money-foot.tsx';
+import type { PaymentForm, ReceiptForm } from './money-form.ts';
 import { MoneyRecords } from './money-records.tsx';
 import { balanceNameOf, PartnerPanel } from './partner-panel.tsx';
 
@@ -28,18 +28,31 @@ const WORDS = {
   },
 } as const;
 
-const NOBODY: readonly AdminPartnerItem[] = [];
 const SEARCH = 'main:not([hidden]) form[role="search"] input';
 
-export interface PartnerMoneyTabProps extends FinanceAdminProps {
+export interface MoneyRights {
+  readonly permissions: readonly string[];
+  readonly isSuperAdmin: boolean;
+  /** Unknown until the shop's settings are read. */
+  readonly retailMode: boolean | undefined;
+  /** Absent without the right to create a customer or a supplier. */
+  readonly onManageCustomers: (() => void) | undefined;
+  readonly onManageSuppliers: (() => void) | undefined;
+}
+
+export type PartnerTab =
+  | { readonly kind: 'receipt'; readonly form: ReceiptForm }
+  | { readonly kind: 'payment'; readonly form: PaymentForm };
+
+export interface PartnerMoneyTabProps extends MoneyRights {
   readonly desk: FinanceDesk;
   readonly tab: PartnerTab;
 }
 
 /** Takes money from a customer, or pays a supplier. */
 export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
-  const { desk, tab, catalog, permissions, isSuperAdmin, retailMode } = props;
-  const { kind, form, list } = tab;
+  const { desk, tab, permissions, isSuperAdmin, retailMode } = props;
+  const { kind, form } = tab;
   const { partner: chosen, amount, method, remark } = useStore(form.store);
   const { isBusy } = useStore(desk.store);
   const amountId = useId();
@@ -52,14 +65,9 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
   const { allowedPaymentMethods: methods, shouldResetPaymentMethod } = isReceipt
     ? capability
     : resolveReceiptWorkspaceCapability({});
-  const partners = (isReceipt ? catalog.adminCustomers : catalog.adminSuppliers) ?? NOBODY;
-  const partner = usePresent(chosen, partners, list);
-
-  // What was booked has changed the balances of those who were searched for as well.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new balances are the sign to search again.
-  useEffect(() => {
-    list.refresh();
-  }, [partners, list]);
+  const { items: partners } = useStore(desk.partners.store);
+  // With what is owed now.
+  const partner = partners.find(({ id }) => id === chosen?.id) ?? chosen;
 
   const goToAmount = () => document.getElementById(amountId)?.focus();
 
@@ -73,8 +81,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
     <Workspace aside="wide">
       <PartnerPanel
         noun={words.partner}
-        list={list}
-        partners={partners}
+        list={desk.partners}
         chosen={partner}
         isRetail={isTopUp}
         onChoose={(next) => form.store.set({ partner: next })}
@@ -90,10 +97,10 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         voidLabel={() => '作废'}
         confirmation={({ billNo }) => confirmVoid(`${words.noun} ${billNo}`, words.effect)}
         onVoid={({ billNo }) =>
-          void desk.runWrite(
-            () => (isReceipt ? account.voidReceiptDoc(billNo) : account.voidPaymentDoc(billNo)),
-            `已作废${words.noun} ${billNo}`,
-          )
+          void desk.book({
+            write: () => (isReceipt ? account.voidReceiptDoc(billNo) : account.voidPaymentDoc(billNo)),
+            success: `已作废${words.noun} ${billNo}`,
+          })
         }
       />
       <MoneyFoot
@@ -140,17 +147,6 @@ const MoneyCells = memo(({ row }: { readonly row: PartnerMoneyRow }) => (
     <Money amount={row.amount} />
   </>
 ));
-
-/** The chosen partner with what is owed now. */
-function usePresent(
-  chosen: AdminPartnerItem | undefined,
-  partners: readonly AdminPartnerItem[],
-  { store }: PartnerTab['list'],
-): AdminPartnerItem | undefined {
-  const found = useStore(store, (state) => state.found);
-  const isChosen = ({ id }: AdminPartnerItem) => id === chosen?.id;
-  return partners.find(isChosen) ?? found?.partners.find(isChosen) ?? chosen;
-}
 
 function balanceNoteOf(partner: AdminPartnerItem, isTopUp: boolean): string {
   const { balance, balanceLabel, storedValueBalance } = partner;

@@ -4,26 +4,21 @@ import { type KeyboardEvent, memo, useRef } from 'react';
 import {
   Button,
   Command,
-  EmptyState,
   LongList,
   type LongListHandle,
   Messages,
   Money,
-  Notice,
-  PanelBody,
   PanelFilters,
   Place,
   Toolbar,
 } from '../controls/index.ts';
-import { useDelayed, useStore } from '../state/index.ts';
+import { EmptyList, ListFailure, LoadMore, useStore } from '../state/index.ts';
 import type { PartnerList } from './partner-list.ts';
 
 export interface PartnerPanelProps {
   /** 客户 or 供应商. */
   readonly noun: string;
   readonly list: PartnerList;
-  /** What the workspace lists before anything is searched for. */
-  readonly partners: readonly AdminPartnerItem[];
   readonly chosen: AdminPartnerItem | undefined;
   readonly isRetail: boolean;
   readonly onChoose: (partner: AdminPartnerItem) => void;
@@ -36,16 +31,16 @@ const LIST_KEYS = ['ArrowDown', 'ArrowUp', 'PageDown', 'PageUp'];
 
 /** Whom the money is from or for. */
 export function PartnerPanel(props: PartnerPanelProps) {
-  const { noun, list, partners, chosen, isRetail, onChoose, onTaken, onCreate } = props;
-  const { keyword, found, isBusy, error } = useStore(list.store);
+  const { noun, list, chosen, isRetail, onChoose, onTaken, onCreate } = props;
+  const { query, items, hasMore, selection } = useStore(list.store);
+  const { keyword } = query;
   const rowsInView = useRef<LongListHandle>(null);
-  const isSlow = useDelayed(isBusy);
-  const rows = found?.partners ?? partners;
 
   /** Enter takes whom the keys have chosen, else the first one that the whole text finds. */
   async function take(): Promise<void> {
-    const isListed = list.isSettled && rows.some(({ id }) => id === chosen?.id);
-    const first = isListed || !list.query ? chosen : (await list.search())[0];
+    const isListed = list.isSettled && items.some(({ id }) => id === chosen?.id);
+    const isFound = isListed || !keyword.trim() || (await list.apply());
+    const first = isListed || !keyword.trim() ? chosen : isFound && list.store.get().items[0];
     if (!first) return;
     if (!isListed) onChoose(first);
     onTaken();
@@ -59,7 +54,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
         placeholder={`${noun}、拼音、电话`}
         maxLength={60}
         value={keyword}
-        onChange={(text) => list.type(text)}
+        onChange={(text) => list.type({ keyword: text })}
         onSubmit={() => void take()}
         onKeyDown={(event: KeyboardEvent) => {
           if (LIST_KEYS.includes(event.key)) rowsInView.current?.handleKey(event);
@@ -77,40 +72,26 @@ export function PartnerPanel(props: PartnerPanelProps) {
           </Toolbar>
         </Toolbar>
       </PanelFilters>
-      {rows.length > 0 ? (
+      {items.length > 0 ? (
         <LongList
-          key={found?.query ?? ''}
+          key={selection}
           ref={rowsInView}
           look="records"
           label={`${noun}列表`}
-          rows={rows}
+          rows={items}
           keyOf={({ id }) => id}
           chosen={chosen?.id}
           onChoose={onChoose}
           onOpen={onTaken}
-          end={
-            list.hasMore(rows.length) && (
-              <Toolbar>
-                <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => list.loadMore()}>
-                  加载更多
-                </Button>
-              </Toolbar>
-            )
-          }
+          end={hasMore && <LoadMore list={list} />}
         >
           {(partner) => <PartnerCells partner={partner} isRetail={isRetail} />}
         </LongList>
       ) : (
-        <PanelBody>
-          {isSlow ? (
-            <EmptyState title={`正在查找${noun}…`} />
-          ) : (
-            !isBusy && !error && <EmptyState title={`没有找到${noun}`} />
-          )}
-        </PanelBody>
+        <EmptyList list={list} title={`没有找到${noun}`} reading={`正在查找${noun}…`} />
       )}
       <Messages>
-        <Notice tone="error">{error}</Notice>
+        <ListFailure list={list} />
       </Messages>
     </Place>
   );

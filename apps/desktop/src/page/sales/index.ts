@@ -1,2 +1,1 @@
-export * from './counter/index.ts';
 export * from './sales-screens.tsx';

@@ -1,38 +1,36 @@
 import { matchesPermission } from '@marwinto/shared/access';
-import type { ScannerPreferences } from '@marwinto/shared/bridge';
-import { useCallback, useEffect, useState } from 'react';
-import { account } from '../account.ts';
-import { type Screen, useWorkspaceNavigation, type ViewScreenProps } from '../shell/workspaces/screen.ts';
-import type { KeptText } from '../state/index.ts';
-import { type KeptForms, SalesWorkspace, type SalesWorkspaceProps } from './counter/index.ts';
+import { useCallback } from 'react';
+import { useScanner } from '../bills/index.ts';
+import { useKeptTexts } from '../state/index.ts';
+import {
+  type Screen,
+  type TillScreenProps,
+  useScreenRequest,
+  useWorkspaceNavigation,
+} from '../workspaces/index.ts';
+import { SalesWorkspace, type SalesWorkspaceProps } from './sales-workspace.tsx';
 
 interface SalesScreenProps
-  extends ViewScreenProps,
-    Pick<SalesWorkspaceProps, 'initialSubTab' | 'onCopySale'> {
+  extends TillScreenProps,
+    Pick<SalesWorkspaceProps, 'initialSubTab' | 'originalBillNo' | 'copyRequest' | 'onCopySale'> {
   readonly id: string;
 }
 
 /** The sales workspace with what the shell offers. */
-function SalesScreen({ id, initialSubTab, onCopySale, ...props }: SalesScreenProps) {
-  const { catalog, update, settings, acknowledgedRetail, copyRequest } = props;
+function SalesScreen({ id, session, settings, ...props }: SalesScreenProps) {
   const { permissions, canOpen, createProduct, setDirty } = useWorkspaceNavigation();
   const scanner = useScanner(settings);
-  const kept = useKeptForms(props.session.shopId, id);
+  const kept = useKeptTexts(session.shopId, { checkout: id, exchange: `${id}.exchange` });
   const canCreateProducts =
     matchesPermission(permissions, 'goods.product.create') && canOpen('product-create');
   const noteDirty = useCallback((isDirty: boolean) => setDirty(id, isDirty), [id, setDirty]);
   if (!kept) return null;
   return (
     <SalesWorkspace
+      {...props}
       kept={kept}
-      catalog={catalog}
-      update={update}
-      initialSubTab={initialSubTab}
       permissions={permissions}
-      copyRequest={copyRequest}
-      onCopySale={onCopySale}
       onManageProducts={canCreateProducts ? () => createProduct() : undefined}
-      acknowledgedRetail={acknowledgedRetail}
       specAxisLabels={settings?.specAxisLabels}
       scanner={scanner}
       onDirtyChange={noteDirty}
@@ -40,64 +38,33 @@ function SalesScreen({ id, initialSubTab, onCopySale, ...props }: SalesScreenPro
   );
 }
 
-function Checkout({ copyRequest, ...props }: ViewScreenProps) {
-  const ownRequest = copyRequest?.kind === 'salesOrder' ? copyRequest : undefined;
-  return <SalesScreen {...props} copyRequest={ownRequest} id="sales" initialSubTab="pos" />;
+function Checkout(props: TillScreenProps) {
+  return <SalesScreen {...props} copyRequest={useScreenRequest('sales')} id="sales" initialSubTab="pos" />;
 }
 
-function Exchange(props: ViewScreenProps) {
-  return <SalesScreen {...props} copyRequest={undefined} id="sales-exchange" initialSubTab="exchange" />;
+function Exchange(props: TillScreenProps) {
+  return <SalesScreen {...props} id="sales-exchange" initialSubTab="exchange" />;
 }
 
 /** This screen begins anew with each sale, so a copy goes to the counter. */
-function AfterSales(props: ViewScreenProps) {
-  const { copyOrder } = useWorkspaceNavigation();
+function AfterSales(props: TillScreenProps) {
+  const { openWith } = useWorkspaceNavigation();
+  const billNo = useScreenRequest('sales-aftersales')?.billNo;
   return (
     <SalesScreen
       {...props}
-      copyRequest={undefined}
-      onCopySale={(billNo, reopen) => copyOrder({ kind: 'salesOrder', billNo, reopen })}
+      key={billNo}
+      originalBillNo={billNo}
+      onCopySale={(copied, reopen) => openWith('sales', { billNo: copied, reopen })}
       id="sales-aftersales"
       initialSubTab="history"
     />
   );
 }
 
-/** Undefined until they are read. */
-function useKeptForms(shopId: string, id: string): KeptForms | undefined {
-  const [kept, setKept] = useState<KeptForms>();
-  useEffect(() => {
-    void Promise.all([readKept(shopId, id), readKept(shopId, `${id}.exchange`)]).then(
-      ([checkout, exchange]) => setKept({ checkout, exchange }),
-    );
-  }, [shopId, id]);
-  return kept;
-}
-
-async function readKept(shopId: string, form: string): Promise<KeptText> {
-  return {
-    // The counter is there without it.
-    text: await account.readDraft(shopId, form).catch(() => ''),
-    write: (text, isContinued) => account.keepDraft(shopId, form, text, isContinued),
-  };
-}
-
-/** How the scanner of this computer is set up; read again whenever the shell has new settings. */
-function useScanner(settings: ViewScreenProps['settings']): ScannerPreferences | undefined {
-  const [scanner, setScanner] = useState<ScannerPreferences>();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new settings are the sign to read.
-  useEffect(() => {
-    account.readDevicePreferences().then(
-      (device) => setScanner(device.scanner),
-      () => undefined,
-    );
-  }, [settings]);
-  return scanner;
-}
-
 /** The workspaces of selling, for the shell. */
 export const SALES_SCREENS = {
-  sales: { needsView: true, Component: Checkout },
-  'sales-exchange': { needsView: true, Component: Exchange },
-  'sales-aftersales': { needsView: true, Component: AfterSales },
+  sales: { needsTill: true, Component: Checkout },
+  'sales-exchange': { needsTill: true, Component: Exchange },
+  'sales-aftersales': { needsTill: true, Component: AfterSales },
 } satisfies Record<string, Screen>;

@@ -1,5 +1,7 @@
-import type { CatalogView, SessionSnapshot, TodayDashboard } from '@marwinto/shared/bridge';
+import type { SessionSnapshot, TodayDashboard } from '@marwinto/shared/bridge';
+import { telling } from '../testing/fake-desktop.ts';
 import type { Answers, Scenes } from '../testing/scene.ts';
+import { TILL_STATE } from '../testing/till.ts';
 import { AccountScreen } from './account-screen.tsx';
 
 const SESSION: SessionSnapshot = {
@@ -19,22 +21,7 @@ const SESSION: SessionSnapshot = {
   needsPasswordSetup: false,
 };
 
-const VIEW: CatalogView = {
-  today: '2026-12-23',
-  timestamp: 0,
-  pendingSales: 3,
-  pendingMasterData: 0,
-  pendingPurchases: 0,
-  pendingInventory: 0,
-  pendingFinance: 0,
-  attempt: null,
-  attemptSynced: false,
-  attemptCancelled: false,
-  pendingRetailList: [],
-  products: [],
-  customers: [],
-  syncNotices: [],
-};
+const TILL = { ...TILL_STATE, pendingSales: 3 };
 
 const DAY: TodayDashboard = {
   day: '2026-12-23',
@@ -57,8 +44,8 @@ const DAY: TodayDashboard = {
 const answers: Answers = {
   currentSession: async () => SESSION,
   getConnectivityState: async () => true,
-  catalog: async () => VIEW,
-  readReports: async () => ({ ...VIEW, todayDashboard: DAY }),
+  readTill: async () => TILL,
+  readTodayDashboard: async () => DAY,
   readSettings: () => Promise.reject(new Error('网络不可用')),
   logout: async () => undefined,
   assertNoPendingChanges: async () => ({ ok: true }),
@@ -86,16 +73,14 @@ export const scenes: Scenes = {
   首页: opened({}),
   首次同步: opened({
     currentSession: async () => ({ ...SESSION, pending: true }),
-    catalog: () => new Promise(() => undefined),
+    readTill: () => new Promise(() => undefined),
   }),
   切换门店: opened({
-    catalog: () => new Promise(() => undefined),
-    readReports: () => new Promise(() => undefined),
+    readTill: () => new Promise(() => undefined),
   }),
   待确认收银: opened({
-    readReports: async () => ({
-      ...VIEW,
-      todayDashboard: DAY,
+    readTill: async () => ({
+      ...TILL,
       pendingRetailList: [PENDING_TRADE],
       syncNotices: [
         {
@@ -107,14 +92,12 @@ export const scenes: Scenes = {
         },
       ],
     }),
-    recoverRetailPending: async () => ({
-      ...VIEW,
-      recoveredRetail: { confirmed: [PENDING_TRADE], rejected: [], needsReview: [] },
-    }),
-    acknowledgeSyncNotices: async () => VIEW,
+    recoverRetailPending: async () =>
+      telling(TILL, { confirmed: [PENDING_TRADE], rejected: [], needsReview: [] }),
+    acknowledgeSyncNotices: async () => telling(TILL, undefined),
   }),
   读取失败: opened({
-    catalog: () => Promise.reject(new Error('目录数据库迁移失败，原库及待传单已保留。请导出诊断交给客服。')),
+    readTill: () => Promise.reject(new Error('目录数据库迁移失败，原库及待传单已保留。请导出诊断交给客服。')),
   }),
   退出时登录失效: opened(refusedOnLeaving()),
   设置密码: opened({ currentSession: async () => ({ ...SESSION, needsPasswordSetup: true }) }),

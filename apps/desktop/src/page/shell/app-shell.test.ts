@@ -1,6 +1,7 @@
 import type { FirstSyncProgress, SessionSnapshot } from '@marwinto/shared/bridge';
 import { expect, it } from 'vitest';
 import { openScenes } from '../testing/open-scenes.ts';
+import { TILL_STATE } from '../testing/till.ts';
 
 const screens = openScenes(import.meta.dirname, 'app-shell.scenes.tsx');
 
@@ -9,9 +10,26 @@ it("shows the day's figures, and asks for no other report", async () => {
   await page.getByRole('button', { name: '今日净销售额' }).getByText('186,420').waitFor();
   await page.getByText('今日已开 86 单').waitFor();
   await page.getByText('待同步 3 笔').waitFor();
-  expect(await screens.calls('readReports')).toEqual([
-    [{ startDay: '2026-12-23', endDay: '2026-12-23', todayOnly: true }],
-  ]);
+  expect(await screens.calls('readTodayDashboard')).toEqual([['2026-12-23']]);
+});
+
+it('shows the home all the same when the figures of the day can not be read', async () => {
+  const page = await screens.show('首页', {
+    readTodayDashboard: () => Promise.reject(new Error('单据 SO-1 的合计与明细不一致，报表无法统计')),
+  });
+  await page.getByText('单据 SO-1 的合计与明细不一致，报表无法统计').waitFor();
+  await page.getByRole('group', { name: '常用业务入口' }).waitFor();
+  await page.getByText('2026-12-23').waitFor();
+});
+
+it('shows after midnight the figures of the new day', async () => {
+  let today = '2026-12-23';
+  const page = await screens.show('首页', { readTill: async () => ({ ...TILL_STATE, today }) });
+  await page.getByText('今日已开 86 单').waitFor();
+  today = '2026-12-24';
+  await screens.emit('remote-updated');
+  await page.getByText(today).waitFor();
+  await expect.poll(() => screens.calls('readTodayDashboard')).toEqual([['2026-12-23'], ['2026-12-24']]);
 });
 
 it('returns to the login when the session ends elsewhere', async () => {
@@ -24,7 +42,7 @@ it('returns to the login when the session ends elsewhere', async () => {
 it('asks the server again for the rights that a cashier lacked', async () => {
   const page = await screens.show('无开单权限');
   await page.getByRole('button', { name: '重新检查' }).click();
-  await expect.poll(() => screens.calls('catalog')).toHaveLength(1);
+  await expect.poll(() => screens.calls('readTill')).toHaveLength(1);
 });
 
 it('says what it waits for in a shop that this computer has no data of', async () => {
@@ -34,7 +52,7 @@ it('says what it waits for in a shop that this computer has no data of', async (
 
 it('says how far the first synchronisation is, and tries again by itself when it fails', async () => {
   const page = await screens.show('首次同步', {
-    catalog: () => Promise.reject(new Error('目录进程已退出')),
+    readTill: () => Promise.reject(new Error('目录进程已退出')),
   });
   const failure = page.getByText('目录进程已退出');
   await failure.waitFor();
@@ -44,7 +62,7 @@ it('says how far the first synchronisation is, and tries again by itself when it
   } satisfies FirstSyncProgress);
   await page.getByText('已取到 352,000 条，正在取库存流水').waitFor();
   expect(await failure.count()).toBe(0);
-  await expect.poll(async () => (await screens.calls('catalog')).length, { timeout: 10_000 }).toBe(2);
+  await expect.poll(async () => (await screens.calls('readTill')).length, { timeout: 10_000 }).toBe(2);
   await page.getByText('已取到 352,000 条，稍后接着取').waitFor();
   await failure.waitFor();
 });
@@ -81,9 +99,9 @@ it('asks nothing about bills when the session has ended by itself meanwhile', as
 it('refreshes only what is shown, and says what became of a pending trade', async () => {
   const page = await screens.show('待确认收银');
   await page.getByText('有 1 笔待确认收银（单号 SO-1），可继续为其他客户开单').waitFor();
-  const before = (await screens.calls('catalog')).length;
+  const before = (await screens.calls('readTill')).length;
   await screens.emit('remote-updated');
-  await expect.poll(async () => (await screens.calls('catalog')).length).toBe(before + 1);
+  await expect.poll(async () => (await screens.calls('readTill')).length).toBe(before + 1);
   await page.getByRole('button', { name: '查一下有没有成功' }).click();
   await page.getByText('已确认入账：SO-1').waitFor();
 });

@@ -1,38 +1,35 @@
-import type { CatalogView, SessionSnapshot, SettledRetailCheckout } from '@marwinto/shared/bridge';
+import type { SessionSnapshot } from '@marwinto/shared/bridge';
 import { readLoadableValue } from '@marwinto/shared/tenant';
-import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { account, onAccountEvent } from '../account.ts';
+import { RetailPendingBanner, SyncNoticesBanner } from '../banners/index.ts';
 import { Banner, Button, ConfirmationProvider, WindowFrame } from '../controls/index.ts';
 import { application } from '../desktop.ts';
-import { useDelayed } from '../state/index.ts';
-import styles from './app-shell.module.css';
-import { RetailPendingBanner, SyncNoticesBanner } from './banners/index.ts';
-import { FirstSync, useFirstSync } from './first-sync.tsx';
-import { Sidebar, TopBar } from './navigation.tsx';
-import { ShortcutsHelp } from './shortcuts-help.tsx';
-import { focusSearch, useGlobalKeys } from './use-global-keys.ts';
+import { Store, type Till, useDelayed, useOnce } from '../state/index.ts';
 import {
   applyLoadedShellBusinessSettings,
-  createInitialShellBusinessSettings,
-} from './workspaces/business-settings.ts';
-import { countPending } from './workspaces/catalog-view.ts';
-import {
-  type OrderCopyRequest,
-  type ScreenProps,
-  type WorkspaceNavigation,
-  WorkspaceNavigationContext,
-} from './workspaces/screen.ts';
-import { SCREENS } from './workspaces/screens.tsx';
-import type { GlobalShortcut } from './workspaces/shortcuts.ts';
-import { useViews } from './workspaces/use-views.ts';
-import {
   canAccessWorkspace,
+  createInitialShellBusinessSettings,
   DEFAULT_WORKSPACE,
   findWorkspace,
+  type LatestRequests,
+  type Refresh,
+  RefreshContext,
+  type ScreenProps,
   WORKSPACES,
   type WorkspaceId,
-} from './workspaces/workspaces.ts';
+  type WorkspaceNavigation,
+  WorkspaceNavigationContext,
+} from '../workspaces/index.ts';
+import styles from './app-shell.module.css';
+import { FirstSync, useFirstSync } from './first-sync.tsx';
+import { Sidebar, TopBar } from './navigation.tsx';
+import { SCREENS } from './screens.tsx';
+import type { GlobalShortcut } from './shortcuts.ts';
+import { ShortcutsHelp } from './shortcuts-help.tsx';
+import { focusSearch, useGlobalKeys } from './use-global-keys.ts';
+import { useRefreshes } from './use-refreshes.ts';
+import { useTill } from './use-till.ts';
 
 export interface AppShellProps {
   readonly session: SessionSnapshot;
@@ -55,7 +52,7 @@ export function AppShell(props: AppShellProps) {
 
 const MIGRATION_FAILURE = '目录数据库迁移失败';
 const LONG_WAIT_MS = 1500;
-/** A whole view would keep the next customer's first scan waiting. */
+/** What a screen reads would keep the next customer's first scan waiting. */
 const QUIET_MS = 500;
 const LONGEST_PAUSE_MS = 5000;
 
@@ -66,18 +63,13 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
   const [message, setMessage] = useState('');
   const [isHelpOpen, setIsHelpOpen] = useState(false);
   const [settings, setSettings] = useState(createInitialShellBusinessSettings);
-  const [acknowledgedRetail, setAcknowledgedRetail] = useState<readonly SettledRetailCheckout[]>([]);
-  const [copyRequest, setCopyRequest] = useState<OrderCopyRequest>();
-  const [documents, setDocuments] = useState<{
-    category: DocumentCenterType | undefined;
-    sequence: number;
-  }>();
-  const [billNo, setBillNo] = useState('');
-  const created = useRef<((view: CatalogView) => void) | undefined>(undefined);
+  const requests = useOnce(() => new Store<LatestRequests>({}));
+  const created = useRef<Parameters<WorkspaceNavigation['createProduct']>[0]>(undefined);
   const returnTo = useRef<WorkspaceId>('products');
   const dirty = useRef(new Set<string>());
   const sequence = useRef(0);
-  const { views, errors, load, refresh, update, registerRefresh } = useViews(DEFAULT_WORKSPACE);
+  const { till, readTill } = useTill();
+  const { errors, refresh, register } = useRefreshes(readTill);
 
   const workspaces = useMemo(
     () => WORKSPACES.filter((workspace) => SCREENS[workspace.id] && canAccessWorkspace(workspace, session)),
@@ -98,16 +90,16 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
     [show, refresh],
   );
 
-  const loadSettings = useCallback(async () => {
+  const readSettings = useCallback(async () => {
     // Without an answer the screens go on with what they know.
     const { business } = await account.readSettings().catch(() => ({ business: undefined }));
     setSettings((previous) => applyLoadedShellBusinessSettings(previous, business));
   }, []);
 
   useEffect(() => {
-    void load(DEFAULT_WORKSPACE);
-    void loadSettings();
-  }, [load, loadSettings]);
+    void refresh(DEFAULT_WORKSPACE);
+    void readSettings();
+  }, [refresh, readSettings]);
 
   useBackgroundNews(current, isBusy, refresh);
 
@@ -116,18 +108,11 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
       permissions: session.permissions,
       open,
       canOpen,
-      openDocuments(category) {
-        setDocuments({ category, sequence: ++sequence.current });
-        open('documents');
-      },
-      copyOrder(request) {
-        setCopyRequest({ ...request, sequence: ++sequence.current });
-        open(request.kind === 'salesOrder' ? 'sales' : 'purchases');
-      },
-      openSale(saleBillNo) {
-        setBillNo(saleBillNo);
-        show('sales-aftersales');
-        void load('sales-aftersales', { query: saleBillNo });
+      requests,
+      openWith(id, request) {
+        sequence.current += 1;
+        requests.set({ [id]: { ...request, sequence: sequence.current } });
+        open(id);
       },
       createProduct(onCreated) {
         created.current = onCreated;
@@ -137,13 +122,21 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
         });
         open('product-create');
       },
+      leaveProductForm(product) {
+        if (product) created.current?.(product);
+        created.current = undefined;
+        open(returnTo.current);
+        returnTo.current = 'products';
+      },
+      readSettings,
+      updateSession: onSessionUpdated,
       setDirty(id, isDirty) {
         if (isDirty) dirty.current.add(id);
         else dirty.current.delete(id);
         application().send('desktop-dirty-drafts', dirty.current.size > 0);
       },
     }),
-    [session.permissions, open, canOpen, show, load],
+    [session.permissions, requests, open, canOpen, readSettings, onSessionUpdated],
   );
 
   function act(shortcut: GlobalShortcut): boolean {
@@ -180,17 +173,6 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
     }
   }
 
-  function finishRetail(view: CatalogView, notice: string): void {
-    setMessage(notice);
-    const confirmed = view.recoveredRetail?.confirmed ?? [];
-    if (confirmed.length > 0) setAcknowledgedRetail((queue) => [...queue, ...confirmed]);
-    update(current, view);
-    const isSettled = view.pendingRetailList.length === 0 || confirmed.length > 0;
-    if (isSettled && current !== 'settings') void refresh(current);
-  }
-
-  const view = views[current];
-  const till = view ?? views[DEFAULT_WORKSPACE];
   const failure = errors[current] ?? '';
   // A shop that was switched to may be new to this computer as well. Only the wait tells.
   const isWaiting = !till && !failure;
@@ -205,52 +187,25 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
   const error = isFirstSync && firstSync.isRunning ? '' : failure;
   const title = isFirstSync ? '首次同步' : findWorkspace(current).label;
 
-  const screenProps = (id: WorkspaceId): ScreenProps => ({
-    session,
-    settings: readLoadableValue(settings),
-    acknowledgedRetail,
-    copyRequest,
-    documentCategory: documents?.category,
-    billNo,
-    update: (answer) => update(id, answer),
-    registerRefresh: (own) => registerRefresh(id, own),
-    onSessionUpdated,
-    onSettingsLoaded: loadSettings,
-    onProductSaved: (answer) => {
-      created.current?.(answer);
-      created.current = undefined;
-      open(returnTo.current);
-    },
-    onProductCancelled: () => open(returnTo.current),
-  });
-
   return (
     <WorkspaceNavigationContext value={navigation}>
       <WindowFrame>
         <Sidebar active={current} busy={isBusy || isFirstSync} workspaces={workspaces} onSelect={open} />
-        <TopBar
-          title={title}
-          session={session}
-          pending={till ? countPending(till) : null}
-          busy={isBusy || isLeaving}
-          onLogout={onLogout}
-        />
+        <TopBar title={title} session={session} till={till} busy={isBusy || isLeaving} onLogout={onLogout} />
         <div className={styles.banners}>
           {till && (
             <>
               <RetailPendingBanner
-                pending={till.pendingRetailCheckout}
-                pendingList={till.pendingRetailList}
+                till={till}
                 busy={isBusy}
                 onBusyChange={setIsBusy}
-                onResolved={finishRetail}
+                onResolved={(notice) => {
+                  setMessage(notice);
+                  void refresh(current);
+                }}
                 onError={setMessage}
               />
-              <SyncNoticesBanner
-                notices={till.syncNotices}
-                onAcknowledged={(answer) => update(current, answer)}
-                onError={setMessage}
-              />
+              <SyncNoticesBanner till={till} onError={setMessage} />
             </>
           )}
           {(error || message) && (
@@ -283,34 +238,40 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
         {isFirstSync && <FirstSync shop={session.shop ?? '门店'} {...firstSync} />}
         {visited.map((id) => (
           <div key={id} className={styles.view} hidden={id !== current}>
-            <ScreenOf id={id} view={views[id]} requestKey={requestKey(id)} screenProps={screenProps(id)} />
+            <ScreenOf
+              id={id}
+              till={till}
+              session={session}
+              settings={readLoadableValue(settings)}
+              register={register}
+            />
           </div>
         ))}
         {isHelpOpen && <ShortcutsHelp onClose={() => setIsHelpOpen(false)} />}
       </WindowFrame>
     </WorkspaceNavigationContext>
   );
-
-  /** A new request of this kind starts the screen afresh. */
-  function requestKey(id: WorkspaceId): string | number | undefined {
-    if (id === 'documents') return documents?.sequence;
-    if (id === 'sales-aftersales') return billNo;
-    return undefined;
-  }
 }
 
-interface ScreenOfProps {
+interface ScreenOfProps extends ScreenProps {
   readonly id: WorkspaceId;
-  readonly view: CatalogView | undefined;
-  readonly requestKey: string | number | undefined;
-  readonly screenProps: ScreenProps;
+  readonly till: Till | undefined;
+  readonly register: ReturnType<typeof useRefreshes>['register'];
 }
 
-function ScreenOf({ id, view, requestKey, screenProps }: ScreenOfProps) {
+function ScreenOf({ id, till, register, ...props }: ScreenOfProps) {
+  const registerOwn = useCallback((refresh: Refresh) => register(id, refresh), [register, id]);
   const screen = SCREENS[id];
-  if (!screen) return null;
-  if (!screen.needsView) return <screen.Component key={requestKey} {...screenProps} />;
-  return view ? <screen.Component key={requestKey} {...screenProps} catalog={view} /> : null;
+  if (!screen || (screen.needsTill && !till)) return null;
+  return (
+    <RefreshContext value={registerOwn}>
+      {screen.needsTill ? (
+        till && <screen.Component {...props} till={till} />
+      ) : (
+        <screen.Component {...props} />
+      )}
+    </RefreshContext>
+  );
 }
 
 /** After a synchronisation in the background: only what is shown, once at a time, and never under the user's hands. */

@@ -10,7 +10,8 @@ import {
   SidebarGroup,
   SidebarItem,
 } from '../controls/index.ts';
-import { WORKSPACE_GROUPS, type Workspace, type WorkspaceId } from './workspaces/workspaces.ts';
+import { countPending, type Till, useStore } from '../state/index.ts';
+import { WORKSPACE_GROUPS, type Workspace, type WorkspaceId } from '../workspaces/index.ts';
 
 export interface SidebarProps {
   readonly active: WorkspaceId;
@@ -73,13 +74,13 @@ export function useOnline(): boolean | null {
 export interface TopBarProps {
   readonly title: string;
   readonly session: Pick<SessionSnapshot, 'name' | 'shop'>;
-  /** The records of this device that the server doesn't have; null while nobody has counted them. */
-  readonly pending: number | null;
+  /** Undefined until it is read. */
+  readonly till: Till | undefined;
   readonly busy: boolean;
   readonly onLogout: () => void;
 }
 
-export function TopBar({ title, session, pending, busy, onLogout }: TopBarProps) {
+export function TopBar({ title, session, till, busy, onLogout }: TopBarProps) {
   const isOnline = useOnline();
   return (
     <Bar title={title}>
@@ -87,16 +88,21 @@ export function TopBar({ title, session, pending, busy, onLogout }: TopBarProps)
       <Pill icon={isOnline ? 'online' : 'offline'} tone={isOnline === false ? 'offline' : undefined}>
         {connectivityText(isOnline)}
       </Pill>
-      {pending !== null && (
-        <Pill icon="sync" tone={pending > 0 ? 'pending' : undefined}>
-          {pending > 0 ? `待同步 ${pending} 笔` : '已全部同步'}
-        </Pill>
-      )}
+      {till && <PendingPill till={till} />}
       <Button variant="ghost" size="sm" disabled={busy} onClick={onLogout}>
         <Icon name="logout" />
         退出登录
       </Button>
     </Bar>
+  );
+}
+
+function PendingPill({ till }: { readonly till: Till }) {
+  const pending = useStore(till, countPending);
+  return (
+    <Pill icon="sync" tone={pending > 0 ? 'pending' : undefined}>
+      {pending > 0 ? `待同步 ${pending} 笔` : '已全部同步'}
+    </Pill>
   );
 }
 

@@ -75,7 +75,7 @@ export function NoCatalogCard({ session, onSession, onLogout }: NoCatalogCardPro
 
   /** The stored rights are old by now: only the work itself asks the server for them. */
   async function checkAgain(): Promise<SessionSnapshot | null> {
-    await account.catalog('');
+    await account.readTill();
     return await account.currentSession();
   }
 

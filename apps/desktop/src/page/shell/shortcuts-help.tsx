@@ -1,5 +1,5 @@
 import { Button, Dialog, Key, PanelBody, Place, Sheet } from '../controls/index.ts';
-import { SHORTCUT_HELP_ITEMS } from './workspaces/shortcuts.ts';
+import { SHORTCUT_HELP_ITEMS } from './shortcuts.ts';
 
 export const SHORTCUTS_HELP_TITLE = '快捷键';
 

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { type GlobalShortcut, resolveGlobalShortcut } from './workspaces/shortcuts.ts';
+import { type GlobalShortcut, resolveGlobalShortcut } from './shortcuts.ts';
 
 /** Acts on a shortcut and answers whether it did: else the key is left to the page. */
 type Act = (shortcut: GlobalShortcut) => boolean;

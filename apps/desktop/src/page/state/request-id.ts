@@ -1,3 +1,5 @@
+import { CUT_OFF } from '@marwinto/shared/errors';
+
 /** The id under which a form is submitted: a repeat of the same content finds the bill that it has made already. */
 export class FormRequestId {
   private id = createRequestId();
@@ -19,4 +21,9 @@ export class FormRequestId {
 
 export function createRequestId(): string {
   return crypto.randomUUID();
+}
+
+/** Whether the answer was lost: the same request then tells what has become of it. */
+export function isCutOff(cause: unknown): boolean {
+  return cause instanceof Error && cause.message.includes(CUT_OFF);
 }

@@ -22,7 +22,12 @@ export class Store<State extends object> {
   set(change: Partial<State>): void {
     const names = Object.keys(change) as (keyof State)[];
     if (names.every((name) => Object.is(this.state[name], change[name]))) return;
-    this.state = { ...this.state, ...change };
+    this.replace({ ...this.state, ...change });
+  }
+
+  /** Puts another state in place of all that is there: an optional field that it lacks is gone. */
+  replace(state: State): void {
+    this.state = state;
     for (const listener of this.listeners) listener();
   }
 }

@@ -1,6 +1,9 @@
 import { useEffect, useRef } from 'react';
 import { DraftKeeper, type KeptDraft, type KeptText, type ResumableForm, readDraft } from './draft-keeper.ts';
 
+/** Those that are written down already: one form may stand in several workspaces. */
+const keptForms = new WeakSet<object>();
+
 /** Fills the form with what was written down of it, and writes down what becomes of it. Nothing is kept without a text. */
 export function useKeptForm<Draft extends KeptDraft>(
   form: ResumableForm<Draft>,
@@ -8,12 +11,17 @@ export function useKeptForm<Draft extends KeptDraft>(
 ): void {
   const first = useRef(kept);
   useEffect(() => {
-    if (!first.current) return;
+    if (!first.current || keptForms.has(form)) return;
+    keptForms.add(form);
     const { text, write } = first.current;
     const draft = readDraft<Draft>(text);
     if (draft) form.resume(draft);
     const keeper = new DraftKeeper(form, write);
     form.writeDown = keeper.flush;
-    return keeper.start();
+    const stop = keeper.start();
+    return () => {
+      keptForms.delete(form);
+      stop();
+    };
   }, [form]);
 }

@@ -1,3 +1,4 @@
+import type { TillState } from '@marwinto/shared/bridge';
 import type { DesktopBridge } from '../desktop.ts';
 
 /** Answers an operation of the account by its name. */
@@ -26,7 +27,10 @@ export function createFakeDesktop(answer: Answer): FakeDesktop {
       const call = { name: String(name), args: asJson(rest) as readonly unknown[] };
       calls.push(call);
       try {
-        return asJson(await answer(call.name, call.args));
+        const answered = asJson(await answer(call.name, call.args));
+        if (!isTold(answered)) return answered;
+        this.emit('till-updated', answered.till);
+        return answered.answer;
       } catch (error) {
         // Of an error only the message crosses the bridge.
         throw new Error(error instanceof Error ? error.message : String(error));
@@ -42,6 +46,20 @@ export function createFakeDesktop(answer: Answer): FakeDesktop {
       for (const listener of listeners.get(event) ?? []) listener(asJson(payload));
     },
   };
+}
+
+interface Told {
+  readonly till: TillState;
+  readonly answer: unknown;
+}
+
+/** An answer that comes after news of the till. */
+export function telling<Answer>(till: TillState, answer: Answer): Answer {
+  return { till, answer } satisfies Told as unknown as Answer;
+}
+
+function isTold(answer: unknown): answer is Told {
+  return typeof answer === 'object' && answer !== null && 'till' in answer;
 }
 
 function asJson(value: unknown): unknown {

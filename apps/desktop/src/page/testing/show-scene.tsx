@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { ConfirmationProvider } from '../controls/index.ts';
 import { connectPage } from '../desktop.ts';
+import { type Refresh, RefreshContext } from '../workspaces/index.ts';
 import { type Answer, createFakeDesktop, type FakeDesktop } from './fake-desktop.ts';
 import type { Scene } from './scene.ts';
 
@@ -18,11 +19,19 @@ export function connectScene(scene: Scene, instead?: (name: string) => Answer | 
   return desktop;
 }
 
+/** The shell would tell a failure above the workspace. */
+function readOnce(refresh: Refresh): () => void {
+  refresh().catch(() => undefined);
+  return () => undefined;
+}
+
 /** A scene with what the shell offers every screen. */
 export function ShownScene({ scene }: { readonly scene: Scene }): ReactNode {
   return (
     <ConfirmationProvider>
-      <scene.render />
+      <RefreshContext value={readOnce}>
+        <scene.render />
+      </RefreshContext>
     </ConfirmationProvider>
   );
 }

@@ -1,25 +1,16 @@
-import type { AccountBridge } from '@marwinto/shared/bridge';
+import type { ShellServices } from '@marwinto/shared/bridge';
 import type { CatalogRuns } from '../catalog-scope/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
-import { counterOperations, type NormalizeSaleActionInput } from './counter.ts';
-import { documentOperations } from './documents.ts';
-import { draftOperations } from './drafts.ts';
-import { exchangeOperations } from './exchanges.ts';
-import { financeOperations } from './finance.ts';
-import { masterDataOperations } from './master-data.ts';
-import { arrivalOperations, imageOperations } from './media.ts';
-import type { Served } from './operation.ts';
-import { organisationOperations } from './organisation.ts';
-import { partnerOperations } from './partners.ts';
-import { pastSaleOperations } from './past-sales.ts';
-import { preorderOperations } from './preorders.ts';
-import { printOperations, type TicketPrinters } from './printing.ts';
-import { productOperations } from './products.ts';
-import { purchaseOperations } from './purchases.ts';
-import { reportOperations } from './reports.ts';
-import { type SessionParts, sessionOperations } from './session.ts';
-import { settingsOperations } from './settings.ts';
-import { stockOperations } from './stock.ts';
+import { counterServices } from './counter.ts';
+import { documentServices } from './documents.ts';
+import { draftServices } from './drafts.ts';
+import { arrivalServices, imageServices } from './media.ts';
+import { organisationServices } from './organisation.ts';
+import { preorderServices } from './preorders.ts';
+import { printServices, type TicketPrinters } from './printing.ts';
+import { productServices } from './products.ts';
+import { type SessionParts, sessionServices } from './session.ts';
+import { settingsServices } from './settings.ts';
 
 export interface AccountParts extends SessionParts {
   readonly runs: CatalogRuns;
@@ -27,32 +18,22 @@ export interface AccountParts extends SessionParts {
   readonly printers: TicketPrinters;
   /** The application's data directory. */
   readonly directory: string;
-  readonly scheduleSync: () => void;
-  readonly normalizeSaleActionInput: NormalizeSaleActionInput;
 }
 
-/** Everything that the page can ask. What its table lacks or has too much doesn't compile. */
-export function createAccountBridge(parts: AccountParts): Served<AccountBridge> {
-  const { session, runs, catalog, printers, directory, scheduleSync, normalizeSaleActionInput } = parts;
+/** All that the shell does for the page. An operation of the shell that is missing here doesn't compile. */
+export function createShellServices(parts: AccountParts): ShellServices {
+  const { session, runs, catalog, printers, directory, getReachable } = parts;
   return {
-    ...sessionOperations(catalog, parts),
-    ...draftOperations(session, directory),
-    ...counterOperations(catalog, normalizeSaleActionInput, scheduleSync, printers),
-    ...pastSaleOperations(catalog),
-    ...exchangeOperations(catalog, printers),
-    ...preorderOperations(catalog, session, normalizeSaleActionInput, printers),
-    ...purchaseOperations(catalog),
-    ...stockOperations(catalog),
-    ...financeOperations(catalog),
-    ...reportOperations(catalog),
-    ...documentOperations(catalog, session, printers.buildDesktopPrintContext),
-    ...printOperations(catalog, printers, directory),
-    ...productOperations(catalog, runs, session),
-    ...masterDataOperations(catalog),
-    ...imageOperations(session),
-    ...arrivalOperations(session),
-    ...partnerOperations(catalog, session, scheduleSync),
-    ...settingsOperations(session, directory, printers.readSystemPrinterCatalog),
-    ...organisationOperations(session),
+    ...sessionServices(catalog, parts),
+    ...draftServices(session, directory),
+    ...counterServices(catalog, printers),
+    ...preorderServices(catalog, session, printers),
+    ...documentServices(catalog, session, printers.buildDesktopPrintContext),
+    ...printServices(catalog, printers, directory),
+    ...productServices(catalog, runs, session),
+    ...imageServices(session),
+    ...arrivalServices(session),
+    ...settingsServices(session, directory, getReachable, printers.readSystemPrinterCatalog),
+    ...organisationServices(session),
   };
 }

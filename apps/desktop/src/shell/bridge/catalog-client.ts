@@ -1,26 +1,16 @@
-import type {
-  ActionAnswer,
-  ActionFields,
-  CatalogAction,
-  CatalogActionKind,
-  CatalogView,
-  FirstSyncProgress,
+import {
+  type ActionAnswer,
+  type ActionArguments,
+  type ActionName,
+  actionRow,
+  type FirstSyncProgress,
+  type TillState,
 } from '@marwinto/shared/bridge';
+import { CUT_OFF } from '@marwinto/shared/errors';
 import type { SyncTransport } from '../../worker/messages.ts';
-import { ACTION_EFFECTS, type CatalogReader, untilAborted, WorkerEndedError } from '../catalog-host/index.ts';
-import type { CatalogRuns, RunPurpose } from '../catalog-scope/index.ts';
+import { type CatalogReader, untilAborted, WorkerEndedError } from '../catalog-host/index.ts';
+import type { CatalogRuns } from '../catalog-scope/index.ts';
 import type { DesktopSession } from '../session/index.ts';
-
-/** Of the page's actions only these refuse to work without the server's word. */
-const ONLINE_ONLY: ReadonlySet<CatalogActionKind> = new Set([
-  'void',
-  'return',
-  'exchange',
-  'collect',
-  'voidReceipt',
-]);
-
-const WORKER_ENDED = '程序刚才中断，现已恢复。请先核对这一步是否已经完成，再继续操作';
 
 interface RunOptions {
   /** After so long the server's requests of the run fail, and it goes on without them. */
@@ -30,15 +20,16 @@ interface RunOptions {
 export interface CatalogClientParts {
   readonly session: Pick<DesktopSession, 'guard' | 'gate'>;
   readonly runs: CatalogRuns;
-  readonly readCatalog: (...request: Parameters<CatalogReader>) => Promise<unknown>;
+  readonly readCatalog: (...request: Parameters<CatalogReader>) => ReturnType<CatalogReader>;
   /** The application's data directory. */
   readonly directory: string;
-  /** A write was cut off, and what the server has booked of it may not be here. */
-  readonly onCutOff?: () => void;
+  /** Something was written, or cut off while it was: the server and the other tills are to know. */
+  readonly onWritten?: () => void;
+  readonly onTill?: (till: TillState) => void;
   readonly onFirstSyncProgress?: (progress: FirstSyncProgress) => void;
 }
 
-/** Sends the worker's actions, each with its fields and its answer, in the name of the signed-in user. */
+/** Sends the worker's actions, each with its arguments and its answer, in the name of the signed-in user. */
 export class CatalogClient {
   private readonly parts: CatalogClientParts;
   private diagnostic: unknown;
@@ -52,77 +43,64 @@ export class CatalogClient {
     return this.diagnostic;
   }
 
-  /** The view of the counter, with what the keyword finds. */
-  async view(keyword = ''): Promise<CatalogView> {
-    const view = await this.request('read', keyword, undefined);
-    this.parts.session.gate.clearPending();
-    return view as CatalogView;
-  }
-
-  /** Fields that are only known once the login has been checked come from a function. */
-  async run<Kind extends CatalogActionKind>(
-    kind: Kind,
-    fields: ActionFields<Kind> | (() => ActionFields<Kind>),
+  /** Arguments that are only known once the login has been checked come from a function. */
+  async run<Name extends ActionName>(
+    name: Name,
+    args: ActionArguments<Name> | (() => ActionArguments<Name>),
     options?: RunOptions,
-  ): Promise<ActionAnswer<Kind>> {
-    // The next customer's first scan waits for "next", which writes nothing that leaves this device.
-    const purpose = kind === 'next' || ACTION_EFFECTS[kind] === 'read' ? 'read' : 'write';
-    const answer = await this.request(purpose, '', { kind, fields }, options);
-    if (kind === 'sync' || kind === 'upload') this.parts.session.gate.clearPending();
-    return answer as ActionAnswer<Kind>;
+  ): Promise<ActionAnswer<Name>> {
+    return (await this.request(name, args, options)) as ActionAnswer<Name>;
   }
 
-  /** A synchronisation in the background, which makes way for the page. */
-  async synchronise(): Promise<void> {
-    await this.request('sync', '', { kind: 'sync', fields: {} });
-    this.parts.session.gate.clearPending();
+  /** What the page has asked the worker for. */
+  pass(name: string, args: readonly unknown[]): Promise<unknown> {
+    return this.request(name as ActionName, args);
   }
 
   private async request(
-    purpose: RunPurpose,
-    keyword: string,
-    action: { readonly kind: CatalogActionKind; readonly fields: unknown } | undefined,
+    name: ActionName,
+    args: readonly unknown[] | (() => readonly unknown[]),
     { serverLimitMs }: RunOptions = {},
   ): Promise<unknown> {
     const { runs, readCatalog, directory, session, onFirstSyncProgress: tellProgress } = this.parts;
+    const { writes, staysHere, needsServer, isSync } = actionRow(name);
+    const isRead = !writes || staysHere === true;
+    // In the background: it makes way for the page.
+    const isScheduled = name === 'sync';
     // Nobody waits any more for what another user wanted to see.
     const { controller, cleanup } = session.guard.createLinkedAbortController();
-    const signal = purpose === 'read' ? controller.signal : undefined;
+    const signal = isRead ? controller.signal : undefined;
     const limit = new AbortController();
     const timer = serverLimitMs === undefined ? undefined : setTimeout(() => limit.abort(), serverLimitMs);
     try {
-      return await runs.catalog(
+      const { answer, till } = await runs.catalog(
         (scope, sync) =>
           readCatalog(
             directory,
             scope,
-            keyword,
+            { name, args: typeof args === 'function' ? args() : args },
             { ...(timer ? endedBy(limit.signal, sync) : sync), ...(tellProgress && { tellProgress }) },
             signal,
-            action && toMessage(action.kind, action.fields),
           ),
         // A synchronisation that can't succeed would only keep the page waiting.
-        purpose === 'sync' || (action !== undefined && ONLINE_ONLY.has(action.kind)),
-        purpose,
+        isScheduled || needsServer === true,
+        isScheduled ? 'sync' : isRead ? 'read' : 'write',
       );
+      if (isSync) session.gate.clearPending();
+      if (till) this.parts.onTill?.(till);
+      return answer;
     } catch (error) {
       if (error instanceof Error && 'migrationDiagnostic' in error && error.migrationDiagnostic) {
         this.diagnostic = error.migrationDiagnostic;
       }
-      if (!(error instanceof WorkerEndedError)) throw error;
-      if (purpose === 'write') this.parts.onCutOff?.();
-      throw new Error(WORKER_ENDED, { cause: error });
+      if (error instanceof WorkerEndedError) throw new Error(CUT_OFF, { cause: error });
+      throw error;
     } finally {
       clearTimeout(timer);
       cleanup();
+      if (!isRead && !isSync) this.parts.onWritten?.();
     }
   }
-}
-
-/** The kind comes last: no field of that name can choose another action. */
-function toMessage(kind: CatalogActionKind, fields: unknown): CatalogAction {
-  const values = typeof fields === 'function' ? fields() : fields;
-  return { ...values, kind } as CatalogAction;
 }
 
 function endedBy(signal: AbortSignal, sync: SyncTransport): SyncTransport {

@@ -11,7 +11,7 @@ import { connectSession, type SessionOptions, type TicketPrinters } from './inde
 
 const WORKER = `process.on('message', ({ kind, runId, scope, action }) => {
   if (kind === 'shutdown') process.exit(0);
-  process.send({ kind: 'complete', runId, catalog: { user: scope.userId, action: action?.kind } });
+  if (kind === 'run') process.send({ kind: 'complete', runId, answer: { user: scope.userId, action: action.name } });
 });`;
 
 let directory: string;
@@ -59,7 +59,6 @@ function openShell() {
     appVersion: '1.0.0',
     workerProgram: join(directory, 'worker.mjs'),
     createPrinters: () => ({}) as TicketPrinters,
-    normalizeSaleActionInput: vi.fn(),
   };
   connectSession(window as DesktopHost, options);
   return { send, ask: async (...request: readonly unknown[]) => await handler(...request) };
@@ -69,14 +68,14 @@ it('takes a user from the code to the data of the shop, and out again when the s
   const { ask, send } = openShell();
   expect(await ask('currentSession')).toBeNull();
   expect(await ask('login', PHONE, '1234')).toMatchObject({ name: '小岚', pending: true });
-  expect(await ask('catalog', '')).toEqual({ user: loginData.user.id });
+  expect(await ask('readTill')).toEqual({ user: loginData.user.id, action: 'readTill' });
   expect(await ask('currentSession')).toMatchObject({ pending: false });
   expect(send).toHaveBeenCalledWith('connectivity-updated', true);
 
   close();
   const next = openShell();
   expect(await next.ask('currentSession')).toMatchObject({ name: '小岚' });
-  expect(await next.ask('catalog', '')).toEqual({ user: loginData.user.id });
+  expect(await next.ask('readTill')).toEqual({ user: loginData.user.id, action: 'readTill' });
   isRefused = true;
   await expect(next.ask('voidSale', 'XS1')).rejects.toThrow();
   await vi.waitFor(() => expect(next.send).toHaveBeenCalledWith('session-changed', null));

@@ -6,9 +6,8 @@ import { createCommandDiagnostics } from '../diagnostics/index.ts';
 import { Connectivity, createHttpSenders } from '../http/index.ts';
 import { DesktopSession } from '../session/index.ts';
 import { SyncSchedule } from '../sync-schedule/index.ts';
-import { createAccountBridge } from './account.ts';
+import { createShellServices } from './account.ts';
 import { CatalogClient } from './catalog-client.ts';
-import type { NormalizeSaleActionInput } from './counter.ts';
 import { createDispatcher, type Dispatch } from './dispatcher.ts';
 import { credentialStore, type LocalParts, type LocalPartsOptions, openLocalParts } from './local-parts.ts';
 import type { TicketPrinters } from './printing.ts';
@@ -27,7 +26,6 @@ export interface SessionOptions extends LocalPartsOptions {
   readonly serverAddress: string | Promise<string>;
   readonly appVersion: string;
   readonly createPrinters: (sources: PrinterSources) => TicketPrinters;
-  readonly normalizeSaleActionInput: NormalizeSaleActionInput;
 }
 
 interface Account {
@@ -106,14 +104,15 @@ async function openAccount(
     runs,
     readCatalog,
     directory,
-    onCutOff: () => schedule.scheduleRemoteSync(),
+    onWritten: () => schedule.scheduleRemoteSync(),
+    onTill: (till) => tell('till-updated', till),
     onFirstSyncProgress: (progress) => tell('first-sync', progress),
   });
   const schedule = new SyncSchedule({
     serverAddress,
     deviceId,
     getAuthContext: () => session.getAuthContext(),
-    synchronise: () => catalog.synchronise(),
+    synchronise: () => catalog.run('sync', []),
     checkSession,
     onRemoteUpdated: () => {
       news.announce();
@@ -121,7 +120,7 @@ async function openAccount(
     },
   });
 
-  const operations = createAccountBridge({
+  const services = createShellServices({
     session,
     runs,
     catalog,
@@ -130,7 +129,6 @@ async function openAccount(
     window,
     getReachable,
     canStoreCredentials: () => secrets !== undefined,
-    scheduleSync: () => schedule.scheduleRemoteSync(),
     onSessionChange: () => {
       news.acknowledge();
       schedule.reconcileRealtimeSync();
@@ -141,7 +139,6 @@ async function openAccount(
       getTicketPrintContext: () => runs.getTicketPrintContext(),
       getOperatorName: () => session.snapshot()?.name,
     }),
-    normalizeSaleActionInput: options.normalizeSaleActionInput,
   });
 
   schedule.reconcileRealtimeSync();
@@ -149,7 +146,8 @@ async function openAccount(
   void checkSession();
   return {
     dispatch: createDispatcher(
-      operations,
+      services,
+      catalog,
       createCommandDiagnostics((event) => recordSessionDiagnostic(`bridge.${event.phase}`, event)),
     ),
     async close() {

@@ -1,59 +1,70 @@
-import type { CatalogAction, SessionSnapshot } from '@marwinto/shared/bridge';
+import {
+  type CatalogAction,
+  presentArguments,
+  type SessionSnapshot,
+  type TillState,
+} from '@marwinto/shared/bridge';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { z } from 'zod';
 import { type CatalogReader, WorkerEndedError } from '../catalog-host/index.ts';
 import { CatalogRuns } from '../catalog-scope/index.ts';
 import { loginData, OTHER_SHOP, offline, openSession } from '../session/testing/signed-in.ts';
-import { createAccountBridge } from './account.ts';
+import { createShellServices } from './account.ts';
 import { CatalogClient } from './catalog-client.ts';
-import type { SaleAction } from './counter.ts';
 import { createDispatcher } from './dispatcher.ts';
 import type { TicketPrinters } from './printing.ts';
 import { SessionNews } from './session-news.ts';
 
 const SHOP = loginData.user.shopId;
+const SALE = {
+  requestId: 'b0000000-0000-4000-8000-000000000001',
+  customerId: 'c',
+  cash: 60,
+  items: [{ productId: 'p', quantity: 2, unitPrice: 30 }],
+};
 
-/** The shell's bridge with a signed-in cashier, a server that answers, and a worker that repeats what it got. */
-function openBridge(answer: (action: CatalogAction | undefined) => unknown = (action) => ({ action })) {
+/** The shell's bridge with a signed-in cashier, a server that answers, and a worker that answers as it is told. */
+function openBridge(answer: (action: CatalogAction) => unknown = () => undefined, isReachable = true) {
   const signedIn = openSession();
   const { session } = signedIn;
   const runs = new CatalogRuns(session, () => true);
-  const actions: (CatalogAction | undefined)[] = [];
-  const readCatalog = vi.fn<(...request: Parameters<CatalogReader>) => Promise<unknown>>(
-    async (_directory, _scope, _keyword, _sync, _signal, action) => {
+  const actions: CatalogAction[] = [];
+  const readCatalog = vi.fn<(...request: Parameters<CatalogReader>) => ReturnType<CatalogReader>>(
+    async (_directory, _scope, action) => {
       actions.push(action);
-      return answer(action);
+      return { answer: await answer(action) };
     },
   );
   const scheduleSync = vi.fn();
+  const onTill = vi.fn();
   const catalog = new CatalogClient({
     ...{ session, runs, readCatalog },
     directory: '/nowhere',
-    onCutOff: scheduleSync,
+    onWritten: scheduleSync,
+    onTill,
   });
   const onSessionChange = vi.fn();
   const saveFile = vi.fn(async () => true);
   const openDrawer = vi.fn();
   const printers: Partial<TicketPrinters> = {
     openDrawer,
+    readSystemPrinterCatalog: async () => ({ systemPrinters: [], systemPrinterDetails: [] }),
     buildDesktopPrintContext: () => ({ shopName: '一号店', paperWidthMm: 80 }),
   };
-  const operations = createAccountBridge({
+  const services = createShellServices({
     session,
     runs,
     catalog,
     directory: '/nowhere',
     deviceId: 'till',
     window: { copyText: async () => undefined, saveFile },
-    getReachable: () => true,
+    getReachable: () => isReachable,
     canStoreCredentials: () => false,
-    scheduleSync,
     onSessionChange,
     printers: printers as TicketPrinters,
-    normalizeSaleActionInput: (kind, input) => ({ kind, input }) as SaleAction,
   });
-  const ask = createDispatcher(operations);
-  const heard = { scheduleSync, onSessionChange, saveFile, openDrawer };
+  const ask = createDispatcher(services, catalog);
+  const heard = { scheduleSync, onTill, onSessionChange, saveFile, openDrawer };
   return { ...signedIn, ...heard, ask, catalog, actions, readCatalog };
 }
 
@@ -68,52 +79,49 @@ describe('a request of the page', () => {
   });
 
   it.each([
-    ['voidSale', [' XS1 '], { kind: 'void', billNo: 'XS1' }],
-    ['returnSale', ['XS1', null, null], { kind: 'return', billNo: 'XS1' }],
-    ['returnSale', ['XS1', 2, 3], { kind: 'return', billNo: 'XS1', quantity: 2, expectedRemaining: 3 }],
-    ['quote', ['c', 'p', null], { kind: 'quote', customerId: 'c', productId: 'p' }],
+    ['voidSale', [' XS1 '], 'voidSale', ['XS1']],
+    ['returnSale', ['XS1', null, null], 'returnSale', ['XS1']],
+    ['returnSale', ['XS1', 2, 3], 'returnSale', ['XS1', 2, 3]],
+    ['quote', ['c', 'p', null], 'quote', ['c', 'p']],
     [
-      'listPurchases',
+      'listPurchaseOrders',
       ['布', { offset: 50, startDay: '' }],
-      { kind: 'listPurchases', keyword: '布', options: { offset: 50 } },
+      'listPurchaseOrders',
+      ['布', { offset: 50 }],
     ],
-    ['listInventory', ['', {}], { kind: 'listInventory', keyword: '' }],
-    [
-      'searchProducts',
-      ['布', { kind: 'submit', limit: 50 }],
-      { kind: 'searchProducts', keyword: '布', limit: 50 },
-    ],
+    ['listInventoryChecks', ['', {}], 'listInventoryChecks', ['']],
+    ['searchProducts', ['布', { kind: 'submit', limit: 50 }], 'searchProducts', ['布', { limit: 50 }]],
     [
       'savePartner',
       [{ partnerType: 'customer', id: 'c', name: '王', phone: null }],
-      { kind: 'savePartner', input: { partnerType: 'customer', id: 'c', name: '王', phone: null } },
+      'savePartner',
+      [{ partnerType: 'customer', id: 'c', name: '王', phone: null }],
     ],
-    ['voidForReopen', ['purchaseOrder', 'PO1'], { kind: 'voidPurchaseOrder', billNo: 'PO1' }],
+    ['voidForReopen', ['purchaseOrder', 'PO1'], 'voidPurchaseOrder', ['PO1']],
     [
       'deleteProductWithZeroing',
       ['p'],
-      {
-        kind: 'deleteProductWithZeroing',
-        productBusinessId: 'p',
-        permissionsByShop: { [SHOP]: ['sales.create'], [OTHER_SHOP.id]: ['sales.create'] },
-        shopNameById: { [SHOP]: '一号店', [OTHER_SHOP.id]: '二号店' },
-      },
+      'zeroAndDeleteProduct',
+      [
+        'p',
+        {
+          permissionsByShop: { [SHOP]: ['sales.create'], [OTHER_SHOP.id]: ['sales.create'] },
+          shopNameById: { [SHOP]: '一号店', [OTHER_SHOP.id]: '二号店' },
+        },
+      ],
     ],
     [
       'documentTicket',
       ['salesOrder', 'XS1'],
-      {
-        kind: 'documentTicket',
-        docKind: 'salesOrder',
-        billNo: 'XS1',
-        printContext: { shopName: '一号店', paperWidthMm: 80, showCustomerPhone: false },
-      },
+      'renderDocumentTicket',
+      ['salesOrder', 'XS1', { shopName: '一号店', paperWidthMm: 80, showCustomerPhone: false }],
     ],
-  ])('%s of %j becomes an action', async (operation, args, action) => {
+  ])('%s of %j becomes %s of %j in the worker', async (operation, given, name, args) => {
     const { ask, actions } = openBridge();
-    await ask(operation, ...args);
-    expect(actions).toMatchObject([action]);
-    expect(Object.keys(JSON.parse(JSON.stringify(actions[0]))).sort()).toEqual(Object.keys(action).sort());
+    await ask(operation, ...given);
+    expect(actions).toMatchObject([{ name }]);
+    // As they travel.
+    expect(presentArguments(JSON.parse(JSON.stringify(actions[0]?.args)))).toEqual(args);
   });
 
   const line = { productId: 'p', quantity: 1, unitPrice: 2 };
@@ -133,20 +141,22 @@ describe('a request of the page', () => {
     ['voidReceipt', ['XS1', ' '], '收款单号无效'],
     ['createSalesExchange', [{ ...exchange, clientRequestId: ' ' }], 'clientRequestId 参数无效'],
     ['createSalesExchange', [{ ...exchange, requestId: 'r' }], 'clientRequestId 参数无效'],
-    ['listPurchases', ['布'.repeat(101)], '进货单搜索内容无效'],
-    ['listPurchases', ['', []], '单据列表分页参数无效'],
-    ['listPurchases', ['', { exactBillNo: ' ' }], '单据编号无效'],
-    ['listPurchases', ['', { offset: -1 }], '单据列表偏移参数无效'],
-    ['listPurchases', ['', { limit: 201 }], '单据列表每页条数无效'],
-    ['listPurchases', ['', { startDay: '2026/1/1' }], '单据开始日期无效'],
-    ['listPurchases', ['', { endDay: 5 }], '单据结束日期无效'],
-    ['listPurchases', ['', { hideVoided: 'yes' }], '单据过滤作废参数无效'],
+    ['listPurchaseOrders', ['布'.repeat(101)], '进货单搜索内容无效'],
+    ['listPurchaseOrders', ['', []], '单据列表分页参数无效'],
+    ['listPurchaseOrders', ['', { exactBillNo: ' ' }], '单据编号无效'],
+    ['listPurchaseOrders', ['', { offset: -1 }], '单据列表偏移参数无效'],
+    ['listPurchaseOrders', ['', { limit: 201 }], '单据列表每页条数无效'],
+    ['listPurchaseOrders', ['', { startDay: '2026/1/1' }], '单据开始日期无效'],
+    ['listPurchaseOrders', ['', { endDay: 5 }], '单据结束日期无效'],
+    ['listPurchaseOrders', ['', { hideVoided: 'yes' }], '单据过滤作废参数无效'],
     [
       'createDocumentTicketShareLink',
       [{ table: 'sales_exchanges', billNo: 'EX1' }],
       '目前只能分享销售单的电子小票',
     ],
-    ['confirmPreorderSale', [{}, ' '], '预订单结账参数无效'],
+    ['submit', [{ ...SALE, cash: 61 }], '实收金额不能大于应收金额'],
+    ['next', ['b'], '成交请求号无效'],
+    ['confirmPreorderSale', [SALE, ' '], '预订单结账参数无效'],
   ])('%s of %j is refused before anybody works on it', async (operation, args, message) => {
     const { ask, actions } = openBridge();
     await expect(ask(operation, ...args)).rejects.toThrow(new Error(message));
@@ -170,9 +180,9 @@ describe('a run', () => {
   it('can be given up only when it writes nothing', async () => {
     const { ask, session, readCatalog } = openBridge(() => new Promise(() => undefined));
     const requests = [
-      ask('listProducts', ''),
+      ask('searchProducts', ''),
       ask('batchProducts', { ids: ['p'], operation: 'inactive' }),
-      ask('submit', {}),
+      ask('submit', SALE),
     ];
     await vi.waitFor(() => expect(readCatalog).toHaveBeenCalledTimes(3));
     await session.switchShop(OTHER_SHOP.id);
@@ -189,41 +199,49 @@ describe('a run', () => {
     server.bootstrap = offline;
     await ask('lookup', 'XS1');
     await expect(ask('voidSale', 'XS1')).rejects.toThrow('此操作需要联网，单据已保存在本机');
-    expect(actions).toMatchObject([{ kind: 'lookup' }]);
+    expect(actions).toMatchObject([{ name: 'lookup' }]);
   });
 
   it('is not kept waiting by a synchronisation without a server', async () => {
     const { catalog, server, actions } = openBridge();
     server.bootstrap = offline;
-    await expect(catalog.synchronise()).rejects.toThrow('此操作需要联网');
+    await expect(catalog.run('sync', [])).rejects.toThrow('此操作需要联网');
     expect(actions).toEqual([]);
   });
 
   it('synchronises after a sale, whatever came of it, and ends the wait for the first data', async () => {
     const { ask, session, scheduleSync } = openBridge((action) => {
-      if (action?.kind === 'submit') throw new Error('库存不足');
+      if (action.name === 'submit') throw new Error('库存不足');
     });
-    await expect(ask('submit', {})).rejects.toThrow('库存不足');
+    await expect(ask('submit', SALE)).rejects.toThrow('库存不足');
     expect(scheduleSync).toHaveBeenCalledOnce();
     expect(session.snapshot()?.pending).toBe(true);
-    await ask('catalog', '');
+    await ask('readTill');
     expect(session.snapshot()?.pending).toBe(false);
   });
 
-  it('synchronises after a new customer, whom the server may have to serve next', async () => {
-    const { ask, scheduleSync } = openBridge();
-    await ask('savePartner', { partnerType: 'customer', name: '王芳' });
+  it('that writes tells first how the till stands, and is followed by a synchronisation', async () => {
+    const { ask, readCatalog, scheduleSync, onTill } = openBridge();
+    const till = { pendingMasterData: 1 } as TillState;
+    readCatalog.mockResolvedValueOnce({ answer: { id: 'c' }, till });
+    const saved = ask('savePartner', { partnerType: 'customer', name: '王芳' }).then((answer) => {
+      expect(onTill.mock.calls).toEqual([[till]]);
+      return answer;
+    });
+    expect(await saved).toEqual({ id: 'c' });
+    expect(scheduleSync).toHaveBeenCalledOnce();
+    await ask('acknowledgeSyncNotices', { ids: ['n'] });
     expect(scheduleSync).toHaveBeenCalledOnce();
   });
 
   it('opens the drawer for cash that was booked, and for no other money', async () => {
     const { ask, readCatalog, openDrawer } = openBridge();
-    await ask('submit', { cash: 5, paymentMethod: 'wechat' });
-    await ask('submit', { cash: 0, paymentMethod: 'cash' });
+    await ask('submit', { ...SALE, paymentMethod: 'wechat' });
+    await ask('submit', { ...SALE, cash: 0 });
     readCatalog.mockRejectedValueOnce(new Error('库存不足'));
-    await expect(ask('submit', { cash: 5, paymentMethod: 'cash' })).rejects.toThrow('库存不足');
+    await expect(ask('submit', SALE)).rejects.toThrow('库存不足');
     expect(openDrawer).not.toHaveBeenCalled();
-    await ask('submit', { cash: 5, paymentMethod: 'cash' });
+    await ask('submit', SALE);
     expect(openDrawer).toHaveBeenCalledOnce();
   });
 
@@ -241,32 +259,43 @@ it('signing out waits ten seconds for the upload, then tells what stays behind',
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { ask, actions, readCatalog } = openBridge();
-  readCatalog.mockImplementation(async (_directory, _scope, _keyword, sync, _signal, action) => {
+  readCatalog.mockImplementation(async (_directory, _scope, action, sync) => {
     actions.push(action);
-    if (action?.kind === 'upload') await sync.pull?.({});
-    else throw new Error('还有 2 张单据未上传');
+    if (action.name === 'upload')
+      return { answer: await sync.pull?.({ lastPulledAt: 1, schemaVersion: 27 }) };
+    throw new Error('还有 2 张单据未上传');
   });
   const asked = ask('assertNoPendingChanges');
   const answer = expect(asked).rejects.toThrow('还有 2 张单据未上传');
   await vi.advanceTimersByTimeAsync(10_000);
   await answer;
-  expect(actions).toMatchObject([{ kind: 'upload' }, { kind: 'assertNoPendingChanges' }]);
+  expect(actions).toMatchObject([{ name: 'upload' }, { name: 'assertNoPendingChanges' }]);
 });
 
-it('a preorder that was sold is answered as sold, also when the view can no longer be read', async () => {
+it('settings wait a second at most for a server that is known to be away', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { ask, server } = openBridge(undefined, false);
+  server['settings.get'] = () => new Promise(() => undefined);
+  const asked = ask('readSettings');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await asked).toMatchObject({ business: { online: false } });
+});
+
+it('a preorder that was sold is answered as sold, also when its rows can not be fetched', async () => {
   const { ask, session, actions } = openBridge((action) => {
-    if (action?.kind === 'sync') throw new Error('同步已取消');
-    return { input: { customerId: 'c' } };
+    if (action.name === 'sync') throw new Error('同步已取消');
+    return { customerId: 'c' };
   });
   vi.spyOn(session, 'confirmPreorderCheckout').mockImplementation(async (_key, prepare) => {
     expect(await prepare()).toEqual({ customerId: 'c' });
     return { billNo: 'SO1' } as never;
   });
-  expect(await ask('confirmPreorderSale', { cash: 5 }, ' r1 ')).toEqual({
-    catalog: null,
-    sale: { billNo: 'SO1' },
-  });
-  expect(actions[0]).toEqual({ kind: 'preparePreorderCheckout', input: { cash: 5 }, preorderId: 'r1' });
+  expect(await ask('confirmPreorderSale', SALE, ' r1 ')).toEqual({ billNo: 'SO1' });
+  expect(actions).toEqual([
+    { name: 'preparePreorderCheckout', args: [SALE, 'r1'] },
+    { name: 'sync', args: [] },
+  ]);
 });
 
 it('the page hears of a change of its account that it did not make itself', () => {

@@ -1,28 +1,38 @@
-import { type AccountBridge, bridgeFailureMessage } from '@marwinto/shared/bridge';
+import {
+  bridgeFailureMessage,
+  INVALID_OPERATION,
+  PAGE_OPERATIONS,
+  parseInput,
+  presentArguments,
+  type ShellServices,
+} from '@marwinto/shared/bridge';
 import { createCommandDiagnostics } from '../diagnostics/index.ts';
-import { INVALID_OPERATION, type Operation, parseInput, type Served } from './operation.ts';
+import type { CatalogClient } from './catalog-client.ts';
 
 /** One request of the page: the operation's name and its arguments. */
-export type Dispatch = (action: unknown, ...args: readonly unknown[]) => Promise<unknown>;
+export type Dispatch = (name: unknown, ...args: readonly unknown[]) => Promise<unknown>;
 
-type AnyOperation = Operation<readonly unknown[], unknown>;
+type Serve = (...args: readonly unknown[]) => Promise<unknown>;
 
 /** Answers the page's requests from the table of operations, and refuses every other. */
 export function createDispatcher(
-  operations: Served<AccountBridge>,
+  services: ShellServices,
+  catalog: Pick<CatalogClient, 'pass'>,
   queueCommand = createCommandDiagnostics(),
 ): Dispatch {
-  const table = new Map<unknown, AnyOperation>(
-    Object.entries(operations as unknown as Readonly<Record<string, AnyOperation>>),
+  const rows = new Map<unknown, (typeof PAGE_OPERATIONS)[keyof typeof PAGE_OPERATIONS]>(
+    Object.entries(PAGE_OPERATIONS),
   );
-  return async (action, ...given) => {
-    const operation = table.get(action);
-    if (!operation) throw new Error(INVALID_OPERATION);
-    const runCommand = queueCommand(String(action));
+  return async (name, ...given) => {
+    const row = rows.get(name);
+    if (!row) throw new Error(INVALID_OPERATION);
+    const known = name as keyof typeof PAGE_OPERATIONS;
+    const runCommand = queueCommand(known);
     try {
       return await runCommand(async () => {
-        const args = parseInput(operation.input, presentArguments(given));
-        return await operation.serve(...args);
+        const args = parseInput<readonly unknown[]>(row.input, presentArguments(given));
+        const serve = services[known] as Serve | undefined;
+        return serve ? await serve(...args) : await catalog.pass(known, args);
       });
     } catch (error) {
       const message = bridgeFailureMessage(error);
@@ -31,11 +41,4 @@ export function createDispatcher(
         : new Error(message, { cause: error });
     }
   };
-}
-
-/** What the page leaves out arrives as null. Within a record null stays: there it clears a value. */
-function presentArguments(given: readonly unknown[]): readonly unknown[] {
-  const args = given.map((argument) => argument ?? undefined);
-  const last = args.findLastIndex((argument) => argument !== undefined);
-  return args.slice(0, last + 1);
 }

@@ -1,16 +1,10 @@
 import { join } from 'node:path';
-import type { DraftOperations } from '@marwinto/shared/bridge';
-import { z } from 'zod';
+import type { ShellServices } from '@marwinto/shared/bridge';
 import { DraftFiles, type DraftOwner } from '../drafts/index.ts';
 import { SessionChangedError } from '../services/index.ts';
 import type { DesktopSession } from '../session/index.ts';
-import { idSchema, textSchema } from './inputs.ts';
-import type { Served } from './operation.ts';
 
-export function draftOperations(
-  session: Pick<DesktopSession, 'snapshot'>,
-  directory: string,
-): Served<DraftOperations> {
+export function draftServices(session: Pick<DesktopSession, 'snapshot'>, directory: string) {
   const files = new DraftFiles(join(directory, 'drafts'));
 
   /** A form that was left with its shop must not write into the next one's. */
@@ -22,14 +16,8 @@ export function draftOperations(
   }
 
   return {
-    readDraft: {
-      input: z.tuple([idSchema, idSchema]),
-      serve: async (shopId, form) => await files.read(ownerOf(shopId, form)),
-    },
-    keepDraft: {
-      input: z.tuple([idSchema, idSchema, textSchema, z.boolean()]),
-      serve: async (shopId, form, text, isContinued) =>
-        await files.keep(ownerOf(shopId, form), text, isContinued),
-    },
-  };
+    readDraft: async (shopId, form) => await files.read(ownerOf(shopId, form)),
+    keepDraft: async (shopId, form, text, isContinued) =>
+      await files.keep(ownerOf(shopId, form), text, isContinued),
+  } satisfies Partial<ShellServices>;
 }

@@ -1,4 +1,3 @@
 export { connectSession, type PrinterSources, type SessionOptions } from './connect-session.ts';
-export type { NormalizeSaleActionInput, SaleAction } from './counter.ts';
 export { type LocalParts, openLocalParts } from './local-parts.ts';
 export type { TicketPrinters } from './printing.ts';

@@ -1,7 +1,5 @@
 import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
-import type { CatalogView, PreorderBody, PreorderOperations } from '@marwinto/shared/bridge';
-import { manualPreorderCreateSchema } from '@marwinto/shared/server-api';
-import { z } from 'zod';
+import type { ShellServices } from '@marwinto/shared/bridge';
 import {
   cancelPreorderInSession,
   countPreordersInSession,
@@ -9,74 +7,44 @@ import {
   listPreordersInSession,
   savePreorderInSession,
 } from '../services/index.ts';
-import type { DesktopSession } from '../session/index.ts';
+import { type DesktopSession, sharePreordersHostOf } from '../session/index.ts';
+import { settledWithin } from '../settled-within.ts';
 import type { CatalogClient } from './catalog-client.ts';
-import { anySaleSchema, checkedSale, isInCash, type NormalizeSaleActionInput } from './counter.ts';
-import { idSchema, idsSchema, nothingSchema } from './inputs.ts';
-import type { Served } from './operation.ts';
+import { isInCash } from './counter.ts';
 import type { TicketPrinters } from './printing.ts';
 
-const VIEW_LIMIT_MS = 5000;
-const INCOMPLETE = '预订单结账参数无效';
+const NEWS_LIMIT_MS = 5000;
 
-export function preorderOperations(
+export function preorderServices(
   catalog: CatalogClient,
   session: DesktopSession,
-  normalizeSaleActionInput: NormalizeSaleActionInput,
   { printPreorder, openDrawer }: Pick<TicketPrinters, 'printPreorder' | 'openDrawer'>,
-): Served<PreorderOperations> {
-  /** The sale stands: the page gets it without the view when that takes too long or fails. */
-  async function viewAfterSale(): Promise<CatalogView | null> {
-    const limit = Promise.withResolvers<null>();
-    const timer = setTimeout(limit.resolve, VIEW_LIMIT_MS, null);
-    const view = catalog.run('sync', {}).catch(() => null);
-    return await Promise.race([view, limit.promise]).finally(() => clearTimeout(timer));
+) {
+  const host = () => sharePreordersHostOf(session);
+
+  /** The server has booked the sale. Its rows are worth a moment, so that the ticket can be printed. */
+  async function fetchSale(): Promise<void> {
+    const news = catalog.run('sync', []).catch(() => undefined);
+    await settledWithin(news, NEWS_LIMIT_MS);
   }
 
   return {
-    preorderCount: {
-      input: nothingSchema,
-      serve: () => countPreordersInSession(session.createSharePreordersHost()),
+    preorderCount: () => countPreordersInSession(host()),
+    listPreorders: (filter) => listPreordersInSession(host(), filter),
+    getPreorderDetail: (requestId) => getPreorderDetailInSession(host(), requestId),
+    cancelPreorder: (requestId) => cancelPreorderInSession(host(), requestId),
+    printPreorder: async (requestId) =>
+      await printPreorder(await getPreorderDetailInSession(host(), requestId)),
+    savePreorder: (input) => savePreorderInSession(host(), input),
+    async confirmPreorderSale(input, preorderId) {
+      const { billNo } = await session.confirmPreorderCheckout(
+        JSON.stringify([preorderId, input]),
+        async () =>
+          (await catalog.run('preparePreorderCheckout', [input, preorderId])) as PreorderCheckoutInput,
+      );
+      if (input.cash > 0 && isInCash(input)) openDrawer();
+      await fetchSale();
+      return { billNo };
     },
-    listPreorders: {
-      input: z.tuple([
-        z.object({ cursor: idSchema.optional(), includeCompleted: z.literal(true).optional() }),
-      ]),
-      serve: (filter) => listPreordersInSession(session.createSharePreordersHost(), filter),
-    },
-    getPreorderDetail: {
-      input: z.tuple([idSchema]),
-      serve: (requestId) => getPreorderDetailInSession(session.createSharePreordersHost(), requestId),
-    },
-    cancelPreorder: {
-      input: z.tuple([idSchema]),
-      serve: (requestId) => cancelPreorderInSession(session.createSharePreordersHost(), requestId),
-    },
-    printPreorder: {
-      input: z.tuple([idSchema]),
-      async serve(requestId) {
-        await printPreorder(await getPreorderDetailInSession(session.createSharePreordersHost(), requestId));
-      },
-    },
-    preorderCatalog: {
-      input: z.tuple([idsSchema]),
-      serve: (ids) => catalog.run('preorderCatalog', { ids }),
-    },
-    savePreorder: {
-      input: z.tuple([z.object({ body: manualPreorderCreateSchema as z.ZodType<PreorderBody> })]),
-      serve: (input) => savePreorderInSession(session.createSharePreordersHost(), input),
-    },
-    confirmPreorderSale: {
-      input: z.tuple([anySaleSchema, z.string(INCOMPLETE).trim().min(1, INCOMPLETE)]),
-      async serve(saleInput, preorderId) {
-        const input = checkedSale(normalizeSaleActionInput, saleInput);
-        const sale = await session.confirmPreorderCheckout(JSON.stringify([preorderId, input]), async () => {
-          const prepared = await catalog.run('preparePreorderCheckout', { input, preorderId });
-          return prepared.input as PreorderCheckoutInput;
-        });
-        if (input.cash > 0 && isInCash(input)) openDrawer();
-        return { catalog: await viewAfterSale(), sale };
-      },
-    },
-  };
+  } satisfies Partial<ShellServices>;
 }

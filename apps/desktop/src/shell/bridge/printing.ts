@@ -3,15 +3,12 @@ import type {
   PreorderDetail,
   PrinterCatalog,
   PrinterPreferences,
-  PrintOperations,
+  ShellServices,
   TicketPrintContext,
 } from '@marwinto/shared/bridge';
-import { z } from 'zod';
 import { readDevicePreferences } from '../device-preferences/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
-import { docKindSchema, renderTicket } from './documents.ts';
-import { billNoSchema } from './inputs.ts';
-import type { Served } from './operation.ts';
+import { ticketRenderer } from './documents.ts';
 
 /** What the shell's printers do for the bridge. */
 export interface TicketPrinters {
@@ -30,32 +27,18 @@ export interface TicketPrinters {
   readonly openDrawer: () => void;
 }
 
-/** The printer's own check follows when it is saved; a test page prints what is on the screen. */
-const printerSchema = z.custom<PrinterPreferences>(
-  (printer) => typeof printer === 'object' && printer !== null,
-);
-
-export function printOperations(
-  catalog: CatalogClient,
-  printers: TicketPrinters,
-  directory: string,
-): Served<PrintOperations> {
+export function printServices(catalog: CatalogClient, printers: TicketPrinters, directory: string) {
+  const renderTicket = ticketRenderer(catalog, printers.buildDesktopPrintContext);
   return {
-    printDocumentTicket: {
-      input: z.tuple([docKindSchema, billNoSchema]),
-      async serve(docKind, billNo) {
-        const ticket = await renderTicket(catalog, printers.buildDesktopPrintContext, docKind, billNo);
-        await printers.printTicket(ticket, readDevicePreferences(directory).printer);
-        return { title: ticket.title };
-      },
+    async printDocumentTicket(docKind, billNo) {
+      const ticket = await renderTicket(docKind, billNo);
+      await printers.printTicket(ticket, readDevicePreferences(directory).printer);
+      return { title: ticket.title };
     },
-    printTestPage: {
-      input: z.tuple([z.object({ printer: printerSchema })]),
-      async serve({ printer }) {
-        const page = printers.buildTestPage(printer);
-        await printers.printTicket(page, printer);
-        return { title: page.title };
-      },
+    async printTestPage({ printer }) {
+      const page = printers.buildTestPage(printer);
+      await printers.printTicket(page, printer);
+      return { title: page.title };
     },
-  };
+  } satisfies Partial<ShellServices>;
 }

@@ -1,17 +1,7 @@
-import type {
-  BaseUnitInput,
-  BusinessOptionsInput,
-  BusinessSettings,
-  DevicePreferences,
-  PrinterCatalog,
-  PurchasePricingInput,
-  SettingsOperations,
-  SettingsView,
-  SystemPrintSettings,
-} from '@marwinto/shared/bridge';
-import { z } from 'zod';
+import type { BusinessSettings, PrinterCatalog, SettingsView, ShellServices } from '@marwinto/shared/bridge';
 import { readDevicePreferences, writeDevicePreferences } from '../device-preferences/index.ts';
 import {
+  knownBusinessSettings,
   readBusinessSettingsAfterSave,
   readBusinessSettingsFromSession,
   updateBusinessOptionsInSession,
@@ -21,102 +11,64 @@ import {
   updateTenantPrintSettingsInSession,
   updateTenantSpecAxisLabelsSettingsInSession,
 } from '../services/index.ts';
-import type { DesktopSession } from '../session/index.ts';
-import { amountSchema, nothingSchema, textSchema } from './inputs.ts';
-import { recordOf, type Served } from './operation.ts';
+import { type DesktopSession, settingsHostOf } from '../session/index.ts';
+import { settledWithin } from '../settled-within.ts';
 
-const printSchema = recordOf<SystemPrintSettings>({
-  salesReceiptFooterContact: textSchema,
-  showProductBarcode: z.boolean(),
-  showCumulativeDebt: z.boolean(),
-  showRepurchaseMark: z.boolean(),
-  showCustomerPhone: z.boolean(),
-  wechatQrPayload: textSchema,
-  paymentQrPayload: textSchema,
-});
-const baseUnitSchema = recordOf<BaseUnitInput>({
-  defaultUnit: textSchema,
-  presets: z.array(textSchema).optional(),
-});
-const pricingSchema = recordOf<PurchasePricingInput>({
-  markupRatePercent: amountSchema,
-  tailDigit: z.literal([8, 9, null]),
-});
-/** Each kind has a check of its own, where it is saved. */
-const optionsSchema = z.custom<BusinessOptionsInput>((input) => typeof input === 'object' && input !== null);
-const preferencesSchema = z.custom<DevicePreferences>((input) => typeof input === 'object' && input !== null);
+/** So long a server that was away may take to show that it is back. */
+const RETURN_LIMIT_MS = 1000;
 
-export function settingsOperations(
+export function settingsServices(
   session: DesktopSession,
   directory: string,
+  getReachable: () => boolean | null,
   readSystemPrinterCatalog: () => Promise<PrinterCatalog>,
-): Served<SettingsOperations> {
+) {
   async function view(readBusiness: () => Promise<BusinessSettings>): Promise<SettingsView> {
     const [business, printers] = await Promise.all([readBusiness(), readSystemPrinterCatalog()]);
     return { device: readDevicePreferences(directory), business, ...printers };
   }
 
-  const host = () => session.createSettingsHost();
+  const host = () => settingsHostOf(session);
+  async function readBusiness(): Promise<BusinessSettings> {
+    const settings = readBusinessSettingsFromSession(host());
+    if (getReachable() !== false) return await settings;
+    const answered = await settledWithin(settings, RETURN_LIMIT_MS);
+    return answered === 'late' ? knownBusinessSettings(host()) : answered;
+  }
+
   /** What is saved is saved: the reading after it can't fail the call. */
-  const viewAfterSave = () => view(() => readBusinessSettingsAfterSave(host()));
+  const viewAfterSave = () => view(() => readBusinessSettingsAfterSave(host(), readBusiness));
 
   return {
-    readSettings: {
-      input: nothingSchema,
-      serve: () => view(() => readBusinessSettingsFromSession(host())),
+    readSettings: () => view(readBusiness),
+    readDevicePreferences: async () => readDevicePreferences(directory),
+    async saveDevicePreferences(preferences) {
+      writeDevicePreferences(directory, preferences);
+      return await viewAfterSave();
     },
-    readDevicePreferences: {
-      input: nothingSchema,
-      serve: async () => readDevicePreferences(directory),
+    async updateTenantPrintSettings(settings) {
+      await updateTenantPrintSettingsInSession(host(), settings);
+      return await viewAfterSave();
     },
-    saveDevicePreferences: {
-      input: z.tuple([preferencesSchema]),
-      async serve(preferences) {
-        writeDevicePreferences(directory, preferences);
-        return await viewAfterSave();
-      },
+    async updateTenantBaseUnitSettings({ defaultUnit, presets }) {
+      await updateTenantBaseUnitSettingsInSession(host(), {
+        defaultUnit,
+        presets: presets && [...presets],
+      });
+      return await viewAfterSave();
     },
-    updateTenantPrintSettings: {
-      input: z.tuple([printSchema]),
-      async serve(settings) {
-        await updateTenantPrintSettingsInSession(host(), settings);
-        return await viewAfterSave();
-      },
+    async updateTenantPackUnitSettings(settings) {
+      await updateTenantPackUnitSettingsInSession(host(), settings);
+      return await viewAfterSave();
     },
-    updateTenantBaseUnitSettings: {
-      input: z.tuple([baseUnitSchema]),
-      async serve({ defaultUnit, presets }) {
-        await updateTenantBaseUnitSettingsInSession(host(), {
-          defaultUnit,
-          presets: presets && [...presets],
-        });
-        return await viewAfterSave();
-      },
+    async updateShopPurchasePricingSettings(settings) {
+      await updateShopPurchasePricingSettingsInSession(host(), settings);
+      return await viewAfterSave();
     },
-    updateTenantPackUnitSettings: {
-      input: z.tuple([z.object({ enabled: z.boolean() })]),
-      async serve(settings) {
-        await updateTenantPackUnitSettingsInSession(host(), settings);
-        return await viewAfterSave();
-      },
+    async updateTenantSpecAxisLabelsSettings(labels) {
+      await updateTenantSpecAxisLabelsSettingsInSession(host(), labels);
+      return await viewAfterSave();
     },
-    updateShopPurchasePricingSettings: {
-      input: z.tuple([pricingSchema]),
-      async serve(settings) {
-        await updateShopPurchasePricingSettingsInSession(host(), settings);
-        return await viewAfterSave();
-      },
-    },
-    updateTenantSpecAxisLabelsSettings: {
-      input: z.tuple([z.object({ color: textSchema, size: textSchema })]),
-      async serve(labels) {
-        await updateTenantSpecAxisLabelsSettingsInSession(host(), labels);
-        return await viewAfterSave();
-      },
-    },
-    updateBusinessOptions: {
-      input: z.tuple([optionsSchema]),
-      serve: (input) => updateBusinessOptionsInSession(host(), input),
-    },
-  };
+    updateBusinessOptions: (input) => updateBusinessOptionsInSession(host(), input),
+  } satisfies Partial<ShellServices>;
 }

@@ -1,105 +1,38 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import type { CatalogAction, CatalogActionKind } from '@marwinto/shared/bridge';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type CatalogReader, createCatalogReader } from './index.ts';
+import { describe, expect, it, vi } from 'vitest';
+import {
+  CANCELLED,
+  type FakeWorker,
+  next,
+  provideFakeWorkers,
+  read,
+  readCatalog,
+  scope,
+  settled,
+  workers,
+} from './testing/fake-workers.ts';
 
-interface FakeWorker {
-  readonly folder: string;
-  /** What the host has posted, the latest last. */
-  readonly received: Record<string, unknown>[];
-  readonly kill: () => void;
-  post(message: object): void;
-  exit(): void;
-  /** It is dead, and its exit is still to be noticed. */
-  isDead: boolean;
-}
-
-const scope = { online: true, tenantId: 't', userId: 'u', shopId: 's', permissions: ['*'] };
-const CANCELLED = '同步已取消';
-
-let directory: string;
-let workers: FakeWorker[];
-let readCatalog: CatalogReader;
-
-beforeEach(() => {
-  directory = mkdtempSync(join(tmpdir(), 'catalog-host-'));
-  workers = [];
-  readCatalog = createCatalogReader({ program: 'worker.ts', fork: startFake });
-});
-afterEach(() => {
-  vi.useRealTimers();
-  rmSync(directory, { recursive: true });
-});
-
-function startFake(_program: string, _args: readonly string[], folder: string) {
-  const received: Record<string, unknown>[] = [];
-  const listeners = { message: (_: unknown): void => undefined, exit: (_: number | null): void => undefined };
-  const kill = vi.fn();
-  const worker: FakeWorker = {
-    folder,
-    received,
-    kill,
-    post: (message) => listeners.message(message),
-    exit: () => listeners.exit(0),
-    isDead: false,
-  };
-  workers.push(worker);
-  return {
-    postMessage(message: object) {
-      if (worker.isDead) throw new Error('worker.ts has ended');
-      received.push({ ...message });
-    },
-    kill,
-    onMessage(listener: (message: unknown) => void) {
-      listeners.message = listener;
-    },
-    onExit(listener: (code: number | null) => void) {
-      listeners.exit = listener;
-    },
-  };
-}
-
-/** The host looks at nothing but the kind. */
-const read = (kind?: CatalogActionKind, signal?: AbortSignal, sync = {}) =>
-  readCatalog(directory, scope, '', sync, signal, kind && ({ kind } as CatalogAction));
-
-/** The message that a worker gets next, with the worker. */
-async function next(kind: string, count = 1) {
-  return await vi.waitFor(() => {
-    const found = workers.flatMap((worker) =>
-      worker.received.filter((message) => message.kind === kind).map((message) => ({ worker, message })),
-    )[count - 1];
-    if (!found) throw new Error(`No worker has got ${count} of ${kind}`);
-    const { runId } = found.message;
-    return {
-      ...found,
-      complete: (answer: object) => found.worker.post({ kind: 'complete', runId, ...answer }),
-    };
-  });
-}
-
-const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
+provideFakeWorkers();
 
 describe('runs', () => {
   it('take turns on one worker, and each shop has its own', async () => {
-    const answers = [read('quote'), read()];
+    const answers = [read('quote'), read('readTill')];
     const first = await next('run');
-    expect(first.message).toEqual({ kind: 'run', runId: 1, scope, keyword: '', action: { kind: 'quote' } });
+    expect(first.message).toEqual({ kind: 'run', runId: 1, scope, action: { name: 'quote', args: [] } });
     expect(first.worker.folder).toMatch(/catalog[\\/][0-9a-f]{64}[\\/]initial$/);
     await settled();
     expect(first.worker.received).toHaveLength(1);
     first.worker.post({ kind: 'failed', runId: 7, message: 'of an earlier run' });
-    first.complete({ receipt: 'quote', catalog: 'view' });
-    (await next('run', 2)).complete({ catalog: 'view' });
+    first.complete({ answer: 'quote' });
+    (await next('run', 2)).complete({ answer: 'view' });
     expect(await Promise.all(answers)).toEqual(['quote', 'view']);
 
-    const other = readCatalog(directory, { ...scope, shopId: 'other' }, '', {});
+    const other = read('readTill', undefined, {}, { ...scope, shopId: 'other' });
     (await next('shutdown')).worker.exit();
     const third = await next('run', 3);
     expect(dirname(third.worker.folder)).not.toBe(dirname(first.worker.folder));
-    third.complete({ catalog: 'other view' });
+    third.complete({ answer: 'other view' });
     expect(await other).toBe('other view');
   });
 
@@ -115,18 +48,18 @@ describe('runs', () => {
     await expect(begun).rejects.toThrow(CANCELLED);
     await settled();
     expect(first.worker.received).toHaveLength(1);
-    first.complete({ receipt: 'too late' });
+    first.complete({ answer: 'too late' });
     await expect(queued).rejects.toThrow(CANCELLED);
 
     const second = await next('run', 2);
     writing?.abort();
-    second.complete({ catalog: 'sold' });
+    second.complete({ answer: 'sold' });
     expect(await submitted).toBe('sold');
     await expect(read('submit', AbortSignal.abort())).rejects.toThrow(CANCELLED);
   });
 
   it('fail as the worker says', async () => {
-    const refused = read();
+    const refused = read('readTill');
     const { worker, message } = await next('run');
     worker.post({ kind: 'failed', runId: message.runId, message: '库存不足', status: 409, code: 'STOCK' });
     await expect(refused).rejects.toMatchObject({ message: '库存不足', status: 409, code: 'STOCK' });
@@ -136,21 +69,21 @@ describe('runs', () => {
     const reading = read('quote');
     const selling = read('submit');
     (await next('run')).worker.exit();
-    (await next('run', 2)).complete({ receipt: 'quote' });
+    (await next('run', 2)).complete({ answer: 'quote' });
     (await next('run', 3)).worker.exit();
-    (await next('run', 4)).complete({ catalog: 'sold' });
+    (await next('run', 4)).complete({ answer: 'sold' });
     expect(await Promise.all([reading, selling])).toEqual(['quote', 'sold']);
 
-    const [returning, voiding] = [read('return'), read('void')];
+    const [returning, voiding] = [read('returnSale'), read('voidSale')];
     (await next('run', 5)).worker.exit();
     await expect(returning).rejects.toThrow('目录进程已退出');
-    (await next('run', 6)).complete({ catalog: 'void' });
+    (await next('run', 6)).complete({ answer: 'void' });
     expect(await voiding).toBe('void');
 
     // What never reached a worker was not begun either.
     for (const dead of workers) dead.isDead = true;
-    const unsent = read('void');
-    (await next('run', 7)).complete({ catalog: 'void again' });
+    const unsent = read('voidSale');
+    (await next('run', 7)).complete({ answer: 'void again' });
     expect(await unsent).toBe('void again');
     const hopeless = read('quote');
     (await next('run', 8)).worker.exit();
@@ -159,20 +92,17 @@ describe('runs', () => {
   });
 });
 
-describe('a catalog that the server no longer knows', () => {
-  it.each([
-    ['submit', 'fresh view'],
-    ['preorderCatalog', 'repeated'],
-  ] as const)('is begun anew; %s is answered with the %s', async (kind, expected) => {
-    const answer = read(kind);
+it.each(['readTill', 'sync', 'prepareShare'] as const)(
+  'a catalog that the server no longer knows is begun anew, and %s is repeated there',
+  async (name) => {
+    const answer = read(name);
     const first = await next('run');
     first.worker.post({ kind: 'failed', runId: first.message.runId, message: 'CATALOG_CURSOR_EXPIRED' });
     (await next('shutdown')).worker.exit();
     const second = await next('run', 2);
-    expect(second.message.action).toBeUndefined();
-    second.complete({ catalog: 'fresh view' });
-    if (expected === 'repeated') (await next('run', 3)).complete({ receipt: 'repeated' });
-    expect(await answer).toBe(expected);
+    expect(second.message.action).toEqual(first.message.action);
+    second.complete({ answer: 'repeated' });
+    expect(await answer).toBe('repeated');
 
     const catalog = dirname(second.worker.folder);
     expect(readFileSync(join(catalog, 'generation'), 'utf8')).toBe(basename(second.worker.folder));
@@ -181,9 +111,9 @@ describe('a catalog that the server no longer knows', () => {
     );
     expect(readFileSync(join(second.worker.folder, 'previous-generation'), 'utf8')).toBe('initial');
     writeFileSync(join(catalog, 'generation'), 'initial\n');
-    await expect(read()).rejects.toThrow('目录版本标记损坏');
-  });
-});
+    await expect(read('readTill')).rejects.toThrow('目录版本标记损坏');
+  },
+);
 
 it('a sale that waits behind an expired catalog is recorded in the fresh one', async () => {
   const uploaded = read('upload');
@@ -191,11 +121,11 @@ it('a sale that waits behind an expired catalog is recorded in the fresh one', a
   const first = await next('run');
   first.worker.post({ kind: 'failed', runId: first.message.runId, message: 'CATALOG_CURSOR_EXPIRED' });
   (await next('shutdown')).worker.exit();
-  (await next('run', 2)).complete({ catalog: 'fresh view' });
+  (await next('run', 2)).complete({ answer: 'uploaded' });
   const sale = await next('run', 3);
   expect(sale.worker).toBe(workers[1]);
-  sale.complete({ catalog: 'sold' });
-  expect(await Promise.all([uploaded, sold])).toEqual(['fresh view', 'sold']);
+  sale.complete({ answer: 'sold' });
+  expect(await Promise.all([uploaded, sold])).toEqual(['uploaded', 'sold']);
 });
 
 describe('the till and a server that hangs', () => {
@@ -220,7 +150,7 @@ describe('the till and a server that hangs', () => {
     expect(replyTo(worker, 3)).toBeUndefined();
     await vi.advanceTimersByTimeAsync(1);
     expect(replyTo(worker, 3)).toMatchObject(ended);
-    complete({ catalog: 'sold' });
+    complete({ answer: 'sold' });
     expect(await sold).toBe('sold');
   });
 
@@ -236,7 +166,7 @@ describe('the till and a server that hangs', () => {
     worker.post({ ...later, rpcId: 2 });
     await vi.advanceTimersByTimeAsync(0);
     expect(replyTo(worker, 2)).toMatchObject(ended);
-    complete({ catalog: 'written' });
+    complete({ answer: 'written' });
     expect(await written).toBe('written');
   });
 
@@ -253,8 +183,8 @@ describe('the till and a server that hangs', () => {
       return {
         reply: () => replyTo(run.worker, round),
         async end() {
-          run.complete({ catalog: 'view' });
-          (await next('run', 2 * round)).complete({ receipt: 'quote' });
+          run.complete({ answer: 'view' });
+          (await next('run', 2 * round)).complete({ answer: 'quote' });
           await Promise.all([synced, waiting]);
         },
       };
@@ -291,16 +221,16 @@ describe('a synchronisation that gives way', () => {
     worker.post({ kind: 'goOn', rpcId: 1, runId });
     await settled();
     expect(worker.received).toHaveLength(2);
-    passing.complete({ receipt: 'quote' });
-    (await next('run', 3)).complete({ catalog: 'saved' });
+    passing.complete({ answer: 'quote' });
+    (await next('run', 3)).complete({ answer: 'saved' });
     expect(await Promise.all([first, second])).toEqual(['quote', 'saved']);
     await vi.waitFor(() => expect(worker.received.at(-1)).toEqual({ rpcId: 1, page: undefined }));
 
     const late = read('quote');
     await settled();
     expect(worker.received).toHaveLength(4);
-    sync.complete({ catalog: 'view' });
-    (await next('run', 4)).complete({ receipt: 'late' });
+    sync.complete({ answer: 'view' });
+    (await next('run', 4)).complete({ answer: 'late' });
     expect(await Promise.all([synced, late])).toEqual(['view', 'late']);
   });
 
@@ -309,15 +239,19 @@ describe('a synchronisation that gives way', () => {
     const { worker, message, complete } = await next('run');
     worker.post({ kind: 'giveWay', runId: message.runId, mayPass: 'counter' });
     const sold = read('submit');
-    (await next('run', 2)).complete({ catalog: 'sold' });
-    const others = [read('void'), read('quote'), readCatalog(directory, { ...scope, shopId: 'o' }, '', {})];
+    (await next('run', 2)).complete({ answer: 'sold' });
+    const others = [
+      read('voidSale'),
+      read('quote'),
+      read('readTill', undefined, {}, { ...scope, shopId: 'o' }),
+    ];
     await settled();
     expect(worker.received).toHaveLength(2);
-    complete({ catalog: 'view' });
-    (await next('run', 3)).complete({ catalog: 'void' });
-    (await next('run', 4)).complete({ receipt: 'quote' });
+    complete({ answer: 'view' });
+    (await next('run', 3)).complete({ answer: 'void' });
+    (await next('run', 4)).complete({ answer: 'quote' });
     (await next('shutdown')).worker.exit();
-    (await next('run', 5)).complete({ catalog: 'other' });
+    (await next('run', 5)).complete({ answer: 'other' });
     expect(await Promise.all([synced, sold, ...others])).toEqual(['view', 'sold', 'void', 'quote', 'other']);
   });
 });
@@ -332,7 +266,7 @@ describe('requests to the server', () => {
     const controller = new AbortController();
     const run = read('quote', controller.signal, sync);
     const { worker } = await next('run');
-    worker.post({ kind: 'push', rpcId: 1, payload: 'changes', shopId: 's' });
+    worker.post({ kind: 'push', rpcId: 1, payload: 'changes' });
     worker.post({ kind: 'v2Command', rpcId: 2, payload: { name: 'n', input: 'i', idempotencyKey: 'k' } });
     worker.post({ kind: 'pull', rpcId: 3, payload: {} });
     await vi.waitFor(() => expect(worker.received).toHaveLength(4));
@@ -341,7 +275,7 @@ describe('requests to the server', () => {
       { rpcId: 2, error: { message: '拒绝', status: 403, code: 'NO' } },
       { rpcId: 3, error: { message: 'Sync transport missing handler: pull' } },
     ]);
-    expect(sync.push).toHaveBeenCalledWith('changes', expect.any(AbortSignal), 's');
+    expect(sync.push).toHaveBeenCalledWith('changes', expect.any(AbortSignal));
     const [name, input, options] = sync.v2Command.mock.lastCall as unknown as [
       string,
       string,
@@ -359,12 +293,12 @@ describe('requests to the server', () => {
 });
 
 it('ends its worker after the last run, by force when it must', async () => {
-  const run = read();
+  const run = read('readTill');
   const first = await next('run');
   vi.useFakeTimers();
   const closed = vi.fn();
   const closing = readCatalog.close().then(closed);
-  first.complete({ catalog: 'view' });
+  first.complete({ answer: 'view' });
   await run;
   await vi.advanceTimersByTimeAsync(2999);
   expect(first.worker.received.at(-1)).toEqual({ kind: 'shutdown', runId: 2 });

@@ -1,14 +1,20 @@
 import { mkdirSync } from 'node:fs';
 import { startChild } from '@marwinto/desktop-host';
-import type { CatalogAction, CatalogActionKind, CatalogScope } from '@marwinto/shared/bridge';
-import type { SyncTransport } from '../../worker/messages.ts';
-import { ACTION_EFFECTS, isRepeatable } from './action-effects.ts';
+import {
+  type ActionName,
+  actionRow,
+  type CatalogAction,
+  type CatalogScope,
+  isRepeatable,
+} from '@marwinto/shared/bridge';
+import { LONG_READS, type RunAnswer, type SyncTransport } from '../../worker/messages.ts';
 import {
   type CatalogIdentity,
   currentGeneration,
   openCatalogDirectory,
   startGeneration,
 } from './generation.ts';
+import { LongReads } from './long-reads.ts';
 import { cancelled, ServerPatience, type SyncHistory, untilAborted } from './server-patience.ts';
 import { dispatchTransportMessage } from './transport.ts';
 import { Turn, WaitingRuns } from './waiting-runs.ts';
@@ -17,19 +23,15 @@ import { WorkerEndedError, WorkerProcess } from './worker-process.ts';
 /** What still waits for the server when the window has closed gets this long, so that the last sales go out. */
 const CLOSING_LIMIT_MS = 2000;
 
-/** Work that a fresh catalog answers as well as the old one; any other is answered with the fresh view. */
-const REPEATED_AFTER_ROTATION: ReadonlySet<CatalogActionKind> = new Set(['prepareShare', 'preorderCatalog']);
-
 export interface CatalogReader {
-  /** Runs one action in the catalog of the scope, or reads its view, and answers what the worker answers. */
+  /** Runs one action in the catalog of the scope, and answers what the worker answers. */
   (
     directory: string,
     scope: CatalogScope,
-    keyword: string,
+    action: CatalogAction,
     sync: Partial<SyncTransport>,
     signal?: AbortSignal,
-    action?: CatalogAction,
-  ): Promise<unknown>;
+  ): Promise<RunAnswer>;
   /** Starts the worker for the first run that is to come. It opens no database yet. */
   prepare(directory: string, scope: CatalogIdentity): void;
   /** Lets the worker read the view that the first run will ask for, so that it finds everything at hand. */
@@ -45,18 +47,18 @@ export interface CatalogReaderOptions {
 }
 
 /** Reads, and the sale with what follows it. */
-function isOfCounter(kind: CatalogActionKind | undefined): boolean {
-  return kind === undefined || kind === 'submit' || kind === 'next' || ACTION_EFFECTS[kind] === 'read';
+function isOfCounter(name: ActionName): boolean {
+  const { writes, passesSync } = actionRow(name);
+  return !writes || passesSync === true;
 }
 
 interface Run {
   /** The folder of the catalog's generations. */
   readonly catalog: string;
   readonly scope: CatalogScope;
-  readonly keyword: string;
+  readonly action: CatalogAction;
   readonly sync: Partial<SyncTransport>;
   readonly signal: AbortSignal | undefined;
-  readonly action: CatalogAction | undefined;
 }
 
 export function createCatalogReader(options: CatalogReaderOptions): CatalogReader {
@@ -64,10 +66,10 @@ export function createCatalogReader(options: CatalogReaderOptions): CatalogReade
 
   // Nothing may be awaited before the run is queued: runs keep the order of their calls.
   async function readCatalog(
-    ...[directory, scope, keyword, sync, signal, action]: Parameters<CatalogReader>
-  ) {
+    ...[directory, scope, action, sync, signal]: Parameters<CatalogReader>
+  ): Promise<RunAnswer> {
     const catalog = openCatalogDirectory(directory, scope);
-    return await host.run({ catalog, scope, keyword, sync, signal, action });
+    return await host.run({ catalog, scope, action, sync, signal });
   }
   return Object.assign(readCatalog, {
     prepare: (directory: string, scope: CatalogIdentity) =>
@@ -89,21 +91,39 @@ class CatalogHost {
   private patience: ServerPatience | null = null;
   private nextRunId = 1;
   private readonly pageRuns = new WaitingRuns<Run>();
+  private readonly longReads: LongReads;
+  /** Settles with the last that the page has asked to be written. */
+  private writes: Promise<unknown> = Promise.resolve();
   private isClosed = false;
   private queue: Promise<unknown> = Promise.resolve();
 
   constructor({ program, fork = startChild }: CatalogReaderOptions) {
     this.program = program;
     this.fork = fork;
+    this.longReads = new LongReads(
+      (folder) => new WorkerProcess(fork(program, [LONG_READS], folder), folder),
+    );
   }
 
-  run(run: Run): Promise<unknown> {
+  run(run: Run): Promise<RunAnswer> {
+    const { name } = run.action;
+    const { runsBeside, writes, isSync } = actionRow(name);
+    if (runsBeside) return this.longReads.run(run, this.writes, () => this.runInTurn(run));
+    const answer = this.runInTurn(run);
+    if (name !== 'sync' && (writes || isSync)) {
+      // Their answers are no longer needed.
+      this.writes = Promise.allSettled([this.writes, answer]).then(() => undefined);
+    }
+    return answer;
+  }
+
+  private runInTurn(run: Run): Promise<RunAnswer> {
     // A run that was only admitted now would start a worker that nobody ends.
     if (this.isClosed || run.signal?.aborted) return Promise.reject(cancelled());
     return new Promise((resolve, reject) => {
       const turn = new Turn(run, () => this.execute(run, reject).then(resolve, reject));
       this.queue = this.queue.then(() => turn.take());
-      if (run.action?.kind === 'sync') return;
+      if (run.action.name === 'sync') return;
       this.pageRuns.add(turn);
       this.patience?.letPagePass(turn);
     });
@@ -119,9 +139,9 @@ class CatalogHost {
   }
 
   /** Settles when the worker is through with the run, which for a cancelled one is after `cancel`. */
-  private async execute(run: Run, cancel: (reason: Error) => void): Promise<unknown> {
+  private async execute(run: Run, cancel: (reason: Error) => void): Promise<RunAnswer> {
     if (run.signal?.aborted) throw cancelled();
-    const isWrite = run.action !== undefined && ACTION_EFFECTS[run.action.kind] === 'write';
+    const isWrite = actionRow(run.action.name).writes;
     const relay = new AbortController();
     const onAbort = (): void => {
       relay.abort();
@@ -135,27 +155,28 @@ class CatalogHost {
     }
   }
 
-  /** A catalog that the server no longer knows is replaced before any other run can write into it. */
-  private async readOrRenew(run: Run, signal: AbortSignal): Promise<unknown> {
-    const { catalog, action } = run;
+  /**
+   * A catalog that the server no longer knows is replaced before any other run can write into it. Only a synchronisation
+   * is told so, and the repeated one fills the next catalog.
+   */
+  private async readOrRenew(run: Run, signal: AbortSignal): Promise<RunAnswer> {
+    const { catalog } = run;
     try {
       return await this.runIn(currentGeneration(catalog), run, signal);
     } catch (error) {
       if (!(error instanceof Error && error.message === 'CATALOG_CURSOR_EXPIRED')) throw error;
     }
     await this.shutDown();
-    const folder = startGeneration(catalog);
-    const view = await this.runIn(folder, { ...run, action: undefined }, signal);
-    return action && REPEATED_AFTER_ROTATION.has(action.kind) ? await this.runIn(folder, run, signal) : view;
+    return await this.runIn(startGeneration(catalog), run, signal);
   }
 
   /** A worker that ends under a run is replaced, and the run goes on with the next one where that can do no harm. */
-  private async runIn(folder: string, run: Run, signal: AbortSignal): Promise<unknown> {
+  private async runIn(folder: string, run: Run, signal: AbortSignal): Promise<RunAnswer> {
     try {
       return await this.runOnce(folder, run, signal);
     } catch (error) {
       if (!(error instanceof WorkerEndedError) || signal.aborted) throw error;
-      if (error.mayHaveBegun && !isRepeatable(run.action?.kind)) throw error;
+      if (error.mayHaveBegun && !isRepeatable(run.action.name)) throw error;
       // Its exit may not have been noticed yet.
       if (!error.mayHaveBegun) await this.shutDown();
     }
@@ -164,16 +185,16 @@ class CatalogHost {
 
   private async runOnce(
     folder: string,
-    { catalog, scope, keyword, sync, action }: Run,
+    { catalog, scope, sync, action }: Run,
     signal: AbortSignal,
-  ): Promise<unknown> {
+  ): Promise<RunAnswer> {
     const worker = await this.workerFor(folder);
     if (signal.aborted) throw cancelled();
-    const patience = new ServerPatience(action?.kind, this.syncHistory);
-    if (action?.kind === 'sync') this.patience = patience;
+    const patience = new ServerPatience(action.name, this.syncHistory);
+    if (action.name === 'sync') this.patience = patience;
     for (const turn of this.pageRuns.waiting) patience.letPagePass(turn);
     try {
-      const message = { kind: 'run', runId: this.nextRunId++, scope, keyword, action } as const;
+      const message = { kind: 'run', runId: this.nextRunId++, scope, action } as const;
       return await worker.run(message, {
         relay: (request) =>
           untilAborted(this.serverRequests.signal, () =>
@@ -187,7 +208,7 @@ class CatalogHost {
               next.catalog === catalog &&
               this.worker === worker &&
               !this.closing &&
-              (mayPass === 'everybody' || isOfCounter(next.action?.kind)),
+              (mayPass === 'everybody' || isOfCounter(next.action.name)),
           ),
         closeRoad: () => this.pageRuns.closeRoad(),
         tellProgress: (progress) => sync.tellProgress?.(progress),
@@ -212,6 +233,7 @@ class CatalogHost {
   private shutDown(): Promise<void> {
     const worker = this.worker;
     if (worker && !this.closing) {
+      this.longReads.end();
       this.closing = worker.shutDown(this.nextRunId++).then(() => {
         this.forget(worker);
         this.closing = null;
@@ -226,6 +248,7 @@ class CatalogHost {
 
   async close(): Promise<void> {
     this.isClosed = true;
+    this.longReads.close();
     const limit = setTimeout(() => this.serverRequests.abort(), CLOSING_LIMIT_MS);
     await this.queue;
     clearTimeout(limit);

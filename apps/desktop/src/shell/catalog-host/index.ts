@@ -1,4 +1,3 @@
-export { ACTION_EFFECTS } from './action-effects.ts';
 export * from './catalog-reader.ts';
 export { untilAborted } from './server-patience.ts';
 export { dispatchTransportMessage } from './transport.ts';

@@ -1,4 +1,4 @@
-import type { CatalogActionKind } from '@marwinto/shared/bridge';
+import { type ActionName, actionRow } from '@marwinto/shared/bridge';
 import type { TransportRequest } from '../../worker/messages.ts';
 
 const PAGE_WAITS_MS = 1000;
@@ -7,8 +7,6 @@ const GIVES_WAY_WITHIN_MS = 200;
 const SERVER_LIMIT_MS = 5000;
 /** After so many in a row a synchronisation insists, or a busy till would never get through with one. */
 const INTERRUPTIONS_IN_A_ROW = 3;
-/** What these are asked for is the synchronisation itself. After any other it only brings news. */
-const SYNCHRONISING: ReadonlySet<CatalogActionKind | undefined> = new Set(['sync', 'prepareShare']);
 
 /** Remembers from run to run how many synchronisations in a row made way for the page. */
 export interface SyncHistory {
@@ -20,7 +18,7 @@ export interface SyncHistory {
  * it has sent, so it is failed here. The next synchronisation makes good what this one missed.
  */
 export class ServerPatience {
-  private readonly kind: CatalogActionKind | undefined;
+  private readonly name: ActionName;
   private readonly history: SyncHistory;
   private readonly insists: boolean;
   private readonly startedAt = performance.now();
@@ -30,12 +28,12 @@ export class ServerPatience {
   private isFirstSync = false;
   private isInterrupted = false;
 
-  constructor(kind: CatalogActionKind | undefined, history: SyncHistory) {
-    this.kind = kind;
+  constructor(name: ActionName, history: SyncHistory) {
+    this.name = name;
     this.history = history;
-    this.insists = kind === 'sync' && history.interruptions >= INTERRUPTIONS_IN_A_ROW;
+    this.insists = name === 'sync' && history.interruptions >= INTERRUPTIONS_IN_A_ROW;
     // A sale is recorded here; the shell synchronises after it.
-    if (kind === 'submit') this.limit.abort();
+    if (name === 'submit') this.limit.abort();
   }
 
   async relay(request: TransportRequest, send: (signal?: AbortSignal) => Promise<unknown>): Promise<unknown> {
@@ -45,7 +43,8 @@ export class ServerPatience {
       if (request.kind === 'v2Command') this.fetchTradeSoon();
       return answer;
     }
-    if (!SYNCHRONISING.has(this.kind)) this.newsLimit ??= this.endIn(SERVER_LIMIT_MS);
+    // Where a synchronisation isn't what was asked for, it only brings news.
+    if (!actionRow(this.name).isSync) this.newsLimit ??= this.endIn(SERVER_LIMIT_MS);
     const answerLimit = this.insists ? this.endIn(SERVER_LIMIT_MS) : undefined;
     const { signal } = this.limit;
     try {
@@ -60,7 +59,7 @@ export class ServerPatience {
 
   /** A run of the page is queued behind this one. */
   letPagePass(run: { readonly isWaiting: boolean }): void {
-    if (this.kind !== 'sync' || this.insists) return;
+    if (this.name !== 'sync' || this.insists) return;
     const { limit } = this;
     const remaining = PAGE_WAITS_MS - (performance.now() - this.startedAt);
     const end = () => run.isWaiting && limit.abort();
@@ -69,14 +68,14 @@ export class ServerPatience {
 
   close(): void {
     for (const timer of this.timers) clearTimeout(timer);
-    if (this.kind !== 'sync') return;
+    if (this.name !== 'sync') return;
     this.history.interruptions = this.isInterrupted && !this.insists ? this.history.interruptions + 1 : 0;
   }
 
   private isLimited({ kind }: TransportRequest): boolean {
-    if (this.isFirstSync || this.kind === undefined || this.kind === 'upload') return false;
+    if (this.isFirstSync || this.name === 'readTill' || this.name === 'upload') return false;
     // A synchronisation also sends the pending trades again.
-    return kind === 'pull' || kind === 'push' || (kind === 'v2Command' && this.kind === 'sync');
+    return kind === 'pull' || kind === 'push' || (kind === 'v2Command' && this.name === 'sync');
   }
 
   /** What the server has just booked is worth a moment, so that the page can show it. */
@@ -93,8 +92,8 @@ export class ServerPatience {
   }
 }
 
-function isFirstPull({ kind, payload }: TransportRequest): boolean {
-  return kind === 'pull' && (payload as { readonly lastPulledAt?: unknown } | null)?.lastPulledAt === 0;
+function isFirstPull(request: TransportRequest): boolean {
+  return request.kind === 'pull' && request.payload.lastPulledAt === 0;
 }
 
 /** Settles with the work, or fails as soon as the signal says so, whatever the work does about it. */

@@ -12,18 +12,20 @@ export function isTransportRequest(message: object): message is TransportRequest
 /** Performs one request of the worker with the credentials that only this process has. */
 export async function dispatchTransportMessage(
   sync: Partial<SyncTransport>,
-  { kind, payload, shopId }: TransportRequest,
+  request: TransportRequest,
   signal: AbortSignal,
 ): Promise<unknown> {
-  if (!isOffered(sync, kind)) throw new Error(`Sync transport missing handler: ${kind}`);
-  switch (kind) {
+  if (!isOffered(sync, request.kind)) throw new Error(`Sync transport missing handler: ${request.kind}`);
+  switch (request.kind) {
     case 'pull':
-    case 'conflictArchive':
-      return await sync[kind](payload, signal);
+      return await sync.pull(request.payload, signal);
     case 'push':
-      return await sync.push(payload, signal, shopId);
+      return await sync.push(request.payload, signal);
+    case 'conflictArchive':
+      return await sync.conflictArchive(request.payload, signal);
     case 'v2Command': {
-      const { name, input, idempotencyKey } = payload as CommandPayload;
+      const { name, input, idempotencyKey } = request.payload;
+      const { shopId } = request;
       return await sync.v2Command(name, input, {
         signal,
         ...(shopId !== undefined && { shopId }),
@@ -31,12 +33,6 @@ export async function dispatchTransportMessage(
       });
     }
   }
-}
-
-interface CommandPayload {
-  readonly name: string;
-  readonly input: unknown;
-  readonly idempotencyKey?: string;
 }
 
 function isOffered(sync: Partial<SyncTransport>, kind: TransportMethod): sync is SyncTransport {

@@ -7,10 +7,12 @@ import type {
   GiveWayMessage,
   GoOnRequest,
   ProgressMessage,
+  RunAnswer,
   RunMessage,
   TransportFailure,
   TransportRequest,
 } from '../../worker/messages.ts';
+import { settledWithin } from '../settled-within.ts';
 import { isTransportRequest } from './transport.ts';
 
 const EXIT_LIMIT_MS = 3000;
@@ -42,16 +44,11 @@ export interface RunService {
 interface ActiveRun {
   readonly runId: number;
   readonly service: RunService;
-  resolve(answer: unknown): void;
+  resolve(answer: RunAnswer): void;
   reject(error: Error): void;
 }
 
-type Answer = FailedRun & {
-  readonly kind?: unknown;
-  readonly runId?: unknown;
-  readonly receipt?: unknown;
-  readonly catalog?: unknown;
-};
+type Answer = FailedRun & RunAnswer & { readonly kind?: unknown; readonly runId?: unknown };
 
 /** The shell's end of one worker. It has one run at a time, and another beside it while that one gives way. */
 export class WorkerProcess {
@@ -74,7 +71,7 @@ export class WorkerProcess {
   }
 
   /** Settles when the worker has answered, or is gone. Its requests to the server go through the relay. */
-  run(message: RunMessage, service: RunService): Promise<unknown> {
+  run(message: RunMessage, service: RunService): Promise<RunAnswer> {
     return new Promise((resolve, reject) => {
       const run = { runId: message.runId, service, resolve, reject };
       this.active = [...this.active, run];
@@ -99,12 +96,12 @@ export class WorkerProcess {
       this.kill();
       return;
     }
-    if (await settlesWithin(this.exited, EXIT_LIMIT_MS)) return;
+    if ((await settledWithin(this.exited, EXIT_LIMIT_MS)) !== 'late') return;
     this.kill();
-    await settlesWithin(this.exited, KILL_LIMIT_MS);
+    await settledWithin(this.exited, KILL_LIMIT_MS);
   }
 
-  private kill(): void {
+  kill(): void {
     try {
       this.child.kill();
     } catch {
@@ -139,7 +136,7 @@ export class WorkerProcess {
         void this.answer((message as GoOnRequest).rpcId, run.service.closeRoad);
         break;
       case 'complete':
-        this.endRun(run).resolve(answer.receipt ?? answer.catalog);
+        this.endRun(run).resolve(answer);
         break;
       case 'failed':
         this.endRun(run).reject(errorOf(answer));
@@ -157,14 +154,6 @@ export class WorkerProcess {
       }
     }
   }
-}
-
-async function settlesWithin(work: Promise<void>, limitMs: number): Promise<boolean> {
-  const limit = Promise.withResolvers<false>();
-  const timer = setTimeout(limit.resolve, limitMs, false);
-  const isSettled = await Promise.race([work.then(() => true), limit.promise]);
-  clearTimeout(timer);
-  return isSettled;
 }
 
 function errorOf({ message, status, code, category, migrationDiagnostic }: FailedRun): Error {

@@ -10,6 +10,7 @@ import {
   shopsOfTenant,
 } from '../services/index.ts';
 import type { DesktopSession } from '../session/index.ts';
+import { settledWithin } from '../settled-within.ts';
 import {
   assertMayWork,
   type CheckedSession,
@@ -24,7 +25,7 @@ const CHECK_WAIT_OF_READS_MS = 400;
 const CHECK_HOLDS_MS = 30_000;
 
 export type RunningSession = CheckedSession &
-  Pick<DesktopSession, 'verified' | 'endRevokedLogin' | 'createSyncTransport'>;
+  Pick<DesktopSession, 'verified' | 'endRevokedLogin' | 'refusalOf' | 'createSyncTransport'>;
 
 /** "sync": a synchronisation that the shell has scheduled, for which nobody waits. */
 export type RunPurpose = 'read' | 'write' | 'sync';
@@ -178,7 +179,7 @@ export class CatalogRuns {
 
   private endRefusedLogin(error: unknown, generation: number): void {
     if (isUnauthorizedHttpError(error) && this.session.guard.isGenerationCurrent(generation))
-      this.session.endRevokedLogin();
+      this.session.endRevokedLogin(error);
   }
 
   private scope(online: boolean): CatalogScope {
@@ -200,16 +201,7 @@ export class CatalogRuns {
   }
 
   private assertCurrent(generation: number): void {
-    if (!this.session.guard.isGenerationCurrent(generation)) throw new SessionChangedError();
-  }
-}
-
-async function settledWithin<Value>(work: Promise<Value>, milliseconds: number): Promise<Value | 'late'> {
-  const limit = Promise.withResolvers<'late'>();
-  const timer = setTimeout(limit.resolve, milliseconds, 'late');
-  try {
-    return await Promise.race([work, limit.promise]);
-  } finally {
-    clearTimeout(timer);
+    if (this.session.guard.isGenerationCurrent(generation)) return;
+    throw this.session.refusalOf(generation) ?? new SessionChangedError();
   }
 }

@@ -53,7 +53,11 @@ let generation: number;
 let reachable: boolean | null;
 let runs: CatalogRuns;
 const caches = createTenantCaches();
-const endRevokedLogin = vi.fn(() => switchTo(null));
+let refused: { readonly generation: number; readonly refusal: unknown } | undefined;
+const endRevokedLogin = vi.fn((refusal: unknown) => {
+  refused = { generation, refusal };
+  switchTo(null);
+});
 const bootstrap = vi.fn(async (): Promise<unknown> => bootstrapOf());
 
 beforeEach(() => {
@@ -84,6 +88,7 @@ beforeEach(() => {
       verified = isVerified;
     },
     endRevokedLogin,
+    refusalOf: (ended) => (refused?.generation === ended ? refused.refusal : undefined),
     createSyncTransport: (startedIn) => ({ pull: async () => startedIn === generation }) as never,
   };
   runs = new CatalogRuns(session, () => reachable);
@@ -214,12 +219,22 @@ describe('a change of the shop', () => {
 
     switchTo(loginOf());
     const running = runs.catalog(async (_, sync) => {
-      expect(await sync.pull({})).toBe(true);
+      const request = { lastPulledAt: 1, schemaVersion: 27 };
+      expect(await sync.pull(request)).toBe(true);
       switchTo(loginOf('s2'));
-      expect(await sync.pull({})).toBe(false);
+      expect(await sync.pull(request)).toBe(false);
     });
     await expect(running).rejects.toThrow('会话已切换，请重试');
   });
+});
+
+it('tells all who wait for it why the server refuses a login', async () => {
+  bootstrap.mockRejectedValue(refusal(401, '登录已过期'));
+  const outcomes = await Promise.allSettled([scopeOfRun(), scopeOfRun(false, 'read'), scopeOfRun(true)]);
+  expect(outcomes.map((outcome) => outcome.status === 'rejected' && outcome.reason.message)).toEqual(
+    Array(3).fill('登录已过期'),
+  );
+  expect(endRevokedLogin).toHaveBeenCalledOnce();
 });
 
 it('ends a login that the server refuses, even when nobody waits for its word', async () => {

@@ -28,18 +28,26 @@ export async function readBusinessSettingsFromSession(host: SessionSettingsHost)
     return onlineSettings(settings, context);
   } catch (error) {
     if (!isServerUnreachable(error)) throw error;
-    return offlineSettings(host.caches, context);
+    return knownBusinessSettings(host);
   }
 }
 
+/** Without a word of the server. */
+export function knownBusinessSettings(host: SessionSettingsHost): BusinessSettings {
+  return offlineSettings(host.caches, host.getPermissionContext());
+}
+
 /** For after a save: that has succeeded, whatever becomes of the reading. */
-export async function readBusinessSettingsAfterSave(host: SessionSettingsHost): Promise<BusinessSettings> {
+export async function readBusinessSettingsAfterSave(
+  host: SessionSettingsHost,
+  read = () => readBusinessSettingsFromSession(host),
+): Promise<BusinessSettings> {
   const context = host.getPermissionContext();
   // A refused login empties the caches.
   const lastRead = host.caches.lastReadByShop.get(context.data.user.shopId);
   const known = lastRead ? onlineSettings(lastRead, context) : offlineSettings(host.caches, context);
   return await readAfterCommand(known, async () => {
-    const settings = await readBusinessSettingsFromSession(host);
+    const settings = await read();
     return settings.online ? settings : known;
   });
 }

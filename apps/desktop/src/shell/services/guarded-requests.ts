@@ -7,7 +7,7 @@ export interface SessionGuardHost {
   readonly getGeneration: () => number;
   readonly isGenerationCurrent: (generation: number) => boolean;
   /** The server no longer knows the login. */
-  readonly onUnauthorized: () => void;
+  readonly onUnauthorized: (refusal?: unknown) => void;
   readonly getPermissionContext: () => PermissionContext;
 }
 
@@ -49,7 +49,7 @@ export async function inSameSession<Result>(
     result = await work();
   } catch (error) {
     if (!host.isGenerationCurrent(generation)) throw new SessionChangedError();
-    if (isUnauthorizedHttpError(error)) host.onUnauthorized();
+    if (isUnauthorizedHttpError(error)) host.onUnauthorized(error);
     throw error;
   }
   if (!host.isGenerationCurrent(generation)) throw new SessionChangedError();

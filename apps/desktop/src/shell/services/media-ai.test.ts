@@ -2,6 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { ID, mediaAsset } from '@marwinto/shared/server-api/testing';
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { mediaAiHostOf } from '../session/index.ts';
 import { type Answers, answered, loginData, openSession } from '../session/testing/signed-in.ts';
 import { type AnalyticsQuestion, askAnalyticsInSession } from './analytics.ts';
 import { arrivalDetailInSession, peerArrivalFeedInSession, saveArrivalInSession } from './arrivals.ts';
@@ -12,7 +13,7 @@ import { type PurchaseTableRow, recognizeDocumentInSession } from './recognition
 function open(answers: Answers, isOwner = true) {
   const user = { ...loginData.user, isSuperAdmin: isOwner };
   const opened = openSession(answers, { stored: { ...loginData, user, catalogVerified: true } });
-  return { ...opened, host: opened.session.createMediaAiHost() };
+  return { ...opened, host: mediaAiHostOf(opened.session) };
 }
 
 describe('pictures', () => {
@@ -134,6 +135,7 @@ describe('a photographed document', () => {
       recognized,
       { ...recognized, rawQuantity: null, unitConversionStatus: 'incompatible' },
       { ...recognized, rawQuantity: null, quantityDenomination: 'screen' },
+      { ...recognized, matchConfidence: 'ambiguous', candidateBusinessIds: ['q', 'p'] },
     ];
     const { host, sent } = open({ 'ocr.recognizeSalesOrder': answered({ items, metadata }) });
     const rows = await recognizeDocumentInSession(host, { scene: 'sales', image }, parserOf([]));
@@ -149,6 +151,7 @@ describe('a photographed document', () => {
       },
       { quantity: 2, unit: null, matchedBasePrice: null },
       { quantity: null, unit: '件', matchedBasePrice: null },
+      { productId: null, candidateIds: ['p', 'q'] },
     ]);
     expect(sent('ocr.recognizeSalesOrder')).toMatchObject([{ timeoutMs: 90_000 }]);
   });
@@ -158,11 +161,20 @@ describe('a photographed document', () => {
     const { host } = open({ 'ocr.recognizePurchaseTable': answered(table) });
     const recognize = (...parser: Parameters<typeof parserOf>) =>
       recognizeDocumentInSession(host, { scene: 'purchase', image }, parserOf(...parser));
-    expect(await recognize([row, { ...row, hasDataIssue: true }, { ...row, quantity: -1 }])).toMatchObject([
+    const doubtful = { ...row, hasAmountMismatch: true } as const;
+    const rows = await recognize([
+      row,
+      { ...doubtful, dataIssueType: 'invalid_quantity' },
+      { ...row, dataIssueType: 'invalid_price', unitPrice: undefined },
+      { ...doubtful, quantity: -1 },
+    ]);
+    expect(rows).toMatchObject([
       { label: 'A12', code: 'A12', productId: null, quantity: 5, price: 3 },
       { quantity: null, rawQuantity: '5' },
-      { suspectedReturnWarning: '退货？' },
+      { quantity: 5, price: null },
+      { suspectedReturnWarning: '退货？', hasAmountMismatch: true },
     ]);
+    expect(rows[1]).not.toHaveProperty('hasAmountMismatch');
     await expect(recognize([], ['无法识别表头', '缺少数量'])).rejects.toThrow('无法识别表头；缺少数量');
     await expect(recognize([])).rejects.toThrow('没有识别到进货明细');
   });

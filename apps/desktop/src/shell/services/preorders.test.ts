@@ -1,6 +1,7 @@
 import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
 import { ID, newPreorder, OTHER_ID, preorder } from '@marwinto/shared/server-api/testing';
 import { describe, expect, it, vi } from 'vitest';
+import { sharePreordersHostOf } from '../session/index.ts';
 import {
   answered,
   loginData,
@@ -109,7 +110,7 @@ describe('preorders', () => {
       'preorder.get': answered(preorder),
     });
     const body = { ...newPreorder, requestId: ID };
-    expect(await savePreorderInSession(session.createSharePreordersHost(), { body })).toMatchObject({
+    expect(await savePreorderInSession(sharePreordersHostOf(session), { body })).toMatchObject({
       requestId: ID,
     });
     expect(sent('preorder.save')).toMatchObject([{ headers: { 'x-shop-id': loginData.user.shopId } }]);
@@ -119,7 +120,7 @@ describe('preorders', () => {
     const role = { ...OTHER_SHOP.role, permissions: ['sales.view'] };
     const { session } = openSession();
     session.updateUser({ ...loginData.user, shopId: OTHER_SHOP.id, shops: [{ ...OTHER_SHOP, role }] });
-    await expect(async () => listPreordersInSession(session.createSharePreordersHost())).rejects.toThrow(
+    await expect(async () => listPreordersInSession(sharePreordersHostOf(session))).rejects.toThrow(
       '没有取单开单权限',
     );
   });
@@ -132,7 +133,7 @@ describe('a link to share', () => {
     const { session, sent } = openSession({ 'share.createDocumentTicket': link });
     const role = { ...OTHER_SHOP.role, permissions: ['sales.view', 'customer.view'] };
     session.updateUser({ ...loginData.user, shopId: OTHER_SHOP.id, shops: [{ ...OTHER_SHOP, role }] });
-    const host = session.createSharePreordersHost();
+    const host = sharePreordersHostOf(session);
     const body = { table: 'sales_orders', billNo: 'XS1' } as const;
     const prepare = vi.fn(async () => expect(sent('share.createDocumentTicket')).toEqual([]));
     expect(await createDocumentTicketShareLinkInSession(host, body, prepare)).toMatchObject({ path: '/t' });

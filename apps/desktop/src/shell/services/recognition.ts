@@ -1,5 +1,5 @@
 import type { RecognitionInput, RecognizedDocumentRow } from '@marwinto/shared/bridge';
-import type { OcrTableData, SalesOrderOcrRecognizedItem } from '@marwinto/shared/server-api';
+import type { OcrTableData, SalesOrderOcrRecognizedItem } from '@marwinto/shared/ocr';
 import { z } from 'zod';
 import { runSessionGuardedRequest } from './guarded-requests.ts';
 import type { MediaAiHost } from './hosts.ts';
@@ -19,7 +19,8 @@ export interface PurchaseTableRow {
   readonly colorName?: string | undefined;
   readonly sizeName?: string | undefined;
   readonly quantityMissing?: true | undefined;
-  readonly hasDataIssue?: true | undefined;
+  readonly dataIssueType?: 'invalid_quantity' | 'invalid_price' | undefined;
+  readonly hasAmountMismatch?: true | undefined;
   readonly quantity: number;
   readonly rawQuantity: number | null;
   readonly rawQuantityText?: string | undefined;
@@ -57,13 +58,19 @@ export async function recognizeDocumentInSession<Row extends PurchaseTableRow>(
 }
 
 function toSalesRow(item: SalesOrderOcrRecognizedItem): RecognizedDocumentRow {
+  const { matchedProductBusinessId: matchedId, candidateBusinessIds } = item;
+  // Where several products fit, the customer must not get the likeliest one unasked.
+  const isCertain = item.matchConfidence !== 'ambiguous';
   const isInBaseUnits = item.quantityDenomination === 'base';
   const isPriceKnown = isInBaseUnits && item.unitConversionStatus !== 'incompatible';
   return {
     label: item.rawName,
     code: '',
-    productId: item.matchedProductBusinessId,
-    candidateIds: item.candidateBusinessIds,
+    productId: isCertain ? matchedId : null,
+    candidateIds:
+      isCertain || matchedId === null
+        ? candidateBusinessIds
+        : [...new Set([matchedId, ...candidateBusinessIds])],
     color: item.colorName,
     size: item.sizeName,
     quantity: item.rawQuantity ?? (isInBaseUnits ? item.quantity : null),
@@ -83,6 +90,8 @@ function readPurchaseTable<Row extends PurchaseTableRow>(
   if (!success) throw new Error(logs.errors.join('；') || '没有识别到进货明细');
   return items.map((row) => {
     const suspectedReturnWarning = getSuspectedReturnIssueMessage(row);
+    const hasQuantity = !row.quantityMissing && row.dataIssueType !== 'invalid_quantity';
+    const price = row.rawUnitPrice ?? row.unitPrice ?? null;
     return {
       label: row.productIdentifier,
       code: row.productIdentifier,
@@ -90,12 +99,14 @@ function readPurchaseTable<Row extends PurchaseTableRow>(
       candidateIds: [],
       color: row.colorName,
       size: row.sizeName,
-      quantity: row.quantityMissing || row.hasDataIssue ? null : (row.rawQuantity ?? row.quantity),
-      price: row.rawUnitPrice ?? row.unitPrice ?? null,
+      quantity: hasQuantity ? (row.rawQuantity ?? row.quantity) : null,
+      price,
       priceUnit: row.rawPriceUnit,
       unit: row.rawUnit,
       rawQuantity: row.rawQuantityText,
       ...(suspectedReturnWarning && { suspectedReturnWarning }),
+      // Beside a figure that is missing anyway, the amount says nothing more.
+      ...(row.hasAmountMismatch && hasQuantity && price !== null && { hasAmountMismatch: true }),
     };
   });
 }

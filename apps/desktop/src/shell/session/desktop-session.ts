@@ -29,27 +29,16 @@ import {
   ensureTicketPrintContextInSession,
   isCompleteLogin,
   isGranted,
-  type MediaAiHost,
   type MediaCacheSlot,
-  type OrgAdminHost,
   type PreorderAttempt,
   resolvePermissionContext,
   SessionChangedError,
-  type SessionGuardHost,
-  type SessionSettingsHost,
-  type SharePreordersHost,
   SubmissionKeys,
   shopsOfTenant,
 } from '../services/index.ts';
 import { createJsonTransport } from './json-transport.ts';
 import { createServerClients, type ServerClients } from './server-clients.ts';
-import {
-  guardHostOf,
-  mediaAiHostOf,
-  orgAdminHostOf,
-  settingsHostOf,
-  sharePreordersHostOf,
-} from './session-hosts.ts';
+import { settingsHostOf, sharePreordersHostOf } from './session-hosts.ts';
 import { describeSession } from './snapshot.ts';
 import { type CredentialStore, restoreLogin, storeLogin } from './stored-login.ts';
 import { createSyncTransport } from './sync-transport.ts';
@@ -91,6 +80,7 @@ export class DesktopSession {
   private held: LoginData | null;
   private isVerified: boolean;
   private lastPermissionsFingerprint: string | undefined;
+  private lastRefusal: { readonly generation: number; readonly refusal: unknown } | undefined;
 
   constructor(options: DesktopSessionOptions) {
     this.options = options;
@@ -161,7 +151,7 @@ export class DesktopSession {
       if (this.guard.isGenerationCurrent(generation)) this.applyPermissions(data);
     } catch (error) {
       const isRefused = isUnauthorizedHttpError(error) || isAccessRevokedApiError(error);
-      if (isRefused && this.guard.isGenerationCurrent(generation)) this.endRevokedLogin();
+      if (isRefused && this.guard.isGenerationCurrent(generation)) this.endRevokedLogin(error);
     } finally {
       if (timer) clearTimeout(timer);
     }
@@ -238,7 +228,8 @@ export class DesktopSession {
     this.options.storage.clear();
   }
 
-  endRevokedLogin(): void {
+  endRevokedLogin(refusal?: unknown): void {
+    this.lastRefusal = { generation: this.guard.getGeneration(), refusal };
     try {
       this.forget();
     } catch (error) {
@@ -246,6 +237,11 @@ export class DesktopSession {
       recordSessionDiagnostic('session.login_not_removed', { message: String(error) });
     }
     this.options.onRevoked();
+  }
+
+  /** Why the server ended that generation, if it did. */
+  refusalOf(generation: number): unknown {
+    return this.lastRefusal?.generation === generation ? this.lastRefusal.refusal : undefined;
   }
 
   checkAppVersionPolicy(
@@ -274,34 +270,14 @@ export class DesktopSession {
   }
 
   ensureTicketPrintContext(): Promise<TicketPrintContext> {
-    return ensureTicketPrintContextInSession(this.createSettingsHost());
+    return ensureTicketPrintContextInSession(settingsHostOf(this));
   }
 
   confirmPreorderCheckout(
     key: string,
     prepare: () => Promise<PreorderCheckoutInput>,
   ): Promise<AcceptedPreorderSale> {
-    return confirmPreorderCheckoutInSession(this.createSharePreordersHost(), key, prepare);
-  }
-
-  createGuardHost(): SessionGuardHost {
-    return guardHostOf(this);
-  }
-
-  createSettingsHost(): SessionSettingsHost {
-    return settingsHostOf(this);
-  }
-
-  createOrgAdminHost(): OrgAdminHost {
-    return orgAdminHostOf(this);
-  }
-
-  createSharePreordersHost(): SharePreordersHost {
-    return sharePreordersHostOf(this);
-  }
-
-  createMediaAiHost(): MediaAiHost {
-    return mediaAiHostOf(this);
+    return confirmPreorderCheckoutInSession(sharePreordersHostOf(this), key, prepare);
   }
 
   private createTransport(): V2Transport {

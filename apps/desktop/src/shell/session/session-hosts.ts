@@ -15,7 +15,7 @@ export function guardHostOf(session: DesktopSession): SessionGuardHost {
   return {
     getGeneration: session.guard.getGeneration,
     isGenerationCurrent: session.guard.isGenerationCurrent,
-    onUnauthorized: () => session.endRevokedLogin(),
+    onUnauthorized: (refusal) => session.endRevokedLogin(refusal),
     getPermissionContext: () => resolvePermissionContext(session.loginData),
   };
 }

@@ -1,5 +1,4 @@
-import { AppSyncApi, type V2Client, type V2CommandName } from '@marwinto/client-core/server';
-import type { SyncConflictArchiveRequest, SyncPullRequest, SyncPushRequest } from '@marwinto/shared/sync';
+import { AppSyncApi, type V2Client } from '@marwinto/client-core/server';
 import type { SyncTransport } from '../../worker/messages.ts';
 import type { JsonRequest } from '../http/index.ts';
 import { SessionChangedError } from '../services/index.ts';
@@ -36,11 +35,9 @@ export function createSyncTransport({
     { getDeviceId: () => deviceId },
   );
   return {
-    // What the worker asks for is checked against the contract there.
-    pull: (request, signal) => api.pull(request as SyncPullRequest, signal),
-    push: (request, signal, shopId) => api.push(request as SyncPushRequest, signal, shopId),
-    conflictArchive: (request, signal) => api.conflictArchive(request as SyncConflictArchiveRequest, signal),
-    v2Command: (name, input, options) =>
-      whileCurrent(() => v2Client.command(name as V2CommandName, input as never, options)),
+    pull: (request, signal) => api.pull(request, signal),
+    push: (request, signal) => api.push(request, signal),
+    conflictArchive: (request, signal) => api.conflictArchive(request, signal),
+    v2Command: (name, input, options) => whileCurrent(() => v2Client.command(name, input as never, options)),
   };
 }

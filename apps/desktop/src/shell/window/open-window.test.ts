@@ -1,9 +1,12 @@
+import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DesktopHost } from '@marwinto/desktop-host';
-import { afterAll, expect, it, vi } from 'vitest';
+import { afterAll, expect, it, onTestFinished, vi } from 'vitest';
 import { openWindow } from './open-window.ts';
 
 // Other tests may keep the machine busy.
@@ -24,6 +27,10 @@ writeFileSync(
   desktop.on('drafts', async (flag) => {
     await desktop.request('desktop-dirty-drafts', flag);
     close();
+  });
+  desktop.on('picture', async (src) => {
+    const isShown = Object.assign(new Image(), { src }).decode().then(() => true, () => false);
+    desktop.send('picture', src, await isShown);
   });
   desktop.on('focus', () => desktop.send('focus', document.activeElement.localName));
   desktop.send('ready');`,
@@ -74,6 +81,30 @@ it('shows its page however long the session takes', async () => {
   const { window, exitCode } = await start(3500);
   await window.close();
   expect(await exitCode).toBe(0);
+});
+
+it('shows the pictures of the server that is in use, and of no other on this machine', async () => {
+  const picture = Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAA=', 'base64');
+  const [inUse = '', other = ''] = await Promise.all(
+    ['in use', 'other'].map(async () => {
+      const server = createServer((_, response) => {
+        response.writeHead(200, { 'content-type': 'image/gif' }).end(picture);
+      }).listen(0, '127.0.0.1');
+      onTestFinished(() => void server.close());
+      await once(server, 'listening');
+      return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    }),
+  );
+  const { window, exitCode } = await start();
+  const shown = vi.fn();
+  window.handle('picture', shown);
+  window.showPicturesOf(inUse);
+  for (const address of [inUse, other]) window.send('picture', `${address}/a.gif`);
+  await eventually(() => expect(shown).toHaveBeenCalledTimes(2));
+  expect(shown).toHaveBeenCalledWith(`${inUse}/a.gif`, true);
+  expect(shown).toHaveBeenCalledWith(`${other}/a.gif`, false);
+  await window.close();
+  await exitCode;
 });
 
 it('opens safe links, and asks before it closes over unsaved drafts', async () => {

@@ -22,8 +22,9 @@ const TITLE = '岚铺';
 const TITLE_BAR_HEIGHT = 52;
 const SAVE_DELAY_MS = 250;
 
+/** Pictures of this machine's own business server come without encryption; the window knows which one it is. */
 export const CONTENT_POLICY =
-  "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data: https:";
+  "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data: https: http://127.0.0.1:* http://localhost:*";
 
 const UNSAVED_DRAFTS: ClosingQuestion = {
   title: '当前有未提交的单据',
@@ -41,8 +42,6 @@ export interface Application {
   readonly probeFile: string;
   /** Serves the page's requests from before its first line runs. */
   connectSession(window: DesktopHost, pageFile: string): void | Promise<void>;
-  /** Where pictures may come from besides secure servers: this machine's own, which speaks plain HTTP. */
-  readonly imageSource?: string | undefined;
   readonly headless?: boolean | undefined;
   readonly args?: readonly string[];
 }
@@ -78,7 +77,7 @@ function runProbe(program: string, version: string, directory: string): Promise<
 }
 
 async function openMainWindow(application: Application): Promise<DesktopHost> {
-  const { dataDirectory, pageFile, headless, imageSource = '' } = application;
+  const { dataDirectory, pageFile, headless } = application;
   const stateFile = join(dataDirectory, 'window-state.json');
   const saved = readWindowState(stateFile);
   const bounds = resolveInitialBounds(saved, []);
@@ -95,7 +94,7 @@ async function openMainWindow(application: Application): Promise<DesktopHost> {
     page: {
       folder: dirname(pageFile),
       document: basename(pageFile),
-      contentPolicy: `${CONTENT_POLICY} ${imageSource}`.trim(),
+      contentPolicy: CONTENT_POLICY,
     },
   });
   bringIntoView(window, bounds, resolveInitialBounds(saved, window.displays));

@@ -1,7 +1,9 @@
-import { findLatestHeaderByBillNo, SalesExchange, SalesOrder } from '@marwinto/client-core/database';
+import { findLatestHeaderByBillNo, Receipt, SalesExchange, SalesOrder } from '@marwinto/client-core/database';
 import { type PrintCommand, renderDocumentTicketByBillNo } from '@marwinto/client-core/printing';
+import { eq } from '@marwinto/object-store';
 import { hasAllPermissions, hasAnyPermission } from '@marwinto/shared/access';
-import type { ActionFields, CatalogScope, DocKind, DocumentTicket } from '@marwinto/shared/bridge';
+import type { CatalogScope, DocKind, DocumentTicket, TicketPrintContext } from '@marwinto/shared/bridge';
+import { embeddedFinancialSourceTable } from '@marwinto/shared/finance';
 import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
 import type { HandlerDeps } from './family.ts';
 
@@ -14,10 +16,18 @@ const CATEGORY_OF_KIND: Readonly<Partial<Record<DocKind, DocumentCenterType>>> =
   inventoryTransfer: 'inventoryTransfer',
 };
 
+/** The documents that receipts are written with. */
+const KIND_OF_TABLE: Readonly<Partial<Record<string, DocKind>>> = {
+  sales_orders: 'salesOrder',
+  sales_exchanges: 'salesExchange',
+};
+
 export async function readDocumentTicket(
   deps: HandlerDeps,
   scope: CatalogScope,
-  { docKind: kind, billNo, printContext }: ActionFields<'documentTicket'>,
+  kind: DocKind,
+  billNo: string,
+  printContext: TicketPrintContext,
 ): Promise<DocumentTicket<PrintCommand>> {
   if (!(await canViewTicket(deps, scope, kind, billNo.trim()))) throw new Error('当前账号无权查看该单据');
   return renderDocumentTicketByBillNo(deps.database, scope, { kind, billNo, printContext });
@@ -44,8 +54,26 @@ async function canViewTicket(
     case 'purchaseReturn':
       return hasAllPermissions(permissions, ['goods.purchase.view', 'sensitive.price.purchase']);
     default:
-      return permittedDocumentCenterCategories(permissions).some(({ id }) => id === CATEGORY_OF_KIND[kind]);
+      return (
+        permittedDocumentCenterCategories(permissions).some(({ id }) => id === CATEGORY_OF_KIND[kind]) &&
+        (kind !== 'receipt' || (await canViewSaleOfReceipt(deps, scope, billNo)))
+      );
   }
+}
+
+/** It tells whose sale it paid, what the sale came to and what is still owed. */
+async function canViewSaleOfReceipt(
+  deps: HandlerDeps,
+  scope: CatalogScope,
+  billNo: string,
+): Promise<boolean> {
+  const receipt = deps.database
+    .collection(Receipt)
+    .query(eq('tenant_id', scope.tenantId), eq('bill_no', billNo))
+    .firstRow();
+  if (!receipt) return true;
+  const kind = KIND_OF_TABLE[embeddedFinancialSourceTable('receipts', receipt.reference_type) ?? ''];
+  return !kind || (await canViewTicket(deps, scope, kind, receipt.reference_no));
 }
 
 /** A bill that the server has settled itself comes here with the next synchronisation: the customer waits for it. */

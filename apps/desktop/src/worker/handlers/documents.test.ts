@@ -28,8 +28,8 @@ beforeEach(async () => {
 const as = (...permissions: readonly string[]): CatalogScope => ({ ...MANAGER, permissions });
 
 describe('a ticket', () => {
-  const print = (scope: CatalogScope, docKind: 'salesOrder' | 'purchaseOrder', billNo: string) =>
-    Promise.resolve(handlers.documentTicket(scope, { docKind, billNo, printContext: { retailMode: false } }));
+  const print = (scope: CatalogScope, docKind: 'salesOrder' | 'purchaseOrder' | 'receipt', billNo: string) =>
+    handlers.renderDocumentTicket(scope, docKind, billNo, { retailMode: false });
 
   it.each([
     ['own', ['sales.create'], 'printed'],
@@ -43,6 +43,19 @@ describe('a ticket', () => {
     const ticket = print({ ...as(...permissions), userId }, 'salesOrder', sale);
     if (expected === 'refused') await expect(ticket).rejects.toThrow('当前账号无权查看该单据');
     else expect(await ticket).toMatchObject({ kind: 'salesOrder', billNo: sale });
+  });
+
+  it('of the money for a sale is for who may see the sale', async () => {
+    const bag = await room.catalogue.addProduct('B2');
+    const paid = await room.sell([{ productBusinessId: bag, quantity: 1, unitPrice: 20 }], MANAGER, 20);
+    const cashier = as('sales.view');
+    const receipt = `RCT-${paid}`;
+    expect(await print(cashier, 'receipt', receipt)).toMatchObject({ billNo: receipt });
+    await expect(print({ ...cashier, userId: 'another' }, 'receipt', receipt)).rejects.toThrow('无权查看');
+    const owner = as('sales.view', 'sensitive.order.view_others');
+    expect(await print({ ...owner, userId: 'another' }, 'receipt', receipt)).toMatchObject({
+      kind: 'receipt',
+    });
   });
 
   it('keeps purchase prices from those who may not see them', async () => {
@@ -64,19 +77,18 @@ describe('a ticket', () => {
 });
 
 describe('what is shared', () => {
-  const ticket = () => handlers.prepareShare(MANAGER, { target: 'sales_orders', billNo: sale });
-  const statement = (customerId: string) =>
-    handlers.prepareShare(MANAGER, { target: 'statement', customerId });
+  const ticket = () => handlers.prepareShare(MANAGER, { table: 'sales_orders', billNo: sale });
+  const statement = (customerId: string) => handlers.prepareShare(MANAGER, { customerId });
   const customerOfSale = () => room.rows(SalesOrder)[0]?.customer_id ?? '';
 
   it('is sent to the server first, and only if it is not there', async () => {
     await expect(ticket()).rejects.toThrow('单据尚未同步到服务器，请稍后再分享电子小票');
     await expect(statement(customerOfSale())).rejects.toThrow('该客户有单据尚未同步到服务器');
-    expect(await statement('another customer')).toEqual({ ok: true });
+    await statement('another customer');
     expect(sync).toHaveBeenCalledTimes(2);
     sync.mockImplementation(async () => room.synchronise() as never);
-    expect(await ticket()).toEqual({ ok: true });
-    expect(await statement(customerOfSale())).toEqual({ ok: true });
+    await ticket();
+    await statement(customerOfSale());
     expect(sync).toHaveBeenCalledTimes(3);
   });
 
@@ -90,32 +102,21 @@ describe('what is shared', () => {
   });
 
   it('is a sale of this shop that still holds', async () => {
-    const elsewhere = { target: 'sales_orders', billNo: sale } as const;
+    const elsewhere = { table: 'sales_orders', billNo: sale } as const;
     await expect(handlers.prepareShare(OTHER_MANAGER, elsewhere)).rejects.toThrow('未找到该销售单');
     await room.void(sale);
     await expect(ticket()).rejects.toThrow('单据已作废，不能分享电子小票');
   });
 });
 
-it('shows the documents of the shop and the figures of the day', async () => {
-  const { rows } = await handlers.listDocumentTimeline(MANAGER, {
-    options: { keyword: 'B1', hideVoided: true, offset: 0 },
+it('shows the figures of the day', async () => {
+  expect(await handlers.readTodayDashboard(MANAGER, formatDate(new Date()))).toMatchObject({
+    ...{ todaySalesAmount: 40, todayGrossProfit: 20, currentTotalStock: 1, todayIncome: 0 },
   });
-  expect(rows.map(({ id }) => id)).toEqual(expect.arrayContaining([`sales:${sale}`, `purchase:${purchase}`]));
-  const today = formatDate(new Date());
-  const filter = { startDay: today, endDay: today, todayOnly: true };
-  expect(await handlers.readReports(MANAGER, { filter })).toMatchObject({
-    todayDashboard: { todaySalesAmount: 40, todayGrossProfit: 20, currentTotalStock: 1, todayIncome: 0 },
-  });
-  const range = { startDay: today, endDay: today };
-  expect(await handlers.purchaseBreakdown(MANAGER, range)).toMatchObject({ orders: [{ billNo: purchase }] });
-  expect(await handlers.accountFlows(MANAGER, range)).toEqual({ items: [], nextCursor: null });
-  const ofSeller = { ...range, staffId: MANAGER.userId };
-  expect(await handlers.staffDocuments(MANAGER, ofSeller)).toMatchObject([{ billNo: sale }]);
 });
 
 it('keeps a user from leaving while something waits to be sent', () => {
-  expect(() => handlers.assertNoPendingChanges(MANAGER, {})).toThrow('未上传');
+  expect(() => handlers.assertNoPendingChanges()).toThrow('未上传');
   room.synchronise();
-  expect(handlers.assertNoPendingChanges(MANAGER, {})).toEqual({ ok: true });
+  expect(handlers.assertNoPendingChanges()).toEqual({ ok: true });
 });

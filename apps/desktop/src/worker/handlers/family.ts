@@ -2,32 +2,14 @@ import type { ClientRuntime } from '@marwinto/client-core/runtime';
 import type { ProductSearchService } from '@marwinto/client-core/search';
 import type { IsExternallyPending } from '@marwinto/client-core/trading';
 import type { Database } from '@marwinto/object-store';
-import type {
-  ActionFields,
-  CatalogActionKind,
-  CatalogActions,
-  CatalogScope,
-  CatalogView,
-} from '@marwinto/shared/bridge';
+import type { ActionAnswer, ActionArguments, ActionName, CatalogScope } from '@marwinto/shared/bridge';
 
-/** What an action adds to the view: the lists that it has read. */
-export type ViewPatch = Partial<CatalogView>;
-
-/** The kinds that are answered by the whole view. */
-export type ViewActionKind = {
-  [Kind in CatalogActionKind]: ReturnType<CatalogActions[Kind]> extends CatalogView ? Kind : never;
-}[CatalogActionKind];
-
-type Answer<Kind extends CatalogActionKind> = Kind extends ViewActionKind
-  ? ViewPatch
-  : ReturnType<CatalogActions[Kind]>;
-
-/** The actions of a family: those answered by the view give their part of it. */
-export type Handlers<Kind extends CatalogActionKind> = {
-  readonly [Each in Kind]: (
+/** All that the worker answers: the table of actions says what goes in and what comes out. */
+export type CatalogHandlers = {
+  readonly [Name in ActionName]: (
     scope: CatalogScope,
-    action: ActionFields<Each>,
-  ) => Promise<Answer<Each>> | Answer<Each>;
+    ...args: ActionArguments<Name>
+  ) => Promise<ActionAnswer<Name>> | ActionAnswer<Name>;
 };
 
 /** What all families work with. The session has checked the tenant and the first synchronisation before they run. */

@@ -1,6 +1,6 @@
 import { Customer, Expense } from '@marwinto/client-core/database';
 import { MANAGER, OTHER_MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
-import { confirmRetailSettlement } from '@marwinto/client-core/trading';
+import { confirmRetailSettlement } from '@marwinto/client-core/tenant-settings';
 import type { CatalogScope } from '@marwinto/shared/bridge';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { HandlerDeps } from './family.ts';
@@ -28,90 +28,79 @@ let requests = 0;
 const money = (amount: number) => ({ amount, clientRequestId: `request-${++requests}` });
 const as = (...permissions: readonly string[]): CatalogScope => ({ ...MANAGER, permissions });
 const customer = () => ({ partnerType: 'customer', partnerId: customerId }) as const;
-const list = (scope = MANAGER, options = {}) => handlers.listFinance(scope, { keyword: '', options });
+
+async function list(scope = MANAGER, options = {}) {
+  return {
+    receipts: await handlers.listReceipts(scope, '', options),
+    payments: await handlers.listPayments(scope, '', options),
+    expenses: await handlers.listExpenses(scope, '', options),
+  };
+}
 
 describe('the lists of money', () => {
   it('tell what each receipt and payment settled, and whether it can be voided', async () => {
     const input = { customerId, ...money(30) };
-    const receipt = await handlers.createReceipt(MANAGER, { input });
-    expect(await handlers.createReceipt(MANAGER, { input })).toMatchObject({ billNo: receipt.billNo });
-    await handlers.createPayment(MANAGER, { input: { supplierId: SUPPLIER, ...money(12.5) } });
-    await handlers.createExpense(MANAGER, { input: { expenseType: '房租', payee: '物业', ...money(5) } });
-    expect((await list()).financeReceipts).toMatchObject([{ synced: false, canVoid: false }]);
+    const receipt = await handlers.createReceipt(MANAGER, input);
+    expect(await handlers.createReceipt(MANAGER, input)).toMatchObject({ billNo: receipt.billNo });
+    await handlers.createPayment(MANAGER, { supplierId: SUPPLIER, ...money(12.5) });
+    await handlers.createExpense(MANAGER, { expenseType: '房租', payee: '物业', ...money(5) });
+    expect((await list()).receipts.items).toMatchObject([{ synced: false, canVoid: false }]);
 
     room.synchronise();
     const open = { cancelled: false, synced: true, canVoid: true };
     expect(await list()).toMatchObject({
-      financeReceipts: [{ ...open, amount: 30, allocations: [{ orderBillNo: sale, amount: 30 }] }],
-      financePayments: [{ ...open, amount: 12.5, allocations: [{ amount: 12.5 }] }],
-      financeExpenses: [{ ...open, amount: 5, payee: '物业', description: null }],
-      financeReceiptsPage: { hasMore: false, nextOffset: 1 },
-      adminCustomers: [{ id: customerId, balance: 10 }],
-      adminSuppliers: [{ id: SUPPLIER, balance: 17.5 }],
+      receipts: {
+        items: [{ ...open, amount: 30, allocations: [{ orderBillNo: sale, amount: 30 }] }],
+        ...{ hasMore: false, nextOffset: 1 },
+      },
+      payments: { items: [{ ...open, amount: 12.5, allocations: [{ amount: 12.5 }] }] },
+      expenses: { items: [{ ...open, amount: 5, payee: '物业', description: null }] },
     });
   });
 
   it('show what was voided, if that is wanted', async () => {
-    const { billNo } = await handlers.createReceipt(MANAGER, { input: { customerId, ...money(30) } });
-    const expense = await handlers.createExpense(MANAGER, { input: { expenseType: '房租', ...money(5) } });
+    const { billNo } = await handlers.createReceipt(MANAGER, { customerId, ...money(30) });
+    const expense = await handlers.createExpense(MANAGER, { expenseType: '房租', ...money(5) });
     room.synchronise();
-    await handlers.voidReceiptDoc(MANAGER, { billNo: `RCT-${billNo}` });
-    await handlers.voidExpenseDoc(MANAGER, { billNo: expense.billNo });
+    await handlers.voidReceiptDoc(MANAGER, `RCT-${billNo}`);
+    await handlers.voidExpenseDoc(MANAGER, expense.billNo);
     expect(await list()).toMatchObject({
-      financeReceipts: [{ cancelled: true, canVoid: false, allocations: [] }],
-      financeExpenses: [{ cancelled: true, canVoid: false }],
+      receipts: { items: [{ cancelled: true, canVoid: false, allocations: [] }] },
+      expenses: { items: [{ cancelled: true, canVoid: false }] },
     });
     expect(await list(MANAGER, { hideVoided: true })).toMatchObject({
-      financeReceipts: [],
-      financeExpenses: [],
+      receipts: { items: [] },
+      expenses: { items: [] },
     });
     const exact = await list(MANAGER, { exactBillNo: ` RCT-CAN-${billNo} ` });
-    expect(exact.financeReceipts).toMatchObject([{ amount: -30, canVoid: false }]);
+    expect(exact.receipts.items).toMatchObject([{ amount: -30, canVoid: false }]);
   });
 
   it('are empty for those who may not see them', async () => {
-    await handlers.createReceipt(MANAGER, { input: { customerId, ...money(30) } });
+    await handlers.createReceipt(MANAGER, { customerId, ...money(30) });
     const badDay = { startDay: '2026-02-30', offset: 4 };
-    const nothing = { hasMore: false, nextOffset: 4 };
+    const nothing = { items: [], hasMore: false, nextOffset: 4 };
     expect(await list(as('goods.product.view'), badDay)).toEqual({
-      ...{ financeReceipts: [], financeReceiptsPage: nothing },
-      ...{ financePayments: [], financePaymentsPage: nothing },
-      ...{ financeExpenses: [], financeExpensesPage: nothing },
+      ...{ receipts: nothing, payments: nothing, expenses: nothing },
     });
     await expect(list(MANAGER, badDay)).rejects.toThrow('日期无效');
     room.synchronise();
     const viewer = await list(as('sales.view'));
-    expect(viewer.financeReceipts).toMatchObject([{ synced: true, canVoid: false }]);
+    expect(viewer.receipts.items).toMatchObject([{ synced: true, canVoid: false }]);
   });
 });
 
 it('fetches what the server has written for a voided receipt, and only then', async () => {
-  const { billNo } = await handlers.createReceipt(MANAGER, { input: { customerId, ...money(30) } });
+  const { billNo } = await handlers.createReceipt(MANAGER, { customerId, ...money(30) });
   expect(syncAfterOnlineWrite).not.toHaveBeenCalled();
   room.synchronise();
-  await handlers.voidReceiptDoc(MANAGER, { billNo: `RCT-${billNo}` });
+  await handlers.voidReceiptDoc(MANAGER, `RCT-${billNo}`);
   expect(syncAfterOnlineWrite).toHaveBeenCalledTimes(1);
-});
-
-it('states what happened between the shop and a partner, with the lists of money', async () => {
-  await handlers.createReceipt(MANAGER, { input: { customerId, ...money(30) } });
-  const read = (scope: CatalogScope, range = {}) =>
-    handlers.readPartnerStatement(scope, { ...customer(), keyword: '', ...range });
-  expect(await read(MANAGER)).toMatchObject({
-    financeReceipts: [{ amount: 30 }],
-    partnerStatement: {
-      ...{ openingBalance: 0, balance: 10, periodMoneyIn: 30 },
-      flows: [{ badgeLabel: '收款' }, { referenceNo: sale, lines: [{ productCode: 'B1', quantity: 2 }] }],
-    },
-  });
-  const lastYear = { startDay: '2001-01-01', endDay: '2001-12-31' };
-  expect(await read(MANAGER, lastYear)).toMatchObject({ partnerStatement: { balance: 0, flows: [] } });
-  await expect(read(as('sales.view'))).rejects.toThrow('当前账号无权查看客户往来流水');
 });
 
 it('opens the document behind a flow of a report, in other shops only for the owner', async () => {
   const input = { expenseType: '房租', payee: '物业', description: '一月', ...money(5) };
-  const { billNo } = await handlers.createExpense(MANAGER, { input });
+  const { billNo } = await handlers.createExpense(MANAGER, input);
   const id = room.rows(Expense)[0]?.id ?? '';
   const open = (scope: CatalogScope) =>
     handlers.flowDocument(
@@ -128,7 +117,7 @@ it('opens the document behind a flow of a report, in other shops only for the ow
 
 describe('what a partner owes', () => {
   const preview = (scope: CatalogScope, direction: 'receipt' | 'payment', partnerId: string) =>
-    handlers.settlementPreview(scope, { direction, partnerId });
+    handlers.settlementPreview(scope, direction, partnerId);
 
   it('is previewed with the documents that a receipt or payment will settle', () => {
     expect(preview(as('sales.final_payment'), 'receipt', customerId)).toMatchObject({
@@ -163,9 +152,9 @@ describe('what a partner owes', () => {
 
   it('starts from an opening balance that can be corrected', async () => {
     room.synchronise();
-    const adjusted = await handlers.adjustPartnerOpeningBalance(MANAGER, { ...customer(), targetAmount: 8 });
+    const adjusted = await handlers.adjustPartnerOpeningBalance(MANAGER, 'customer', customerId, 8);
     expect(adjusted).toMatchObject({ openingBalance: 8 });
-    const read = await handlers.readPartnerOpeningBalance(MANAGER, customer());
+    const read = await handlers.readPartnerOpeningBalance(MANAGER, 'customer', customerId);
     expect(read).toMatchObject({ pendingId: adjusted.adjustmentId, snapshot: { openingBalance: 8 } });
   });
 });

@@ -15,34 +15,28 @@ import {
   adjustPartnerOpeningBalanceAdmin,
   readPartnerOpeningBalanceAdmin,
 } from '@marwinto/client-core/master-data';
-import { listFinancePartners } from '@marwinto/client-core/partners';
 import {
   listExpensesPage,
   listManualPaymentsPage,
   listManualReceiptsPage,
   queryPartnerAccountBalance,
   readFinancialDocument,
-  readPartnerStatement,
 } from '@marwinto/client-core/reads';
 import { resolveReportShopScope } from '@marwinto/client-core/reports';
-import { confirmedRetailMode } from '@marwinto/client-core/trading';
-import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import { confirmedRetailMode } from '@marwinto/client-core/tenant-settings';
+import { matchesPermission } from '@marwinto/shared/access';
 import type {
-  ActionFields,
   CatalogScope,
-  FinanceActions,
   FinanceReceipt,
   FlowDocument,
   FlowDocumentRequest,
-  ListOptions,
   PartnerRef,
   SettlementPreviewAnswer,
 } from '@marwinto/shared/bridge';
-import { resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
-import type { HandlerDeps, Handlers, ViewPatch } from './family.ts';
+import type { CatalogHandlers, HandlerDeps } from './family.ts';
 
 /** Money that comes in and goes out, and what partners owe. */
-export function createFinanceHandlers(deps: HandlerDeps): Handlers<keyof FinanceActions> {
+export function createFinanceHandlers(deps: HandlerDeps) {
   const { database, runtime } = deps;
   const openingBalances = new OpeningBalanceAdjustmentService(database, runtime.offlineWrites);
 
@@ -58,38 +52,29 @@ export function createFinanceHandlers(deps: HandlerDeps): Handlers<keyof Finance
   };
 
   return {
-    listFinance: (scope, { keyword, options }) => readLists(deps, scope, keyword, options),
-
-    async readPartnerStatement(scope, { keyword, partnerType, partnerId, ...range }) {
-      const partner = { partnerType, partnerId };
-      const partnerStatement = await readPartnerStatement(
-        database,
-        scope,
-        partner,
-        runtime.partnerReports,
-        range,
-      );
-      return { ...(await readLists(deps, scope, keyword)), partnerStatement };
-    },
+    listReceipts: (scope, keyword, options) => listManualReceiptsPage(database, scope, keyword, options),
+    listPayments: (scope, keyword, options) => listManualPaymentsPage(database, scope, keyword, options),
+    listExpenses: (scope, keyword, options) => listExpensesPage(database, scope, keyword, options),
     flowDocument: (scope, request) => readFlowDocument(deps, scope, request),
 
-    createReceipt: (scope, { input }) => {
+    createReceipt: (scope, input) => {
       const action = { kind: 'createReceipt', input } as const;
       return input.isStoredValueTopUp ? writeAndFetch(scope, action) : write(scope, action);
     },
-    createPayment: (scope, { input }) => write(scope, { kind: 'createPayment', input }),
-    createExpense: (scope, { input }) => write(scope, { kind: 'createExpense', input }),
-    voidReceiptDoc: (scope, { billNo }) => writeAndFetch(scope, { kind: 'voidReceiptDoc', billNo }),
-    voidPaymentDoc: (scope, { billNo }) => write(scope, { kind: 'voidPaymentDoc', billNo }),
-    voidExpenseDoc: (scope, { billNo }) => write(scope, { kind: 'voidExpenseDoc', billNo }),
+    createPayment: (scope, input) => write(scope, { kind: 'createPayment', input }),
+    createExpense: (scope, input) => write(scope, { kind: 'createExpense', input }),
+    voidReceiptDoc: (scope, billNo) => writeAndFetch(scope, { kind: 'voidReceiptDoc', billNo }),
+    voidPaymentDoc: (scope, billNo) => write(scope, { kind: 'voidPaymentDoc', billNo }),
+    voidExpenseDoc: (scope, billNo) => write(scope, { kind: 'voidExpenseDoc', billNo }),
 
-    settlementPreview: (scope, request) => readSettlementPreview(deps, scope, request),
+    settlementPreview: (scope, direction, partnerId) =>
+      readSettlementPreview(deps, scope, direction, partnerId),
     reconciliationPreview(scope, partner) {
       const canExecute = authorizeReconciliation(scope, partner);
       const { plan, partnerBalance: balance } = loadPartnerReconciliationSnapshot({
         database,
         ...placeOf(scope),
-        ...partnerOf(partner),
+        ...partner,
       });
       return { canExecute, plan, balance };
     },
@@ -97,45 +82,17 @@ export function createFinanceHandlers(deps: HandlerDeps): Handlers<keyof Finance
       if (!authorizeReconciliation(scope, partner)) throw new Error('无权执行历史核销');
       const { userId: operatedBy, permissions } = scope;
       const user = { ...placeOf(scope), operatedBy, permissions };
-      return executePartnerBackfillReconciliation(runtime, { ...user, ...partnerOf(partner) });
+      return executePartnerBackfillReconciliation(runtime, { ...user, ...partner });
     },
 
-    readPartnerOpeningBalance: (scope, partner) =>
-      readPartnerOpeningBalanceAdmin(openingBalances, scope, partnerOf(partner)),
-    adjustPartnerOpeningBalance: (scope, { targetAmount, ...partner }) =>
-      adjustPartnerOpeningBalanceAdmin(openingBalances, scope, { ...partnerOf(partner), targetAmount }),
-  };
+    readPartnerOpeningBalance: (scope, partnerType, partnerId) =>
+      readPartnerOpeningBalanceAdmin(openingBalances, scope, { partnerType, partnerId }),
+    adjustPartnerOpeningBalance: (scope, partnerType, partnerId, targetAmount) =>
+      adjustPartnerOpeningBalanceAdmin(openingBalances, scope, { partnerType, partnerId, targetAmount }),
+  } satisfies Partial<CatalogHandlers>;
 }
 
 const placeOf = ({ tenantId, shopId }: CatalogScope) => ({ tenantId, shopId });
-/** An action carries its kind too. */
-const partnerOf = ({ partnerType, partnerId }: PartnerRef) => ({ partnerType, partnerId });
-
-async function readLists(
-  { database }: HandlerDeps,
-  scope: CatalogScope,
-  keyword: string,
-  options?: ListOptions,
-): Promise<ViewPatch> {
-  const request = [database, scope, keyword, options] as const;
-  const { items: financeReceipts, ...financeReceiptsPage } = await listManualReceiptsPage(...request);
-  const { items: financePayments, ...financePaymentsPage } = await listManualPaymentsPage(...request);
-  const { items: financeExpenses, ...financeExpensesPage } = await listExpensesPage(...request);
-  const { permissions } = scope;
-  const { canReadFinanceCustomers } = resolveReceiptWorkspaceCapability({ permissions });
-  const picksSuppliers = hasAnyPermission(permissions, [
-    'goods.purchase.view_supplier',
-    'goods.purchase.create',
-  ]);
-  return {
-    ...{ financeReceipts, financeReceiptsPage },
-    ...{ financePayments, financePaymentsPage },
-    ...{ financeExpenses, financeExpensesPage },
-    ...(canReadFinanceCustomers && { adminCustomers: listFinancePartners(database, scope, 'customer') }),
-    ...(picksSuppliers && { adminSuppliers: listFinancePartners(database, scope, 'supplier') }),
-  };
-}
-
 /** Of all shops only for those who may see the reports of all. */
 function readFlowDocument(
   { database }: HandlerDeps,
@@ -156,7 +113,8 @@ function readFlowDocument(
 function readSettlementPreview(
   { database }: HandlerDeps,
   scope: CatalogScope,
-  { direction, partnerId }: ActionFields<'settlementPreview'>,
+  direction: 'receipt' | 'payment',
+  partnerId: string,
 ): SettlementPreviewAnswer {
   const { permissions } = scope;
   const isReceipt = direction === 'receipt';

@@ -1,12 +1,12 @@
 import { MANAGER, OTHER_MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
 import { ProductSearchService } from '@marwinto/client-core/search';
 import { beforeEach, expect, it } from 'vitest';
-import type { HandlerDeps } from './family.ts';
+import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { createInventoryHandlers } from './inventory.ts';
 
 let room: StockRoom;
 let bag: string;
-let handlers: ReturnType<typeof createInventoryHandlers>;
+let handlers: Pick<CatalogHandlers, keyof ReturnType<typeof createInventoryHandlers>>;
 beforeEach(async () => {
   room = await StockRoom.open();
   bag = await room.catalogue.addProduct('B1');
@@ -24,27 +24,18 @@ const purchase = (quantity: number) => ({
 });
 
 it('books a purchase once, however often it is sent', async () => {
-  const first = await handlers.createPurchaseOrder(MANAGER, { input: purchase(3) });
-  expect(first).toMatchObject({
-    purchaseOrders: [{ finalAmount: 30 }],
-    purchaseReturns: [],
-    adminProducts: [{}],
+  const booked = await handlers.createPurchaseOrder(MANAGER, purchase(3));
+  expect(await handlers.createPurchaseOrder(MANAGER, purchase(3))).toMatchObject(booked);
+  expect(await handlers.listPurchaseOrders(MANAGER, '')).toMatchObject({
+    items: [{ billNo: booked.billNo, finalAmount: 30 }],
   });
-  const second = await handlers.createPurchaseOrder(MANAGER, { input: purchase(3) });
-  expect(second.purchaseOrders).toHaveLength(1);
-  await expect(handlers.createPurchaseOrder(MANAGER, { input: purchase(4) })).rejects.toThrow();
+  await expect(handlers.createPurchaseOrder(MANAGER, purchase(4))).rejects.toThrow();
 
   const voider = { ...MANAGER, permissions: ['goods.purchase.void'] };
-  const lists = await handlers.listPurchases(voider, { keyword: '' });
-  expect(lists).toEqual({
-    purchaseOrders: [],
-    purchaseOrdersPage: { hasMore: false, nextOffset: 0 },
-    purchaseReturns: [],
-    purchaseReturnsPage: { hasMore: false, nextOffset: 0 },
-  });
-  const { recommendations } = await handlers.purchaseRestockRecommendations(MANAGER, {
-    supplierId: SUPPLIER,
-  });
+  const nothing = { items: [], hasMore: false, nextOffset: 0 };
+  expect(await handlers.listPurchaseOrders(voider, '')).toEqual(nothing);
+  expect(await handlers.listPurchaseReturns(voider, '')).toEqual(nothing);
+  const { recommendations } = await handlers.purchaseRestockRecommendations(MANAGER, SUPPLIER);
   expect(recommendations).toMatchObject([
     { recommendationReason: 'supplier_catalog', product: { businessId: bag } },
   ]);
@@ -64,15 +55,15 @@ it('shows stock, counts and transfers to both shops', async () => {
   const clientRequestId = 'a0000000-0000-4000-8000-00000000bbbb';
   const items = [{ productBusinessId: bag, quantity: 5 }];
   const input = { targetShopId: OTHER_MANAGER.shopId, items, clientRequestId };
-  expect(await handlers.createInventoryTransfer(MANAGER, { input })).toMatchObject({
-    inventoryStock: [{ totalStock: -2 }],
-    transferShops: [{ id: OTHER_MANAGER.shopId, name: '分店' }],
+  const { billNo } = await handlers.createInventoryTransfer(MANAGER, input);
+  expect(await handlers.stockOverview(MANAGER, '')).toMatchObject([{ totalStock: -2 }]);
+  expect(await handlers.transferShops(MANAGER)).toMatchObject([{ id: OTHER_MANAGER.shopId, name: '分店' }]);
+  expect(await handlers.stockOverview(OTHER_MANAGER, 'b')).toMatchObject([{ totalStock: 5 }]);
+  expect(await handlers.listInventoryTransfers(OTHER_MANAGER, 'b')).toMatchObject({
+    items: [{ billNo, totalQuantity: 5 }],
   });
-  expect(
-    await handlers.readSkuMovements(OTHER_MANAGER, { keyword: 'b', skuBusinessId: skuId }),
-  ).toMatchObject({
-    inventoryStock: [{ totalStock: 5 }],
-    inventoryTransfers: [{ totalQuantity: 5 }],
-    inventorySkuMovements: { currentStock: 5, movements: [{ quantity: 5 }] },
+  expect(await handlers.readSkuMovements(OTHER_MANAGER, skuId)).toMatchObject({
+    currentStock: 5,
+    movements: [{ quantity: 5 }],
   });
 });

@@ -1,5 +1,5 @@
 import { checkInventoryBeforeDeactivate } from '@marwinto/client-core/master-data';
-import type { ProductCommand } from '@marwinto/client-core/products';
+import { type ProductCommand, requireSuccess } from '@marwinto/client-core/products';
 import { readDefaultBaseUnit } from '@marwinto/client-core/reads';
 import { type ProductSearchItem, productArchiveFilters } from '@marwinto/client-core/search';
 import { buildDeactivateInventoryConfirmMessage, matchesPermission } from '@marwinto/shared/access';
@@ -54,8 +54,7 @@ export async function processProductBatch(
     operation === 'delete'
       ? { type: 'BATCH_DELETE_PRODUCT', context: scope, payload: { productBusinessIds, mode: 'skipBlocked' } }
       : { type: 'BATCH_UPDATE_STATUS', context: scope, payload: { productBusinessIds, status: operation } };
-  const result = await deps.runtime.productEdit.execute(command);
-  if (!result.success) throw new Error(result.error.message || '商品处理失败');
+  const result = requireSuccess(await deps.runtime.productEdit.execute(command), '商品处理失败');
   const processed = result.batchSummary?.deleted ?? result.updatedProductIds ?? [];
   return { processed, skipped: productBusinessIds.filter((id) => !processed.includes(id)) };
 }

@@ -1,13 +1,12 @@
-import { Customer } from '@marwinto/client-core/database';
 import { MANAGER, OTHER_MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
 import { ProductSearchService } from '@marwinto/client-core/search';
 import type { ProductSaveInput } from '@marwinto/shared/bridge';
 import { beforeEach, describe, expect, it } from 'vitest';
-import type { HandlerDeps } from './family.ts';
+import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { createMasterDataHandlers } from './master-data.ts';
 
 let room: StockRoom;
-let handlers: ReturnType<typeof createMasterDataHandlers>;
+let handlers: Pick<CatalogHandlers, keyof ReturnType<typeof createMasterDataHandlers>>;
 beforeEach(async () => {
   room = await StockRoom.open();
   const { database, runtime } = room;
@@ -17,40 +16,34 @@ beforeEach(async () => {
 });
 
 async function save(code: string, product: Partial<ProductSaveInput> = {}, scope = MANAGER) {
-  return handlers.saveProduct(scope, { input: { code, specMode: 'single', ...product } });
+  return handlers.saveProduct(scope, { code, specMode: 'single', ...product });
 }
 
 async function add(code: string, singleInitStock = 0): Promise<string> {
-  const { savedProduct } = await save(code, { singleInitStock });
-  if (!savedProduct) throw new Error(`${code} was not answered`);
-  return savedProduct.businessId;
+  const { businessId } = await save(code, { singleInitStock });
+  return businessId;
 }
 
 const as = (...permissions: string[]) => ({ ...MANAGER, permissions });
 
 describe('products', () => {
-  it('come back with the lists beside them', async () => {
-    const saved = await save('A1');
-    expect(saved).toMatchObject({
-      savedProduct: { code: 'A1' },
-      adminProducts: [{ code: 'A1' }],
-      attributeSuggestions: { colors: [], sizes: [] },
-      adminSuppliers: [{ id: SUPPLIER }],
-      adminSuppliersPage: { hasMore: false, kpi: { totalCount: 1 } },
-    });
+  it('come back as they were saved, to those who may see them', async () => {
+    expect(await save('A1')).toMatchObject({ product: { code: 'A1' } });
     const clerk = as('goods.product.create');
-    await expect(save('B2', {}, clerk)).resolves.toEqual({});
-    const { products } = await handlers.searchProducts(MANAGER, { keyword: 'b2' });
-    expect(products).toMatchObject([{ code: 'B2' }]);
-    expect(await handlers.nameSuggestionContext(clerk, { code: 'B' })).toContain('B2');
+    const { businessId, product } = await save('B2', {}, clerk);
+    expect(product).toBeUndefined();
+    const { products } = await handlers.searchProducts(MANAGER, 'b2');
+    expect(products).toMatchObject([{ businessId, code: 'B2' }]);
+    expect(await handlers.nameSuggestionContext(clerk, 'B')).toContain('B2');
+    expect(await handlers.attributeSuggestions(MANAGER)).toEqual({ colors: [], sizes: [] });
   });
 
   it('go with their stock when the user says so', async () => {
     const id = await add('A1', 3);
-    await expect(handlers.deleteProduct(MANAGER, { productBusinessId: id })).rejects.toThrow('仍有库存');
+    await expect(handlers.deleteProduct(MANAGER, id)).rejects.toThrow('仍有库存');
     const shops = { permissionsByShop: { [MANAGER.shopId]: ['*'] }, shopNameById: {} };
-    const lists = await handlers.deleteProductWithZeroing(MANAGER, { productBusinessId: id, ...shops });
-    expect(lists.adminProducts).toEqual([]);
+    await handlers.zeroAndDeleteProduct(MANAGER, id, shops);
+    expect(await handlers.searchProducts(MANAGER, '')).toEqual({ products: [] });
   });
 
   it('leave the archive page by page', async () => {
@@ -101,44 +94,33 @@ describe('a batch', () => {
 });
 
 it('keeps partners and dictionaries', async () => {
-  const partner = { partnerType: 'customer', name: '李四' } as const;
-  const { adminCustomers, adminSuppliers } = await handlers.savePartner(MANAGER, { input: partner });
-  expect(adminSuppliers).toBeUndefined();
-  const id = adminCustomers?.find(({ name }) => name === '李四')?.id ?? '';
-  const found = { partnerType: 'customer', keyword: '李四' } as const;
-  expect(await handlers.searchPartners(as('sales.create'), found)).toMatchObject({ partners: [{ id }] });
-  await handlers.deletePartner(MANAGER, { partnerType: 'customer', id });
-  expect(await handlers.listPartners(MANAGER, found)).toMatchObject({ adminCustomers: [] });
+  const { id } = await handlers.savePartner(MANAGER, { partnerType: 'customer', name: '李四' });
+  const search = ['customer', '李四'] as const;
+  expect(await handlers.searchPartners(as('sales.create'), ...search)).toMatchObject({ partners: [{ id }] });
+  await handlers.deletePartner(MANAGER, 'customer', id);
+  expect(await handlers.listPartners(MANAGER, ...search)).toMatchObject({ items: [] });
+  expect(await handlers.listPartners(MANAGER, 'supplier', '')).toMatchObject({
+    items: [{ id: SUPPLIER }],
+    ...{ hasMore: false, kpi: { totalCount: 1 } },
+  });
 
-  const entry = await handlers.createMasterData(MANAGER, { input: { type: 'size', name: 'XL' } });
-  await handlers.updateMasterData(MANAGER, { input: { type: 'size', name: 'XXL', ...entry } });
-  const { items } = await handlers.listMasterData(MANAGER, { dataType: 'size' });
+  const entry = await handlers.createMasterData(MANAGER, { type: 'size', name: 'XL' });
+  await handlers.updateMasterData(MANAGER, { type: 'size', name: 'XXL', ...entry });
+  const { items } = await handlers.listMasterData(MANAGER, 'size');
   expect(items.map(({ name }) => name)).toContain('XXL');
-  await expect(handlers.deleteMasterData(MANAGER, { dataType: 'size', ...entry })).resolves.toEqual({
+  await expect(handlers.deleteMasterData(MANAGER, 'size', entry.id)).resolves.toEqual({
     ok: true,
   });
 });
 
-it('tells what was sold of a product, and to whom', async () => {
+it('tells what was sold of a product', async () => {
   const bag = await add('B1', 9);
-  const partnerId = room.rows(Customer)[0]?.id ?? '';
   await room.sell([{ productBusinessId: bag, quantity: 3, unitPrice: 20 }]);
   await room.void(await room.sell([{ productBusinessId: bag, quantity: 1, unitPrice: 20 }]));
-  expect(handlers.productSalesQuantity(MANAGER, { productId: bag })).toEqual({
+  expect(handlers.productSalesQuantity(MANAGER, bag)).toEqual({
     total: 3,
     bySku: { [room.skuOf(bag)]: 3 },
   });
-  expect(handlers.productSalesQuantity(OTHER_MANAGER, { productId: bag })).toEqual({ total: 0, bySku: {} });
-  expect(() => handlers.productSalesQuantity(as('sales.view'), { productId: bag })).toThrow('无权查看商品');
-
-  const rank = (scope: typeof MANAGER) =>
-    handlers.readPartnerProductRanking(scope, { partnerType: 'customer', partnerId, sortBy: 'amount' });
-  expect(await rank(MANAGER)).toMatchObject({
-    adminCustomers: [{ id: partnerId }],
-    partnerProductRanking: {
-      totalCount: 1,
-      items: [{ productCode: 'B1', amount: 60, quantityText: '3 件' }],
-    },
-  });
-  await expect(rank(as('sales.final_payment'))).rejects.toThrow('无权');
+  expect(handlers.productSalesQuantity(OTHER_MANAGER, bag)).toEqual({ total: 0, bySku: {} });
+  expect(() => handlers.productSalesQuantity(as('sales.view'), bag)).toThrow('无权查看商品');
 });

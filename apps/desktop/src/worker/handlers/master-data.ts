@@ -21,59 +21,51 @@ import {
   readPurchaseAttributeSuggestionsAdmin,
   saveProductAdmin,
 } from '@marwinto/client-core/products';
-import { collectExistingProductsForSuggestion, readPartnerProductRanking } from '@marwinto/client-core/reads';
+import { collectExistingProductsForSuggestion } from '@marwinto/client-core/reads';
 import { fetchProductSalesQuantity } from '@marwinto/client-core/reports';
 import { matchesPermission } from '@marwinto/shared/access';
-import type {
-  AttributeSuggestions,
-  CatalogScope,
-  MasterDataActions,
-  PartnerListOptions,
-} from '@marwinto/shared/bridge';
-import type { PartnerType } from '@marwinto/shared/vocabulary';
-import type { HandlerDeps, Handlers, ViewPatch } from './family.ts';
+import type { AdminProductRecord, AttributeSuggestions, CatalogScope } from '@marwinto/shared/bridge';
+import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { processProductBatch, searchArchive } from './master-data-archive.ts';
 
 /** Products, partners and the lists that they are described with. What is written leaves with the next synchronisation. */
-export function createMasterDataHandlers(deps: HandlerDeps): Handlers<keyof MasterDataActions> {
+export function createMasterDataHandlers(deps: HandlerDeps) {
   const { database, runtime, archiveSearch } = deps;
   const readSuggestions = keepAttributeSuggestions(database);
 
-  async function readProductLists(scope: CatalogScope, keyword = ''): Promise<ViewPatch> {
-    const seesSuppliers = matchesPermission(scope.permissions, 'goods.purchase.view_supplier');
-    return {
-      adminProducts: await listProductsForAdmin(database, scope, archiveSearch, keyword),
-      attributeSuggestions: await readSuggestions(scope),
-      ...(seesSuppliers && readPartnerList(deps, scope, 'supplier')),
-    };
+  function readSaved(scope: CatalogScope, businessId: string): AdminProductRecord | undefined {
+    try {
+      return hydrateAdminProductsByBusinessIds(database, scope, [businessId])[0];
+    } catch {
+      // What was written stands, and must not look failed.
+      return undefined;
+    }
   }
 
   return {
-    searchProducts: async (scope, { keyword, ...options }) => ({
+    searchProducts: async (scope, keyword, options) => ({
       products: await listProductsForAdmin(database, scope, archiveSearch, keyword, options),
     }),
-    lookupBarcode: (scope, { rawCode, prefix }) =>
+    lookupBarcode: (scope, rawCode, prefix) =>
       lookupProductByBarcodeForAdmin(database, scope, rawCode, { prefix }),
-    searchPartners: (scope, { partnerType, keyword, limit }) => ({
-      partners: listFinancePartners(database, scope, partnerType, keyword, { limit }),
+    ocrProducts: (scope, productIds) =>
+      hydrateAdminProductsByBusinessIds(database, scope, productIds).filter(
+        ({ status }) => status === 'active',
+      ),
+    searchPartners: (scope, partnerType, keyword, options) => ({
+      partners: listFinancePartners(database, scope, partnerType, keyword, options),
     }),
 
-    listProducts: (scope, { keyword }) => readProductLists(scope, keyword),
-    async saveProduct(scope, { input }) {
-      const { productBusinessId } = await saveProductAdmin(database, scope, input, runtime);
-      return afterWrite(async () => {
-        const [savedProduct] = hydrateAdminProductsByBusinessIds(database, scope, [productBusinessId]);
-        return { savedProduct, ...(await readProductLists(scope)) };
-      });
+    attributeSuggestions: readSuggestions,
+    async saveProduct(scope, input) {
+      const { productBusinessId: businessId } = await saveProductAdmin(database, scope, input, runtime);
+      const product = readSaved(scope, businessId);
+      return { businessId, ...(product && { product }) };
     },
-    async deleteProduct(scope, { productBusinessId }) {
-      await deleteProductAdmin(scope, productBusinessId, runtime);
-      return afterWrite(() => readProductLists(scope));
-    },
-    async deleteProductWithZeroing(scope, { productBusinessId, ...shops }) {
-      await deleteProductWithInventoryZeroingAdmin(scope, productBusinessId, runtime, shops);
-      return afterWrite(() => readProductLists(scope));
-    },
+    deleteProduct: async (scope, productBusinessId) =>
+      void (await deleteProductAdmin(scope, productBusinessId, runtime)),
+    zeroAndDeleteProduct: async (scope, productBusinessId, shops) =>
+      void (await deleteProductWithInventoryZeroingAdmin(scope, productBusinessId, runtime, shops)),
     async archiveProductPage(scope, filter) {
       const { items, nextCursor } = await searchArchive(deps, scope, filter);
       const ids = items.map(({ productBusinessId }) => productBusinessId);
@@ -89,62 +81,34 @@ export function createMasterDataHandlers(deps: HandlerDeps): Handlers<keyof Mast
     batchProducts: (scope, batch) => processProductBatch(deps, scope, batch),
     checkProductCodeConflict: (scope, check) => checkProductCodeConflictAdmin(database, scope, check),
     checkProductBarcodeConflict: (scope, check) => checkProductBarcodeConflictAdmin(database, scope, check),
-    productSalesQuantity({ tenantId, shopId, permissions }, { productId }) {
+    productSalesQuantity({ tenantId, shopId, permissions }, productId) {
       if (!matchesPermission(permissions, 'goods.product.view')) throw new Error('无权查看商品');
       return fetchProductSalesQuantity(database, { tenantId, shopId, productBusinessId: productId });
     },
-    nameSuggestionContext({ tenantId, permissions }, { code }) {
+    nameSuggestionContext({ tenantId, permissions }, code) {
       if (!matchesPermission(permissions, 'goods.product.create')) throw new Error('无权新建商品');
       return collectExistingProductsForSuggestion({ database, tenantId, currentProductCode: code });
     },
 
-    listMasterData: (scope, { dataType }) => ({
+    listMasterData: (scope, dataType) => ({
       items: listMasterDataEntriesAdmin(database, scope, dataType),
     }),
-    createMasterData: (scope, { input }) => createMasterDataEntryAdmin(runtime.masterData, scope, input),
-    async updateMasterData(scope, { input }) {
+    createMasterData: (scope, input) => createMasterDataEntryAdmin(runtime.masterData, scope, input),
+    async updateMasterData(scope, input) {
       await updateMasterDataEntryAdmin(runtime.masterData, scope, input);
       return { ok: true };
     },
-    async deleteMasterData(scope, { dataType: type, id }) {
+    async deleteMasterData(scope, type, id) {
       await deleteMasterDataEntryAdmin(runtime.masterData, scope, { type, id });
       return { ok: true };
     },
 
-    listPartners: (scope, { partnerType, keyword, ...options }) =>
-      readPartnerList(deps, scope, partnerType, keyword, options),
-    async savePartner(scope, { input }) {
-      await savePartnerAdmin(database, scope, input, runtime);
-      return afterWrite(() => readPartnerList(deps, scope, input.partnerType));
-    },
-    async deletePartner(scope, { partnerType, id }) {
-      await deletePartnerAdmin(scope, partnerType, id, runtime);
-      return afterWrite(() => readPartnerList(deps, scope, partnerType));
-    },
-    async readPartnerProductRanking(scope, { partnerType, partnerId, ...options }) {
-      const partner = { partnerType, partnerId };
-      const { partnerReports } = runtime;
-      return {
-        ...readPartnerList(deps, scope, partnerType),
-        partnerProductRanking: await readPartnerProductRanking(
-          database,
-          scope,
-          partner,
-          partnerReports,
-          options,
-        ),
-      };
-    },
-  };
-}
-
-/** What was written stands: a list that can't be read must not make it look failed. */
-async function afterWrite(read: () => ViewPatch | Promise<ViewPatch>): Promise<ViewPatch> {
-  try {
-    return await read();
-  } catch {
-    return {};
-  }
+    listPartners: (scope, partnerType, keyword, options) =>
+      listPartnersPageForAdmin(database, scope, partnerType, keyword, options),
+    savePartner: (scope, input) => savePartnerAdmin(database, scope, input, runtime),
+    deletePartner: async (scope, partnerType, id) =>
+      void (await deletePartnerAdmin(scope, partnerType, id, runtime)),
+  } satisfies Partial<CatalogHandlers>;
 }
 
 /** Suggestions save typing and change slowly, while counting them reads every purchase of half a year. */
@@ -162,17 +126,4 @@ function keepAttributeSuggestions(
     }
     return kept;
   };
-}
-
-function readPartnerList(
-  { database }: HandlerDeps,
-  scope: CatalogScope,
-  partnerType: PartnerType,
-  keyword = '',
-  options: PartnerListOptions = {},
-): ViewPatch {
-  const { items, ...page } = listPartnersPageForAdmin(database, scope, partnerType, keyword, options);
-  return partnerType === 'customer'
-    ? { adminCustomers: items, adminCustomersPage: page }
-    : { adminSuppliers: items, adminSuppliersPage: page };
 }

@@ -1,7 +1,7 @@
 import { queryCustomerAssetBalance, queryCustomerAssetFlows } from '@marwinto/client-core/reads';
-import { confirmedRetailMode, confirmedRetailPointsSettings } from '@marwinto/client-core/trading';
+import { confirmedRetailMode, confirmedRetailPointsSettings } from '@marwinto/client-core/tenant-settings';
 import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
-import type { ActionFields, CatalogScope, CustomerPoints } from '@marwinto/shared/bridge';
+import type { CatalogScope, CustomerPoints, PointsAdjustmentInput } from '@marwinto/shared/bridge';
 import type { HandlerDeps } from './family.ts';
 
 const MOST_FLOWS = 100;
@@ -10,7 +10,7 @@ const CAN_SEE_POINTS = ['customer.view', 'sales.create', 'sales.view'];
 export function readCustomerPoints(
   { database }: HandlerDeps,
   { tenantId, shopId, permissions }: CatalogScope,
-  { customerId, limit = 0 }: ActionFields<'customerPoints'>,
+  { customerId, limit = 0 }: { readonly customerId: string; readonly limit?: number },
 ): CustomerPoints {
   if (!hasAnyPermission(permissions, CAN_SEE_POINTS)) throw new Error('当前账号无权查看客户积分');
   const retailEnabled = confirmedRetailMode(tenantId);
@@ -37,7 +37,7 @@ export function readCustomerPoints(
 export async function adjustCustomerPoints(
   { database, runtime, syncAfterOnlineWrite }: HandlerDeps,
   { tenantId, shopId, userId, permissions }: CatalogScope,
-  { customerId, delta, remark, clientRequestId }: ActionFields<'adjustCustomerPoints'>,
+  { customerId, delta, remark, clientRequestId }: PointsAdjustmentInput,
 ): Promise<{ readonly balance: number }> {
   if (!matchesPermission(permissions, 'customer.points_adjust')) throw new Error('当前账号无权调整客户积分');
   await runtime.points.adjustCustomerPoints({

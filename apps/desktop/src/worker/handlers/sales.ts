@@ -5,52 +5,41 @@ import {
   voidSalesExchangeAdmin,
 } from '@marwinto/client-core/exchanges';
 import { loadPartnerProductQuote, loadSaleProductQuoteBatch } from '@marwinto/client-core/partner-reports';
-import { listPartnersPageForAdmin } from '@marwinto/client-core/partners';
+import { listPartnersPageForAdmin, searchQuickCatalog } from '@marwinto/client-core/partners';
 import { listProductsForAdmin } from '@marwinto/client-core/products';
 import { browseSales } from '@marwinto/client-core/reads';
-import { finishAttempt, preparePreorderCheckoutInput, submitSale } from '@marwinto/client-core/sales';
 import {
   executeSalesOrderDetailAction,
+  finishAttempt,
+  preparePreorderCheckoutInput,
   type SalesOrderDetailCommand,
-} from '@marwinto/client-core/sales/detail-actions';
-import { executeCommandAttempt, findConfirmedRetailSettlement } from '@marwinto/client-core/trading';
+  submitSale,
+} from '@marwinto/client-core/sales';
+import { findConfirmedRetailSettlement } from '@marwinto/client-core/tenant-settings';
+import { executeCommandAttempt } from '@marwinto/client-core/trading';
 import { matchesPermission } from '@marwinto/shared/access';
-import type { CatalogScope, OriginalSale, SalesActions } from '@marwinto/shared/bridge';
-import type { HandlerDeps, Handlers, ViewPatch } from './family.ts';
+import type { CatalogScope, CounterLists, OriginalSale } from '@marwinto/shared/bridge';
+import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { adjustCustomerPoints, readCustomerPoints } from './points.ts';
 import { readPreorderProducts } from './preorder-products.ts';
 
-export function createSalesHandlers(deps: HandlerDeps): {
-  readonly handlers: Handlers<keyof SalesActions>;
-  readonly refreshLists: (scope: CatalogScope) => Promise<ViewPatch>;
-} {
+/** The counter, and what can still happen to a sale. */
+export function createSalesHandlers(deps: HandlerDeps) {
   const { database, runtime, archiveSearch, syncAfterOnlineWrite } = deps;
 
-  /** The lists beside the counter, each for those who may see it. */
-  async function readLists(scope: CatalogScope): Promise<ViewPatch> {
-    const may = (permission: string) => matchesPermission(scope.permissions, permission);
+  /** The archive's lists only for those who may see them. */
+  async function readCounter(scope: CatalogScope): Promise<CounterLists> {
+    const { tenantId, shopId, permissions } = scope;
+    const may = (permission: string) => matchesPermission(permissions, permission);
     return {
+      ...(await searchQuickCatalog(database, tenantId, '', { shopId })),
       ...(may('goods.product.view') && {
         adminProducts: await listProductsForAdmin(database, scope, archiveSearch, ''),
       }),
-      ...(await readCustomers(scope)),
-      ...(may('sales.view') && (await readExchanges(scope))),
+      ...(may('customer.view') && {
+        adminCustomers: (await listPartnersPageForAdmin(database, scope, 'customer')).items,
+      }),
     };
-  }
-
-  const readCustomers = async (scope: CatalogScope): Promise<ViewPatch> =>
-    matchesPermission(scope.permissions, 'customer.view')
-      ? toCustomers(await listPartnersPageForAdmin(database, scope, 'customer'))
-      : {};
-
-  /** They can't be told until the way of settling is known. The counter goes on without, and the list itself says why. */
-  const readExchanges = (scope: CatalogScope): Promise<ViewPatch> =>
-    listSalesExchangesPage(database, scope).then(toExchanges, () => ({}));
-
-  /** What was written stands: a list that can't be read is left out. */
-  async function afterWrite(scope: CatalogScope, patch: ViewPatch = {}): Promise<ViewPatch> {
-    await syncAfterOnlineWrite();
-    return { ...(await readLists(scope).catch(() => ({}))), ...patch };
   }
 
   async function changeSale(scope: CatalogScope, action: SalesOrderDetailCommand): Promise<OriginalSale> {
@@ -65,10 +54,6 @@ export function createSalesHandlers(deps: HandlerDeps): {
     );
   }
 
-  const readSale = async (scope: CatalogScope, action: SalesOrderDetailCommand): Promise<ViewPatch> => ({
-    original: await changeSale(scope, action),
-    ...(await readLists(scope)),
-  });
   /** The server books returns where sales are settled at the counter. Unknown here, the same goods would come back twice. */
   async function learnOfReturns({ tenantId }: CatalogScope): Promise<void> {
     if (!findConfirmedRetailSettlement(tenantId)?.everEnabled || !deps.mayLackServerRows()) return;
@@ -76,59 +61,53 @@ export function createSalesHandlers(deps: HandlerDeps): {
     if (deps.mayLackServerRows()) throw new Error('原单的最新退货情况尚未取回，请联网同步后再办理');
   }
 
-  async function writeSale(scope: CatalogScope, action: SalesOrderDetailCommand): Promise<ViewPatch> {
+  async function writeSale(scope: CatalogScope, action: SalesOrderDetailCommand): Promise<OriginalSale> {
     if (action.kind === 'return' || action.kind === 'exchange') await learnOfReturns(scope);
     const written = await changeSale(scope, action);
-    const lists = await afterWrite(scope);
+    await syncAfterOnlineWrite();
     // What the server has booked itself is only here since the synchronisation.
     const { message } = written;
     const current = await changeSale(scope, { kind: 'lookup', billNo: action.billNo }).catch(() => written);
-    return { ...lists, original: { ...current, ...(message && { message }) } };
+    return { ...current, ...(message && { message }) };
   }
 
-  const handlers: Handlers<keyof SalesActions> = {
-    async submit(scope, { input }) {
+  return {
+    readCounter,
+    catalog: ({ tenantId, shopId }, keyword) => searchQuickCatalog(database, tenantId, keyword, { shopId }),
+    async submit(scope, input) {
       const isExternallyPending = deps.isRetailPendingForBill(scope);
-      const receipt = await submitSale(database, scope, input, runtime, { isExternallyPending });
+      const attempt = await submitSale(database, scope, input, runtime, { isExternallyPending });
       await syncAfterOnlineWrite();
-      // A queue is waiting. The other lists stay as they are until the page asks for them.
-      return { receipt, ...(await readCustomers(scope).catch(() => ({}))) };
+      return attempt;
     },
-    async next(scope, { requestId }) {
-      await finishAttempt(database, scope, requestId, deps.isRetailPendingForBill(scope));
-      return {};
-    },
-    browse: async (scope, { filter }) => ({
-      ...(await readLists(scope)),
-      salesPage: await browseSales(database, scope, filter),
-    }),
+    next: async (scope, requestId) =>
+      void (await finishAttempt(database, scope, requestId, deps.isRetailPendingForBill(scope))),
+    browse: (scope, filter) => browseSales(database, scope, filter),
 
-    quote: async (scope, { customerId, productId, partnerType }) => ({
-      quote: await loadPartnerProductQuote(database, scope, {
-        partnerId: customerId,
-        productId,
-        partnerType,
-      }),
+    quote: async (scope, partnerId, productId, partnerType) => ({
+      quote: await loadPartnerProductQuote(database, scope, { partnerId, productId, partnerType }),
     }),
-    quoteBatch: async (scope, request) => ({
-      quotes: await loadSaleProductQuoteBatch(database, scope, request),
+    quoteBatch: async (scope, customerId, productIds, partnerType) => ({
+      quotes: await loadSaleProductQuoteBatch(database, scope, { customerId, productIds, partnerType }),
     }),
 
     customerPoints: (scope, request) => readCustomerPoints(deps, scope, request),
     adjustCustomerPoints: (scope, request) => adjustCustomerPoints(deps, scope, request),
 
-    lookup: (scope, fields) => readSale(scope, { ...fields, kind: 'lookup' }),
-    ticket: (scope, fields) => readSale(scope, { ...fields, kind: 'ticket' }),
-    previewReturn: (scope, fields) => readSale(scope, { ...fields, kind: 'previewReturn' }),
-    previewExchange: (scope, fields) => readSale(scope, { ...fields, kind: 'previewExchange' }),
-    collect: (scope, fields) => writeSale(scope, { ...fields, kind: 'collect' }),
-    void: (scope, fields) => writeSale(scope, { ...fields, kind: 'void' }),
-    voidReceipt: (scope, fields) => writeSale(scope, { ...fields, kind: 'voidReceipt' }),
-    return: (scope, fields) => writeSale(scope, { ...fields, kind: 'return' }),
-    exchange: (scope, fields) => writeSale(scope, { ...fields, kind: 'exchange' }),
+    lookup: (scope, billNo) => changeSale(scope, { kind: 'lookup', billNo }),
+    previewReturn: (scope, billNo, quantity) =>
+      changeSale(scope, { kind: 'previewReturn', billNo, quantity }),
+    previewExchange: (scope, billNo, selection) =>
+      changeSale(scope, { ...selection, kind: 'previewExchange', billNo }),
+    collect: (scope, billNo, collection) => writeSale(scope, { ...collection, kind: 'collect', billNo }),
+    voidSale: (scope, billNo) => writeSale(scope, { kind: 'void', billNo }),
+    voidReceipt: (scope, billNo, receiptNo) => writeSale(scope, { kind: 'voidReceipt', billNo, receiptNo }),
+    returnSale: (scope, billNo, quantity, expectedRemaining) =>
+      writeSale(scope, { kind: 'return', billNo, quantity, expectedRemaining }),
+    exchange: (scope, billNo, exchange) => writeSale(scope, { ...exchange, kind: 'exchange', billNo }),
 
-    async createSalesExchange(scope, { input }) {
-      await executeCommandAttempt(
+    async createSalesExchange(scope, input) {
+      const booked = await executeCommandAttempt(
         database,
         scope,
         'createSalesExchange',
@@ -136,27 +115,18 @@ export function createSalesHandlers(deps: HandlerDeps): {
         (billNo) => createSalesExchangeAdmin(database, scope, { ...input, billNo }, runtime),
         { isExternallyPending: deps.isRetailPendingForBill(scope) },
       );
-      return afterWrite(scope);
+      await syncAfterOnlineWrite();
+      return booked;
     },
-    async voidSalesExchange(scope, { billNo }) {
+    async voidSalesExchange(scope, billNo) {
       await voidSalesExchangeAdmin(database, scope, billNo, runtime);
-      return afterWrite(scope);
+      await syncAfterOnlineWrite();
     },
-    listSalesExchanges: async (scope, { keyword, options }) =>
-      toExchanges(await listSalesExchangesPage(database, scope, keyword, options)),
+    listSalesExchanges: (scope, keyword, options) =>
+      listSalesExchangesPage(database, scope, keyword, options),
 
-    preorderCatalog: (scope, { ids }) => readPreorderProducts(deps, scope, ids),
-    preparePreorderCheckout: async (scope, { input, preorderId }) => ({
-      input: await preparePreorderCheckoutInput(database, scope, input, runtime, preorderId),
-    }),
-  };
-  return { handlers, refreshLists: readLists };
-}
-
-function toCustomers({ items, ...page }: Awaited<ReturnType<typeof listPartnersPageForAdmin>>): ViewPatch {
-  return { adminCustomers: items, adminCustomersPage: page };
-}
-
-function toExchanges({ items, ...page }: Awaited<ReturnType<typeof listSalesExchangesPage>>): ViewPatch {
-  return { salesExchanges: items, salesExchangesPage: page };
+    preorderCatalog: (scope, ids) => readPreorderProducts(deps, scope, ids),
+    preparePreorderCheckout: (scope, input, preorderId) =>
+      preparePreorderCheckoutInput(database, scope, input, runtime, preorderId),
+  } satisfies Partial<CatalogHandlers>;
 }

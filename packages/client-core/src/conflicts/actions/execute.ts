@@ -1,6 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import { recordSessionDiagnostic } from '../../diagnostics/index.ts';
-import type { ConflictPhase } from '../../sync/manager/conflict-resolver.ts';
+import type { ConflictPhase } from '../../sync/index.ts';
 import { decideIntent, type IntentAction } from '../decisions/index.ts';
 import {
   applyScopedServerWins,

@@ -1,5 +1,5 @@
 import type { SyncConflict } from '@marwinto/shared/sync';
-import { buildConflictKey } from '../intents/index.ts';
+import { buildConflictKey } from '../../sync/index.ts';
 import { handledIdsOf } from '../orders/cases/index.ts';
 
 /** An action that could not finish. What it has written stays; the local side is given up instead. */

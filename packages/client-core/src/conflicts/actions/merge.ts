@@ -1,7 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import type { UniqueConstraintMerge } from '@marwinto/shared/sync';
-import type { ConflictPhase } from '../../sync/manager/conflict-resolver.ts';
-import { emptyDbMutationPlan } from '../../sync/mutation-plan/index.ts';
+import { type ConflictPhase, emptyDbMutationPlan } from '../../sync/index.ts';
 import { giveUpLocalWork } from '../give-up/index.ts';
 import type { PendingIntent } from '../intents/index.ts';
 import { handleMergeConflicts } from '../unique-merge/index.ts';

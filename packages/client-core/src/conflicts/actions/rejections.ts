@@ -6,14 +6,17 @@ import {
   OPENING_BALANCE_STALE_MESSAGE,
 } from '@marwinto/shared/finance';
 import type { RejectedMutation } from '@marwinto/shared/sync';
-import { addSyncNotices, type NewSyncNotice, noticeOfRow } from '../../sync/notices/index.ts';
-import { resolveRejectedOpeningBalanceAdjustment } from '../../sync/opening-balances/index.ts';
 import {
+  addSyncNotices,
+  buildConflictKey,
+  type NewSyncNotice,
+  noticeOfRow,
   type RestoreResult,
+  resolveRejectedOpeningBalanceAdjustment,
   restoreRejectedDeletes,
   restoreRejectedUpdatesFromServer,
   type ServerSnapshot,
-} from '../../sync/push-healing/index.ts';
+} from '../../sync/index.ts';
 import {
   applyScopedServerWins,
   FATAL_SCOPED_SERVER_WINS,
@@ -21,7 +24,7 @@ import {
   serverMessageOf,
 } from '../escalation/index.ts';
 import { giveUpLocalWork } from '../give-up/index.ts';
-import { buildConflictKey, type PendingIntent } from '../intents/index.ts';
+import type { PendingIntent } from '../intents/index.ts';
 import { planRefusedProductRollback } from '../products/identity-merge/index.ts';
 import { ActionFailure } from './handled.ts';
 

@@ -3,12 +3,12 @@ import { financeDocumentBillNoAliases } from '@marwinto/shared/documents';
 import { safeAdd, toCents } from '@marwinto/shared/money';
 import { keysToSnakePlain, type SyncRecord } from '@marwinto/shared/sync';
 import { SettlementAllocation } from '../../database/index.ts';
-import { toStoredRecord } from '../../sync/helpers/index.ts';
 import {
   type DbMutationPlan,
   emptyDbMutationPlan,
   mergeDbMutationPlans,
-} from '../../sync/mutation-plan/index.ts';
+  toStoredRecord,
+} from '../../sync/index.ts';
 import { type GivingUp, giveUpLocalWork } from '../give-up/index.ts';
 import type { DirtyScope, PendingIntent } from '../intents/index.ts';
 import {

@@ -1,5 +1,6 @@
 import type { SyncConflict } from '@marwinto/shared/sync';
-import { buildConflictKey, type PendingIntent } from '../intents/index.ts';
+import { buildConflictKey } from '../../sync/index.ts';
+import type { PendingIntent } from '../intents/index.ts';
 import type { IntentOutcome } from './outcome.ts';
 
 /** What one resolution has reached so far. Conflicts that are handled stay so. */

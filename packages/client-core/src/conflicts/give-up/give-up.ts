@@ -1,15 +1,13 @@
 import type { AnyRow, Database, Model } from '@marwinto/object-store';
 import {
+  applyDbMutationPlanWithConflictRecording,
   archiveRecordsBeforeDestructiveCleanup,
   collectArchiveRecordsFromMutationPlan,
-} from '../../sync/conflict-archive/index.ts';
-import {
-  applyDbMutationPlanWithConflictRecording,
   type DbMutationPlan,
   rollbackPlanHasWork,
   runSyncMutationWrite,
-} from '../../sync/mutation-plan/index.ts';
-import { writeWithSyncNotices } from '../../sync/notices/index.ts';
+  writeWithSyncNotices,
+} from '../../sync/index.ts';
 import { noticesOfPlan } from './notices.ts';
 
 export interface GivingUp {

@@ -4,8 +4,7 @@ import {
   isDocumentEventSourcedHeaderTable,
   PRODUCT_AGGREGATE_CHILD_TABLE_LIST,
 } from '@marwinto/shared/tables';
-import type { DbMutationPlan } from '../../sync/mutation-plan/index.ts';
-import { type NewSyncNotice, noticeOfRow } from '../../sync/notices/index.ts';
+import { type DbMutationPlan, type NewSyncNotice, noticeOfRow } from '../../sync/index.ts';
 import { ownOrderKey } from '../orders/aggregate/index.ts';
 
 const SERVER_WINS = '与服务器上的数据冲突，本机未上传的修改已撤回';

@@ -1,8 +1,8 @@
 import type { SyncConflict, UniqueConstraintMerge } from '@marwinto/shared/sync';
 import { normalizeDocumentHeaderTable } from '@marwinto/shared/tables';
 import { textOf } from '@marwinto/shared/text';
+import { buildConflictKey } from '../../sync/index.ts';
 import { entityKeyValueOf, localRecordOf, serverHeadOf, tenantIdOf } from '../orders/cases/index.ts';
-import { buildConflictKey } from './conflict-key.ts';
 import type { DirtyScope, OrderIntentKind, PendingIntent } from './types.ts';
 
 type Identity = Pick<PendingIntent, 'aggregateKey' | 'dirtyScope'>;

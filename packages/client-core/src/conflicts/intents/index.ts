@@ -1,5 +1,4 @@
 export * from './build.ts';
-export * from './conflict-key.ts';
 export {
   buildOrderBillAggregateKey,
   buildSingleConflictIntent,

@@ -7,9 +7,9 @@ import {
   type SyncEntityKey,
 } from '@marwinto/shared/sync';
 import { textOf } from '@marwinto/shared/text';
+import { buildConflictKey } from '../../sync/index.ts';
 import { isOrderTable } from '../orders/aggregate/index.ts';
 import { tenantIdOf } from '../orders/cases/index.ts';
-import { buildConflictKey } from './conflict-key.ts';
 import { buildSingleConflictIntent } from './identities.ts';
 import type { PendingIntent } from './types.ts';
 

@@ -1,6 +1,6 @@
 import type { AnyCollection, AnyRow, Model } from '@marwinto/object-store';
 import type { SyncRecord } from '@marwinto/shared/sync';
-import { type DbMutationPlanDraft, emptyDbMutationPlan } from '../../sync/mutation-plan/index.ts';
+import { type DbMutationPlanDraft, emptyDbMutationPlan } from '../../sync/index.ts';
 import { type HeadGroups, headKeyOf, type ProductTable, pickProductHeadWinner } from './election.ts';
 import { buildTransplantedHeadRaw, readLocalEdits } from './local-edits.ts';
 

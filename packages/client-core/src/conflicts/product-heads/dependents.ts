@@ -1,7 +1,12 @@
 import { type Database, eq, oneOf } from '@marwinto/object-store';
 import { StockAlert } from '../../database/index.ts';
-import { ensureTableChanges, type PulledChanges, pushDeleted } from '../../sync/helpers/index.ts';
-import { type DbMutationPlan, emptyDbMutationPlan } from '../../sync/mutation-plan/index.ts';
+import {
+  type DbMutationPlan,
+  emptyDbMutationPlan,
+  ensureTableChanges,
+  type PulledChanges,
+  pushDeleted,
+} from '../../sync/index.ts';
 import type { ProductTable } from './election.ts';
 
 /** The columns that name a head by the id of its row, which may change. */

@@ -2,14 +2,16 @@ import { type Database, eq } from '@marwinto/object-store';
 import { readSyncRecordField, type SyncRecord } from '@marwinto/shared/sync';
 import { PRODUCT_AGGREGATE_TABLE_LIST } from '@marwinto/shared/tables';
 import { createLogger } from '../../diagnostics/index.ts';
-import { ensureTableChanges, type PulledChanges, pushDeleted } from '../../sync/helpers/index.ts';
 import {
   applyDbMutationPlanWithConflictRecording,
   type DbMutationPlan,
+  ensureTableChanges,
   mergeDbMutationPlans,
+  type PulledChanges,
+  pushDeleted,
   rollbackPlanHasWork,
   runSyncMutationWrite,
-} from '../../sync/mutation-plan/index.ts';
+} from '../../sync/index.ts';
 import { planLocalProductHeadDedupe, planProductHeadConvergence } from './convergence.ts';
 import { planDependentRewires, planOrphanStockAlertCleanup } from './dependents.ts';
 import { collectLocalProductHeads, type ProductTable } from './election.ts';

@@ -5,13 +5,13 @@ import {
   isProductAggregateTable,
 } from '@marwinto/shared/tables';
 import { createLogger } from '../../diagnostics/index.ts';
-import { planServerWinsDiscardRows } from '../../sync/event-chains/index.ts';
 import {
   type DbMutationPlan,
   emptyDbMutationPlan,
   mergeDbMutationPlans,
+  planServerWinsDiscardRows,
   readModelTenantId,
-} from '../../sync/mutation-plan/index.ts';
+} from '../../sync/index.ts';
 import {
   aggregateHasUnsyncedWork,
   collectFinanceKeyedSideEffectsForRecords,

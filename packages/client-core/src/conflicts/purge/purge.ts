@@ -2,9 +2,12 @@ import { type Database, eq, type Model, or } from '@marwinto/object-store';
 import type { SyncConflict } from '@marwinto/shared/sync';
 import { Draft } from '../../database/index.ts';
 import { createLogger } from '../../diagnostics/index.ts';
-import type { ConflictPhase } from '../../sync/manager/conflict-resolver.ts';
-import type { SyncConflictRetryReason } from '../../sync/manager/retries.ts';
-import { commitPreparedMutationBatch, runSyncMutationWrite } from '../../sync/mutation-plan/index.ts';
+import {
+  type ConflictPhase,
+  commitPreparedMutationBatch,
+  runSyncMutationWrite,
+  type SyncConflictRetryReason,
+} from '../../sync/index.ts';
 import { giveUpLocalWork } from '../give-up/index.ts';
 import { expandOrderKeysViaLinkedFinance } from '../orders/index.ts';
 import { planRefusalsThenUpsert } from '../products/identity-merge/index.ts';

@@ -1,6 +1,7 @@
 import type { Database, Model } from '@marwinto/object-store';
 import type { SyncConflict } from '@marwinto/shared/sync';
-import { buildConflictKey, type PendingIntent } from '../intents/index.ts';
+import { buildConflictKey } from '../../sync/index.ts';
+import type { PendingIntent } from '../intents/index.ts';
 import { readLocalRecordId } from '../orders/cases/index.ts';
 import {
   collectUnsyncedOrderAggregate,

@@ -1,8 +1,7 @@
 import type { Database, Model } from '@marwinto/object-store';
 import type { SyncConflict } from '@marwinto/shared/sync';
 import { createLogger } from '../../diagnostics/index.ts';
-import type { ConflictPhase } from '../../sync/manager/conflict-resolver.ts';
-import { runSyncMutationRun } from '../../sync/mutation-plan/index.ts';
+import { type ConflictPhase, runSyncMutationRun } from '../../sync/index.ts';
 import { executeIntentAction } from '../actions/index.ts';
 import {
   ConflictResolutionState,

@@ -13,7 +13,7 @@ import {
   isProductAggregateTable,
 } from '@marwinto/shared/tables';
 import { readField, textOf } from '@marwinto/shared/text';
-import type { PulledChanges } from '../../sync/helpers/index.ts';
+import type { PulledChanges } from '../../sync/index.ts';
 import {
   detectProductPullConflicts,
   loadProductPullLocalSnapshot,

@@ -2,9 +2,12 @@ import type { Database } from '@marwinto/object-store';
 import type { SyncConflict } from '@marwinto/shared/sync';
 import { isNonBlankText, isRecord } from '@marwinto/shared/text';
 import { createLogger } from '../../diagnostics/index.ts';
-import { type PulledChanges, readLocalTenantIds } from '../../sync/helpers/index.ts';
-import type { ConflictPhase } from '../../sync/manager/conflict-resolver.ts';
-import { createSyncConflictRetryError } from '../../sync/manager/retries.ts';
+import {
+  type ConflictPhase,
+  createSyncConflictRetryError,
+  type PulledChanges,
+  readLocalTenantIds,
+} from '../../sync/index.ts';
 import { recoverSalesReturnVoidConflicts } from '../orders/void-recovery/index.ts';
 import { type ResolveSyncConflictsResult, resolveSyncConflicts } from '../run/index.ts';
 import { PullConflictDetection } from './pull-detection.ts';

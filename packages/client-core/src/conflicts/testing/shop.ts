@@ -11,7 +11,7 @@ import type { OpenServer } from '../../../../../apps/local-server/src/testing/op
 import { openTestDatabase } from '../../database/testing/test-database.ts';
 import { readUnseenSyncNotices } from '../../sync/notices/index.ts';
 import { Branch, openBusiness } from '../../sync/testing/branch.ts';
-import { createConflictResolver } from '../index.ts';
+import { createConflictResolver } from '../resolver.ts';
 
 export { changesOf, created, updated };
 

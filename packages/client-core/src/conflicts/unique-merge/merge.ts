@@ -2,9 +2,13 @@ import type { Database, Model } from '@marwinto/object-store';
 import { keysToSnakePlain } from '@marwinto/shared/sync';
 import { authorizeSystemSyncWrite, dbWriteTransaction } from '../../database/index.ts';
 import { createLogger } from '../../diagnostics/index.ts';
-import { toStoredRecord } from '../../sync/helpers/index.ts';
-import { applyServerRecordToRaw, assignPlanField } from '../../sync/mutation-plan/index.ts';
-import { addSyncNotices, noticeOfRow } from '../../sync/notices/index.ts';
+import {
+  addSyncNotices,
+  applyServerRecordToRaw,
+  assignPlanField,
+  noticeOfRow,
+  toStoredRecord,
+} from '../../sync/index.ts';
 import { PARTNER_MERGE_TABLES } from './dependencies.ts';
 import { type MergeConflict, type PreparedMerge, readMerge } from './read.ts';
 

@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import type { Database } from '@marwinto/object-store';
-import { recordSessionDiagnostic } from '../../diagnostics/session-diagnostics.ts';
+import { recordSessionDiagnostic } from '../../diagnostics/index.ts';
 import { PLANNER_STATS_POLICY, type PlannerStatsMarker } from './marker.ts';
 import { createPlannerStatsPort, type PlannerStatsPort, type PlannerStatsState } from './port.ts';
 

@@ -1,35 +1,19 @@
 import type { CatalogScope } from '@marwinto/shared/bridge';
-import { createLogger } from '../../diagnostics/index.ts';
-import type { PartnerAccountProjectionService } from '../../projections/index.ts';
+import type { TradeProjections } from '../../projections/index.ts';
 import type { MoneyUser } from '../money-access.ts';
 import type { MoneyFlowService } from '../money-flow-service.ts';
 
 /** What the commands of the finance desk need of the running client. */
-export interface FinanceRuntime {
+export interface FinanceRuntime extends Pick<TradeProjections, 'accounts'> {
   readonly money: MoneyFlowService;
-  readonly accounts: Pick<PartnerAccountProjectionService, 'ensureProjectionReadyForTenant'>;
 }
 
 export type FinanceScope = Pick<CatalogScope, 'tenantId' | 'shopId' | 'userId' | 'permissions'>;
 
 export const VOID_REASON = '桌面端作废';
 
-const logger = createLogger('FinanceCommands');
-
 export function userOf({ tenantId, shopId, userId: operatedBy, permissions }: FinanceScope): MoneyUser {
   return { tenantId, shopId, operatedBy, permissions };
-}
-
-/** The money has moved, so this must not fail the command. Until the balances are ready, the flows are added up. */
-export async function refreshBalances(
-  { accounts }: FinanceRuntime,
-  { tenantId }: FinanceScope,
-): Promise<void> {
-  try {
-    await accounts.ensureProjectionReadyForTenant(tenantId);
-  } catch (error) {
-    logger.warn('Partner balances could not be brought up to date', { error });
-  }
 }
 
 export function isPositiveAmount(amount: unknown): amount is number {

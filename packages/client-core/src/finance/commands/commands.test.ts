@@ -11,8 +11,9 @@ import {
 import { CUSTOMER, OTHER_SHOP, SELLER } from '../../database/testing/shop.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import type { V2Executor } from '../../trading/index.ts';
-import { executeAutoAllocatedReceipt, executeLinkedReceipt, type FinanceWriteAction } from '../index.ts';
+import { executeAutoAllocatedReceipt, executeLinkedReceipt } from '../document-settlement/index.ts';
 import { nextBillNo, scope, TestDesk } from '../testing/desk.ts';
+import type { FinanceWriteAction } from './execute.ts';
 
 const STALE = '余款已变更或当前单据不可结算，请重新查询';
 

@@ -1,9 +1,10 @@
 import type { Database } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
-import { buildExpenseReverseBillNo, generateBillNo } from '@marwinto/shared/documents';
+import { buildExpenseReverseBillNo } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { EXPENSE_REVERSE_PREFIX } from '@marwinto/shared/vocabulary';
 import { dbWriter, ValidationError } from '../../database/index.ts';
+import { drawBillNo } from '../../trading/index.ts';
 import { authorizeMoneyWrite } from '../money-access.ts';
 import type { MoneyFlowService } from '../money-flow-service.ts';
 import { findExpense } from '../reversals/index.ts';
@@ -35,7 +36,7 @@ export async function createExpenseAdmin(
   if (!expenseType) throw new ValidationError('请选择或填写费用类型');
   if (!isPositiveAmount(input.amount)) throw new ValidationError('请填写正数费用金额');
 
-  const billNo = trimmed(input.billNo) ?? generateBillNo('EXP');
+  const billNo = trimmed(input.billNo) ?? drawBillNo(database, scope.tenantId, 'createExpense');
   await createExpense(database, money, {
     ...userOf(scope),
     billNo,

@@ -3,13 +3,14 @@ import { matchesPermission } from '@marwinto/shared/access';
 import {
   buildPaymentBillNo,
   DOCUMENT_PARTNER_LINKS,
-  generateBillNo,
   normalizePaymentSourceBillNo,
 } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { dbWriteTransaction, Payment, ValidationError } from '../../database/index.ts';
 import { assertActivePartner, findActivePartner } from '../../documents/index.ts';
+import { bringProjectionsUpToDate } from '../../projections/index.ts';
+import { drawBillNo } from '../../trading/index.ts';
 import { executeAutoAllocatedPayment, executeLinkedPayment } from '../document-settlement/index.ts';
 import { authorizeMoneyWrite } from '../money-access.ts';
 import type { MoneyFlowService } from '../money-flow-service.ts';
@@ -19,7 +20,6 @@ import {
   type FinanceRuntime,
   type FinanceScope,
   isPositiveAmount,
-  refreshBalances,
   trimmed,
   userOf,
   VOID_REASON,
@@ -49,7 +49,7 @@ export async function createPaymentAdmin(
 
   const params: PaymentParams = {
     ...userOf(scope),
-    billNo: trimmed(input.billNo) ?? generateBillNo('PM'),
+    billNo: trimmed(input.billNo) ?? drawBillNo(database, scope.tenantId, 'createPayment'),
     supplierId: supplier.id,
     supplierName: supplier.name,
     amount,
@@ -58,7 +58,7 @@ export async function createPaymentAdmin(
     billDate: new Date(),
   };
   await pay(database, runtime.money, params, input);
-  await refreshBalances(runtime, scope);
+  await bringProjectionsUpToDate({ accounts: runtime.accounts }, scope.tenantId);
   return { billNo: params.billNo };
 }
 
@@ -130,5 +130,5 @@ export async function voidPaymentAdmin(
   if (payment._status !== 'synced') throw new ValidationError('仅支持作废已同步的付款单');
 
   await runtime.money.reverseManualPayment({ ...userOf(scope), billNo: payment.bill_no, remark: reason });
-  await refreshBalances(runtime, scope);
+  await bringProjectionsUpToDate({ accounts: runtime.accounts }, scope.tenantId);
 }

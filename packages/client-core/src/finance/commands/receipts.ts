@@ -3,7 +3,6 @@ import { hasAnyPermission } from '@marwinto/shared/access';
 import {
   buildReceiptBillNo,
   DOCUMENT_PARTNER_LINKS,
-  generateBillNo,
   normalizeReceiptSourceBillNo,
 } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD, resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
@@ -12,7 +11,9 @@ import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { getSyncWriteRequiredPermissions } from '@marwinto/shared/write-policy';
 import { Receipt, ValidationError } from '../../database/index.ts';
 import { assertActivePartner, findActivePartner } from '../../documents/index.ts';
-import { confirmedRetailMode } from '../../trading/index.ts';
+import { bringProjectionsUpToDate } from '../../projections/index.ts';
+import { confirmedRetailMode } from '../../tenant-settings/index.ts';
+import { drawBillNo } from '../../trading/index.ts';
 import { executeAutoAllocatedReceipt, executeLinkedReceipt } from '../document-settlement/index.ts';
 import { authorizeMoneyWrite } from '../money-access.ts';
 import type { MoneyFlowService } from '../money-flow-service.ts';
@@ -22,7 +23,6 @@ import {
   type FinanceRuntime,
   type FinanceScope,
   isPositiveAmount,
-  refreshBalances,
   trimmed,
   userOf,
   VOID_REASON,
@@ -54,7 +54,7 @@ export async function createReceiptAdmin(
 
   const params: ReceiptParams = {
     ...userOf(scope),
-    billNo: isTopUp ? '' : (trimmed(input.billNo) ?? generateBillNo('RC')),
+    billNo: isTopUp ? '' : (trimmed(input.billNo) ?? drawBillNo(database, tenantId, 'createReceipt')),
     customerId: customer.id,
     customerName: customer.name,
     amount,
@@ -64,7 +64,7 @@ export async function createReceiptAdmin(
     billDate: isTopUp ? undefined : new Date(),
   };
   const billNo = await receive(database, runtime.money, params, input);
-  await refreshBalances(runtime, scope);
+  await bringProjectionsUpToDate({ accounts: runtime.accounts }, scope.tenantId);
   return { billNo };
 }
 
@@ -166,5 +166,5 @@ export async function voidReceiptAdmin(
   if (receipt._status !== 'synced') throw new ValidationError('仅支持作废已同步的收款单');
 
   await runtime.money.reverseManualReceipt({ ...userOf(scope), billNo: receipt.bill_no, remark: reason });
-  await refreshBalances(runtime, scope);
+  await bringProjectionsUpToDate({ accounts: runtime.accounts }, scope.tenantId);
 }

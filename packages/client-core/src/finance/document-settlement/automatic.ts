@@ -9,7 +9,7 @@ import {
 import { type DbWriteSpec, dbWriteTransaction, ValidationError } from '../../database/index.ts';
 import { assertActivePartner } from '../../documents/index.ts';
 import { queryPartnerAccountBalance, type SettledDocument } from '../../reads/index.ts';
-import { confirmedRetailMode } from '../../trading/index.ts';
+import { confirmedRetailMode } from '../../tenant-settings/index.ts';
 import type { AllocationTargetState } from '../allocation-rows.ts';
 import { buildAllocationOpsWithFacts, readAllocationStates } from '../allocation-targets.ts';
 import type { LinkedOrder } from '../flow-builders/index.ts';

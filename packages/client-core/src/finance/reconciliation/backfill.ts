@@ -9,7 +9,7 @@ import {
 import { safeAdd } from '@marwinto/shared/money';
 import { dbWriteTransaction, ValidationError } from '../../database/index.ts';
 import { assertActivePartner } from '../../documents/index.ts';
-import { confirmedRetailMode } from '../../trading/index.ts';
+import { confirmedRetailMode } from '../../tenant-settings/index.ts';
 import type { SettlementStep } from '../allocation-rows.ts';
 import {
   buildChainedAllocationOps,
@@ -17,7 +17,8 @@ import {
   readAllocationStates,
 } from '../allocation-targets.ts';
 import { authorizeMoneyWrite, type MoneyAccess, type MoneyUser } from '../money-access.ts';
-import { loadPartnerReconciliationSnapshot, type PartnerInShop } from './snapshot.ts';
+import { loadPartnerReconciliationSnapshot } from './snapshot.ts';
+import type { PartnerInShop } from './sources.ts';
 
 export interface BackfillReconciliationResult {
   readonly allocatedCount: number;

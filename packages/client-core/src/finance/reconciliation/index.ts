@@ -1,3 +1,3 @@
 export { type BackfillReconciliationResult, executePartnerBackfillReconciliation } from './backfill.ts';
 export * from './snapshot.ts';
-export type { AllocatableSource } from './sources.ts';
+export type { AllocatableSource, PartnerInShop } from './sources.ts';

@@ -1,4 +1,3 @@
-import type { Database } from '@marwinto/object-store';
 import {
   type BackfillSettlementPlan,
   buildPartnerBalanceReconciliationSummary,
@@ -7,19 +6,9 @@ import {
   planBackfillSettlementAllocations,
   type SettlementCandidate,
 } from '@marwinto/shared/finance';
-import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { queryPartnerAccountBalance } from '../../reads/index.ts';
 import { type OpenDocumentsScope, readOpenDocuments, toSettlementCandidate } from '../open-documents.ts';
-import { type AllocatableSource, loadAllocatablePartnerSources } from './sources.ts';
-
-/** A partner in one shop. */
-export interface PartnerInShop {
-  readonly database: Database;
-  readonly tenantId: string;
-  readonly shopId: string;
-  readonly partnerType: PartnerType;
-  readonly partnerId: string;
-}
+import { type AllocatableSource, loadAllocatablePartnerSources, type PartnerInShop } from './sources.ts';
 
 /** Why a partner's balance differs from his unpaid documents, and what would settle them. */
 export interface PartnerReconciliationSnapshot {

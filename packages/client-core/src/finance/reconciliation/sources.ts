@@ -7,7 +7,7 @@ import {
   type SettlementAllocationSourceType,
   type SettlementSource,
 } from '@marwinto/shared/finance';
-import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
+import { type PartnerType, REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import {
   fetchByTenantAndFieldChunks,
   Payment,
@@ -19,7 +19,15 @@ import {
 } from '../../database/index.ts';
 import { loadSourceNetAllocations, readEffectiveRows } from '../../reads/index.ts';
 import { dedupeLatestByBillNo } from '../open-documents.ts';
-import type { PartnerInShop } from './snapshot.ts';
+
+/** A partner in one shop. */
+export interface PartnerInShop {
+  readonly database: Database;
+  readonly tenantId: string;
+  readonly shopId: string;
+  readonly partnerType: PartnerType;
+  readonly partnerId: string;
+}
 
 /** Money or credit of a partner, with what is allocated of it already. */
 export interface AllocatableSource extends SettlementSource {

@@ -13,12 +13,12 @@ import {
 import type { SalesOrderItem } from '../../sales/index.ts';
 import { type CounterOptions, TestCounter } from '../../sales/testing/counter.ts';
 import {
-  buildDocumentSettlementTarget,
   executeFinanceWriteCommand,
   type FinanceRuntime,
   type FinanceWriteAction,
-  MoneyFlowService,
-} from '../index.ts';
+} from '../commands/index.ts';
+import { buildDocumentSettlementTarget } from '../document-settlement/index.ts';
+import { MoneyFlowService } from '../money-flow-service.ts';
 
 export const scope = { tenantId: TENANT, shopId: SHOP, userId: SELLER, permissions: ['*'] } as const;
 

@@ -5,7 +5,8 @@ import { dbWriteTransaction, SalesExchange } from '../../database/index.ts';
 import { SELLER, TENANT } from '../../database/testing/shop.ts';
 import { prepareNewRow } from '../../documents/index.ts';
 import { readLinkedCancelRollbackTargets } from '../../reads/index.ts';
-import { applyCompiledLedgerToWdb, readCustomerReturnCreditAllocations } from '../index.ts';
+import { applyCompiledLedgerToWdb } from '../ledger-writer.ts';
+import { readCustomerReturnCreditAllocations } from '../return-credit.ts';
 import { nextBillNo } from './desk.ts';
 import { authority, firstVersion, prepareCancelled, shop } from './versions.ts';
 

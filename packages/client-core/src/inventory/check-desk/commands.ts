@@ -1,20 +1,20 @@
 import type { Database } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, CheckInput, CheckItem } from '@marwinto/shared/bridge';
-import { generateBillNo } from '@marwinto/shared/documents';
 import { hasQuantityPrecision } from '@marwinto/shared/money';
 import { formatRetailOrInventoryError } from '@marwinto/shared/retail';
 import { isMatrixSkuState } from '@marwinto/shared/sku';
 import { findLatestHeaderByBillNo, InventoryCheck, ValidationError } from '../../database/index.ts';
-import { isCancelledRow, queryInventoryBySkuBusinessIds } from '../../reads/index.ts';
 import {
   assertDocumentSubmitValid,
   type PricedProductLine,
   resolvePricedProductLine,
   validateInventoryCheckSubmitParams,
-} from '../../sales/index.ts';
+} from '../../document-lines/index.ts';
+import { bringProjectionsUpToDate, type TradeProjections } from '../../projections/index.ts';
+import { isCancelledRow, queryInventoryBySkuBusinessIds } from '../../reads/index.ts';
 import type { CartItem } from '../../sku-materialisation/index.ts';
-import { assertMatchingCreatedBillNo } from '../../trading/index.ts';
+import { assertMatchingCreatedBillNo, drawBillNo } from '../../trading/index.ts';
 import {
   InventoryCheckNoDifferenceError,
   type InventoryCheckSource,
@@ -22,10 +22,9 @@ import {
 } from '../checks/index.ts';
 import type { InventoryService } from '../inventory-service.ts';
 import { mapInSlices } from '../long-lists.ts';
-import { bringStockUpToDate, type StockProjection } from '../stock-projection.ts';
 import { assertValidBookQuantitySnapshot, collectInventoryCheckCandidates } from './candidates.ts';
 
-export interface CheckDeskRuntime extends StockProjection {
+export interface CheckDeskRuntime extends Pick<TradeProjections, 'inventory'> {
   readonly inventoryService: Pick<InventoryService, 'createCheck' | 'voidCheckByBillNo'>;
 }
 
@@ -45,7 +44,7 @@ export async function createInventoryCheckAdmin(
     throw new ValidationError('当前账号无权开具库存盘点单');
   }
   if (input.items.length === 0) throw new ValidationError('请至少添加一个盘点商品');
-  const billNo = input.billNo?.trim() || generateBillNo('CHK');
+  const billNo = input.billNo?.trim() || drawBillNo(database, tenantId, 'createInventoryCheck');
   const remark = input.remark?.trim() || undefined;
   const header = { shopId, billNo, checkDate: new Date(), operatedBy, remark, permissions };
   const namesNewSpecs = input.items.some(({ allocations }) =>
@@ -61,7 +60,7 @@ export async function createInventoryCheckAdmin(
   const created = await withReadableConflict(() =>
     runtime.inventoryService.createCheck(tenantId, header, source),
   );
-  await bringStockUpToDate(runtime, tenantId);
+  await bringProjectionsUpToDate({ inventory: runtime.inventory }, tenantId);
   return { billNo: assertMatchingCreatedBillNo('盘点单', billNo, created) };
 }
 
@@ -157,5 +156,5 @@ export async function voidInventoryCheckAdmin(
     throw new ValidationError('仅支持作废已同步的原始盘点单');
   }
   await runtime.inventoryService.voidCheckByBillNo({ billNo, tenantId, reason, operatedBy, permissions });
-  await bringStockUpToDate(runtime, tenantId);
+  await bringProjectionsUpToDate({ inventory: runtime.inventory }, tenantId);
 }

@@ -2,6 +2,7 @@ import type { Model, ModelClass, RowOf } from '@marwinto/object-store';
 import type { CatalogScope, PurchaseItem } from '@marwinto/shared/bridge';
 import { Customer, createDatabaseLocalStorage, Shop, Supplier } from '../../database/index.ts';
 import { CUSTOMER, OTHER_SHOP, SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
+import { resolvePricedProductLine } from '../../document-lines/index.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import { TestCatalogue } from '../../products/testing/catalogue.ts';
 import {
@@ -11,16 +12,17 @@ import {
   voidPurchaseReturnAdmin,
 } from '../../purchases/index.ts';
 import { type ClientRuntime, createClientRuntime } from '../../runtime/index.ts';
-import { resolvePricedProductLine } from '../../sales/index.ts';
-import { confirmRetailSettlement } from '../../trading/index.ts';
+import { confirmRetailSettlement } from '../../tenant-settings/index.ts';
 import {
   createInventoryCheckAdmin,
-  createInventoryTransferAdmin,
   type InventoryCheckInput,
-  type InventoryTransferInput,
   voidInventoryCheckAdmin,
+} from '../check-desk/index.ts';
+import {
+  createInventoryTransferAdmin,
+  type InventoryTransferInput,
   voidInventoryTransferAdmin,
-} from '../index.ts';
+} from '../transfer-desk/index.ts';
 
 export const SUPPLIER = 'a0000000-0000-4000-8000-000000000020';
 export const MANAGER: CatalogScope = {
@@ -119,7 +121,7 @@ export class StockRoom {
     return (await createInventoryTransferAdmin(this.database, scope, input, this.runtime)).billNo;
   }
 
-  async sell(lines: readonly PurchaseItem[], scope = MANAGER): Promise<string> {
+  async sell(lines: readonly PurchaseItem[], scope = MANAGER, paidAmount = 0): Promise<string> {
     const billNo = nextBillNo('SO');
     const { tenantId, shopId, userId: operatedBy, permissions } = scope;
     const items = [];
@@ -127,7 +129,7 @@ export class StockRoom {
       items.push(await resolvePricedProductLine(this.database, tenantId, line, { measureError: '' }));
     }
     const sale = { tenantId, shopId, operatedBy, permissions, customerId: CUSTOMER, paymentMethod: 'cash' };
-    await this.runtime.sales.create({ ...sale, billNo, items } as const);
+    await this.runtime.sales.create({ ...sale, billNo, items, paidAmount } as const);
     return billNo;
   }
 

@@ -1,18 +1,20 @@
 import type { Database } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, TransferInput, TransferTargetShop } from '@marwinto/shared/bridge';
-import { generateBillNo } from '@marwinto/shared/documents';
 import { eligibleInventoryTransferShops } from '@marwinto/shared/stock';
 import { findLatestHeaderByBillNo, InventoryTransfer, ValidationError } from '../../database/index.ts';
+import {
+  assertDocumentSubmitValid,
+  validateInventoryTransferSubmitParams,
+} from '../../document-lines/index.ts';
+import { bringProjectionsUpToDate, type TradeProjections } from '../../projections/index.ts';
 import { isCancelledRow } from '../../reads/index.ts';
-import { assertDocumentSubmitValid, validateInventoryTransferSubmitParams } from '../../sales/index.ts';
-import { assertMatchingCreatedBillNo } from '../../trading/index.ts';
+import { assertMatchingCreatedBillNo, drawBillNo } from '../../trading/index.ts';
 import { mapInSlices } from '../long-lists.ts';
-import { bringStockUpToDate, type StockProjection } from '../stock-projection.ts';
 import { type InventoryTransferService, readTransferShops } from '../transfers/index.ts';
 import { resolveTransferLine } from './lines.ts';
 
-export interface TransferDeskRuntime extends StockProjection {
+export interface TransferDeskRuntime extends Pick<TradeProjections, 'inventory'> {
   readonly inventoryTransfers: Pick<InventoryTransferService, 'create' | 'cancel'>;
 }
 
@@ -33,7 +35,7 @@ export async function createInventoryTransferAdmin(
   if (input.items.length === 0) throw new ValidationError('请至少添加一个调拨商品');
   const items = await mapInSlices(input.items, (line) => resolveTransferLine(database, tenantId, line));
 
-  const billNo = input.billNo?.trim() || generateBillNo('TRF');
+  const billNo = input.billNo?.trim() || drawBillNo(database, tenantId, 'createInventoryTransfer');
   const params = {
     tenantId,
     shopId,
@@ -47,7 +49,7 @@ export async function createInventoryTransferAdmin(
   };
   assertDocumentSubmitValid(await validateInventoryTransferSubmitParams(params));
   const created = await runtime.inventoryTransfers.create(params);
-  await bringStockUpToDate(runtime, tenantId);
+  await bringProjectionsUpToDate({ inventory: runtime.inventory }, tenantId);
   return { billNo: assertMatchingCreatedBillNo('调拨单', billNo, created) };
 }
 
@@ -67,7 +69,7 @@ export async function voidInventoryTransferAdmin(
     throw new ValidationError('仅支持作废已同步的原始调拨单');
   }
   await runtime.inventoryTransfers.cancel({ tenantId, shopId, billNo, reason, cancelledBy, permissions });
-  await bringStockUpToDate(runtime, tenantId);
+  await bringProjectionsUpToDate({ inventory: runtime.inventory }, tenantId);
 }
 
 /** The shops that goods of this one can go to. */

@@ -9,7 +9,7 @@ import {
 } from '@marwinto/shared/sku';
 import { isValidProductQuantity, toBaseQty } from '@marwinto/shared/units';
 import { ValidationError } from '../../database/index.ts';
-import { resolvePricedProductLine } from '../../sales/index.ts';
+import { resolvePricedProductLine } from '../../document-lines/index.ts';
 import {
   type CartItem,
   DEFAULT_COLOR,

@@ -1,4 +1,4 @@
-import type { CatalogScope, ProductSaveInput } from '@marwinto/shared/bridge';
+import { bridgeFailureMessage, type CatalogScope, type ProductSaveInput } from '@marwinto/shared/bridge';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { ProductSupplier, PurchaseOrder, PurchaseOrderDetail, Supplier } from '../../database/index.ts';
 import { SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
@@ -79,6 +79,14 @@ const coat = {
     { supplierId: YI, supplierPrice: 18, isDefault: true },
   ],
 } satisfies Partial<ProductSaveInput>;
+
+it.each([
+  [[], '当前账号没有权限：创建商品'],
+  [['goods.product.create'], '您没有执行此操作的权限'],
+])('a save with the rights %j is refused without their codes', async (permissions, sentence) => {
+  const refusal = await save({ skus: coat.skus }, { ...scope, permissions }).catch((error: unknown) => error);
+  expect(bridgeFailureMessage(refusal)).toMatch(new RegExp(`^[^a-z]*${sentence}$`));
+});
 
 describe('a product record', () => {
   it('holds all that the user may see', async () => {

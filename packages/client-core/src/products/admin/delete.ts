@@ -1,7 +1,6 @@
 import type { CatalogScope } from '@marwinto/shared/bridge';
 import type { PermissionsByShop } from '@marwinto/shared/stock';
-import { createLogger } from '../../diagnostics/index.ts';
-import type { ProjectionEngine } from '../../projections/index.ts';
+import { bringProjectionsUpToDate, type TradeProjections } from '../../projections/index.ts';
 import {
   deleteProductsWithInventoryZeroing,
   type ZeroingDelete,
@@ -9,17 +8,13 @@ import {
 } from '../delete-with-zeroing.ts';
 import { type ProductAdminRuntime, requireSuccess } from './save.ts';
 
-export interface ZeroingRuntime extends ZeroingDeleteDependencies {
-  readonly inventory: Pick<ProjectionEngine, 'ensureProjectionReadyForTenant'>;
-}
+export interface ZeroingRuntime extends ZeroingDeleteDependencies, Pick<TradeProjections, 'inventory'> {}
 
 export interface ZeroingOptions {
   /** Without them the user may only empty the shop where he works. */
   readonly permissionsByShop?: PermissionsByShop | undefined;
   readonly shopNameById?: Readonly<Record<string, string>> | undefined;
 }
-
-const log = createLogger('ProductAdmin');
 
 /** Refuses a product that any shop still has. */
 export async function deleteProductAdmin(
@@ -45,11 +40,6 @@ export async function deleteProductWithInventoryZeroingAdmin(
     shopNameById,
     productBusinessIds: [productBusinessId],
   });
-  try {
-    await runtime.inventory.ensureProjectionReadyForTenant(tenantId);
-  } catch (error) {
-    // The product is gone: until the balances follow, stock is added up from the movements.
-    log.error('The stock balances are behind', { tenantId, error });
-  }
+  await bringProjectionsUpToDate({ inventory: runtime.inventory }, tenantId);
   return deletion;
 }

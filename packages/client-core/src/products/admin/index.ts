@@ -1,4 +1,4 @@
 export * from './delete.ts';
 export * from './reads.ts';
 export { hydrateAdminProductsByBusinessIds } from './records.ts';
-export { type ProductAdminRuntime, saveProductAdmin } from './save.ts';
+export { type ProductAdminRuntime, requireSuccess, saveProductAdmin } from './save.ts';

@@ -7,7 +7,7 @@ import type {
   ProductSaveSupplier,
 } from '@marwinto/shared/bridge';
 import { mediaReferenceSchema } from '@marwinto/shared/server-api';
-import { findLatestByBusinessId, Product } from '../../database/index.ts';
+import { AppError, findLatestByBusinessId, Product } from '../../database/index.ts';
 import { DEFAULT_SPEC, fetchNamedSkus } from '../../sku-materialisation/index.ts';
 import type { ProductCommandResult, ProductCommandSuccess } from '../commands.ts';
 import type { CreateProductPayload } from '../create.ts';
@@ -46,9 +46,11 @@ export async function saveProductAdmin(
 }
 
 export function requireSuccess(result: ProductCommandResult, fallback: string): ProductCommandSuccess {
-  if (!result.success) throw new Error(result.error.message || fallback);
-  return result;
+  if (result.success) return result;
+  const { message, code, userMessage } = result.error;
+  throw new AppError(message || fallback, code, userMessage);
 }
+
 function toCreate(input: ProductSaveInput & { readonly code: string }): CreateProductPayload {
   const { code, specMode, suppliers } = input;
   return {

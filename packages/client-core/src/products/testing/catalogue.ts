@@ -16,7 +16,7 @@ import { storeRows } from '../../database/schema/testing/memory-database.ts';
 import { SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
 import { fetchNamedSkus, type SkuRow } from '../../sku-materialisation/index.ts';
-import { SkuCreationPipeline } from '../sku-creation.ts';
+import { SkuCreationPipeline } from '../../sku-materialisation/sku-creation.ts';
 
 export interface StoredProduct {
   readonly specMode?: SpecMode;

@@ -1,25 +1,31 @@
 import { setImmediate } from 'node:timers/promises';
 import type { Database } from '@marwinto/object-store';
-import { authorizeSystemSyncWrite } from '../../database/write-authority.ts';
-import { dbWriteTransaction } from '../../database/writer.ts';
-import { createLogger, type Logger } from '../../diagnostics/logger.ts';
-import { measureSessionDiagnostic, recordSessionDiagnostic } from '../../diagnostics/session-diagnostics.ts';
+import {
+  authorizeSystemSyncWrite,
+  dbWriteTransaction,
+  isCompleteBuild,
+  isProjectionMetaReady,
+  type LedgerRows,
+  nextLedgerRows,
+  type Pause,
+  PROJECTION_SPECS,
+  type ProjectionKind,
+  type ProjectionMetaRow,
+  type ProjectionScope,
+  type ProjectionSpec,
+  snapshotProjectionMeta,
+  tenantIdsOfLedger,
+} from '../../database/index.ts';
+import {
+  createLogger,
+  type Logger,
+  measureSessionDiagnostic,
+  recordSessionDiagnostic,
+} from '../../diagnostics/index.ts';
 import { lastCountedRow, markAllCounted, markCounted, removeCountedMark } from '../counted-rows.ts';
 import { writeDerivedRows } from '../derived-rows.ts';
 import { beginFullProjectionBuild, fetchProjectionMeta, finishProjectionGeneration } from '../generations.ts';
 import { acknowledgeProjectionHints, readProjectionHints } from '../hints.ts';
-import { type LedgerRows, nextLedgerRows, tenantIdsOfLedger } from '../ledgers.ts';
-import type { Pause } from '../pause.ts';
-import type { ProjectionScope } from '../protocol/invalidations.ts';
-import {
-  isCompleteBuild,
-  isProjectionMetaReady,
-  PROJECTION_SPECS,
-  type ProjectionKind,
-  type ProjectionMetaRow,
-  type ProjectionSpec,
-  snapshotProjectionMeta,
-} from '../protocol/specs.ts';
 import { type ProjectionRebuildGate, projectionRebuildGates } from './rebuild-gate.ts';
 
 const CHECK_EVERY_MS = 24 * 60 * 60 * 1000;

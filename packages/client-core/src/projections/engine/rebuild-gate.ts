@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import type { ProjectionKind } from '../protocol/specs.ts';
+import type { ProjectionKind } from '../../database/index.ts';
 
 /** Lets one rebuild of a projection run at a time, in the order of asking. */
 export class ProjectionRebuildGate {

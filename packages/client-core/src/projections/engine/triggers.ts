@@ -1,8 +1,10 @@
 import type { Database } from '@marwinto/object-store';
-import { registerPostCommitHook } from '../../database/post-commit-hooks.ts';
-import { createLogger } from '../../diagnostics/logger.ts';
-import { projectionKindForSource } from '../protocol/invalidations.ts';
-import type { ProjectionKind } from '../protocol/specs.ts';
+import {
+  type ProjectionKind,
+  projectionKindForSource,
+  registerPostCommitHook,
+} from '../../database/index.ts';
+import { createLogger } from '../../diagnostics/index.ts';
 import type { ProjectionEngine } from './engine.ts';
 
 const log = createLogger('projectionWriteHook');

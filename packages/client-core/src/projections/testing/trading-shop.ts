@@ -7,6 +7,11 @@ import {
   Storage,
 } from '@marwinto/object-store';
 import { createDatabaseLocalStorage } from '../../database/local-storage.ts';
+import {
+  isProjectionMetaReady,
+  PROJECTION_SPECS,
+  type ProjectionKind,
+} from '../../database/projection-protocol/index.ts';
 import { MOBILE_MODEL_CLASSES } from '../../database/schema/registry.ts';
 import { schema } from '../../database/schema/schema.ts';
 import { authorizeSystemSyncWrite } from '../../database/write-authority.ts';
@@ -21,7 +26,6 @@ import { fetchProjectionMeta } from '../generations.ts';
 import { bindProjectionHintStorage, recordProjectionHints } from '../hints.ts';
 import { InventoryProjectionService } from '../inventory.ts';
 import { PartnerAccountProjectionService } from '../partner-accounts.ts';
-import { isProjectionMetaReady, PROJECTION_SPECS, type ProjectionKind } from '../protocol/index.ts';
 
 type ServerRecord = Readonly<Record<string, unknown>> & { readonly id: string };
 

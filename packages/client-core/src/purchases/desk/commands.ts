@@ -6,7 +6,7 @@ import type {
   PurchaseOrderInput,
   PurchaseReturnInput,
 } from '@marwinto/shared/bridge';
-import { DOCUMENT_PARTNER_LINKS, generateBillNo } from '@marwinto/shared/documents';
+import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { safeAdd, safeSubtract } from '@marwinto/shared/money';
 import {
@@ -16,22 +16,21 @@ import {
   PurchaseReturn,
   ValidationError,
 } from '../../database/index.ts';
-import { findActivePartner } from '../../documents/index.ts';
-import { mapInSlices } from '../../inventory/index.ts';
-import { isCancelledRow } from '../../reads/index.ts';
 import {
   assertDocumentSubmitValid,
-  bringProjectionsUpToDate,
   resolvePricedProductLine,
-  type SaleProjections,
   validatePurchaseReturnSubmitParams,
   validatePurchaseSubmitParams,
-} from '../../sales/index.ts';
-import { assertMatchingCreatedBillNo } from '../../trading/index.ts';
+} from '../../document-lines/index.ts';
+import { findActivePartner } from '../../documents/index.ts';
+import { mapInSlices } from '../../inventory/index.ts';
+import { bringProjectionsUpToDate, type TradeProjections } from '../../projections/index.ts';
+import { isCancelledRow } from '../../reads/index.ts';
+import { assertMatchingCreatedBillNo, drawBillNo } from '../../trading/index.ts';
 import type { PurchaseOrderService } from '../order-service.ts';
 import type { PurchaseReturnService } from '../return-service.ts';
 
-export interface PurchaseDeskRuntime extends SaleProjections {
+export interface PurchaseDeskRuntime extends TradeProjections {
   readonly purchaseOrders: Pick<PurchaseOrderService, 'create' | 'cancel'>;
   readonly purchaseReturns: Pick<PurchaseReturnService, 'createPurchaseReturn' | 'cancelPurchaseReturn'>;
 }
@@ -60,7 +59,7 @@ export async function createPurchaseOrderAdmin(
   const finalAmount = safeSubtract(expectedTotal, discountAmount);
   if (!isWithin(paidAmount, finalAmount)) throw new ValidationError('请核对实付金额');
 
-  const billNo = input.billNo?.trim() || generateBillNo('PO');
+  const billNo = input.billNo?.trim() || drawBillNo(database, tenantId, 'createPurchaseOrder');
   const params = {
     ...document.header,
     billNo,
@@ -91,7 +90,7 @@ export async function createPurchaseReturnAdmin(
     items,
     expectedTotal: totalAmount,
   } = await preparePurchaseDocumentSpec(database, scope, input);
-  const billNo = input.billNo?.trim() || generateBillNo('PR');
+  const billNo = input.billNo?.trim() || drawBillNo(database, tenantId, 'createPurchaseReturn');
   const { originalOrderId } = input;
   const reason = input.reason?.trim() || undefined;
   const params = { ...header, billNo, items, totalAmount, originalOrderId, reason };

@@ -52,6 +52,10 @@ export async function readPurchaseOrderPrefillAdmin(
   if (!matchesPermission(permissions, 'goods.purchase.view')) {
     throw new ValidationError('当前账号无权查询进货单');
   }
+  // A copy would show the prices that the list hides.
+  if (!matchesPermission(permissions, 'sensitive.price.purchase')) {
+    throw new ValidationError('当前账号无权查看进货价');
+  }
   const key = { tenantId, billNo };
   const order = findLatestHeaderByBillNo(database, PurchaseOrder, key);
   if (order?.shop_id !== shopId) throw new ValidationError('本门店未找到该进货单');

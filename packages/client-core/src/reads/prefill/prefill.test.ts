@@ -65,7 +65,7 @@ describe('a sale is copied', () => {
   });
 });
 
-it('a purchase is copied by anybody who sees purchases', async () => {
+it('a purchase is copied by whoever sees purchases and their prices', async () => {
   const product = shirt.productBusinessId ?? '';
   await storeCurrentRows(database(), PurchaseOrder, {
     bill_no: 'PO-1',
@@ -80,15 +80,24 @@ it('a purchase is copied by anybody who sees purchases', async () => {
     unit_price: 5,
   });
   run(`update products set base_unit_name = '双'`);
-  expect(await readPurchaseOrderPrefillAdmin(database(), scope, 'PO-1')).toMatchObject({
+  const buyer = { ...scope, permissions: ['goods.purchase.view', 'sensitive.price.purchase'] };
+  const copy = (billNo: string, as = buyer) => readPurchaseOrderPrefillAdmin(database(), as, billNo);
+  expect(await copy('PO-1')).toMatchObject({
     partnerId: 's',
     lines: [
-      { baseUnitName: '双', skuBusinessId: product, colorName: '默认色', sizeName: '均码', quantity: 2 },
+      {
+        baseUnitName: '双',
+        skuBusinessId: product,
+        colorName: '默认色',
+        sizeName: '均码',
+        quantity: 2,
+        unitPrice: 5,
+      },
     ],
   });
-  await expect(readPurchaseOrderPrefillAdmin(database(), scope, 'PO-2')).rejects.toThrow(
-    '本门店未找到该进货单',
-  );
+  const blind = { ...scope, permissions: ['goods.purchase.view'] };
+  await expect(copy('PO-1', blind)).rejects.toThrow('当前账号无权查看进货价');
+  await expect(copy('PO-2')).rejects.toThrow('本门店未找到该进货单');
 });
 
 describe('the goods of a sale come back', () => {

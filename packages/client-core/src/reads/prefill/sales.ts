@@ -3,6 +3,7 @@ import { getOrderUnpaid } from '@marwinto/shared/documents';
 import { buildVoidReopenOrderRemark } from '@marwinto/shared/finance';
 import { safeSubtract } from '@marwinto/shared/money';
 import { allocateSalesReturnLineAmounts, returnUnitPriceFromNetAmount } from '@marwinto/shared/returns';
+import { findGivenPhone } from '@marwinto/shared/text';
 import {
   Customer,
   findLatestHeaderByBillNo,
@@ -88,7 +89,7 @@ export function getSalesExchangePrefillDataForOrder(
     .filter(({ id }) => selectedDetailIds.length === 0 || selectedDetailIds.includes(id))
     .map((line) => toExchangeLine(line, netAmounts.get(lineIdOf(line))));
   const customer = findOptionalById(database.collection(Customer), order.customer_id);
-  const customerPhone = customer?.phone || customer?.mobile;
+  const customerPhone = findGivenPhone(customer);
   return {
     order: {
       id: order.id,

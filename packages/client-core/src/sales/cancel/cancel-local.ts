@@ -15,8 +15,8 @@ import {
   prepareCancelledLines,
 } from '../../documents/index.ts';
 import { applyCompiledLedgerToWdb, prepareCompiledStockMovementOps } from '../../finance/index.ts';
+import { assertNoLinkedSalesExchanges } from '../../return-sources/index.ts';
 import { salesOrderDetailEvents, salesOrderEvents } from '../event-fields.ts';
-import { assertNoLinkedSalesExchanges } from '../return-sources/index.ts';
 import type { TradeCancelParams } from '../trade-service.ts';
 
 type CancellationLedger = ReturnType<typeof compileCancelSaleLedger>;

@@ -11,12 +11,9 @@ import {
 } from '../../database/index.ts';
 import { CUSTOMER, SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
-import {
-  buildSalesOrderVoidSuccessMessage,
-  executeSalesOrderVoidCascade,
-  loadSalesOrderVoidLinkedReceiptContext,
-} from '../index.ts';
 import { type CounterOptions, TestCounter } from '../testing/counter.ts';
+import { loadSalesOrderVoidLinkedReceiptContext } from './linked-receipts.ts';
+import { buildSalesOrderVoidSuccessMessage, executeSalesOrderVoidCascade } from './void-cascade.ts';
 
 const billNo = 'SO-20260101-120000-abc';
 

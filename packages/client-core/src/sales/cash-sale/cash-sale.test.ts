@@ -4,17 +4,14 @@ import { describe, expect, it, vi } from 'vitest';
 import { PartnerArFlow, Receipt, SalesOrder, StockMovement } from '../../database/index.ts';
 import { CUSTOMER, TENANT } from '../../database/testing/shop.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
-import { confirmRetailSettlement } from '../../trading/index.ts';
-import { createIsRetailPendingForBill } from '../../trading/pending-recovery/index.ts';
 import {
-  commitSale,
-  finishAttempt,
-  markSaleAttemptCommittedByBillNo,
-  readSaleAttemptStatus,
-  reconcileRejectedSaleAttemptByBillNo,
-  sameSaleInput,
-} from '../index.ts';
+  createIsRetailPendingForBill,
+  recoverRetailPendingWithAttempts,
+} from '../../pending-recovery/index.ts';
+import { confirmRetailSettlement } from '../../tenant-settings/index.ts';
+import { renumberCommandAttempt } from '../../trading/index.ts';
 import { COUNTER_SCOPE, TestCounter } from '../testing/counter.ts';
+import { finishAttempt, readSaleAttemptStatus, submitSale } from './index.ts';
 
 const REQUEST = 'b0000000-0000-4000-8000-000000000001';
 
@@ -47,7 +44,7 @@ class Till {
 
   submit(change: Partial<CashSaleInput> = {}) {
     const input = { ...this.input, ...change };
-    return commitSale(this.database, COUNTER_SCOPE, input, this.counter.runtime, {
+    return submitSale(this.database, COUNTER_SCOPE, input, this.counter.runtime, {
       isExternallyPending: this.isPending,
     });
   }
@@ -129,9 +126,12 @@ describe('a counter sale', () => {
 
   it('that was cut off can be left behind', async () => {
     const till = await Till.open();
-    const create = vi.spyOn(till.counter.service, 'create').mockImplementation(() => new Promise(() => {}));
-    void till.submit();
-    await vi.waitFor(() => expect(create).toHaveBeenCalled());
+    vi.spyOn(till.counter.service, 'create').mockRejectedValueOnce(new Error('killed'));
+    const remove = vi.spyOn(till.database.storage, 'removeLocal').mockImplementation(() => {
+      throw new Error('killed');
+    });
+    await expect(till.submit()).rejects.toThrow('killed');
+    remove.mockRestore();
     till.restart();
     expect(await till.status()).toMatchObject({ attempt: { completed: false } });
     await till.next();
@@ -139,13 +139,38 @@ describe('a counter sale', () => {
     await expect(till.submit({ cash: 1 })).resolves.toMatchObject({ completed: true });
   });
 
+  it('is found by what earlier versions have left on the disk', async () => {
+    const till = await Till.open();
+    const { tenantId, shopId, userId } = COUNTER_SCOPE;
+    const key = `cashSale.request.["${tenantId}","${shopId}","${userId}","${REQUEST}"]`;
+    const store = (name: string, text: string) => till.database.storage.setLocal(name, text);
+    store(key, JSON.stringify({ input: till.input, billNo: 'SO-1', completed: false }));
+    store(`cashSale.bill.["${tenantId}","${shopId}","SO-1"]`, key);
+    store(`cashSale.active.["${tenantId}","${shopId}","${userId}"]`, key);
+
+    expect(await till.status()).toMatchObject({ attempt: { billNo: 'SO-1', completed: false } });
+    await expect(till.submit({ cash: 39 })).rejects.toThrow('该请求已关联另一份成交内容');
+    expect(await till.submit()).toEqual({ input: till.input, billNo: 'SO-1', completed: true });
+    renumberCommandAttempt(till.database, COUNTER_SCOPE, 'SO-1', 'SO-2');
+    expect(await till.status()).toMatchObject({ attempt: { billNo: 'SO-2', completed: true } });
+  });
+
+  it('gets a number that no other sale has here', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    const random = vi.spyOn(Math, 'random').mockReturnValue(0.25);
+    const till = await Till.open();
+    const first = await till.submit();
+    random.mockReturnValue(0.5).mockReturnValueOnce(0.25);
+    const second = await till.submit({ requestId: REQUEST.replace('1', '2') });
+    expect(second.billNo).not.toBe(first.billNo);
+    random.mockRestore();
+    vi.useRealTimers();
+  });
+
   it.each<[Partial<CashSaleInput>, string]>([
-    [{ items: [] }, '请至少添加一个销售商品'],
     [{ customerId: 'nobody' }, '请选择有效客户'],
-    [{ discountAmount: 40.01, cash: 0 }, '优惠金额不能超过应收总额'],
-    [{ pointsUsed: 1.5 }, '抵扣积分必须为非负整数'],
-    [{ discountAmount: 30, pointsDiscountAmount: 10.01, cash: 0 }, '优惠及积分抵扣金额不能超过应收总额'],
-    [{ discountAmount: 1 }, '请核对数量、单价和实收金额'],
+    [{ discountAmount: 40.01, cash: 0 }, '优惠金额不能大于应收金额'],
+    [{ discountAmount: 1 }, '实收金额不能大于应收金额'],
   ])('with %o is refused without a trace', async (change, message) => {
     const till = await Till.open();
     await expect(till.submit(change)).rejects.toThrow(message);
@@ -183,22 +208,24 @@ describe('a sale that the server books', () => {
     await expect(till.submit(balance)).rejects.toThrow('本单待确认');
     expect((await till.status()).attempt).toBeUndefined();
     await expect(till.submit({ ...balance, cash: 39 })).rejects.toThrow('该请求已关联另一份成交内容');
-    const reject = () =>
-      reconcileRejectedSaleAttemptByBillNo(till.database, COUNTER_SCOPE, '', till.isPending, REQUEST);
-    expect(await reject()).toBe(false);
 
-    const mark = () => markSaleAttemptCommittedByBillNo(till.database, COUNTER_SCOPE, 'SO-9', REQUEST);
-    expect(await mark()).toBeUndefined();
-    const { tenantId, shopId, userId } = COUNTER_SCOPE;
-    await storeCurrentRows(till.database, SalesOrder, {
-      tenant_id: tenantId,
-      shop_id: shopId,
+    execute.mockResolvedValue({ billNo: 'SO-9' });
+    const { tenantId: tenant_id, shopId: shop_id, userId: created_by } = COUNTER_SCOPE;
+    const sale = {
+      tenant_id,
+      shop_id,
+      created_by,
       bill_no: 'SO-9',
-      created_by: userId,
       event_type: 'created',
       _status: 'synced',
-    });
-    expect(await mark()).toMatchObject({ billNo: 'SO-9', completed: true });
+    } as const;
+    await recoverRetailPendingWithAttempts(
+      till.database,
+      till.counter.onlineTrade,
+      COUNTER_SCOPE,
+      till.isPending,
+      { syncAfterRecover: () => storeCurrentRows(till.database, SalesOrder, sale) },
+    );
     expect(await till.submit(balance)).toMatchObject({ billNo: 'SO-9' });
     expect(await till.status()).toMatchObject({ attempt: { billNo: 'SO-9' }, attemptSynced: true });
   });
@@ -224,26 +251,4 @@ describe('a sale that the server books', () => {
     await expect(till.submit()).resolves.toMatchObject({ completed: true });
     expect(till.counter.rows(SalesOrder)).toMatchObject([{ payment_method: 'cash', tenant_id: TENANT }]);
   });
-});
-
-it('the cells of a matrix have no order, the lines of a sale have one', () => {
-  const cell = (skuBusinessId: string, colorName?: string) => ({
-    skuBusinessId,
-    quantity: 1,
-    unitPrice: 2,
-    ...(colorName && { registration: { colorName, sizeName: 'M' } }),
-  });
-  const sale = (...cells: ReturnType<typeof cell>[]): CashSaleInput => ({
-    requestId: REQUEST,
-    customerId: CUSTOMER,
-    cash: 1,
-    items: [
-      { productId: 'a', quantity: 0, unitPrice: 0, allocations: cells },
-      { productId: 'b', quantity: 1, unitPrice: 1 },
-    ],
-  });
-  const left = sale(cell('s', '红'), cell('s', '蓝'));
-  expect(sameSaleInput(left, sale(cell('s', '蓝'), cell('s', '红')))).toBe(true);
-  expect(sameSaleInput(left, sale(cell('s', '蓝'), cell('s')))).toBe(false);
-  expect(sameSaleInput(left, { ...left, items: left.items?.toReversed() ?? [] })).toBe(false);
 });

@@ -1,5 +1,3 @@
-export type { SaleAttemptRecord } from './attempt-store.ts';
-export * from './attempts.ts';
-export * from './commit.ts';
+export { type CashSaleRuntime, submitSale } from './commit.ts';
 export * from './payload.ts';
-export * from './same-sale.ts';
+export * from './status.ts';

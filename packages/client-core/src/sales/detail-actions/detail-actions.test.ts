@@ -2,18 +2,23 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { Receipt, SalesOrder } from '../../database/index.ts';
 import { MoneyFlowService } from '../../finance/index.ts';
 import { COUNTER_SCOPE, TestCounter } from '../testing/counter.ts';
-import { executeSalesOrderDetailAction, type SalesOrderDetailCommand } from './index.ts';
+import {
+  executeSalesOrderDetailAction,
+  type PreparedCashReturn,
+  type SalesOrderDetailCommand,
+} from './index.ts';
 
 const billNo = 'SO-20260101-120000-abc';
 const quote = { productId: 'p', skuId: 's', code: 'B1', unitPrice: 12, quantity: 1, cash: 2 };
 const confirmed = { ...quote, kind: 'exchange', billNo, expectedRemaining: 2 } as const;
 const scope = { ...COUNTER_SCOPE, permissions: ['*'] };
 
+const prepared: PreparedCashReturn = {
+  input: { totalQuantity: 1, returnTotalAmount: 10, paidAmount: -4, paymentMethod: 'wechat' },
+  remaining: 2,
+};
 const cashReturns = {
-  prepareCashReturn: vi.fn(async () => ({
-    input: { totalQuantity: 1, returnTotalAmount: 10, paidAmount: -4, paymentMethod: 'wechat' },
-    remaining: 2,
-  })),
+  prepareCashReturn: vi.fn(async () => prepared),
   submitCashReturn: vi.fn(async () => undefined),
   prepareCashExchange: vi.fn(async () => ({ input: 'exchange', quote })),
   createExchange: vi.fn(async () => undefined),
@@ -23,6 +28,7 @@ let money: MoneyFlowService;
 
 beforeEach(async () => {
   vi.clearAllMocks();
+  cashReturns.prepareCashReturn.mockResolvedValue(prepared);
   counter = await TestCounter.open();
   const shirt = await counter.stock('A1', 5, 10);
   await counter.sell([{ ...shirt, quantity: 2, unitPrice: 10 }], { paidAmount: 15 });
@@ -65,7 +71,7 @@ it('a past sale is looked up, settled and voided with its receipts', async () =>
   });
   const voided = await act({ kind: 'void', billNo }, ['*'], { afterCancelOrder });
   const source = settled.voidLinkedReceipts[0]?.sourceBillNo;
-  expect(voided).toMatchObject({ returnQuantity: 0, message: `销售单已作废。\n收款单 ${source} 已作废。` });
+  expect(voided).toMatchObject({ cancelled: true, message: `销售单已作废。\n收款单 ${source} 已作废。` });
   expect(afterCancelOrder).toHaveBeenCalledOnce();
   expect(counter.rows(Receipt).reduce((sum, row) => sum + row.amount, 0)).toBe(0);
 });
@@ -75,12 +81,6 @@ it('a receipt of a sale can be voided alone', async () => {
   const receiptNo = settled.voidLinkedReceipts[0]?.receiptBillNo ?? '';
   counter.catalogue.database.storage.run(`update receipts set _status = 'synced'`);
   expect(await act({ kind: 'voidReceipt', billNo, receiptNo })).toMatchObject({ settled: 15 });
-});
-
-it('the ticket is for who may see the sale', async () => {
-  expect((await act({ kind: 'ticket', billNo }, ['sales.create'])).ticket).toContain('A1');
-  counter.catalogue.database.storage.run(`update sales_orders set created_by = 'another'`);
-  await expect(act({ kind: 'ticket', billNo }, ['sales.view'])).rejects.toThrow('当前账号无权查看该单据');
 });
 
 it('an exchange is made as it was quoted, or not at all', async () => {

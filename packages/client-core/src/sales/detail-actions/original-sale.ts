@@ -1,9 +1,7 @@
 import { type Database, eq, type RowOf } from '@marwinto/object-store';
-import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import { hasAnyPermission } from '@marwinto/shared/access';
 import type { CatalogScope, OriginalSale } from '@marwinto/shared/bridge';
-import { addQuantities, subtractQuantities } from '@marwinto/shared/money';
 import { buildPackDetailFieldsFromSnapshot } from '@marwinto/shared/pricing';
-import { ReportDataError } from '@marwinto/shared/reports';
 import {
   latestHeaderByBillNo,
   listLatestDetailsByBillNo,
@@ -19,8 +17,8 @@ import {
   loadDocumentSettlementFacts,
   readDefaultBaseUnit,
 } from '../../reads/index.ts';
+import { loadLinkedSalesExchangeBlockers } from '../../return-sources/index.ts';
 import { loadSalesOrderVoidLinkedReceiptContext } from '../cancel/index.ts';
-import { loadLinkedSalesExchangeBlockers, readRetailReturnSource } from '../return-sources/index.ts';
 
 export type SaleDetailScope = Pick<CatalogScope, 'tenantId' | 'shopId' | 'userId' | 'permissions'>;
 type OrderRow = RowOf<SalesOrder>;
@@ -40,17 +38,11 @@ export function requireSaleOfShop(
   return order;
 }
 
-/** A cashier may print what she has sold herself. */
-export function assertMayReadTicket({ userId, permissions }: SaleDetailScope, order: OrderRow): void {
-  const may = (permission: string) => matchesPermission(permissions, permission);
-  const isAllowed =
-    order.created_by === userId
-      ? may('sales.view') || may('sales.create')
-      : may('sales.view') && may('sensitive.order.view_others');
-  if (!isAllowed) throw new ValidationError('当前账号无权查看该单据');
-}
-
-export function readOriginalSale(database: Database, scope: SaleDetailScope, order: OrderRow): OriginalSale {
+export function readOriginalSale(
+  database: Database,
+  scope: SaleDetailScope,
+  order: OrderRow,
+): Omit<OriginalSale, 'returnQuantity'> {
   const { tenantId, shopId } = scope;
   const billNo = order.bill_no;
   const query = { database, table: 'sales_orders', tenantId, header: order } as const;
@@ -66,7 +58,6 @@ export function readOriginalSale(database: Database, scope: SaleDetailScope, ord
     settled,
     ...(target && { settlementTarget: { ...target, customerId: order.customer_id } }),
     voidLinkedReceipts: loadSalesOrderVoidLinkedReceiptContext({ database, tenantId, shopId, billNo }).items,
-    ...readReturnQuantity(database, order),
   };
 }
 
@@ -88,20 +79,4 @@ function readLines(database: Database, tenantId: string, billNo: string): Origin
     }),
     ...baseUnitDisplayFields(units.get(row.product_business_id ?? ''), defaultUnit),
   }));
-}
-
-function readReturnQuantity(
-  database: Database,
-  order: OrderRow,
-): Pick<OriginalSale, 'returnQuantity' | 'warning'> {
-  if (isCancelledRow(order)) return { returnQuantity: 0 };
-  try {
-    const { lines } = readRetailReturnSource(database, order.tenant_id, order.shop_id, order.id);
-    const left = lines.map(({ original, usedQty }) => subtractQuantities(original.quantity, usedQty));
-    return { returnQuantity: addQuantities(...left) };
-  } catch (error) {
-    if (!(error instanceof ReportDataError)) throw error;
-    // Nobody can say what its goods are worth, but it can still be looked at and voided.
-    return { returnQuantity: 0, warning: '原单金额与明细不一致，不能办理退货' };
-  }
 }

@@ -1,3 +1,4 @@
+import { canonicalizeProductCodeIdentity } from '@marwinto/shared/naming';
 import {
   firstExplicitCatalogPrice,
   type MatrixPricingState,
@@ -7,10 +8,7 @@ import {
   resolveLineUnitPrice,
   unitPriceValue,
 } from '@marwinto/shared/pricing';
-import {
-  type CatalogMaterializationItem,
-  canonicalizeProductCodeIdentity,
-} from '@marwinto/shared/product-identity';
+import type { CatalogMaterializationItem } from '@marwinto/shared/product-identity';
 import type { MediaReference } from '@marwinto/shared/server-api';
 import {
   buildSkuAllocationKey,

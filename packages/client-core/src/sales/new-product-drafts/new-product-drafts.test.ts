@@ -3,8 +3,9 @@ import { createMatrixSkuState, createSkuAllocation, type SkuMatrixAllocation } f
 import { asPiecePrice } from '@marwinto/shared/units';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { Product, ProductSku, SalesOrder, SalesOrderDetail, StockMovement } from '../../database/index.ts';
-import type { SalesNewProductDraft, SalesOrderItem, SalesProductCatalogDraft } from '../index.ts';
+import type { SalesOrderItem } from '../create-input.ts';
 import { TestCounter } from '../testing/counter.ts';
+import type { SalesNewProductDraft, SalesProductCatalogDraft } from './draft.ts';
 
 const permissions = ['*'];
 const emptyCatalog: SalesProductCatalogDraft = {

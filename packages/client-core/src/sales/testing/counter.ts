@@ -15,18 +15,11 @@ import { ProductCreationPipeline } from '../../products/index.ts';
 import { TestCatalogue } from '../../products/testing/catalogue.ts';
 import { InventoryProjectionService, PartnerAccountProjectionService } from '../../projections/index.ts';
 import { SkuMaterializer } from '../../sku-materialisation/index.ts';
-import {
-  confirmRetailPoints,
-  confirmRetailSettlement,
-  OnlineTradeCommandClient,
-  type V2Executor,
-} from '../../trading/index.ts';
-import {
-  type CashSaleRuntime,
-  type SalesOrderCreateInput,
-  type SalesOrderItem,
-  SalesOrderService,
-} from '../index.ts';
+import { confirmRetailPoints, confirmRetailSettlement } from '../../tenant-settings/index.ts';
+import { OnlineTradeCommandClient, type V2Executor } from '../../trading/index.ts';
+import type { CashSaleRuntime } from '../cash-sale/index.ts';
+import type { SalesOrderCreateInput, SalesOrderItem } from '../create-input.ts';
+import { SalesOrderService } from '../sales-order-service.ts';
 
 export const WALK_IN = 'a0000000-0000-4000-8000-000000000010';
 

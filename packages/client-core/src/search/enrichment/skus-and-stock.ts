@@ -18,7 +18,7 @@ import {
   queryInventoryBySkuBusinessIds,
   resolveStoredProductIdentity,
 } from '../../reads/index.ts';
-import type { ProductSearchContext } from '../request.ts';
+import type { ProductSearchContext } from '../context.ts';
 import type {
   ProductReadPack,
   ProductSearchColor,

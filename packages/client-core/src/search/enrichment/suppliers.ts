@@ -2,7 +2,8 @@ import { eq, type RowOf } from '@marwinto/object-store';
 import { readExplicitPrice } from '@marwinto/shared/pricing';
 import { fetchByTenantAndFieldChunks, fetchSuppliersByIds, ProductSupplier } from '../../database/index.ts';
 import { attachSkuSupplierPrices } from '../../reads/index.ts';
-import type { ProductSearchContext, ProductSearchFilters } from '../request.ts';
+import type { ProductSearchContext } from '../context.ts';
+import type { SearchSessionFilters } from '../sessions.ts';
 import type { ProductSearchItem, ProductSearchSupplier } from './item.ts';
 
 type Items = readonly ProductSearchItem[];
@@ -14,7 +15,7 @@ const UNKNOWN_SUPPLIER = '未知供应商';
 export function enrichWithSupplierInfo(
   context: ProductSearchContext,
   items: Items,
-  filters: ProductSearchFilters = {},
+  filters: SearchSessionFilters = {},
 ): Items {
   if (!filters.includeSupplierInfo || items.length === 0) return items;
   const { database, tenantId } = context;

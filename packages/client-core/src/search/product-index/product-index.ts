@@ -1,8 +1,8 @@
 import type { Database } from '@marwinto/object-store';
-import { derivePinyinFirstLetters, derivePinyinInitials } from '@marwinto/shared/product-identity';
+import { derivePinyinFirstLetters, derivePinyinInitials } from '@marwinto/shared/naming';
 import { compareCodeUnits } from '@marwinto/shared/text';
 import type { ProductStatus } from '@marwinto/shared/vocabulary';
-import { ChangeNotes, type WatchedTable } from '../change-notes.ts';
+import { ChangeNotes, type WatchedTable } from '../../text-search/index.ts';
 import { SearchableText } from './searchable-text.ts';
 
 /** What a product is found, narrowed down and ordered by. */

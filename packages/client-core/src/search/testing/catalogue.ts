@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import { deriveFullPinyin } from '@marwinto/shared/product-identity';
+import { deriveFullPinyin } from '@marwinto/shared/naming';
 import { Color, Product, ProductSku, Size, StockMovement } from '../../database/index.ts';
 import { TENANT } from '../../database/testing/shop.ts';
 import { openTestDatabase } from '../../database/testing/test-database.ts';

@@ -2,7 +2,7 @@ import type { AnyCollection, ColumnKind, Database, Table } from '@marwinto/objec
 import { type StoredRow, type SyncConflict, type SyncRecord, toStoredRow } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables, getSyncStrategy } from '@marwinto/shared/tables';
 import { isNonBlankText } from '@marwinto/shared/text';
-import { buildConflictKey } from '../../conflicts/intents/conflict-key.ts';
+import { buildConflictKey } from '../conflict-key.ts';
 
 export { isSyncConvergenceError as isConvergenceErrorCode } from '@marwinto/shared/sync';
 

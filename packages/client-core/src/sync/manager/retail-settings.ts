@@ -1,5 +1,5 @@
 import type { SyncPullResponse } from '@marwinto/shared/sync';
-import { confirmRetailPoints, confirmRetailSettlement } from '../../trading/index.ts';
+import { confirmRetailPoints, confirmRetailSettlement } from '../../tenant-settings/index.ts';
 import type { SyncEngine } from './engine.ts';
 
 /** How a tenant settles and gives points, as the last page of a pull says. */

@@ -1,9 +1,9 @@
 import type { Database, Model } from '@marwinto/object-store';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { Customer, Product, StockMovement } from '../../database/index.ts';
+import { Customer, PROJECTION_SPECS, Product, StockMovement } from '../../database/index.ts';
 import { storeRows } from '../../database/schema/testing/memory-database.ts';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
-import { fetchProjectionMeta, PROJECTION_SPECS } from '../../projections/index.ts';
+import { fetchProjectionMeta } from '../../projections/index.ts';
 import {
   applyDbMutationPlanWithConflictRecording,
   applyServerRecordToRaw,

@@ -1,17 +1,16 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Database, Model } from '@marwinto/object-store';
-import { healPreparedModelsFromDisk } from '../../database/index.ts';
-import { createLogger } from '../../diagnostics/index.ts';
 import {
-  InventoryProjectionService,
-  PartnerAccountProjectionService,
+  healPreparedModelsFromDisk,
   type ProjectionInvalidation,
   type ProjectionKind,
   type ProjectionWriteContext,
   projectionKindForSource,
   requireProjectionWriteContext,
   withProjectionWriteContext,
-} from '../../projections/index.ts';
+} from '../../database/index.ts';
+import { createLogger } from '../../diagnostics/index.ts';
+import { InventoryProjectionService, PartnerAccountProjectionService } from '../../projections/index.ts';
 
 /** SKUs and products whose stock has to be added up anew although none of its rows has changed: others were merged into them. */
 export interface SyncMutationWidenHint {

@@ -1,5 +1,5 @@
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { type ProjectionScope, projectionInvalidationForRaw } from '../../projections/index.ts';
+import { type ProjectionScope, projectionInvalidationForRaw } from '../../database/index.ts';
 import type { PulledRow } from './pulled-rows.ts';
 
 type IdsByTenant = Readonly<Record<string, readonly string[]>>;

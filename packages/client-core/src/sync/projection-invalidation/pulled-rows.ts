@@ -6,7 +6,7 @@ import {
   UnfitValueError,
 } from '@marwinto/object-store';
 import type { SyncChangeSet, SyncRecord } from '@marwinto/shared/sync';
-import { PROJECTION_SPECS, type ProjectionKind, projectionSourceTables } from '../../projections/index.ts';
+import { PROJECTION_SPECS, type ProjectionKind, projectionSourceTables } from '../../database/index.ts';
 import { APPEND_ONLY_TABLES } from '../helpers/index.ts';
 
 /** A row that a pull is about to change: as it stands, and as it will. One that comes or goes lacks a side. */

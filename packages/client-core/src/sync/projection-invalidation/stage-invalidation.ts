@@ -7,7 +7,7 @@ import {
   type ProjectionReceipt,
   ProjectionWriteContext,
   projectionInvalidationForRaw,
-} from '../../projections/index.ts';
+} from '../../database/index.ts';
 import { type PulledRow, readPulledSourceRows } from './pulled-rows.ts';
 
 export interface StagedInvalidation {

@@ -1,11 +1,17 @@
 import type { Database } from '@marwinto/object-store';
-import { isRecord } from '@marwinto/shared/text';
+import type { SaleAttempt } from '@marwinto/shared/bridge';
+import { isRecord, type UnknownRecord } from '@marwinto/shared/text';
 import { storeLocalTexts } from '../../database/index.ts';
-import { actionSpecOf, type CommandAttemptAction, type ShopScope } from './commands.ts';
+import {
+  type CommandAttemptAction,
+  type CommandScope,
+  knownBillNosOf,
+  type ShopScope,
+  summarizeCommandPayload,
+} from './commands.ts';
+import { buildCommandPayloadDigest } from './payload.ts';
 
-export const ATTEMPT_KEY_PREFIX = 'cmd-attempt:';
-export const BILL_INDEX_PREFIX = 'cmd-attempt-bill:';
-export const MAX_DESKTOP_CLIENT_REQUEST_ID_LENGTH = 100;
+const MAX_DESKTOP_CLIENT_REQUEST_ID_LENGTH = 100;
 
 /** What became of the command of one form. The document itself proves that it was booked; this only says where to look. */
 export interface CommandAttemptRecord {
@@ -18,8 +24,55 @@ export interface CommandAttemptRecord {
   readonly summary: string;
   readonly status: 'pending' | 'committed';
   /** Epoch milliseconds, as `committedAt`. */
-  readonly createdAt: number;
+  readonly createdAt?: number;
   readonly committedAt?: number;
+  /** What the form sent. Only that of a sale is kept, for the cashier's screen. */
+  readonly input?: object;
+}
+
+export interface AttemptEntry {
+  readonly key: string;
+  readonly attempt: CommandAttemptRecord;
+}
+
+/** How attempts lie on the disk. */
+interface AttemptFormat {
+  readonly keyOf: (scope: CommandScope, action: CommandAttemptAction, requestId: string) => string;
+  readonly billKeyOf: (scope: ShopScope, billNo: string) => string;
+  readonly toStored: (attempt: CommandAttemptRecord) => object;
+  readonly fromStored: (stored: UnknownRecord) => CommandAttemptRecord | undefined;
+}
+
+const COMMANDS: AttemptFormat = {
+  keyOf: ({ tenantId, shopId }, action, requestId) =>
+    `cmd-attempt:${tenantId}:${shopId}:${action}:${requestId}`,
+  billKeyOf: ({ tenantId, shopId }, billNo) => `cmd-attempt-bill:${tenantId}:${shopId}:${billNo}`,
+  toStored: ({ input: _, ...attempt }) => attempt,
+  fromStored: (stored) =>
+    typeof stored.payloadDigest === 'string' ? (stored as unknown as CommandAttemptRecord) : undefined,
+};
+
+const SALES: AttemptFormat = {
+  keyOf: ({ tenantId, shopId, userId }, _, requestId) =>
+    `cashSale.request.${JSON.stringify([tenantId, shopId, userId, requestId])}`,
+  billKeyOf: ({ tenantId, shopId }, billNo) => `cashSale.bill.${JSON.stringify([tenantId, shopId, billNo])}`,
+  toStored: ({ input, billNo, status }) => ({ input, billNo, completed: status === 'committed' }),
+  fromStored: (stored) => {
+    const { input, billNo, completed } = stored as unknown as SaleAttempt;
+    return {
+      requestId: input.requestId,
+      action: 'createSale',
+      billNo,
+      payloadDigest: buildCommandPayloadDigest('createSale', input),
+      summary: summarizeCommandPayload('createSale', input),
+      status: completed ? 'committed' : 'pending',
+      input,
+    };
+  },
+};
+
+function formatOf(action: CommandAttemptAction): AttemptFormat {
+  return action === 'createSale' ? SALES : COMMANDS;
 }
 
 export function normalizeDesktopClientRequestId(value: unknown): string | undefined {
@@ -31,24 +84,46 @@ export function normalizeDesktopClientRequestId(value: unknown): string | undefi
 }
 
 export function buildAttemptKey(
-  { tenantId, shopId }: ShopScope,
+  scope: CommandScope,
   action: CommandAttemptAction,
   requestId: string,
 ): string {
-  return `${ATTEMPT_KEY_PREFIX}${tenantId}:${shopId}:${action}:${requestId}`;
+  return formatOf(action).keyOf(scope, action, requestId);
 }
 
-export function buildBillIndexKey({ tenantId, shopId }: ShopScope, billNo: string): string {
-  return `${BILL_INDEX_PREFIX}${tenantId}:${shopId}:${billNo}`;
+export function readAttempt(
+  database: Database,
+  action: CommandAttemptAction,
+  key: string,
+): CommandAttemptRecord | undefined {
+  return readStored(database, formatOf(action), key);
 }
 
-export function readAttempt({ storage }: Database, key: string): CommandAttemptRecord | undefined {
+/** The attempt that a number leads to, whatever command it was. */
+export function findAttemptByBillNo(
+  database: Database,
+  scope: ShopScope,
+  billNo: string,
+): AttemptEntry | undefined {
+  for (const format of [COMMANDS, SALES]) {
+    const key = database.storage.getLocal(format.billKeyOf(scope, billNo));
+    const attempt = key && readStored(database, format, key);
+    if (attempt) return { key, attempt };
+  }
+  return undefined;
+}
+
+function readStored(
+  { storage }: Database,
+  { fromStored }: AttemptFormat,
+  key: string,
+): CommandAttemptRecord | undefined {
   const json = storage.getLocal(key);
   if (!json) return undefined;
-  const record = parse(json);
-  if (isRecord(record) && record.billNo && typeof record.billNo === 'string') {
-    if (typeof record.payloadDigest === 'string') return record as unknown as CommandAttemptRecord;
-  }
+  const stored = parse(json);
+  const isNumbered = isRecord(stored) && typeof stored.billNo === 'string' && stored.billNo !== '';
+  const attempt = isNumbered ? fromStored(stored) : undefined;
+  if (attempt) return attempt;
   // Without its content nobody can tell whether this command was booked already.
   throw new Error('本地请求记录异常，已停止本次提交，请稍后重试');
 }
@@ -65,22 +140,29 @@ function parse(json: string): unknown {
 export function writeAttemptAndIndex(
   database: Database,
   scope: ShopScope,
-  key: string,
-  attempt: CommandAttemptRecord,
+  { key, attempt }: AttemptEntry,
 ): void {
-  const indexed = actionSpecOf(attempt.action).dbBillNos(attempt.billNo);
-  const index = indexed.map((billNo) => [buildBillIndexKey(scope, billNo), key] as const);
-  storeLocalTexts(database, new Map([[key, JSON.stringify(attempt)], ...index]));
+  const { action, billNo } = attempt;
+  const { toStored, billKeyOf } = formatOf(action);
+  const texts = new Map([[key, JSON.stringify(toStored(attempt))]]);
+  for (const known of knownBillNosOf(action, billNo)) texts.set(billKeyOf(scope, known), key);
+  storeLocalTexts(database, texts);
 }
 
 export function removeAttemptAndIndex(
+  database: Database,
+  scope: ShopScope,
+  { key, attempt }: AttemptEntry,
+): void {
+  removeBillIndex(database, scope, attempt);
+  database.storage.removeLocal(key);
+}
+
+export function removeBillIndex(
   { storage }: Database,
   scope: ShopScope,
-  key: string,
   { action, billNo }: Pick<CommandAttemptRecord, 'action' | 'billNo'>,
 ): void {
-  storage.removeLocal(key);
-  for (const indexed of actionSpecOf(action).dbBillNos(billNo)) {
-    storage.removeLocal(buildBillIndexKey(scope, indexed));
-  }
+  const { billKeyOf } = formatOf(action);
+  for (const known of knownBillNosOf(action, billNo)) storage.removeLocal(billKeyOf(scope, known));
 }

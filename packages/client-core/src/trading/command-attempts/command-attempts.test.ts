@@ -5,7 +5,6 @@ import { openTestDatabase } from '../../database/testing/test-database.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import {
   assertMatchingCreatedBillNo,
-  buildCommandPayloadDigest,
   type CommandAttemptOptions,
   type CreatedDocument,
   executeCommandAttempt,
@@ -13,6 +12,7 @@ import {
   reconcileRejectedCommandAttemptByBillNo,
   renumberCommandAttempt,
 } from './index.ts';
+import { buildCommandPayloadDigest } from './payload.ts';
 
 const scope = { tenantId: TENANT, shopId: SHOP };
 const receipt = { clientRequestId: 'form', amount: 12.5, partner: { id: 'a', note: '' } };
@@ -106,10 +106,30 @@ it('draws no number that a document has here', async () => {
 });
 
 it('only a change of content makes another digest', () => {
-  const digest = (input: object) => buildCommandPayloadDigest('createSale', input);
-  expect(digest({ b: [null, ' x '], a: -0, c: '', billNo: '1' })).toBe('createSale:{"a":0,"b":[null,"x"]}');
+  const digest = (input: object) => buildCommandPayloadDigest('createExpense', input);
+  expect(digest({ b: [null, ' x '], a: -0, c: '', billNo: '1' })).toBe(
+    'createExpense:{"a":0,"b":[null,"x"]}',
+  );
   expect(digest({ items: [1, 2] })).not.toBe(digest({ items: [2, 1] }));
   expect(digest({ item: { billNo: '1' } })).not.toBe(digest({ item: {} }));
+});
+
+it('the cells of a matrix have no order, the lines of a sale have one', () => {
+  const digest = (items: object[], sale: object = {}) =>
+    buildCommandPayloadDigest('createSale', { customerId: 'a', cash: 1, items, ...sale });
+  const cell = (skuBusinessId: string, colorName?: string) => ({
+    skuBusinessId,
+    quantity: 1,
+    unitPrice: 2,
+    ...(colorName && { registration: { colorName, sizeName: 'M' } }),
+  });
+  const matrix = (...allocations: object[]) => ({ productId: 'a', quantity: 0, unitPrice: 0, allocations });
+  const piece = { productId: 'b', quantity: 1, unitPrice: 1 };
+  const sold = digest([matrix(cell('s', '红'), cell('s', '蓝')), piece]);
+  expect(digest([matrix(cell('s', '蓝'), cell('s', '红')), piece])).toBe(sold);
+  expect(digest([matrix(cell('s', '蓝'), cell('s')), piece])).not.toBe(sold);
+  expect(digest([piece, matrix(cell('s', '红'), cell('s', '蓝'))])).not.toBe(sold);
+  expect(digest([], { ...piece, paymentMethod: 'cash', pointsUsed: 0 })).toBe(digest([piece]));
 });
 
 describe('the answer of the server', () => {

@@ -1,4 +1,4 @@
-import { type Database, eq, type ModelClass } from '@marwinto/object-store';
+import { type Database, eq } from '@marwinto/object-store';
 import {
   buildPaymentBillNo,
   buildReceiptBillNo,
@@ -6,113 +6,76 @@ import {
   normalizeReceiptSourceBillNo,
 } from '@marwinto/shared/documents';
 import { roundDecimal } from '@marwinto/shared/money';
-import { isRecord } from '@marwinto/shared/text';
-import {
-  Expense,
-  findLatestHeaderByBillNo,
-  InventoryCheck,
-  InventoryTransfer,
-  Payment,
-  PurchaseOrder,
-  PurchaseReturn,
-  Receipt,
-  SalesExchange,
-  SalesOrder,
-} from '../../database/index.ts';
+import { isRecord, type UnknownRecord } from '@marwinto/shared/text';
 
 export interface ShopScope {
   readonly tenantId: string;
   readonly shopId: string;
 }
 
-type LedgerDocument = Expense | Receipt | Payment;
-type Fields = Readonly<Record<string, unknown>>;
+/** Sales belong to the cashier who has sold. */
+export interface CommandScope extends ShopScope {
+  readonly userId?: string | undefined;
+}
 
 interface ActionSpec {
   readonly prefix: string;
-  /** The numbers under which the attempt is found again. */
-  readonly dbBillNos: (billNo: string) => readonly string[];
-  readonly existsInDatabase: (database: Database, scope: ShopScope, billNo: string) => boolean;
-  readonly summarize: (input: Fields) => string;
+  readonly table: string;
+  /** The number that a row's number was made of, and the row's number. Else both are the number itself. */
+  readonly sourceBillNo?: (billNo: string) => string;
+  readonly rowBillNo?: (sourceBillNo: string) => string;
+  readonly shopColumn?: string;
+  readonly cashierColumn?: string;
+  readonly summarize: (input: UnknownRecord) => string;
 }
 
-const itself = (billNo: string) => [billNo];
-
-const isInShop =
-  (model: ModelClass<SalesOrder | SalesExchange | PurchaseOrder | PurchaseReturn | InventoryCheck>) =>
-  (database: Database, { tenantId, shopId }: ShopScope, billNo: string) =>
-    findLatestHeaderByBillNo(database, model, { tenantId, billNo })?.shop_id === shopId;
-
-const receiptSpec = {
+const receipt = {
   prefix: 'RC',
-  dbBillNos: (billNo: string) => {
-    const source = normalizeReceiptSourceBillNo(billNo);
-    return [billNo, source, buildReceiptBillNo(source)];
-  },
-  existsInDatabase: (database: Database, scope: ShopScope, billNo: string) =>
-    hasLedgerRow(database, Receipt, scope, buildReceiptBillNo(normalizeReceiptSourceBillNo(billNo))),
+  table: 'receipts',
+  sourceBillNo: normalizeReceiptSourceBillNo,
+  rowBillNo: (billNo: string) => buildReceiptBillNo(billNo),
 };
 
-export const ACTION_SPECS = {
+const ACTION_SPECS = {
   createExpense: {
     prefix: 'EXP',
-    dbBillNos: itself,
-    existsInDatabase: (database, scope, billNo) => hasLedgerRow(database, Expense, scope, billNo),
+    table: 'expenses',
     summarize: ({ amount }) => `费用单（¥${formatMoneyText(amount)}）`,
   },
-  createReceipt: {
-    ...receiptSpec,
-    summarize: ({ amount }) => `收款单（¥${formatMoneyText(amount)}）`,
-  },
+  createReceipt: { ...receipt, summarize: ({ amount }) => `收款单（¥${formatMoneyText(amount)}）` },
   createStoredValueTopUp: {
-    ...receiptSpec,
+    ...receipt,
     summarize: ({ amount }) => `储值充值单（¥${formatMoneyText(amount)}）`,
   },
   createPayment: {
     prefix: 'PM',
-    dbBillNos: (billNo) => {
-      const source = normalizePaymentSourceBillNo(billNo);
-      return [billNo, source, buildPaymentBillNo(source)];
-    },
-    existsInDatabase: (database, scope, billNo) =>
-      hasLedgerRow(database, Payment, scope, buildPaymentBillNo(normalizePaymentSourceBillNo(billNo))),
+    table: 'payments',
+    sourceBillNo: normalizePaymentSourceBillNo,
+    rowBillNo: (billNo) => buildPaymentBillNo(billNo),
     summarize: ({ amount }) => `付款单（¥${formatMoneyText(amount)}）`,
   },
   createPurchaseOrder: {
     prefix: 'PO',
-    dbBillNos: itself,
-    existsInDatabase: isInShop(PurchaseOrder),
+    table: 'purchase_orders',
     summarize: ({ paidAmount }) => `进货单（实付 ¥${formatMoneyText(paidAmount)}）`,
   },
-  createPurchaseReturn: {
-    prefix: 'PR',
-    dbBillNos: itself,
-    existsInDatabase: isInShop(PurchaseReturn),
-    summarize: () => '采购退货单',
-  },
-  createInventoryCheck: {
-    prefix: 'CHK',
-    dbBillNos: itself,
-    existsInDatabase: isInShop(InventoryCheck),
-    summarize: () => '盘点单',
-  },
+  createPurchaseReturn: { prefix: 'PR', table: 'purchase_returns', summarize: () => '采购退货单' },
+  createInventoryCheck: { prefix: 'CHK', table: 'inventory_checks', summarize: () => '盘点单' },
   createInventoryTransfer: {
     prefix: 'TRF',
-    dbBillNos: itself,
-    existsInDatabase: (database, { tenantId, shopId }, billNo) =>
-      findLatestHeaderByBillNo(database, InventoryTransfer, { tenantId, billNo })?.source_shop_id === shopId,
+    table: 'inventory_transfers',
+    shopColumn: 'source_shop_id',
     summarize: () => '调拨单',
   },
   createSale: {
     prefix: 'SO',
-    dbBillNos: itself,
-    existsInDatabase: isInShop(SalesOrder),
+    table: 'sales_orders',
+    cashierColumn: 'created_by',
     summarize: ({ paidAmount, cash }) => `销售单（实收 ¥${formatMoneyText(paidAmount ?? cash)}）`,
   },
   createSalesExchange: {
     prefix: 'EX',
-    dbBillNos: itself,
-    existsInDatabase: isInShop(SalesExchange),
+    table: 'sales_exchanges',
     summarize: ({ paidAmount }) => `退换货单（¥${formatMoneyText(Math.abs(Number(paidAmount ?? 0)))}）`,
   },
 } as const satisfies Readonly<Record<string, ActionSpec>>;
@@ -124,6 +87,41 @@ export function actionSpecOf(action: CommandAttemptAction): ActionSpec {
   return ACTION_SPECS[action];
 }
 
+/** The number that the document's row carries. */
+export function rowBillNoOf(action: CommandAttemptAction, billNo: string): string {
+  const { sourceBillNo = itself, rowBillNo = itself } = actionSpecOf(action);
+  return rowBillNo(sourceBillNo(billNo));
+}
+
+/** The numbers under which an attempt is found again. */
+export function knownBillNosOf(action: CommandAttemptAction, billNo: string): ReadonlySet<string> {
+  const { sourceBillNo = itself } = actionSpecOf(action);
+  return new Set([billNo, sourceBillNo(billNo), rowBillNoOf(action, billNo)]);
+}
+
+const itself = (billNo: string) => billNo;
+
+/** Whether the document of a command is booked. The document alone proves it. */
+export function isDocumentBooked(
+  database: Database,
+  { tenantId, shopId, userId }: CommandScope,
+  action: CommandAttemptAction,
+  billNo: string,
+): boolean {
+  const { table, shopColumn = 'shop_id', cashierColumn } = actionSpecOf(action);
+  const row = database
+    .collectionNamed(table)
+    .query(
+      eq('tenant_id', tenantId),
+      eq('bill_no', rowBillNoOf(action, billNo)),
+      eq(shopColumn, shopId),
+      eq('is_deleted', false),
+      ...(cashierColumn && userId ? [eq(cashierColumn, userId)] : []),
+    )
+    .first();
+  return row !== null;
+}
+
 export function summarizeCommandPayload(action: CommandAttemptAction, input: unknown): string {
   return actionSpecOf(action).summarize(isRecord(input) ? input : {});
 }
@@ -132,29 +130,4 @@ export function summarizeCommandPayload(action: CommandAttemptAction, input: unk
 function formatMoneyText(amount: unknown): string {
   const value = Number(amount);
   return Number.isFinite(value) ? String(roundDecimal(value, 2)) : '0';
-}
-
-const LEDGER_MODELS = { expenses: Expense, receipts: Receipt, payments: Payment } as const;
-
-/** Whether a receipt, payment or expense is booked in the shop. */
-export async function ledgerRowExists(
-  database: Database,
-  table: keyof typeof LEDGER_MODELS,
-  scope: ShopScope,
-  billNo: string,
-): Promise<boolean> {
-  return hasLedgerRow(database, LEDGER_MODELS[table], scope, billNo);
-}
-
-function hasLedgerRow(
-  database: Database,
-  model: ModelClass<LedgerDocument>,
-  { tenantId, shopId }: ShopScope,
-  billNo: string,
-): boolean {
-  const row = database
-    .collection(model)
-    .query(eq('tenant_id', tenantId), eq('shop_id', shopId), eq('bill_no', billNo), eq('is_deleted', false))
-    .firstRow();
-  return row !== null;
 }

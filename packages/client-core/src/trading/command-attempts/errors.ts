@@ -3,7 +3,8 @@ import {
   formatCommandAttemptConflictMessage,
 } from '@marwinto/shared/documents';
 
-class AttemptConflict extends Error implements CommandAttemptConflictInfo {
+/** The form was sent with other content before. */
+export class CommandAttemptConflict extends Error implements CommandAttemptConflictInfo {
   readonly billNo: string;
   readonly originalSummary: string;
   readonly currentSummary: string;
@@ -17,7 +18,7 @@ class AttemptConflict extends Error implements CommandAttemptConflictInfo {
 }
 
 /** The form was changed after it had been booked. The page reads the message back, so its text is fixed. */
-export class CommandAttemptConflictError extends AttemptConflict {
+export class CommandAttemptConflictError extends CommandAttemptConflict {
   override readonly name = 'CommandAttemptConflictError';
   readonly code = 'COMMAND_ATTEMPT_CONFLICT';
 
@@ -27,7 +28,7 @@ export class CommandAttemptConflictError extends AttemptConflict {
 }
 
 /** The form was changed while nobody knows yet whether it has been booked. */
-export class CommandAttemptPendingConflictError extends AttemptConflict {
+export class CommandAttemptPendingConflictError extends CommandAttemptConflict {
   override readonly name = 'CommandAttemptPendingConflictError';
   readonly code = 'COMMAND_ATTEMPT_PENDING_CONFLICT';
 

@@ -1,9 +1,8 @@
 import type { Database } from '@marwinto/object-store';
-import { generateBillNo } from '@marwinto/shared/documents';
-import { normalizeZero } from '@marwinto/shared/money';
-import { isRecord } from '@marwinto/shared/text';
 import { createLogger } from '../../diagnostics/index.ts';
+import { DuplicateBillNoError, generateFreeBillNo } from '../../documents/index.ts';
 import {
+  type AttemptEntry,
   buildAttemptKey,
   type CommandAttemptRecord,
   normalizeDesktopClientRequestId,
@@ -14,16 +13,21 @@ import {
 import {
   actionSpecOf,
   type CommandAttemptAction,
-  type ShopScope,
+  type CommandScope,
+  isDocumentBooked,
+  rowBillNoOf,
   summarizeCommandPayload,
 } from './commands.ts';
 import { CommandAttemptConflictError, CommandAttemptPendingConflictError } from './errors.ts';
+import { buildCommandPayloadDigest } from './payload.ts';
 
 /** Whether the server may still carry out a trade for the bill or the request. */
 export type IsExternallyPending = (billNo: string, requestId?: string) => Promise<boolean>;
 
 export interface CommandInput {
   readonly clientRequestId?: string | null | undefined;
+  /** The same, as a sale calls it. */
+  readonly requestId?: string | undefined;
   readonly billNo?: string | null | undefined;
 }
 
@@ -53,16 +57,19 @@ function getInFlightMap(database: Database): Map<string, Promise<BookedCommand>>
   return running;
 }
 
-/** Books what a form sends once, however often it sends it. */
+/**
+ * Books what a form sends once, however often it sends it. The attempt is stored before the document, and the document's
+ * number with it. So whatever stops the program, the next submission finds the document or books it under that number.
+ */
 export async function executeCommandAttempt(
   database: Database,
-  scope: ShopScope,
+  scope: CommandScope,
   action: CommandAttemptAction,
   input: CommandInput,
   execute: (billNo: string) => Promise<CreatedDocument>,
   options: CommandAttemptOptions = {},
 ): Promise<BookedCommand> {
-  const requestId = normalizeDesktopClientRequestId(input.clientRequestId);
+  const requestId = normalizeDesktopClientRequestId(input.clientRequestId ?? input.requestId);
   if (!requestId) {
     const billNo = targetBillNo(database, scope, action, input);
     const created = await execute(billNo);
@@ -85,7 +92,7 @@ export async function executeCommandAttempt(
 
 interface Attempt {
   readonly database: Database;
-  readonly scope: ShopScope;
+  readonly scope: CommandScope;
   readonly action: CommandAttemptAction;
   readonly input: CommandInput;
   readonly execute: (billNo: string) => Promise<CreatedDocument>;
@@ -98,7 +105,7 @@ async function runAttempt(attempt: Attempt): Promise<BookedCommand> {
   const { database, scope, action, input, requestId, key } = attempt;
   const payloadDigest = buildCommandPayloadDigest(action, input);
   const summary = summarizeCommandPayload(action, input);
-  const stored = readAttempt(database, key);
+  const stored = readAttempt(database, action, key);
   if (!stored) {
     const record: CommandAttemptRecord = {
       requestId,
@@ -108,14 +115,15 @@ async function runAttempt(attempt: Attempt): Promise<BookedCommand> {
       summary,
       status: 'pending',
       createdAt: Date.now(),
+      input,
     };
-    writeAttemptAndIndex(database, scope, key, record);
+    writeAttemptAndIndex(database, scope, { key, attempt: record });
     return create(attempt, record);
   }
 
   const conflict = { billNo: stored.billNo, originalSummary: stored.summary, currentSummary: summary };
   const isSame = stored.payloadDigest === payloadDigest;
-  if (isBooked(database, scope, stored)) {
+  if (stored.status === 'committed' || isDocumentBooked(database, scope, action, stored.billNo)) {
     if (stored.status !== 'committed') persistCommittedBestEffort(attempt, stored, stored.billNo);
     if (!isSame) throw new CommandAttemptConflictError(conflict);
     return { billNo: stored.billNo, reused: true };
@@ -124,28 +132,17 @@ async function runAttempt(attempt: Attempt): Promise<BookedCommand> {
   return create(attempt, stored);
 }
 
-function isBooked(
-  database: Database,
-  scope: ShopScope,
-  { status, action, billNo }: CommandAttemptRecord,
-): boolean {
-  return status === 'committed' || actionSpecOf(action).existsInDatabase(database, scope, billNo);
-}
-
 async function create(attempt: Attempt, record: CommandAttemptRecord): Promise<BookedCommand> {
-  const { database, scope, key, options, requestId } = attempt;
+  const { database, scope, key, options, execute } = attempt;
   let created: CreatedDocument;
   try {
-    created = await attempt.execute(record.billNo);
+    created = await execute(record.billNo);
   } catch (error) {
-    await cleanupAttemptIfUncommitted(
-      database,
-      scope,
-      key,
-      { ...record, requestId },
-      options.isExternallyPending,
-    );
-    throw error;
+    const entry = { key, attempt: record };
+    const outcome = await settleFailedAttempt(database, scope, entry, options.isExternallyPending);
+    if (outcome !== 'booked') throw error;
+    log.error('A document was booked before its command failed', { billNo: record.billNo, error });
+    created = {};
   }
   const billNo = created.billNo || record.billNo;
   persistCommittedBestEffort(attempt, record, billNo);
@@ -160,72 +157,49 @@ function persistCommittedBestEffort(
 ): void {
   try {
     const committed = { ...record, billNo, status: 'committed', committedAt: Date.now() } as const;
-    writeAttemptAndIndex(database, scope, key, committed);
+    writeAttemptAndIndex(database, scope, { key, attempt: committed });
   } catch (error) {
     log.warn('A booked command could not be marked', { billNo, error });
   }
 }
 
 /** Forgets an attempt that has certainly booked nothing. While that is in doubt it stays. */
-export async function cleanupAttemptIfUncommitted(
+export async function settleFailedAttempt(
   database: Database,
-  scope: ShopScope,
-  key: string,
-  attempt: Pick<CommandAttemptRecord, 'action' | 'billNo' | 'requestId'>,
-  isExternallyPending: IsExternallyPending = async () => false,
-): Promise<boolean> {
-  const { action, billNo, requestId } = attempt;
+  scope: CommandScope,
+  entry: AttemptEntry,
+  isExternallyPending?: IsExternallyPending,
+): Promise<'booked' | 'unknown' | 'forgotten'> {
+  const { action, billNo, requestId } = entry.attempt;
   try {
-    if (await isExternallyPending(billNo, requestId)) return false;
-    if (billNo && actionSpecOf(action).existsInDatabase(database, scope, billNo)) return false;
+    if (isDocumentBooked(database, scope, action, billNo)) return 'booked';
+    if (await isExternallyPending?.(billNo, requestId)) return 'unknown';
   } catch (error) {
     log.warn('Nobody knows whether a command was booked', { billNo, error });
-    return false;
+    return 'unknown';
   }
   try {
-    removeAttemptAndIndex(database, scope, key, attempt);
+    removeAttemptAndIndex(database, scope, entry);
   } catch (error) {
     log.warn('A failed command could not be forgotten', { billNo, error });
   }
-  return true;
+  return 'forgotten';
 }
 
-/** A number that somebody else's document has would pass this one off as booked. */
 function targetBillNo(
   database: Database,
-  scope: ShopScope,
+  scope: CommandScope,
   action: CommandAttemptAction,
   { billNo }: CommandInput,
 ): string {
   const wanted = billNo?.trim();
-  if (wanted) return wanted;
-  const { prefix, existsInDatabase } = actionSpecOf(action);
-  for (;;) {
-    const drawn = generateBillNo(prefix);
-    if (!existsInDatabase(database, scope, drawn)) return drawn;
-  }
+  if (wanted && isDocumentBooked(database, scope, action, wanted)) throw new DuplicateBillNoError(wanted);
+  return wanted || drawBillNo(database, scope.tenantId, action);
 }
 
-/** Equal for inputs that mean the same: only blanks, the order of fields and absent fields make no difference. */
-export function buildCommandPayloadDigest(
-  action: CommandAttemptAction,
-  input: object | null | undefined,
-): string {
-  const {
-    clientRequestId: _id,
-    billNo: _billNo,
-    ...content
-  } = { ...input } as Readonly<Record<string, unknown>>;
-  return `${action}:${JSON.stringify(canonicalizeValue(content) ?? {})}`;
-}
-
-function canonicalizeValue(value: unknown): unknown {
-  if (value === null || value === undefined) return undefined;
-  if (typeof value === 'string') return value.trim() || undefined;
-  if (typeof value === 'number') return normalizeZero(value);
-  if (Array.isArray(value)) return value.map((item) => canonicalizeValue(item) ?? null);
-  if (!isRecord(value)) return value;
-  const names = Object.keys(value).sort();
-  const fields = names.map((name) => [name, canonicalizeValue(value[name])] as const);
-  return Object.fromEntries(fields.filter(([, field]) => field !== undefined));
+/** A new number. One that another document has would pass that one off as this. */
+export function drawBillNo(database: Database, tenantId: string, action: CommandAttemptAction): string {
+  const { table, prefix } = actionSpecOf(action);
+  const toRow = (billNo: string) => rowBillNoOf(action, billNo);
+  return generateFreeBillNo(database, { table, tenantId, prefix }, { toRow });
 }

@@ -1,5 +1,6 @@
-export * from './attempt-record.ts';
-export * from './commands.ts';
+export { buildAttemptKey } from './attempt-record.ts';
+export type { CommandAttemptAction, CommandScope, ShopScope } from './commands.ts';
 export * from './errors.ts';
 export * from './execute.ts';
+export { normalizeSaleLines } from './payload.ts';
 export * from './settle.ts';

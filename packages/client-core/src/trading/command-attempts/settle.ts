@@ -1,15 +1,22 @@
 import type { Database } from '@marwinto/object-store';
 import { normalizePaymentSourceBillNo, normalizeReceiptSourceBillNo } from '@marwinto/shared/documents';
 import {
+  type AttemptEntry,
   buildAttemptKey,
-  buildBillIndexKey,
   type CommandAttemptRecord,
+  findAttemptByBillNo,
   normalizeDesktopClientRequestId,
   readAttempt,
+  removeBillIndex,
   writeAttemptAndIndex,
 } from './attempt-record.ts';
-import { actionSpecOf, type CommandAttemptAction, type ShopScope } from './commands.ts';
-import { cleanupAttemptIfUncommitted, type IsExternallyPending } from './execute.ts';
+import {
+  type CommandAttemptAction,
+  type CommandScope,
+  isDocumentBooked,
+  type ShopScope,
+} from './commands.ts';
+import { type IsExternallyPending, settleFailedAttempt } from './execute.ts';
 
 export interface CommandAttemptReference {
   readonly clientRequestId?: string | undefined;
@@ -18,15 +25,10 @@ export interface CommandAttemptReference {
 
 export type SettledCommandAttempt = Pick<CommandAttemptRecord, 'requestId' | 'action' | 'billNo'>;
 
-interface AttemptEntry {
-  readonly key: string;
-  readonly attempt: CommandAttemptRecord;
-}
-
 /** Notes that the server has carried out a command. Nothing as long as its document isn't here. */
 export async function markCommandAttemptCommittedByBillNo(
   database: Database,
-  scope: ShopScope,
+  scope: CommandScope,
   billNo: string,
   reference: CommandAttemptReference = {},
 ): Promise<SettledCommandAttempt | undefined> {
@@ -34,9 +36,8 @@ export async function markCommandAttemptCommittedByBillNo(
   if (!entry) return undefined;
   const { key, attempt } = entry;
   const { requestId, action } = attempt;
-  const { existsInDatabase } = actionSpecOf(action);
   const bookedBillNo = [attempt.billNo, billNo].find(
-    (each) => each && existsInDatabase(database, scope, each),
+    (each) => each && isDocumentBooked(database, scope, action, each),
   );
   if (!bookedBillNo) return undefined;
 
@@ -47,7 +48,7 @@ export async function markCommandAttemptCommittedByBillNo(
       status: 'committed',
       committedAt: Date.now(),
     } as const;
-    writeAttemptAndIndex(database, scope, key, committed);
+    writeAttemptAndIndex(database, scope, { key, attempt: committed });
   }
   return { requestId, action, billNo: bookedBillNo };
 }
@@ -55,14 +56,14 @@ export async function markCommandAttemptCommittedByBillNo(
 /** Forgets a command that the server has refused. Answers whether it did. */
 export async function reconcileRejectedCommandAttemptByBillNo(
   database: Database,
-  scope: ShopScope,
+  scope: CommandScope,
   billNo: string,
   isExternallyPending?: IsExternallyPending,
   reference: CommandAttemptReference = {},
 ): Promise<boolean> {
   const entry = resolveAttemptEntry(database, scope, billNo, reference);
   if (!entry || entry.attempt.status === 'committed') return false;
-  return cleanupAttemptIfUncommitted(database, scope, entry.key, entry.attempt, isExternallyPending);
+  return (await settleFailedAttempt(database, scope, entry, isExternallyPending)) === 'forgotten';
 }
 
 /** Follows a document that got another number, so that its form still finds it. */
@@ -72,39 +73,29 @@ export function renumberCommandAttempt(
   oldBillNo: string,
   newBillNo: string,
 ): void {
-  const entry = findAttemptEntryByBillNo(database, scope, oldBillNo);
+  const entry = findAttemptByBillNo(database, scope, oldBillNo);
   if (entry?.attempt.billNo !== oldBillNo) return;
-  writeAttemptAndIndex(database, scope, entry.key, { ...entry.attempt, billNo: newBillNo });
-  for (const indexed of actionSpecOf(entry.attempt.action).dbBillNos(oldBillNo)) {
-    database.storage.removeLocal(buildBillIndexKey(scope, indexed));
-  }
+  const { key, attempt } = entry;
+  writeAttemptAndIndex(database, scope, { key, attempt: { ...attempt, billNo: newBillNo } });
+  removeBillIndex(database, scope, attempt);
 }
 
 function resolveAttemptEntry(
   database: Database,
-  scope: ShopScope,
+  scope: CommandScope,
   billNo: string,
   { clientRequestId, action }: CommandAttemptReference,
 ): AttemptEntry | undefined {
   const requestId = normalizeDesktopClientRequestId(clientRequestId);
   if (requestId && action) {
     const key = buildAttemptKey(scope, action, requestId);
-    const attempt = readAttempt(database, key);
+    const attempt = readAttempt(database, action, key);
     if (attempt) return { key, attempt };
   }
-  return findAttemptEntryByBillNo(database, scope, billNo);
-}
-
-function findAttemptEntryByBillNo(
-  database: Database,
-  scope: ShopScope,
-  billNo: string,
-): AttemptEntry | undefined {
   const forms = [billNo, normalizeReceiptSourceBillNo(billNo), normalizePaymentSourceBillNo(billNo)];
   for (const form of new Set(forms.filter((each) => each.trim()))) {
-    const key = database.storage.getLocal(buildBillIndexKey(scope, form));
-    const attempt = key && readAttempt(database, key);
-    if (attempt) return { key, attempt };
+    const entry = findAttemptByBillNo(database, scope, form);
+    if (entry) return entry;
   }
   return undefined;
 }

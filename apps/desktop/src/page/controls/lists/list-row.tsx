@@ -1,9 +1,23 @@
-import type { LongListProps } from './long-list.tsx';
+import type { ReactNode } from 'react';
 import recordStyles from './record-list.module.css';
 import tableStyles from './table.module.css';
 
-interface ListRowProps<Row>
-  extends Pick<LongListProps<Row>, 'look' | 'children' | 'toneOf' | 'onChoose' | 'onOpen' | 'detailsOf'> {
+/** What a list says of each of its rows. */
+export interface RowLook<Row> {
+  /** Rows in the columns that `className` sets as `--columns`, or records in two lines. */
+  readonly look: 'table' | 'records';
+  /** The cells of a row: `<b>` for its name, `<Money>` for its sum, `<span>` or `<small>` for the rest. */
+  readonly children: (row: Row) => ReactNode;
+  readonly toneOf?: (row: Row) => 'void' | 'pending' | undefined;
+  /** Up and down, a click, or a key passed on by `handleKey`. */
+  readonly onChoose?: (row: Row) => void;
+  /** Enter or a double click. */
+  readonly onOpen?: (row: Row) => void;
+  /** What the chosen row shows below its cells: its parts and what can be done with it. */
+  readonly detailsOf?: (row: Row) => ReactNode;
+}
+
+interface ListRowProps<Row> extends RowLook<Row> {
   readonly id: string;
   readonly index: number;
   readonly row: Row;

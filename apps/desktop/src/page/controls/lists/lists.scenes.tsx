@@ -104,11 +104,9 @@ function Documents() {
           chosen={chosen?.id}
           onChoose={setChosen}
           end={
-            <Toolbar>
-              <Button variant="ghost" size="sm">
-                加载更多
-              </Button>
-            </Toolbar>
+            <Button variant="ghost" size="sm">
+              加载更多
+            </Button>
           }
         >
           {(bill) => (

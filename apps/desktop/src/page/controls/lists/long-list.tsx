@@ -8,12 +8,13 @@ import {
   useMemo,
   useRef,
 } from 'react';
+import { Toolbar } from '../actions/toolbar.tsx';
 import { classNames } from '../class-names.ts';
 import { isComposing } from '../entry/composing.ts';
 import panelStyles from '../places/panel.module.css';
 import { listEntries } from './list-entries.ts';
 import { rowAfterKey } from './list-keys.ts';
-import { ListRow } from './list-row.tsx';
+import { ListRow, type RowLook } from './list-row.tsx';
 import recordStyles from './record-list.module.css';
 import tableStyles from './table.module.css';
 import { useWindow } from './use-window.ts';
@@ -23,25 +24,14 @@ export interface LongListHandle {
   handleKey(event: KeyboardEvent): void;
 }
 
-export interface LongListProps<Row> {
+export interface LongListProps<Row> extends RowLook<Row> {
   readonly label: string;
-  /** Rows in the columns that `className` sets as `--columns`, or records in two lines. */
-  readonly look: 'table' | 'records';
   readonly rows: readonly Row[];
   readonly keyOf: (row: Row) => string;
-  /** The cells of a row: `<b>` for its name, `<Money>` for its sum, `<span>` or `<small>` for the rest. */
-  readonly children: (row: Row) => ReactNode;
   /** Rows with the same text stand below one heading, such as a day. */
   readonly headingOf?: (row: Row) => string;
-  readonly toneOf?: (row: Row) => 'void' | 'pending' | undefined;
   /** The key of the chosen row. */
   readonly chosen?: string | undefined;
-  /** Up and down, a click, or a key passed on by `handleKey`. */
-  readonly onChoose?: (row: Row) => void;
-  /** Enter or a double click. */
-  readonly onOpen?: (row: Row) => void;
-  /** What the chosen row shows below its cells: its parts and what can be done with it. */
-  readonly detailsOf?: (row: Row) => ReactNode;
   /** Stands after the last row, such as a button for more. */
   readonly end?: ReactNode;
   readonly className?: string | undefined;
@@ -127,7 +117,11 @@ export function LongList<Row>(props: LongListProps<Row>) {
       <Gap height={window.above} />
       {window.visible.map(renderEntry)}
       <Gap height={window.below} />
-      {end && <li className={look === 'records' ? recordStyles.recordRowMain : undefined}>{end}</li>}
+      {end && (
+        <li className={look === 'records' ? recordStyles.recordRowMain : undefined}>
+          <Toolbar>{end}</Toolbar>
+        </li>
+      )}
     </ul>
   );
 }

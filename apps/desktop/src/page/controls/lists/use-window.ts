@@ -1,4 +1,9 @@
-import { measureElement, useVirtualizer, type Virtualizer } from '@tanstack/react-virtual';
+import {
+  measureElement,
+  observeElementOffset,
+  useVirtualizer,
+  type Virtualizer,
+} from '@tanstack/react-virtual';
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import type { ListEntry } from './list-entries.ts';
 
@@ -32,6 +37,11 @@ export function useWindow<Row>(
     getItemKey: (index) => entries[index]?.key ?? index,
     estimateSize: (index) => (entries[index]?.kind === 'heading' ? HEADING_HEIGHT : rowHeight.current),
     measureElement: measureShown,
+    // While the list is hidden it seems to stand at its top.
+    observeElementOffset: (instance, note) =>
+      observeElementOffset(instance, (offset, isScrolling) => {
+        if (list.current?.checkVisibility()) note(offset, isScrolling);
+      }),
     scrollPaddingStart: hasHeadings ? HEADING_HEIGHT : 0,
     overscan: 8,
   });

@@ -1,6 +1,6 @@
 import type {
-  CatalogView,
   DocKind,
+  DocumentListPage,
   OriginalSale,
   TimelineDocumentRow,
   TimelineOptions,
@@ -158,8 +158,6 @@ export const SALE: OriginalSale = {
   returnQuantity: 162,
 };
 
-export const VIEW = { today: '2026-12-23', pendingRetailList: [] } as unknown as CatalogView;
-
 const goods = { productCode: 'M307', sku: 'M307', isPackPrice: false, packRatio: null, packUnitName: null };
 const listed = { eventType: 'created', cancelled: false, synced: true, canVoid: true, remark: null } as const;
 const trade = (colorName: string, quantity: number) =>
@@ -174,10 +172,13 @@ const trade = (colorName: string, quantity: number) =>
   }) as const;
 
 /** Every list answers what it was asked for and a neighbour whose number begins with it. */
-const both = <Item extends { readonly billNo: string }>(item: Item): readonly Item[] => [
-  { ...item, billNo: `${item.billNo}-2`, remark: '别的单据' },
-  item,
-];
+const both = <Item extends { readonly billNo: string }>(item: Item): DocumentListPage<Item> => ({
+  items: [{ ...item, billNo: `${item.billNo}-2`, remark: '别的单据' }, item],
+  hasMore: false,
+  nextOffset: 2,
+});
+
+const money = { ...listed, paymentMethod: 'wechat', amount: 12_000 };
 
 export const ANSWERS: Answers = {
   listDocumentTimeline: async (options) => {
@@ -190,33 +191,29 @@ export const ANSWERS: Answers = {
     );
     return pageOf(rows, options);
   },
-  lookup: async (billNo) => ({ ...VIEW, original: { ...SALE, billNo } }),
-  listPurchases: async (billNo) => ({
-    ...VIEW,
-    purchaseOrders: both({
+  lookup: async (billNo) => ({ ...SALE, billNo }),
+  listPurchaseOrders: async (billNo) =>
+    both({
       ...{ ...listed, billNo, supplierId: 'jinxiu', supplierName: '广州沙河锦绣制衣厂', billDate: 0 },
       ...{ totalQuantity: 50, lines: [trade('', 20), trade('藏青', 30)] },
       ...{ finalAmount: 2600, paidAmount: 600, unpaidAmount: 2000 },
       settlementTarget: { orderTable: 'purchase_orders', orderId: 'p1', billNo, expectedUnpaid: 2000 },
     }),
-    purchaseReturns: both({
+  listPurchaseReturns: async (billNo) =>
+    both({
       ...{ ...listed, billNo, supplierId: 'jinxiu', supplierName: '广州沙河锦绣制衣厂', billDate: 0 },
       ...{ totalQuantity: 10, lines: [trade('藏青', 10)], totalAmount: 520 },
     }),
-  }),
-  listSalesExchanges: async (billNo) => ({
-    ...VIEW,
-    salesExchanges: both({
+  listSalesExchanges: async (billNo) =>
+    both({
       ...{ ...listed, remark: '', billNo, customerId: 'hong', customerName: '诸暨红袖服装店', billDate: 0 },
       ...{ returnTotalAmount: 1040, outTotalAmount: 480, netAmount: -520, totalQuantity: 30 },
       ...{ discountAmount: 0, paidAmount: -520, unpaidAmount: 0, paymentMethod: 'cash' },
       ...{ pointsRefunded: 5, pointsClawedBack: 12, pointsEarned: 0 },
       ...{ returnLines: [trade('藏青', 20)], exchangeLines: [trade('黑色', 10)] },
     }),
-  }),
-  listInventory: async (billNo) => ({
-    ...VIEW,
-    inventoryChecks: both({
+  listInventoryChecks: async (billNo) =>
+    both({
       ...{ ...listed, billNo, checkDate: 0, totalQuantity: 9, diffQuantity: -3, diffAmount: null },
       lines: [
         {
@@ -225,7 +222,8 @@ export const ANSWERS: Answers = {
         },
       ],
     }),
-    inventoryTransfers: both({
+  listInventoryTransfers: async (billNo) =>
+    both({
       ...{ ...listed, billNo, billDate: 0, totalQuantity: 120, totalLines: 1 },
       ...{ sourceShopId: 'a', sourceShopName: '四季青一店', targetShopId: 'b', targetShopName: '意法二店' },
       lines: [
@@ -239,25 +237,22 @@ export const ANSWERS: Answers = {
         },
       ],
     }),
-  }),
-  listFinance: async (billNo) => {
-    const money = { ...listed, billNo, paymentMethod: 'wechat', amount: 12_000 };
-    return {
-      ...VIEW,
-      financeReceipts: both({
-        ...{ ...money, customerId: 'shen', customerName: '嘉兴衣锦坊 沈国强', receiptDate: 0 },
-        ...{ receiptKind: null, receiptLabel: null },
-        allocations: [{ orderBillNo: 'SO-20261203-110518-w2e', amount: 12_000 }],
-      }),
-      financePayments: both({
-        ...{ ...money, supplierId: 'qianyu', supplierName: '桐乡濮院千羽毛衫', paymentDate: 0 },
-        allocations: [],
-      }),
-      financeExpenses: both({
-        ...{ ...money, expenseType: 'rent', expenseDate: 0, payee: '房东 吴建平', description: '一月房租' },
-      }),
-    };
-  },
+  listReceipts: async (billNo) =>
+    both({
+      ...{ ...money, billNo, customerId: 'shen', customerName: '嘉兴衣锦坊 沈国强', receiptDate: 0 },
+      ...{ receiptKind: null, receiptLabel: null },
+      allocations: [{ orderBillNo: 'SO-20261203-110518-w2e', amount: 12_000 }],
+    }),
+  listPayments: async (billNo) =>
+    both({
+      ...{ ...money, billNo, supplierId: 'qianyu', supplierName: '桐乡濮院千羽毛衫', paymentDate: 0 },
+      allocations: [],
+    }),
+  listExpenses: async (billNo) =>
+    both({
+      ...{ ...money, billNo, expenseType: 'rent', expenseDate: 0 },
+      ...{ payee: '房东 吴建平', description: '一月房租' },
+    }),
   documentTicket: async (kind, billNo) => ({
     ...{ kind, billNo, title: '销售单', commands: [] },
     ticket: `                   四季青一店\n                     销售单\n单号: ${billNo}`,

@@ -1,6 +1,5 @@
 import type {
   AdminPartnerItem,
-  CatalogView,
   ExpenseListItem,
   FinanceReceipt,
   FinanceWriteActionKind,
@@ -98,15 +97,10 @@ export const EXPENSES: readonly ExpenseListItem[] = [
   };
 });
 
-const page = { hasMore: true, nextOffset: 50 };
-
-export const VIEW = {
-  ...{ today: '2026-12-23', pendingRetailList: [], confirmedRetailMode: false },
-  ...{ adminCustomers: CUSTOMERS, adminSuppliers: SUPPLIERS },
-  ...{ financeReceipts: RECEIPTS, financeReceiptsPage: page },
-  ...{ financePayments: PAYMENTS, financePaymentsPage: page },
-  ...{ financeExpenses: EXPENSES, financeExpensesPage: page },
-} as unknown as CatalogView;
+/** A list that has its items, and more behind them. */
+export const pageOf =
+  <Item>(items: readonly Item[]) =>
+  async () => ({ items, hasMore: true, nextOffset: 50 });
 
 export const booked =
   (action: FinanceWriteActionKind, billNo: string) =>
@@ -116,7 +110,9 @@ export const booked =
   });
 
 export const ANSWERS: Answers = {
-  listFinance: async () => VIEW,
+  listReceipts: pageOf(RECEIPTS),
+  listPayments: pageOf(PAYMENTS),
+  listExpenses: pageOf(EXPENSES),
   searchPartners: async (partnerType, keyword) => ({
     partners: (partnerType === 'customer' ? CUSTOMERS : SUPPLIERS).filter(({ name }) =>
       name.includes(keyword),

@@ -1,15 +1,14 @@
 import type { RefObject } from 'react';
-import { BillParty, Button, confirmClear, PanelHeader, Pill } from '../../controls/index.ts';
-import { type PartnerEntry, PartnerPicker } from '../../controls/partner-picker/index.ts';
+import { type PartnerEntry, PartnerPicker } from '../../bills/index.ts';
+import { BillParty, Button, confirmClear, focusSoon, PanelHeader, Pill } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
+import { customerBalanceText } from '../desk/customer-balance.ts';
 import { customersOf } from '../desk/customers.ts';
-import { focusSoon } from '../desk/focus.ts';
-import type { CounterRights } from './checkout-tab.tsx';
-import { customerBalanceText } from './customer-balance.ts';
-import type { SalesModels } from './sales-models.ts';
+import type { CounterRights } from '../desk/rights.ts';
+import type { CounterModels } from './checkout-tab.tsx';
 
 export interface BillHeaderProps {
-  readonly models: SalesModels;
+  readonly models: Pick<CounterModels, 'desk' | 'checkout' | 'preorders'>;
   readonly rights: CounterRights;
   readonly search: RefObject<HTMLInputElement | null>;
   /** The customer of the sale that was just recorded. */
@@ -20,12 +19,14 @@ export interface BillHeaderProps {
 /** Whom the bill is for, and what can be done with it as a whole. */
 export function BillHeader({ models, rights, search, soldTo, isSold }: BillHeaderProps) {
   const { desk, checkout, preorders } = models;
-  const { view, preorderCount, isBusy } = useStore(desk.store);
+  const { isBusy } = useStore(desk.store);
+  const lists = useStore(desk.counter);
+  const { confirmedRetailMode } = useStore(desk.till);
   const { preorder } = useStore(checkout.store);
   const { lines } = useStore(checkout.bill.store);
-  const customers = customersOf(view);
+  const customers = customersOf(lists);
   const customer = isSold ? soldTo : checkout.customer;
-  const balance = customer && !view.confirmedRetailMode ? customerBalanceText(customer) : '';
+  const balance = customer && !confirmedRetailMode ? customerBalanceText(customer) : '';
   const isEmpty = lines.length === 0;
 
   function choose(chosen: PartnerEntry): void {
@@ -38,7 +39,7 @@ export function BillHeader({ models, rights, search, soldTo, isSold }: BillHeade
       actions={
         <>
           <Button variant="ghost" size="sm" onClick={() => preorders.open()}>
-            取单{preorderCount ? ` ${preorderCount}` : ''}
+            取单{lists.preorderCount ? ` ${lists.preorderCount}` : ''}
           </Button>
           {!isSold && (
             <>

@@ -1,6 +1,7 @@
-import type { CatalogView } from '@marwinto/shared/bridge';
+import type { TillState } from '@marwinto/shared/bridge';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '@marwinto/shared/retail';
+import { leadToCorner, RemarkGauge, sumCartLineTotals } from '../../bills/index.ts';
 import {
   Choice,
   DayInput,
@@ -12,22 +13,19 @@ import {
   Total,
 } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
-import { leadToCorner } from '../bill/index.ts';
-import { sumCartLineTotals } from '../totals/index.ts';
-import type { Checkout } from './checkout.ts';
-import { RemarkGauge } from './remark-gauge.tsx';
-import { readSettlementMethod } from './settlement.ts';
+import type { Checkout } from '../checkout/checkout.ts';
+import { readSettlementMethod } from '../checkout/settlement.ts';
 
 export const formatGrouped = (amount: number): string => formatAmountFixed(amount, { grouping: true });
 
 export interface CheckoutFootProps {
   readonly checkout: Checkout;
-  readonly view: CatalogView;
+  readonly till: TillState;
   readonly onSearch: () => void;
 }
 
 /** The payment of the bill in hand, and the key that ends it. */
-export function CheckoutFoot({ checkout, view, onSearch }: CheckoutFootProps) {
+export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
   const state = useStore(checkout.store);
   const { lines } = useStore(checkout.bill.store);
   const { isQuoting, isAwaited } = useStore(checkout.quotes.store);
@@ -36,7 +34,7 @@ export function CheckoutFoot({ checkout, view, onSearch }: CheckoutFootProps) {
   const settlement = checkout.settle();
   const { policy, redemption, receivable } = settlement;
   const isEmpty = lines.length === 0;
-  const isUnconfirmed = view.confirmedRetailMode === undefined;
+  const isUnconfirmed = till.confirmedRetailMode === undefined;
   const hasPoints = state.customerPoints?.effectiveEnabled === true;
   const paid = isEmpty ? null : settlement.paid;
 
@@ -78,7 +76,7 @@ export function CheckoutFoot({ checkout, view, onSearch }: CheckoutFootProps) {
           />
         </Gauge>
       )}
-      {view.confirmedRetailMode ? (
+      {till.confirmedRetailMode ? (
         <GaugeReading label="实收" span={hasPoints ? undefined : 'wide'}>
           {formatGrouped(paid ?? 0)}
         </GaugeReading>

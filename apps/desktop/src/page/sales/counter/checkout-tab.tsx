@@ -1,41 +1,47 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { Bill, Button, EmptyState, Key, Place } from '../../controls/index.ts';
-import type { PartnerEntry } from '../../controls/partner-picker/index.ts';
-import { useStore } from '../../state/index.ts';
-import { BillLines, focusFirstField, focusParty, moveOnBill } from '../bill/index.ts';
-import { setSingleProductQty } from '../bill-lines/index.ts';
-import { effectiveCustomer } from '../desk/customers.ts';
-import { focusSoon } from '../desk/focus.ts';
 import {
+  BillLines,
+  type Covers,
+  focusFirstField,
   focusFirstProduct,
+  focusParty,
+  formatCartQuantityTotal,
+  LineSpecsDialog,
+  moveOnBill,
+  type PartnerEntry,
   type ProductCardActions,
   ProductCatalogPane,
+  ProductCommand,
   ProductMultiPicker,
-} from '../product-pickers/index.ts';
-import { PickupDialog } from '../tabs/pickup-dialog.tsx';
-import { formatCartQuantityTotal } from '../totals/index.ts';
+  type ProductSearch,
+  setSingleProductQty,
+} from '../../bills/index.ts';
+import { Bill, Button, EmptyState, focusSoon, Key, Place } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import { type Checkout, NO_NEXT_BILL } from '../checkout/checkout.ts';
+import { effectiveCustomer } from '../desk/customers.ts';
+import type { SalesDesk } from '../desk/desk.ts';
+import type { CounterRights } from '../desk/rights.ts';
+import { PickupDialog, type Preorders } from '../preorders/index.ts';
 import { BillHeader } from './bill-header.tsx';
 import { CheckoutFoot } from './checkout-foot.tsx';
 import { CheckoutMessages } from './checkout-messages.tsx';
-import { LineSpecsDialog } from './line-specs-dialog.tsx';
-import { ProductCommand } from './product-command.tsx';
-import type { SalesModels } from './sales-models.ts';
 import { SoldBill, SoldFoot } from './sold-bill.tsx';
 
-/** Somebody whom the view may know. */
+/** Somebody whom the lists may know. */
 const nameless = (id: string): PartnerEntry => ({ id, name: '客户', isDefaultWalkIn: false });
 
-export interface CounterRights {
-  readonly canCreate: boolean;
-  readonly canPrint: boolean;
-  readonly canSearchCustomers: boolean;
-  readonly canSearchCustomersFallback: boolean;
-  readonly canViewProducts: boolean;
+export interface CounterModels {
+  readonly desk: SalesDesk;
+  readonly checkout: Checkout;
+  readonly checkoutSearch: ProductSearch;
+  readonly covers: Covers;
+  readonly preorders: Preorders;
 }
 
 export interface CheckoutTabProps {
-  readonly models: SalesModels;
+  readonly models: CounterModels;
   readonly rights: CounterRights;
   readonly specAxisLabels?: SpecAxisLabelsInput;
   readonly onManageProducts?: (() => void) | undefined;
@@ -45,7 +51,8 @@ export interface CheckoutTabProps {
 /** The counter: products at the left, the bill at the right, its payment in the foot. */
 export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, search }: CheckoutTabProps) {
   const { desk, checkout, checkoutSearch, covers, preorders } = models;
-  const { view } = useStore(desk.store);
+  const till = useStore(desk.till);
+  const lists = useStore(desk.counter);
   const { lines } = useStore(checkout.bill.store);
   const { preorder, sold: summary } = useStore(checkout.store);
   const { isOpen: isPickupOpen } = useStore(preorders.store);
@@ -54,7 +61,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
   const bill = useRef<HTMLElement>(null);
   // The same function for all rows and cards: a new one would draw every one of them again.
   const goOn = useCallback(() => search.current?.focus(), [search]);
-  const sold = view.attempt?.completed && lines.length === 0 && !preorder ? view.attempt : undefined;
+  const sold = till.attempt?.completed && lines.length === 0 && !preorder ? till.attempt : undefined;
   const soldBillNo = sold?.billNo;
 
   // The next key is a scan of the next customer's first product.
@@ -135,7 +142,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
           search={search}
           soldTo={
             // With what he owes since.
-            sold && effectiveCustomer(view, summary?.customer ?? nameless(sold.input.customerId))
+            sold && effectiveCustomer(lists, summary?.customer ?? nameless(sold.input.customerId))
           }
           isSold={sold !== undefined}
         />
@@ -143,7 +150,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
           <SoldBill
             desk={desk}
             attempt={sold}
-            isCancelled={view.attemptCancelled}
+            isCancelled={till.attemptCancelled}
             soldText={summary?.text ?? ''}
             canPrint={rights.canPrint}
           />
@@ -183,7 +190,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
       {sold ? (
         <SoldFoot attempt={sold} onNext={startNextBill} />
       ) : (
-        <CheckoutFoot checkout={checkout} view={view} onSearch={goOn} />
+        <CheckoutFoot checkout={checkout} till={till} onSearch={goOn} />
       )}
       {isPickerOpen && (
         <ProductMultiPicker
@@ -193,7 +200,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
             focusSoon(search);
           }}
           onAddProduct={async (product) => {
-            if (!(await checkout.handleAddPosProduct(product))) throw new Error('准备下一单失败');
+            if (!(await checkout.handleAddPosProduct(product))) throw new Error(NO_NEXT_BILL);
           }}
         />
       )}

@@ -15,11 +15,11 @@ import {
   Total,
 } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
-import type { Desk } from '../desk/desk.ts';
+import type { SalesDesk } from '../desk/desk.ts';
 import { formatGrouped } from './checkout-foot.tsx';
 
 export interface SoldBillProps {
-  readonly desk: Desk;
+  readonly desk: SalesDesk;
   readonly attempt: SaleAttempt;
   readonly isCancelled: boolean;
   /** What was sold, such as 9 款 · 236 件. */
@@ -44,7 +44,7 @@ export function SoldBill({ desk, attempt, isCancelled, soldText, canPrint }: Sol
         {canPrint && (
           <Button
             disabled={isBusy}
-            onClick={() => printDesktopDocument({ ...reportersOf(desk), docKind: 'salesOrder', billNo })}
+            onClick={() => printDesktopDocument({ ...desk.reporters, docKind: 'salesOrder', billNo })}
           >
             打印小票
           </Button>
@@ -52,7 +52,7 @@ export function SoldBill({ desk, attempt, isCancelled, soldText, canPrint }: Sol
         <Button
           variant="ghost"
           disabled={isBusy}
-          onClick={() => shareDocumentTicketLink({ ...reportersOf(desk), table: 'sales_orders', billNo })}
+          onClick={() => shareDocumentTicketLink({ ...desk.reporters, table: 'sales_orders', billNo })}
         >
           复制电子小票链接
         </Button>
@@ -60,14 +60,6 @@ export function SoldBill({ desk, attempt, isCancelled, soldText, canPrint }: Sol
       {ticket && <Paper label="小票" text={ticket} />}
     </Beside>
   );
-}
-
-export function reportersOf({
-  setBusy,
-  setError,
-  setStatus,
-}: Desk): Pick<Desk, 'setBusy' | 'setError' | 'setStatus'> {
-  return { setBusy, setError, setStatus };
 }
 
 /** The ticket as text. Who may not see it, or when it can't be read, does without. */

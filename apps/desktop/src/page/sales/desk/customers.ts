@@ -1,18 +1,14 @@
-import type { CatalogView } from '@marwinto/shared/bridge';
-import {
-  type PartnerEntry,
-  partnerEntryOf,
-  partnerEntryOfQuickCustomer,
-} from '../../controls/partner-picker/index.ts';
+import type { CounterLists } from '@marwinto/shared/bridge';
+import { type PartnerEntry, partnerEntryOf, partnerEntryOfQuickCustomer } from '../../bills/index.ts';
 
-type CustomerLists = Pick<CatalogView, 'customers' | 'adminCustomers'>;
+type CustomerLists = Pick<CounterLists, 'customers' | 'adminCustomers'>;
 
 const listed = new WeakMap<CustomerLists, readonly PartnerEntry[]>();
 
-/** The customers that the view knows; the archive's records tell their debt. */
-export function customersOf(view: CustomerLists): readonly PartnerEntry[] {
-  const found = listed.get(view) ?? mergeCustomers(view);
-  listed.set(view, found);
+/** The customers at hand; the archive's records tell their debt. */
+export function customersOf(lists: CustomerLists): readonly PartnerEntry[] {
+  const found = listed.get(lists) ?? mergeCustomers(lists);
+  listed.set(lists, found);
   return found;
 }
 
@@ -24,18 +20,18 @@ function mergeCustomers({ customers, adminCustomers = [] }: CustomerLists): read
   return [...known.values()];
 }
 
-/** Whom a bill is for: the chosen customer with what the view knows of him by now, else the walk-in customer. */
+/** Whom a bill is for: the chosen customer with what is known of him by now, else the walk-in customer. */
 export function effectiveCustomer(
-  view: CustomerLists,
+  lists: CustomerLists,
   chosen: PartnerEntry | null,
 ): PartnerEntry | undefined {
-  const customers = customersOf(view);
+  const customers = customersOf(lists);
   if (!chosen) return customers.find((customer) => customer.isDefaultWalkIn);
   const current = customers.find((customer) => customer.id === chosen.id);
   return current ? { ...chosen, ...current } : chosen;
 }
 
-export function isListed(view: CustomerLists, customerId: string): boolean {
-  const { customers, adminCustomers = [] } = view;
+export function isListed(lists: CustomerLists, customerId: string): boolean {
+  const { customers, adminCustomers = [] } = lists;
   return [...customers, ...adminCustomers].some((customer) => customer.id === customerId);
 }

@@ -1,13 +1,12 @@
 import type { DocumentPrefill } from '@marwinto/shared/bridge';
 import { COPY_FAILED_AFTER_VOID_MESSAGE, startDocumentReopen } from '@marwinto/shared/documents';
 import { account } from '../../account.ts';
+import { fromPreorderProduct, mapOrderPrefillToCartLines, type PickerProduct } from '../../bills/index.ts';
 import type { Confirm } from '../../controls/index.ts';
-import { fromPreorderProduct, type PickerProduct } from '../bill-lines/index.ts';
-import type { Checkout } from '../counter/checkout.ts';
-import { readSettlementMethod } from '../counter/settlement.ts';
-import type { Desk } from '../desk/desk.ts';
-import { catalogProductsOf } from '../desk/product-source.ts';
-import { mapOrderPrefillToCartLines } from '../prefill/index.ts';
+import type { Checkout } from '../checkout/checkout.ts';
+import { readSettlementMethod } from '../checkout/settlement.ts';
+import type { SalesDesk } from '../desk/desk.ts';
+import { ownProductsOf } from '../desk/own-products.ts';
 
 const REPLACE_DRAFT = {
   title: '替换当前开单草稿？',
@@ -17,14 +16,17 @@ const REPLACE_DRAFT = {
 
 /** Starts a new bill from a recorded sale, which may give way to it. */
 export class SaleCopies {
-  private readonly desk: Desk;
+  private readonly desk: SalesDesk;
   private readonly checkout: Checkout;
   /** Voided for a copy that failed: it can be copied again. */
   private retryBillNo = '';
 
-  constructor(desk: Desk, checkout: Checkout) {
+  private readonly onVoided: (billNo: string) => void;
+
+  constructor(desk: SalesDesk, checkout: Checkout, onVoided: (billNo: string) => void) {
     this.desk = desk;
     this.checkout = checkout;
+    this.onVoided = onVoided;
   }
 
   /** Answers whether the copy is on the bill. */
@@ -50,7 +52,7 @@ export class SaleCopies {
           () => account.voidForReopen('salesOrder', billNo),
           () => copy(`原单 ${billNo} 已作废并复制重开`),
         );
-        desk.receive(reopening.voidResult);
+        this.onVoided(billNo);
         if ((await reopening.continueReopen()) === 'copy_failed') this.failAfterVoid(billNo);
         return;
       }
@@ -88,9 +90,9 @@ export class SaleCopies {
     desk.setStatus(status);
   }
 
-  /** The view holds a part of the catalogue only; without the others the copy knows the sold sizes alone. */
+  /** The counter holds a part of the catalogue only; without the others the copy knows the sold sizes alone. */
   private async productsOf({ lines }: DocumentPrefill): Promise<readonly PickerProduct[]> {
-    const listed = catalogProductsOf(this.desk.view).filter(({ skus }) => skus.length > 0);
+    const listed = ownProductsOf(this.desk.counter.get()).filter(({ skus }) => skus.length > 0);
     const known = new Set(listed.map(({ businessId }) => businessId));
     const missing = new Set(lines.map((line) => line.productBusinessId).filter((id) => !known.has(id)));
     if (missing.size === 0) return listed;

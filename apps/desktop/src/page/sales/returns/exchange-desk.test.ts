@@ -1,11 +1,11 @@
 import { formatCommandAttemptConflictMessage } from '@marwinto/shared/documents';
 import { describe, expect, it, vi } from 'vitest';
-import { fromAdminProduct } from '../bill-lines/index.ts';
+import { fromAdminProduct } from '../../bills/index.ts';
+import { findProduct } from '../../bills/testing/goods.ts';
 import { openDesk, settled, type TestDesk } from '../testing/desk.ts';
-import { findProduct } from '../testing/goods.ts';
-import { VIEW } from '../testing/till.ts';
 import type { ExchangeDraft } from './exchange-desk.ts';
 
+const BOOKED = { billNo: 'EX-1' };
 const product = (id: string) => fromAdminProduct(findProduct(id));
 const message = ({ desk }: TestDesk) => desk.store.get().error || desk.store.get().status;
 
@@ -23,7 +23,7 @@ describe('an exchange', () => {
     ['nothing', ['W66'], ['W66'], 20, 0],
   ])('settles %s', async (_, returned, given, paid, paidAmount) => {
     // Only a named customer may leave a part open.
-    const desk = openDesk({ createSalesExchange: async () => VIEW }, {});
+    const desk = openDesk({ createSalesExchange: async () => BOOKED }, {});
     desk.exchange.handleExchangeCustomerChange({ id: 'wang', name: '王', isDefaultWalkIn: false });
     await fill(desk, returned, given);
     desk.exchange.change({ paid });
@@ -55,14 +55,16 @@ describe('an exchange', () => {
       createSalesExchange: async ({ clientRequestId }) => {
         requests.add(clientRequestId);
         if (requests.size === 1) throw new Error(formatCommandAttemptConflictMessage(conflict));
-        return VIEW;
+        return BOOKED;
       },
     });
     await fill(desk, ['W66'], []);
     await desk.exchange.submitDualExchange();
     await desk.exchange.submitDualExchange();
-    expect([desk.exchange.store.get().conflict, requests.size, message(desk)]).toEqual([conflict, 1, '']);
-    await desk.exchange.createNew();
+    const shown = desk.desk.store.get().conflict;
+    expect([shown?.info, requests.size, message(desk)]).toEqual([conflict, 1, '']);
+    shown?.onCreateNew();
+    await settled();
     expect([requests.size, desk.exchange.isEmpty]).toEqual([2, true]);
   });
 
@@ -109,7 +111,7 @@ describe('an exchange that the program is ended over', () => {
     const { draft } = before.exchange;
     await settled();
 
-    const after = openDesk({ createSalesExchange: async () => VIEW });
+    const after = openDesk({ createSalesExchange: async () => BOOKED });
     resume(after, draft);
     expect(message(after)).toContain('不会重复入账');
     await after.exchange.submitDualExchange();

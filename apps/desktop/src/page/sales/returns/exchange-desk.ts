@@ -1,5 +1,4 @@
 import type { CustomerPoints, ExchangeInput, SettledRetailCheckout } from '@marwinto/shared/bridge';
-import type { CommandAttemptConflictInfo } from '@marwinto/shared/documents';
 import {
   calculateExchangePointsPlan,
   deriveSalesExchangeSettlementPolicy,
@@ -10,16 +9,21 @@ import {
 } from '@marwinto/shared/finance';
 import { isRetailBlockingErrorMessage, type SalesSettlementMethod } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
-import type { PartnerEntry } from '../../controls/partner-picker/index.ts';
-import { commandConflictOf, refreshRetailPendingOnError } from '../../shell/banners/index.ts';
+import {
+  BillModel,
+  buildSaleLinesPayload,
+  type CartLines,
+  type PartnerEntry,
+  PartnerQuotes,
+  type PickerProduct,
+  sumCartLineTotals,
+  validateCartLinesForSubmit,
+  withoutTyping,
+} from '../../bills/index.ts';
 import { FormRequestId, type ResumableForm, Store } from '../../state/index.ts';
-import type { CartLines, PickerProduct } from '../bill-lines/index.ts';
-import { readSettlementMethod } from '../counter/settlement.ts';
-import { BillModel, withoutTyping } from '../desk/bill-model.ts';
+import { readSettlementMethod } from '../checkout/settlement.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
-import type { Desk } from '../desk/desk.ts';
-import { PartnerQuotes } from '../desk/partner-quotes.ts';
-import { buildSaleLinesPayload, sumCartLineTotals, validateCartLinesForSubmit } from '../totals/index.ts';
+import type { SalesDesk } from '../desk/desk.ts';
 
 export type ExchangeTarget = 'return' | 'exchange';
 
@@ -32,7 +36,6 @@ export interface ExchangeState {
   readonly paid: number | null;
   readonly paymentMethod: SalesSettlementMethod;
   readonly remark: string;
-  readonly conflict: CommandAttemptConflictInfo | undefined;
   readonly isSubmitting: boolean;
   /** The server hasn't answered: the bill may stand. */
   readonly isUnsettled: boolean;
@@ -65,7 +68,6 @@ const EMPTY_FORM = {
   target: 'return',
   paid: null,
   remark: '',
-  conflict: undefined,
   isUnsettled: false,
 } as const satisfies Partial<ExchangeState>;
 
@@ -76,26 +78,31 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
   readonly returned: BillModel;
   readonly given: BillModel;
   writeDown: () => Promise<void> = async () => undefined;
-  private readonly desk: Desk;
+  private readonly desk: SalesDesk;
   private readonly requestId = new FormRequestId();
+  private readonly readRecords: () => Promise<unknown>;
 
-  constructor(desk: Desk) {
+  /** Whoever lists the bills reads them again after a new one. */
+  constructor(desk: SalesDesk, readRecords: () => Promise<unknown>) {
     this.desk = desk;
+    this.readRecords = readRecords;
     this.quotes = new PartnerQuotes(() => this.customer?.id, desk.setError);
     const isLocked = (): boolean => this.store.get().isSubmitting;
     this.returned = new BillModel('salesReturn', this.quotes, isLocked);
     this.given = new BillModel('salesExchange', this.quotes, isLocked);
-    desk.watch(() => this.followMerges());
+    desk.watch(() => this.follow());
   }
 
-  private followMerges(): void {
+  private follow(): void {
+    const { mergedGoods, recoveredRetail } = this.desk.till.get();
+    if (recoveredRetail) this.noteConfirmed(recoveredRetail.confirmed);
     // What may be booked is sent again as it was.
     if (this.store.get().isUnsettled) return;
-    for (const bill of [this.returned, this.given]) bill.followMerges(this.desk.view.mergedGoods);
+    for (const bill of [this.returned, this.given]) bill.followMerges(mergedGoods);
   }
 
   get customer(): PartnerEntry | undefined {
-    return effectiveCustomer(this.desk.view, this.store.get().customer);
+    return effectiveCustomer(this.desk.counter.get(), this.store.get().customer);
   }
 
   get isEmpty(): boolean {
@@ -129,7 +136,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
     this.store.set({ ...state, isUnsettled: isSubmitting });
     this.returned.replace(lines.slice(0, returnedCount));
     this.given.replace(lines.slice(returnedCount));
-    this.followMerges();
+    this.follow();
     if (this.isEmpty) return;
     if (isSubmitting) desk.setError('退换货单提交时程序中断，请原样再提交一次，不会重复入账');
     else desk.setStatus('上次没有提交的退换货单还在，请核对后继续');
@@ -175,7 +182,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
     const returnTotal = sumCartLineTotals(this.returned.lines).grossAmount;
     const outTotal = sumCartLineTotals(this.given.lines).grossAmount;
     const policy = deriveSalesExchangeSettlementPolicy({
-      retail: desk.view.confirmedRetailMode,
+      retail: desk.till.get().confirmedRetailMode,
       everEnabled: false,
       outTotal,
       returnTotal,
@@ -233,39 +240,38 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
     const { desk, customer, quotes } = this;
     if (quotes.isQuoting || this.store.get().isSubmitting) return;
     const problem = customer ? this.findProblem(customer) : '请先选择客户';
-    if (!customer || problem) return desk.setError(problem ?? '');
+    if (!customer || problem) return desk.refuse(problem ?? '', this);
 
-    this.store.set({ isSubmitting: true, conflict: undefined, isUnsettled: false });
-    await desk.run(
-      '退换货提交失败',
-      async () => {
+    this.store.set({ isSubmitting: true, isUnsettled: false });
+    await desk.write({
+      write: async () => {
         await this.writeDown();
-        const view = await account.createSalesExchange(this.buildExchangeInput(customer.id));
+        return await account.createSalesExchange(this.buildExchangeInput(customer.id));
+      },
+      success: '销售退换货单已开具',
+      failure: '退换货提交失败',
+      onWritten: () => {
         this.reset();
-        desk.receive(view);
-        desk.setStatus('销售退换货单已开具');
+        desk.readStockSoon();
       },
-      (cause) => {
-        refreshRetailPendingOnError(cause, (view) => desk.receive(view));
-        const conflict = commandConflictOf(cause);
-        if (conflict) desk.setError('');
+      refresh: this.readRecords,
+      conflict: {
+        onReset: () => {
+          this.reset();
+          desk.clearMessages();
+          desk.setStatus('已清空，可以重新填单');
+        },
+        onCreateNew: () => {
+          this.requestId.rotate();
+          void this.submitDualExchange();
+        },
+      },
+      onFailure: (cause) => {
         const isUnsettled = cause instanceof Error && isRetailBlockingErrorMessage(cause.message);
-        this.store.set({ conflict, isUnsettled });
+        this.store.set({ isUnsettled });
       },
-    );
+    });
     this.store.set({ isSubmitting: false });
-  }
-
-  /** The conflict's first answer: the bill that stands is enough. */
-  resetAfterConflict(): void {
-    this.reset();
-    this.desk.store.set({ error: '', status: '已清空，可以重新填单' });
-  }
-
-  /** Its second one: what the form holds now is a bill of its own. */
-  async createNew(): Promise<void> {
-    this.requestId.rotate();
-    await this.submitDualExchange();
   }
 
   /** An empty form, whose bill is a new one. */
@@ -298,7 +304,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
         : null);
     if (lines) return lines;
     if (!policy.settlementBlocked) return null;
-    const retail = this.desk.view.confirmedRetailMode;
+    const retail = this.desk.till.get().confirmedRetailMode;
     if (retail === undefined) return '经营模式待确认，请联网同步后再试';
     const notice = evaluateSalesExchangeSettlementSubmitGuard({
       retail,
@@ -312,7 +318,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
 
   private async readPoints(): Promise<void> {
     const { customer } = this;
-    if (!this.desk.view.confirmedPointsVisible || !customer || customer.isDefaultWalkIn) return;
+    if (!this.desk.till.get().confirmedPointsVisible || !customer || customer.isDefaultWalkIn) return;
     const customerPoints = await account.customerPoints({ customerId: customer.id }).catch(() => null);
     if (this.customer?.id === customer.id) this.store.set({ customerPoints });
   }

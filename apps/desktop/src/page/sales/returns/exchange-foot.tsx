@@ -1,8 +1,8 @@
+import { leadToCorner } from '../../bills/index.ts';
 import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
-import { leadToCorner } from '../bill/index.ts';
+import { readSettlementMethod } from '../checkout/settlement.ts';
 import { formatGrouped, MethodLabel } from '../counter/checkout-foot.tsx';
-import { readSettlementMethod } from '../counter/settlement.ts';
 import type { ExchangeDesk } from './exchange-desk.ts';
 
 export interface ExchangeFootProps {

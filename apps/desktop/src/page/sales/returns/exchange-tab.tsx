@@ -1,41 +1,43 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import {
+  BillLines,
+  type BillModel,
+  type Covers,
+  focusFirstField,
+  focusFirstProduct,
+  focusParty,
+  moveOnBill,
+  PartnerPicker,
+  type ProductCardActions,
+  ProductCatalogPane,
+  ProductCommand,
+  ProductMultiPicker,
+  type ProductSearch,
+  SearchMessages,
+  setSingleProductQty,
+  sumCartLineTotals,
+} from '../../bills/index.ts';
+import {
   Bill,
   Button,
   Choice,
   confirmClear,
+  focusSoon,
   Messages,
   Money,
-  Notice,
   PanelHeader,
   Pill,
   Place,
   TableGroup,
 } from '../../controls/index.ts';
-import { PartnerPicker } from '../../controls/partner-picker/index.ts';
-import { CommandConflictNotice } from '../../shell/banners/index.ts';
-import { useStore } from '../../state/index.ts';
-import { BillLines, focusFirstField, focusParty, moveOnBill } from '../bill/index.ts';
-import { setSingleProductQty } from '../bill-lines/index.ts';
-import { SearchMessages } from '../counter/checkout-messages.tsx';
-import type { CounterRights } from '../counter/checkout-tab.tsx';
-import { customerBalanceText } from '../counter/customer-balance.ts';
-import { ProductCommand } from '../counter/product-command.tsx';
-import type { SalesModels } from '../counter/sales-models.ts';
-import type { BillModel } from '../desk/bill-model.ts';
+import { DeskMessages, useStore } from '../../state/index.ts';
+import { customerBalanceText } from '../desk/customer-balance.ts';
 import { customersOf } from '../desk/customers.ts';
-import { DeskStatus } from '../desk/desk-status.tsx';
-import { focusSoon } from '../desk/focus.ts';
-import {
-  focusFirstProduct,
-  type ProductCardActions,
-  ProductCatalogPane,
-  ProductMultiPicker,
-} from '../product-pickers/index.ts';
-import { ExchangePointsPreview, ExchangeRecordsTab } from '../tabs/index.ts';
-import { sumCartLineTotals } from '../totals/index.ts';
-import type { ExchangeTarget } from './exchange-desk.ts';
+import type { SalesDesk } from '../desk/desk.ts';
+import type { CounterRights } from '../desk/rights.ts';
+import { ExchangePointsPreview, type ExchangeRecords, ExchangeRecordsTab } from '../records/index.ts';
+import type { ExchangeDesk, ExchangeTarget } from './exchange-desk.ts';
 import { ExchangeFoot } from './exchange-foot.tsx';
 
 const TARGETS = [
@@ -43,8 +45,16 @@ const TARGETS = [
   { value: 'exchange', label: '换出' },
 ] as const;
 
+export interface ExchangeModels {
+  readonly desk: SalesDesk;
+  readonly exchange: ExchangeDesk;
+  readonly exchangeSearch: ProductSearch;
+  readonly covers: Covers;
+  readonly records: ExchangeRecords;
+}
+
 export interface ExchangeTabProps {
-  readonly models: SalesModels;
+  readonly models: ExchangeModels;
   readonly rights: CounterRights;
   readonly specAxisLabels?: SpecAxisLabelsInput;
   readonly onManageProducts?: (() => void) | undefined;
@@ -186,10 +196,12 @@ interface ExchangeHeaderProps extends Pick<ExchangeTabProps, 'models' | 'rights'
 
 function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: ExchangeHeaderProps) {
   const { desk, exchange } = models;
-  const { view, isBusy } = useStore(desk.store);
+  const { isBusy } = useStore(desk.store);
+  const lists = useStore(desk.counter);
+  const { confirmedRetailMode } = useStore(desk.till);
   useStore(exchange.store);
   const { customer, isEmpty } = exchange;
-  const balance = customer && !view.confirmedRetailMode ? customerBalanceText(customer) : '';
+  const balance = customer && !confirmedRetailMode ? customerBalanceText(customer) : '';
   return (
     <PanelHeader
       actions={
@@ -215,7 +227,7 @@ function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: Exc
     >
       <PartnerPicker
         value={customer}
-        partners={customersOf(view)}
+        partners={customersOf(lists)}
         canSearchAll={rights.canSearchCustomers}
         canSearchFallback={rights.canSearchCustomersFallback}
         onSelect={(chosen) => {
@@ -230,28 +242,22 @@ function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: Exc
 
 function ExchangeMessages({ models }: Pick<ExchangeTabProps, 'models'>) {
   const { desk, exchange, exchangeSearch } = models;
-  const { view, error, isBusy } = useStore(desk.store);
-  const { conflict, isUnsettled } = useStore(exchange.store);
+  const { confirmedPointsVisible } = useStore(desk.till);
+  const { isUnsettled } = useStore(exchange.store);
   useStore(exchange.given.store);
   return (
     <Messages>
-      <ExchangePointsPreview plan={exchange.pointsPlan()} isVisible={view.confirmedPointsVisible === true} />
-      {error && (
-        <Notice tone="error">
-          <p>{error}</p>
-          {isUnsettled && (
+      <ExchangePointsPreview plan={exchange.pointsPlan()} isVisible={confirmedPointsVisible === true} />
+      <DeskMessages
+        desk={desk}
+        status="passes"
+        errorActions={
+          isUnsettled && (
             <Button size="sm" onClick={() => exchange.reset()}>
               开始下一单
             </Button>
-          )}
-        </Notice>
-      )}
-      <DeskStatus desk={desk} />
-      <CommandConflictNotice
-        conflict={conflict}
-        busy={isBusy}
-        onReset={() => exchange.resetAfterConflict()}
-        onCreateNew={() => void exchange.createNew()}
+          )
+        }
       />
       <SearchMessages search={exchangeSearch} />
     </Messages>

@@ -1,11 +1,14 @@
-import type { CatalogView } from '@marwinto/shared/bridge';
+import type { CounterLists, TillState } from '@marwinto/shared/bridge';
+import { onAccountEvent } from '../../account.ts';
+import { DEFAULT_SCANNER, fromAdminProduct } from '../../bills/index.ts';
+import { findProduct } from '../../bills/testing/goods.ts';
 import { connectPage } from '../../desktop.ts';
+import { Store } from '../../state/index.ts';
 import { createFakeDesktop, type FakeDesktop } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
-import { fromAdminProduct } from '../bill-lines/index.ts';
-import { createSalesModels, DEFAULT_SCANNER, type SalesModels } from '../counter/sales-models.ts';
-import { findProduct } from './goods.ts';
-import { TILL, VIEW } from './till.ts';
+import { TILL_STATE } from '../../testing/till.ts';
+import { createSalesModels, type SalesModels } from '../sales-models.ts';
+import { LISTS, TILL } from './till.ts';
 
 export interface TestDesk extends SalesModels {
   readonly desktop: FakeDesktop;
@@ -16,7 +19,11 @@ export interface TestDesk extends SalesModels {
 }
 
 /** The counter's models over a till that answers, without a window around them. */
-export function openDesk(answers: Answers = {}, view: Partial<CatalogView> = {}): TestDesk {
+export function openDesk(
+  answers: Answers = {},
+  state: Partial<TillState> = {},
+  lists: Partial<CounterLists> = {},
+): TestDesk {
   const all: Readonly<Record<string, unknown>> = { ...TILL, ...answers };
   const desktop = createFakeDesktop(async (name, args) => {
     const answer = all[name];
@@ -24,7 +31,10 @@ export function openDesk(answers: Answers = {}, view: Partial<CatalogView> = {})
     return await answer(...args);
   });
   connectPage(desktop);
-  const models = createSalesModels({ ...VIEW, ...view }, ['*'], () => DEFAULT_SCANNER);
+  const till = new Store({ ...TILL_STATE, ...state });
+  onAccountEvent('till-updated', (news) => till.replace(news));
+  const models = createSalesModels(till, ['*'], () => DEFAULT_SCANNER);
+  models.desk.counter.set({ ...LISTS, ...lists });
   return {
     ...models,
     desktop,

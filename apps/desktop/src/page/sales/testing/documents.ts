@@ -1,5 +1,5 @@
 import type { DocumentPrefill, PrefillLine, PreorderProduct } from '@marwinto/shared/bridge';
-import { findProduct } from './goods.ts';
+import { findProduct } from '../../bills/testing/goods.ts';
 
 /** A product with the quantities of its sizes, such as 藏青M 6. */
 type Sold = readonly [productId: string, sizes: string, unitPrice?: number];

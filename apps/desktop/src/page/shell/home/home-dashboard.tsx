@@ -1,4 +1,4 @@
-import type { CatalogView, TodayDashboard } from '@marwinto/shared/bridge';
+import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { formatQuantityTotal } from '@marwinto/shared/units';
 import { Icon, type IconName, Money, Ridges } from '../../controls/index.ts';
 import styles from './home.module.css';
@@ -14,7 +14,9 @@ export interface QuickAction {
 }
 
 export interface HomeDashboardProps {
-  readonly catalog: CatalogView;
+  readonly today: string;
+  /** Absent until they are read. */
+  readonly day: TodayDashboard | undefined;
   readonly onReports?: (() => void) | undefined;
   readonly onProducts?: (() => void) | undefined;
   /** The last one is the corner. */
@@ -22,8 +24,7 @@ export interface HomeDashboardProps {
 }
 
 /** The day's figures, and the ways into the daily work. */
-export function HomeDashboard({ catalog, onReports, onProducts, quickActions = [] }: HomeDashboardProps) {
-  const { today, todayDashboard: day } = catalog;
+export function HomeDashboard({ today, day, onReports, onProducts, quickActions = [] }: HomeDashboardProps) {
   const amount = day?.todaySalesAmount ?? null;
   return (
     <section className={styles.home} aria-label="首页销售预览">

@@ -5,11 +5,7 @@ import {
   replaceBillNoInCommaSeparatedReference,
   replaceBillNoInLinkedFinanceDocumentRemark,
 } from '@marwinto/shared/documents';
-import {
-  type DbMutationPlan,
-  emptyDbMutationPlan,
-  type RecordAssignments,
-} from '../../../sync/mutation-plan/index.ts';
+import { type DbMutationPlan, emptyDbMutationPlan, type RecordAssignments } from '../../../sync/index.ts';
 import {
   type BillNoMatchStrategy,
   COMMON_REFERENCE_SIDE_EFFECT_BINDINGS,

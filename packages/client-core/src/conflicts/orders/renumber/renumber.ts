@@ -1,13 +1,13 @@
 import { type Database, eq, type Model, notEq } from '@marwinto/object-store';
 import { generateFreeBillNo } from '../../../documents/index.ts';
-import { renumberSaleAttempt } from '../../../sales/index.ts';
 import {
   commitPreparedMutationBatch,
+  noticeOfRow,
   prepareDbMutationPlanUpdateOps,
   readModelTenantId,
   runSyncMutationWrite,
-} from '../../../sync/mutation-plan/index.ts';
-import { noticeOfRow, writeWithSyncNotices } from '../../../sync/notices/index.ts';
+  writeWithSyncNotices,
+} from '../../../sync/index.ts';
 import { renumberCommandAttempt } from '../../../trading/index.ts';
 import { billNoPrefixForOrderTable, isOrderTable } from '../aggregate/index.ts';
 import { collectUnsyncedOrderAggregate } from '../side-effects/index.ts';
@@ -27,7 +27,11 @@ export async function renumberUnsyncedOrderAggregate(
   const { orderTable, oldBillNo } = params;
   if (!isOrderTable(orderTable)) throw new Error(`[OrderAggregate] ${orderTable} is not an order table`);
   const tenantId = resolveOrderAggregateTenantId(database, orderTable, oldBillNo, params.tenantId);
-  const newBillNo = generateFreeBillNo(database, orderTable, billNoPrefixForOrderTable(orderTable));
+  const newBillNo = generateFreeBillNo(database, {
+    table: orderTable,
+    tenantId,
+    prefix: billNoPrefixForOrderTable(orderTable),
+  });
   const reason = `单号 ${oldBillNo} 已被其他设备使用，本单已改为 ${newBillNo}`;
   await runSyncMutationWrite(database, () => {
     const aggregate = collectUnsyncedOrderAggregate(database, oldBillNo, orderTable, tenantId);
@@ -48,7 +52,6 @@ export async function renumberUnsyncedOrderAggregate(
 /** Whoever has written the document goes on to look for it by its number, also if the program is killed now. */
 function moveAttempts(database: Database, { raw }: Model, oldBillNo: string, newBillNo: string): void {
   const scope = { tenantId: String(raw.tenant_id), shopId: String(raw.shop_id ?? raw.source_shop_id) };
-  renumberSaleAttempt(database, scope, oldBillNo, newBillNo);
   renumberCommandAttempt(database, scope, oldBillNo, newBillNo);
 }
 

@@ -2,11 +2,12 @@ import type { Database, Model } from '@marwinto/object-store';
 import { isDecoupledSettlementAllocationRow } from '@marwinto/shared/finance';
 import { textOf } from '@marwinto/shared/text';
 import {
+  type DbMutationPlan,
+  mergeDbMutationPlans,
   planDestroyCreatedRows,
   planServerWinsDiscardRows,
   planServerWinsDiscardRowsByDesChainKey,
-} from '../../../sync/event-chains/index.ts';
-import { type DbMutationPlan, mergeDbMutationPlans } from '../../../sync/mutation-plan/index.ts';
+} from '../../../sync/index.ts';
 import { giveUpLocalWork } from '../../give-up/index.ts';
 import { planLinkedSettlementRollback } from '../../settlements/linked/index.ts';
 import {

@@ -4,8 +4,7 @@ import {
   TERMINAL_CANCEL_IDEMPOTENT_HEADER_TABLES,
 } from '@marwinto/shared/tables';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
-import { planDestroyCreatedRows } from '../../../sync/event-chains/index.ts';
-import { type DbMutationPlan, mergeDbMutationPlans } from '../../../sync/mutation-plan/index.ts';
+import { type DbMutationPlan, mergeDbMutationPlans, planDestroyCreatedRows } from '../../../sync/index.ts';
 import { fetchUnsyncedRecords, textOf } from './records.ts';
 
 const CANCEL_SIDE_EFFECT_TABLES = ['stock_movements', 'partner_ar_flows', 'receipts', 'payments'] as const;

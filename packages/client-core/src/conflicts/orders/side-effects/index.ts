@@ -1,4 +1,4 @@
-export { applyDbMutationPlanWithConflictRecording as applyOrderAggregatePlan } from '../../../sync/mutation-plan/index.ts';
+export { applyDbMutationPlanWithConflictRecording as applyOrderAggregatePlan } from '../../../sync/index.ts';
 export * from './cancellations.ts';
 export * from './collect.ts';
 export { collectRecordsForBinding, fetchUnsyncedRecords, fetchUnsyncedTenantRecords } from './records.ts';

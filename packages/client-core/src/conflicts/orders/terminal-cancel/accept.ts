@@ -2,11 +2,12 @@ import { type Database, eq, type Model } from '@marwinto/object-store';
 import type { SyncConflict } from '@marwinto/shared/sync';
 import { isTerminalDocumentEventType, supportsTerminalCancelIdempotency } from '@marwinto/shared/tables';
 import {
+  type DbMutationPlan,
+  mergeDbMutationPlans,
   mergePartialIntentRollbackPartitions,
   readRawIsLatest,
   recordSequence,
-} from '../../../sync/event-chains/index.ts';
-import { type DbMutationPlan, mergeDbMutationPlans } from '../../../sync/mutation-plan/index.ts';
+} from '../../../sync/index.ts';
 import { isOrderTable } from '../aggregate/index.ts';
 import {
   billNoOf,

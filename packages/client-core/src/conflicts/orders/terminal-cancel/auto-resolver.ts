@@ -1,7 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import type { SyncConflict } from '@marwinto/shared/sync';
 import { createLogger } from '../../../diagnostics/index.ts';
-import { runSyncMutationWrite } from '../../../sync/mutation-plan/index.ts';
+import { runSyncMutationWrite } from '../../../sync/index.ts';
 import { handledIdsOf } from '../cases/records.ts';
 import type { AutoResolverResult } from '../cases/resolver-result.ts';
 import { applyOrderAggregatePlan } from '../side-effects/index.ts';

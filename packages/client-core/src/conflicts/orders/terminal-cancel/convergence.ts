@@ -1,12 +1,13 @@
 import { type Database, eq, type Model } from '@marwinto/object-store';
 import { getDetailTablesForHeader, isTerminalDocumentEventType } from '@marwinto/shared/tables';
 import {
+  type DbMutationPlan,
   type DemotedStrategy,
   isDemotedPredecessor,
+  mergeDbMutationPlans,
   mergePartialIntentRollbackPartitions,
   readDesChainKey,
-} from '../../../sync/event-chains/index.ts';
-import { type DbMutationPlan, mergeDbMutationPlans } from '../../../sync/mutation-plan/index.ts';
+} from '../../../sync/index.ts';
 import { fetchUnsyncedRecords, planDestroyCreatedCancelSideEffects } from '../side-effects/index.ts';
 
 export interface CancelledBill {

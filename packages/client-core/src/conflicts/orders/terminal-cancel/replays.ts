@@ -1,9 +1,13 @@
 import { type Database, eq, type Model } from '@marwinto/object-store';
 import type { IdempotentReplay } from '@marwinto/shared/sync';
 import { normalizeDocumentHeaderTable } from '@marwinto/shared/tables';
-import { collectArchiveRecordsFromMutationPlan } from '../../../sync/conflict-archive/index.ts';
-import { mergeRejectedIds, type RejectedIds } from '../../../sync/helpers/index.ts';
-import { readModelTenantId, runSyncMutationWrite } from '../../../sync/mutation-plan/index.ts';
+import {
+  collectArchiveRecordsFromMutationPlan,
+  mergeRejectedIds,
+  type RejectedIds,
+  readModelTenantId,
+  runSyncMutationWrite,
+} from '../../../sync/index.ts';
 import { applyOrderAggregatePlan } from '../side-effects/index.ts';
 import { planCancelAggregateConvergence } from './convergence.ts';
 

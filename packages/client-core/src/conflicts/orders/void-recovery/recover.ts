@@ -9,9 +9,10 @@ import {
   type DbMutationPlan,
   emptyDbMutationPlan,
   mergeDbMutationPlans,
+  noticeOfRow,
   runSyncMutationWrite,
-} from '../../../sync/mutation-plan/index.ts';
-import { noticeOfRow, writeWithSyncNotices } from '../../../sync/notices/index.ts';
+  writeWithSyncNotices,
+} from '../../../sync/index.ts';
 import { giveUpLocalWork } from '../../give-up/index.ts';
 import type { UnsyncedOrderAggregate } from '../aggregate/index.ts';
 import { entityKeyValueOf, tenantIdOf } from '../cases/records.ts';

@@ -1,6 +1,10 @@
 import type { Model } from '@marwinto/object-store';
-import { pushSyncStatusRestore, readRawSyncStatus } from '../../../sync/event-chains/index.ts';
-import { type DbMutationPlan, emptyDbMutationPlan } from '../../../sync/mutation-plan/index.ts';
+import {
+  type DbMutationPlan,
+  emptyDbMutationPlan,
+  pushSyncStatusRestore,
+  readRawSyncStatus,
+} from '../../../sync/index.ts';
 import type { UnsyncedOrderAggregate } from '../aggregate/index.ts';
 
 /** Takes the void of a sale back, and makes what it replaced current again. Nothing when the row is no void. */

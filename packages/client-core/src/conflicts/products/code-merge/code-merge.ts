@@ -6,9 +6,13 @@ import {
   prepareNextSkuVersion,
   suggestAlternativeProductCode,
 } from '../../../products/index.ts';
-import type { ConflictPhase } from '../../../sync/manager/conflict-resolver.ts';
-import { commitPreparedMutationBatch, runSyncMutationWrite } from '../../../sync/mutation-plan/index.ts';
-import { addSyncNotices, noticeOfRow } from '../../../sync/notices/index.ts';
+import {
+  addSyncNotices,
+  type ConflictPhase,
+  commitPreparedMutationBatch,
+  noticeOfRow,
+  runSyncMutationWrite,
+} from '../../../sync/index.ts';
 import { resolveIdentityMerge, tenantIdOf } from '../identity-merge/index.ts';
 import { readProductCodeMergeRewirePlan } from './rewire-plan.ts';
 

@@ -1,10 +1,6 @@
 import type { Database, Model } from '@marwinto/object-store';
 import type { SyncRecord } from '@marwinto/shared/sync';
-import {
-  type DbMutationPlan,
-  emptyDbMutationPlan,
-  mergeDbMutationPlans,
-} from '../../../sync/mutation-plan/index.ts';
+import { type DbMutationPlan, emptyDbMutationPlan, mergeDbMutationPlans } from '../../../sync/index.ts';
 import { type MergedIds, serverHeadsOf } from '../identity-merge/index.ts';
 import {
   PRODUCT_AGGREGATE_CODE_MERGE_BINDINGS,

@@ -11,7 +11,7 @@ import {
   type SyncRecord,
 } from '@marwinto/shared/sync';
 import { Product, ProductSku, ProductSkuSupplier } from '../../../database/index.ts';
-import { readPendingRows } from '../../../sync/helpers/index.ts';
+import { readPendingRows } from '../../../sync/index.ts';
 
 type RowsByKey = ReadonlyMap<string, readonly SyncRecord[]>;
 

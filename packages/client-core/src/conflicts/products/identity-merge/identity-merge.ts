@@ -1,16 +1,16 @@
 import type { Database, Model } from '@marwinto/object-store';
 import { type IdentityConflict, readSyncRecordField } from '@marwinto/shared/sync';
 import { createLogger } from '../../../diagnostics/index.ts';
-import type { ConflictPhase } from '../../../sync/manager/conflict-resolver.ts';
 import {
+  addSyncNotices,
   applyDbMutationPlanWithConflictRecording,
+  type ConflictPhase,
   type DbMutationPlan,
   mergeDbMutationPlans,
   recordSyncMutationWidenHints,
   runSyncMutationRun,
   runSyncMutationWrite,
-} from '../../../sync/mutation-plan/index.ts';
-import { addSyncNotices } from '../../../sync/notices/index.ts';
+} from '../../../sync/index.ts';
 import type { ProductTable } from '../../product-heads/index.ts';
 import {
   applyRewireCartMaps,

@@ -1,12 +1,12 @@
 import type { Database } from '@marwinto/object-store';
 import type { SyncConflict, SyncRecord } from '@marwinto/shared/sync';
-import type { ConflictPhase } from '../../../sync/manager/conflict-resolver.ts';
 import {
   applyDbMutationPlanWithConflictRecording,
+  type ConflictPhase,
   type DbMutationPlan,
   mergeDbMutationPlans,
   runSyncMutationWrite,
-} from '../../../sync/mutation-plan/index.ts';
+} from '../../../sync/index.ts';
 import { isProductTable, type ProductTable } from '../../product-heads/index.ts';
 import { childHeadsOf, planProductRestoreUpsert } from './server-record.ts';
 import { planProductAggregateRollback } from './server-wins.ts';

@@ -1,12 +1,13 @@
 import type { Database, Model } from '@marwinto/object-store';
 import { keysToSnakePlain, type SyncRecord } from '@marwinto/shared/sync';
 import { isRecord } from '@marwinto/shared/text';
-import { readLocalTenantIds, toStoredRecord } from '../../../sync/helpers/index.ts';
 import {
   type DbMutationPlan,
   emptyDbMutationPlan,
   mergeDbMutationPlans,
-} from '../../../sync/mutation-plan/index.ts';
+  readLocalTenantIds,
+  toStoredRecord,
+} from '../../../sync/index.ts';
 import { isProductTable, resolveLocalProductHead } from '../../product-heads/index.ts';
 
 /** What a known row keeps of its own. */

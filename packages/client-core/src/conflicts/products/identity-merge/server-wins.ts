@@ -1,11 +1,11 @@
 import type { Database, Model } from '@marwinto/object-store';
-import { pushSyncStatusRestore } from '../../../sync/event-chains/index.ts';
-import type { ConflictPhase } from '../../../sync/manager/conflict-resolver.ts';
 import {
+  type ConflictPhase,
   type DbMutationPlan,
   emptyDbMutationPlan,
   mergeDbMutationPlans,
-} from '../../../sync/mutation-plan/index.ts';
+  pushSyncStatusRestore,
+} from '../../../sync/index.ts';
 import { fetchUnsyncedRecords } from '../../orders/side-effects/index.ts';
 import { PRODUCT_AGGREGATE_CHILD_BINDINGS } from '../references/index.ts';
 

@@ -1,7 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import type { IdentityConflict } from '@marwinto/shared/sync';
-import type { ConflictPhase } from '../../../sync/manager/conflict-resolver.ts';
-import { mergeDbMutationPlans } from '../../../sync/mutation-plan/index.ts';
+import { type ConflictPhase, mergeDbMutationPlans } from '../../../sync/index.ts';
 import {
   EMPTY_REWIRE_PLAN,
   PRODUCT_BUSINESS_ID_REWIRE_TARGETS,

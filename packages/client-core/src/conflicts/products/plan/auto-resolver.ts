@@ -1,7 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import type { IdentityConflict, SyncConflict } from '@marwinto/shared/sync';
 import { createLogger } from '../../../diagnostics/index.ts';
-import type { ConflictPhase } from '../../../sync/manager/conflict-resolver.ts';
+import type { ConflictPhase } from '../../../sync/index.ts';
 import { handledIdsOf } from '../../orders/cases/records.ts';
 import { isProductTable } from '../../product-heads/index.ts';
 import { resolveProductCodeMerge } from '../code-merge/index.ts';

@@ -1,6 +1,6 @@
 import { type Database, eq, type Model, notEq, oneOf } from '@marwinto/object-store';
 import { StockMovement } from '../../../database/index.ts';
-import { type DbMutationPlan, emptyDbMutationPlan } from '../../../sync/mutation-plan/index.ts';
+import { type DbMutationPlan, emptyDbMutationPlan } from '../../../sync/index.ts';
 
 /** The opening stock of SKUs that the server doesn't know. */
 function fetchUnsyncedProductInitMovements(

@@ -1,9 +1,5 @@
 import { type Database, eq, type Model } from '@marwinto/object-store';
-import {
-  type DbMutationPlan,
-  emptyDbMutationPlan,
-  mergeDbMutationPlans,
-} from '../../../sync/mutation-plan/index.ts';
+import { type DbMutationPlan, emptyDbMutationPlan, mergeDbMutationPlans } from '../../../sync/index.ts';
 import type { RewireCartMap } from './cart.ts';
 import type { RewireTarget } from './registry.ts';
 

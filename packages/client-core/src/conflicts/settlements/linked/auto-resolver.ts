@@ -1,8 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import { readSyncRecordField, type SyncConflict } from '@marwinto/shared/sync';
 import { createLogger } from '../../../diagnostics/index.ts';
-import { runSyncMutationWrite } from '../../../sync/mutation-plan/index.ts';
-import { addSyncNotices } from '../../../sync/notices/index.ts';
+import { addSyncNotices, runSyncMutationWrite } from '../../../sync/index.ts';
 import { noticesOfPlan } from '../../give-up/index.ts';
 import { findLocalRow, handledIdsOf, localRecordOf, readWireRecordId } from '../../orders/cases/records.ts';
 import type { AutoResolverResult } from '../../orders/cases/resolver-result.ts';

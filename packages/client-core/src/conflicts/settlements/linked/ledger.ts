@@ -1,6 +1,6 @@
 import type { Database, RowOf } from '@marwinto/object-store';
 import { SettlementAllocation } from '../../../database/index.ts';
-import { readPendingRows } from '../../../sync/helpers/index.ts';
+import { readPendingRows } from '../../../sync/index.ts';
 
 export type AllocationRow = RowOf<SettlementAllocation>;
 

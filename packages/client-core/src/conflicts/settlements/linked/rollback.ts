@@ -1,20 +1,18 @@
 import type { Database, Model } from '@marwinto/object-store';
 import { getDetailTablesForHeader } from '@marwinto/shared/tables';
 import {
+  type DbMutationPlan,
   electDesHead,
+  emptyDbMutationPlan,
   isDemotedPredecessor,
+  mergeDbMutationPlans,
   mergePartialIntentRollbackPartitions,
   partitionPartialIntentRows,
   planServerWinsDiscardRows,
   readDesChainKey,
   readRawSyncStatus,
   recordSequence,
-} from '../../../sync/event-chains/index.ts';
-import {
-  type DbMutationPlan,
-  emptyDbMutationPlan,
-  mergeDbMutationPlans,
-} from '../../../sync/mutation-plan/index.ts';
+} from '../../../sync/index.ts';
 import {
   fetchUnsyncedRecords,
   planDestroyCreatedCancelSideEffects,

@@ -1,13 +1,13 @@
 import type { Database } from '@marwinto/object-store';
 import type { IdempotentReplay } from '@marwinto/shared/sync';
 import { createLogger } from '../../../diagnostics/index.ts';
-import { planAppendOnlyOrphanConvergence } from '../../../sync/event-chains/index.ts';
-import type { RejectedIds } from '../../../sync/helpers/index.ts';
 import {
   applyDbMutationPlanWithConflictRecording,
+  planAppendOnlyOrphanConvergence,
+  type RejectedIds,
   rollbackPlanHasWork,
   runSyncMutationWrite,
-} from '../../../sync/mutation-plan/index.ts';
+} from '../../../sync/index.ts';
 
 const TABLE = 'settlement_allocations';
 

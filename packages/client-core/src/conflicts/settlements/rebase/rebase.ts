@@ -19,8 +19,12 @@ import {
   type SettledDocument,
 } from '../../../reads/index.ts';
 import { salesOrderEvents } from '../../../sales/index.ts';
-import { commitPreparedMutationBatch, runSyncMutationWrite } from '../../../sync/mutation-plan/index.ts';
-import { addSyncNotices, noticeOfRow } from '../../../sync/notices/index.ts';
+import {
+  addSyncNotices,
+  commitPreparedMutationBatch,
+  noticeOfRow,
+  runSyncMutationWrite,
+} from '../../../sync/index.ts';
 import type { AllocationRow } from '../linked/index.ts';
 import { collectOrphanUnsyncedLedgerRows, type OrphanGroup } from './orphans.ts';
 import { planRebaseOnHead, type RebasedAllocation, type SettlementState } from './plan.ts';

@@ -1,0 +1,56 @@
+import { useState } from 'react';
+import { account } from '../account.ts';
+import { Banner, Button, formatDesktopFriendlyError } from '../controls/index.ts';
+import { type Till, useStore } from '../state/index.ts';
+
+export interface SyncNoticesBannerProps {
+  readonly till: Till;
+  readonly onError: (message: string) => void;
+}
+
+/** Work that the synchronisation had to give up: the user learns of each bill once. */
+export function SyncNoticesBanner({ till, onError }: SyncNoticesBannerProps) {
+  const { syncNotices: notices } = useStore(till);
+  const [isBusy, setIsBusy] = useState(false);
+  if (notices.length === 0) return null;
+
+  async function acknowledge(): Promise<void> {
+    setIsBusy(true);
+    try {
+      await account.acknowledgeSyncNotices({ ids: notices.map(({ id }) => id) });
+    } catch (cause) {
+      onError(formatDesktopFriendlyError(cause, '操作失败，请稍后重试'));
+    } finally {
+      setIsBusy(false);
+    }
+  }
+
+  return (
+    <Banner
+      tone="warning"
+      actions={
+        <Button size="sm" disabled={isBusy} onClick={acknowledge}>
+          知道了
+        </Button>
+      }
+    >
+      <ul>
+        {notices.map(({ id, label, reason, at }) => (
+          <li key={id}>{`${label}：${reason} · ${formatMoment(at)}`}</li>
+        ))}
+      </ul>
+    </Banner>
+  );
+}
+
+const momentFormat = new Intl.DateTimeFormat('zh-CN', {
+  month: 'numeric',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+});
+
+function formatMoment(at: number): string {
+  return momentFormat.format(at);
+}

@@ -1,0 +1,97 @@
+import type { KeyboardEvent } from 'react';
+import { isComposing } from '../../controls/index.ts';
+import { summarizeCartLine } from '../totals/index.ts';
+import type { BillModel } from './bill-model.ts';
+
+/** Quantity and price, of a line as of each of its sizes. */
+const FIELDS_OF_A_ROW = 2;
+
+/**
+ * The keys of the fields on a bill: up and down lead to the same field of the next line, Enter and Escape back to
+ * the search, where the next product starts.
+ */
+export function moveOnBill(
+  event: KeyboardEvent<HTMLElement>,
+  bills: readonly BillModel[],
+  leave: () => void,
+): void {
+  const stop = event.target;
+  if (!(stop instanceof HTMLElement) || event.defaultPrevented || isComposing(event)) return;
+  // React also passes on the keys of a dialog that was opened from here.
+  const line = event.currentTarget.contains(stop) ? stop.closest('li') : null;
+  if (!line || event.ctrlKey || event.metaKey || event.altKey) return;
+  const place = isFillField(stop) ? 0 : stopsOf(line).indexOf(stop);
+  if (place < 0) return;
+
+  const isField = stop instanceof HTMLInputElement;
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (event.key === 'Escape' || (event.key === 'Enter' && isField)) {
+    event.preventDefault();
+    leave();
+    if (event.key === 'Enter') closeLineOf(stop, bills);
+  } else if (step) {
+    event.preventDefault();
+    const lines = linesOf(line.parentElement);
+    const next = lines[lines.indexOf(line) + step];
+    if (next) focusLine(next, bills, place % FIELDS_OF_A_ROW);
+    else if (step < 0) leave();
+  }
+}
+
+/** A line whose sizes are filled in shows them in short, so that the bill stays in sight. */
+function closeLineOf(field: Element, bills: readonly BillModel[]): void {
+  const { bill, product } = findLine(field.closest('li'), bills);
+  bill?.editLine(product, (line) =>
+    line.expanded && summarizeCartLine(line).totalQty > 0 ? { ...line, expanded: false } : line,
+  );
+}
+
+function linesOf(list: Element | null | undefined): readonly Element[] {
+  return [...(list?.querySelectorAll('li:has([data-product])') ?? [])];
+}
+
+/** The sizes of a line that is far out of sight are not drawn yet: it gets the keys once they are. */
+function focusLine(line: Element, bills: readonly BillModel[], place = 0): void {
+  const stops = stopsOf(line);
+  const { bill, product } = findLine(line, bills);
+  if (stops.length > 0) stops[Math.min(place, stops.length - 1)]?.focus();
+  else bill?.want(product);
+}
+
+function findLine(line: Element | null, bills: readonly BillModel[]) {
+  const { scene, product = '' } = line?.querySelector<HTMLElement>('[data-product]')?.dataset ?? {};
+  return { bill: bills.find((each) => each.scene === scene), product };
+}
+
+/** Enter in a field of the foot leads to the corner, where it ends the work. */
+export function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || isComposing(event)) return;
+  event.preventDefault();
+  event.currentTarget.closest('main')?.querySelector<HTMLElement>('[data-corner]')?.focus();
+}
+
+/** Of bills that stand below each other, the first one that has lines. */
+export function focusFirstField(place: Element | null | undefined, bills: readonly BillModel[]): void {
+  const lines = linesOf(place);
+  const firsts = bills.map(({ scene }) =>
+    lines.find((line) => line.querySelector(`[data-scene="${scene}"]`)),
+  );
+  const first = firsts.find((line) => line);
+  if (first) focusLine(first, bills);
+}
+
+/** Goes to the button that tells whom the bill is for. */
+export function focusParty(bill: Element | null | undefined): void {
+  bill?.querySelector<HTMLElement>('header [aria-haspopup="dialog"]')?.focus();
+}
+
+/** The field that fills in all sizes: whoever comes from elsewhere means one of them. */
+function isFillField(field: Element): boolean {
+  return field.closest('[data-fills]') !== null;
+}
+
+/** Where the keys stop on a line: its fields, and while its sizes are closed first the name that opens them. */
+export function stopsOf(line: Element): readonly HTMLElement[] {
+  const stops = [...line.querySelectorAll<HTMLElement>('[aria-expanded="false"], input:enabled')];
+  return stops.filter((stop) => !isFillField(stop));
+}

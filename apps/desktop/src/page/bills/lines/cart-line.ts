@@ -1,0 +1,124 @@
+import type { SpecRegistration } from '@marwinto/shared/bridge';
+import { roundUnitPrice } from '@marwinto/shared/money';
+import type { CartQuoteStatus } from '@marwinto/shared/pricing';
+import { type NumberBySku, resolveDefaultSellByPack, type SpecMode } from '@marwinto/shared/sku';
+import { displayUnitPrice } from '@marwinto/shared/units';
+import type { CartSku, PickerProduct } from './picker-product.ts';
+
+export type BillScene =
+  'sales' | 'salesReturn' | 'salesExchange' | 'purchase' | 'purchaseReturn' | 'check' | 'transfer';
+
+export interface CartPack {
+  readonly unitName: string;
+  readonly ratio: number;
+}
+
+/** One product of a bill. Quantities and prices are those of the unit shown: packs while `sellByPack`. */
+export interface CartLine {
+  readonly scene: BillScene;
+  readonly productId: string;
+  readonly productCode: string;
+  /** Per base unit; what registered colours and sizes start with. */
+  readonly productDefaultPiecePrice: number | null;
+  /** Stays "single" when colours and sizes are registered on the bill. */
+  readonly specMode: SpecMode;
+  readonly measureUnit: string | null;
+  readonly baseUnitName: string;
+  readonly pack: CartPack | null;
+  readonly sellByPack: boolean;
+  /** The unit was chosen, not defaulted. */
+  readonly packEdited?: boolean;
+  /** Somebody has entered the quantity: a quote may not change how many pieces it is. */
+  readonly quantityEdited?: true;
+  readonly hasCustomerHistory: boolean;
+  readonly skus: readonly CartSku[];
+  readonly qtyBySku: NumberBySku;
+  readonly priceBySku: NumberBySku;
+  readonly priceEditedBySku?: Readonly<Record<string, true>>;
+  /** Per base unit: what a price falls back to when the partner changes. */
+  readonly catalogDefaultPriceBySku: Readonly<Record<string, number | null>>;
+  readonly expanded: boolean;
+  readonly quoteLoaded: boolean;
+  readonly quoteStatus: CartQuoteStatus;
+  /** The customer or supplier whose quote the line carries. */
+  readonly quotedCustomerId: string | null;
+  readonly quoteError: string | null;
+  readonly registeredSingle?: true;
+  /** The one real SKU of a registered single line. */
+  readonly baseSkuBusinessId?: string;
+  /** Rows that the catalogue doesn't have yet. */
+  readonly registration?: Readonly<Record<string, SpecRegistration>>;
+}
+
+export type CartLines = readonly CartLine[];
+
+/** Priced by what the goods cost. */
+export function isPurchase(scene: BillScene): boolean {
+  return scene === 'purchase' || scene === 'purchaseReturn';
+}
+
+/** Quantities are entered SKU by SKU. */
+export function isMatrixCartLine(line: Pick<CartLine, 'specMode' | 'registeredSingle'>): boolean {
+  return line.specMode === 'multi' || line.registeredSingle === true;
+}
+
+export function packRatioInUse(line: Pick<CartLine, 'pack' | 'sellByPack'>): number | null {
+  return line.sellByPack ? (line.pack?.ratio ?? null) : null;
+}
+
+export function shownPriceOf(line: CartLine, sku: CartSku): number | null {
+  return line.priceBySku[sku.skuBusinessId] ?? sku.defaultPrice;
+}
+
+export function createCartLine(product: PickerProduct, scene: BillScene, initialQty?: number): CartLine {
+  const { packUnitName, packRatio, skus } = product;
+  const isMulti = product.specMode === 'multi';
+  const sellByPack = resolveDefaultSellByPack({ ...product, scene });
+  const ratio = sellByPack ? packRatio : null;
+  const quantityOf = (sku: CartSku): number | null =>
+    scene === 'check' ? sku.stock : (initialQty ?? (isMulti ? 0 : 1));
+
+  return {
+    scene,
+    productId: product.businessId,
+    productCode: product.code,
+    productDefaultPiecePrice: isPurchase(scene) ? product.costPrice : product.retailPrice,
+    specMode: product.specMode,
+    measureUnit: product.measureUnit,
+    baseUnitName: product.baseUnitName,
+    pack: packUnitName && packRatio ? { unitName: packUnitName, ratio: packRatio } : null,
+    sellByPack,
+    ...(initialQty !== undefined && { quantityEdited: true }),
+    hasCustomerHistory: false,
+    skus,
+    qtyBySku: numbersBySku(skus, quantityOf),
+    priceBySku: numbersBySku(skus, ({ defaultPrice }) => shownPrice(defaultPrice, ratio)),
+    catalogDefaultPriceBySku: Object.fromEntries(
+      skus.map(({ skuBusinessId, defaultPrice }) => [skuBusinessId, shownPrice(defaultPrice, null)]),
+    ),
+    expanded: isMulti && initialQty === undefined,
+    quoteLoaded: false,
+    quoteStatus: 'idle',
+    quotedCustomerId: null,
+    quoteError: null,
+  };
+}
+
+/** The price of the unit shown: of a pack in cents, else to eight decimals. */
+export function shownPrice(piecePrice: number | null, packRatio: number | null): number | null {
+  if (piecePrice === null) return null;
+  return packRatio === null ? roundUnitPrice(piecePrice) : displayUnitPrice(piecePrice, packRatio);
+}
+
+/** A SKU without a number gets no entry. */
+export function numbersBySku(
+  skus: readonly CartSku[],
+  numberOf: (sku: CartSku) => number | null | undefined,
+): Record<string, number> {
+  const numbers: Record<string, number> = {};
+  for (const sku of skus) {
+    const number = numberOf(sku);
+    if (number !== null && number !== undefined) numbers[sku.skuBusinessId] = number;
+  }
+  return numbers;
+}

@@ -1,0 +1,156 @@
+import { addQuantities } from '@marwinto/shared/money';
+import {
+  type BillScene,
+  type CartLine,
+  type CartLines,
+  createCartLine,
+  isMatrixCartLine,
+} from './cart-line.ts';
+import type { PickerProduct } from './picker-product.ts';
+
+export interface QuantityOptions {
+  readonly allowNegative?: boolean;
+}
+
+export interface SingleQuantityOptions extends QuantityOptions {
+  /** A line of 0 stays on the bill. */
+  readonly keepZero?: boolean;
+}
+
+/** The list with one line changed; the others stay the same objects, so that only one row is drawn again. */
+export function changeLine(
+  lines: CartLines,
+  productId: string,
+  change: (line: CartLine) => CartLine,
+): CartLines {
+  const index = lines.findIndex((line) => line.productId === productId);
+  const line = lines[index];
+  if (!line) return lines;
+  const changed = change(line);
+  return changed === line ? lines : lines.with(index, changed);
+}
+
+export function removeLine(lines: CartLines, productId: string): CartLines {
+  return lines.filter((line) => line.productId !== productId);
+}
+
+export function addOrFocusCartProduct(lines: CartLines, product: PickerProduct, scene: BillScene): CartLines {
+  const isOnBill = lines.some((line) => line.productId === product.businessId);
+  if (!isOnBill) return [createCartLine(product, scene), ...lines];
+  return changeLine(lines, product.businessId, (line) => {
+    if (isMatrixCartLine(line) || scene === 'check')
+      return line.expanded ? line : { ...line, expanded: true };
+    const [sku] = line.skus;
+    if (!sku) return line;
+    const quantity = line.qtyBySku[sku.skuBusinessId] ?? 0;
+    return withQuantities(line, { [sku.skuBusinessId]: addQuantities(quantity, 1) });
+  });
+}
+
+export function setSingleProductQty(
+  lines: CartLines,
+  productId: string,
+  nextQty: number,
+  { allowNegative = false, keepZero = false }: SingleQuantityOptions = {},
+): CartLines {
+  if (!allowNegative && !keepZero && !(nextQty > 0)) return removeLine(lines, productId);
+  return changeLine(lines, productId, (line) => {
+    const [sku] = line.skus;
+    if (!sku) return line;
+    return typed(line, { [sku.skuBusinessId]: normalizeQuantity(nextQty, allowNegative) });
+  });
+}
+
+export function updateCartLineSkuQty(
+  lines: CartLines,
+  productId: string,
+  skuBusinessId: string,
+  nextQty: number,
+  { allowNegative = false }: QuantityOptions = {},
+): CartLines {
+  return updateCartLineQuantities(lines, productId, { [skuBusinessId]: nextQty }, { allowNegative });
+}
+
+/** Several SKUs of a line at once. */
+export function updateCartLineQuantities(
+  lines: CartLines,
+  productId: string,
+  updates: Readonly<Record<string, number>>,
+  { allowNegative = false }: QuantityOptions = {},
+): CartLines {
+  return changeLine(lines, productId, (line) => {
+    const known = Object.entries(updates).filter(([id]) => hasSku(line, id));
+    if (known.length === 0) return line;
+    return typed(
+      line,
+      Object.fromEntries(known.map(([id, quantity]) => [id, normalizeQuantity(quantity, allowNegative)])),
+    );
+  });
+}
+
+export function updateCartLineSkuPrice(
+  lines: CartLines,
+  productId: string,
+  skuBusinessId: string,
+  nextPrice: number,
+): CartLines {
+  return batchUpdateCartLinePrice(lines, productId, { [skuBusinessId]: Math.max(0, nextPrice) });
+}
+
+export function batchUpdateCartLinePrice(
+  lines: CartLines,
+  productId: string,
+  updates: Readonly<Record<string, number>>,
+): CartLines {
+  return changeLine(lines, productId, (line) => {
+    const known = Object.entries(updates).filter(([id]) => hasSku(line, id));
+    if (known.length === 0) return line;
+    return {
+      ...line,
+      priceBySku: { ...line.priceBySku, ...Object.fromEntries(known) },
+      priceEditedBySku: {
+        ...line.priceEditedBySku,
+        ...Object.fromEntries(known.map(([id]) => [id, true as const])),
+      },
+    };
+  });
+}
+
+/** One price for all SKUs of a line. Without one they have none: 0 would be a price too. */
+export function setCartLinePrice(
+  lines: CartLines,
+  productId: string,
+  price: number | null,
+  skuIds?: readonly string[],
+): CartLines {
+  const line = lines.find((each) => each.productId === productId);
+  const ids = new Set(skuIds ?? line?.skus.map(({ skuBusinessId }) => skuBusinessId));
+  if (price !== null) {
+    return batchUpdateCartLinePrice(lines, productId, Object.fromEntries([...ids].map((id) => [id, price])));
+  }
+  const without = <Value>(values: Readonly<Record<string, Value>> = {}) =>
+    Object.fromEntries(Object.entries(values).filter(([id]) => !ids.has(id)));
+  return changeLine(lines, productId, (each) => ({
+    ...each,
+    skus: each.skus.map((sku) => (ids.has(sku.skuBusinessId) ? { ...sku, defaultPrice: null } : sku)),
+    priceBySku: without(each.priceBySku),
+    priceEditedBySku: without(each.priceEditedBySku),
+  }));
+}
+
+function hasSku(line: CartLine, skuBusinessId: string): boolean {
+  return line.skus.some((sku) => sku.skuBusinessId === skuBusinessId);
+}
+
+function typed(line: CartLine, quantities: Readonly<Record<string, number>>): CartLine {
+  return { ...withQuantities(line, quantities), quantityEdited: true };
+}
+
+function withQuantities(line: CartLine, quantities: Readonly<Record<string, number>>): CartLine {
+  return { ...line, qtyBySku: { ...line.qtyBySku, ...quantities } };
+}
+
+function normalizeQuantity(quantity: number, allowNegative: boolean): number {
+  if (!Number.isFinite(quantity)) return 0;
+  return allowNegative ? quantity : Math.max(0, quantity);
+}

@@ -1,0 +1,188 @@
+import type {
+  AdminProductRecord,
+  CounterLists,
+  MediaReference,
+  PreorderProduct,
+  QuickProduct,
+} from '@marwinto/shared/bridge';
+import { resolveCatalogDefaultPiecePrice } from '@marwinto/shared/pricing';
+import { DEFAULT_SKU_IDENTIFIERS, type SpecMode } from '@marwinto/shared/sku';
+import { resolveContinuousUnitInput, resolveProductBaseUnit } from '@marwinto/shared/units';
+
+export type PriceMode = 'retail' | 'cost';
+
+export interface CartSku {
+  /** Of a product known only from a quick row, the product's own id until a quote names the SKU. */
+  readonly skuBusinessId: string;
+  readonly colorName: string;
+  readonly sizeName: string;
+  /** In base units; null when unknown or hidden. */
+  readonly stock: number | null;
+  /** Stands where no price has been set: of a base unit in a catalogue, of the unit shown on a bill. */
+  readonly defaultPrice: number | null;
+  /** What the partner paid last, for the unit shown. */
+  readonly historyPrice: number | null;
+}
+
+/** A product as pickers hand it to a bill. Prices are those of the base unit. */
+export interface PickerProduct {
+  readonly businessId: string;
+  readonly status?: string;
+  readonly measureUnit: string | null;
+  readonly cover?: MediaReference;
+  readonly code: string;
+  readonly barcode?: string | null;
+  readonly specMode: SpecMode;
+  readonly retailPrice: number | null;
+  readonly costPrice: number | null;
+  readonly isPackPrice: boolean;
+  readonly baseUnitName: string;
+  readonly packUnitName: string | null;
+  readonly packRatio: number | null;
+  readonly totalStock: number | null;
+  readonly skus: readonly CartSku[];
+}
+
+/** A row of the quick catalogue; what it lacks counts as unknown. */
+export interface CatalogRow extends Pick<QuickProduct, 'id'> {
+  readonly code?: string;
+  readonly label: string;
+  readonly specMode?: string;
+  readonly measureUnit?: string | null;
+  readonly baseUnitName?: string | null;
+  readonly retailPrice?: number | null;
+  readonly costPrice?: number | null;
+  readonly packUnitName?: string | null;
+  readonly packRatio?: number | null;
+  readonly totalStock?: number | null;
+}
+
+const { COLOR_NAME, SIZE_NAME } = DEFAULT_SKU_IDENTIFIERS;
+
+export function specNamesOf(sku: {
+  readonly colorName?: string | null;
+  readonly sizeName?: string | null;
+}): Pick<CartSku, 'colorName' | 'sizeName'> {
+  return { colorName: sku.colorName || COLOR_NAME, sizeName: sku.sizeName || SIZE_NAME };
+}
+
+export function resolveProductDisplayUnit(product: {
+  readonly measureUnit?: string | null;
+  readonly baseUnitName?: string | null;
+}): string {
+  const measured = resolveContinuousUnitInput(product.measureUnit);
+  return measured?.symbol ?? resolveProductBaseUnit(product.baseUnitName).unitName;
+}
+
+function packOf(product: {
+  readonly packUnitName?: string | null;
+  readonly packRatio?: number | null;
+}): Pick<PickerProduct, 'packUnitName' | 'packRatio'> {
+  const ratio = product.packRatio ?? 0;
+  return { packUnitName: product.packUnitName?.trim() || null, packRatio: ratio > 0 ? ratio : null };
+}
+
+export function fromAdminProduct(
+  product: AdminProductRecord,
+  priceMode: PriceMode = 'retail',
+): PickerProduct {
+  const { retailPrice, images } = product;
+  const costPrice = enteredCost(product.costPrice);
+  return {
+    businessId: product.businessId,
+    status: product.status,
+    measureUnit: product.measureUnit,
+    ...(images[0] && { cover: images[0] }),
+    code: product.code,
+    barcode: product.barcode,
+    specMode: product.specMode,
+    retailPrice,
+    costPrice,
+    isPackPrice: product.isPackPrice,
+    baseUnitName: resolveProductDisplayUnit(product),
+    ...packOf(product),
+    totalStock: product.totalStock,
+    skus: product.skus.map((sku) => ({
+      skuBusinessId: sku.businessId,
+      ...specNamesOf(sku),
+      stock: sku.stock,
+      defaultPrice: resolveCatalogDefaultPiecePrice({
+        priceMode,
+        skuRetailPrice: sku.retailPrice,
+        skuCostPrice: enteredCost(sku.costPrice),
+        productRetailPrice: retailPrice,
+        productCostPrice: costPrice,
+      }),
+      historyPrice: null,
+    })),
+  };
+}
+
+/** Goods that were created without a cost are on file with 0: taken for a price, they would be bought for nothing. */
+function enteredCost(cost: number | null): number | null {
+  return cost || null;
+}
+
+/** The first quote brings the SKUs of a product with several. */
+export function fallbackProductFromCatalogRow(
+  row: CatalogRow,
+  priceMode: PriceMode = 'retail',
+): PickerProduct {
+  const retailPrice = row.retailPrice ?? null;
+  const costPrice = row.costPrice ?? null;
+  const totalStock = row.totalStock ?? null;
+  const specMode = row.specMode === 'multi' ? 'multi' : 'single';
+  const onlySku: CartSku = {
+    skuBusinessId: row.id,
+    ...specNamesOf({}),
+    stock: totalStock,
+    defaultPrice: priceMode === 'cost' ? costPrice : retailPrice,
+    historyPrice: null,
+  };
+  return {
+    businessId: row.id,
+    measureUnit: row.measureUnit ?? null,
+    code: row.code || row.label,
+    specMode,
+    retailPrice,
+    costPrice,
+    isPackPrice: false,
+    baseUnitName: resolveProductDisplayUnit(row),
+    ...packOf(row),
+    totalStock,
+    skus: specMode === 'multi' ? [] : [onlySku],
+  };
+}
+
+export function fromPreorderProduct(product: PreorderProduct): PickerProduct {
+  const { businessId, status, code, specMode, retailPrice, isPackPrice, totalStock } = product;
+  return {
+    businessId,
+    status,
+    measureUnit: product.measureUnit ?? null,
+    code,
+    specMode,
+    retailPrice,
+    costPrice: null,
+    isPackPrice,
+    baseUnitName: resolveProductDisplayUnit(product),
+    ...packOf(product),
+    totalStock,
+    skus: product.skus.map((sku) => ({ ...sku, ...specNamesOf(sku), historyPrice: null })),
+  };
+}
+
+/** The archive's records where they are at hand: they know SKUs and stock. */
+export function buildCatalogPickerProducts(
+  catalog: Pick<CounterLists, 'products' | 'adminProducts'>,
+  priceMode: PriceMode = 'retail',
+): readonly PickerProduct[] {
+  const { adminProducts = [], products } = catalog;
+  const known = new Set(adminProducts.map(({ businessId }) => businessId));
+  return [
+    ...adminProducts.map((product) => fromAdminProduct(product, priceMode)),
+    ...products
+      .filter(({ id }) => !known.has(id))
+      .map((row) => fallbackProductFromCatalogRow(row, priceMode)),
+  ];
+}

@@ -1,0 +1,195 @@
+import type { AdminPartnerItem } from '@marwinto/shared/bridge';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { account } from '../../account.ts';
+import {
+  Button,
+  Dialog,
+  isComposing,
+  Notice,
+  PanelBody,
+  PanelHeader,
+  Place,
+  RecordList,
+  RecordRow,
+  SearchField,
+} from '../../controls/index.ts';
+import { PagedList, useOnce, useStore } from '../../state/index.ts';
+import { findPartners, type PartnerEntry, partnerEntryOf } from './partner-entry.ts';
+
+/** From this many on the list that the screen holds is taken to be a part of the archive. */
+const LONG_LIST = 30;
+const LIMIT = 50;
+
+export interface PartnerDialogProps {
+  readonly value: PartnerEntry | null | undefined;
+  /** The ones that the screen holds. */
+  readonly partners: readonly PartnerEntry[];
+  readonly partnerType?: PartnerType;
+  readonly disabled?: boolean;
+  /** The user may search the whole archive. */
+  readonly canSearchAll?: boolean;
+  /** Searches it where the screen's own list won't do. */
+  readonly canSearchFallback?: boolean;
+  readonly onSelect: (partner: PartnerEntry) => void;
+  /** Leads to where a new one is entered. */
+  readonly onCreate?: (() => void) | undefined;
+  readonly onClose: () => void;
+}
+
+export function partnerKind(partnerType: PartnerType): string {
+  return partnerType === 'customer' ? '客户' : '供应商';
+}
+
+function createSearch(partnerType: PartnerType) {
+  return new PagedList<AdminPartnerItem, { readonly keyword: string }>({
+    query: { keyword: '' },
+    keyOf: ({ id }) => id,
+    failure: `${partnerKind(partnerType)}查询失败，请重试`,
+    read: async ({ keyword }) => {
+      const { partners } = await account.searchPartners(partnerType, keyword, { limit: LIMIT });
+      return { items: partners };
+    },
+  });
+}
+
+/** Down leads from the search into the list, where Enter takes a partner. */
+export function PartnerDialog({
+  value,
+  partners,
+  partnerType = 'customer',
+  disabled = false,
+  canSearchAll = false,
+  canSearchFallback = false,
+  onSelect,
+  onCreate,
+  onClose,
+}: PartnerDialogProps) {
+  const [keyword, setKeyword] = useState('');
+  const kind = partnerKind(partnerType);
+  const query = keyword.trim();
+  const matches = findPartners(partners, query);
+  const isListShort = partners.length >= LONG_LIST || (query !== '' && matches.length === 0);
+  const searches = canSearchAll || (canSearchFallback && isListShort);
+  const isRemote = query !== '' && searches;
+  const archive = useOnce(() => createSearch(partnerType));
+  const { items, error, query: asked } = useStore(archive.store);
+  const failure = isRemote && asked.keyword === query ? error : '';
+  const isAnswered = archive.isSettled && asked.keyword === query;
+  const isSearching = isRemote && !isAnswered && !failure;
+  const shown = isRemote ? items.map(partnerEntryOf) : matches;
+
+  useEffect(() => {
+    if (isRemote) archive.type({ keyword: query });
+  }, [archive, isRemote, query]);
+  useEffect(() => () => archive.close(), [archive]);
+
+  const place = useRef<HTMLElement>(null);
+  const wantsList = useRef(false);
+
+  // The search stays where it is, however few are found.
+  useLayoutEffect(() => {
+    const list = place.current;
+    if (list) list.style.minHeight = `${list.offsetHeight}px`;
+  }, []);
+
+  // Down was pressed before there was anything to go to.
+  useLayoutEffect(() => {
+    const first =
+      !isSearching && wantsList.current && place.current?.querySelector<HTMLElement>('li > button');
+    if (!first) return;
+    wantsList.current = false;
+    first.focus();
+  }, [isSearching]);
+
+  function select(partner: PartnerEntry): void {
+    if (disabled) return;
+    onSelect(partner);
+    onClose();
+  }
+
+  /** Up and down lead through the list; above it is the search. */
+  function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+    if (isComposing(event)) return;
+    const isSearch = event.target instanceof HTMLInputElement;
+    if (event.key === 'Enter' && isSearch) event.preventDefault();
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('input, li > button:enabled')];
+    wantsList.current = step > 0 && isSearching;
+    entries[entries.indexOf(event.target as HTMLElement) + step]?.focus();
+  }
+
+  return (
+    <Dialog
+      title={`选择${kind}`}
+      size="m"
+      onClose={onClose}
+      tools={
+        onCreate && (
+          <Button
+            variant="ghost"
+            size="sm"
+            onClick={() => {
+              onClose();
+              onCreate();
+            }}
+          >
+            新增{kind}
+          </Button>
+        )
+      }
+      actions={<Button onClick={onClose}>取消</Button>}
+    >
+      <Place ref={place} label={kind} onKeyDown={moveFocus}>
+        <PanelHeader>
+          <SearchField
+            data-autofocus
+            label={`搜索${kind}`}
+            placeholder={placeholderOf(kind, canSearchAll, canSearchFallback)}
+            maxLength={60}
+            value={keyword}
+            onChange={(text) => {
+              wantsList.current = false;
+              setKeyword(text);
+            }}
+          />
+        </PanelHeader>
+        <PanelBody>
+          {isSearching && <Notice>{`正在查找${kind}…`}</Notice>}
+          {failure && (
+            <Notice tone="error">
+              <p>{failure}</p>
+              <Button size="sm" onClick={() => void archive.apply()}>
+                重新查询
+              </Button>
+            </Notice>
+          )}
+          {!isSearching && !failure && (
+            <RecordList
+              label={`${kind}列表`}
+              empty={`没有找到${kind}，${canSearchAll ? '请换个姓名或手机号' : '请换个姓名或拼音'}`}
+            >
+              {shown.map((partner) => (
+                <RecordRow
+                  key={partner.id}
+                  isCurrent={partner.id === value?.id}
+                  onClick={() => select(partner)}
+                >
+                  <b>{partner.name}</b>
+                  <small>{partner.phone ?? '未填写手机号'}</small>
+                </RecordRow>
+              ))}
+            </RecordList>
+          )}
+        </PanelBody>
+      </Place>
+    </Dialog>
+  );
+}
+
+function placeholderOf(kind: string, canSearchAll: boolean, canSearchFallback: boolean): string {
+  if (canSearchAll) return '搜姓名、拼音、手机号';
+  return canSearchFallback ? '搜姓名、拼音' : `搜${kind}姓名`;
+}

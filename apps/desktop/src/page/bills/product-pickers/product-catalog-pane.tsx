@@ -1,0 +1,165 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import {
+  Choice,
+  EmptyState,
+  isComposing,
+  PanelBody,
+  PanelHeader,
+  Place,
+  Products,
+} from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import type { CartLines, PickerProduct } from '../lines/index.ts';
+import type { Covers } from './covers.ts';
+import { ProductCard, type ProductCardActions } from './product-card.tsx';
+import { filterProducts, type ProductFilter, type ProductSearch } from './product-search.ts';
+
+const FILTERS: readonly { readonly value: ProductFilter; readonly label: string }[] = [
+  { value: 'all', label: '全部' },
+  { value: 'multi', label: '多规格' },
+  { value: 'single', label: '单规格' },
+  { value: 'inStock', label: '有货' },
+];
+
+export interface Suggestions {
+  readonly title: string;
+  readonly products: readonly {
+    readonly product: PickerProduct;
+    /** Why it is worth a look. */
+    readonly tags?: ReactNode;
+  }[];
+}
+
+export interface ProductCatalogPaneProps {
+  readonly search: ProductSearch;
+  readonly covers: Covers;
+  /** The bill's. */
+  readonly lines: CartLines;
+  readonly actions: ProductCardActions;
+  readonly showsPrice?: boolean;
+  /** Offered where a product is missing. */
+  readonly onCreateProduct?: (() => void) | undefined;
+  /** For whoever has searched for nothing yet, or has found nothing. */
+  readonly suggestions?: Suggestions | undefined;
+  /** Ends the line of the filters. */
+  readonly tools?: ReactNode;
+  /** Up from the first product. */
+  readonly onLeave: () => void;
+}
+
+/** The products beside a bill: what is searched for, else what is at hand. */
+export function ProductCatalogPane(props: ProductCatalogPaneProps) {
+  const {
+    search,
+    covers,
+    lines,
+    actions,
+    showsPrice = true,
+    onCreateProduct,
+    suggestions,
+    tools,
+    onLeave,
+  } = props;
+  const { keyword, filter, found, isSlow, error } = useStore(search.store);
+  const { urls } = useStore(covers.store);
+  const own = search.source.ownProducts();
+  const query = keyword.trim().toLowerCase();
+  const listed = useMemo(() => {
+    if (!query) return own;
+    // Without an answer the products at hand still help.
+    return found?.products ?? (error ? own.filter(({ code }) => code.toLowerCase().includes(query)) : own);
+  }, [query, own, found, error]);
+  const products = useMemo(() => filterProducts(listed, filter), [listed, filter]);
+  const lineOf = useMemo(() => new Map(lines.map((line) => [line.productId, line])), [lines]);
+  const isMissing =
+    query !== '' && found?.keyword === keyword.trim() && found.isWhole && products.length === 0;
+
+  const place = useRef<HTMLElement>(null);
+  const body = useRef<HTMLDivElement>(null);
+  const shownFor = query && found?.keyword;
+
+  // Another search begins at its first product; a list that is read again stays where it is.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another search.
+  useLayoutEffect(() => {
+    body.current?.scrollTo(0, 0);
+  }, [shownFor]);
+
+  const suggested = !query || isMissing ? suggestions : undefined;
+  useEffect(() => {
+    void covers.load([...(suggested?.products.map(({ product }) => product) ?? []), ...products]);
+  }, [covers, products, suggested]);
+
+  // Tab stops at the first product and goes on to the bill; the arrow keys lead to the others.
+  useLayoutEffect(() => {
+    const buttons = place.current?.querySelectorAll<HTMLElement>('li button') ?? [];
+    for (const button of buttons) button.tabIndex = button.closest('li')?.previousElementSibling ? -1 : 0;
+  });
+
+  /** Up and down lead from product to product. */
+  function move(event: KeyboardEvent<HTMLElement>): void {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step || isComposing(event)) return;
+    const cards = [...event.currentTarget.querySelectorAll('li')];
+    const index = cards.findIndex((card) => card.contains(event.target as Node));
+    if (index < 0) return;
+    event.preventDefault();
+    if (index + step < 0) onLeave();
+    else cards[index + step]?.querySelector<HTMLElement>('button:enabled')?.focus();
+  }
+
+  const card = (product: PickerProduct, tags?: ReactNode) => (
+    <ProductCard
+      key={product.businessId}
+      product={product}
+      line={lineOf.get(product.businessId)}
+      picture={product.cover && urls[product.cover.assetId]}
+      priceMode={search.source.priceMode}
+      showsPrice={showsPrice}
+      tags={tags}
+      actions={actions}
+    />
+  );
+
+  return (
+    <Place ref={place} label="商品" data-products={shownFor || ''} onKeyDown={move}>
+      <PanelHeader actions={tools}>
+        <Choice
+          look="filter"
+          label="筛选商品"
+          options={FILTERS}
+          value={filter}
+          onChange={(next) => search.setFilter(next)}
+        />
+      </PanelHeader>
+      <PanelBody ref={body}>
+        {isMissing && (
+          <EmptyState
+            title={`没有找到「${keyword.trim()}」`}
+            description="换个款号、拼音或条码再试。"
+            {...(onCreateProduct && { action: { label: '添加商品', onClick: onCreateProduct } })}
+          />
+        )}
+        {suggested && suggested.products.length > 0 && (
+          <>
+            <PanelHeader title={suggested.title} level={3} />
+            <Products label={suggested.title}>
+              {suggested.products.map(({ product, tags }) => card(product, tags))}
+            </Products>
+            {products.length > 0 && <PanelHeader title="全部商品" level={3} />}
+          </>
+        )}
+        {isSlow && <EmptyState title="" description="正在读取商品…" />}
+        {!isMissing && !isSlow && (
+          <Products label="商品">{products.map((product) => card(product))}</Products>
+        )}
+      </PanelBody>
+    </Place>
+  );
+}
+
+/** Goes to the first product of the pane, if there is any. */
+export function focusFirstProduct(workspace: ParentNode | null | undefined): boolean {
+  const first = workspace?.querySelector<HTMLElement>('[data-products] li button:enabled');
+  first?.focus();
+  return Boolean(first);
+}

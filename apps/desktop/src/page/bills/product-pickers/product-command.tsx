@@ -1,0 +1,79 @@
+import type { KeyboardEvent, ReactNode, Ref } from 'react';
+import { Command, isComposing } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import type { ProductSearch } from './index.ts';
+
+export interface ProductCommandProps {
+  readonly search: ProductSearch;
+  readonly ref: Ref<HTMLInputElement>;
+  readonly placeholder?: string;
+  readonly keys?: string;
+  /** Enter while the field is empty. */
+  readonly onEmptySubmit?: (() => void) | undefined;
+  /** Down: into the products that were found, or else onto the bill. */
+  readonly onDown: (hasKeyword: boolean) => void;
+  /** Up: to whom the bill is for. */
+  readonly onUp: () => void;
+  readonly children?: ReactNode;
+}
+
+/** Where every product starts: a scan, or words and Enter. */
+export function ProductCommand(props: ProductCommandProps) {
+  const {
+    search,
+    ref,
+    placeholder = '扫码，或输入款号、拼音',
+    keys,
+    onEmptySubmit,
+    onDown,
+    onUp,
+    children,
+  } = props;
+  const { keyword } = useStore(search.store);
+
+  function submit(): void {
+    if (keyword.trim()) search.submit(keyword);
+    else onEmptySubmit?.();
+  }
+
+  function handleSearchKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
+    if (isComposing(event)) {
+      if (event.key === 'Enter' || event.key === 'Tab') event.preventDefault();
+      return;
+    }
+    const { mode, suffixKey } = search.source.scanner();
+    const isSuffix =
+      event.key === 'Tab' && suffixKey === 'Tab' && mode === 'keyboard_wedge' && !event.shiftKey;
+    if (isSuffix && keyword.trim()) {
+      event.preventDefault();
+      submit();
+    } else if (event.key === 'ArrowDown') {
+      event.preventDefault();
+      onDown(keyword.trim() !== '');
+    } else if (event.key === 'ArrowUp') {
+      event.preventDefault();
+      onUp();
+    } else if (event.key === 'Escape' && keyword) {
+      event.preventDefault();
+      search.type('');
+    }
+    // What is typed next replaces what was submitted.
+    if (event.key === 'Enter' || isSuffix) event.currentTarget.select();
+  }
+
+  return (
+    <Command
+      ref={ref}
+      label="扫码或搜索商品"
+      placeholder={placeholder}
+      value={keyword}
+      onChange={(text) => search.type(text)}
+      onSubmit={submit}
+      onKeyDown={handleSearchKeyDown}
+      onFocus={(event) => event.target.select()}
+      {...(keys && { keys })}
+    >
+      {children}
+    </Command>
+  );
+}

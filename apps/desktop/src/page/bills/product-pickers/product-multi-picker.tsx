@@ -1,0 +1,182 @@
+import { useEffect, useRef, useState } from 'react';
+import { account } from '../../account.ts';
+import {
+  Button,
+  Dialog,
+  formatDesktopFriendlyError,
+  Messages,
+  Money,
+  Notice,
+  PanelBody,
+  PanelHeader,
+  Place,
+  RecordList,
+  RecordRow,
+  SearchField,
+} from '../../controls/index.ts';
+import { LoadMore, PagedList, useOnce, useStore } from '../../state/index.ts';
+import { fromAdminProduct, type PickerProduct, type PriceMode } from '../lines/index.ts';
+
+export interface ProductMultiPickerProps {
+  readonly priceMode: PriceMode;
+  readonly onAddProduct: (product: PickerProduct) => void | Promise<void>;
+  readonly onClose: () => void;
+}
+
+/** The archive's active products. */
+function createProductList(priceMode: PriceMode) {
+  return new PagedList<PickerProduct, { readonly keyword: string }>({
+    query: { keyword: '' },
+    keyOf: ({ businessId }) => businessId,
+    failure: '商品加载失败，请重试',
+    read: async ({ keyword }, { cursor }) => {
+      const { items, nextCursor } = await account.archiveProductPage({
+        status: 'active',
+        keyword: keyword.trim(),
+        ...(cursor && { cursor }),
+      });
+      return {
+        items: items.map((product) => fromAdminProduct(product, priceMode)),
+        nextCursor: nextCursor ?? null,
+      };
+    },
+  });
+}
+
+/** Takes several products at once; their quantities are entered on the bill. */
+export function ProductMultiPicker({ priceMode, onAddProduct, onClose }: ProductMultiPickerProps) {
+  const [selection, setSelection] = useState<ReadonlyMap<string, PickerProduct>>(new Map());
+  const [isAdding, setIsAdding] = useState(false);
+  const isHandingOver = useRef(false);
+  const [addError, setAddError] = useState('');
+  const list = useOnce(() => createProductList(priceMode));
+  const { query, items: products, isRead, isBusy, error: readError } = useStore(list.store);
+  const error = addError || readError;
+
+  useEffect(() => {
+    void list.apply();
+    return () => list.close();
+  }, [list]);
+
+  function select(product: PickerProduct, isSelected: boolean): void {
+    const next = new Map(selection);
+    if (isSelected) next.set(product.businessId, product);
+    else next.delete(product.businessId);
+    setSelection(next);
+  }
+
+  async function add(): Promise<void> {
+    if (isHandingOver.current || selection.size === 0) return;
+    isHandingOver.current = true;
+    setIsAdding(true);
+    setAddError('');
+    try {
+      for (const product of selection.values()) await onAddProduct(product);
+      onClose();
+    } catch (cause) {
+      setAddError(formatDesktopFriendlyError(cause, '加入商品失败，请重试'));
+    } finally {
+      isHandingOver.current = false;
+      setIsAdding(false);
+    }
+  }
+
+  function loadAgain(): void {
+    setAddError('');
+    void list.apply();
+  }
+
+  const isEmpty = isRead && !isBusy && !error && products.length === 0;
+  return (
+    <Dialog
+      title="选多款"
+      size="l"
+      isBusy={isAdding}
+      tools={
+        <Button variant="ghost" size="sm" disabled={isAdding} onClick={onClose}>
+          返回本单
+        </Button>
+      }
+      onClose={onClose}
+      actions={
+        <>
+          <span>可多选，数量与价格在本单中填写</span>
+          <Button variant="primary" disabled={isAdding || selection.size === 0} onClick={add}>
+            {isAdding ? '正在加入…' : '加入本单'}
+          </Button>
+        </>
+      }
+    >
+      <Place label="商品库">
+        <PanelHeader>
+          <SearchField
+            data-autofocus
+            label="搜索商品"
+            placeholder="款号 / 拼音 / 条码"
+            disabled={isAdding}
+            value={query.keyword}
+            onChange={(keyword) => list.type({ keyword })}
+          />
+        </PanelHeader>
+        <PanelBody>
+          {isEmpty && <Notice>没有找到商品，请换个款号或名称。</Notice>}
+          <RecordList label="商品库">
+            {products.map((product) => (
+              <RecordRow key={product.businessId} isLabel>
+                <input
+                  type="checkbox"
+                  checked={selection.has(product.businessId)}
+                  disabled={isAdding}
+                  onChange={(event) => select(product, event.target.checked)}
+                />
+                <b>{product.code}</b>
+                <Price product={product} priceMode={priceMode} />
+                <small>
+                  {`${product.specMode === 'multi' ? '多规格' : '单规格'} · 库存 ${product.totalStock ?? '****'}`}
+                </small>
+              </RecordRow>
+            ))}
+          </RecordList>
+          {isBusy && products.length === 0 && <Notice>正在读取商品…</Notice>}
+          <LoadMore list={list} noun="商品" />
+        </PanelBody>
+        {error && (
+          <Messages>
+            <Notice tone="error">
+              <p>{error}</p>
+              <Button size="sm" disabled={isBusy || isAdding} onClick={loadAgain}>
+                重试加载
+              </Button>
+            </Notice>
+          </Messages>
+        )}
+      </Place>
+      <Place label="本次选择" surface="workspace">
+        <PanelHeader title={`已选 ${selection.size} 款`} level={3} />
+        <PanelBody>
+          <RecordList label="本次选择">
+            {[...selection.values()].map((product) => (
+              <RecordRow key={product.businessId}>
+                <b>{product.code}</b>
+                <Button
+                  variant="ghost"
+                  size="xs"
+                  aria-label={`移除${product.code}`}
+                  disabled={isAdding}
+                  onClick={() => select(product, false)}
+                >
+                  移除
+                </Button>
+              </RecordRow>
+            ))}
+          </RecordList>
+        </PanelBody>
+      </Place>
+    </Dialog>
+  );
+}
+
+function Price({ product, priceMode }: { readonly product: PickerProduct; readonly priceMode: PriceMode }) {
+  const price = priceMode === 'cost' ? product.costPrice : product.retailPrice;
+  return <Money amount={price}>{price === null ? '待定价' : undefined}</Money>;
+}

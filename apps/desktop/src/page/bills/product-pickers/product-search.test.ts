@@ -1,0 +1,134 @@
+import type { BarcodeLookup } from '@marwinto/shared/bridge';
+import { describe, expect, it } from 'vitest';
+import { later, openDesk, settled } from '../../sales/testing/desk.ts';
+import { TILL_STATE } from '../../testing/till.ts';
+import { findProduct, PRODUCTS } from '../testing/goods.ts';
+
+const barcode = (id: string) => findProduct(id).barcode ?? '';
+const hit = (id: string): BarcodeLookup => ({ kind: 'hit', identity: '', product: findProduct(id) });
+const bill = ({ checkout }: ReturnType<typeof openDesk>) =>
+  checkout.bill.lines.map(({ productId, qtyBySku }) => `${productId} ${Object.values(qtyBySku).join()}`);
+
+/** As the counter hears a scanner: the field shows the code, then it is submitted. */
+function scan({ checkoutSearch }: ReturnType<typeof openDesk>, code: string): void {
+  checkoutSearch.store.set({ keyword: code });
+  checkoutSearch.submit(code, true);
+}
+
+describe('scans in quick succession', () => {
+  it('are all added, in their order, whatever the field shows meanwhile', async () => {
+    const first = later<BarcodeLookup>();
+    const desk = openDesk({
+      lookupBarcode: (code) => (code === barcode('W66') ? first.promise : Promise.resolve(hit('T118'))),
+    });
+    scan(desk, barcode('W66'));
+    scan(desk, barcode('T118'));
+    scan(desk, barcode('T118'));
+    await settled();
+    expect(bill(desk)).toEqual([]);
+    first.resolve(hit('W66'));
+    await settled();
+    await settled();
+    expect(bill(desk)).toEqual(['T118 2', 'W66 1']);
+    expect(desk.checkoutSearch.store.get()).toMatchObject({ keyword: '', missed: [] });
+  });
+
+  it('name what added nothing until it was seen to', async () => {
+    const desk = openDesk();
+    scan(desk, '6999999999999');
+    scan(desk, barcode('W66'));
+    await settled();
+    await settled();
+    expect([bill(desk), desk.checkoutSearch.store.get().missed]).toEqual([['W66 1'], ['6999999999999']]);
+  });
+
+  it('add nothing when the next bill cannot begin', async () => {
+    const input = { requestId: 'r', customerId: 'chen', items: [], cash: 1 };
+    const till = { ...TILL_STATE, attempt: { input, billNo: 'SO-1', completed: true } };
+    const desk = openDesk(
+      { next: () => Promise.reject(new Error('数据库忙')), readTill: async () => till },
+      till,
+    );
+    scan(desk, barcode('W66'));
+    scan(desk, barcode('T118'));
+    await settled();
+    expect([bill(desk), desk.checkoutSearch.store.get().missed]).toEqual([
+      [],
+      [barcode('W66'), barcode('T118')],
+    ]);
+    expect(desk.desk.store.get().error).toBe('数据库忙');
+  });
+});
+
+describe('words and Enter', () => {
+  it.each([
+    ['the only product found', '羊绒围', ['W66 1']],
+    ['none of several', '衫', []],
+  ])('take %s', async (_, keyword, expected) => {
+    const desk = openDesk();
+    desk.checkoutSearch.type(keyword);
+    desk.checkoutSearch.submit(keyword);
+    await settled();
+    await settled();
+    expect(bill(desk)).toEqual(expected);
+    expect(desk.checkoutSearch.store.get().missed).toEqual([]);
+  });
+
+  it('drop the answer when something else has been typed since', async () => {
+    const answer = later<{ readonly products: typeof PRODUCTS }>();
+    const desk = openDesk({ searchProducts: () => answer.promise });
+    desk.checkoutSearch.type('围巾');
+    desk.checkoutSearch.submit('围巾');
+    await settled();
+    desk.checkoutSearch.type('围巾x');
+    answer.resolve({ products: [findProduct('W66')] });
+    await settled();
+    expect(bill(desk)).toEqual([]);
+  });
+});
+
+it('shows the first products at once and the others when the typing pauses', async () => {
+  // Only one of the first twelve is of a single kind, but another one follows.
+  const named = Array.from({ length: 20 }, (_, index) => ({
+    ...findProduct(index === 3 || index === 15 ? 'W66' : 'Y613'),
+    businessId: `p${index}`,
+  }));
+  const desk = openDesk({
+    searchProducts: async (_, options) => ({ products: named.slice(0, options?.limit) }),
+  });
+  const { checkoutSearch } = desk;
+  const shown = () => checkoutSearch.store.get().found?.products.length;
+  checkoutSearch.type('衣');
+  await settled();
+  expect(shown()).toBe(12);
+  await expect.poll(shown).toBe(20);
+
+  checkoutSearch.setFilter('single');
+  checkoutSearch.type('衣服');
+  checkoutSearch.submit('衣服');
+  await settled();
+  await settled();
+  expect([bill(desk), shown()]).toEqual([[], 20]);
+});
+
+it('an ambiguous code shows its products and adds none', async () => {
+  const candidates = [findProduct('W66'), findProduct('T118')];
+  const desk = openDesk({ lookupBarcode: async () => ({ kind: 'ambiguous', identity: '', candidates }) });
+  scan(desk, '690000');
+  await settled();
+  expect([bill(desk), desk.checkoutSearch.store.get().found?.products.length]).toEqual([[], 2]);
+});
+
+it('typing searches for the last word only, one search at a time', async () => {
+  const answers: ((value: { products: typeof PRODUCTS }) => void)[] = [];
+  const desk = openDesk({ searchProducts: () => new Promise((resolve) => answers.push(resolve)) });
+  for (const keyword of ['f', 'fy', 'fyj']) {
+    desk.checkoutSearch.type(keyword);
+    await new Promise((resolve) => setTimeout(resolve, 60));
+  }
+  expect(desk.calls('searchProducts').map(([keyword]) => keyword)).toEqual(['f']);
+  answers[0]?.({ products: PRODUCTS });
+  await settled();
+  expect(desk.calls('searchProducts').map(([keyword]) => keyword)).toEqual(['f', 'fyj']);
+  expect(desk.checkoutSearch.store.get().found).toBeNull();
+});

@@ -1,0 +1,259 @@
+import type { BarcodeLookup, ScannerPreferences } from '@marwinto/shared/bridge';
+import { formatDesktopFriendlyError } from '../../controls/index.ts';
+import { Store } from '../../state/index.ts';
+import { fromAdminProduct, type PickerProduct, type PriceMode } from '../lines/index.ts';
+
+/** Where products come from, and where the one that is found goes. */
+export interface ProductSource {
+  readonly priceMode: PriceMode;
+  readonly scanner: () => ScannerPreferences;
+  /** What the pane shows while nothing is searched for. */
+  readonly ownProducts: () => readonly PickerProduct[];
+  readonly lookupBarcode?: ((code: string, prefix?: string) => Promise<BarcodeLookup>) | undefined;
+  readonly searchProducts: (keyword: string, limit: number) => Promise<readonly PickerProduct[]>;
+  /** Answers whether the product has been added. The keys may follow it unless somebody types already. */
+  readonly addProduct: (product: PickerProduct, canLead: boolean) => Promise<boolean>;
+}
+
+export type ProductFilter = 'all' | 'multi' | 'single' | 'inStock';
+
+export interface FoundProducts {
+  readonly keyword: string;
+  readonly products: readonly PickerProduct[];
+  /** False while only the first ones are here. */
+  readonly isWhole: boolean;
+}
+
+export interface ProductSearchState {
+  readonly keyword: string;
+  readonly filter: ProductFilter;
+  readonly found: FoundProducts | null;
+  /** The answer takes long enough to be told. */
+  readonly isSlow: boolean;
+  readonly error: string;
+  /** Codes that were scanned and added nothing: their goods would leave unpaid. */
+  readonly missed: readonly string[];
+}
+
+interface Submission {
+  readonly text: string;
+  readonly isScan: boolean;
+}
+
+const LIMIT = 50;
+/** More than most windows show. An answer takes as long as it is large, so a keystroke asks for no more than these. */
+const FIRST_LIMIT = 12;
+/** Who has stopped typing may want to see the others. */
+const TYPING_PAUSE_MS = 150;
+/** Keys that follow each other this fast come from a scanner: its code is looked up once it is whole. */
+const SCANNED_KEY_GAP_MS = 50;
+const SLOW_ANSWER_MS = 300;
+
+/** The search of a bill's products. Typed words and scanned codes take the same road, one after the other. */
+export class ProductSearch {
+  readonly store = new Store<ProductSearchState>({
+    keyword: '',
+    filter: 'all',
+    found: null,
+    isSlow: false,
+    error: '',
+    missed: [],
+  });
+  readonly source: ProductSource;
+  private readonly waiting: Submission[] = [];
+  private isLookingUp = false;
+  private isShowing = false;
+  /** Keys were pressed since the last submission: another code may be on its way. */
+  private isTyping = false;
+  private lastKeyAt = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private running:
+    | { readonly keyword: string; readonly limit: number; readonly answer: Promise<void> }
+    | undefined;
+
+  constructor(source: ProductSource) {
+    this.source = source;
+  }
+
+  get keyword(): string {
+    return this.store.get().keyword.trim();
+  }
+
+  /** Shows what fits while it is being typed. */
+  type(text: string): void {
+    const now = performance.now();
+    const isScanned = now - this.lastKeyAt < SCANNED_KEY_GAP_MS;
+    this.lastKeyAt = now;
+    this.store.set({ keyword: text, error: '' });
+    clearTimeout(this.timer);
+    if (!text.trim()) this.store.set({ found: null, isSlow: false });
+    else if (isScanned) this.timer = setTimeout(() => void this.showFound(), SCANNED_KEY_GAP_MS);
+    else void this.showFound();
+  }
+
+  /** Hears of every key that writes, wherever it does. */
+  noteKey(): void {
+    this.isTyping = true;
+  }
+
+  setFilter(filter: ProductFilter): void {
+    this.store.set({ filter });
+  }
+
+  forgetMissed(): void {
+    this.store.set({ missed: [] });
+  }
+
+  /** Adds what the text names, after everything that was submitted before it. */
+  submit(text: string, isScan = false): void {
+    clearTimeout(this.timer);
+    const trimmed = text.trim();
+    if (!trimmed) return;
+    this.isTyping = false;
+    this.waiting.push({ text: trimmed, isScan });
+    this.store.set(isScan ? { error: '' } : { error: '', missed: [] });
+    if (!this.isLookingUp) void this.lookUpAll();
+  }
+
+  private async lookUpAll(): Promise<void> {
+    this.isLookingUp = true;
+    for (let next = this.waiting.shift(); next; next = this.waiting.shift()) {
+      if (await this.lookUp(next)) continue;
+      // There is no bill to add anything to.
+      for (const { text } of this.waiting.splice(0)) this.miss(text);
+    }
+    this.isLookingUp = false;
+  }
+
+  /** False when the bill takes nothing at present. */
+  private async lookUp({ text, isScan }: Submission): Promise<boolean> {
+    const isCurrent = (): boolean => this.keyword === text;
+    try {
+      const barcode = await this.lookUpBarcode(text);
+      if (barcode.kind === 'hit') return await this.add(text, this.toPicker(barcode.product));
+      if (barcode.kind === 'ambiguous') {
+        if (isCurrent()) this.showCandidates(text, barcode.candidates.map(this.toPicker));
+        else this.miss(text);
+        return true;
+      }
+      const product = isCurrent() ? await this.findOne(text) : undefined;
+      if (product && isCurrent()) return await this.add(text, product);
+      if (isScan || !isCurrent()) this.miss(text);
+    } catch (cause) {
+      if (isCurrent())
+        this.store.set({ error: formatDesktopFriendlyError(cause, '查找商品失败，请稍后重试') });
+      if (isScan || !isCurrent()) this.miss(text);
+    }
+    return true;
+  }
+
+  private async lookUpBarcode(text: string): Promise<BarcodeLookup> {
+    const { lookupBarcode, scanner } = this.source;
+    const { mode, prefix } = scanner();
+    if (mode !== 'keyboard_wedge' || !lookupBarcode) return { kind: 'miss' };
+    return await lookupBarcode(text, prefix || undefined);
+  }
+
+  private async findOne(text: string): Promise<PickerProduct | undefined> {
+    if (this.store.get().found?.keyword !== text) await this.search(text, FIRST_LIMIT);
+    // The only one among the first may be one of several.
+    if (this.hasMore(text)) await this.search(text, LIMIT);
+    const { found, filter } = this.store.get();
+    if (found?.keyword !== text) return undefined;
+    const key = text.toLowerCase();
+    const candidates = filterProducts(found.products, filter);
+    const named = candidates.find(({ code, barcode }) =>
+      [code, barcode].some((name) => name?.toLowerCase() === key),
+    );
+    return named ?? (candidates.length === 1 ? candidates[0] : undefined);
+  }
+
+  private async add(text: string, product: PickerProduct): Promise<boolean> {
+    const isAdded = await this.source.addProduct(product, !this.isTyping);
+    if (!isAdded) {
+      this.miss(text);
+      return false;
+    }
+    const { missed } = this.store.get();
+    if (missed.includes(text)) this.store.set({ missed: missed.filter((code) => code !== text) });
+    if (this.keyword === text) this.store.set({ keyword: '', found: null, isSlow: false });
+    return true;
+  }
+
+  private miss(text: string): void {
+    const { missed } = this.store.get();
+    if (!missed.includes(text)) this.store.set({ missed: [...missed, text] });
+  }
+
+  private readonly toPicker = (product: Parameters<typeof fromAdminProduct>[0]): PickerProduct =>
+    fromAdminProduct(product, this.source.priceMode);
+
+  private showCandidates(keyword: string, products: readonly PickerProduct[], isWhole = true): void {
+    this.store.set({ found: { keyword, products, isWhole }, isSlow: false });
+  }
+
+  private hasMore(keyword: string): boolean {
+    const { found } = this.store.get();
+    return found?.keyword === keyword && !found.isWhole;
+  }
+
+  /** One search at a time: what is typed while it runs is searched for in one go. */
+  private async showFound(): Promise<void> {
+    if (this.isShowing) return;
+    this.isShowing = true;
+    for (let { keyword } = this; keyword && this.store.get().found?.keyword !== keyword; { keyword } = this) {
+      try {
+        await this.search(keyword, FIRST_LIMIT);
+      } catch (cause) {
+        if (this.keyword !== keyword) continue;
+        this.store.set({ error: formatDesktopFriendlyError(cause, '查找商品失败，请稍后重试') });
+        break;
+      }
+    }
+    this.isShowing = false;
+    if (!this.hasMore(this.keyword)) return;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.showOthers(), TYPING_PAUSE_MS);
+  }
+
+  private async showOthers(): Promise<void> {
+    const { keyword } = this;
+    // Without them the first ones stay. Whoever submits the words hears what is wrong.
+    if (this.hasMore(keyword)) await this.search(keyword, LIMIT).catch(() => undefined);
+  }
+
+  private search(keyword: string, limit: number): Promise<void> {
+    const { running } = this;
+    if (running?.keyword === keyword && running.limit === limit) return running.answer;
+    const answer = this.read(keyword, limit).finally(() => {
+      if (this.running?.answer === answer) this.running = undefined;
+    });
+    this.running = { keyword, limit, answer };
+    return answer;
+  }
+
+  private async read(keyword: string, limit: number): Promise<void> {
+    const slow = setTimeout(() => {
+      // What is shown already stays in sight while the others are read.
+      this.store.set({ isSlow: this.store.get().found?.keyword !== keyword });
+    }, SLOW_ANSWER_MS);
+    try {
+      const products = await this.source.searchProducts(keyword, limit);
+      // The quick catalogue knows no limit.
+      const isWhole = limit === LIMIT || products.length !== limit;
+      if (this.keyword === keyword) this.showCandidates(keyword, products, isWhole);
+    } finally {
+      clearTimeout(slow);
+      this.store.set({ isSlow: false });
+    }
+  }
+}
+
+export function filterProducts(
+  products: readonly PickerProduct[],
+  filter: ProductFilter,
+): readonly PickerProduct[] {
+  if (filter === 'all') return products;
+  if (filter === 'inStock') return products.filter(({ totalStock }) => (totalStock ?? 0) > 0);
+  return products.filter(({ specMode }) => specMode === filter);
+}

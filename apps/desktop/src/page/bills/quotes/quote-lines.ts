@@ -1,0 +1,97 @@
+import type { PartnerProductQuote } from '@marwinto/shared/bridge';
+import { resolvePartnerSwitchFallbackDisplayPrice } from '@marwinto/shared/pricing';
+import { type CartLine, type CartLines, changeLine, numbersBySku } from '../lines/index.ts';
+import { applyQuoteToCartLine } from './apply-quote.ts';
+
+export const MISSING_QUOTE = '未返回客户报价，请重试';
+
+export function mergeQuoteIntoCartLines(
+  lines: CartLines,
+  quote: PartnerProductQuote,
+  preservePriceEdits: boolean,
+  customerId: string,
+): CartLines {
+  return changeLine(lines, quote.productId, (line) =>
+    applyQuoteToCartLine(line, quote, preservePriceEdits, customerId),
+  );
+}
+
+export function mergeQuotesIntoCartLines(
+  lines: CartLines,
+  quotes: readonly PartnerProductQuote[],
+  preservePriceEdits = true,
+  customerId?: string,
+  requestedProductIds: readonly string[] = [],
+): CartLines {
+  const quoteOf = new Map(quotes.map((quote) => [quote.productId, quote]));
+  const requested = new Set(requestedProductIds);
+  return lines.map((line) => {
+    const quote = quoteOf.get(line.productId);
+    if (quote) return applyQuoteToCartLine(line, quote, preservePriceEdits, customerId);
+    return requested.has(line.productId) ? failed(line, MISSING_QUOTE) : line;
+  });
+}
+
+export function markCartLinesQuoteLoading(lines: CartLines, productIds: readonly string[]): CartLines {
+  return markLines(lines, productIds, (line) => ({
+    ...line,
+    quoteStatus: 'loading',
+    quotedCustomerId: null,
+    quoteError: null,
+  }));
+}
+
+export function markCartLinesQuoteFailed(
+  lines: CartLines,
+  productIds: readonly string[],
+  errorMessage = '报价获取失败，请重试',
+): CartLines {
+  return markLines(lines, productIds, (line) => failed(line, errorMessage));
+}
+
+/** Prices go back to the catalogue's before the next partner's are known; what was typed for the last one goes. */
+export function prepareCartLinesForCustomerSwitch(
+  lines: CartLines,
+  nextCustomerId: string | null | undefined,
+): CartLines {
+  return lines.map((line) => {
+    const skus = line.skus.map((sku) => {
+      const catalogPiecePrice = line.catalogDefaultPriceBySku[sku.skuBusinessId];
+      const defaultPrice = resolvePartnerSwitchFallbackDisplayPrice({
+        hasCatalogEntry: catalogPiecePrice !== undefined,
+        catalogPiecePrice,
+        currentDefaultDisplayPrice: sku.defaultPrice,
+        currentHistoryDisplayPrice: sku.historyPrice,
+        hadPartnerHistory: line.hasCustomerHistory,
+        sellByPack: line.sellByPack,
+        packRatio: line.pack?.ratio,
+      });
+      return { ...sku, defaultPrice, historyPrice: null };
+    });
+    const { priceEditedBySku: _, ...rest } = line;
+    return {
+      ...rest,
+      skus,
+      priceBySku: numbersBySku(skus, ({ defaultPrice }) => defaultPrice),
+      hasCustomerHistory: false,
+      packEdited: false,
+      quoteLoaded: false,
+      quoteStatus: nextCustomerId ? 'loading' : 'idle',
+      quotedCustomerId: null,
+      quoteError: null,
+    };
+  });
+}
+
+function markLines(
+  lines: CartLines,
+  productIds: readonly string[],
+  mark: (line: CartLine) => CartLine,
+): CartLines {
+  const marked = new Set(productIds);
+  return lines.map((line) => (marked.has(line.productId) ? mark(line) : line));
+}
+
+function failed(line: CartLine, quoteError: string): CartLine {
+  return { ...line, quoteLoaded: false, quoteStatus: 'failed', quotedCustomerId: null, quoteError };
+}

@@ -1,0 +1,39 @@
+import { formatAmountFixed, isFiniteNumber } from '@marwinto/shared/money';
+import { account } from '../../account.ts';
+import type { Confirm } from '../../controls/index.ts';
+
+export interface SettledPartner {
+  readonly id: string;
+  readonly name: string;
+}
+
+/**
+ * Asks before a bill is settled with more than its partner owes at all: money from before the bill may have paid it
+ * already, though nobody has allocated it. Answers whether the money is to be booked.
+ */
+export async function confirmSettlement(
+  confirm: Confirm | null,
+  direction: 'receipt' | 'payment',
+  { id, name }: SettledPartner,
+  amount: number,
+): Promise<boolean> {
+  // Without an answer nothing is known against it.
+  const preview = await account.settlementPreview(direction, id).catch(() => undefined);
+  if (!confirm || !preview || preview.retail || !isFiniteNumber(preview.balance) || preview.balance >= amount)
+    return true;
+  const owed = `¥${formatAmountFixed(Math.max(0, preview.balance))}`;
+  const advice = '之前的付款还没有分摊到单据，可在其资料的「历史核销」中分摊。';
+  return await confirm(
+    direction === 'payment'
+      ? {
+          title: '这笔钱可能已经付过',
+          description: `账上只欠${name} ${owed}，${advice}`,
+          confirmLabel: '仍要付款',
+        }
+      : {
+          title: '这笔钱可能已经收过',
+          description: `${name}账上只欠 ${owed}，${advice}`,
+          confirmLabel: '仍要收款',
+        },
+  );
+}

@@ -1,0 +1,3 @@
+export * from './document-options-panel.tsx';
+export * from './document-settlement-form.tsx';
+export * from './remark-gauge.tsx';

@@ -1,0 +1,223 @@
+import { formatAmountFixed, lineAmount, roundDecimal, unitPricesEqual } from '@marwinto/shared/money';
+import { resolveCheckSkuBaseDiff } from '@marwinto/shared/pricing';
+import {
+  bumpColorAllSizes,
+  compareSizeNames,
+  fillColorSizeColumn,
+  groupSkusByColor,
+  resolveSpecAxisLabels,
+  type SkuColorGroup,
+  type SpecAxisLabelsInput,
+} from '@marwinto/shared/sku';
+import { resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
+import { useState } from 'react';
+import {
+  Button,
+  Delta,
+  FigureInput,
+  isComposing,
+  LineQuantity,
+  Matrix,
+  type MatrixFigure,
+  MatrixFill,
+  MatrixPrice,
+  MatrixSize,
+  Money,
+  Stepper,
+  Tag,
+  Toolbar,
+} from '../../controls/index.ts';
+import { type CartLine, type CartSku, isPurchase, packRatioInUse, shownPriceOf } from '../lines/index.ts';
+
+export interface SpecMatrixPanelProps {
+  readonly line: CartLine;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  readonly disabled?: boolean;
+  /** The colour whose sizes are shown; any other text stands for the first one. */
+  readonly chosenColor: string;
+  readonly onChooseColor: (colorKey: string) => void;
+  readonly onChangeQty: (skuBusinessId: string, quantity: number) => void;
+  /** Without it the panel shows no prices. Null is an emptied price of a purchase. */
+  readonly onChangePrice?: ((skuBusinessId: string, price: number | null) => void) | undefined;
+  /** Quantities of several sizes by their SKU. */
+  readonly onBatchQty: (updates: Readonly<Record<string, number>>) => void;
+}
+
+/** With more sizes each colour shows its total only. */
+const MOST_COLUMNS = 7;
+
+type ColorGroup = SkuColorGroup<CartSku>;
+
+/** The colours of a line by their sizes, and the fields of the chosen colour. */
+export function SpecMatrixPanel(props: SpecMatrixPanelProps) {
+  const { line, specAxisLabels, chosenColor, onChooseColor } = props;
+  const allowNegative = line.scene === 'check';
+  const colours = groupSkusByColor(line.skus, line.qtyBySku, { allowNegative });
+  const chosen = colours.find(({ colorKey }) => colorKey === chosenColor) ?? colours[0];
+  if (!chosen) return null;
+  const allSizes = [...new Set(line.skus.map(({ sizeName }) => sizeName))].sort(compareSizeNames);
+  const sizes = allSizes.length > MOST_COLUMNS ? [] : allSizes;
+  return (
+    <Matrix
+      label={resolveSpecAxisLabels(specAxisLabels).color}
+      sizes={sizes}
+      colours={colours.map((group) => ({
+        id: group.colorKey,
+        name: group.colorName,
+        figures: sizes.map((size) =>
+          figureOf(
+            line,
+            group.skus.filter(({ sizeName }) => sizeName === size),
+          ),
+        ),
+        total: figureOf(line, group.skus, group.totalQty),
+      }))}
+      chosen={chosen.colorKey}
+      onChoose={onChooseColor}
+    >
+      <Fill key={chosen.colorKey} {...props} group={chosen} />
+      {chosen.skus.map((sku) => (
+        <SizeRow key={sku.skuBusinessId} {...props} sku={sku} />
+      ))}
+    </Matrix>
+  );
+}
+
+function figureOf(line: CartLine, skus: readonly CartSku[], total?: number): MatrixFigure {
+  const quantity = total ?? (skus[0] && line.qtyBySku[skus[0].skuBusinessId]) ?? 0;
+  const isOff = line.scene === 'check' && skus.some((sku) => Boolean(differenceOf(line, sku)));
+  return { text: quantity === 0 && line.scene !== 'check' ? '·' : String(quantity), isOff };
+}
+
+function differenceOf(line: CartLine, { skuBusinessId, stock }: CartSku): number | null {
+  return resolveCheckSkuBaseDiff({
+    actualDisplayQty: line.qtyBySku[skuBusinessId] ?? 0,
+    bookBaseQty: stock,
+    sellByPack: line.sellByPack,
+    packRatio: line.pack?.ratio,
+  }).diffBaseQty;
+}
+
+interface FillProps extends SpecMatrixPanelProps {
+  readonly group: ColorGroup;
+}
+
+/** Sets or changes all sizes of a colour at once. */
+function Fill({ line, group, disabled, onBatchQty }: FillProps) {
+  const [quantity, setQuantity] = useState<number | null>(null);
+  const options = {
+    allowNegative: line.scene === 'check',
+    decimals: resolveProductQuantityDecimals(line.measureUnit),
+  };
+
+  function apply(): void {
+    if (quantity === null) return;
+    onBatchQty(fillColorSizeColumn(group.skus, quantity, options));
+    setQuantity(null);
+  }
+
+  const bump = (delta: number) => onBatchQty(bumpColorAllSizes(line.qtyBySku, group.skus, delta, options));
+  return (
+    <MatrixFill label="每码都填">
+      <LineQuantity>
+        <FigureInput
+          framed
+          aria-label={`${group.colorName}每码数量`}
+          value={quantity}
+          disabled={disabled}
+          {...options}
+          onChange={setQuantity}
+          onClear={() => setQuantity(null)}
+          onBlur={apply}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || isComposing(event) || quantity === null) return;
+            event.preventDefault();
+            apply();
+          }}
+        />
+      </LineQuantity>
+      <Toolbar>
+        <Button size="xs" disabled={disabled || group.totalQty === 0} onClick={() => bump(-1)}>
+          减一手
+        </Button>
+        <Button size="xs" disabled={disabled} onClick={() => bump(1)}>
+          加一手
+        </Button>
+      </Toolbar>
+    </MatrixFill>
+  );
+}
+
+interface SizeRowProps extends SpecMatrixPanelProps {
+  readonly sku: CartSku;
+}
+
+function SizeRow({ line, sku, disabled = false, onChangeQty, onChangePrice }: SizeRowProps) {
+  const { skuBusinessId, colorName, sizeName, stock, historyPrice } = sku;
+  const name = colorName + sizeName;
+  const isCheck = line.scene === 'check';
+  const quantity = line.qtyBySku[skuBusinessId];
+  const price = shownPriceOf(line, sku);
+  const takesStock = line.scene === 'sales' || line.scene === 'salesExchange' || line.scene === 'transfer';
+  const isOverStock = takesStock && stock !== null && toBaseQty(quantity ?? 0, packRatioInUse(line)) > stock;
+  return (
+    <MatrixSize
+      name={sizeName}
+      isEmpty={!quantity}
+      facts={
+        <>
+          {stock !== null && `存 ${stock}`} {isOverStock && <Tag tone="warning">超库存</Tag>}
+        </>
+      }
+    >
+      <Stepper
+        name={name}
+        value={isCheck ? quantity : (quantity ?? 0)}
+        decimals={resolveProductQuantityDecimals(line.measureUnit)}
+        allowNegative={isCheck}
+        disabled={disabled}
+        onChange={(next) => onChangeQty(skuBusinessId, next)}
+      />
+      {onChangePrice ? (
+        <>
+          <MatrixPrice
+            source={
+              !isPurchase(line.scene) &&
+              historyPrice !== null &&
+              price !== null &&
+              unitPricesEqual(historyPrice, price) && (
+                <Tag tone="info" title="匹配客户历史成交价">
+                  补
+                </Tag>
+              )
+            }
+          >
+            <FigureInput
+              kind="price"
+              framed
+              aria-label={`${name}单价`}
+              placeholder="待定价"
+              value={price}
+              disabled={disabled}
+              format={formatShownPrice}
+              onChange={(next) => onChangePrice(skuBusinessId, next)}
+              onClear={isPurchase(line.scene) ? () => onChangePrice(skuBusinessId, null) : undefined}
+            />
+          </MatrixPrice>
+          <Money amount={lineAmount(price ?? 0, quantity ?? 0)} />
+        </>
+      ) : (
+        <>
+          <span />
+          {isCheck && <Delta value={differenceOf(line, sku)} />}
+        </>
+      )}
+    </MatrixSize>
+  );
+}
+
+/** In cents, as far as cents say it: a piece of a pack may cost fractions of them. */
+export function formatShownPrice(price: number): string {
+  const text = formatAmountFixed(price);
+  return Number(text) === price ? text : String(roundDecimal(price, 4));
+}

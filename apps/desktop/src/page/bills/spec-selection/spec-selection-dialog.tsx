@@ -1,0 +1,193 @@
+import { MAX_MATRIX_SKU_COMBINATIONS } from '@marwinto/shared/documents';
+import { resolveSpecAxisLabels, type SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { useEffect, useState } from 'react';
+import { account } from '../../account.ts';
+import {
+  Button,
+  Check,
+  Checks,
+  Dialog,
+  formatDesktopFriendlyError,
+  Messages,
+  Notice,
+  Place,
+  SearchField,
+  SearchHeader,
+} from '../../controls/index.ts';
+import {
+  type AxisChoice,
+  addTypedName,
+  findNamedChoice,
+  matchingChoices,
+  RESERVED_NAME_MESSAGE,
+  startAxisChoice,
+  tickName,
+  withChoices,
+} from './axis-choice.ts';
+
+export interface SpecSelectionDialogProps {
+  readonly colors: readonly string[];
+  readonly sizes: readonly string[];
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  /** A failure is shown, and the dialog stays for another try. */
+  readonly onConfirm: (colors: readonly string[], sizes: readonly string[]) => void | Promise<void>;
+  readonly onClose: () => void;
+}
+
+/** Ticks the colours and sizes that a product should have. */
+export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
+  const { specAxisLabels, onConfirm, onClose } = props;
+  const labels = resolveSpecAxisLabels(specAxisLabels);
+  const [colors, setColors] = useState(() => startAxisChoice(props.colors));
+  const [sizes, setSizes] = useState(() => startAxisChoice(props.sizes));
+  const [isBusy, setIsBusy] = useState(false);
+  const [error, setError] = useState('');
+  const count = colors.ticked.length * sizes.ticked.length;
+  const isTooMany = count > MAX_MATRIX_SKU_COMBINATIONS;
+
+  useEffect(() => {
+    let isOpen = true;
+    const read = (type: 'color' | 'size', take: typeof setColors): void => {
+      account.listMasterData(type).then(
+        ({ items }) =>
+          isOpen &&
+          take((axis) =>
+            withChoices(
+              axis,
+              items.map(({ name }) => name),
+            ),
+          ),
+        // The names that are known do as well.
+        () => undefined,
+      );
+    };
+    read('color', setColors);
+    read('size', setSizes);
+    return () => {
+      isOpen = false;
+    };
+  }, []);
+
+  async function confirm(): Promise<void> {
+    if (isBusy || count === 0 || isTooMany) return;
+    setIsBusy(true);
+    setError('');
+    try {
+      await onConfirm(colors.ticked, sizes.ticked);
+      onClose();
+    } catch (cause) {
+      setError(formatDesktopFriendlyError(cause, '添加规格失败，请重试'));
+      setIsBusy(false);
+    }
+  }
+
+  const axisProps = { isBusy, onError: setError };
+  return (
+    <Dialog
+      title="规格设置"
+      size="l"
+      description={`勾选需要的${labels.color}和${labels.size}，没有的直接在输入框打字后按回车或点「新增」，选好后点右下角「确认规格」。`}
+      tools={
+        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>
+          取消
+        </Button>
+      }
+      onClose={onClose}
+      onSubmit={confirm}
+      isBusy={isBusy}
+      actions={
+        <>
+          <span>{summaryOf(colors, sizes, labels, isTooMany)}</span>
+          <Button variant="primary" disabled={isBusy || count === 0 || isTooMany} onClick={confirm}>
+            {isBusy ? '正在保存…' : '确认规格'}
+          </Button>
+        </>
+      }
+    >
+      <Axis label={labels.color} axis={colors} onChange={setColors} isFirst {...axisProps} />
+      <Axis label={labels.size} axis={sizes} onChange={setSizes} {...axisProps}>
+        {error && (
+          <Messages>
+            <Notice tone="error">{error}</Notice>
+          </Messages>
+        )}
+      </Axis>
+    </Dialog>
+  );
+}
+
+function summaryOf(
+  colors: AxisChoice,
+  sizes: AxisChoice,
+  labels: { readonly color: string; readonly size: string },
+  isTooMany: boolean,
+): string {
+  const [c, s] = [colors.ticked.length, sizes.ticked.length];
+  if (c === 0 && s === 0) return `请至少勾选 1 个${labels.color}和 1 个${labels.size}`;
+  if (c === 0) return `请再勾选至少 1 个${labels.color}`;
+  if (s === 0) return `请再勾选至少 1 个${labels.size}`;
+  if (isTooMany) return `共 ${c * s} 个规格，超过单次上限 ${MAX_MATRIX_SKU_COMBINATIONS} 个，请减少勾选`;
+  return `已选 ${c} ${labels.color} × ${s} ${labels.size}，共 ${c * s} 个规格`;
+}
+
+interface AxisProps {
+  readonly label: string;
+  readonly axis: AxisChoice;
+  readonly onChange: (axis: AxisChoice) => void;
+  readonly isFirst?: boolean;
+  readonly isBusy: boolean;
+  readonly onError: (message: string) => void;
+  readonly children?: React.ReactNode;
+}
+
+function Axis({ label, axis, onChange, isFirst, isBusy, onError, children }: AxisProps) {
+  function change(next: AxisChoice): void {
+    onError('');
+    onChange(next);
+  }
+
+  function add(): void {
+    if (isBusy) return;
+    const next = addTypedName(axis);
+    if (next) change(next);
+    else onError(RESERVED_NAME_MESSAGE);
+  }
+
+  const isKnown = findNamedChoice(axis) !== undefined;
+  return (
+    <Place label={`选择${label}`} surface="workspace">
+      <SearchHeader
+        title={label}
+        level={3}
+        onSubmit={add}
+        actions={
+          <Button type="submit" icon={isKnown ? undefined : 'plus'} disabled={isBusy || !axis.query.trim()}>
+            {isKnown ? '选中' : '新增'}
+          </Button>
+        }
+      >
+        <SearchField
+          data-autofocus={isFirst || undefined}
+          label={`搜索或新增${label}`}
+          placeholder={`输入${label}，没有时点右侧新增`}
+          maxLength={64}
+          value={axis.query}
+          onChange={(query) => change({ ...axis, query })}
+        />
+      </SearchHeader>
+      <Checks label={label}>
+        {matchingChoices(axis).map((name) => (
+          <Check
+            key={name}
+            checked={axis.ticked.includes(name)}
+            disabled={isBusy}
+            onChange={(isTicked) => change(tickName(axis, name, isTicked))}
+          >
+            {name}
+          </Check>
+        ))}
+      </Checks>
+      {children}
+    </Place>
+  );
+}

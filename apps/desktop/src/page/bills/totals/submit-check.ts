@@ -1,0 +1,34 @@
+import { type MatrixCartSubmitOptions, validateMatrixCartSubmitLines } from '@marwinto/shared/pricing';
+import { type CartLines, isMatrixCartLine } from '../lines/index.ts';
+import { summarizeCartLine } from './totals.ts';
+
+/** The first thing that keeps the bill from being submitted, or null. */
+export function validateCartLinesForSubmit(
+  lines: CartLines,
+  emptyMessage = '请至少选择一个商品并填写数量',
+  options: Omit<MatrixCartSubmitOptions, 'emptyMessage'> = {},
+): string | null {
+  return validateMatrixCartSubmitLines(
+    lines.map((line) => ({
+      productBusinessId: line.productId,
+      productCode: line.productCode,
+      totalQty: summarizeCartLine(line).totalQty,
+      quoteStatus: line.quoteStatus,
+      quotedCustomerId: line.quotedCustomerId,
+      skus: line.skus,
+      qtyBySku: line.qtyBySku,
+      priceBySku: line.priceBySku,
+      priceEditedBySku: line.priceEditedBySku ?? {},
+    })),
+    { ...options, emptyMessage },
+  );
+}
+
+/** In a blind count a row starts empty: a line that nobody has counted must not be sent as nothing in stock. */
+export function findUncountedLine(lines: CartLines): string | null {
+  const uncounted = lines.find((line) =>
+    line.skus.every((sku) => line.qtyBySku[sku.skuBusinessId] === undefined),
+  );
+  if (!uncounted) return null;
+  return isMatrixCartLine(uncounted) ? '多规格盘点请至少填写一个规格的实盘数量' : '请填写有效实盘数量';
+}

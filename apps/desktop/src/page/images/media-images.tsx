@@ -1,0 +1,106 @@
+import type { ImageUploadInput, MediaAsset } from '@marwinto/shared/bridge';
+import type { MediaReference } from '@marwinto/shared/server-api';
+import { useEffect, useState } from 'react';
+import { account } from '../account.ts';
+import { formatDesktopFriendlyError, Images } from '../controls/index.ts';
+
+export interface MediaImagesProps {
+  readonly images: readonly MediaReference[];
+  readonly scope: ImageUploadInput['scope'];
+  readonly busy: boolean;
+  /** Marks the owner busy while a picture is sent. */
+  readonly setBusy?: (isBusy: boolean) => void;
+  /** Without it the pictures are only shown. */
+  readonly onChange?: ((images: readonly MediaReference[]) => void) | undefined;
+  readonly onError: (message: string) => void;
+}
+
+/** A post shows only a few pictures. */
+const MOST_OF_A_POST = 3;
+
+/** The pictures of a product or of a post, to add to and to remove from. */
+export function MediaImages(props: MediaImagesProps) {
+  const { images, scope, busy, setBusy, onChange, onError } = props;
+  const addresses = useAddresses(scope === 'product' ? images : NONE, onError);
+
+  async function add(file: File | undefined): Promise<void> {
+    if (!file || busy || !onChange) return;
+    setBusy?.(true);
+    try {
+      const asset = await account.uploadImage({
+        scope,
+        fileName: file.name,
+        contentType: file.type as ImageUploadInput['contentType'],
+        bytes: await readBase64(file),
+      });
+      onChange([...images, referenceOf(asset)]);
+    } catch (cause) {
+      onError(formatDesktopFriendlyError(cause, '上传失败'));
+    } finally {
+      setBusy?.(false);
+    }
+  }
+
+  const hasRoom = scope === 'product' || images.length < MOST_OF_A_POST;
+  return (
+    <Images
+      sources={images.map(
+        ({ assetId, thumbnailUrl, originalUrl }) => addresses[assetId] ?? thumbnailUrl ?? originalUrl ?? '',
+      )}
+      disabled={busy}
+      onAdd={onChange && hasRoom ? ([file]) => void add(file) : undefined}
+      onRemove={onChange && ((removed) => onChange(images.filter((_, index) => index !== removed)))}
+    />
+  );
+}
+
+const NONE: readonly MediaReference[] = [];
+
+/** The addresses that products store expire: they are asked for anew. */
+function useAddresses(
+  images: readonly MediaReference[],
+  onError: (message: string) => void,
+): Readonly<Record<string, string>> {
+  const [addresses, setAddresses] = useState<Readonly<Record<string, string>>>({});
+  const ids = images.map(({ assetId }) => assetId).join(' ');
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only other pictures need other addresses.
+  useEffect(() => {
+    if (!ids) return;
+    let isCurrent = true;
+    account.signImages(ids.split(' ')).then(
+      (assets) => {
+        const signed = assets.map(({ id, thumbnailUrl, originalUrl }) => [id, thumbnailUrl ?? originalUrl]);
+        if (isCurrent) setAddresses(Object.fromEntries(signed));
+      },
+      (cause: unknown) => {
+        if (isCurrent) onError(formatDesktopFriendlyError(cause, '读取商品图片失败'));
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [ids]);
+
+  return addresses;
+}
+
+export function referenceOf(asset: MediaAsset): MediaReference {
+  const { id: assetId, originalKey, thumbnailKey, originalUrl, thumbnailUrl } = asset;
+  return {
+    assetId,
+    originalKey,
+    originalUrl,
+    ...(thumbnailKey && { thumbnailKey }),
+    ...(thumbnailUrl && { thumbnailUrl }),
+  };
+}
+
+function readBase64(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onerror = () => reject(reader.error ?? new Error());
+    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''));
+    reader.readAsDataURL(file);
+  });
+}

@@ -1,5 +1,0 @@
-export * from './cart-line.ts';
-export * from './line-edits.ts';
-export * from './pack-switch.ts';
-export * from './picker-product.ts';
-export * from './spec-registration.ts';

@@ -1,0 +1,285 @@
+import type { SaleAttempt, SaleInput } from '@marwinto/shared/bridge';
+import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
+import { describe, expect, it } from 'vitest';
+import { partnerEntryOf, updateCartLineSkuPrice } from '../../bills/index.ts';
+import { findProduct, quoteOf } from '../../bills/testing/goods.ts';
+import { telling } from '../../testing/fake-desktop.ts';
+import { TILL_STATE } from '../../testing/till.ts';
+import { later, openDesk, settled, type TestDesk } from '../testing/desk.ts';
+import { CUSTOMERS, LISTS, soldTill } from '../testing/till.ts';
+
+function customer(id: string) {
+  const found = CUSTOMERS.find((each) => each.id === id);
+  if (!found) throw new Error(`There is no customer ${id}`);
+  return partnerEntryOf(found);
+}
+const codes = ({ checkout }: TestDesk) => checkout.bill.lines.map(({ productId }) => productId);
+const message = ({ desk }: TestDesk) => desk.store.get().error || desk.store.get().status;
+
+describe('a sale', () => {
+  it('is sent as it stands on the bill, and its customer does not stay for the next one', async () => {
+    const desk = openDesk();
+    await desk.take('W66', 'T118');
+    desk.checkout.handleCustomerChange(customer('chen'));
+    await settled();
+    desk.checkout.change({ discount: 1.45, remark: ' 德邦 ', businessDay: '2026-12-22' });
+    await desk.checkout.submitPosCheckout();
+    expect(desk.calls('submit')).toEqual([
+      [
+        {
+          requestId: expect.stringMatching(/^[0-9a-f-]{36}$/),
+          customerId: 'chen',
+          items: [
+            { productId: 'T118', quantity: 1, unitPrice: 126, sellByPack: true },
+            { productId: 'W66', quantity: 1, unitPrice: 31.95, sellByPack: false },
+          ],
+          cash: 156.5,
+          discountAmount: 1.45,
+          paymentMethod: 'wechat',
+          remark: '德邦',
+          businessCalendarDay: '2026-12-22',
+        },
+      ],
+    ]);
+    expect([codes(desk), desk.checkout.customer?.id, desk.checkout.store.get().sold?.text]).toEqual([
+      [],
+      'walk-in',
+      '2 款 · 1 手 · 1 条',
+    ]);
+  });
+
+  it('that was refused leaves the bill as it was, under the same request', async () => {
+    const desk = openDesk({ submit: () => Promise.reject(new Error('库存不足')) });
+    await desk.take('W66');
+    desk.checkout.change({ remark: '德邦' });
+    await desk.checkout.submitPosCheckout();
+    await desk.checkout.submitPosCheckout();
+    const [first, second] = desk.calls('submit') as readonly (readonly [SaleInput])[];
+    expect([message(desk), codes(desk), desk.checkout.store.get().remark]).toEqual([
+      '库存不足',
+      ['W66'],
+      '德邦',
+    ]);
+    expect(second?.[0].requestId).toBe(first?.[0].requestId);
+  });
+
+  it('goes on with the goods that those of its bill were merged into', async () => {
+    const desk = openDesk();
+    await desk.take('W66', 'T118');
+    desk.desk.till.replace({ ...TILL_STATE, mergedGoods: { W66: 'W67', W67: 'W68', W1: 'T118' } });
+    expect(codes(desk)).toEqual(['T118', 'W68']);
+    await desk.checkout.submitPosCheckout();
+    const [[input] = []] = desk.calls('submit') as readonly (readonly [SaleInput])[];
+    expect(input?.items[1]).toMatchObject({ productId: 'W68', quantity: 1 });
+  });
+
+  it('is written down before it is sent, and taken up again after a crash', async () => {
+    const before = openDesk({ submit: () => new Promise(() => undefined) });
+    const order: string[] = [];
+    before.checkout.writeDown = async () => void order.push(`with ${before.calls('submit').length} sent`);
+    await before.take('W66');
+    before.checkout.handleCustomerChange(customer('chen'));
+    before.checkout.change({ discount: 1.45, remark: '德邦' });
+    await settled();
+    void before.checkout.submitPosCheckout();
+    await settled();
+    expect(order).toEqual(['with 0 sent']);
+    const draft = JSON.parse(JSON.stringify(before.checkout.draft));
+    const [[input] = []] = before.calls('submit') as readonly (readonly [SaleInput])[];
+    if (!input) throw new Error('Nothing was sent');
+
+    const cutOff = { attempt: { input, billNo: 'SO-1', completed: false } };
+    const after = openDesk({ next: async () => telling(TILL_STATE, undefined) }, cutOff);
+    after.checkout.resume(draft);
+    expect(after.checkout.draft).toEqual(draft);
+    await settled();
+    // What was never booked may be changed before it is paid.
+    expect(after.calls('next')).toEqual([[input.requestId]]);
+    await after.checkout.submitPosCheckout();
+    expect(after.calls('submit')).toEqual([[input]]);
+
+    const sold = openDesk({}, soldTill(input, 'SO-1'));
+    sold.checkout.resume(draft);
+    expect([sold.checkout.draft, message(sold)]).toEqual([null, '销售开单已记账并保存（单号 SO-1）']);
+  });
+
+  it('whose answer got lost is not sold again', async () => {
+    let stands = TILL_STATE;
+    const desk = openDesk({
+      submit: (input) => {
+        stands = soldTill(input, 'SO-9');
+        return Promise.reject(new Error('timeout'));
+      },
+      readTill: async () => stands,
+    });
+    await desk.take('W66');
+    await desk.checkout.submitPosCheckout();
+    expect([codes(desk), message(desk)]).toEqual([[], '销售开单已记账并保存（单号 SO-9）']);
+    await desk.take('T118');
+    // The same sale comes with all news until the next bill begins, and must not wipe that bill.
+    desk.desk.till.replace(stands);
+    expect([codes(desk), desk.calls('next').length]).toEqual([['T118'], 1]);
+  });
+
+  it('of another till session is closed without touching what lies on the bill', async () => {
+    const desk = openDesk();
+    await desk.take('W66');
+    const { requestId } = desk.checkout.store.get();
+    desk.desk.till.replace(soldTill({ requestId: 'older', customerId: 'chen', items: [], cash: 1 }));
+    await desk.take('T118');
+    expect([codes(desk), desk.calls('next')]).toEqual([['T118', 'W66'], [['older']]]);
+    expect(desk.checkout.store.get().requestId).toBe(requestId);
+  });
+
+  it('that left the counter, though the answer got lost, holds up no scan', async () => {
+    const desk = openDesk({
+      next: () => Promise.reject(new Error('timeout')),
+      readTill: async () => TILL_STATE,
+    });
+    desk.desk.till.replace(soldTill({ requestId: 'older', customerId: 'chen', items: [], cash: 1 }));
+    await desk.take('T118');
+    expect([codes(desk), message(desk), desk.calls('next').length]).toEqual([['T118'], '', 1]);
+  });
+
+  it('that nobody has confirmed lets the next customer be served', async () => {
+    const desk = openDesk({ submit: () => Promise.reject(new Error('本单待确认，请稍后核对\ntimeout')) });
+    await desk.take('W66');
+    const { requestId } = desk.checkout.store.get();
+    await desk.checkout.submitPosCheckout();
+    expect([message(desk), desk.checkout.store.get().isUnsettled]).toEqual(['本单待确认，请稍后核对', true]);
+    await desk.checkout.startNextBill();
+    expect([codes(desk), desk.calls('next')]).toEqual([[], []]);
+    expect(desk.checkout.store.get().requestId).not.toBe(requestId);
+  });
+
+  it('takes in nothing that is scanned or typed while it is being booked', async () => {
+    const answer = later<SaleAttempt>();
+    const desk = openDesk({ submit: () => answer.promise });
+    await desk.take('W66');
+    const submission = desk.checkout.submitPosCheckout();
+    desk.checkout.bill.edit(() => []);
+    const next = desk.take('T118');
+    await settled();
+    expect(codes(desk)).toEqual(['W66']);
+    const [[input] = []] = desk.calls('submit') as readonly (readonly [SaleInput])[];
+    answer.resolve(
+      telling(soldTill(input as SaleInput), { input, billNo: 'SO-1', completed: true } as SaleAttempt),
+    );
+    await Promise.all([submission, next]);
+    expect([codes(desk), desk.calls('next').length]).toEqual([['T118'], 1]);
+  });
+});
+
+it('a ticket that hangs in the printer does not hold up the next sale', async () => {
+  const desk = openDesk();
+  desk.desk.setBusy(true);
+  await desk.take('W66');
+  await Promise.all([desk.checkout.submitPosCheckout(), desk.checkout.submitPosCheckout()]);
+  expect(desk.calls('submit')).toHaveLength(1);
+});
+
+describe('what keeps a bill back', () => {
+  it.each([
+    ['nothing on it', {}, {}, [], '请至少选择一个商品并填写数量'],
+    [
+      'a mode that is not confirmed',
+      { confirmedRetailMode: undefined },
+      {},
+      ['W66'],
+      '经营模式待确认，请联网同步后再试',
+    ],
+    ['nobody to sell to', {}, { adminCustomers: [] }, ['W66'], '请先选择客户'],
+  ])('%s', async (_, till, lists, products, expected) => {
+    const desk = openDesk({}, till, lists);
+    await desk.take(...products);
+    await desk.checkout.submitPosCheckout();
+    expect([message(desk), desk.calls('submit')]).toEqual([expected, []]);
+  });
+
+  it('a price that did not come, until somebody types one', async () => {
+    const desk = openDesk({ quote: async () => ({}) });
+    await desk.take('W66');
+    expect(message(desk)).toBe('未返回客户报价，请重试');
+    await desk.checkout.submitPosCheckout();
+    expect(message(desk)).toContain('尚未获取当前客户报价');
+    desk.checkout.bill.edit((lines) => updateCartLineSkuPrice(lines, 'W66', 'W66-', 30));
+    await desk.checkout.submitPosCheckout();
+    expect(desk.calls('submit')).toHaveLength(1);
+  });
+});
+
+it('a product that was taken while nobody was there to sell to is priced as soon as it does', async () => {
+  const desk = openDesk({}, {}, { adminCustomers: [] });
+  await desk.take('W66');
+  expect(desk.calls('quote')).toEqual([]);
+  desk.desk.counter.set(LISTS);
+  await settled();
+  await desk.checkout.submitPosCheckout();
+  expect([message(desk), desk.calls('submit').length]).toEqual(['销售开单已记账并保存', 1]);
+});
+
+it('whoever pays before the last price is there is told to wait', async () => {
+  const answer = later<{ readonly quote: ReturnType<typeof quoteOf> }>();
+  const desk = openDesk({ quote: () => answer.promise });
+  const { store } = desk.checkout.quotes;
+  await desk.take('W66');
+  await desk.checkout.submitPosCheckout();
+  expect([store.get().isAwaited, desk.calls('submit')]).toEqual([true, []]);
+  answer.resolve({ quote: quoteOf(findProduct('W66')) });
+  await settled();
+  expect(store.get().isAwaited).toBe(false);
+  await desk.checkout.submitPosCheckout();
+  expect(desk.calls('submit')).toHaveLength(1);
+});
+
+it('the prices of a customer who was changed since are dropped', async () => {
+  const chen = later<{ readonly quotes: readonly ReturnType<typeof quoteOf>[] }>();
+  const scarf = findProduct('W66');
+  const desk = openDesk({
+    quoteBatch: (id) => (id === 'chen' ? chen.promise : Promise.resolve({ quotes: [quoteOf(scarf, 0.5)] })),
+  });
+  await desk.take('W66');
+  desk.checkout.handleCustomerChange(customer('chen'));
+  desk.checkout.handleCustomerChange(customer('wang'));
+  await settled();
+  chen.resolve({ quotes: [quoteOf(scarf, 0.9)] });
+  await settled();
+  expect(desk.checkout.bill.lines[0]).toMatchObject({
+    priceBySku: { 'W66-': 17.75 },
+    quotedCustomerId: 'wang',
+  });
+});
+
+it('in a retail shop the whole sum is paid, points in whole groups, and stored value as far as it goes', async () => {
+  const pointsSettings = { ...DEFAULT_RETAIL_POINTS_RULES, enabled: true, everEnabled: true };
+  const desk = openDesk(
+    {
+      customerPoints: async () => ({
+        balance: 950,
+        retailEnabled: true,
+        pointsSettings,
+        effectiveEnabled: true,
+        flows: [],
+      }),
+    },
+    {
+      confirmedRetailMode: true,
+      confirmedPointsVisible: true,
+    },
+    { adminCustomers: CUSTOMERS.map((each) => ({ ...each, storedValueBalance: 20 })) },
+  );
+  await desk.take('W66');
+  desk.checkout.handleCustomerChange(customer('wang'));
+  await settled();
+  desk.checkout.change({ points: 470, paid: 5, paymentMethod: 'balance' });
+  await desk.checkout.submitPosCheckout();
+  expect(message(desk)).toBe('储值余额不足');
+  desk.checkout.change({ paymentMethod: 'other' });
+  await desk.checkout.submitPosCheckout();
+  expect(desk.calls('submit')[0]?.[0]).toMatchObject({
+    cash: 31.5,
+    pointsUsed: 400,
+    pointsDiscountAmount: 4,
+    paymentMethod: 'cash',
+  });
+});

@@ -1,0 +1,136 @@
+import type { CustomerPoints, SaleInput } from '@marwinto/shared/bridge';
+import {
+  calculateMaxRedeemablePoints,
+  resolveSalesCheckoutPolicy,
+  resolveSalesCheckoutSubmitSettlement,
+  type SalesCheckoutPolicy,
+} from '@marwinto/shared/finance';
+import { safeSubtract } from '@marwinto/shared/money';
+import { SALES_SETTLEMENT_METHODS, type SalesSettlementMethod } from '@marwinto/shared/retail';
+import { buildSaleLinesPayload, type CartLines, type PartnerEntry } from '../../bills/index.ts';
+
+/** What the cashier has said about the payment of a bill. */
+export interface PaymentDraft {
+  readonly discount: number | null;
+  /** Null until it is typed: the whole sum then. */
+  readonly paid: number | null;
+  readonly paymentMethod: SalesSettlementMethod;
+  /** As typed; only whole groups of them pay anything. */
+  readonly points: number | null;
+  readonly remark: string;
+  /** A day key; empty for today. */
+  readonly businessDay: string;
+}
+
+export const EMPTY_PAYMENT: Omit<PaymentDraft, 'paymentMethod'> = {
+  discount: null,
+  paid: null,
+  points: null,
+  remark: '',
+  businessDay: '',
+};
+
+export interface CheckoutContext {
+  /** Absent while the mode isn't confirmed. */
+  readonly retail: boolean | undefined;
+  readonly customer: PartnerEntry | undefined;
+  readonly customerPoints: CustomerPoints | null;
+  /** An earlier try under this request id may have gone through. */
+  readonly hasPendingSale: boolean;
+}
+
+export interface Redemption {
+  readonly points: number;
+  /** Yuan. */
+  readonly amount: number;
+  readonly maxPoints: number;
+}
+
+export interface CheckoutSettlement {
+  readonly discount: number;
+  readonly redemption: Redemption;
+  readonly receivable: number;
+  readonly paid: number;
+  readonly paymentMethod: SalesSettlementMethod;
+  readonly policy: SalesCheckoutPolicy;
+}
+
+export function settleCheckout(
+  draft: PaymentDraft,
+  grossAmount: number,
+  context: CheckoutContext,
+): CheckoutSettlement {
+  const discount = draft.discount ?? 0;
+  const discounted = safeSubtract(grossAmount, discount);
+  const redemption = redeemPoints(draft.points ?? 0, discounted, context);
+  const receivable = safeSubtract(discounted, redemption.amount);
+  const policyFor = (paymentMethod: string): SalesCheckoutPolicy =>
+    resolveSalesCheckoutPolicy({
+      retail: context.retail,
+      isWalkInCustomer: context.customer?.isDefaultWalkIn ?? false,
+      actualAmount: receivable,
+      storedValueBalance: context.customer?.storedValueBalance,
+      hasPendingSale: context.hasPendingSale,
+      paymentMethod,
+    });
+
+  const chosen = policyFor(draft.paymentMethod);
+  const submitted = resolveSalesCheckoutSubmitSettlement({
+    policy: chosen,
+    paymentMethod: draft.paymentMethod,
+    paidAmount: draft.paid ?? chosen.resolvedActualAmount,
+  });
+  const paymentMethod = readSettlementMethod(submitted.paymentMethod);
+  return {
+    discount,
+    redemption,
+    receivable: chosen.resolvedActualAmount,
+    paid: submitted.paidAmount,
+    paymentMethod,
+    policy: paymentMethod === draft.paymentMethod ? chosen : policyFor(paymentMethod),
+  };
+}
+
+export function readSettlementMethod(method: string): SalesSettlementMethod {
+  return SALES_SETTLEMENT_METHODS.find((known) => known === method) ?? 'cash';
+}
+
+const NO_POINTS: Redemption = { points: 0, amount: 0, maxPoints: 0 };
+
+function redeemPoints(
+  typed: number,
+  amount: number,
+  { customer, customerPoints }: CheckoutContext,
+): Redemption {
+  if (!customerPoints?.effectiveEnabled || !customer || customer.isDefaultWalkIn) return NO_POINTS;
+  const rules = customerPoints.pointsSettings;
+  const { maxPoints } = calculateMaxRedeemablePoints({
+    postManualDiscountAmount: amount,
+    availablePoints: customerPoints.balance,
+    rules,
+  });
+  const groups = Math.floor(Math.min(typed, maxPoints) / rules.redeemPoints);
+  return { points: groups * rules.redeemPoints, amount: groups * rules.redeemYuan, maxPoints };
+}
+
+export function buildSaleInput(
+  requestId: string,
+  customerId: string,
+  lines: CartLines,
+  draft: PaymentDraft,
+  settlement: CheckoutSettlement,
+): SaleInput {
+  const { points, amount } = settlement.redemption;
+  const remark = draft.remark.trim();
+  return {
+    requestId,
+    customerId,
+    items: buildSaleLinesPayload(lines),
+    cash: settlement.paid,
+    discountAmount: settlement.discount,
+    ...(points > 0 && { pointsUsed: points, pointsDiscountAmount: amount }),
+    paymentMethod: settlement.paymentMethod,
+    ...(remark && { remark }),
+    ...(draft.businessDay && { businessCalendarDay: draft.businessDay }),
+  };
+}

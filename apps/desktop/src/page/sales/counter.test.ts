@@ -1,0 +1,225 @@
+import type { PartnerProductQuote } from '@marwinto/shared/bridge';
+import type { Page } from 'playwright-core';
+import { describe, expect, it } from 'vitest';
+import { findProduct, quoteOf } from '../bills/testing/goods.ts';
+import { openScenes } from '../testing/open-scenes.ts';
+import { later } from './testing/desk.ts';
+import { ORIGINAL } from './testing/records.ts';
+
+const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
+const focused = (page: Page) =>
+  page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+const corner = (page: Page) => page.locator('[data-corner]');
+
+async function press(page: Page, keys: string): Promise<void> {
+  for (const key of keys.split(' ')) await page.keyboard.press(key);
+}
+
+/** A person's pace, as against a scanner's. */
+const type = (page: Page, text: string) => page.keyboard.type(text, { delay: 60 });
+
+async function openCounter(...[scene, answers]: Parameters<typeof screens.show>): Promise<Page> {
+  const page = await screens.show(scene, answers);
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+  return page;
+}
+
+/** Sends keys as a scanner does, in one go: the time between them is the scanner's, however busy the machine is. */
+async function sendKeys(page: Page, keys: readonly string[]): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const start = Date.now() / 1000;
+  const sent = keys.flatMap((key, index) => {
+    const text = key === 'Enter' ? '\r' : key;
+    const event = {
+      key,
+      code: key,
+      windowsVirtualKeyCode: text.charCodeAt(0),
+      timestamp: start + index / 200,
+    };
+    return [
+      session.send('Input.dispatchKeyEvent', { ...event, type: 'keyDown', text }),
+      session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' }),
+    ];
+  });
+  await Promise.all(sent);
+  await session.detach();
+}
+
+async function scan(page: Page, ...productIds: readonly string[]): Promise<void> {
+  const codes = productIds.map((id) => [...(findProduct(id).barcode ?? ''), 'Enter']);
+  await sendKeys(page, codes.flat());
+}
+
+it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next bill', async () => {
+  const page = await openCounter('新的一单');
+  await type(page, 'M307');
+  await press(page, 'Enter');
+  await expect.poll(() => focused(page)).toBe('藏青M数量');
+  await type(page, '6');
+  await press(page, 'ArrowDown');
+  await type(page, '12');
+  await press(page, 'Enter');
+  await page.getByText('藏青 18').waitFor();
+  await scan(page, 'W66');
+  await field(page, 'W66 羊绒围巾数量').waitFor();
+  await press(page, 'ArrowDown');
+  await type(page, '30');
+  await press(page, 'ArrowDown Enter');
+  await expect.poll(() => focused(page)).toBe('藏青M数量');
+  await press(page, 'Enter ArrowUp Enter');
+  await type(page, '陈');
+  await press(page, 'ArrowDown');
+  await expect.poll(() => focused(page)).toContain('陈秀兰');
+  await press(page, 'Enter');
+
+  await page.getByText('欠款 ¥12,680.00').waitFor();
+  await expect.poll(() => corner(page).textContent()).toContain('¥2,335.50');
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+  await press(page, 'Control+Enter Control+Enter');
+  await page.getByText('销售开单已记账并保存').waitFor();
+  expect(await screens.calls('submit')).toMatchObject([
+    [{ customerId: 'chen', cash: 2335.5, items: [{ quantity: 30, unitPrice: 31.95 }, { quantity: 18 }] }],
+  ]);
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+  await press(page, 'Enter');
+  await page.getByText('新的一单').waitFor();
+});
+
+it('a preorder that was handed over has its ticket, and is followed by the next bill', async () => {
+  const page = await openCounter('新的一单', {
+    confirmPreorderSale: async () => ({ billNo: 'SO-7' }),
+    printDocumentTicket: async () => ({ title: '销售单' }),
+  });
+  await page.getByRole('button', { name: /^取单/ }).click();
+  const waiting = page.getByRole('list', { name: '待取单列表' });
+  await waiting.getByRole('button', { name: /沈丽华/ }).click();
+  await waiting.getByRole('button', { name: '取单', exact: true }).click();
+  await page.getByRole('button', { name: '存回预订单' }).waitFor();
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+
+  await press(page, 'Control+Enter Control+Enter');
+  await page.getByText('预订单已核对成交').waitFor();
+  await page.getByText('新的一单').waitFor();
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+
+  await page.getByRole('button', { name: '打印小票' }).click();
+  await page.getByText('已提交打印 销售单').waitFor();
+  expect(await screens.calls('printDocumentTicket')).toEqual([['salesOrder', 'SO-7']]);
+  await scan(page, 'W66');
+  await page.getByText('预订单已核对成交').waitFor({ state: 'detached' });
+});
+
+it.each([
+  [{ cash: -100, paymentMethod: 'cash' }, '应退款（现金）抵欠款 190.00¥100.00'],
+  [{ cash: 0, paymentMethod: 'cash' }, '平账抵欠款 290.00¥0.00'],
+  [{ cash: -290, paymentMethod: 'balance' }, '应退款（储值）退回 4¥290.00'],
+])('goods that come back for %j: the corner tells what is paid out', async (refund, expected) => {
+  const page = await screens.show('原单售后', {
+    previewReturn: async (_, quantity) => ({
+      ...ORIGINAL,
+      returnQuote: { quantity, amount: 290, ...refund },
+    }),
+  });
+  await page.getByText('可退 90').click();
+  await field(page, '退回数量').fill('4');
+  await press(page, 'Control+Enter');
+  await expect.poll(() => corner(page).textContent()).toContain(expected);
+});
+
+it('a sale that was voided on another day is shown as such, and offers no second void', async () => {
+  const page = await screens.show('销售记录', {
+    lookup: async (billNo) => ({ ...ORIGINAL, billNo, cancelled: true }),
+  });
+  await page.getByLabel('查找销售单').fill('SO-20261101-101010-abc');
+  await press(page, 'Enter');
+  await page.getByText('SO-20261101-101010-abc · 已作废').waitFor();
+  expect(await page.getByRole('button', { name: /^作废/ }).allTextContents()).toEqual(['作废收款']);
+});
+
+describe('a scan', () => {
+  it('goes onto the bill from whatever field has the keyboard, and leaves that field as it was', async () => {
+    const page = await openCounter('新的一单');
+    await scan(page, 'W66');
+    const price = field(page, 'W66 羊绒围巾单价');
+    await price.fill('33.335');
+    for (const name of ['W66 羊绒围巾单价', '备注', '优惠', '日期']) {
+      await field(page, name).focus();
+      await scan(page, 'T118');
+      await expect.poll(() => focused(page), { message: name }).toBe('扫码或搜索商品');
+    }
+    await expect.poll(() => field(page, 'T118 纯棉圆领T恤数量').inputValue()).toBe('4');
+    expect(await price.inputValue()).toBe('33.34');
+    for (const name of ['备注', '优惠', '日期']) expect(await field(page, name).inputValue(), name).toBe('');
+  });
+
+  it('is followed by another one within a tenth of a second', async () => {
+    const page = await openCounter('新的一单');
+    await scan(page, 'M307', 'W66', 'T118', 'W66');
+    await expect.poll(() => field(page, 'W66 羊绒围巾数量').inputValue()).toBe('2');
+    expect(await page.getByText(/^3 款/).textContent()).toBe('3 款 · 1 手 · 2 条 · 0 件');
+  });
+
+  it('of an unknown code is told at once, and stays told while the next one is added', async () => {
+    const page = await openCounter('新的一单');
+    await sendKeys(page, [...'6999999999999', 'Enter']);
+    await page.getByRole('alert').getByText('没有加入本单：6999999999999').waitFor();
+    await page.getByText('没有找到「6999999999999」').waitFor();
+    await scan(page, 'W66');
+    await field(page, 'W66 羊绒围巾数量').waitFor();
+    await page.getByRole('alert').getByText('6999999999999').waitFor();
+  });
+});
+
+it('nothing moves when prices arrive, and who is typing goes on typing', async () => {
+  const answer = later<{ readonly quote: PartnerProductQuote }>();
+  const page = await openCounter('新的一单', { quote: () => answer.promise });
+  await scan(page, 'W66');
+  await field(page, 'W66 羊绒围巾单价').focus();
+  await corner(page).getByText('报价加载中…').waitFor();
+  await type(page, '30');
+  await page.evaluate(() => {
+    new PerformanceObserver((list) => {
+      // What is typed moves within its own field.
+      const moved = list.getEntries().filter((entry) => Number(Reflect.get(entry, 'value')) > 0.001);
+      if (moved.length > 0) document.title = JSON.stringify(moved);
+    }).observe({ type: 'layout-shift' });
+  });
+  answer.resolve({ quote: quoteOf(findProduct('W66'), 0.9) });
+  await corner(page).getByText('结账收银').waitFor();
+  await type(page, '.5');
+  await expect.poll(() => corner(page).textContent()).toContain('¥30.50');
+  expect(await page.title()).toBe('');
+});
+
+it('a refused sale and a look at another workspace leave everything where it was', async () => {
+  const page = await openCounter('一单商品', { submit: () => Promise.reject(new Error('库存不足')) });
+  await field(page, '备注').fill('改发顺丰');
+  await press(page, 'Control+Enter');
+  await page.getByRole('alert').getByText('库存不足').waitFor();
+  await field(page, '优惠').focus();
+  for (const isHidden of [true, false]) {
+    await page.locator('main').evaluate((main, hidden) => main.toggleAttribute('hidden', hidden), isHidden);
+  }
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.closest('label')?.textContent))
+    .toBe('优惠');
+  expect([await field(page, '备注').inputValue(), await page.getByText(/^9 款/).count()]).toEqual([
+    '改发顺丰',
+    1,
+  ]);
+});
+
+it('a long bill draws the fields of its open lines only where they are seen', async () => {
+  const page = await openCounter('一单商品');
+  await page.getByText(/^9 款/).waitFor();
+  const steppers = () => page.locator('ol').getByRole('button', { name: /^增加/ }).count();
+  const list = page.locator('ol');
+  await list.evaluate((element) => {
+    element.style.maxHeight = '40px';
+    for (const line of element.children) (line as HTMLElement).style.marginBottom = '900px';
+  });
+  await expect.poll(steppers).toBeLessThan(8);
+  await list.evaluate((element) => element.lastElementChild?.scrollIntoView());
+  await expect.poll(() => page.getByRole('button', { name: '增加雾蓝M数量' }).count()).toBe(1);
+});

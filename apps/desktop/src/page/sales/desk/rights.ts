@@ -1,0 +1,28 @@
+import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import { canViewArchive } from '../../bills/index.ts';
+
+export interface CounterRights {
+  readonly canCreate: boolean;
+  readonly canPrint: boolean;
+  readonly canSearchCustomers: boolean;
+  readonly canSearchCustomersFallback: boolean;
+  readonly canViewProducts: boolean;
+}
+
+export interface SalesRights extends CounterRights {
+  readonly canReturn: boolean;
+  readonly canViewSales: boolean;
+}
+
+export function rightsOf(permissions: readonly string[]): SalesRights {
+  const has = (code: string): boolean => matchesPermission(permissions, code);
+  return {
+    canCreate: has('sales.create'),
+    canReturn: has('sales.return'),
+    canViewSales: has('sales.view'),
+    canPrint: has('settings.print.view'),
+    canViewProducts: canViewArchive(permissions),
+    canSearchCustomers: has('customer.view'),
+    canSearchCustomersFallback: hasAnyPermission(permissions, ['sales.create', 'sales.return']),
+  };
+}

@@ -1,0 +1,225 @@
+import type { PreorderDetail } from '@marwinto/shared/bridge';
+import { buildPickupOrderList, type PickupOrderListItem } from '@marwinto/shared/documents';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { useEffect, useRef } from 'react';
+import {
+  Button,
+  Dialog,
+  Messages,
+  Money,
+  Notice,
+  PanelBody,
+  PanelHeader,
+  Place,
+  RecordList,
+  RecordRow,
+  Tag,
+} from '../../controls/index.ts';
+import { ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import type { SalesDesk } from '../desk/desk.ts';
+import type { Preorders } from './preorders.ts';
+
+export interface PickupDialogProps {
+  readonly desk: SalesDesk;
+  readonly preorders: Preorders;
+}
+
+/** The preorders that wait for their pickup, and what the chosen one holds. */
+export function PickupDialog({ desk, preorders }: PickupDialogProps) {
+  const { isBusy: isWorking, error, status } = useStore(desk.store);
+  const { inspected } = useStore(preorders.store);
+  const { list } = preorders;
+  const { query, items, isRead, isBusy: isReading } = useStore(list.store);
+  const { includeCompleted } = query;
+  const orders = buildPickupOrderList(items);
+  const isBusy = isWorking || isReading;
+  const close = () => preorders.close();
+  const waiting = useRef<HTMLElement>(null);
+
+  // The keys go to the first preorder, unless somebody was quicker.
+  useEffect(() => {
+    if (isRead && document.activeElement?.matches('dialog')) {
+      waiting.current?.querySelector<HTMLElement>('li > button')?.focus();
+    }
+  }, [isRead]);
+
+  return (
+    <Dialog
+      title="取单"
+      size="l"
+      tools={
+        <>
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
+            onClick={() => list.narrow({ includeCompleted: !includeCompleted })}
+          >
+            {includeCompleted ? '仅看待处理' : '包含已完成'}
+          </Button>
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void list.apply()}>
+            刷新列表
+          </Button>
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={close}>
+            返回开单
+          </Button>
+        </>
+      }
+      onClose={close}
+      actions={inspected && <InspectedActions {...{ preorders, inspected, isBusy }} />}
+    >
+      <Place ref={waiting} label="待取单">
+        <PanelBody>
+          {isRead ? (
+            <RecordList label="待取单列表" empty="暂无挂单或预订单">
+              {orders.map((order) => (
+                <OrderRow
+                  key={order.key}
+                  order={order}
+                  isCurrent={order.id === inspected?.requestId}
+                  {...{ preorders, isBusy }}
+                />
+              ))}
+            </RecordList>
+          ) : (
+            isReading && <Notice>正在读取预订单…</Notice>
+          )}
+          <LoadMore list={list} />
+        </PanelBody>
+      </Place>
+      <Place label="预订单商品明细" surface="workspace">
+        {inspected ? (
+          <>
+            <PanelHeader title={inspected.detail.customerName} level={3} />
+            <PanelBody>
+              <Items items={inspected.detail.items} />
+            </PanelBody>
+          </>
+        ) : (
+          <PanelBody>
+            <Notice>选择左侧预订单查看商品明细或取单开单</Notice>
+          </PanelBody>
+        )}
+        <Messages>
+          <Notice tone="error">{error}</Notice>
+          <ListFailure list={list} />
+          <Notice tone="info">{status}</Notice>
+        </Messages>
+      </Place>
+    </Dialog>
+  );
+}
+
+interface OrderRowProps {
+  readonly order: PickupOrderListItem;
+  readonly isCurrent: boolean;
+  readonly isBusy: boolean;
+  readonly preorders: Preorders;
+}
+
+function OrderRow({ order, isCurrent, isBusy, preorders }: OrderRowProps) {
+  const { id, customerName, source, status, itemCount, totalAmount, remark } = order;
+  const isWaiting = status === 'submitted';
+  return (
+    <RecordRow
+      isCurrent={isCurrent}
+      onClick={() => void preorders.handleInspectPreorder(id)}
+      actions={
+        <>
+          <Button
+            variant="ghost"
+            size="xs"
+            disabled={isBusy}
+            onClick={() => preorders.handleInspectPreorder(id)}
+          >
+            详情
+          </Button>
+          {isWaiting && (
+            <>
+              <Button
+                variant="ghost"
+                size="xs"
+                disabled={isBusy}
+                onClick={() => preorders.handlePickPreorder(id)}
+              >
+                取单
+              </Button>
+              <Button
+                variant="danger"
+                size="xs"
+                disabled={isBusy}
+                confirmation={{
+                  title: `取消${customerName}的预订单？`,
+                  description: '取消后不能恢复，需要时请重新下单。',
+                  confirmLabel: '确认取消',
+                }}
+                onClick={() => preorders.handleCancelPreorder(id)}
+              >
+                取消
+              </Button>
+            </>
+          )}
+        </>
+      }
+    >
+      <b>{customerName}</b>
+      <Money amount={totalAmount} />
+      <small>{[`${itemCount} 款`, remark].filter(Boolean).join(' · ')}</small>
+      <small>
+        <Tag>{source === 'miniprogram' ? '客户下单' : '手工预订'}</Tag>{' '}
+        <Tag>{isWaiting ? '待取单' : '已完成'}</Tag>
+      </small>
+    </RecordRow>
+  );
+}
+
+function Items({ items }: Pick<PreorderDetail['detail'], 'items'>) {
+  return (
+    <RecordList label="预订单商品明细" empty="无商品明细">
+      {items.map((item) => (
+        <RecordRow key={`${item.skuBusinessId} ${item.colorName} ${item.sizeName}`}>
+          <b>{`${item.productCode} ${item.specLabel || `${item.colorName} ${item.sizeName}`}`}</b>
+          <Money amount={item.amount} />
+          <small>{`${item.quantityText ?? item.quantity} × ¥${formatAmountFixed(item.unitPrice)}`}</small>
+        </RecordRow>
+      ))}
+    </RecordList>
+  );
+}
+
+function InspectedActions({
+  preorders,
+  inspected,
+  isBusy,
+}: Pick<OrderRowProps, 'preorders' | 'isBusy'> & { readonly inspected: PreorderDetail }) {
+  const { requestId, submittedAt, detail } = inspected;
+  const pick = useRef<HTMLButtonElement>(null);
+
+  // Whoever has looked into a preorder takes it with the next Enter.
+  const shown = useRef('');
+  useEffect(() => {
+    if (isBusy || shown.current === requestId) return;
+    shown.current = requestId;
+    pick.current?.focus();
+  }, [isBusy, requestId]);
+
+  const submitted = `提交时间：${new Date(submittedAt).toLocaleString('zh-CN')}`;
+  return (
+    <>
+      <span>{submitted + (detail.remark ? ` · 备注：${detail.remark}` : '')}</span>
+      <Button disabled={isBusy} onClick={() => preorders.printPreorder(requestId)}>
+        打印配货单
+      </Button>
+      {detail.status !== 'finish' && (
+        <Button
+          ref={pick}
+          variant="primary"
+          disabled={isBusy}
+          onClick={() => preorders.handlePickPreorder(requestId)}
+        >
+          取单
+        </Button>
+      )}
+    </>
+  );
+}

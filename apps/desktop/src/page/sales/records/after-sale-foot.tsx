@@ -1,0 +1,152 @@
+import type { OriginalSale } from '@marwinto/shared/bridge';
+import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
+import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
+import { leadToCorner } from '../../bills/index.ts';
+import {
+  Choice,
+  Gauge,
+  GaugeReading,
+  Money,
+  NumberInput,
+  type Option,
+  Settle,
+  Total,
+} from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import type { SalesDesk } from '../desk/desk.ts';
+import { ReplacementInput } from './replacement-input.tsx';
+import type { AfterSale, SalesHistory } from './sales-history.ts';
+
+const formatGrouped = (amount: number): string => formatAmountFixed(amount, { grouping: true });
+
+export interface AfterSaleFootProps {
+  readonly desk: SalesDesk;
+  readonly history: SalesHistory;
+  readonly sale: OriginalSale;
+}
+
+/** What can still be done with a recorded sale: collect, take back, change. */
+export function AfterSaleFoot({ desk, history, sale }: AfterSaleFootProps) {
+  const { isBusy } = useStore(desk.store);
+  const { amount, pieces, replacement, awaiting } = useStore(history.store);
+  const { work } = history;
+  const { returnQuantity, settlementTarget, settled } = sale;
+  const unpaid = settlementTarget?.expectedUnpaid ?? 0;
+  const canReturn = !sale.cancelled && returnQuantity > 0;
+  const options: readonly Option<AfterSale>[] = [
+    { value: 'collect', label: '收余款', disabled: unpaid <= 0 },
+    { value: 'return', label: <Returnable quantity={returnQuantity} />, disabled: !canReturn },
+    { value: 'exchange', label: '换货', disabled: !canReturn },
+  ];
+  const isAwaiting = awaiting === sale.billNo;
+  const canSubmit = work === 'collect' ? unpaid > 0 : canReturn;
+
+  return (
+    <Settle
+      label="售后"
+      total={
+        <Total
+          {...cornerOf(sale, work, isAwaiting)}
+          {...(canSubmit && { keys: 'Ctrl Enter' })}
+          isWaiting={!canSubmit || isBusy}
+          onClick={() => canSubmit && void history.submit()}
+        />
+      }
+    >
+      {work === 'collect' ? (
+        <>
+          <GaugeReading label="合计">{formatGrouped(safeAdd(settled, unpaid))}</GaugeReading>
+          <GaugeReading label="已收">{formatGrouped(settled)}</GaugeReading>
+          <Gauge label="本次收款金额" span="wide">
+            <NumberInput
+              value={amount ?? (unpaid > 0 ? unpaid : null)}
+              placeholder="0.00"
+              readOnly={unpaid <= 0}
+              format={formatGrouped}
+              onChange={(next) => history.change({ amount: next })}
+              onKeyDown={leadToCorner}
+            />
+          </Gauge>
+        </>
+      ) : (
+        <>
+          <Gauge label="退回数量" span={work === 'return' ? 'wide' : undefined}>
+            <NumberInput
+              value={pieces}
+              placeholder={String(returnQuantity)}
+              decimals={4}
+              onChange={(next) => history.change({ pieces: next })}
+              onClear={() => history.change({ pieces: null })}
+              onKeyDown={leadToCorner}
+            />
+          </Gauge>
+          {work === 'exchange' && (
+            <>
+              <Gauge label="换成商品" span="wide">
+                <ReplacementInput
+                  value={replacement}
+                  onChange={(product) => history.change({ replacement: product })}
+                />
+              </Gauge>
+              <GaugeReading label="换出数量">{pieces ?? returnQuantity}</GaugeReading>
+            </>
+          )}
+          {work === 'return' && (
+            <GaugeReading label="可退数量" span="wide">
+              {returnQuantity}
+            </GaugeReading>
+          )}
+        </>
+      )}
+      <Choice
+        look="keys"
+        full
+        label="售后"
+        options={options}
+        value={work}
+        onChange={(next) => history.change({ work: next })}
+      />
+    </Settle>
+  );
+}
+
+function Returnable({ quantity }: { readonly quantity: number }) {
+  return (
+    <>
+      退货
+      <small>可退 {quantity}</small>
+    </>
+  );
+}
+
+function cornerOf(sale: OriginalSale, work: AfterSale, isAwaiting: boolean): Parameters<typeof Total>[0] {
+  const { settlementTarget, returnQuote, exchangeQuote } = sale;
+  if (work === 'collect') {
+    const unpaid = settlementTarget?.expectedUnpaid ?? 0;
+    return { label: '未收余款', figure: <Money amount={unpaid} />, action: '确认收款' };
+  }
+  if (!isAwaiting) return { label: '先核对，再入账', action: '核对退换' };
+  const { quantity = 0, amount = 0, cash = -amount, paymentMethod } = returnQuote ?? {};
+  if (work === 'exchange' && exchangeQuote) {
+    return {
+      label: labelOf(exchangeQuote.cash, paymentMethod),
+      note: `换出 ${exchangeQuote.code} × ${exchangeQuote.quantity}`,
+      figure: <Money amount={Math.abs(exchangeQuote.cash)} />,
+      action: '确认换货',
+    };
+  }
+  const credit = safeAdd(amount, cash);
+  return {
+    label: labelOf(cash, paymentMethod),
+    note: credit > 0 ? `抵欠款 ${formatGrouped(credit)}` : `退回 ${quantity}`,
+    figure: <Money amount={Math.abs(cash)} />,
+    action: '确认退货',
+  };
+}
+
+/** Who gets money now, and from where it comes: what has gone to an account must not be paid out as well. */
+function labelOf(cash: number, refundMethod: string | undefined): string {
+  if (cash > 0) return '需补差';
+  if (cash === 0) return '平账';
+  return refundMethod ? `应退款（${formatSalesSettlementMethod(refundMethod)}）` : '应退款';
+}

@@ -1,0 +1,182 @@
+import type { SalesExchangeListItem } from '@marwinto/shared/bridge';
+import { addQuantities, formatAmountFixed, signOf } from '@marwinto/shared/money';
+import { useEffect, useState } from 'react';
+import { DocumentSettlementForm } from '../../bills/index.ts';
+import {
+  Button,
+  confirmVoid,
+  Icon,
+  Messages,
+  Money,
+  PanelBody,
+  PanelHeader,
+  Place,
+  printDesktopDocument,
+  RecordList,
+  RecordRow,
+  SearchField,
+  SearchHeader,
+} from '../../controls/index.ts';
+import { ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import type { SalesDesk } from '../desk/desk.ts';
+import type { ExchangeRecords } from './exchange-records.ts';
+
+export interface ExchangeRecordsTabProps {
+  readonly desk: SalesDesk;
+  readonly records: ExchangeRecords;
+}
+
+/** The exchange bills of late, beside the form for a new one. */
+export function ExchangeRecordsTab({ desk, records }: ExchangeRecordsTabProps) {
+  const { list } = records;
+  const { query, items, isRead, isBusy } = useStore(list.store);
+  const { hideVoided } = query;
+  const [keyword, setKeyword] = useState(query.keyword);
+  // Until then nobody lists exchanges.
+  const isUnconfirmed = useStore(desk.till, (till) => till.confirmedRetailMode === undefined);
+
+  useEffect(() => {
+    void list.retry();
+  }, [list]);
+
+  return (
+    <Place label="最近退换货单记录">
+      <PanelHeader
+        title="最近退换货单记录"
+        actions={
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-pressed={hideVoided}
+            disabled={isBusy}
+            onClick={() => list.narrow({ hideVoided: !hideVoided })}
+          >
+            {hideVoided ? '已隐藏作废' : '隐藏已作废'}
+          </Button>
+        }
+      />
+      <SearchHeader
+        onSubmit={() => list.narrow({ keyword })}
+        actions={
+          <Button type="submit" aria-label="查询退换货单" disabled={isBusy}>
+            <Icon name="search" size={17} />
+          </Button>
+        }
+      >
+        <SearchField
+          label="检索退换货单"
+          placeholder="搜单号 / 客户姓名或拼音 / 商品款号 / 备注"
+          maxLength={100}
+          value={keyword}
+          onChange={setKeyword}
+        />
+      </SearchHeader>
+      <PanelBody>
+        <RecordList label="销售退换货列表" empty={emptyText(isRead, isUnconfirmed)}>
+          {items.map((row) => (
+            <ExchangeRow key={row.billNo} row={row} desk={desk} records={records} />
+          ))}
+        </RecordList>
+        <LoadMore list={list} noun="退换货单" />
+      </PanelBody>
+      <Messages>
+        <ListFailure list={list} />
+      </Messages>
+    </Place>
+  );
+}
+
+function ExchangeRow({
+  row,
+  desk,
+  records,
+}: ExchangeRecordsTabProps & { readonly row: SalesExchangeListItem }) {
+  const { isBusy } = useStore(desk.store);
+  const { confirmedRetailMode } = useStore(desk.till);
+  const { list } = records;
+  const { chosen } = useStore(list.store);
+  const { collecting } = useStore(records.store);
+  const { billNo, cancelled, netAmount, unpaidAmount, settlementTarget } = row;
+  const isCollecting = collecting === billNo;
+  const isInHand = chosen?.billNo === billNo;
+  return (
+    <RecordRow
+      tone={cancelled ? 'void' : row.synced ? undefined : 'pending'}
+      isCurrent={isCollecting || isInHand}
+      onClick={() => list.choose(isInHand ? undefined : row)}
+      actions={
+        <>
+          <Button
+            variant="ghost"
+            size="xs"
+            disabled={isBusy}
+            onClick={() => printDesktopDocument({ ...desk.reporters, docKind: 'salesExchange', billNo })}
+          >
+            打印
+          </Button>
+          {settlementTarget && (
+            <Button
+              variant="ghost"
+              size="xs"
+              disabled={isBusy}
+              onClick={() => records.store.set({ collecting: isCollecting ? '' : billNo })}
+            >
+              {isCollecting ? '取消收款' : `收款 ${billNo}`}
+            </Button>
+          )}
+          {row.canVoid && !cancelled && (
+            <Button
+              variant="danger"
+              size="xs"
+              disabled={isBusy}
+              confirmation={confirmVoid(
+                `退换货单 ${billNo}`,
+                '作废后将撤销这张退换货单对应的库存和账目变动。',
+              )}
+              onClick={() => records.void(billNo)}
+            >
+              作废
+            </Button>
+          )}
+        </>
+      }
+      details={
+        isCollecting &&
+        settlementTarget && (
+          <DocumentSettlementForm
+            key={`${settlementTarget.orderId} ${settlementTarget.expectedUnpaid}`}
+            direction="receipt"
+            unpaid={settlementTarget.expectedUnpaid}
+            retail={confirmedRetailMode}
+            disabled={isBusy}
+            onSubmit={(amount, requestId) => void records.collect(row, amount, requestId)}
+          />
+        )
+      }
+    >
+      <b>{row.customerName}</b>
+      <Money label="净额" amount={netAmount} />
+      <small>{billNo}</small>
+      <small {...(!cancelled && unpaidAmount > 0 && { 'data-tone': 'warning' })}>
+        {settlementLabel(row)}
+      </small>
+      <small>{`退 ${quantityOf(row.returnLines)} / 换 ${quantityOf(row.exchangeLines)}`}</small>
+      <small>{!cancelled && netAmount > 0 && `应收余款 ${formatAmountFixed(unpaidAmount)} 元`}</small>
+    </RecordRow>
+  );
+}
+
+function emptyText(isRead: boolean, isUnconfirmed: boolean): string {
+  if (isUnconfirmed) return '经营模式待确认，请联网同步后再试';
+  return isRead ? '暂无销售退换货单' : '';
+}
+
+function settlementLabel({ cancelled, netAmount, unpaidAmount }: SalesExchangeListItem): string {
+  if (cancelled) return '已作废';
+  const labels = { positive: unpaidAmount > 0 ? '需补差' : '已收齐', negative: '应退款', zero: '平账' };
+  return labels[signOf(netAmount)];
+}
+
+function quantityOf(lines: SalesExchangeListItem['returnLines']): number {
+  return addQuantities(...lines.map(({ quantity }) => quantity));
+}

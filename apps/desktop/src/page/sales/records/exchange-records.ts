@@ -1,0 +1,58 @@
+import type { SalesExchangeListItem } from '@marwinto/shared/bridge';
+import { account } from '../../account.ts';
+import { PagedList, Store } from '../../state/index.ts';
+import type { SalesDesk } from '../desk/desk.ts';
+
+export interface ExchangeQuery {
+  readonly keyword: string;
+  readonly hideVoided: boolean;
+}
+
+/** The exchange bills of late, and what can still be done with them. */
+export class ExchangeRecords {
+  readonly list = new PagedList<SalesExchangeListItem, ExchangeQuery>({
+    query: { keyword: '', hideVoided: false },
+    keyOf: ({ billNo }) => billNo,
+    failure: '退换货单读取失败，请重试',
+    read: ({ keyword, hideVoided }, place) =>
+      account.listSalesExchanges(keyword.trim(), { ...place, hideVoided }),
+  });
+  /** The bill whose payment form is open. */
+  readonly store = new Store({ collecting: '' });
+  private readonly desk: SalesDesk;
+
+  constructor(desk: SalesDesk) {
+    this.desk = desk;
+  }
+
+  /** Nobody has looked at them yet: then they are read when somebody does. */
+  readonly refresh = async (): Promise<void> => {
+    if (this.list.store.get().isRead) await this.list.refresh();
+  };
+
+  void(billNo: string): void {
+    void this.desk.write({
+      write: () => account.voidSalesExchange(billNo),
+      success: '退换货单已作废',
+      refresh: this.refresh,
+    });
+  }
+
+  async collect(row: SalesExchangeListItem, amount: number, clientRequestId: string): Promise<void> {
+    const { customerId, settlementTarget: documentTarget } = row;
+    if (!documentTarget) return;
+    await this.desk.write({
+      write: () =>
+        account.createReceipt({
+          customerId,
+          amount,
+          clientRequestId,
+          paymentMethod: 'cash',
+          documentTarget,
+        }),
+      success: '退换货单收款已记账',
+      onWritten: () => this.store.set({ collecting: '' }),
+      refresh: this.refresh,
+    });
+  }
+}

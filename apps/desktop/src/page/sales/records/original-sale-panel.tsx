@@ -1,0 +1,146 @@
+import type { OriginalSale } from '@marwinto/shared/bridge';
+import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
+import { safeAdd } from '@marwinto/shared/money';
+import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
+import { formatShownPrice } from '../../bills/index.ts';
+import {
+  Bill,
+  BillLine,
+  BillParty,
+  Button,
+  confirmReopen,
+  confirmVoid,
+  Figure,
+  LineQuantity,
+  Money,
+  PanelHeader,
+  printDesktopDocument,
+  shareDocumentTicketLink,
+  TableGroup,
+} from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import type { SalesDesk } from '../desk/desk.ts';
+import { soldProductsOf } from './original-sale.ts';
+import type { SalesHistory } from './sales-history.ts';
+
+export interface OriginalSalePanelProps {
+  readonly desk: SalesDesk;
+  readonly history: SalesHistory;
+  readonly sale: OriginalSale;
+  readonly canCreate: boolean;
+  readonly canPrint: boolean;
+  readonly onCopy: (billNo: string, voidFirst: boolean) => void;
+}
+
+/** A recorded sale: its goods, and the money that has come in for it. */
+export function OriginalSalePanel(props: OriginalSalePanelProps) {
+  const { history, sale } = props;
+  const { billNo, customerName, cancelled } = sale;
+  const receipts = sale.voidLinkedReceipts.filter(({ isAlreadyVoided }) => !isAlreadyVoided);
+  return (
+    <>
+      <PanelHeader actions={<SaleActions {...props} />}>
+        <BillParty kind={customerName ? '客户' : '单号'} name={customerName ?? billNo} />
+      </PanelHeader>
+      <Bill summary={billNo + (cancelled ? ' · 已作废' : '')} columns={['数量', '单价', '金额']}>
+        {soldProductsOf(sale).map(({ code, facts, quantity, unit, price, amount }) => (
+          <BillLine
+            key={code}
+            name={code}
+            facts={facts && <span>{facts}</span>}
+            quantity={
+              <LineQuantity unit={unit}>
+                <Figure>{quantity}</Figure>
+              </LineQuantity>
+            }
+            price={<Figure kind="price">{price === undefined ? '多价' : formatShownPrice(price)}</Figure>}
+            sum={<Money amount={amount} />}
+          />
+        ))}
+        {receipts.length > 0 && (
+          <TableGroup
+            title="收款"
+            facts={`${receipts.length} 笔`}
+            figure={
+              <Money
+                amount={safeAdd(...receipts.map(({ allocatedToOrderAmount }) => allocatedToOrderAmount))}
+              />
+            }
+          />
+        )}
+        {receipts.map((receipt) => (
+          <BillLine
+            key={receipt.receiptBillNo}
+            name={formatSalesSettlementMethod(receipt.paymentMethod)}
+            facts={<span>{receipt.receiptBillNo}</span>}
+            quantity={
+              <Button
+                variant="danger"
+                size="xs"
+                confirmation={confirmVoid(
+                  `收款 ${receipt.receiptBillNo}`,
+                  '作废后这笔钱不再算作已收，销售单的余款随之变动。',
+                )}
+                onClick={() => history.voidReceipt(sale, receipt.receiptBillNo)}
+              >
+                作废收款
+              </Button>
+            }
+            sum={<Money amount={receipt.allocatedToOrderAmount} />}
+          />
+        ))}
+      </Bill>
+    </>
+  );
+}
+
+function SaleActions(props: OriginalSalePanelProps) {
+  const { desk, history, sale, canCreate, canPrint, onCopy } = props;
+  const { isBusy } = useStore(desk.store);
+  const { billNo, cancelled } = sale;
+  const effect = describeSalesOrderVoidLinkedReceiptsEffect(sale.voidLinkedReceipts);
+  const voided = '作废后库存和客户账目会一并冲回。';
+  const action = { variant: 'ghost', size: 'sm', disabled: isBusy } as const;
+  return (
+    <>
+      {canPrint && (
+        <Button
+          {...action}
+          onClick={() => printDesktopDocument({ ...desk.reporters, docKind: 'salesOrder', billNo })}
+        >
+          打印
+        </Button>
+      )}
+      <Button
+        {...action}
+        onClick={() => shareDocumentTicketLink({ ...desk.reporters, table: 'sales_orders', billNo })}
+      >
+        复制电子小票链接
+      </Button>
+      {canCreate && (
+        <Button {...action} onClick={() => onCopy(billNo, false)}>
+          复制开单
+        </Button>
+      )}
+      {canCreate && !cancelled && (
+        <Button
+          {...action}
+          confirmation={confirmReopen(`销售单 ${billNo}`, voided + effect.reopenClause)}
+          onClick={() => onCopy(billNo, true)}
+        >
+          作废重开
+        </Button>
+      )}
+      {!cancelled && (
+        <Button
+          {...action}
+          variant="danger"
+          confirmation={confirmVoid(`销售单 ${billNo}`, voided + effect.confirmClause)}
+          onClick={() => history.void(sale)}
+        >
+          作废
+        </Button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,76 @@
+import { useEffect, useEffectEvent, useId, useState } from 'react';
+import { account } from '../../account.ts';
+import { fromAdminProduct, leadToCorner, type PickerProduct } from '../../bills/index.ts';
+import { isComposing } from '../../controls/index.ts';
+
+const LIMIT = 12;
+
+export interface ReplacementInputProps {
+  readonly value: PickerProduct | null;
+  readonly onChange: (product: PickerProduct | null) => void;
+}
+
+/** A product by its code; what fits is offered while it is typed. */
+export function ReplacementInput({ value, onChange }: ReplacementInputProps) {
+  const id = useId();
+  const [text, setText] = useState(value?.code ?? '');
+  const [offered, setOffered] = useState<readonly PickerProduct[]>([]);
+  const keyword = text.trim();
+
+  const offer = useEffectEvent((products: readonly PickerProduct[]): void => {
+    setOffered(products);
+    const meant = findMeant(products, keyword);
+    if (meant && meant.businessId !== value?.businessId) onChange(meant);
+  });
+
+  useEffect(() => {
+    if (!keyword) return;
+    let isCurrent = true;
+    account.searchProducts(keyword, { limit: LIMIT }).then(
+      ({ products }) => isCurrent && offer(products.map((product) => fromAdminProduct(product))),
+      () => undefined,
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [keyword]);
+
+  const spellOut = (): void => setText(value?.code ?? text);
+
+  return (
+    <>
+      <input
+        data-kind="text"
+        list={id}
+        autoComplete="off"
+        placeholder="款号、拼音"
+        value={text}
+        aria-invalid={(keyword !== '' && !value) || undefined}
+        onChange={(event) => {
+          setText(event.target.value);
+          onChange(findNamed(offered, event.target.value.trim()) ?? null);
+        }}
+        onBlur={spellOut}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || isComposing(event)) return;
+          spellOut();
+          leadToCorner(event);
+        }}
+      />
+      <datalist id={id}>
+        {offered.map(({ businessId, code }) => (
+          <option key={businessId} value={code} />
+        ))}
+      </datalist>
+    </>
+  );
+}
+
+/** The product of this code, or the only one that fits. */
+function findMeant(products: readonly PickerProduct[], keyword: string): PickerProduct | undefined {
+  return findNamed(products, keyword) ?? (products.length === 1 ? products[0] : undefined);
+}
+
+function findNamed(products: readonly PickerProduct[], code: string): PickerProduct | undefined {
+  return products.find((product) => product.code.toLowerCase() === code.toLowerCase());
+}

@@ -1,0 +1,110 @@
+import type { SalesBrowseRow } from '@marwinto/shared/bridge';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
+import {
+  Choice,
+  DayInput,
+  Figures,
+  Money,
+  PanelBody,
+  PanelHeader,
+  Place,
+  RecordList,
+  RecordRow,
+} from '../../controls/index.ts';
+import { LoadMore, useStore } from '../../state/index.ts';
+import styles from './sales-history.module.css';
+import type { SalesHistory } from './sales-history.ts';
+
+const VIEWS = [
+  { value: 'all', label: '全部' },
+  { value: 'valid', label: '隐藏作废' },
+  { value: 'close', label: '日结' },
+] as const;
+
+export interface SalesHistoryListProps {
+  readonly history: SalesHistory;
+}
+
+/** The sales of a day, or the user's own ones with their sums. */
+export function SalesHistoryList({ history }: SalesHistoryListProps) {
+  const { list } = history;
+  const { query, items, page, isRead } = useStore(list.store);
+  const { original } = useStore(history.store);
+  const { day, hideVoided, isDayClose } = query;
+  const shown = isDayClose ? 'close' : hideVoided ? 'valid' : 'all';
+  const summary = page?.summary;
+  return (
+    <Place label="当天销售">
+      <PanelHeader
+        actions={
+          <DayInput
+            className={styles.day}
+            aria-label="日期"
+            placeholder="今天"
+            value={day}
+            onChange={(next) => list.narrow({ day: next })}
+          />
+        }
+      >
+        <Choice
+          look="filter"
+          label="销售记录"
+          options={VIEWS}
+          value={shown}
+          onChange={(next) => history.show(next)}
+        />
+      </PanelHeader>
+      <PanelBody>
+        {summary && (
+          <Figures
+            look="grid"
+            items={[
+              { label: '销售额', value: <Money amount={summary.amount} /> },
+              { label: '单数', value: `${summary.count} 单` },
+              { label: '现金收款', value: <Money amount={summary.cash} /> },
+              { label: '件数', value: summary.quantity },
+              { label: '未收', value: <Money amount={summary.unpaid} /> },
+              { label: '库存变动', value: String(summary.stock).replace('-', '−') },
+            ]}
+          />
+        )}
+        {isRead && (
+          <RecordList label="销售单" empty="这一天还没有销售单">
+            {items.map((row) => (
+              <SaleRow
+                key={row.billNo}
+                row={row}
+                isCurrent={row.billNo === original?.billNo}
+                onClick={() => void history.lookup(row.billNo)}
+              />
+            ))}
+          </RecordList>
+        )}
+        <LoadMore list={list} />
+      </PanelBody>
+    </Place>
+  );
+}
+
+interface SaleRowProps {
+  readonly row: SalesBrowseRow;
+  readonly isCurrent: boolean;
+  readonly onClick: () => void;
+}
+
+function SaleRow({ row, isCurrent, onClick }: SaleRowProps) {
+  const { billNo, customer, amount, unpaid, cancelled, paymentMethod } = row;
+  const isOpen = !cancelled && unpaid > 0;
+  const state = cancelled ? '已作废' : formatSalesSettlementMethod(paymentMethod);
+  return (
+    <RecordRow tone={cancelled ? 'void' : undefined} isCurrent={isCurrent} onClick={onClick}>
+      <b>{customer}</b>
+      <Money amount={amount} />
+      <small>{billNo.replace(/^[A-Z]+-\d{8}-/, '')}</small>
+      <small {...(isOpen && { 'data-tone': 'warning' })}>
+        {isOpen ? `未收 ¥${formatAmountFixed(unpaid, { grouping: true })}` : state}
+      </small>
+    </RecordRow>
+  );
+}

@@ -1,0 +1,104 @@
+import { type RefObject, useContext, useEffect } from 'react';
+import {
+  Command,
+  ConfirmationContext,
+  EmptyState,
+  isComposing,
+  Messages,
+  Place,
+  Settle,
+  Total,
+} from '../../controls/index.ts';
+import { DeskMessages, ListFailure, useStore } from '../../state/index.ts';
+import type { SalesDesk } from '../desk/desk.ts';
+import type { SaleCopies } from '../preorders/index.ts';
+import { AfterSaleFoot } from './after-sale-foot.tsx';
+import { OriginalSalePanel } from './original-sale-panel.tsx';
+import type { SalesHistory } from './sales-history.ts';
+import { SalesHistoryList } from './sales-history-list.tsx';
+
+export interface SalesHistoryTabProps {
+  readonly desk: SalesDesk;
+  readonly history: SalesHistory;
+  readonly copies: SaleCopies;
+  readonly canCreate: boolean;
+  readonly canPrint: boolean;
+  readonly search: RefObject<HTMLInputElement | null>;
+  /** Copies sales elsewhere than into this workspace's checkout. */
+  readonly onCopySale?: ((billNo: string, reopen: boolean) => void) | undefined;
+  /** The copy lies in the checkout. */
+  readonly onCopied: () => void;
+}
+
+/** The recorded sales, and what can still be done with one of them. */
+export function SalesHistoryTab(props: SalesHistoryTabProps) {
+  const { desk, history, copies, canCreate, canPrint, search, onCopySale, onCopied } = props;
+  const { text, original } = useStore(history.store);
+  const confirm = useContext(ConfirmationContext);
+
+  // The list of the day stands beside the sale from the start.
+  useEffect(() => {
+    void history.list.retry();
+  }, [history]);
+
+  async function copy(billNo: string, voidFirst: boolean): Promise<void> {
+    if (onCopySale) onCopySale(billNo, voidFirst);
+    else if (await copies.handleCopyOrReopenSale(billNo, voidFirst, confirm)) onCopied();
+  }
+
+  return (
+    <>
+      <Command
+        ref={search}
+        icon="search"
+        label="查找销售单"
+        placeholder="单号，或客户姓名、拼音"
+        value={text}
+        onChange={(next) => history.store.set({ text: next })}
+        onFocus={(event) => event.target.select()}
+        onKeyDown={(event) => {
+          const first = search.current?.closest('main')?.querySelector<HTMLElement>('ul > li > button');
+          if (event.key !== 'ArrowDown' || isComposing(event) || !first) return;
+          event.preventDefault();
+          first.focus();
+        }}
+        onSubmit={(submitted) => {
+          search.current?.select();
+          history.search(submitted);
+        }}
+      />
+      <SalesHistoryList history={history} />
+      <Place label="原单" surface="workspace">
+        {original ? (
+          <OriginalSalePanel
+            {...{ desk, history, canCreate, canPrint }}
+            sale={original}
+            onCopy={(billNo, voidFirst) => void copy(billNo, voidFirst)}
+          />
+        ) : (
+          <EmptyState size="l" title="看一张销售单" description="在左侧选一张，或输入小票上的单号。" />
+        )}
+        <Messages>
+          <DeskMessages desk={desk} status="passes" />
+          <ListFailure list={history.list} />
+        </Messages>
+      </Place>
+      {original ? (
+        <AfterSaleFoot key={original.billNo} desk={desk} history={history} sale={original} />
+      ) : (
+        <Settle
+          label="售后"
+          total={
+            <Total
+              label="还没有选中销售单"
+              action="查找销售单"
+              keys="Ctrl K"
+              isWaiting
+              onClick={() => search.current?.focus()}
+            />
+          }
+        />
+      )}
+    </>
+  );
+}

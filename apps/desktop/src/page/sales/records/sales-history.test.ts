@@ -1,0 +1,156 @@
+import type { SalesBrowseRow } from '@marwinto/shared/bridge';
+import { expect, it } from 'vitest';
+import { fromAdminProduct } from '../../bills/index.ts';
+import { findProduct } from '../../bills/testing/goods.ts';
+import { openDesk, type TestDesk } from '../testing/desk.ts';
+import { ORIGINAL, SALES_PAGE } from '../testing/records.ts';
+import { soldProductsOf } from './original-sale.ts';
+
+const { billNo } = ORIGINAL;
+const answer = async () => ORIGINAL;
+
+/** The counter with a recorded sale in hand. */
+function openSale(answers: Parameters<typeof openDesk>[0] = {}): TestDesk {
+  const desk = openDesk(answers);
+  desk.history.store.set({ original: ORIGINAL });
+  return desk;
+}
+const message = ({ desk }: TestDesk) => desk.store.get().error || desk.store.get().status;
+
+it.each([
+  ['SO-20261223-112604-w3d', 'lookup', 'SO-20261223-112604-w3d'],
+  ['陈秀兰', 'browse', expect.objectContaining({ customerName: '陈秀兰', day: '2026-12-23', offset: 0 })],
+])('a search for %s', async (text, operation, asked) => {
+  const desk = openDesk();
+  desk.history.search(text);
+  await expect.poll(() => desk.calls(operation)).toEqual([[asked]]);
+});
+
+it('a day close counts the own sales of all customers, without voided ones', async () => {
+  const desk = openDesk();
+  desk.history.search('陈');
+  desk.history.show('close');
+  await expect.poll(() => desk.calls('browse')).toHaveLength(2);
+  expect(desk.calls('browse')).toMatchObject([
+    [{ customerName: '陈' }],
+    [{ customerName: '', dayClose: true, hideVoided: true }],
+  ]);
+  expect(desk.history.list.store.get().page?.summary?.count).toBe(47);
+});
+
+it('goods come back after a quote, for as many pieces as could still be returned when it was made', async () => {
+  const desk = openSale({ returnSale: answer });
+  desk.history.change({ work: 'return', pieces: 4 });
+  await desk.history.submit();
+  expect([desk.calls('previewReturn'), desk.calls('returnSale')]).toEqual([[[billNo, 4]], []]);
+  await desk.history.submit();
+  expect([desk.calls('returnSale'), message(desk)]).toEqual([[[billNo, 4, 90]], '退货已完成']);
+});
+
+it('another quantity needs another quote', async () => {
+  const desk = openSale({ returnSale: answer });
+  desk.history.change({ work: 'return', pieces: 4 });
+  await desk.history.submit();
+  desk.history.change({ pieces: 5 });
+  await desk.history.submit();
+  expect([desk.calls('previewReturn').length, desk.calls('returnSale').length]).toEqual([2, 0]);
+});
+
+it('an exchange sends the quote back as it was seen', async () => {
+  const quote = { productId: 'W66', skuId: 'W66-', code: 'W66', unitPrice: 35.5, quantity: 2, cash: -99 };
+  const desk = openSale({
+    previewExchange: async () => ({ ...ORIGINAL, exchangeQuote: quote }),
+    exchange: answer,
+  });
+  desk.history.change({ work: 'exchange', pieces: 2 });
+  await desk.history.submit();
+  expect(message(desk)).toBe('请选择换成的商品');
+  desk.history.change({ replacement: fromAdminProduct(findProduct('W66')) });
+  await desk.history.submit();
+  await desk.history.submit();
+  const { code: _, ...seen } = quote;
+  expect(desk.calls('exchange')).toEqual([[billNo, { ...seen, expectedRemaining: 90 }]]);
+  expect(message(desk)).toBe('换货已完成，应退 ¥99.00');
+});
+
+it.each([
+  [null, 3732],
+  [1000, 1000],
+])('collects %s', async (amount, expected) => {
+  const desk = openSale({ collect: answer });
+  desk.history.change({ work: 'collect', amount });
+  await desk.history.submit();
+  expect(desk.calls('collect')).toEqual([[billNo, { amount: expected, expectedUnpaid: 3732 }]]);
+});
+
+it('a payment shows in the list, which stays as long as it was', async () => {
+  const rows = ['SO-3', 'SO-2', 'SO-1'].map((billNo) => ({ ...SALES_PAGE.rows[0], billNo, unpaid: 10 }));
+  let unpaid = 10;
+  const desk = openSale({
+    browse: async ({ offset }) => ({
+      hasMore: offset < 2,
+      nextOffset: offset + 1,
+      rows: rows.slice(offset, offset + 1).map((row) => ({ ...row, unpaid }) as SalesBrowseRow),
+    }),
+    collect: async () => {
+      unpaid = 0;
+      return answer();
+    },
+  });
+  const shown = () => desk.history.list.store.get().items.map((row) => [row.billNo, row.unpaid]);
+  await desk.history.list.apply();
+  await desk.history.list.loadMore();
+  expect(shown()).toEqual([
+    ['SO-3', 10],
+    ['SO-2', 10],
+  ]);
+  desk.history.change({ work: 'collect' });
+  await desk.history.submit();
+  expect([shown(), message(desk)]).toEqual([
+    [
+      ['SO-3', 0],
+      ['SO-2', 0],
+    ],
+    '收款已记账',
+  ]);
+});
+
+it('nothing is left to collect of a sale that gives way to its copy', () => {
+  const desk = openSale({});
+  expect(desk.history.work).toBe('collect');
+  const { settlementTarget: _, ...voided } = ORIGINAL;
+  desk.history.store.set({ original: { ...voided, cancelled: true } });
+  expect(desk.history.work).toBe('return');
+});
+
+it('a void tells what became of its receipts, or what went wrong with them', async () => {
+  const desk = openDesk({ voidSale: answer });
+  await desk.history.void(ORIGINAL);
+  expect(message(desk)).toBe('销售单已作废（关联独享收款已一并作废）');
+  const partly = openDesk({
+    voidSale: async () => ({ ...ORIGINAL, warning: '1 笔收款未作废' }),
+  });
+  await partly.history.void(ORIGINAL);
+  expect(message(partly)).toBe('1 笔收款未作废');
+});
+
+it('a recorded sale reads by product, in the units it was sold in', () => {
+  expect(soldProductsOf(ORIGINAL).slice(1, 3)).toEqual([
+    {
+      code: 'M307 加绒连帽卫衣',
+      facts: '藏青 28 · 米白 20 · 黑色 24',
+      quantity: 72,
+      unit: '件',
+      price: 85,
+      amount: 6120,
+    },
+    {
+      code: 'T118 纯棉圆领T恤',
+      facts: '1手=5件 · 共 60 件',
+      quantity: 12,
+      unit: '手',
+      price: 140,
+      amount: 1680,
+    },
+  ]);
+});

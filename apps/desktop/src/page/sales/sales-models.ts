@@ -1,0 +1,59 @@
+import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import { Covers, ProductSearch, productSourceOf } from '../bills/index.ts';
+import type { Till } from '../state/index.ts';
+import { Checkout } from './checkout/checkout.ts';
+import type { CounterModels } from './counter/checkout-tab.tsx';
+import { SalesDesk } from './desk/desk.ts';
+import { ownProductsOf } from './desk/own-products.ts';
+import { Preorders, SaleCopies } from './preorders/index.ts';
+import { ExchangeRecords } from './records/exchange-records.ts';
+import { SalesHistory } from './records/sales-history.ts';
+import { ExchangeDesk, type ExchangeModels } from './returns/index.ts';
+
+/** Everything that the sales workspace keeps while its tabs come and go. */
+export interface SalesModels extends CounterModels, ExchangeModels {
+  readonly copies: SaleCopies;
+  readonly history: SalesHistory;
+}
+
+export function createSalesModels(
+  till: Till,
+  permissions: readonly string[],
+  scanner: () => ScannerPreferences,
+): SalesModels {
+  const desk = new SalesDesk(till);
+  const checkout = new Checkout(desk);
+  const records = new ExchangeRecords(desk);
+  const exchange = new ExchangeDesk(desk, records.refresh);
+  const history = new SalesHistory(desk);
+  const searchFor = (addProduct: ProductSearch['source']['addProduct']): ProductSearch =>
+    new ProductSearch(
+      productSourceOf(permissions, {
+        priceMode: 'retail',
+        scanner,
+        ownProducts: () => ownProductsOf(desk.counter.get()),
+        addProduct,
+      }),
+    );
+  return {
+    desk,
+    covers: new Covers(),
+    checkout,
+    checkoutSearch: searchFor(async (product, canLead) => {
+      const isAdded = await checkout.handleAddPosProduct(product);
+      if (isAdded && canLead) checkout.bill.leadToSizes(product);
+      return isAdded;
+    }),
+    preorders: new Preorders(desk, checkout),
+    copies: new SaleCopies(desk, checkout, (billNo) => history.noteVoided(billNo)),
+    exchange,
+    exchangeSearch: searchFor(async (product, canLead) => {
+      const { target } = exchange.store.get();
+      const isAdded = exchange.handleAddExchangeProduct(product, target);
+      if (isAdded && canLead) exchange.billOf(target).leadToSizes(product);
+      return isAdded;
+    }),
+    records,
+    history,
+  };
+}

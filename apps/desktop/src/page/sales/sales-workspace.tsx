@@ -1,0 +1,173 @@
+import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { DEFAULT_SCANNER, useFocusOnReturn, useScans } from '../bills/index.ts';
+import { Choice, ConfirmationContext, Workspace } from '../controls/index.ts';
+import { type KeptText, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
+import { useRefresh } from '../workspaces/index.ts';
+import { CheckoutTab } from './counter/checkout-tab.tsx';
+import { rightsOf } from './desk/rights.ts';
+import { useCustomerSnapshotRefresh } from './desk/use-customer-snapshot-refresh.ts';
+import { SalesHistoryTab } from './records/sales-history-tab.tsx';
+import { ExchangeTab } from './returns/exchange-tab.tsx';
+import { createSalesModels, type SalesModels } from './sales-models.ts';
+
+export type SalesSubTab = 'pos' | 'exchange' | 'history';
+
+/** Another screen's request to start a bill from a recorded sale. Each sequence is followed once. */
+export interface SaleCopyRequest {
+  readonly billNo: string;
+  readonly reopen: boolean;
+  readonly sequence: number;
+}
+
+export interface SalesWorkspaceProps {
+  readonly till: Till;
+  readonly initialSubTab: SalesSubTab;
+  /** The recorded sale to begin with. */
+  readonly originalBillNo?: string | undefined;
+  readonly permissions: readonly string[];
+  readonly copyRequest?: SaleCopyRequest | undefined;
+  /** Starts a bill from a recorded sale elsewhere; without it the copy lies in this workspace's own checkout. */
+  readonly onCopySale?: ((billNo: string, reopen: boolean) => void) | undefined;
+  /** Opens a new product's form. */
+  readonly onManageProducts?: (() => void) | undefined;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  readonly scanner?: ScannerPreferences | undefined;
+  /** Whether lines lie here that nobody has submitted. */
+  readonly onDirtyChange?: ((isDirty: boolean) => void) | undefined;
+  /** The forms as the program was last ended over them, and where they are written down. */
+  readonly kept?: KeptForms | undefined;
+}
+
+export interface KeptForms {
+  readonly checkout: KeptText;
+  readonly exchange: KeptText;
+}
+
+/** The sales counter: the checkout, returns and exchanges, and the recorded sales. */
+export function SalesWorkspace(props: SalesWorkspaceProps) {
+  const { till, initialSubTab, originalBillNo, permissions, specAxisLabels, onManageProducts } = props;
+  const { scanner = DEFAULT_SCANNER, copyRequest, onDirtyChange } = props;
+  const [tab, setTab] = useState(initialSubTab);
+  const search = useRef<HTMLInputElement>(null);
+  const latestScanner = useRef(scanner);
+  const models = useOnce(() => createSalesModels(till, permissions, () => latestScanner.current));
+  const { desk, checkout, exchange, history } = models;
+  const rights = rightsOf(permissions);
+
+  useLayoutEffect(() => {
+    latestScanner.current = scanner;
+  });
+
+  useRefresh(desk.readCounter);
+  useEffect(() => {
+    if (originalBillNo) void history.lookup(originalBillNo);
+  }, [history, originalBillNo]);
+
+  useEffect(() => {
+    void desk.readPreorderCount();
+  }, [desk]);
+
+  const canSearchCustomers = rights.canSearchCustomers || rights.canSearchCustomersFallback;
+  useCustomerSnapshotRefresh(desk, checkout.store, canSearchCustomers);
+  useCustomerSnapshotRefresh(desk, exchange.store, canSearchCustomers);
+  useCopyRequest(models, copyRequest, () => setTab('pos'));
+  useDirty(models, onDirtyChange);
+  useKeptForm(checkout, props.kept?.checkout);
+  useKeptForm(exchange, props.kept?.exchange);
+  useFocusOnReturn(search, tab, desk);
+  useScans(search, {
+    scanner,
+    ...scanTargetOf(models, tab),
+    onTyping: () => {
+      checkout.bill.want(undefined);
+      exchange.returned.want(undefined);
+      exchange.given.want(undefined);
+      models.checkoutSearch.noteKey();
+      models.exchangeSearch.noteKey();
+    },
+  });
+
+  const shared = { models, rights, specAxisLabels, onManageProducts, search };
+  return (
+    <Workspace>
+      <Choice
+        look="tabs"
+        label="销售"
+        value={tab}
+        onChange={(next) => {
+          desk.clearMessages();
+          setTab(next);
+        }}
+        options={[
+          { value: 'pos', label: '收银', disabled: !rights.canCreate },
+          { value: 'exchange', label: '退换货', disabled: !rights.canReturn },
+          { value: 'history', label: '销售记录', disabled: !rights.canViewSales },
+        ]}
+      />
+      {tab === 'pos' && <CheckoutTab {...shared} />}
+      {tab === 'exchange' && <ExchangeTab {...shared} />}
+      {tab === 'history' && (
+        <SalesHistoryTab
+          {...models}
+          canCreate={rights.canCreate}
+          canPrint={rights.canPrint}
+          search={search}
+          onCopied={() => setTab('pos')}
+          onCopySale={props.onCopySale}
+        />
+      )}
+    </Workspace>
+  );
+}
+
+/** Where a scan goes on each tab, and what its keys must not have changed. */
+function scanTargetOf(
+  { checkout, checkoutSearch, exchange, exchangeSearch, history }: SalesModels,
+  tab: SalesSubTab,
+): { readonly remember: () => () => void; readonly onScan: (code: string) => void } {
+  if (tab === 'history') {
+    return { remember: () => history.remember(), onScan: (code) => history.search(code) };
+  }
+  const [form, productSearch] = tab === 'pos' ? [checkout, checkoutSearch] : [exchange, exchangeSearch];
+  return {
+    remember: () => form.remember(),
+    onScan: (code) => {
+      productSearch.store.set({ keyword: code });
+      productSearch.submit(code, true);
+    },
+  };
+}
+
+function useCopyRequest(
+  { copies }: SalesModels,
+  request: SaleCopyRequest | undefined,
+  showCheckout: () => void,
+): void {
+  const confirm = useContext(ConfirmationContext);
+  const followed = useRef(0);
+  useEffect(() => {
+    if (!request || request.sequence === followed.current) return;
+    followed.current = request.sequence;
+    showCheckout();
+    void copies.handleCopyOrReopenSale(request.billNo, request.reopen, confirm);
+  });
+}
+
+function useDirty(
+  { checkout, exchange }: SalesModels,
+  onChange: ((isDirty: boolean) => void) | undefined,
+): void {
+  useStore(checkout.bill.store, ({ lines }) => lines.length > 0);
+  useStore(exchange.returned.store, ({ lines }) => lines.length > 0);
+  useStore(exchange.given.store, ({ lines }) => lines.length > 0);
+  const isDirty = !checkout.isEmpty || !exchange.isEmpty;
+  const latest = useRef(onChange);
+  useEffect(() => {
+    latest.current = onChange;
+  });
+  useEffect(() => {
+    latest.current?.(isDirty);
+  }, [isDirty]);
+}

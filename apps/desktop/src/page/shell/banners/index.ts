@@ -1,4 +1,0 @@
-export * from './command-conflict-notice.tsx';
-export * from './pending-sync-bar.tsx';
-export * from './retail-pending-banner.tsx';
-export * from './sync-notices-banner.tsx';

@@ -1,0 +1,76 @@
+import { Button, EmptyState, Notice, PanelBody } from '../controls/index.ts';
+import type { Page, PagedList } from './paged-list.ts';
+import { useStore } from './store.ts';
+import { useDelayed } from './use-delayed.ts';
+
+export interface ListPartProps<Item, Query extends object, Found extends Page<Item>> {
+  readonly list: PagedList<Item, Query, Found>;
+}
+
+export interface LoadMoreProps<Item, Query extends object, Found extends Page<Item>>
+  extends ListPartProps<Item, Query, Found> {
+  /** What is listed; without it the button names nothing. */
+  readonly noun?: string;
+}
+
+/** Ends a list that goes on. */
+export function LoadMore<Item, Query extends object, Found extends Page<Item>>(
+  props: LoadMoreProps<Item, Query, Found>,
+) {
+  const { list, noun = '' } = props;
+  const { hasMore, isBusy } = useStore(list.store);
+  if (!hasMore) return null;
+  return (
+    <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void list.loadMore()}>
+      加载更多{noun}
+    </Button>
+  );
+}
+
+export interface EmptyListProps<Item, Query extends object, Found extends Page<Item>>
+  extends ListPartProps<Item, Query, Found> {
+  readonly title: string;
+  /** Told once the answer takes long. */
+  readonly reading?: string;
+}
+
+/** Stands where the items will: nothing is there, or not yet. */
+export function EmptyList<Item, Query extends object, Found extends Page<Item>>(
+  props: EmptyListProps<Item, Query, Found>,
+) {
+  const { list, title, reading } = props;
+  const { isRead, isBusy, error } = useStore(list.store);
+  const isSlow = useDelayed(isBusy);
+  return (
+    <PanelBody>
+      {isSlow && reading ? (
+        <EmptyState title={reading} />
+      ) : (
+        isRead && !isBusy && !error && <EmptyState title={title} />
+      )}
+    </PanelBody>
+  );
+}
+
+export interface ListFailureProps<Item, Query extends object, Found extends Page<Item>>
+  extends ListPartProps<Item, Query, Found> {
+  /** Where more than the list is missing. */
+  readonly onRetry?: () => void;
+}
+
+/** Why the list could not be read, and another try. */
+export function ListFailure<Item, Query extends object, Found extends Page<Item>>(
+  props: ListFailureProps<Item, Query, Found>,
+) {
+  const { list, onRetry = () => void list.retry() } = props;
+  const { error, isBusy } = useStore(list.store);
+  if (!error) return null;
+  return (
+    <Notice tone="error">
+      <p>{error}</p>
+      <Button size="sm" disabled={isBusy} onClick={onRetry}>
+        重试
+      </Button>
+    </Notice>
+  );
+}

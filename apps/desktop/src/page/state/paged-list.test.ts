@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type Page, PagedList, type PagePlace } from './paged-list.ts';
+
+interface Row {
+  readonly id: number;
+  readonly text: string;
+}
+
+interface Query {
+  readonly keyword: string;
+}
+
+const rows = (count: number, text = ''): readonly Row[] =>
+  Array.from({ length: count }, (_, id) => ({ id, text }));
+
+/** A list of what the test puts into it, fifty at a time, and every place that was asked for. */
+function open(byCursor = false) {
+  const source = { rows: rows(0), isDown: false };
+  const places: PagePlace[] = [];
+  const list = new PagedList<Row, Query>({
+    query: { keyword: '' },
+    keyOf: ({ id }) => String(id),
+    failure: '读取失败',
+    async read({ keyword }, place): Promise<Page<Row>> {
+      places.push(place);
+      if (source.isDown) throw new Error('数据库忙');
+      const found = source.rows.filter(({ text }) => text.includes(keyword));
+      const start = byCursor ? Number(place.cursor ?? 0) : place.offset;
+      const end = start + (byCursor ? 50 : (place.limit ?? 50));
+      const items = found.slice(start, end);
+      if (byCursor) return { items, nextCursor: end < found.length ? String(end) : null };
+      return { items, hasMore: end < found.length, nextOffset: end };
+    },
+  });
+  return { list, source, places, state: () => list.store.get() };
+}
+
+describe.each([false, true])('a list that goes on after a cursor: %s', (byCursor) => {
+  it('is read page by page, and stays as long as it was when it is read again', async () => {
+    const { list, source, state } = open(byCursor);
+    source.rows = rows(620);
+    await list.refresh();
+    for (let page = 1; page < 6; page++) await list.loadMore();
+    expect(state().items).toEqual(source.rows.slice(0, 300));
+    source.rows = rows(620, '新');
+    await list.refresh();
+    expect(state().items).toEqual(source.rows.slice(0, 300));
+    await list.loadMore();
+    expect(state().items).toHaveLength(350);
+    source.rows = rows(1);
+    await list.refresh();
+    expect(state()).toMatchObject({ items: source.rows, hasMore: false });
+  });
+});
+
+it('shows no item twice when others were written before it', async () => {
+  const { list, source, state } = open();
+  source.rows = rows(60);
+  await list.refresh();
+  source.rows = [{ id: 99, text: '' }, ...source.rows];
+  await list.loadMore();
+  expect(state().items.map(({ id }) => id)).toEqual(rows(60).map(({ id }) => id));
+});
+
+it('keeps what it shows when it fails, and tells why until the next question', async () => {
+  const { list, source, state } = open();
+  source.rows = rows(2);
+  await list.refresh();
+  source.isDown = true;
+  await expect(list.refresh()).rejects.toThrow('数据库忙');
+  expect(state()).toMatchObject({ error: '', isBusy: false });
+  await list.retry();
+  expect(state()).toMatchObject({ error: '数据库忙', items: source.rows });
+  list.type({ keyword: '新' });
+  expect(state().error).toBe('');
+  list.close();
+});
+
+describe('while somebody types', () => {
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => void vi.useRealTimers());
+
+  it('asks once, and shows what is found from its top', async () => {
+    const { list, source, places, state } = open();
+    source.rows = [...rows(3), { id: 7, text: '围巾' }];
+    await list.refresh();
+    for (const keyword of ['围', '围巾']) {
+      list.type({ keyword });
+      await vi.advanceTimersByTimeAsync(100);
+    }
+    expect(list.isSettled).toBe(false);
+    expect(state().selection).toBe(0);
+    await vi.advanceTimersByTimeAsync(100);
+    expect(places).toHaveLength(2);
+    expect(state()).toMatchObject({ items: [{ id: 7 }], selection: 1 });
+    expect(list.isSettled).toBe(true);
+  });
+});

@@ -1,0 +1,23 @@
+import type { TillState } from '@marwinto/shared/bridge';
+import type { Store } from './store.ts';
+
+/** How the till stands, for every screen alike. The application tells it after each write and synchronisation. */
+export type Till = Store<TillState>;
+
+/** Makes one value for each till: what several workspaces show alike, such as a form that two of them have a tab for. */
+export function oncePerTill<Value, Options>(
+  create: (till: Till, options: Options) => Value,
+): (till: Till, options: Options) => Value {
+  const made = new WeakMap<Till, { readonly value: Value }>();
+  return (till, options) => {
+    const kept = made.get(till) ?? { value: create(till, options) };
+    made.set(till, kept);
+    return kept.value;
+  };
+}
+
+/** The records of this device that the server doesn't have yet. */
+export function countPending(till: TillState): number {
+  const { pendingSales, pendingMasterData, pendingPurchases, pendingInventory, pendingFinance } = till;
+  return pendingSales + pendingMasterData + pendingPurchases + pendingInventory + pendingFinance;
+}

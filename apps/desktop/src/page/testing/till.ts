@@ -1,0 +1,19 @@
+import type { TillState } from '@marwinto/shared/bridge';
+
+/** A till that has nothing to say. */
+export const TILL_STATE: TillState = {
+  today: '2026-12-23',
+  timestamp: 0,
+  pendingSales: 0,
+  pendingMasterData: 0,
+  pendingPurchases: 0,
+  pendingInventory: 0,
+  pendingFinance: 0,
+  attempt: null,
+  attemptSynced: false,
+  attemptCancelled: false,
+  pendingRetailList: [],
+  confirmedRetailMode: false,
+  confirmedPointsVisible: false,
+  syncNotices: [],
+};

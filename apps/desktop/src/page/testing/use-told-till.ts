@@ -1,0 +1,11 @@
+import type { TillState } from '@marwinto/shared/bridge';
+import { useEffect } from 'react';
+import { onAccountEvent } from '../account.ts';
+import { Store, type Till, useOnce } from '../state/index.ts';
+
+/** The shell's part in a scene: the till that the application tells of. */
+export function useToldTill(state: TillState): Till {
+  const till = useOnce(() => new Store(state));
+  useEffect(() => onAccountEvent('till-updated', (news) => till.replace(news)), [till]);
+  return till;
+}

@@ -1,0 +1,75 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { report, summarise } from '@marwinto/tools/bench';
+import { cachedShopFile } from '@marwinto/tools/shop';
+import { writeLargeCatalog } from '../../../e2e/large-business.ts';
+import { createCatalogReader } from './catalog-reader.ts';
+import { currentGeneration, openCatalogDirectory } from './generation.ts';
+import { runIn, serveCustomers, type Times } from './testing/customers.ts';
+
+/** What a cashier does while a year's reports are read, beside the same alone. */
+
+const SIZE = { skus: 100_000, movements: 1_000_000 };
+const ROUNDS = 6;
+const ROUND_MS = 4000;
+
+const home = mkdtempSync(join(tmpdir(), 'beside-reports-'));
+const { tenantId, ownerId: userId, shopIds, walkInCustomerId: customerId } = cachedShopFile(SIZE);
+const retailSettlement = { enabled: false, everEnabled: false };
+const place = { tenantId, userId, shopId: shopIds[0] ?? '' };
+const scope = { ...place, online: true, permissions: ['*'], retailSettlement };
+const folder = currentGeneration(openCatalogDirectory(home, scope));
+mkdirSync(folder, { recursive: true });
+await writeLargeCatalog(join(folder, 'catalog.db'), SIZE, [['sync.last-pulled-at', String(Date.now())]]);
+
+const readCatalog = createCatalogReader({ program: join(import.meta.dirname, '../../worker/main.ts') });
+const run = runIn(readCatalog, home, scope);
+const counter = { run, customerId, goods: await findGoods() };
+const year = await findLastYear();
+await serveCustomers(counter, sleep(ROUND_MS));
+
+// In turns, so that a busy moment of the machine falls on both.
+const alone: Times = { search: [], scan: [], sale: [], ticket: [] };
+const beside: Times = { search: [], scan: [], sale: [], ticket: [] };
+for (let round = 0; round < ROUNDS; round++) {
+  add(alone, await serveCustomers(counter, sleep(ROUND_MS)));
+  add(beside, await serveCustomers(counter, readReports()));
+}
+for (const [name, duty] of [
+  ['a keystroke', 'search'],
+  ['a scan', 'scan'],
+  ['a sale', 'sale'],
+] as const) {
+  report(`${name} beside a year's reports`, summarise(beside[duty]), {
+    beside: { name: 'alone', measured: summarise(alone[duty]) },
+    maxRatio: 1.2,
+  });
+}
+await readCatalog.close();
+rmSync(home, { recursive: true });
+
+async function findGoods(): Promise<{ readonly productId: string; readonly barcode: string }> {
+  const { products } = await run('searchProducts', '', { limit: 100 });
+  const found = products.find(({ specMode, barcode }) => specMode === 'single' && barcode);
+  if (!found?.barcode) throw new Error('The shop has no goods with a hang tag');
+  return { productId: found.businessId, barcode: found.barcode };
+}
+
+async function findLastYear(): Promise<{ readonly startDay: string; readonly endDay: string }> {
+  const { rows } = await run('listDocumentTimeline', { keyword: '', hideVoided: true, offset: 0, limit: 1 });
+  const endDay = rows[0]?.dayKey ?? '';
+  return { startDay: `${Number(endDay.slice(0, 4)) - 1}${endDay.slice(4)}`, endDay };
+}
+
+async function readReports(): Promise<void> {
+  await run('readBusinessReports', year);
+  await run('readSellerRanking', year);
+  await run('purchaseBreakdown', year);
+  await run('staffDocuments', { ...year, staffId: userId });
+}
+
+function add(times: Times, more: Times): void {
+  for (const duty of ['search', 'scan', 'sale', 'ticket'] as const) times[duty].push(...more[duty]);
+}

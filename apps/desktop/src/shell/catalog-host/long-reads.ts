@@ -1,0 +1,109 @@
+import { mkdirSync } from 'node:fs';
+import type { CatalogAction, CatalogScope } from '@marwinto/shared/bridge';
+import { LEFT_TO_THE_TILL, type RunAnswer } from '../../worker/messages.ts';
+import { currentGeneration } from './generation.ts';
+import { cancelled } from './server-patience.ts';
+import { type RunService, WorkerEndedError, type WorkerProcess } from './worker-process.ts';
+
+/** Then its memory is worth more than the moment in which it starts. */
+const IDLE_LIMIT_MS = 2 * 60_000;
+
+/** It has nothing to ask of anybody. */
+const NO_SERVICE: RunService = {
+  relay: () => Promise.reject(new Error('Long reads work without the server')),
+  openRoad: () => undefined,
+  closeRoad: async () => undefined,
+  tellProgress: () => undefined,
+};
+
+export interface LongRead {
+  /** The folder of the catalog's generations. */
+  readonly catalog: string;
+  readonly scope: CatalogScope;
+  readonly action: CatalogAction;
+  readonly signal: AbortSignal | undefined;
+}
+
+/**
+ * Runs what reads long in a worker of its own, beside the one that writes. It starts when it is first needed, and since it
+ * only reads, it can be ended at any time.
+ */
+export class LongReads {
+  private readonly startWorker: (folder: string) => WorkerProcess;
+  private worker: WorkerProcess | null = null;
+  private queue: Promise<unknown> = Promise.resolve();
+  private idleTimer: NodeJS.Timeout | undefined;
+  private nextRunId = 1;
+  private isClosed = false;
+
+  constructor(startWorker: (folder: string) => WorkerProcess) {
+    this.startWorker = startWorker;
+  }
+
+  /** One after the other, and each sees what was written before it. What can't be read yet is left to the other worker. */
+  run(
+    read: LongRead,
+    writesBefore: Promise<unknown>,
+    leaveToTill: () => Promise<RunAnswer>,
+  ): Promise<RunAnswer> {
+    const answer = Promise.all([this.queue, writesBefore]).then(() => this.execute(read, leaveToTill));
+    this.queue = answer.catch(() => undefined);
+    return answer;
+  }
+
+  /** Whoever is at work is replaced, unless nobody waits for it any more. */
+  end(): void {
+    clearTimeout(this.idleTimer);
+    this.worker?.kill();
+    this.worker = null;
+  }
+
+  close(): void {
+    this.isClosed = true;
+    this.end();
+  }
+
+  private async execute(read: LongRead, leaveToTill: () => Promise<RunAnswer>): Promise<RunAnswer> {
+    const { signal } = read;
+    const end = (): void => this.end();
+    signal?.addEventListener('abort', end, { once: true });
+    try {
+      return await this.readTwice(read);
+    } catch (error) {
+      if (Object(error).code !== LEFT_TO_THE_TILL) throw error;
+    } finally {
+      signal?.removeEventListener('abort', end);
+    }
+    return await leaveToTill();
+  }
+
+  private async readTwice(read: LongRead): Promise<RunAnswer> {
+    try {
+      return await this.readOnce(read);
+    } catch (error) {
+      if (!(error instanceof WorkerEndedError)) throw error;
+      // Its exit may not have been noticed yet.
+      this.end();
+    }
+    return await this.readOnce(read);
+  }
+
+  private async readOnce({ catalog, scope, action, signal }: LongRead): Promise<RunAnswer> {
+    if (this.isClosed || signal?.aborted) throw cancelled();
+    const worker = this.workerFor(currentGeneration(catalog));
+    clearTimeout(this.idleTimer);
+    try {
+      return await worker.run({ kind: 'run', runId: this.nextRunId++, scope, action }, NO_SERVICE);
+    } finally {
+      this.idleTimer = setTimeout(() => this.end(), IDLE_LIMIT_MS).unref();
+    }
+  }
+
+  private workerFor(folder: string): WorkerProcess {
+    if (this.worker?.folder === folder) return this.worker;
+    this.end();
+    mkdirSync(folder, { recursive: true });
+    this.worker = this.startWorker(folder);
+    return this.worker;
+  }
+}

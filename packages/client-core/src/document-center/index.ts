@@ -1,0 +1,11 @@
+export type { DocumentCardData } from './document-card.ts';
+export { listDocumentTimelineAdmin } from './document-timeline.ts';
+export { listOperationLogsAdmin } from './operation-logs.ts';
+export * from './timeline.ts';
+export {
+  buildDocumentTimelineQuery,
+  DOCUMENT_TABLES,
+  type DocumentTimelineAnchor,
+  type DocumentTimelineOptions,
+  type DocumentTimelineQuery,
+} from './timeline-sql.ts';

@@ -1,0 +1,2 @@
+export * from './line-builder/index.ts';
+export * from './submit-checks.ts';

@@ -1,0 +1,111 @@
+import { setImmediate } from 'node:timers/promises';
+import type { CatalogScope, PurchaseItem } from '@marwinto/shared/bridge';
+import { type Measured, measureEach, report, summarise } from '@marwinto/tools/bench';
+import { openShop } from '@marwinto/tools/shop';
+import { createDatabaseLocalStorage, createOfflineWritePolicy } from '../database/index.ts';
+import { createClientRuntime } from '../runtime/index.ts';
+import { createPurchaseOrderAdmin } from './desk/index.ts';
+
+/** A van full of goods: how long it takes to book them, and for how long a sale has to wait meanwhile. */
+
+const ROUNDS = 5;
+const STYLES = 100;
+const CELLS = 20;
+
+const { database, tenantId, close } = openShop({ skus: 100_000, movements: 1_000_000 });
+const unreachable = () => Promise.reject(new Error('There is no server'));
+const runtime = createClientRuntime({
+  database,
+  storage: createDatabaseLocalStorage(database),
+  offlineWrites: createOfflineWritePolicy({
+    salesOnly: true,
+    pending: () => false,
+    isOffline: async () => false,
+  }),
+  transport: { pull: unreachable, push: unreachable },
+  syncOptions: { tenantId },
+  v2Executor: unreachable,
+});
+
+interface Place {
+  readonly shopId: string;
+  readonly userId: string;
+  readonly supplierId: string;
+}
+const place = database.storage.first<Place>(
+  `select shop_id as shopId, created_by as userId, supplier_id as supplierId from purchase_orders
+  where supplier_id in (select id from suppliers where is_deleted = 0) limit 1`,
+);
+if (!place) throw new Error('The shop has never bought anything');
+const { supplierId, ...user } = place;
+const scope: CatalogScope = { online: true, tenantId, ...user, permissions: ['*'] };
+const skus = database.storage.all<{ id: string; productId: string }>(
+  `select business_id as id, product_business_id as productId from product_skus
+  where is_latest = 1 and is_deleted = 0 and product_business_id in
+    (select business_id from products
+    where spec_mode = 'multi' and status = 'active' and is_latest = 1 and is_deleted = 0 limit ?)`,
+  [STYLES * 2],
+);
+const styles = [...Map.groupBy(skus, ({ productId }) => productId)];
+await runtime.inventory.ensureProjectionReadyForTenant(tenantId);
+
+const waits: number[] = [];
+
+/** Somebody sells all the time. Who comes right after one sale waits until the next one has had its turn. */
+async function buyBesideCounter(items: readonly PurchaseItem[]): Promise<void> {
+  let isBuying = true;
+  let longest = 0;
+  const counter = (async () => {
+    for (let last = performance.now(); isBuying; ) {
+      await setImmediate();
+      await database.write(async () => undefined);
+      const now = performance.now();
+      longest = Math.max(longest, now - last);
+      last = now;
+    }
+  })();
+  await createPurchaseOrderAdmin(database, scope, { supplierId, items, paidAmount: 0 }, runtime);
+  isBuying = false;
+  await counter;
+  waits.push(longest);
+}
+
+async function measurePurchase(itemsOf: (round: number) => readonly PurchaseItem[]): Promise<Measured> {
+  waits.length = 0;
+  return await measureEach((round) => buyBesideCounter(itemsOf(round)), { rounds: ROUNDS, warmUp: 1 });
+}
+
+const bought = await measurePurchase((round) => {
+  const unitPrice = 10 + round;
+  let cells = 0;
+  return styles.flatMap(([productBusinessId, all]) => {
+    const allocations = all
+      .slice(0, Math.max(0, STYLES * CELLS - cells))
+      .map(({ id: skuBusinessId }) => ({ skuBusinessId, quantity: 1, unitPrice }));
+    cells += allocations.length;
+    return allocations.length > 0
+      ? [{ productBusinessId, quantity: allocations.length, unitPrice, allocations }]
+      : [];
+  });
+});
+report(`buy ${STYLES * CELLS} SKUs at new prices`, bought, { maxMs: 1000 });
+report('  a sale waits for', summarise(waits), { maxMs: 150 });
+
+const invented = await measurePurchase((round) =>
+  styles.slice(0, STYLES).map(([productBusinessId]) => ({
+    productBusinessId,
+    quantity: CELLS,
+    unitPrice: 10,
+    allocations: Array.from({ length: CELLS }, (_, cell) => ({
+      skuBusinessId: `new-${cell}`,
+      quantity: 1,
+      unitPrice: 10,
+      registration: { colorName: `新色${cell % 5}`, sizeName: `${round + 2}-${Math.floor(cell / 5)}` },
+    })),
+  })),
+);
+report(`buy ${STYLES} styles in ${CELLS} new sizes each`, invented, { maxMs: 1000 });
+report('  a sale waits for', summarise(waits), { maxMs: 150 });
+
+runtime.dispose();
+close();

@@ -1,2 +1,0 @@
-export * from './document-timeline.ts';
-export * from './operation-logs.ts';

@@ -1,2 +1,0 @@
-export * from './line-builder.ts';
-export * from './spec-registration.ts';

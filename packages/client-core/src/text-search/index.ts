@@ -1,0 +1,26 @@
+export * from './change-notes.ts';
+export { buildCjkTier3PinyinAnchors, type CjkTier3Adapter, rankCjkTier3Candidates } from './cjk-recall.ts';
+export { isVoiceSearch } from './input-source.ts';
+export {
+  fetchLiteralPartners,
+  type PartnerKeywordOptions,
+  recallPartnersForKeyword,
+  searchPartnersByKeyword,
+} from './partner-recall.ts';
+export {
+  buildPartnerListKpiSql,
+  buildPartnerListPageSql,
+  PARTNER_TYPE,
+  type PartnerEntity,
+  type PartnerListFilterOptions,
+  type PartnerListPageOptions,
+  type PartnerListSortMode,
+} from './partner-sql.ts';
+export * from './partner-tags.ts';
+export {
+  ASCII_PINYIN_REGEX,
+  buildTextContainsClause,
+  PinyinService,
+  QueryBuilder,
+  SEARCH_CONFIGS,
+} from './text-query.ts';

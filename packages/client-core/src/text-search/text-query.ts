@@ -1,0 +1,175 @@
+import { type Condition, sanitiseLike } from '@marwinto/object-store';
+import { deriveFullPinyin, derivePinyinFirstLetters, derivePinyinInitials } from '@marwinto/shared/naming';
+import { normalizeCjkSearchKeyword } from '@marwinto/shared/product-identity';
+import { matchesTextContains, sqliteLikeContainsPattern } from '@marwinto/shared/text';
+
+/** How the typed text becomes conditions of the local database, the same way for everything that can be searched. */
+export interface SearchEntityConfig {
+  readonly tableName: string;
+  /** The first one is what users know the row by. */
+  readonly textFields: readonly string[];
+  /** Holds the row's pinyin. */
+  readonly pinyinFallbackField?: string;
+  readonly defaultSort: { readonly field: string; readonly order: 'asc' | 'desc' };
+}
+
+export const SEARCH_CONFIGS = {
+  products: {
+    tableName: 'products',
+    textFields: ['code'],
+    pinyinFallbackField: 'pinyin',
+    defaultSort: { field: 'last_modified', order: 'desc' },
+  },
+  product_skus: {
+    tableName: 'product_skus',
+    textFields: ['sku', 'barcode'],
+    defaultSort: { field: 'sku', order: 'asc' },
+  },
+  product_suppliers: {
+    tableName: 'product_suppliers',
+    textFields: ['supplier_product_code'],
+    defaultSort: { field: 'last_modified', order: 'desc' },
+  },
+  customers: {
+    tableName: 'customers',
+    textFields: ['name', 'mobile', 'phone'],
+    pinyinFallbackField: 'pinyin',
+    defaultSort: { field: 'created_at', order: 'desc' },
+  },
+  suppliers: {
+    tableName: 'suppliers',
+    textFields: ['name', 'phone'],
+    pinyinFallbackField: 'pinyin',
+    defaultSort: { field: 'last_modified', order: 'desc' },
+  },
+  customer_tags: {
+    tableName: 'customer_tags',
+    textFields: ['name'],
+    defaultSort: { field: 'sort_order', order: 'asc' },
+  },
+} as const satisfies Readonly<Record<string, SearchEntityConfig>>;
+
+export type SearchEntity = keyof typeof SEARCH_CONFIGS;
+type Row = Readonly<Record<string, unknown>>;
+/** The columns come from the configuration, so the compiler can't check them. */
+type TextCondition = Condition<unknown>;
+
+interface FieldOptions {
+  readonly excludeFields?: readonly string[];
+}
+
+/** A condition that the database can test, and the exact test of the rows that it lets through. */
+export interface PinyinFallbackPlan {
+  readonly clause: TextCondition;
+  readonly filter: <Found extends Row>(rows: readonly Found[]) => readonly Found[];
+}
+
+export const ASCII_PINYIN_REGEX = /^[a-z]{2,}$/i;
+/** Letters further apart than this no longer say much about a name. */
+const MAX_LOOSE_LETTERS = 12;
+
+export function buildTextContainsClause(column: string, rawText: string): TextCondition {
+  const text = rawText.trim();
+  if (text === '') return test(column, '=', '');
+  const pattern = sqliteLikeContainsPattern(text);
+  if (pattern) return test(column, 'like', pattern);
+  // `like` would take the wildcards in the text for wildcards.
+  const probes = [...new Set([text, text.toLowerCase(), text.toUpperCase()])];
+  return anyOf(probes.map((probe) => test(column, 'includes', probe)));
+}
+
+function test(column: string, operator: 'like' | 'includes' | '=', value: string): TextCondition {
+  return { type: 'compare', column, operator, value };
+}
+
+function anyOf(conditions: readonly TextCondition[]): TextCondition {
+  const [only] = conditions;
+  return conditions.length === 1 && only ? only : { type: 'or', conditions };
+}
+
+export const PinyinService = {
+  generate: (text: string) => ({ full: deriveFullPinyin(text), initials: derivePinyinInitials(text) }),
+  getInitials: derivePinyinInitials,
+  getFirstLetters: derivePinyinFirstLetters,
+  /** Whether somebody who types only the first letters of the syllables means this text. */
+  matchInitials(text: string, query: string): boolean {
+    if (text === '' || query === '') return false;
+    return [derivePinyinFirstLetters(text), derivePinyinInitials(text)].some((letters) =>
+      letters.toLowerCase().includes(query.toLowerCase()),
+    );
+  },
+} as const;
+
+export const QueryBuilder = {
+  buildTextSearchClauses(
+    entity: SearchEntity,
+    keyword: string,
+    options: FieldOptions = {},
+  ): TextCondition | undefined {
+    const fields = searchedFields(entity, options);
+    if (keyword.trim() === '' || fields.length === 0) return undefined;
+    return anyOf(fields.map((field) => buildTextContainsClause(field, keyword)));
+  },
+
+  filterByConfiguredFields<Found extends Row>(
+    rows: readonly Found[],
+    entity: SearchEntity,
+    keyword: string,
+    options: FieldOptions = {},
+  ): readonly Found[] {
+    if (keyword.trim() === '') return rows;
+    const fields = searchedFields(entity, options);
+    return rows.filter((row) =>
+      fields.some((field) => {
+        const value = row[field];
+        return typeof value === 'string' && matchesTextContains(value, keyword);
+      }),
+    );
+  },
+
+  buildPinyinFallback(
+    entity: SearchEntity,
+    rawKeyword: string,
+    { allowAsciiPinyin = false }: { readonly allowAsciiPinyin?: boolean } = {},
+  ): PinyinFallbackPlan | undefined {
+    const { pinyinFallbackField: field, textFields }: SearchEntityConfig = SEARCH_CONFIGS[entity];
+    const keyword = rawKeyword.trim();
+    if (!field || keyword === '') return undefined;
+    const chinese = normalizeCjkSearchKeyword(keyword);
+    if (chinese !== '') return planChinese(field, chinese);
+    const isLetters = allowAsciiPinyin && ASCII_PINYIN_REGEX.test(keyword);
+    return isLetters ? planLetters(field, textFields[0], keyword.toLowerCase()) : undefined;
+  },
+} as const;
+
+function searchedFields(entity: SearchEntity, { excludeFields = [] }: FieldOptions): readonly string[] {
+  const { textFields }: SearchEntityConfig = SEARCH_CONFIGS[entity];
+  return textFields.filter((field) => !excludeFields.includes(field));
+}
+
+function planChinese(field: string, chinese: string): PinyinFallbackPlan | undefined {
+  const probe = deriveFullPinyin(chinese).toLowerCase();
+  if (probe === '') return undefined;
+  return {
+    clause: test(field, 'like', `%${sanitiseLike(probe)}%`),
+    filter: (rows) => rows.filter((row) => textIn(row, field).includes(probe)),
+  };
+}
+
+function planLetters(field: string, labelField: string | undefined, letters: string): PinyinFallbackPlan {
+  const between = letters.length <= MAX_LOOSE_LETTERS ? '%' : '';
+  return {
+    clause: test(field, 'like', `%${Array.from(letters).join(between)}%`),
+    filter: (rows) =>
+      rows.filter(
+        (row) =>
+          textIn(row, field).includes(letters) ||
+          (labelField !== undefined && PinyinService.matchInitials(textIn(row, labelField), letters)),
+      ),
+  };
+}
+
+function textIn(row: Row, field: string): string {
+  const value = row[field];
+  return typeof value === 'string' ? value.toLowerCase() : '';
+}

@@ -1,0 +1,17 @@
+import type { AnalyticsEvent } from './analytics.ts';
+import type { FirstSyncProgress, SessionSnapshot } from './session.ts';
+import type { TillState } from './till.ts';
+
+/** What the shell tells the page of its own accord, and what comes with it. */
+export interface AccountEvents {
+  'connectivity-updated': boolean;
+  'first-sync': FirstSyncProgress;
+  /** How the till stands after a write or a synchronisation. It comes before the answer of who has asked. */
+  'till-updated': TillState;
+  /** A synchronisation in the background has succeeded. */
+  'remote-updated': undefined;
+  /** Null: nobody is signed in any more. */
+  'session-changed': SessionSnapshot | null;
+  /** A piece of an answer, as soon as it arrives. */
+  'analytics-event': AnalyticsEvent;
+}

@@ -1,0 +1,111 @@
+import { z } from 'zod';
+import type { PartnerType } from '../../vocabulary/codes.ts';
+import type { AdminPartnerItem } from '../partners.ts';
+import type { AdminProductRecord, BarcodeLookup, ProductSearchOptions } from '../products.ts';
+import { cashSaleSchema, saleRequestIdSchema } from '../sale-input.ts';
+import type {
+  CashSaleInput,
+  CustomerPoints,
+  PartnerProductQuote,
+  PointsAdjustmentInput,
+  RetailRecovery,
+  SaleAttempt,
+  SalesBrowseFilter,
+  SalesBrowsePage,
+} from '../sales.ts';
+import type { AcknowledgedRetail, CounterLists, QuickCatalog, TillState } from '../till.ts';
+import {
+  clientRequestIdSchema,
+  countSchema,
+  idSchema,
+  idsSchema,
+  keywordSchema,
+  nothingSchema,
+  partnerTypeSchema,
+  textSchema,
+} from './inputs.ts';
+import { recordOf } from './record.ts';
+import { read, write } from './row.ts';
+
+const browseSchema = recordOf<SalesBrowseFilter>({
+  day: textSchema,
+  endDay: textSchema.optional(),
+  customerName: textSchema,
+  offset: countSchema,
+  dayClose: z.boolean(),
+  hideVoided: z.boolean(),
+});
+
+const adjustmentSchema = recordOf<PointsAdjustmentInput>({
+  customerId: idSchema,
+  delta: countSchema,
+  remark: textSchema,
+  clientRequestId: clientRequestIdSchema,
+});
+
+export const COUNTER_OPERATIONS = {
+  /** How the till stands. A till that is new to this computer is filled first. */
+  readTill: read<() => TillState>(nothingSchema, { isSync: true }),
+  /** What the counter shows before anything is searched for. */
+  readCounter: read<() => CounterLists>(nothingSchema),
+  /** Who may not see the archive finds products here, by barcode too. */
+  catalog: read<(keyword: string) => QuickCatalog>(z.tuple([keywordSchema])),
+  submit: write<(input: CashSaleInput) => SaleAttempt>(z.tuple([cashSaleSchema]), {
+    isRepeatable: true,
+    passesSync: true,
+  }),
+  next: write<(requestId: string) => void>(z.tuple([saleRequestIdSchema]), {
+    isRepeatable: true,
+    passesSync: true,
+    staysHere: true,
+  }),
+  quote: read<
+    (
+      partnerId: string,
+      productId: string,
+      partnerType?: PartnerType,
+    ) => { readonly quote?: PartnerProductQuote }
+  >(z.tuple([idSchema, idSchema, partnerTypeSchema.optional()])),
+  quoteBatch: read<
+    (
+      partnerId: string,
+      productIds: readonly string[],
+      partnerType?: PartnerType,
+    ) => { readonly quotes: readonly PartnerProductQuote[] }
+  >(z.tuple([idSchema, idsSchema, partnerTypeSchema.optional()])),
+  searchProducts: read<
+    (keyword: string, options?: ProductSearchOptions) => { readonly products: readonly AdminProductRecord[] }
+  >(
+    z.tuple([
+      keywordSchema,
+      z.object({ limit: countSchema.optional(), onlyWithStock: z.boolean().optional() }).optional(),
+    ]),
+  ),
+  lookupBarcode: read<(rawCode: string, prefix?: string) => BarcodeLookup>(
+    z.tuple([textSchema, textSchema.optional()]),
+  ),
+  /** The goods of a bill as they are now. Those that are no longer sold are left out. */
+  ocrProducts: read<(productIds: readonly string[]) => readonly AdminProductRecord[]>(z.tuple([idsSchema])),
+  searchPartners: read<
+    (
+      partnerType: PartnerType,
+      keyword: string,
+      options?: { readonly limit?: number },
+    ) => { readonly partners: readonly AdminPartnerItem[] }
+  >(z.tuple([partnerTypeSchema, keywordSchema, z.object({ limit: countSchema.optional() }).optional()])),
+  browse: read<(filter: SalesBrowseFilter) => SalesBrowsePage>(z.tuple([browseSchema])),
+  recoverRetailPending: write<() => RetailRecovery>(nothingSchema, { isRepeatable: true }),
+  acknowledgeRetailPending: write<(operationId: string) => AcknowledgedRetail | null>(z.tuple([idSchema])),
+  upload: write<() => void>(nothingSchema, { isRepeatable: true, isSync: true }),
+  acknowledgeSyncNotices: write<(input: { readonly ids: readonly string[] }) => void>(
+    z.tuple([z.object({ ids: z.array(textSchema) })]),
+    { staysHere: true },
+  ),
+  customerPoints: read<(input: { readonly customerId: string; readonly limit?: number }) => CustomerPoints>(
+    z.tuple([z.object({ customerId: idSchema, limit: countSchema.optional() })]),
+  ),
+  adjustCustomerPoints: write<(input: PointsAdjustmentInput) => { readonly balance: number }>(
+    z.tuple([adjustmentSchema]),
+    { isRepeatable: true },
+  ),
+};

@@ -1,0 +1,38 @@
+import { z } from 'zod';
+import type { BookedDocument } from '../documents.ts';
+import type { DocumentListPage, ListOptions } from '../lists.ts';
+import type { ExchangeInput, SalesExchangeListItem } from '../sales.ts';
+import { documentListSchema } from './document-list.ts';
+import {
+  amountSchema,
+  billNoSchema,
+  clientRequestIdSchema,
+  idSchema,
+  paymentMethodSchema,
+  saleItemSchema,
+  textSchema,
+} from './inputs.ts';
+import { recordOf } from './record.ts';
+import { read, write } from './row.ts';
+
+const exchangeSchema = recordOf<ExchangeInput>({
+  customerId: idSchema,
+  returnItems: z.array(saleItemSchema),
+  exchangeItems: z.array(saleItemSchema).optional(),
+  paidAmount: amountSchema.optional(),
+  paymentMethod: paymentMethodSchema.optional(),
+  clientRequestId: clientRequestIdSchema,
+  remark: textSchema.optional(),
+  originalOrderId: idSchema.optional(),
+  discountAmount: amountSchema.optional(),
+});
+
+export const EXCHANGE_OPERATIONS = {
+  createSalesExchange: write<(input: ExchangeInput) => BookedDocument>(z.tuple([exchangeSchema]), {
+    isRepeatable: true,
+  }),
+  voidSalesExchange: write<(billNo: string) => void>(z.tuple([billNoSchema])),
+  listSalesExchanges: read<
+    (keyword: string, options?: ListOptions) => DocumentListPage<SalesExchangeListItem>
+  >(documentListSchema('退换货单搜索内容无效')),
+};

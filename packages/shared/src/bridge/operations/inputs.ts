@@ -1,0 +1,47 @@
+import { z } from 'zod';
+import { PARTNER_TYPES, PAYMENT_METHODS } from '../../vocabulary/codes.ts';
+import type { LineAllocation, SaleItem, SpecRegistration } from '../lines.ts';
+import type { ListOptions } from '../lists.ts';
+import type { PartnerRef } from '../partners.ts';
+import { recordOf } from './record.ts';
+
+/** What several families take from the page. */
+
+export const idSchema = z.string().min(1).max(64);
+export const idsSchema = z.array(idSchema);
+export const textSchema = z.string();
+export const amountSchema = z.number();
+export const countSchema = z.int();
+export const keywordSchema = z.string('搜索内容无效').max(100, '搜索内容过长');
+export const billNoSchema = z.string('单据编号无效').max(100, '单据编号无效').trim().min(1, '单据编号无效');
+export const partnerTypeSchema = z.enum(PARTNER_TYPES);
+export const paymentMethodSchema = z.enum(Object.values(PAYMENT_METHODS));
+export const nothingSchema = z.tuple([]);
+
+/** Kept from the first try of a form to its success: without it a repetition would book twice. */
+export const clientRequestIdSchema = z
+  .string('clientRequestId 参数无效')
+  .refine((id) => id.trim() !== '' && id.trim().length <= 100, 'clientRequestId 参数无效');
+
+export const partnerRefSchema = recordOf<PartnerRef>({ partnerType: partnerTypeSchema, partnerId: idSchema });
+
+export const registrationSchema = recordOf<SpecRegistration>({ colorName: textSchema, sizeName: textSchema });
+
+const allocationSchema = recordOf<LineAllocation>({
+  skuBusinessId: idSchema,
+  registration: registrationSchema.optional(),
+  quantity: amountSchema,
+  unitPrice: amountSchema,
+});
+
+/** The prices and quantities of a line, whatever the line calls its product. */
+export const pricedFields = {
+  quantity: amountSchema,
+  unitPrice: amountSchema,
+  sellByPack: z.boolean().optional(),
+  allocations: z.array(allocationSchema).optional(),
+};
+
+export const saleItemSchema = recordOf<SaleItem>({ productId: idSchema, ...pricedFields });
+
+export type { ListOptions };

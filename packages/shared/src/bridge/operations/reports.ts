@@ -1,0 +1,57 @@
+import { z } from 'zod';
+import type { FlowDocument, FlowDocumentRequest } from '../finance.ts';
+import type {
+  AccountFlowCursor,
+  AccountFlowPage,
+  AccountFlowRequest,
+  BusinessReports,
+  PurchaseBreakdown,
+  ReportFilter,
+  ReportRange,
+  SellerRankingReport,
+  StaffDocument,
+  StaffDocumentRequest,
+  TodayDashboard,
+} from '../reports.ts';
+import { countSchema, idSchema } from './inputs.ts';
+import { recordOf } from './record.ts';
+import { longRead, read } from './row.ts';
+
+const daySchema = z.iso.date('日期无效');
+
+const range = { startDay: daySchema, endDay: daySchema, allShops: z.boolean().optional() };
+
+const reportFilterSchema = recordOf<ReportFilter>({
+  ...range,
+  sortBy: z.enum(['quantity', 'amount', 'profit']).optional(),
+  arrivalDaysMin: countSchema.optional(),
+  arrivalDaysMax: countSchema.optional(),
+});
+
+const cursorSchema = recordOf<AccountFlowCursor>({
+  receipt: countSchema,
+  payment: countSchema,
+  expense: countSchema,
+});
+
+const flowDocumentSchema = recordOf<FlowDocumentRequest>({
+  documentKind: z.enum(['receipt', 'payment', 'expense']),
+  id: idSchema,
+  allShops: z.boolean().optional(),
+});
+
+export const REPORT_OPERATIONS = {
+  readTodayDashboard: read<(day: string) => TodayDashboard>(z.tuple([daySchema])),
+  readBusinessReports: longRead<(filter: ReportFilter) => BusinessReports>(z.tuple([reportFilterSchema])),
+  readSellerRanking: longRead<(filter: ReportFilter) => SellerRankingReport>(z.tuple([reportFilterSchema])),
+  purchaseBreakdown: longRead<(range: ReportRange) => PurchaseBreakdown>(
+    z.tuple([recordOf<ReportRange>(range)]),
+  ),
+  accountFlows: longRead<(request: AccountFlowRequest) => AccountFlowPage>(
+    z.tuple([recordOf<AccountFlowRequest>({ ...range, cursor: cursorSchema.optional() })]),
+  ),
+  flowDocument: read<(request: FlowDocumentRequest) => FlowDocument>(z.tuple([flowDocumentSchema])),
+  staffDocuments: longRead<(request: StaffDocumentRequest) => readonly StaffDocument[]>(
+    z.tuple([recordOf<StaffDocumentRequest>({ ...range, staffId: idSchema })]),
+  ),
+};
