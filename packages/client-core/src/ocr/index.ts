@@ -2,6 +2,7 @@ export {
   getSuspectedReturnIssueMessage,
   hasSuspectedReturnIssue,
   type PurchaseOcrIssue,
+  type PurchaseOcrLeftOutRow,
   type PurchaseOcrParsedRow,
   type PurchaseOcrParseResult,
 } from './parse-result.ts';

@@ -45,9 +45,20 @@ export interface PurchaseOcrParsedRow {
   readonly sizeName?: string | undefined;
 }
 
+/** Goods that stand on the paper, but aren't among the items. */
+export interface PurchaseOcrLeftOutRow
+  extends Pick<
+    PurchaseOcrParsedRow,
+    'sourceRowIndex' | 'productIdentifier' | 'colorName' | 'sizeName' | 'rawQuantityText'
+  > {
+  /** They went back to the supplier, or neither quantity nor price can be read. */
+  readonly reason: 'returned' | 'unreadable';
+}
+
 export interface PurchaseOcrParseResult {
   readonly success: boolean;
   readonly items: readonly PurchaseOcrParsedRow[];
+  readonly leftOut: readonly PurchaseOcrLeftOutRow[];
   readonly stats: {
     readonly totalRows: number;
     readonly validRows: number;

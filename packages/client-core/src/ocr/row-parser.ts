@@ -21,6 +21,7 @@ import { PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING } from './field-cleaning.t
 import {
   type PurchaseOcrCorrection,
   type PurchaseOcrIssue,
+  type PurchaseOcrLeftOutRow,
   type PurchaseOcrParsedRow,
   SUSPECTED_RETURN_ISSUE_CODE,
 } from './parse-result.ts';
@@ -29,6 +30,7 @@ import type { RowTexts } from './row-texts.ts';
 export interface RowReading {
   /** Undefined for a row that brings no goods. */
   readonly row?: PurchaseOcrParsedRow | undefined;
+  readonly leftOut?: PurchaseOcrLeftOutRow | undefined;
   readonly corrections: readonly PurchaseOcrCorrection[];
   readonly warnings: readonly string[];
 }
@@ -65,7 +67,15 @@ export function parsePurchaseRow(
     corrections: corrections.map((correction) => locateCorrection(correction, sourceRowIndex, columns)),
     warnings: warnings.map((warning) => describeRow(sourceRowIndex, warning)),
   };
-  if (isReturn) return reading;
+  const { productIdentifier, productFields } = buildProductIdentifier(processed);
+  const goods = {
+    sourceRowIndex,
+    productIdentifier,
+    rawQuantityText: quantityText || undefined,
+    colorName: textOf(processed.get('颜色')),
+    sizeName: textOf(processed.get('尺码')),
+  };
+  if (isReturn) return { ...reading, leftOut: { ...goods, reason: 'returned' } };
 
   const amounts: RowAmounts = {
     quantity: numberOf(processed.get('数量')) ?? 0,
@@ -77,7 +87,11 @@ export function parsePurchaseRow(
   const quality = checkDataQuality(quantityMissing ? 1 : amounts.quantity, amounts.unitPrice);
   if (quality.skip) {
     const warning = describeRow(sourceRowIndex, quality.message ?? '');
-    return { ...reading, warnings: [...reading.warnings, warning] };
+    return {
+      ...reading,
+      warnings: [...reading.warnings, warning],
+      leftOut: productIdentifier ? { ...goods, reason: 'unreadable' } : undefined,
+    };
   }
   const statedAmount = AMOUNT_HEADERS.map((header) => numberOf(processed.get(header))).find(isFiniteNumber);
   const check = checkAmount(amounts, statedAmount);
@@ -95,17 +109,14 @@ export function parsePurchaseRow(
     ...(hasAmountMismatch ? [{ code: 'AMOUNT_MISMATCH', message: check.message ?? '' } as const] : []),
   ].map((issue): PurchaseOcrIssue => ({ ...issue, sourceRowIndex }));
 
-  const { productIdentifier, productFields } = buildProductIdentifier(processed);
   const row: PurchaseOcrParsedRow = {
-    sourceRowIndex,
+    ...goods,
     ...(quantityMissing && { quantityMissing }),
-    productIdentifier,
     productFields: JSON.stringify(productFields),
     quantity: amounts.quantity,
     unitPrice: amounts.unitPrice,
     amount: statedAmount ?? (check && isFiniteNumber(check.calculated) ? check.calculated : 0),
     rawQuantity: quantityMissing ? null : amounts.quantity,
-    rawQuantityText: quantityText || undefined,
     rawUnit: amounts.unit,
     rawPriceUnit: amounts.priceUnit,
     rawUnitPrice: amounts.unitPrice,
@@ -113,8 +124,6 @@ export function parsePurchaseRow(
     ...(hasAmountMismatch && { hasAmountMismatch }),
     ...(quality.type &&
       quality.type !== 'both_invalid' && { hasDataIssue: true, dataIssueType: quality.type }),
-    colorName: textOf(processed.get('颜色')),
-    sizeName: textOf(processed.get('尺码')),
   };
   return { ...reading, row };
 }

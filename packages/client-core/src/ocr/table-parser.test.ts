@@ -34,15 +34,26 @@ it('keeps a name whole', () => {
 });
 
 it('tells what it has changed and left out', () => {
-  const { stats, logs } = parsePurchaseOcrTable(
-    ocrTableOf('货号颜色 | 数量 | 单价\n补A1 红 | 2 | 5\nA2 | 2 | 5\nA3 | -1 | 5\n合计 | 4 |'),
+  const { stats, logs, leftOut } = parsePurchaseOcrTable(
+    ocrTableOf(
+      '货号颜色 | 数量 | 单价\n补A1 红 | 2 | 5\nA2 | 2 | 5\nA3 | -1 | 5\nA4 | 0件 | 面议\n合计 | 4 |',
+    ),
   );
-  expect(stats).toEqual({ totalRows: 4, validRows: 2, skippedRows: 2, totalAmount: 20 });
-  expect(logs.warnings).toEqual(['未找到金额列，将根据数量×单价计算', '第4行: 检测到退货行']);
+  expect(stats).toEqual({ totalRows: 5, validRows: 2, skippedRows: 3, totalAmount: 20 });
+  expect(leftOut).toMatchObject([
+    { productIdentifier: 'A3', rawQuantityText: '-1', reason: 'returned' },
+    { productIdentifier: 'A4', rawQuantityText: '0件', reason: 'unreadable' },
+  ]);
+  expect(logs.warnings).toEqual([
+    '未找到金额列，将根据数量×单价计算',
+    '第4行: 检测到退货行',
+    '第5行: 数量和单价都无效',
+  ]);
   expect(logs.corrections).toMatchObject([
     { type: 'column_split', original: '货号颜色', corrected: '货号 + 颜色', location: '列1' },
     { type: 'header', original: '货号', corrected: '款号', location: '列1' },
     { type: 'business_field', original: '补A1', corrected: 'A1', location: '第2行款号列' },
     { type: 'business_field', original: '-1', corrected: '1', reason: '退货数量转为正数' },
+    { type: 'business_field', location: '第5行单价列' },
   ]);
 });

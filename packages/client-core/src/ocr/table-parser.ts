@@ -55,6 +55,7 @@ function parseTable(
   return {
     success: items.length > 0,
     items,
+    leftOut: readings.flatMap(({ leftOut }) => leftOut ?? []),
     stats: {
       totalRows,
       validRows: items.length,
@@ -126,6 +127,7 @@ function failure(errors: readonly string[], totalRows: number): PurchaseOcrParse
   return {
     success: false,
     items: [],
+    leftOut: [],
     stats: { totalRows, validRows: 0, skippedRows: 0, totalAmount: 0 },
     logs: { corrections: [], issues: [], warnings: [], errors },
   };

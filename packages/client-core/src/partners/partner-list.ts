@@ -142,17 +142,18 @@ function describePartners(
     const { id, name, phone, address, remark } = partner;
     const balance = balances.get(id) ?? 0;
     const { storedValueLabel } = describePartnerBalanceDisplay(partnerType, balance);
+    const isDefaultWalkIn = isCustomer && isDefaultCustomerByRecord(partner);
     return {
       id,
       partnerType,
       name,
-      phone: (showsPhone && !isPlaceholderPhone(phone) && phone) || null,
+      phone: (showsPhone && !isDefaultWalkIn && !isPlaceholderPhone(phone) && phone) || null,
       address: (showsContact && address) || null,
       remark: (showsContact && remark) || null,
       balance,
       ...(storedValueLabel && { balanceLabel: storedValueLabel }),
       ...(isCustomer && { storedValueBalance: assets.get(id)?.stored_value ?? 0 }),
-      isDefaultWalkIn: isCustomer && isDefaultCustomerByRecord(partner),
+      isDefaultWalkIn,
     };
   });
 }

@@ -13,6 +13,7 @@ import {
   getProductPurchaseRanking,
   getProductSalesRanking,
   readBusinessReports,
+  readProductDocuments,
   readPurchaseBreakdown,
   readReportAccountFlows,
   readSellerRanking,
@@ -111,6 +112,15 @@ async function compareReports(year: TradingYear, scope: CatalogScope, name: stri
     documents: safeAdd(await list('sales'), await list('salesReturn')),
   };
   expect.soft(lists, `${name}: the sales`).toEqual({ products: sales, skus: sales, documents: sales });
+  for (const { productBusinessId, productCode, quantity, salesAmount, profit } of topSellers) {
+    const bills = readProductDocuments(database, scope, YEAR, productBusinessId);
+    const sums = {
+      quantity: sumQuantities(bills, (bill) => bill.quantity),
+      salesAmount: sumAmounts(bills, (bill) => bill.salesAmount),
+      profit: sumAmounts(bills, (bill) => bill.profit ?? 0),
+    };
+    expect.soft(sums, `${name}: the bills of ${productCode}`).toEqual({ quantity, salesAmount, profit });
+  }
   const purchases = {
     suppliers: sumAmounts(breakdown.suppliers, ({ purchaseAmount }) => purchaseAmount),
     orders: safeSubtract(

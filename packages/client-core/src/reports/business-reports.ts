@@ -1,5 +1,11 @@
 import type { Database } from '@marwinto/object-store';
-import type { BusinessReports, CatalogScope, ReportRange, SalesFigures } from '@marwinto/shared/bridge';
+import type {
+  BusinessReportFilter,
+  BusinessReports,
+  CatalogScope,
+  ReportPart,
+  SalesFigures,
+} from '@marwinto/shared/bridge';
 import { safeSubtract } from '@marwinto/shared/money';
 import { getFinanceOverview } from './finance-overview.ts';
 import { getInventorySummary } from './inventory-summary.ts';
@@ -15,24 +21,27 @@ export async function readBusinessReports(
   database: Database,
   scope: CatalogScope,
   { inventory }: ReportRuntime,
-  filter: ReportRange,
+  { part, ...range }: BusinessReportFilter,
 ): Promise<BusinessReports> {
-  const period = resolveReportScope(scope, filter);
+  const period = resolveReportScope(scope, range);
   const permissions = resolveReportPermissions(scope.permissions);
   const { canViewSales, canViewAccount, canViewCost, canViewInventory, canViewPurchase } = permissions;
-  if (canViewInventory) await inventory.ensureProjectionReadyForTenant(scope.tenantId);
+  const asksFor = (each: ReportPart) => part === undefined || part === each;
+  const showsStock = canViewInventory && asksFor('stock');
+  if (showsStock) await inventory.ensureProjectionReadyForTenant(scope.tenantId);
 
-  const { startDay, endDay } = filter;
-  const sales = canViewSales ? readSalesReport(database, period) : undefined;
+  const { startDay, endDay } = range;
+  const sales = canViewSales && asksFor('sales') ? readSalesReport(database, period) : undefined;
   return {
     filter: { startDay, endDay, ...(period.shopId && { shopId: period.shopId }) },
     permissions,
     salesOverview: sales ? toFigures(sales.overview, permissions) : null,
     returnAnalysis: sales?.returns ?? null,
-    staffSales: canViewSales ? getStaffSalesRanking(database, period) : [],
-    purchaseOverview: canViewCost && canViewPurchase ? getPurchaseOverview(database, period) : null,
-    financeOverview: canViewAccount ? getFinanceOverview(database, period) : null,
-    inventorySummary: canViewInventory ? getInventorySummary(database, period, canViewCost) : null,
+    staffSales: canViewSales && asksFor('staff') ? getStaffSalesRanking(database, period) : [],
+    purchaseOverview:
+      canViewCost && canViewPurchase && asksFor('purchases') ? getPurchaseOverview(database, period) : null,
+    financeOverview: canViewAccount && asksFor('money') ? getFinanceOverview(database, period) : null,
+    inventorySummary: showsStock ? getInventorySummary(database, period, canViewCost) : null,
   };
 }
 

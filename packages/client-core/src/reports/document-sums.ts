@@ -17,6 +17,7 @@ export interface DocumentScope {
   readonly customerId?: string | undefined;
   readonly supplierId?: string | undefined;
   readonly createdByStaffId?: string | undefined;
+  readonly billNos?: readonly string[] | undefined;
   readonly startMs?: number | undefined;
   readonly endMs?: number | undefined;
 }
@@ -156,6 +157,7 @@ export function activeHeaderWhere(scope: DocumentScope): SqlFragment {
     ['h.customer_id = ?', scope.customerId || undefined],
     ['h.supplier_id = ?', scope.supplierId || undefined],
     ['h.created_by = ?', scope.createdByStaffId],
+    ['h.bill_no in (select value from json_each(?))', scope.billNos && JSON.stringify(scope.billNos)],
     ['h.bill_date >= ?', scope.startMs],
     ['h.bill_date <= ?', scope.endMs],
   ];

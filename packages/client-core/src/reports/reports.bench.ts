@@ -6,6 +6,7 @@ import { createDatabaseLocalStorage } from '../database/index.ts';
 import { listDocumentTimelineAdmin } from '../document-center/index.ts';
 import { bindProjectionHintStorage, InventoryProjectionService } from '../projections/index.ts';
 import { readBusinessReports } from './business-reports.ts';
+import { readProductDocuments } from './product-documents.ts';
 import { readPurchaseBreakdown } from './purchase-breakdown.ts';
 import { readSellerRanking } from './seller-ranking.ts';
 import { readTodayDashboard } from './today-dashboard.ts';
@@ -41,6 +42,9 @@ for (const [name, days, maxMs] of [
     await readSellerRanking(database, scope, runtime, range);
   };
   report(`the reports and rankings of ${name}`, await measureEach(read, { rounds: 5 }), { maxMs });
+  const { topSellers } = await readSellerRanking(database, scope, runtime, range);
+  const bills = () => readProductDocuments(database, scope, range, topSellers[0]?.productBusinessId ?? '');
+  report(`the bills of the best seller of ${name}`, await measureEach(bills, { rounds: 5 }), { maxMs: 50 });
   const purchases = () => readPurchaseBreakdown(database, scope, range);
   report(`the purchases of ${name}`, await measureEach(purchases, { rounds: 5 }), { maxMs });
 }

@@ -19,7 +19,9 @@ import {
 } from '../database/index.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
+import { readProductDocuments } from './product-documents.ts';
 import { readSellerRanking } from './seller-ranking.ts';
+import { readSlowSellerDocuments } from './slow-sellers.ts';
 import { DAY, line, NOON, order, runtimeOf, scopeOf } from './testing/documents.ts';
 
 const DAY_MS = 86_400_000;
@@ -137,6 +139,26 @@ describe('the top sellers', () => {
     );
   });
 
+  it('are the sums of their bills', async () => {
+    const database = await openShop();
+    database.storage.run(`update sales_order_details set product_business_id = ''`);
+    await storeCurrentRows(database, SalesOrder, order('3', 9, { bill_date: NOON - DAY_MS }));
+    await storeCurrentRows(database, SalesOrderDetail, lineOf('3', 'A', 9, 1));
+    const list = (productId: string, permissions: readonly string[] = ['*']) =>
+      readProductDocuments(database, scopeOf(permissions), { startDay: DAY, endDay: DAY }, productId);
+    expect(list('A')).toEqual([
+      {
+        ...{ billNo: '1', documentType: 'sales_order', customerName: '散客', billDate: NOON },
+        ...{ quantity: 3, salesAmount: 270, profit: 255 },
+      },
+      expect.objectContaining({ billNo: 'X', documentType: 'sales_exchange', quantity: 2, salesAmount: 150 }),
+    ]);
+    expect(list('B')).toMatchObject([{ salesAmount: 500 }, { quantity: -1, salesAmount: -100, profit: -95 }]);
+    const rights = ['reports.product.view', 'reports.sales.view'];
+    expect(list('A', rights)[0]).toMatchObject({ salesAmount: 270, profit: null });
+    for (const right of rights) expect(() => list('A', [right])).toThrow('无权查看商品单据');
+  });
+
   it('name a deleted supplier as his bills do', async () => {
     const database = await openShop();
     database.storage.run(`update suppliers set name = ?, is_deleted = 1`, [buildDeletedSupplierName('S2')]);
@@ -204,6 +226,16 @@ describe('the slow sellers', () => {
       },
       { productCode: 'edge', salesQuantity: 2, lastPurchaseDate: new Date(daysAgo(15)).toISOString() },
     ]);
+    const list = (permissions: readonly string[]) =>
+      readSlowSellerDocuments(database, scopeOf(permissions), { ...filter, productBusinessId: 'edge' });
+    expect(list(['*'])).toEqual([
+      {
+        ...{ billNo: `edge:${daysAgo(15)}`, documentType: 'sales_order', billDate: daysAgo(15) },
+        ...{ customerName: '散客', quantity: 2 },
+      },
+    ]);
+    expect(() => list(['reports.product.view', 'sensitive.inventory.view'])).toThrow('无权查看商品单据');
+
     const keeper = ['reports.product.view', 'sensitive.inventory.view'];
     expect((await read(database, {}, keeper)).slowSellers).toMatchObject([{ costPrice: null }, {}]);
     expect((await read(database, {}, ['reports.product.view'])).slowSellers).toEqual([]);

@@ -1,9 +1,15 @@
 import type { Database } from '@marwinto/object-store';
-import type { SlowSeller } from '@marwinto/shared/bridge';
+import type {
+  CatalogScope,
+  SlowSeller,
+  SlowSellerDocument,
+  SlowSellerDocumentRequest,
+} from '@marwinto/shared/bridge';
 import { DAY_MS } from '@marwinto/shared/calendar';
 import { quantityFromTicks, sqlRoundHalfUpQuantityTicks } from '@marwinto/shared/money';
 import type { SqlFragment } from '../reads/index.ts';
 import { activeHeaderWhere } from './document-sums.ts';
+import { resolveReportPermissions } from './permissions.ts';
 import { describeProducts, loadProductFacts } from './product-descriptions.ts';
 
 export interface SlowSellerRequest {
@@ -23,9 +29,9 @@ interface SlowProduct {
 
 /** What in each family of lines went out (1) or came back (-1). */
 const SOLD_LINES = [
-  { headers: 'sales_orders', details: 'sales_order_details', sign: 1 },
-  { headers: 'sales_exchanges', details: 'sales_exchange_out_details', sign: 1 },
-  { headers: 'sales_exchanges', details: 'sales_exchange_return_details', sign: -1 },
+  { type: 'sales_order', headers: 'sales_orders', details: 'sales_order_details', sign: 1 },
+  { type: 'sales_exchange', headers: 'sales_exchanges', details: 'sales_exchange_out_details', sign: 1 },
+  { type: 'sales_exchange', headers: 'sales_exchanges', details: 'sales_exchange_return_details', sign: -1 },
 ] as const;
 
 /** The goods in stock that last came in a while ago and have sold least since. Their balances are up to date. */
@@ -53,17 +59,61 @@ export function getSlowMovingProducts(database: Database, request: SlowSellerReq
   });
 }
 
+/** The bills behind what was sold of a slow seller since it came in, the newest first. */
+export function readSlowSellerDocuments(
+  database: Database,
+  { tenantId, shopId, permissions }: CatalogScope,
+  { productBusinessId, ...days }: SlowSellerDocumentRequest,
+): SlowSellerDocument[] {
+  const { canViewProduct, canViewSales, canViewInventory } = resolveReportPermissions(permissions);
+  if (!canViewProduct || !canViewSales || !canViewInventory) throw new Error('无权查看商品单据');
+  const lying = lyingSkus({ tenantId, shopId, ...days }, Date.now());
+  const sold = SOLD_LINES.map((lines) => {
+    const { sql, params } = soldSinceArrival(lines, lying.inWindow);
+    return {
+      sql: `select h.bill_no as billNo, '${lines.type}' as documentType, h.bill_date as billDate,
+        coalesce(nullif(h.customer_name, ''), '散客') as customerName, ${sql} and s.product = ? group by h.bill_no`,
+      params: [...params, productBusinessId],
+    };
+  });
+  const documents = database.storage.all<Omit<SlowSellerDocument, 'quantity'> & { ticks: number }>(
+    `${lying.sql} select billNo, documentType, billDate, customerName, sum(ticks) as ticks
+    from (${sold.map(({ sql }) => sql).join('\nunion all ')}) group by billNo order by billDate desc`,
+    [...lying.params, ...sold.flatMap(({ params }) => params)],
+  );
+  return documents.map(({ ticks, ...document }) => ({ ...document, quantity: quantityFromTicks(ticks) }));
+}
+
 /** Looks at the purchases and sales of the window alone, however long the shop's history is. */
 function readSlowProducts(
   { storage }: Database,
-  { tenantId, shopId, arrivalDaysMin, arrivalDaysMax, limit }: SlowSellerRequest,
+  { limit, ...request }: SlowSellerRequest,
   now: number,
 ): SlowProduct[] {
+  const lying = lyingSkus(request, now);
+  const sold = SOLD_LINES.map((lines) => soldSinceArrival(lines, lying.inWindow));
+  return storage.all<SlowProduct>(
+    `${lying.sql},
+    sold as materialized (
+      ${sold.map(({ sql }) => `select s.product, ${sql} group by s.product`).join('\nunion all ')}
+    )
+    select s.product as productBusinessId, sum(s.ticks) as stockTicks, min(s.arrivedAt) as arrivedAt,
+      coalesce((select sum(sold.ticks) from sold where sold.product = s.product), 0) as soldTicks
+    from stocked s group by s.product order by soldTicks, min(s.arrivedAt), s.product limit ?`,
+    [...lying.params, ...sold.flatMap(({ params }) => params), limit],
+  );
+}
+
+/** Names the SKUs in stock that last came in within the window `stocked`. */
+function lyingSkus(
+  { tenantId, shopId, arrivalDaysMin, arrivalDaysMax }: Omit<SlowSellerRequest, 'limit'>,
+  now: number,
+): SqlFragment & { readonly inWindow: SqlFragment } {
   const newest = now - arrivalDaysMin * DAY_MS;
   const inWindow = activeHeaderWhere({ tenantId, shopId, startMs: now - arrivalDaysMax * DAY_MS });
-  const sold = SOLD_LINES.map((lines) => soldSinceArrival(lines, inWindow));
-  return storage.all<SlowProduct>(
-    `with arrivals as materialized (
+  return {
+    inWindow,
+    sql: `with arrivals as materialized (
       select d.sku_business_id as sku, max(h.bill_date) as arrivedAt
       from purchase_orders h
       cross join purchase_order_details d on d.bill_no = h.bill_no
@@ -78,26 +128,23 @@ function readSlowProducts(
         and +b.tenant_id = ? and +b.shop_id = ? and b.quantity > 0
       cross join product_skus k on k.business_id = a.sku and k.is_latest = 1 and k.is_deleted = 0
       cross join products p on p.business_id = k.product_business_id and p.is_latest = 1 and p.is_deleted = 0
-    ),
-    sold as materialized (${sold.map(({ sql }) => sql).join('\nunion all ')})
-    select s.product as productBusinessId, sum(s.ticks) as stockTicks, min(s.arrivedAt) as arrivedAt,
-      coalesce((select sum(sold.ticks) from sold where sold.product = s.product), 0) as soldTicks
-    from stocked s group by s.product order by soldTicks, min(s.arrivedAt), s.product limit ?`,
-    [...inWindow.params, newest, tenantId, shopId, ...sold.flatMap(({ params }) => params), limit],
-  );
+    )`,
+    params: [...inWindow.params, newest, tenantId, shopId],
+  };
 }
 
+/** The end of a select: how much went out of each of those SKUs `s` on the bills `h`. */
 function soldSinceArrival(
   { headers, details, sign }: (typeof SOLD_LINES)[number],
   inWindow: SqlFragment,
 ): SqlFragment {
   return {
-    sql: `select s.product, ${sign} * sum(${sqlRoundHalfUpQuantityTicks('d.quantity')}) as ticks
+    sql: `${sign} * sum(${sqlRoundHalfUpQuantityTicks('d.quantity')}) as ticks
       from ${headers} h
       cross join ${details} d on d.bill_no = h.bill_no
         and +d.tenant_id = h.tenant_id and +d.is_latest = 1 and +d.is_deleted = 0
       join stocked s on s.sku = d.sku_business_id and h.bill_date >= s.arrivedAt
-      where ${inWindow.sql} group by s.product`,
+      where ${inWindow.sql}`,
     params: inWindow.params,
   };
 }

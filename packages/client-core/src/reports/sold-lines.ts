@@ -30,6 +30,8 @@ export interface SoldGoods {
   readonly sku: string;
   readonly colorName: string | null;
   readonly sizeName: string | null;
+  /** Set where the bills are told apart as well. */
+  readonly billNo?: string;
 }
 
 /** What went out or came back of some goods, or what discounts took off it. */
@@ -52,12 +54,12 @@ const PRODUCT_OF_LINE = `coalesce(nullif(d.product_business_id, ''), (
 
 const PRODUCT = `${PRODUCT_OF_LINE} as productBusinessId, d.product_code as productCode`;
 
+const WITHOUT_SKU = `${PRODUCT}, '' as skuBusinessId, '' as sku, null as colorName, null as sizeName`;
+
 /** How the lines `d` of a period are told apart. By product alone it takes half the time. */
 const GROUPINGS = {
-  product: {
-    goods: `${PRODUCT}, '' as skuBusinessId, '' as sku, null as colorName, null as sizeName`,
-    groupBy: 'productBusinessId',
-  },
+  product: { goods: WITHOUT_SKU, groupBy: 'productBusinessId' },
+  bill: { goods: `${WITHOUT_SKU}, d.bill_no as billNo`, groupBy: 'productBusinessId, d.bill_no' },
   sku: {
     goods: `${PRODUCT}, d.sku_business_id as skuBusinessId, d.sku, nullif(trim(d.color_name), '') as colorName,
       nullif(trim(d.size_name), '') as sizeName`,

@@ -67,7 +67,8 @@ export function getSpuSalesRanking(
   });
 }
 
-function sumProduct(id: string, lines: readonly SoldLine[], code: string | undefined): ProductSales {
+/** What some lines of one product come to. */
+export function sumProduct(id: string, lines: readonly SoldLine[], code?: string): ProductSales {
   const signOf = ({ isReturn }: SoldLine) => (isReturn ? -1 : 1);
   const sold = lines.filter(({ isReturn }) => !isReturn);
   const returned = lines.filter(({ isReturn }) => isReturn);

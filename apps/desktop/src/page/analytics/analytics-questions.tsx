@@ -1,0 +1,212 @@
+import {
+  type AnalyticsCard,
+  type AnalyticsChatMessage,
+  type AnalyticsChatState,
+  isDecisionCardAction,
+  selectActiveBlockingCard,
+} from '@marwinto/shared/analytics';
+import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { onAccountEvent } from '../account.ts';
+import { Button, EmptyState, Gauge, Key, Notice, Settle, Toolbar, Total } from '../controls/index.ts';
+import { useOnce, useStore } from '../state/index.ts';
+import { AnalyticsChat, type DecisionItem } from './analytics-chat.ts';
+import { CardValues } from './card-values.tsx';
+import styles from './talk.module.css';
+
+const MAX_QUESTION = 2000;
+/** Whoever has scrolled further up is reading. */
+const NEAR_END = 80;
+
+/** Questions about the business, and their answers as they are being written. */
+export function AnalyticsQuestions({ initiallyOpen = false }: { readonly initiallyOpen?: boolean }) {
+  const chat = useOnce(() => new AnalyticsChat());
+  const [isOpened, setIsOpened] = useState(initiallyOpen);
+  const { question, error, chat: state } = useStore(chat.store);
+  const field = useRef<HTMLInputElement>(null);
+  const { isBusy } = chat;
+
+  useEffect(() => onAccountEvent('analytics-event', chat.hear), [chat]);
+  useEffect(() => {
+    if (isOpened) void chat.load();
+  }, [chat, isOpened]);
+  // The field was off while the answer came. Whoever has begun to type elsewhere goes on there.
+  useEffect(() => {
+    if (!isBusy && !document.activeElement?.matches('input:enabled, textarea, select'))
+      field.current?.focus();
+  }, [isBusy]);
+
+  return (
+    <details
+      className={styles.talk}
+      open={initiallyOpen}
+      onToggle={(event) => {
+        if (event.currentTarget.open) setIsOpened(true);
+      }}
+    >
+      <summary>AI 经营问答</summary>
+      <Talk chat={chat} />
+      <Settle
+        label="提问"
+        rows={1}
+        onSubmit={() => void chat.ask()}
+        total={
+          <Total
+            type="submit"
+            size="s"
+            action={isBusy ? '分析中…' : '提问'}
+            isWaiting={!question.trim()}
+            disabled={isBusy || !question.trim()}
+          />
+        }
+      >
+        <Gauge label="经营问题" span="full">
+          <input
+            ref={field}
+            data-kind="text"
+            maxLength={MAX_QUESTION}
+            autoComplete="off"
+            placeholder={placeholderOf(state)}
+            disabled={isBusy}
+            value={isBusy ? '' : question}
+            onChange={(event) => chat.type(event.target.value)}
+          />
+        </Gauge>
+      </Settle>
+      {error && (
+        <Notice tone="error">
+          {state.conversationId ? (
+            error
+          ) : (
+            <>
+              <p>{error}</p>
+              <Button size="sm" onClick={() => void chat.load()}>
+                重试
+              </Button>
+            </>
+          )}
+        </Notice>
+      )}
+    </details>
+  );
+}
+
+function placeholderOf({ phase, messages }: AnalyticsChatState): string | undefined {
+  if (phase === 'streaming') return '答完就可以接着问';
+  return phase === 'idle' && messages.length === 0 ? '比如：这个月哪几款卖得最好？' : undefined;
+}
+
+function Talk({ chat }: { readonly chat: AnalyticsChat }) {
+  const state = useStore(chat.store, (all) => all.chat);
+  const { messages, stream } = state;
+  const list = useRef<HTMLOListElement>(null);
+  const isAtEnd = useRef(true);
+  const active = chat.isBusy ? undefined : selectActiveBlockingCard(state);
+
+  // What is said last stays in sight.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only what was added moves the list.
+  useLayoutEffect(() => {
+    if (isAtEnd.current) list.current?.scrollTo(0, list.current.scrollHeight);
+  }, [messages, stream]);
+
+  if (state.phase === 'idle' && messages.length === 0) {
+    return (
+      <div className={styles.talkBegin}>
+        <EmptyState
+          title="问问生意怎么样"
+          description={
+            <>
+              在下方写下问题后按 <Key>Enter</Key>
+            </>
+          }
+          size="l"
+          ridges
+        />
+      </div>
+    );
+  }
+  return (
+    <ol
+      ref={list}
+      className={styles.talkList}
+      aria-live="polite"
+      onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {
+        isAtEnd.current = scrollTop + clientHeight > scrollHeight - NEAR_END;
+      }}
+    >
+      {messages.map((message) => (
+        <Message
+          key={message.id}
+          message={message}
+          chat={chat}
+          active={message.cards?.find((card) => card === active)}
+        />
+      ))}
+      {stream && (
+        <Message
+          key={stream.messageId}
+          chat={chat}
+          isLive
+          message={{
+            id: stream.messageId,
+            role: 'assistant',
+            text: stream.text,
+            cards: stream.cards,
+            createdAt: new Date(0),
+          }}
+        />
+      )}
+    </ol>
+  );
+}
+
+interface MessageProps {
+  readonly chat: AnalyticsChat;
+  readonly message: AnalyticsChatMessage;
+  /** The one of its cards that waits for the user. */
+  readonly active?: AnalyticsCard | undefined;
+  /** Still being written. */
+  readonly isLive?: boolean;
+}
+
+/** A long conversation isn't drawn again with every word of an answer. */
+const Message = memo(function Message({ chat, message, active, isLive }: MessageProps) {
+  const isQuestion = message.role === 'user';
+  return (
+    <li data-role={isQuestion ? 'user' : undefined} aria-busy={isLive || undefined}>
+      <p>
+        <b>{isQuestion ? '提问' : '分析'}</b> {message.text}
+      </p>
+      {message.cards?.map((card) => (
+        <section key={card.cardId} className={styles.card}>
+          <h3>{card.title}</h3>
+          <Card chat={chat} card={card} isActive={card === active} />
+        </section>
+      ))}
+    </li>
+  );
+});
+
+function Card({
+  chat,
+  card,
+  isActive,
+}: Pick<MessageProps, 'chat'> & { readonly card: AnalyticsCard; readonly isActive: boolean }) {
+  const options = optionsOf(card);
+  if (!options) return <CardValues value={card.payload} />;
+  return (
+    <Toolbar>
+      {options.map((option) => (
+        <Button key={option.id} size="sm" disabled={!isActive} onClick={() => void chat.choose(card, option)}>
+          {option.label}
+        </Button>
+      ))}
+    </Toolbar>
+  );
+}
+
+/** What a card offers to choose from, if it does. */
+function optionsOf(card: AnalyticsCard): readonly DecisionItem[] | undefined {
+  const { mode, items } = Object(card.payload) as { readonly mode?: unknown; readonly items?: unknown };
+  const isChoice = isDecisionCardAction(card) && mode === 'select' && Array.isArray(items);
+  return isChoice ? items : undefined;
+}

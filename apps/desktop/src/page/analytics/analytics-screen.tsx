@@ -1,0 +1,16 @@
+import { Workspace } from '../controls/index.ts';
+import type { Screen } from '../workspaces/index.ts';
+import { AnalyticsQuestions } from './analytics-questions.tsx';
+
+function Analytics() {
+  return (
+    <Workspace aside="none">
+      <AnalyticsQuestions initiallyOpen />
+    </Workspace>
+  );
+}
+
+/** What the owner asks about the business, for the shell. */
+export const ANALYTICS_SCREENS = {
+  analytics: { needsTill: true, Component: Analytics },
+} satisfies Record<string, Screen>;

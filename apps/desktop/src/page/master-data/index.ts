@@ -1,0 +1,1 @@
+export * from './master-data-manager.tsx';

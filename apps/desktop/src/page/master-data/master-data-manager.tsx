@@ -1,0 +1,210 @@
+import type { DictionaryType, MasterDataEntry } from '@marwinto/shared/bridge';
+import type { SpecAxisLabels } from '@marwinto/shared/sku';
+import { useEffect } from 'react';
+import {
+  Button,
+  Choice,
+  confirmDelete,
+  EmptyState,
+  FigureText,
+  Gauge,
+  isComposing,
+  Messages,
+  PanelBody,
+  PanelHeader,
+  PanelTabs,
+  Pill,
+  Place,
+  Settle,
+  Tag,
+  Total,
+} from '../controls/index.ts';
+import { DeskMessages, useOnce, useStore } from '../state/index.ts';
+import { MasterData } from './master-data.ts';
+import styles from './names.module.css';
+
+const LONGEST_NAME = 32;
+
+export interface MasterDataManagerProps {
+  readonly title: string;
+  /** In the order of the tabs; one alone has none. */
+  readonly types: readonly [DictionaryType, ...DictionaryType[]];
+  /** How the tenant calls colours and sizes. */
+  readonly specAxisLabels?: SpecAxisLabels | undefined;
+  readonly disabled?: boolean;
+  /** After every name that was added, changed or deleted. */
+  readonly onChanged?: () => void;
+}
+
+/** The names that a shop keeps: a place of the workspace, and its foot, whose corner adds one. */
+export function MasterDataManager(props: MasterDataManagerProps) {
+  const { title, types, specAxisLabels, disabled = false, onChanged } = props;
+  const data = useOnce(() => new MasterData(types[0], () => onChanged?.()));
+  data.specAxisLabels = specAxisLabels;
+  const { type, entries, newName } = useStore(data.store);
+  const { isBusy } = useStore(data.desk.store);
+  const isLocked = disabled || isBusy;
+  const { noun } = data;
+
+  useEffect(() => {
+    void data.read();
+  }, [data]);
+
+  return (
+    <>
+      <Place label={title} surface="workspace">
+        <PanelHeader
+          title={title}
+          actions={
+            <Button variant="ghost" size="sm" disabled={isLocked} onClick={() => void data.read()}>
+              刷新
+            </Button>
+          }
+        />
+        {types.length > 1 && (
+          <PanelTabs>
+            <Choice
+              look="tabs"
+              label={title}
+              options={types.map((each) => ({ value: each, label: data.nounOf(each) }))}
+              value={type}
+              onChange={(next) => data.show(next)}
+            />
+            {entries && <Pill>{`${entries.length} 个${noun}`}</Pill>}
+          </PanelTabs>
+        )}
+        {entries?.length === 0 ? (
+          <PanelBody>
+            <EmptyState title={`暂无${noun}`} />
+          </PanelBody>
+        ) : (
+          <Names data={data} entries={entries ?? []} disabled={isLocked} />
+        )}
+        <Messages>
+          <DeskMessages desk={data.desk} status="passes" />
+        </Messages>
+      </Place>
+      <Settle
+        rows={1}
+        label={`新增${noun}`}
+        onSubmit={() => void data.add()}
+        total={
+          <Total
+            size="s"
+            type="submit"
+            label={newName.trim() || `新${noun}`}
+            action="添加"
+            disabled={isLocked || !newName.trim()}
+          />
+        }
+      >
+        <Gauge label={`新增${noun}`} span="wide">
+          <input
+            data-kind="text"
+            autoComplete="off"
+            placeholder={`输入${noun}名称`}
+            maxLength={LONGEST_NAME}
+            disabled={disabled}
+            value={newName}
+            onChange={(event) => data.store.set({ newName: event.target.value })}
+          />
+        </Gauge>
+      </Settle>
+    </>
+  );
+}
+
+interface NamesProps {
+  readonly data: MasterData;
+  readonly entries: readonly MasterDataEntry[];
+  readonly disabled: boolean;
+}
+
+function Names({ data, entries, disabled }: NamesProps) {
+  const { renamed } = useStore(data.store);
+  return (
+    <PanelBody>
+      <ol className={styles.names} aria-label={`${data.noun}列表`}>
+        {entries.map((entry) =>
+          entry.id === renamed?.id ? (
+            <RenamedEntry key={entry.id} data={data} name={renamed.name} disabled={disabled} />
+          ) : (
+            <Entry key={entry.id} data={data} entry={entry} disabled={disabled} />
+          ),
+        )}
+      </ol>
+    </PanelBody>
+  );
+}
+
+interface EntryProps extends Omit<NamesProps, 'entries'> {
+  readonly entry: MasterDataEntry;
+}
+
+function Entry({ data, entry, disabled }: EntryProps) {
+  const { id, name, isSystemSeed } = entry;
+  return (
+    <li>
+      <b title={name}>{name}</b>
+      {isSystemSeed ? (
+        <Tag>系统预设</Tag>
+      ) : (
+        <>
+          <Button
+            variant="ghost"
+            size="xs"
+            disabled={disabled}
+            onClick={() => data.store.set({ renamed: { id, name } })}
+          >
+            重命名
+          </Button>
+          <Button
+            variant="danger"
+            size="xs"
+            disabled={disabled}
+            confirmation={confirmDelete(
+              `${data.noun}「${name}」`,
+              '删除后将不再出现在可选资料中，已有单据记录会保留。',
+            )}
+            onClick={() => void data.delete(entry)}
+          >
+            删除
+          </Button>
+        </>
+      )}
+    </li>
+  );
+}
+
+interface RenamedEntryProps extends Omit<NamesProps, 'entries'> {
+  readonly name: string;
+}
+
+function RenamedEntry({ data, name, disabled }: RenamedEntryProps) {
+  const { renamed } = data.store.get();
+  const stop = () => data.store.set({ renamed: undefined });
+  return (
+    <li aria-current="true">
+      <FigureText
+        framed
+        autoFocus
+        aria-label={`编辑${data.noun}名称`}
+        maxLength={LONGEST_NAME}
+        disabled={disabled}
+        value={name}
+        onChange={(text) => renamed && data.store.set({ renamed: { ...renamed, name: text } })}
+        onKeyDown={(event) => {
+          if (isComposing(event) || event.repeat) return;
+          if (event.key === 'Enter') void data.rename();
+          if (event.key === 'Escape') stop();
+        }}
+      />
+      <Button variant="primary" size="xs" disabled={disabled} onClick={() => void data.rename()}>
+        保存
+      </Button>
+      <Button variant="ghost" size="xs" disabled={disabled} onClick={stop}>
+        取消
+      </Button>
+    </li>
+  );
+}

@@ -1,0 +1,55 @@
+import { expect, it } from 'vitest';
+import { openScenes } from '../testing/open-scenes.ts';
+
+const screens = openScenes(import.meta.dirname, 'master-data.scenes.tsx');
+
+it('adds, renames and deletes by the keys alone', async () => {
+  const page = await screens.show('客户标签');
+  const field = page.getByRole('textbox', { name: '新增客户标签' });
+  await field.fill('  ');
+  await field.press('Enter');
+  await field.fill(' 直播间 ');
+  await field.press('Enter');
+  await page.getByText('已新增客户标签「直播间」').waitFor();
+  await expect.poll(() => field.inputValue()).toBe('');
+
+  const [row] = await page.getByRole('listitem').filter({ hasText: '月结' }).all();
+  await row?.getByRole('button', { name: '重命名' }).press('Enter');
+  const name = page.getByRole('textbox', { name: '编辑客户标签名称' });
+  await name.fill('');
+  await name.press('Enter');
+  await name.fill('年结');
+  await name.press('Enter');
+  await page.getByText('已更新客户标签「年结」').waitFor();
+  await name.waitFor({ state: 'detached' });
+
+  await row?.getByRole('button', { name: '删除' }).press('Enter');
+  await page.getByRole('dialog', { name: '删除客户标签「月结」？' }).waitFor();
+  await page.keyboard.press('Escape');
+  await row?.getByRole('button', { name: '删除' }).press('Enter');
+  await page.getByRole('button', { name: '确认删除' }).click();
+  await page.getByText('已删除客户标签「月结」').waitFor();
+
+  expect(await screens.calls('createMasterData')).toEqual([[{ type: 'customer_tag', name: '直播间' }]]);
+  expect(await screens.calls('updateMasterData')).toEqual([
+    [{ type: 'customer_tag', id: '月结', name: '年结' }],
+  ]);
+  expect(await screens.calls('deleteMasterData')).toEqual([['customer_tag', '月结']]);
+  expect(await screens.calls('listMasterData')).toHaveLength(4);
+});
+
+it('keeps what was typed when it is refused, and nothing of another kind', async () => {
+  const page = await screens.show('基础资料', {
+    createMasterData: () => Promise.reject(new Error('「军绿」已存在，不可重复添加')),
+  });
+  const seed = page.getByRole('listitem').filter({ hasText: '均色' });
+  await seed.getByText('系统预设').waitFor();
+  expect(await seed.getByRole('button').count()).toBe(0);
+  await page.getByRole('textbox', { name: '新增颜色' }).fill('军绿');
+  await page.getByRole('button', { name: '添加' }).click();
+  await page.getByRole('alert').getByText('「军绿」已存在').waitFor();
+  expect(await page.getByRole('textbox', { name: '新增颜色' }).inputValue()).toBe('军绿');
+  await page.getByRole('tab', { name: '尺码' }).click();
+  expect(await page.getByRole('textbox', { name: '新增尺码' }).inputValue()).toBe('');
+  expect(await page.getByRole('alert').count()).toBe(0);
+});

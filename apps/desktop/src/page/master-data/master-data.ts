@@ -1,0 +1,106 @@
+import type { DictionaryType, MasterDataEntry } from '@marwinto/shared/bridge';
+import { resolveSpecAxisLabels, type SpecAxisLabels } from '@marwinto/shared/sku';
+import { account } from '../account.ts';
+import { formatDesktopFriendlyError } from '../controls/index.ts';
+import { Desk, Store } from '../state/index.ts';
+
+export interface MasterDataState {
+  readonly type: DictionaryType;
+  /** Undefined until they are read. */
+  readonly entries: readonly MasterDataEntry[] | undefined;
+  /** To be added. */
+  readonly newName: string;
+  /** The entry that gets another name, and that name. */
+  readonly renamed: { readonly id: string; readonly name: string } | undefined;
+}
+
+/** The names of one kind that the shop keeps, and what is done with them. */
+export class MasterData {
+  readonly store: Store<MasterDataState>;
+  readonly desk = new Desk('');
+  /** How the tenant calls colours and sizes. */
+  specAxisLabels: SpecAxisLabels | undefined;
+  private readonly onChanged: () => void;
+  private reading = 0;
+
+  constructor(type: DictionaryType, onChanged: () => void) {
+    this.store = new Store<MasterDataState>({ type, entries: undefined, newName: '', renamed: undefined });
+    this.onChanged = onChanged;
+  }
+
+  get noun(): string {
+    return this.nounOf(this.store.get().type);
+  }
+
+  nounOf(type: DictionaryType): string {
+    if (type === 'category') return '分类';
+    return type === 'customer_tag' ? '客户标签' : resolveSpecAxisLabels(this.specAxisLabels)[type];
+  }
+
+  show(type: DictionaryType): void {
+    if (type === this.store.get().type) return;
+    this.desk.changeSubject();
+    this.store.set({ type, entries: undefined, newName: '', renamed: undefined });
+    void this.read();
+  }
+
+  /** Only the answer to the last question counts. */
+  async read(): Promise<void> {
+    const { desk, noun } = this;
+    const reading = ++this.reading;
+    const isLatest = (): boolean => reading === this.reading;
+    desk.setError('');
+    try {
+      const { items } = await account.listMasterData(this.store.get().type);
+      if (isLatest()) this.store.set({ entries: items });
+    } catch (cause) {
+      if (isLatest()) desk.setError(formatDesktopFriendlyError(cause, `读取${noun}失败`));
+    }
+  }
+
+  async add(): Promise<void> {
+    const { type, newName } = this.store.get();
+    const name = newName.trim();
+    if (!name) return;
+    await this.change('新增', name, () => account.createMasterData({ type, name, ...this.labels }), {
+      newName: '',
+    });
+  }
+
+  async rename(): Promise<void> {
+    const { type, renamed } = this.store.get();
+    const name = renamed?.name.trim();
+    if (!renamed || !name) return;
+    const { id } = renamed;
+    await this.change('更新', name, () => account.updateMasterData({ type, id, name, ...this.labels }), {
+      renamed: undefined,
+    });
+  }
+
+  async delete({ type, id, name }: MasterDataEntry): Promise<void> {
+    await this.change('删除', name, () => account.deleteMasterData(type, id));
+  }
+
+  private get labels() {
+    return this.specAxisLabels && { specAxisLabels: this.specAxisLabels };
+  }
+
+  private async change(
+    verb: string,
+    name: string,
+    write: () => Promise<unknown>,
+    done: Partial<MasterDataState> = {},
+  ): Promise<void> {
+    const { desk, noun, store } = this;
+    if (desk.isBusy) return;
+    const { type } = store.get();
+    const isDone = await desk.run(`${verb}${noun}失败`, write, { success: `已${verb}${noun}「${name}」` });
+    if (!isDone) return;
+    // Another kind may be shown by now, whose fields are its own.
+    if (type === store.get().type) {
+      store.set(done);
+      await this.read();
+    }
+    this.onChanged();
+  }
+}

@@ -1,0 +1,62 @@
+import type { PartnerOpeningBalance } from '@marwinto/shared/bridge';
+import { describeOpeningBalance, OPENING_BALANCE_PENDING_MESSAGE } from '@marwinto/shared/finance';
+import { Button, Field, Fields, FormPart, Notice } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import type { OpeningBalanceForm } from './opening-balance.ts';
+
+export interface OpeningBalancePartProps {
+  readonly form: OpeningBalanceForm;
+  /** It is another balance now. */
+  readonly onAdjusted: () => void;
+}
+
+/** Nothing as long as nobody corrects the opening balance. */
+export function OpeningBalancePart({ form, onAdjusted }: OpeningBalancePartProps) {
+  const { opening, target } = useStore(form.store);
+  const { isBusy, error } = useStore(form.desk.store);
+  if (!opening && !error) return null;
+
+  async function submit(): Promise<void> {
+    if (await form.submit()) onAdjusted();
+  }
+
+  return (
+    <FormPart
+      title="期初余额"
+      onSubmit={() => void submit()}
+      action={
+        opening && (
+          <Button variant="primary" size="sm" type="submit" disabled={isBusy}>
+            保存期初余额
+          </Button>
+        )
+      }
+    >
+      {opening && (
+        <>
+          <p>{textOf(opening)}</p>
+          <Fields>
+            <Field label="调整为（元）" size="m">
+              <input
+                // biome-ignore lint/a11y/noAutofocus: the part opens because the user has asked for this field.
+                autoFocus
+                autoComplete="off"
+                aria-invalid={error !== '' || undefined}
+                value={target}
+                onFocus={(event) => event.target.select()}
+                onChange={(event) => form.store.set({ target: event.target.value })}
+              />
+            </Field>
+          </Fields>
+        </>
+      )}
+      <Notice tone="error">{error}</Notice>
+    </FormPart>
+  );
+}
+
+function textOf({ snapshot, hasUnsyncedSources }: PartnerOpeningBalance): string {
+  if (hasUnsyncedSources) return OPENING_BALANCE_PENDING_MESSAGE;
+  const { partnerType, openingBalance } = snapshot;
+  return `现在是${describeOpeningBalance(partnerType, openingBalance)}。改成应有的数，差额会重述历史账款。`;
+}

@@ -1,0 +1,99 @@
+import type { PointsFlow } from '@marwinto/shared/bridge';
+import { formatDate, formatLocalClockHm } from '@marwinto/shared/calendar';
+import { formatQuantityDisplay } from '@marwinto/shared/units';
+import { useEffect, useLayoutEffect } from 'react';
+import { Button, Field, Fields, FormPart, Notice, Sheet } from '../../controls/index.ts';
+import { type Till, useOnce, useStore } from '../../state/index.ts';
+import { PointsForm } from './customer-points.ts';
+
+export interface PointsPartProps {
+  /** Also the key of the part. */
+  readonly customerId: string;
+  readonly canAdjust: boolean;
+  readonly till: Till;
+  /** Another one when there is news. */
+  readonly revision: number;
+}
+
+/** What a customer has collected, and corrections of it. */
+export function PointsPart({ customerId, canAdjust, till, revision }: PointsPartProps) {
+  const form = useOnce(() => new PointsForm(customerId));
+  const { points, amount, remark } = useStore(form.store);
+  const { isBusy, status, error } = useStore(form.desk.store);
+  const confirmed = useStore(till, ({ recoveredRetail }) => recoveredRetail?.confirmed);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: news are read again.
+  useEffect(() => {
+    void form.load();
+  }, [form, revision]);
+  useLayoutEffect(() => {
+    if (confirmed) form.noteConfirmed(confirmed);
+  }, [form, confirmed]);
+
+  if (!points) return null;
+  return (
+    <FormPart
+      title="积分"
+      notes={<p>{`现有 ${formatQuantityDisplay(points.balance, { decimals: 0, grouping: true })} 分`}</p>}
+      onSubmit={() => void form.submit()}
+      action={
+        canAdjust && (
+          <Button size="sm" type="submit" disabled={isBusy}>
+            调整积分
+          </Button>
+        )
+      }
+    >
+      {canAdjust && (
+        <Fields>
+          <Field label="加减积分">
+            <input
+              autoComplete="off"
+              placeholder="扣减写负数"
+              value={amount}
+              onChange={(event) => form.store.set({ amount: event.target.value })}
+            />
+          </Field>
+          <Field label="原因" size="l">
+            <input
+              autoComplete="off"
+              maxLength={200}
+              value={remark}
+              onChange={(event) => form.store.set({ remark: event.target.value })}
+            />
+          </Field>
+        </Fields>
+      )}
+      <Notice>{status}</Notice>
+      <Notice tone="error">{error}</Notice>
+      <Sheet label="积分流水">
+        <tbody>
+          {points.flows.map((flow) => (
+            <FlowRow key={flow.id} flow={flow} />
+          ))}
+        </tbody>
+      </Sheet>
+    </FormPart>
+  );
+}
+
+const FLOW_NAMES: Readonly<Record<string, string>> = {
+  grant: '消费得积分',
+  redeem: '积分抵扣',
+  refund: '返还抵扣',
+  clawback: '扣回赠送',
+  adjust: '人工调整',
+};
+
+function FlowRow({ flow }: { readonly flow: PointsFlow }) {
+  const { flowType, referenceNo, remark, occurredAt, points } = flow;
+  const signed = formatQuantityDisplay(points, { decimals: 0, grouping: true, signed: true });
+  return (
+    <tr>
+      <th scope="row">{FLOW_NAMES[flowType] ?? flowType}</th>
+      <td data-kind="text">{flowType === 'adjust' ? remark : referenceNo}</td>
+      <td>{`${formatDate(occurredAt, 'YYYY/MM/DD')} ${formatLocalClockHm(occurredAt)}`}</td>
+      <td>{signed.replace('-', '−')}</td>
+    </tr>
+  );
+}

@@ -1,0 +1,1 @@
+export * from './partner-screens.tsx';

@@ -1,0 +1,88 @@
+import type { AdminPartnerItem, PartnerStatementView } from '@marwinto/shared/bridge';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { useState } from 'react';
+import { DocumentWayContext } from '../bills/index.ts';
+import { Workspace } from '../controls/index.ts';
+import { Store } from '../state/index.ts';
+import type { Answers, Scene, Scenes } from '../testing/scene.ts';
+import { TILL_STATE } from '../testing/till.ts';
+import { PartnerStatementTab } from './statements/partner-statement-tab.tsx';
+import { ANSWERS, CUSTOMERS, pageOf, STATEMENT, SUPPLIERS } from './testing/partners.ts';
+import { PartnerAdmin, type PartnerAdminProps } from './workspace/partner-admin.tsx';
+
+const partners = (props: Partial<PartnerAdminProps> = {}, answers: Answers = {}): Scene => ({
+  render: () => (
+    <DocumentWayContext value={() => () => undefined}>
+      <PartnerAdmin
+        initialPartnerType="customer"
+        permissions={['*']}
+        till={new Store(TILL_STATE)}
+        retailMode={false}
+        pointsVisible={false}
+        {...props}
+      />
+    </DocumentWayContext>
+  ),
+  answers: { ...ANSWERS, ...answers },
+});
+
+const RETAIL = CUSTOMERS.map(
+  (customer, index): AdminPartnerItem => ({
+    ...{ ...customer, balance: index === 4 ? -560 : 0, storedValueBalance: index % 6 === 0 ? 3000 : 0 },
+  }),
+);
+
+/** A walk-in customer of years. */
+const [receipt, sale] = STATEMENT.flows;
+const THOUSANDS = Array.from({ length: 5000 }, (_, index) => ({
+  ...(index % 3 === 0 ? receipt : sale),
+  id: `${index}`,
+})) as PartnerStatementView['flows'];
+
+function StatementTab() {
+  const [partnerType, setPartnerType] = useState<PartnerType>('customer');
+  const [partnerId, setPartnerId] = useState('');
+  const [keyword, setKeyword] = useState('');
+  const [startDay, setStartDay] = useState('2026-12-01');
+  const [endDay, setEndDay] = useState('2026-12-23');
+  const [statement, setStatement] = useState<PartnerStatementView>();
+  const nothing = () => undefined;
+  return (
+    <Workspace aside="wide">
+      <PartnerStatementTab
+        busy={false}
+        stmtPartnerType={partnerType}
+        setStmtPartnerType={setPartnerType}
+        stmtPartnerId={partnerId}
+        setStmtPartnerId={setPartnerId}
+        statementKeyword={keyword}
+        setStatementKeyword={setKeyword}
+        stmtStartDay={startDay}
+        setStmtStartDay={setStartDay}
+        stmtEndDay={endDay}
+        setStmtEndDay={setEndDay}
+        customers={CUSTOMERS}
+        suppliers={SUPPLIERS}
+        stmt={statement}
+        onRun={(command) => void command().then(setStatement)}
+        {...{ setBusy: nothing, setError: nothing, setStatus: nothing }}
+      />
+    </Workspace>
+  );
+}
+
+export const scenes: Scenes = {
+  客户: partners(),
+  零售客户: partners({ retailMode: true, pointsVisible: true }, { listPartners: async () => pageOf(RETAIL) }),
+  供应商: partners({ initialPartnerType: 'supplier' }),
+  只能查看: partners({ permissions: ['customer.view'] }),
+  五千笔流水: partners(
+    {},
+    {
+      readPartnerStatement: async (partnerType, partnerId) => ({
+        ...{ ...STATEMENT, partnerType, partnerId, flows: THOUSANDS },
+      }),
+    },
+  ),
+  对账单页: { render: () => <StatementTab />, answers: ANSWERS },
+};

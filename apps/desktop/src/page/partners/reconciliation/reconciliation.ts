@@ -1,0 +1,33 @@
+import type { PartnerRef, ReconciliationPreview } from '@marwinto/shared/bridge';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { account } from '../../account.ts';
+import { Desk, Store } from '../../state/index.ts';
+
+/** Puts money that was booked without a bill on the bills that are still open, once the user has seen which. */
+export class Reconciliation {
+  readonly store = new Store<{ readonly preview: ReconciliationPreview | undefined }>({ preview: undefined });
+  readonly desk = new Desk('');
+  private readonly partner: PartnerRef;
+
+  constructor(partner: PartnerRef) {
+    this.partner = partner;
+  }
+
+  async run({ allocates }: { readonly allocates: boolean }): Promise<void> {
+    const { desk, partner, store } = this;
+    if (desk.isBusy) return;
+    await desk.run(
+      '读取或处理历史核销失败',
+      async () => {
+        if (allocates) {
+          const { allocatedCount, totalAllocated } = await account.reconcilePartner(partner);
+          desk.setStatus(
+            allocatedCount > 0 ? `已补分摊 ¥${formatAmountFixed(totalAllocated)}` : '已无待补分摊的款项',
+          );
+        }
+        store.set({ preview: await account.reconciliationPreview(partner) });
+      },
+      { onFailure: () => store.set({ preview: undefined }) },
+    );
+  }
+}

@@ -1,0 +1,97 @@
+import type { AdminPartnerItem, SettlementPreviewAnswer } from '@marwinto/shared/bridge';
+import { formatDate } from '@marwinto/shared/calendar';
+import { formatAmountFixed, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
+import { use, useEffect, useState } from 'react';
+import { account } from '../../account.ts';
+import { DocumentLink, type DocumentWay, DocumentWayContext } from '../../bills/index.ts';
+import {
+  Button,
+  Dialog,
+  EmptyState,
+  formatDesktopFriendlyError,
+  LongList,
+  Messages,
+  Money,
+  Notice,
+  PanelBody,
+  Place,
+} from '../../controls/index.ts';
+import { documentCategoryOf } from '../document-category.ts';
+
+export interface OpenBillsDialogProps {
+  readonly partner: AdminPartnerItem;
+  readonly onClose: () => void;
+}
+
+/** Which bills a partner's balance is made of, the oldest first. */
+export function OpenBillsDialog({ partner, onClose }: OpenBillsDialogProps) {
+  const { partnerType, id, name } = partner;
+  const [answer, setAnswer] = useState<SettlementPreviewAnswer>();
+  const [error, setError] = useState('');
+  useEffect(() => {
+    account
+      .settlementPreview(partnerType === 'customer' ? 'receipt' : 'payment', id)
+      .then(setAnswer, (cause) => setError(formatDesktopFriendlyError(cause, '读取未结单据失败')));
+  }, [partnerType, id]);
+  const wayTo = use(DocumentWayContext);
+  const leaveFor: DocumentWay = (category, billNo) => {
+    const open = wayTo(category, billNo);
+    return (
+      open &&
+      (() => {
+        onClose();
+        open();
+      })
+    );
+  };
+  const bills = answer?.candidates ?? [];
+  return (
+    <Dialog
+      title={`${name} 未结单据`}
+      size="m"
+      onClose={onClose}
+      actions={
+        <>
+          <span>{answer && sumOf(answer)}</span>
+          <Button data-autofocus onClick={onClose}>
+            关闭
+          </Button>
+        </>
+      }
+    >
+      <Place label="未结单据">
+        {bills.length > 0 ? (
+          <DocumentWayContext value={leaveFor}>
+            <LongList look="records" label="未结单据列表" rows={bills} keyOf={(bill) => bill.id}>
+              {({ orderTable, billNo, billDate, unpaidAmount }) => (
+                <>
+                  <b>
+                    <DocumentLink category={documentCategoryOf(orderTable)} billNo={billNo} />
+                  </b>
+                  <Money amount={unpaidAmount} />
+                  <small>{formatDate(billDate)}</small>
+                  <small>未结</small>
+                </>
+              )}
+            </LongList>
+          </DocumentWayContext>
+        ) : (
+          <PanelBody>{answer && <EmptyState title="没有未结单据" />}</PanelBody>
+        )}
+        <Messages>
+          <Notice tone="error">{error}</Notice>
+        </Messages>
+      </Place>
+    </Dialog>
+  );
+}
+
+/** What no bill stands for: a debt from before, or money that nobody has allocated yet. */
+function sumOf({ balance, candidates }: SettlementPreviewAnswer): string {
+  const unpaid = safeAdd(...candidates.map(({ unpaidAmount }) => unpaidAmount));
+  const others = safeSubtract(balance, unpaid);
+  const yuan = (amount: number): string => `¥${formatAmountFixed(amount, { grouping: true })}`;
+  const bills = `${candidates.length} 张单据共 ${yuan(unpaid)}`;
+  if (toCents(others) === 0) return bills;
+  return `${bills}，${others > 0 ? '期初等其他欠款' : '未分摊的款项'} ${yuan(Math.abs(others))}`;
+}

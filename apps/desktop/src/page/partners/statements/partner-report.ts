@@ -1,0 +1,112 @@
+import type { DayRange, PartnerRef } from '@marwinto/shared/bridge';
+import { formatDate, shiftIsoDay } from '@marwinto/shared/calendar';
+import { formatDesktopFriendlyError } from '../../controls/index.ts';
+import { Store } from '../../state/index.ts';
+
+/** Day keys; an empty text leaves that end open. */
+export interface ReportDays {
+  readonly startDay: string;
+  readonly endDay: string;
+}
+
+export interface PartnerReportState<Filter, View> {
+  /** What the fields say. */
+  readonly filter: Filter;
+  /** The last answer. It may be of another partner than the one in hand. */
+  readonly view: View | undefined;
+  /** Somebody waits for another answer. */
+  readonly isReading: boolean;
+  readonly error: string;
+}
+
+/** The days that a link to a statement has of itself. */
+function lastThirtyDays(): ReportDays {
+  const today = formatDate(Date.now());
+  return { startDay: shiftIsoDay(today, -29), endDay: today };
+}
+
+/** The ends that are set. */
+export function givenDays({ startDay, endDay }: ReportDays): DayRange {
+  return { ...(startDay && { startDay }), ...(endDay && { endDay }) };
+}
+
+/** What is read of one partner for some days. Only the answer to the last question counts. */
+export class PartnerReport<Filter extends ReportDays, View extends PartnerRef> {
+  readonly store: Store<PartnerReportState<Filter, View>>;
+  private readonly ask: (partner: PartnerRef, filter: Filter) => Promise<View>;
+  private readonly failure: string;
+  private asked: { readonly partner: PartnerRef; readonly filter: Filter } | undefined;
+  private generation = 0;
+  private usual = lastThirtyDays();
+
+  constructor(
+    others: Omit<Filter, keyof ReportDays>,
+    failure: string,
+    ask: PartnerReport<Filter, View>['ask'],
+  ) {
+    this.store = new Store<PartnerReportState<Filter, View>>({
+      filter: { ...others, ...this.usual } as Filter,
+      view: undefined,
+      isReading: false,
+      error: '',
+    });
+    this.failure = failure;
+    this.ask = ask;
+  }
+
+  /** Of this partner and no other. */
+  viewOf({ partnerType, partnerId }: PartnerRef): View | undefined {
+    const { view } = this.store.get();
+    return view?.partnerId === partnerId && view.partnerType === partnerType ? view : undefined;
+  }
+
+  change(filter: Partial<Filter>): void {
+    this.store.set({ filter: { ...this.store.get().filter, ...filter } });
+  }
+
+  /** Reads what the fields ask for. What another question has answered doesn't stand in for it. */
+  async read(partner: PartnerRef): Promise<void> {
+    this.followDay();
+    this.asked = { partner, filter: this.store.get().filter };
+    this.store.set({ isReading: true, error: '' });
+    try {
+      await this.load();
+    } catch (cause) {
+      this.store.set({ view: undefined, error: formatDesktopFriendlyError(cause, this.failure) });
+    }
+  }
+
+  /** After news from elsewhere. All years of a partner are read only when somebody asks for them. */
+  async refresh(partner: PartnerRef): Promise<void> {
+    const { asked } = this;
+    if (!asked?.filter.startDay || !this.viewOf(partner)) return;
+    if (this.followDay()) this.asked = { partner, filter: this.store.get().filter };
+    await this.load();
+  }
+
+  /** Whoever has chosen no days has others tomorrow. */
+  private followDay(): boolean {
+    const { usual } = this;
+    const { startDay, endDay } = this.store.get().filter;
+    this.usual = lastThirtyDays();
+    const isUsual = startDay === usual.startDay && endDay === usual.endDay;
+    if (!isUsual || endDay === this.usual.endDay) return false;
+    this.change(this.usual as Partial<Filter>);
+    return true;
+  }
+
+  private async load(): Promise<void> {
+    const { asked } = this;
+    if (!asked) return;
+    const generation = ++this.generation;
+    const isLatest = (): boolean => generation === this.generation;
+    try {
+      const view = await this.ask(asked.partner, asked.filter);
+      if (isLatest()) this.store.set({ view });
+    } catch (cause) {
+      if (isLatest()) throw cause;
+    } finally {
+      if (isLatest()) this.store.set({ isReading: false });
+    }
+  }
+}

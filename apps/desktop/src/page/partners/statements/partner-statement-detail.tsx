@@ -1,0 +1,105 @@
+import type { PartnerStatementView } from '@marwinto/shared/bridge';
+import { describeOpeningBalance } from '@marwinto/shared/finance';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import {
+  Button,
+  Days,
+  EmptyState,
+  Figures,
+  FormPart,
+  LongList,
+  type NamedFigure,
+  PanelBody,
+  Toolbar,
+} from '../../controls/index.ts';
+import styles from '../partners.module.css';
+import { FlowCells } from './statement-flow.tsx';
+
+export interface PartnerStatementDetailProps {
+  /** Absent until it is read. */
+  readonly statement: PartnerStatementView | undefined;
+  /** Day keys; an empty text leaves that end open. */
+  readonly startDay: string;
+  readonly endDay: string;
+  readonly busy: boolean;
+  /** Stands in place of a statement without events, or of one that isn't there. */
+  readonly emptyMessage: string;
+  readonly onChangeStartDay: (day: string) => void;
+  readonly onChangeEndDay: (day: string) => void;
+  readonly onQueryRange: () => void;
+  /** Of a customer. */
+  readonly onShareStatement?: (() => void) | undefined;
+}
+
+/** What happened between the shop and one partner, and how the account stood before and after. */
+export function PartnerStatementDetail(props: PartnerStatementDetailProps) {
+  const { statement, startDay, endDay, busy, emptyMessage } = props;
+  const { onChangeStartDay, onChangeEndDay, onQueryRange, onShareStatement } = props;
+  return (
+    <>
+      <div className={styles.fixed}>
+        <FormPart onSubmit={onQueryRange}>
+          <Toolbar wrap>
+            <Toolbar>
+              <Days
+                start={startDay}
+                end={endDay}
+                disabled={busy}
+                onChange={(start, end) => {
+                  if (start !== startDay) onChangeStartDay(start);
+                  if (end !== endDay) onChangeEndDay(end);
+                }}
+              />
+              <Button size="sm" type="submit" disabled={busy}>
+                查询对账单
+              </Button>
+            </Toolbar>
+            {statement?.partnerType === 'customer' && onShareStatement && (
+              <Button variant="ghost" size="sm" disabled={busy} onClick={onShareStatement}>
+                复制对账单链接
+              </Button>
+            )}
+          </Toolbar>
+          {statement && <Figures items={figuresOf(statement)} />}
+        </FormPart>
+      </div>
+      {statement && statement.flows.length > 0 ? (
+        <LongList
+          key={`${statement.partnerId} ${statement.startDay} ${statement.endDay}`}
+          look="records"
+          label={`${statement.partnerName}往来流水列表`}
+          rows={statement.flows}
+          keyOf={({ id }) => id}
+        >
+          {(flow) => <FlowCells flow={flow} />}
+        </LongList>
+      ) : (
+        <PanelBody>{emptyMessage && <EmptyState title={emptyMessage} />}</PanelBody>
+      )}
+    </>
+  );
+}
+
+const yuan = (amount: number): string => `¥${formatAmountFixed(amount, { grouping: true })}`;
+
+function figuresOf(statement: PartnerStatementView): readonly NamedFigure[] {
+  const { partnerType, openingBalance, closingBalance, storedValueSummary: stored } = statement;
+  return [
+    {
+      label: '期初余额',
+      value: yuan(openingBalance),
+      title: describeOpeningBalance(partnerType, openingBalance),
+    },
+    { label: '期末余额', value: yuan(closingBalance) },
+    { label: '本期增加', value: yuan(statement.periodAccountIncrease) },
+    { label: '本期减少', value: yuan(statement.periodAccountDecrease) },
+    ...(stored
+      ? [
+          {
+            label: '储值期初 / 期末',
+            value: `${yuan(stored.openingBalance)} / ${yuan(stored.closingBalance)}`,
+          },
+        ]
+      : []),
+  ];
+}

@@ -1,0 +1,32 @@
+import type { AdminPartnerItem } from '@marwinto/shared/bridge';
+import { useDelayed, useStore } from '../../state/index.ts';
+import type { PartnerArchive } from '../workspace/partner-archive.ts';
+import { PartnerStatementDetail } from './partner-statement-detail.tsx';
+import { shareStatement } from './share-statement.ts';
+
+export interface PartnerStatementProps {
+  readonly archive: PartnerArchive;
+  readonly partner: AdminPartnerItem;
+}
+
+/** The statement of the partner in hand. */
+export function PartnerStatement({ archive, partner }: PartnerStatementProps) {
+  const { desk, partnerType, statement } = archive;
+  const { filter, isReading, error } = useStore(statement.store);
+  const { isBusy } = useStore(desk.store);
+  const isSlow = useDelayed(isReading);
+  // What was read for other days doesn't stand in for what takes long.
+  const view = isSlow ? undefined : statement.viewOf({ partnerType, partnerId: partner.id });
+  return (
+    <PartnerStatementDetail
+      {...filter}
+      statement={view}
+      busy={isBusy}
+      emptyMessage={view ? '这段时间没有往来' : error || (isSlow ? '正在读取对账单…' : '')}
+      onChangeStartDay={(startDay) => statement.change({ startDay })}
+      onChangeEndDay={(endDay) => statement.change({ endDay })}
+      onQueryRange={() => void archive.readStatement(partner)}
+      onShareStatement={() => view && void shareStatement(desk.reporters, view)}
+    />
+  );
+}

@@ -1,0 +1,79 @@
+import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { useEffect, useRef } from 'react';
+import { DEFAULT_SCANNER, useScanGuard } from '../../bills/index.ts';
+import { EmptyState, Messages, PanelHeader, Place, Workspace } from '../../controls/index.ts';
+import { MasterDataManager } from '../../master-data/index.ts';
+import { DeskMessages, type KeptText, type Till, useKeptForm, useOnce, useStore } from '../../state/index.ts';
+import { useRefresh } from '../../workspaces/index.ts';
+import { rightsOf } from '../rights.ts';
+import { NewPartner } from './new-partner.tsx';
+import { PartnerArchive } from './partner-archive.ts';
+import { PartnerDetail } from './partner-detail.tsx';
+import { PartnerListPanel } from './partner-list-panel.tsx';
+
+export interface PartnerAdminProps {
+  readonly initialPartnerType: PartnerType;
+  readonly permissions: readonly string[];
+  readonly till: Till;
+  /** Unknown until the shop's settings are read. */
+  readonly retailMode: boolean | undefined;
+  readonly pointsVisible: boolean | undefined;
+  /** What was written down of the form; absent where nothing is kept. */
+  readonly kept?: KeptText | undefined;
+  readonly scanner?: ScannerPreferences;
+  /** Hears whether something isn't saved. */
+  readonly onDirty?: (isDirty: boolean) => void;
+}
+
+/** The shop's customers, or its suppliers, and how it stands with each of them. */
+export function PartnerAdmin(props: PartnerAdminProps) {
+  const { initialPartnerType, permissions, till, retailMode, pointsVisible, kept, onDirty } = props;
+  const { scanner = DEFAULT_SCANNER } = props;
+  const listPanel = useRef<HTMLElement>(null);
+  const archive = useOnce(() => new PartnerArchive(initialPartnerType));
+  const rights = rightsOf(initialPartnerType, permissions);
+  const isRetail = retailMode === true;
+  const view = useStore(archive.store, (state) => state.view);
+  const { chosen: partner } = useStore(archive.list.store);
+  const isDirty = useStore(archive.store, () => archive.isDirty);
+
+  useRefresh(archive.refresh);
+  useKeptForm(archive, kept);
+  useScanGuard(listPanel, () => scanner);
+  useEffect(() => onDirty?.(isDirty), [onDirty, isDirty]);
+
+  return (
+    <Workspace aside="wide">
+      <PartnerListPanel ref={listPanel} archive={archive} rights={rights} isRetail={isRetail} />
+      {view === 'new' ? (
+        <NewPartner archive={archive} />
+      ) : view === 'tags' ? (
+        <MasterDataManager
+          title="客户标签"
+          types={['customer_tag']}
+          onChanged={() => void archive.readTags().catch(() => undefined)}
+        />
+      ) : partner ? (
+        <PartnerDetail
+          key={partner.id}
+          {...{ archive, partner, rights, isRetail, till }}
+          arePointsVisible={pointsVisible === true}
+        />
+      ) : (
+        <Place label={archive.noun} surface="workspace">
+          <PanelHeader title={archive.noun} />
+          <EmptyState
+            title={`选择${archive.noun}查看往来`}
+            description="欠款最多的排在最前面"
+            size="l"
+            ridges
+          />
+          <Messages>
+            <DeskMessages desk={archive.desk} status="passes" />
+          </Messages>
+        </Place>
+      )}
+    </Workspace>
+  );
+}

@@ -1,0 +1,162 @@
+import type { AdminPartnerItem } from '@marwinto/shared/bridge';
+import { expect, it } from 'vitest';
+import type { FakeDesktop } from '../../testing/fake-desktop.ts';
+import type { Answers } from '../../testing/scene.ts';
+import { connectScene } from '../../testing/show-scene.tsx';
+import { ANSWERS, CHEN, CUSTOMERS, pageOf, STATEMENT } from '../testing/partners.ts';
+import { PartnerArchive } from './partner-archive.ts';
+
+let desktop: FakeDesktop;
+const calls = (name: string) => desktop.calls.filter((call) => call.name === name).map(({ args }) => args);
+const [, walkIn, zhou] = CUSTOMERS as [AdminPartnerItem, AdminPartnerItem, AdminPartnerItem];
+
+async function open(answers: Answers = {}): Promise<PartnerArchive> {
+  desktop = connectScene({ render: () => null, answers: { ...ANSWERS, ...answers } });
+  const archive = new PartnerArchive('customer');
+  await archive.refresh();
+  return archive;
+}
+
+it('sends what was changed, so that a colleague’s correction stays', async () => {
+  let colleague: Partial<AdminPartnerItem> = {};
+  const archive = await open({
+    listPartners: async () => pageOf([{ ...CHEN, ...colleague }]),
+    savePartner: async () => {
+      // The next word is typed before the answer is there.
+      archive.edit({ remark: '改走顺丰' });
+      colleague = { ...colleague, phone: '13900000000' };
+      return { id: CHEN.id };
+    },
+  });
+  await archive.pick(CHEN, null);
+  archive.edit({ phone: ' 13900000000 ', remark: CHEN.remark ?? '' });
+  colleague = { address: '新址' };
+  await archive.refresh();
+  await archive.save();
+  expect(calls('savePartner')).toEqual([
+    [{ partnerType: 'customer', id: CHEN.id, name: CHEN.name, phone: '13900000000' }],
+  ]);
+  expect(archive.desk.store.get().status).toBe('客户信息已更新');
+  expect(archive.partner).toMatchObject({ address: '新址', phone: '13900000000' });
+  expect(archive.store.get().edits).toEqual({ remark: '改走顺丰' });
+});
+
+it.each([
+  ['', 0],
+  ['-50.5', -50.5],
+  ['1,200', undefined],
+  ['12.345', undefined],
+  ['1e20', undefined],
+])('a new customer who owes "%s" from before', async (openingAmount, sent) => {
+  const archive = await open();
+  await archive.open('new', null);
+  archive.edit({ name: ' 新客 ', openingAmount });
+  await archive.save();
+  const input = { partnerType: 'customer', name: '新客', phone: null, address: null, remark: null };
+  expect(calls('savePartner')).toEqual(sent === undefined ? [] : [[{ ...input, openingAmount: sent }]]);
+  const { error, status } = archive.desk.store.get();
+  expect(error || status).toBe(sent === undefined ? '请输入有效的期初余额（最多两位小数）' : '新客户已保存');
+});
+
+it('opens the customer that was created, also one who comes back under his old name', async () => {
+  const old = { ...CHEN, id: '旧', name: '旧名' };
+  const archive = await open({
+    savePartner: async () => ({ id: '旧' }),
+    listPartners: async (_, keyword) => pageOf(keyword === '13700000000' ? [old] : []),
+  });
+  archive.list.store.set({ query: { keyword: '', tag: '月结' } });
+  await archive.open('new', null);
+  archive.edit({ name: '新名', phone: '13700000000' });
+  await archive.save();
+  expect(archive.list.store.get().query).toEqual({ keyword: '新名', tag: '' });
+  expect([archive.partner, archive.store.get().view]).toEqual([old, 'info']);
+});
+
+it('asks before it gives up what isn’t saved', async () => {
+  const archive = await open();
+  await archive.pick(CHEN, null);
+  archive.edit({ name: '改名' });
+  const questions: string[] = [];
+  const answer =
+    (isGivenUp: boolean) =>
+    async ({ title }: { readonly title: string }) => {
+      questions.push(title);
+      return isGivenUp;
+    };
+  await archive.pick(zhou, answer(false));
+  expect([archive.partner?.id, archive.store.get().edits]).toEqual([CHEN.id, { name: '改名' }]);
+  await archive.pick(zhou, answer(true));
+  await archive.open('new', answer(true));
+  expect([archive.partner?.id, archive.isDirty]).toEqual([zhou.id, false]);
+  expect(questions).toEqual(['客户资料还没保存', '客户资料还没保存']);
+});
+
+it('follows a customer who has paid and no longer stands among the first', async () => {
+  let hasPaid = false;
+  const archive = await open({
+    listPartners: async (_, keyword) => {
+      const now = { ...CHEN, balance: hasPaid ? 0 : CHEN.balance };
+      return pageOf(hasPaid && !keyword ? [zhou] : [now]);
+    },
+  });
+  await archive.pick(CHEN, null);
+  hasPaid = true;
+  await archive.refresh();
+  expect(archive.partner).toMatchObject({ id: CHEN.id, balance: 0 });
+});
+
+it('shows a statement under no other name, and reads all years only when asked', async () => {
+  let isDamaged = false;
+  const archive = await open({
+    readPartnerStatement: async (partnerType, partnerId) => {
+      if (isDamaged) throw new Error('单据数据异常');
+      return { ...STATEMENT, partnerType, partnerId };
+    },
+  });
+  const shown = (partner: AdminPartnerItem) =>
+    archive.statement.viewOf({ partnerType: 'customer', partnerId: partner.id })?.partnerId;
+  await archive.pick(CHEN, null);
+  archive.show('statement');
+  await expect.poll(() => shown(CHEN)).toBe(CHEN.id);
+  expect(shown(walkIn)).toBeUndefined();
+  await archive.refresh();
+  expect(calls('readPartnerStatement')).toHaveLength(2);
+
+  archive.statement.change({ startDay: '' });
+  await archive.readStatement(CHEN);
+  await archive.refresh();
+  expect(calls('readPartnerStatement')).toHaveLength(3);
+  expect(calls('readPartnerStatement')[2]).toEqual(['customer', CHEN.id, { endDay: expect.any(String) }]);
+
+  isDamaged = true;
+  await archive.readStatement(walkIn);
+  expect([shown(walkIn), archive.statement.store.get().error]).toEqual([undefined, '单据数据异常']);
+});
+
+it('goes on with a form that the program ended over', async () => {
+  const archive = await open();
+  expect(archive.draft).toBeNull();
+  await archive.pick(CHEN, null);
+  archive.edit({ remark: '月底结' });
+  const { draft } = archive;
+  const next = await open();
+  if (draft) next.resume(JSON.parse(JSON.stringify(draft)));
+  expect([next.partner?.id, next.store.get().edits, next.isDirty]).toEqual([
+    CHEN.id,
+    { remark: '月底结' },
+    true,
+  ]);
+  expect(next.desk.store.get().status).toBe('上次没有保存的客户资料还在，请核对后保存');
+});
+
+it('closes a customer who was deleted, and keeps one who still owes', async () => {
+  const archive = await open();
+  await archive.pick(CHEN, null);
+  await archive.delete(CHEN);
+  expect([archive.partner, archive.desk.store.get().status]).toEqual([undefined, '客户已删除']);
+  const refusal = '陈秀兰还有未结清的往来 ¥12,680.00，结清后才能删除';
+  const other = await open({ deletePartner: () => Promise.reject(new Error(refusal)) });
+  await other.pick(CHEN, null);
+  await other.delete(CHEN);
+  expect([other.partner?.id, other.desk.store.get().error]).toEqual([CHEN.id, refusal]);
+});

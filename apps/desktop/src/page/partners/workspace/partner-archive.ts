@@ -1,0 +1,250 @@
+import type {
+  AdminPartnerItem,
+  PartnerProductRankingView,
+  PartnerStatementView,
+  RankingSort,
+} from '@marwinto/shared/bridge';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { account } from '../../account.ts';
+import { partnerKind } from '../../bills/index.ts';
+import { type Confirm, confirmDiscard } from '../../controls/index.ts';
+import { Desk, type KeptDraft, type ResumableForm, Store } from '../../state/index.ts';
+import { INVALID_OPENING_AMOUNT } from '../balances/opening-amount.ts';
+import { givenDays, PartnerReport, type ReportDays } from '../statements/partner-report.ts';
+import { creationOf, editsSince, isChanged, type PartnerEdits, updateOf } from './partner-fields.ts';
+import { createPartnerList, FAILURE, findPartner, type PartnerList } from './partner-list.ts';
+
+/** Whoever stays on a partner so long will look at his account next. */
+const READ_AHEAD_MS = 200;
+
+/** Views of the partner in hand. */
+export type PartnerTab = 'info' | 'statement' | 'ranking';
+
+export interface ArchiveState {
+  /** What is open beside the list. */
+  readonly view: PartnerTab | 'new' | 'tags';
+  /** Of the fields of the partner in hand, or of the new one. */
+  readonly edits: PartnerEdits;
+  /** The names of the customers' tags. */
+  readonly tags: readonly string[];
+  /** Counts the news: what panels have read themselves may be old. */
+  readonly revision: number;
+}
+
+export interface RankingFilter extends ReportDays {
+  readonly keyword: string;
+  readonly sortBy: RankingSort;
+}
+
+interface ArchiveDraft extends KeptDraft {
+  /** Absent for a new one. */
+  readonly partner?: AdminPartnerItem | undefined;
+  readonly edits: PartnerEdits;
+}
+
+/** The customers or the suppliers of a shop, and the one in hand. */
+export class PartnerArchive implements ResumableForm<ArchiveDraft> {
+  readonly partnerType: PartnerType;
+  readonly list: PartnerList;
+  readonly desk = new Desk(FAILURE);
+  readonly store = new Store<ArchiveState>({ view: 'info', edits: {}, tags: [], revision: 0 });
+  readonly statement = new PartnerReport<ReportDays, PartnerStatementView>(
+    {},
+    FAILURE,
+    ({ partnerType, partnerId }, days) =>
+      account.readPartnerStatement(partnerType, partnerId, givenDays(days)),
+  );
+  readonly ranking = new PartnerReport<RankingFilter, PartnerProductRankingView>(
+    { keyword: '', sortBy: 'amount' },
+    FAILURE,
+    ({ partnerType, partnerId }, { keyword, sortBy, ...days }) =>
+      account.readPartnerProductRanking(partnerType, partnerId, {
+        ...givenDays(days),
+        ...(keyword.trim() && { keyword: keyword.trim() }),
+        sortBy,
+      }),
+  );
+  writeDown = (): Promise<void> => Promise.resolve();
+  private readingAhead: ReturnType<typeof setTimeout> | undefined;
+  private isWriting = false;
+
+  constructor(partnerType: PartnerType) {
+    this.partnerType = partnerType;
+    this.list = createPartnerList(partnerType);
+  }
+
+  /** 客户 or 供应商. */
+  get noun(): string {
+    return partnerKind(this.partnerType);
+  }
+
+  /** As last read, also while the list doesn't show him. */
+  get partner(): AdminPartnerItem | undefined {
+    return this.list.store.get().chosen;
+  }
+
+  get isDirty(): boolean {
+    const { view, edits } = this.store.get();
+    return isChanged(view === 'new' ? undefined : this.partner, edits);
+  }
+
+  // The form outlives the program.
+
+  get draft(): ArchiveDraft | null {
+    if (!this.isDirty) return null;
+    const { view, edits } = this.store.get();
+    return { lines: [], edits, ...(view !== 'new' && { partner: this.partner }) };
+  }
+
+  subscribe(listener: () => void): () => void {
+    return this.store.subscribe(listener);
+  }
+
+  resume({ partner, edits }: ArchiveDraft): void {
+    if (partner) this.list.choose(partner);
+    this.store.set({ view: partner ? 'info' : 'new', edits });
+    this.desk.setStatus(`上次没有保存的${this.noun}资料还在，请核对后保存`);
+  }
+
+  /** Reads the list first, then what else is shown. */
+  readonly refresh = async (): Promise<void> => {
+    const { partner, store } = this;
+    await this.list.refresh();
+    await this.follow(partner);
+    store.set({ revision: store.get().revision + 1 });
+    await Promise.all([this.readTags(), this.refreshReport()]);
+  };
+
+  readonly readTags = async (): Promise<void> => {
+    if (this.partnerType !== 'customer') return;
+    const { items } = await account.listMasterData('customer_tag');
+    const tags = items.map(({ name }) => name);
+    this.store.set({ tags });
+    // Nobody could take back a tag that is gone.
+    const { tag } = this.list.store.get().query;
+    if (tag && !tags.includes(tag)) this.list.narrow({ tag: '' });
+  };
+
+  /** Somebody else is taken in hand, unless the user wants to go on with what isn't saved. */
+  async pick(partner: AdminPartnerItem, confirm: Confirm | null): Promise<void> {
+    const { view } = this.store.get();
+    const isOpen = partner.id === this.partner?.id && view !== 'new' && view !== 'tags';
+    if (isOpen || !(await this.leave(confirm))) return;
+    this.list.choose(partner);
+    this.store.set({ view: 'info' });
+    clearTimeout(this.readingAhead);
+    // All years take long, and are read only when somebody asks for them.
+    if (!this.statement.store.get().filter.startDay) return;
+    this.readingAhead = setTimeout(() => void this.readStatement(partner), READ_AHEAD_MS);
+  }
+
+  async open(view: 'new' | 'tags', confirm: Confirm | null): Promise<void> {
+    const isOpen = this.store.get().view === view;
+    if (await this.leave(confirm)) this.store.set({ view: isOpen ? 'info' : view });
+  }
+
+  /** What was typed stays while another view of the same partner is looked at. */
+  show(tab: PartnerTab): void {
+    clearTimeout(this.readingAhead);
+    this.store.set({ view: tab });
+    const { partner } = this;
+    if (!partner) return;
+    if (tab === 'statement') void this.readStatement(partner);
+    if (tab === 'ranking') void this.readRanking(partner);
+  }
+
+  readonly readStatement = ({ partnerType, id }: AdminPartnerItem): Promise<void> =>
+    this.statement.read({ partnerType, partnerId: id });
+
+  readonly readRanking = ({ partnerType, id }: AdminPartnerItem): Promise<void> =>
+    this.ranking.read({ partnerType, partnerId: id });
+
+  edit(edits: PartnerEdits): void {
+    this.store.set({ edits: { ...this.store.get().edits, ...edits } });
+  }
+
+  async save(): Promise<void> {
+    const { partner, desk, store } = this;
+    if (desk.isBusy || !this.isDirty) return;
+    if (store.get().view === 'new') await this.create();
+    else if (partner) await this.update(partner);
+  }
+
+  private async update(partner: AdminPartnerItem): Promise<void> {
+    const { store } = this;
+    const { edits } = store.get();
+    const input = updateOf(partner, edits);
+    await this.write(`${this.noun}信息已更新`, async () => {
+      await account.savePartner(input);
+      await this.readAgain({ ...partner, name: input.name });
+      store.set({ edits: editsSince(edits, store.get().edits) });
+    });
+  }
+
+  /** Whoever is new owes nothing as a rule, and stands at the end of the list: he is looked for by his name. */
+  private async create(): Promise<void> {
+    const { desk, list, partnerType, store } = this;
+    const input = creationOf(partnerType, store.get().edits);
+    if (!input) return desk.refuse(INVALID_OPENING_AMOUNT, store);
+    const { name, phone } = input;
+    await this.write(`新${this.noun}已保存`, async () => {
+      const { id } = await account.savePartner(input);
+      store.set({ edits: {}, view: 'info' });
+      list.store.set({ query: { keyword: name, tag: '' } });
+      await list.apply();
+      const found = list.store.get().items.find((partner) => partner.id === id);
+      // A number that somebody had before brings him back under his old name.
+      list.choose(found ?? (await findPartner(partnerType, id, [name, phone ?? '']).catch(() => undefined)));
+    });
+  }
+
+  async delete({ partnerType, id }: AdminPartnerItem): Promise<void> {
+    const { desk, list, store } = this;
+    if (desk.isBusy) return;
+    await this.write(`${this.noun}已删除`, async () => {
+      await account.deletePartner(partnerType, id);
+      store.set({ edits: {} });
+      list.choose(undefined);
+      await list.retry();
+    });
+  }
+
+  private async write(success: string, work: () => Promise<void>): Promise<void> {
+    this.isWriting = true;
+    await this.desk.run(FAILURE, work, { success });
+    this.isWriting = false;
+  }
+
+  /** After a write, which stands whatever becomes of this. */
+  readonly readAgain = async (partner = this.partner): Promise<void> => {
+    await this.list.retry();
+    await this.follow(partner).catch(() => undefined);
+  };
+
+  /** Who has paid may have moved far down the list, but what he owes now still has to be told. */
+  private async follow(partner: AdminPartnerItem | undefined): Promise<void> {
+    const { items, chosen } = this.list.store.get();
+    if (!partner || !chosen || items.includes(chosen)) return;
+    const now = await findPartner(this.partnerType, partner.id, [partner.name]);
+    if (now && this.partner?.id === now.id) this.list.choose(now);
+  }
+
+  private async refreshReport(): Promise<void> {
+    const { partner, partnerType } = this;
+    const { view } = this.store.get();
+    if (!partner) return;
+    const shown = { partnerType, partnerId: partner.id };
+    if (view === 'statement') await this.statement.refresh(shown);
+    if (view === 'ranking') await this.ranking.refresh(shown);
+  }
+
+  /** Answers whether what isn't saved may be given up. */
+  private async leave(confirm: Confirm | null): Promise<boolean> {
+    const { desk, store } = this;
+    if (this.isWriting) return false;
+    if (this.isDirty && !(await confirm?.(confirmDiscard(`${this.noun}资料`)))) return false;
+    store.set({ edits: {} });
+    desk.changeSubject();
+    return true;
+  }
+}

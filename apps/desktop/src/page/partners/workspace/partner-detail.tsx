@@ -1,0 +1,179 @@
+import type { AdminPartnerItem } from '@marwinto/shared/bridge';
+import { formatAmountFixed, toCents } from '@marwinto/shared/money';
+import { useRef, useState } from 'react';
+import { standingOf } from '../../bills/index.ts';
+import {
+  Button,
+  Choice,
+  confirmDelete,
+  focusSoon,
+  Messages,
+  Money,
+  PanelBody,
+  PanelHeader,
+  PanelTabs,
+  Pill,
+  Place,
+} from '../../controls/index.ts';
+import { DeskMessages, type Till, useOnce, useStore } from '../../state/index.ts';
+import { OpeningBalanceForm } from '../balances/opening-balance.ts';
+import { OpeningBalancePart } from '../balances/opening-balance-part.tsx';
+import { PointsPart } from '../balances/points-part.tsx';
+import { CustomerWechatPanel } from '../official-account/customer-wechat-panel.tsx';
+import styles from '../partners.module.css';
+import { PartnerReconciliation } from '../reconciliation/partner-reconciliation.tsx';
+import type { PartnerRights } from '../rights.ts';
+import { OpenBillsDialog } from '../statements/open-bills-dialog.tsx';
+import { PartnerStatement } from '../statements/partner-statement.tsx';
+import type { PartnerArchive, PartnerTab } from './partner-archive.ts';
+import { PartnerForm } from './partner-form.tsx';
+import { ProductRanking } from './product-ranking.tsx';
+
+export interface PartnerDetailProps {
+  readonly archive: PartnerArchive;
+  /** His id is the key: what was read and typed is of him alone. */
+  readonly partner: AdminPartnerItem;
+  readonly rights: PartnerRights;
+  readonly isRetail: boolean;
+  readonly arePointsVisible: boolean;
+  readonly till: Till;
+}
+
+const TABS: readonly { readonly value: PartnerTab; readonly label: string }[] = [
+  { value: 'info', label: '资料' },
+  { value: 'statement', label: '往来对账' },
+  { value: 'ranking', label: '拿货排行' },
+];
+
+/** The partner in hand: who he is, what happened between him and the shop, and what is traded most. */
+export function PartnerDetail(props: PartnerDetailProps) {
+  const { archive, partner, rights, isRetail, arePointsVisible, till } = props;
+  const { desk, noun, store } = archive;
+  const view = useStore(store, (state) => state.view);
+  const revision = useStore(store, (state) => state.revision);
+  const { isBusy } = useStore(desk.store);
+  const nameField = useRef<HTMLInputElement>(null);
+  const opening = useOnce(() => new OpeningBalanceForm(partner));
+  const { id, partnerType, name, phone, address, isDefaultWalkIn } = partner;
+  const isCustomer = partnerType === 'customer';
+  const isNamedCustomer = isCustomer && !isDefaultWalkIn;
+  const canEdit = rights.canEdit && !isDefaultWalkIn;
+  const action = { variant: 'ghost', size: 'sm', disabled: isBusy || isDefaultWalkIn } as const;
+
+  function edit(): void {
+    if (view !== 'info') archive.show('info');
+    focusSoon(nameField);
+  }
+
+  return (
+    <Place label={name} surface="workspace">
+      <PanelHeader
+        title={name}
+        actions={
+          rights.canEdit && (
+            <>
+              {view === 'info' && (
+                <Button {...action} onClick={() => void opening.open()}>
+                  调整期初余额
+                </Button>
+              )}
+              <Button {...action} onClick={edit}>
+                编辑资料
+              </Button>
+              {view === 'info' && !isDefaultWalkIn && (
+                <Button
+                  {...action}
+                  variant="danger"
+                  confirmation={confirmDelete(`${noun}「${name}」`, '历史单据会保留。')}
+                  onClick={() => void archive.delete(partner)}
+                >
+                  删除
+                </Button>
+              )}
+            </>
+          )
+        }
+        note={[phone ?? '未填联系电话', address, storedTextOf(partner, isRetail)].filter(Boolean).join(' · ')}
+      />
+      <PanelTabs>
+        <Choice
+          look="tabs"
+          label={noun}
+          options={TABS}
+          value={view as PartnerTab}
+          onChange={(tab) => archive.show(tab)}
+        />
+        <Standing partner={partner} isRetail={isRetail} canOpen={rights.canSettle} />
+      </PanelTabs>
+      {/* What was typed there stays while something else is looked at. */}
+      <PanelBody hidden={view !== 'info'}>
+        {!isDefaultWalkIn && (
+          <PartnerForm archive={archive} partner={partner} canEdit={canEdit} nameField={nameField} />
+        )}
+        <OpeningBalancePart
+          form={opening}
+          onAdjusted={() => {
+            desk.setStatus(`${name}期初余额已调整并重述历史账款`);
+            void archive.readAgain();
+          }}
+        />
+        {arePointsVisible && isNamedCustomer && (
+          <PointsPart customerId={id} canAdjust={rights.canAdjustPoints} till={till} revision={revision} />
+        )}
+        {!(isRetail && isCustomer) && <PartnerReconciliation partnerType={partnerType} partnerId={id} />}
+        {isNamedCustomer && <CustomerWechatPanel customerId={id} canEdit={rights.canEdit} />}
+      </PanelBody>
+      {view === 'statement' && <PartnerStatement archive={archive} partner={partner} />}
+      {view === 'ranking' && <ProductRanking archive={archive} partner={partner} />}
+      <Messages>
+        <DeskMessages desk={desk} status="passes" />
+      </Messages>
+    </Place>
+  );
+}
+
+interface StandingProps {
+  readonly partner: AdminPartnerItem;
+  readonly isRetail: boolean;
+  readonly canOpen: boolean;
+}
+
+/** What he and the shop owe each other, and the bills that it is made of. */
+function Standing({ partner, isRetail, canOpen }: StandingProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  const { caption, amount, storedValue } = standingOf(partner, isRetail);
+  if (isRetail && storedValue !== undefined && toCents(amount) === 0) {
+    return (
+      <Pill>
+        本店储值 <Money amount={storedValue} />
+      </Pill>
+    );
+  }
+  const figure = (
+    <>
+      {caption} <Money amount={amount} />
+    </>
+  );
+  if (!canOpen || isRetail) return <Pill>{figure}</Pill>;
+  return (
+    <>
+      <button
+        type="button"
+        className={styles.balance}
+        title="查看未结单据"
+        aria-haspopup="dialog"
+        onClick={() => setIsOpen(true)}
+      >
+        {figure}
+      </button>
+      {isOpen && <OpenBillsDialog partner={partner} onClose={() => setIsOpen(false)} />}
+    </>
+  );
+}
+
+/** The figure above is his account's: what he can spend has a place of its own. */
+function storedTextOf(partner: AdminPartnerItem, isRetail: boolean): string {
+  const { amount, storedValue } = standingOf(partner, isRetail);
+  if (storedValue === undefined || (isRetail && toCents(amount) === 0)) return '';
+  return `本店储值 ¥${formatAmountFixed(storedValue, { grouping: true })}`;
+}

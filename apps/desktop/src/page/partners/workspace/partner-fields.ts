@@ -1,0 +1,54 @@
+import type { AdminPartnerItem, PartnerSaveInput } from '@marwinto/shared/bridge';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { readOpeningAmount } from '../balances/opening-amount.ts';
+
+/** What is written about a partner, as the fields hold it. */
+export interface PartnerFields {
+  readonly name: string;
+  readonly phone: string;
+  readonly address: string;
+  readonly remark: string;
+  /** Of a new partner. */
+  readonly openingAmount: string;
+}
+
+/** Only what was typed: a field that nobody has touched shows what the partner has now. */
+export type PartnerEdits = Partial<PartnerFields>;
+
+const CONTACTS = ['phone', 'address', 'remark'] as const;
+
+export function fieldsOf(partner: AdminPartnerItem | undefined, edits: PartnerEdits = {}): PartnerFields {
+  const { name = '', phone, address, remark } = partner ?? {};
+  const known = { name, phone: phone ?? '', address: address ?? '', remark: remark ?? '' };
+  return { ...known, openingAmount: '', ...edits };
+}
+
+export function isChanged(partner: AdminPartnerItem | undefined, edits: PartnerEdits): boolean {
+  const known = fieldsOf(partner);
+  return Object.entries(edits).some(([name, text]) => text !== known[name as keyof PartnerFields]);
+}
+
+/** What was typed after these had been sent. */
+export function editsSince(sent: PartnerEdits, now: PartnerEdits): PartnerEdits {
+  return Object.fromEntries(
+    Object.entries(now).filter(([name, text]) => text !== sent[name as keyof PartnerFields]),
+  );
+}
+
+/** Names the partner and what has changed about him: a colleague may have corrected the rest. */
+export function updateOf(partner: AdminPartnerItem, edits: PartnerEdits): PartnerSaveInput {
+  const { id, partnerType } = partner;
+  const known = fieldsOf(partner);
+  const changed = CONTACTS.filter((name) => edits[name] !== undefined && edits[name] !== known[name]);
+  const contacts = changed.map((name) => [name, edits[name]?.trim() || null]);
+  return { partnerType, id, name: fieldsOf(partner, edits).name.trim(), ...Object.fromEntries(contacts) };
+}
+
+/** Undefined as long as the opening amount is no sum. */
+export function creationOf(partnerType: PartnerType, edits: PartnerEdits): PartnerSaveInput | undefined {
+  const { name, openingAmount: amountText, ...contacts } = fieldsOf(undefined, edits);
+  const openingAmount = readOpeningAmount(amountText);
+  if (openingAmount === undefined) return undefined;
+  const given = CONTACTS.map((field) => [field, contacts[field].trim() || null]);
+  return { partnerType, name: name.trim(), openingAmount, ...Object.fromEntries(given) };
+}

@@ -1,0 +1,77 @@
+import type { AdminPartnerItem } from '@marwinto/shared/bridge';
+import type { ComponentProps, Ref } from 'react';
+import { Button, Field, Fields, FormPart } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import type { PartnerArchive } from './partner-archive.ts';
+import { fieldsOf, type PartnerFields } from './partner-fields.ts';
+
+export interface PartnerFormProps {
+  readonly archive: PartnerArchive;
+  /** Absent for a new one. */
+  readonly partner?: AdminPartnerItem;
+  readonly canEdit: boolean;
+  readonly nameField?: Ref<HTMLInputElement>;
+}
+
+/** What is written about a partner. */
+export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFormProps) {
+  const edits = useStore(archive.store, (state) => state.edits);
+  const { isBusy } = useStore(archive.desk.store);
+  const fields = fieldsOf(partner, edits);
+  const isNew = !partner;
+  const input = (name: keyof PartnerFields, maxLength: number): ComponentProps<'input'> => ({
+    autoComplete: 'off',
+    maxLength,
+    readOnly: !canEdit,
+    value: fields[name],
+    onChange: (event) => archive.edit({ [name]: event.target.value }),
+  });
+  return (
+    <FormPart
+      title="资料"
+      onSubmit={() => void archive.save()}
+      action={
+        canEdit && (
+          <Button
+            size="sm"
+            type="submit"
+            // Blue is the saving of what has changed.
+            variant={archive.isDirty ? 'primary' : 'secondary'}
+            disabled={isBusy || !archive.isDirty}
+          >
+            保存资料
+          </Button>
+        )
+      }
+    >
+      <Fields>
+        <Field label="名称" size="m">
+          <input
+            {...input('name', 100)}
+            ref={nameField}
+            // biome-ignore lint/a11y/noAutofocus: whoever opens an empty form begins with the name.
+            autoFocus={isNew}
+          />
+        </Field>
+        <Field label="电话" size="m">
+          <input {...input('phone', 20)} inputMode="tel" />
+        </Field>
+        <Field label="地址" wide>
+          <input {...input('address', 200)} />
+        </Field>
+        <Field label="备注" wide>
+          <input {...input('remark', 500)} />
+        </Field>
+        {isNew && (
+          <Field
+            label="期初余额（元）"
+            size="m"
+            hint={`欠款写正数，${archive.partnerType === 'customer' ? '预收' : '预付'}写负数`}
+          >
+            <input {...input('openingAmount', 20)} placeholder="0.00" />
+          </Field>
+        )}
+      </Fields>
+    </FormPart>
+  );
+}

@@ -1,0 +1,163 @@
+import type { PartnerListKpi } from '@marwinto/shared/bridge';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatQuantityDisplay } from '@marwinto/shared/units';
+import { type KeyboardEvent, type Ref, use, useRef } from 'react';
+import { PartnerCells } from '../../bills/index.ts';
+import {
+  Button,
+  Choice,
+  Command,
+  ConfirmationContext,
+  LongList,
+  type LongListHandle,
+  Messages,
+  PanelFilters,
+  Pill,
+  Place,
+  SelectChoice,
+  Toolbar,
+} from '../../controls/index.ts';
+import { EmptyList, ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import type { PartnerRights } from '../rights.ts';
+import type { PartnerArchive } from './partner-archive.ts';
+
+export interface PartnerListPanelProps {
+  readonly archive: PartnerArchive;
+  readonly rights: PartnerRights;
+  readonly isRetail: boolean;
+  readonly ref?: Ref<HTMLElement>;
+}
+
+const LIST_KEYS = ['ArrowDown', 'ArrowUp', 'PageDown', 'PageUp'];
+
+/** Who trades with the shop, the largest debts first. */
+export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerListPanelProps) {
+  const { list, noun } = archive;
+  const { query, items, hasMore, selection, chosen, page } = useStore(list.store);
+  const view = useStore(archive.store, (state) => state.view);
+  const confirm = use(ConfirmationContext);
+  const rowsInView = useRef<LongListHandle>(null);
+  const isPartnerOpen = view !== 'new' && view !== 'tags';
+  const label = `${noun}、拼音、电话`;
+
+  /** Enter opens the first one whom the whole text finds. */
+  async function openFirst(): Promise<void> {
+    if (!(await list.apply())) return;
+    const [first] = list.store.get().items;
+    if (first) await archive.pick(first, confirm);
+  }
+
+  return (
+    <Place ref={ref} label={noun}>
+      <Command
+        data-scan="search"
+        icon="search"
+        label={label}
+        placeholder={label}
+        maxLength={60}
+        value={query.keyword}
+        onChange={(keyword) => list.type({ keyword })}
+        onSubmit={() => void openFirst()}
+        onKeyDown={(event: KeyboardEvent) => {
+          if (LIST_KEYS.includes(event.key)) rowsInView.current?.handleKey(event);
+        }}
+      />
+      <PanelFilters>
+        {archive.partnerType === 'customer' && (
+          <Toolbar ends>
+            <Tags archive={archive} />
+            {rights.canEdit && (
+              <Toolbar>
+                <Button
+                  variant="ghost"
+                  size="sm"
+                  aria-pressed={view === 'tags'}
+                  onClick={() => void archive.open('tags', confirm)}
+                >
+                  客户标签
+                </Button>
+              </Toolbar>
+            )}
+          </Toolbar>
+        )}
+        <Toolbar ends>
+          {page && <Kpi archive={archive} kpi={page.kpi} isRetail={isRetail} />}
+          {rights.canCreate && (
+            <Toolbar>
+              <Button
+                variant="ghost"
+                size="sm"
+                aria-pressed={view === 'new'}
+                onClick={() => void archive.open('new', confirm)}
+              >
+                新增{noun}
+              </Button>
+            </Toolbar>
+          )}
+        </Toolbar>
+      </PanelFilters>
+      {items.length > 0 ? (
+        <LongList
+          key={selection}
+          ref={rowsInView}
+          look="records"
+          label={`${noun}列表`}
+          rows={items}
+          keyOf={({ id }) => id}
+          chosen={isPartnerOpen ? chosen?.id : undefined}
+          onChoose={(partner) => void archive.pick(partner, confirm)}
+          end={hasMore && <LoadMore list={list} />}
+        >
+          {(partner) => <PartnerCells partner={partner} isRetail={isRetail} />}
+        </LongList>
+      ) : (
+        <EmptyList
+          list={list}
+          title={`没有找到${noun}`}
+          reading={`正在查找${noun}…`}
+          action={
+            rights.canCreate && { label: `新增${noun}`, onClick: () => void archive.open('new', confirm) }
+          }
+        />
+      )}
+      <Messages>
+        <ListFailure list={list} />
+      </Messages>
+    </Place>
+  );
+}
+
+/** So many characters stand side by side. */
+const ROOM = 12;
+
+function Tags({ archive }: { readonly archive: PartnerArchive }) {
+  const { list } = archive;
+  const tags = useStore(archive.store, (state) => state.tags);
+  const { tag } = useStore(list.store, ({ query }) => query);
+  const choice = {
+    label: '按标签查看',
+    options: [{ value: '', label: '全部' }, ...tags.map((name) => ({ value: name, label: name }))],
+    value: tag,
+    onChange: (next: string) => list.narrow({ tag: next }),
+  };
+  return tags.join('').length > ROOM ? <SelectChoice {...choice} /> : <Choice look="filter" {...choice} />;
+}
+
+interface KpiProps {
+  readonly archive: PartnerArchive;
+  readonly kpi: PartnerListKpi;
+  readonly isRetail: boolean;
+}
+
+function Kpi({ archive, kpi: { totalCount, totalOwed }, isRetail }: KpiProps) {
+  const isCustomer = archive.partnerType === 'customer';
+  const count = formatQuantityDisplay(totalCount, { decimals: 0, grouping: true });
+  return (
+    <>
+      <Pill>{isCustomer ? `${count} 位客户` : `${count} 家供应商`}</Pill>
+      {(totalOwed > 0 || !isRetail) && (
+        <Pill>{`${isCustomer ? '待收' : '待付'}合计 ¥${formatAmountFixed(totalOwed, { grouping: true })}`}</Pill>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,47 @@
+import type { AdminPartnerItem, AdminPartnerPage } from '@marwinto/shared/bridge';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { account } from '../../account.ts';
+import { PagedList } from '../../state/index.ts';
+
+export interface PartnerQuery {
+  readonly keyword: string;
+  /** A customer's tag; empty for all. */
+  readonly tag: string;
+}
+
+export type PartnerList = PagedList<AdminPartnerItem, PartnerQuery, AdminPartnerPage>;
+
+export const FAILURE = '往来单位操作失败';
+
+/** The customers or suppliers of the shop: who owes most comes first. */
+export function createPartnerList(partnerType: PartnerType): PartnerList {
+  return new PagedList({
+    query: { keyword: '', tag: '' },
+    keyOf: ({ id }) => id,
+    failure: FAILURE,
+    read: ({ keyword, tag }, { offset, limit }) =>
+      account.listPartners(partnerType, keyword.trim(), {
+        offset,
+        ...(limit && { limit }),
+        ...(tag && { tags: [tag] }),
+      }),
+  });
+}
+
+/** One answer holds no more. */
+const MOST = 200;
+
+/** One partner as he is now, looked for by what may name him. */
+export async function findPartner(
+  partnerType: PartnerType,
+  id: string,
+  names: readonly string[],
+): Promise<AdminPartnerItem | undefined> {
+  for (const name of names) {
+    if (!name) continue;
+    const { items } = await account.listPartners(partnerType, name, { limit: MOST });
+    const found = items.find((partner) => partner.id === id);
+    if (found) return found;
+  }
+  return undefined;
+}

@@ -1,0 +1,97 @@
+import type {
+  PartnerProductRankingItem,
+  PartnerProductRankingView,
+  PartnerStatementView,
+  StatementFlow,
+  StatementLineSummary,
+} from '@marwinto/shared/bridge';
+import { formatDate } from '@marwinto/shared/calendar';
+import { addQuantities, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
+import { useEffect, useState } from 'react';
+import { account } from '../../account.ts';
+import { DocumentLink } from '../../bills/index.ts';
+import { formatDesktopFriendlyError, Money } from '../../controls/index.ts';
+import { documentCategoryOf } from '../document-category.ts';
+
+export interface ProductBillsProps {
+  readonly ranking: PartnerProductRankingView;
+  readonly product: PartnerProductRankingItem;
+}
+
+/** The bills behind the figures of a ranked product, as rows of the ranking. */
+export function ProductBills({ ranking, product }: ProductBillsProps) {
+  const [statement, setStatement] = useState<PartnerStatementView>();
+  const [error, setError] = useState('');
+  const { partnerType, partnerId, startDay, endDay } = ranking;
+  useEffect(() => {
+    let isCurrent = true;
+    const days = { ...(startDay && { startDay }), ...(endDay && { endDay }) };
+    account.readPartnerStatement(partnerType, partnerId, days).then(
+      (answer) => isCurrent && setStatement(answer),
+      (cause) => isCurrent && setError(formatDesktopFriendlyError(cause, '读取单据失败')),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [partnerType, partnerId, startDay, endDay]);
+
+  const bills = billsOf(statement?.flows ?? [], product.productCode);
+  // What was taken off a whole bill is shared among its goods.
+  const discount = safeSubtract(product.amount ?? 0, safeAdd(...bills.map(({ amount }) => amount ?? 0)));
+  return (
+    <>
+      {bills.map(({ flow, quantity, amount }) => (
+        <tr key={flow.id}>
+          <td colSpan={2}>
+            {'→ '}
+            <DocumentLink category={documentCategoryOf(flow.referenceType)} billNo={flow.referenceNo} />
+          </td>
+          <td>{formatDate(flow.occurredAt, 'YYYY/MM/DD')}</td>
+          <td>{String(quantity).replace('-', '−')}</td>
+          <td>
+            <Money sign={false} amount={amount}>
+              {amount === null ? '****' : undefined}
+            </Money>
+          </td>
+        </tr>
+      ))}
+      {statement && product.amount !== null && toCents(discount) !== 0 && (
+        <tr>
+          <td colSpan={4}>整单优惠分摊</td>
+          <td>
+            <Money sign={false} amount={discount} />
+          </td>
+        </tr>
+      )}
+      {error && (
+        <tr>
+          <td colSpan={5}>{error}</td>
+        </tr>
+      )}
+    </>
+  );
+}
+
+interface ProductBill {
+  readonly flow: StatementFlow;
+  /** Less what came back. */
+  readonly quantity: number;
+  readonly amount: number | null;
+}
+
+function billsOf(flows: readonly StatementFlow[], code: string): readonly ProductBill[] {
+  return flows.flatMap((flow) => {
+    const lines = flow.lines?.filter(({ productCode }) => productCode === code) ?? [];
+    if (lines.length === 0) return [];
+    const sign = (line: StatementLineSummary): 1 | -1 =>
+      line.side === 'return' || flow.referenceType === 'purchase_return' ? -1 : 1;
+    const isPriced = lines.every(({ amount }) => amount !== null);
+    return [
+      {
+        flow,
+        quantity: addQuantities(...lines.map((line) => sign(line) * line.quantity)),
+        amount: isPriced ? safeAdd(...lines.map((line) => sign(line) * (line.amount ?? 0))) : null,
+      },
+    ];
+  });
+}

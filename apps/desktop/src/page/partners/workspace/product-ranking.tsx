@@ -1,0 +1,129 @@
+import type { AdminPartnerItem, PartnerProductRankingItem, RankingSort } from '@marwinto/shared/bridge';
+import { type ReactNode, useState } from 'react';
+import {
+  Button,
+  Choice,
+  Days,
+  EmptyState,
+  FormPart,
+  Money,
+  PanelBody,
+  SearchField,
+  Sheet,
+  Toolbar,
+} from '../../controls/index.ts';
+import { useDelayed, useStore } from '../../state/index.ts';
+import type { PartnerArchive } from './partner-archive.ts';
+import { ProductBills } from './product-bills.tsx';
+
+const SORTS: readonly { readonly value: RankingSort; readonly label: string }[] = [
+  { value: 'amount', label: '按金额' },
+  { value: 'quantity', label: '按件数' },
+];
+
+/** More products than these are looked for by their code. */
+const SHOWN = 200;
+
+export interface ProductRankingProps {
+  readonly archive: PartnerArchive;
+  readonly partner: AdminPartnerItem;
+}
+
+/** What a customer buys most, or a supplier delivers. */
+export function ProductRanking({ archive, partner }: ProductRankingProps) {
+  const { ranking, partnerType } = archive;
+  const { filter, isReading, error } = useStore(ranking.store);
+  const isSlow = useDelayed(isReading);
+  const view = isSlow ? undefined : ranking.viewOf({ partnerType, partnerId: partner.id });
+  const read = () => void archive.readRanking(partner);
+  const shown = view?.items.slice(0, SHOWN) ?? [];
+  return (
+    <PanelBody>
+      <FormPart onSubmit={read}>
+        <Toolbar ends>
+          <Days
+            start={filter.startDay}
+            end={filter.endDay}
+            onChange={(startDay, endDay) => ranking.change({ startDay, endDay })}
+          />
+          <Choice
+            look="filter"
+            label="排序"
+            options={SORTS}
+            // Without the right to see what goods cost, the application sorts by their number.
+            value={view?.sortBy ?? filter.sortBy}
+            onChange={(sortBy) => {
+              ranking.change({ sortBy });
+              read();
+            }}
+          />
+        </Toolbar>
+        <Toolbar>
+          <SearchField
+            label="款号"
+            placeholder="款号"
+            maxLength={100}
+            value={filter.keyword}
+            onChange={(keyword) => ranking.change({ keyword })}
+          />
+          <Button type="submit">查询</Button>
+        </Toolbar>
+        {shown.length > 0 && (
+          <Sheet label="拿货排行">
+            <thead>
+              <tr>
+                <th>款号</th>
+                <th data-kind="text">分类</th>
+                <th>单数</th>
+                <th>件数</th>
+                <th>金额</th>
+              </tr>
+            </thead>
+            <tbody>
+              {shown.map((item, index) => (
+                <RankedProduct key={item.productBusinessId} item={item} place={index + 1}>
+                  {view && <ProductBills ranking={view} product={item} />}
+                </RankedProduct>
+              ))}
+            </tbody>
+          </Sheet>
+        )}
+        {view && view.items.length > shown.length && <p>{`共 ${view.items.length} 款，其余请按款号查询`}</p>}
+        {view?.items.length === 0 && <EmptyState title="这段时间没有拿货记录" />}
+        {!view && isSlow && <EmptyState title="正在统计…" />}
+        {!view && error && <EmptyState title={error} action={{ label: '重试', onClick: read }} />}
+      </FormPart>
+    </PanelBody>
+  );
+}
+
+interface RankedProductProps {
+  readonly item: PartnerProductRankingItem;
+  readonly place: number;
+  /** The bills behind its figures. */
+  readonly children: ReactNode;
+}
+
+function RankedProduct({ item, place, children }: RankedProductProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  const { productCode, categoryName, documentCount, quantityText, amount } = item;
+  return (
+    <>
+      <tr>
+        <th scope="row">
+          <small>{place}</small>
+          <button type="button" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
+            {productCode}
+          </button>
+        </th>
+        <td data-kind="text">{categoryName}</td>
+        <td>{documentCount}</td>
+        <td>{quantityText}</td>
+        <td>
+          <Money amount={amount}>{amount === null ? '****' : undefined}</Money>
+        </td>
+      </tr>
+      {isOpen && children}
+    </>
+  );
+}

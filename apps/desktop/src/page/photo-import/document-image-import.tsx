@@ -1,0 +1,173 @@
+import { type ReactNode, type RefObject, useContext, useLayoutEffect, useRef, useState } from 'react';
+import {
+  Button,
+  ConfirmationContext,
+  EmptyState,
+  Messages,
+  Money,
+  Notice,
+  PanelHeader,
+  Place,
+  Settle,
+  Total,
+} from '../controls/index.ts';
+import { useStore } from '../state/index.ts';
+import { indexGoods, isReturnPending, sumImportRows } from './import-row.ts';
+import styles from './photo.module.css';
+import type { PhotoImport } from './photo-import.ts';
+import { PictureChooser } from './picture-chooser.tsx';
+import { RowFields } from './row-fields.tsx';
+
+export interface DocumentImageImportProps {
+  readonly photos: PhotoImport;
+  /** Whom the bill is for. */
+  readonly party: ReactNode;
+  /** The bill can't be filled at present. */
+  readonly disabled?: boolean;
+  /** What the bill's own desk has to say. */
+  readonly messages?: ReactNode;
+  /** Back to the bill, filled or not. */
+  readonly onLeave: () => void;
+}
+
+/** A photographed document in the places of the bill that is made of it. */
+export function DocumentImageImport(props: DocumentImageImportProps) {
+  const { photos, party, disabled = false, messages, onLeave } = props;
+  const { picture, rows, error, remedy } = useStore(photos.store);
+  const place = useRef<HTMLElement>(null);
+  useLead(photos, place);
+  return (
+    <>
+      <Place ref={place} label="单据照片" surface="workspace">
+        <PanelHeader
+          actions={
+            <Button
+              variant="ghost"
+              size="sm"
+              onClick={() => {
+                photos.close();
+                onLeave();
+              }}
+            >
+              返回本单
+            </Button>
+          }
+        >
+          {party}
+        </PanelHeader>
+        {picture ? (
+          <Picture key={picture.address} address={picture.address} />
+        ) : (
+          <EmptyState size="l" ridges title="单据照片显示在这里" description="对照照片核对每一行" />
+        )}
+        <Messages>
+          {rows.length > 0 && error && (
+            <Notice tone="error">
+              <p>{error}</p>
+              {remedy === 'retry' && (
+                <Button size="sm" onClick={() => void photos.retry()}>
+                  重试
+                </Button>
+              )}
+            </Notice>
+          )}
+          {messages}
+        </Messages>
+      </Place>
+      <ImportFoot photos={photos} disabled={disabled} onLeave={onLeave} />
+    </>
+  );
+}
+
+function Picture({ address }: { readonly address: string }) {
+  const [isLarge, setIsLarge] = useState(false);
+  return (
+    <div className={styles.photo}>
+      <button
+        type="button"
+        aria-pressed={isLarge}
+        title={isLarge ? '缩小' : '放大'}
+        onClick={() => setIsLarge(!isLarge)}
+      >
+        <img src={address} alt="单据照片" />
+      </button>
+    </div>
+  );
+}
+
+interface ImportFootProps extends Pick<DocumentImageImportProps, 'photos' | 'onLeave'> {
+  readonly disabled: boolean;
+}
+
+function ImportFoot({ photos, disabled, onLeave }: ImportFootProps) {
+  const { rows, products, current, isBusy, error } = useStore(photos.store);
+  const confirm = useContext(ConfirmationContext);
+  const row = rows.find(({ place }) => place === current);
+  if (rows.length === 0) {
+    return (
+      <PictureChooser photos={photos}>
+        {(choose) => (
+          <Settle
+            label="核对"
+            total={
+              <Total
+                label="合计"
+                figure={<Money amount={0} />}
+                isWaiting
+                disabled={isBusy}
+                action={isBusy ? '正在识别…' : error ? '换照片' : '选择照片'}
+                onClick={choose}
+              />
+            }
+          />
+        )}
+      </PictureChooser>
+    );
+  }
+
+  const { quantityText, amount } = sumImportRows(rows, indexGoods(products));
+
+  async function fill(): Promise<void> {
+    if (await photos.apply(confirm)) onLeave();
+  }
+
+  return (
+    <Settle
+      label="核对"
+      total={
+        <Total
+          label="合计"
+          note={quantityText}
+          figure={<Money amount={amount} />}
+          action="核对并填入空白单据"
+          disabled={isBusy || disabled || rows.some(isReturnPending)}
+          onClick={() => void fill()}
+        />
+      }
+    >
+      {row && <RowFields photos={photos} row={row} />}
+    </Settle>
+  );
+}
+
+/** Whether what looks like a return was bought. */
+const QUESTION = '[aria-current] [type="checkbox"]:not(:checked)';
+
+/** The keys go to what the row in hand still lacks, or to the corner that leads to a photograph. */
+function useLead(photos: PhotoImport, place: RefObject<HTMLElement | null>): void {
+  const { lead } = useStore(photos.store);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the keys are led there.
+  useLayoutEffect(() => {
+    const workspace = place.current?.parentElement;
+    const corner = workspace?.querySelector<HTMLElement>('[data-corner]');
+    const fields = [...(corner?.parentElement?.querySelectorAll<HTMLInputElement>('select, input') ?? [])];
+    const next = fields.find(({ value }) => !value) ?? fields.find(({ type }) => type === 'text');
+    (next ?? corner)?.focus();
+    const { rows, current } = photos.store.get();
+    const row = rows.find((each) => each.place === current);
+    if (!row || !isReturnPending(row)) return;
+    // The list draws its rows a moment later.
+    const timer = setTimeout(() => workspace?.querySelector<HTMLElement>(QUESTION)?.focus());
+    return () => clearTimeout(timer);
+  }, [lead]);
+}

@@ -1,0 +1,53 @@
+import { isWritableUnitPrice } from '@marwinto/shared/pricing';
+import { isValidProductQuantity } from '@marwinto/shared/units';
+import { type CartLine, type CartLines, createCartLine } from '../bills/index.ts';
+import type { ImportScene, MatchedGoods, OcrImportRow } from './import-row.ts';
+
+/** The lines for a blank bill, or the row that can't be one yet. */
+export type FilledLines =
+  { readonly lines: CartLines } | { readonly problem: string; readonly place: number };
+
+const INCOMPLETE = '请逐行核对规格、基础数量和基础单价';
+const TWICE = '同一规格有多行，请手动合并后填入';
+
+/** One line for each product, in the order of the paper. */
+export function fillLines(
+  rows: readonly OcrImportRow[],
+  goods: ReadonlyMap<string, MatchedGoods>,
+  scene: ImportScene,
+): FilledLines {
+  const lines = new Map<string, CartLine>();
+  for (const row of rows.toSorted((a, b) => a.place - b.place)) {
+    const { place, sku, quantity, price, source } = row;
+    if (source.isReturned) continue;
+    const product = goods.get(sku)?.product;
+    const isPriced = price === null ? scene === 'sales' : isWritableUnitPrice(price);
+    if (!product || !quantity || !isValidProductQuantity(quantity, product) || !isPriced) {
+      return { problem: INCOMPLETE, place };
+    }
+    // The paper's prices are those of a piece.
+    const line =
+      lines.get(product.businessId) ??
+      ({ ...createCartLine({ ...product, isPackPrice: false }, scene, 0), ...WRITTEN } satisfies CartLine);
+    if (line.qtyBySku[sku]) return { problem: TWICE, place };
+    lines.set(product.businessId, withRow(line, sku, quantity, price));
+  }
+  return { lines: [...lines.values()] };
+}
+
+/** Nobody has to be asked for the prices. */
+const WRITTEN = { pricedByDocument: true, quoteLoaded: true, quoteStatus: 'loaded' } as const;
+
+function withRow(line: CartLine, sku: string, quantity: number, price: number | null): CartLine {
+  const qtyBySku = { ...line.qtyBySku, [sku]: quantity };
+  if (price === null) {
+    const { pricedByDocument: _, ...asked } = line;
+    return { ...asked, qtyBySku, quoteLoaded: false, quoteStatus: 'idle' };
+  }
+  return {
+    ...line,
+    qtyBySku,
+    priceBySku: { ...line.priceBySku, [sku]: price },
+    priceEditedBySku: { ...line.priceEditedBySku, [sku]: true },
+  };
+}

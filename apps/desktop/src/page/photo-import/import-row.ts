@@ -1,0 +1,88 @@
+import type { RecognizedDocumentRow } from '@marwinto/shared/bridge';
+import { safeAdd, safeMultiply } from '@marwinto/shared/money';
+import { formatQuantityTotals } from '@marwinto/shared/units';
+import type { CartSku, PickerProduct } from '../bills/index.ts';
+
+/** What is photographed: a supplier's delivery note, or a customer's order. */
+export type ImportScene = 'purchase' | 'sales';
+
+/** A line of the photographed document, as the user reviews it. */
+export interface OcrImportRow {
+  /** Which one it is on the paper, from 1 on. */
+  readonly place: number;
+  readonly source: RecognizedDocumentRow;
+  /** What looks like a return was bought all the same. */
+  readonly acknowledged: boolean;
+  /** The id of the chosen SKU, or empty. */
+  readonly sku: string;
+  /** In the base unit of the goods, as the price is. */
+  readonly quantity: number | null;
+  readonly price: number | null;
+  /** The user has had it in hand. */
+  readonly isChecked: boolean;
+}
+
+/** Goods that a row can be matched with. */
+export interface MatchedGoods {
+  readonly product: PickerProduct;
+  readonly sku: CartSku;
+}
+
+export function isReturnPending({ source, acknowledged }: OcrImportRow): boolean {
+  return source.suspectedReturnWarning !== undefined && !acknowledged;
+}
+
+/** Why somebody has to look at the row; empty when nothing speaks against it. */
+export function doubtOf(row: OcrImportRow, scene: ImportScene): string {
+  const { source, sku, quantity, price, isChecked } = row;
+  if (source.isReturned) return '';
+  if (isReturnPending(row)) return source.suspectedReturnWarning ?? '';
+  if (!sku) return '没有匹配的商品';
+  if (quantity === null) return source.quantity === null ? '数量看不清' : '单位对不上';
+  // The counter knows what its customers pay.
+  if (price === null && scene === 'purchase') return '单价看不清';
+  if (isChecked) return '';
+  if (source.quantity === null) return '数量看不清';
+  return source.hasAmountMismatch ? '金额对不上' : '';
+}
+
+/** The words on the paper. */
+export function writtenGoodsOf({ label, color, size }: RecognizedDocumentRow): string {
+  return [label.replaceAll('__', ' '), color, size].filter(Boolean).join(' ');
+}
+
+export function writtenQuantityOf({ rawQuantity, quantity, unit }: RecognizedDocumentRow): string {
+  const text = rawQuantity || String(quantity ?? '');
+  return unit && text && !text.endsWith(unit) ? text + unit : text;
+}
+
+export function indexGoods(products: readonly PickerProduct[]): ReadonlyMap<string, MatchedGoods> {
+  const goods = new Map<string, MatchedGoods>();
+  for (const product of products) {
+    for (const sku of product.skus) {
+      if (!goods.has(sku.skuBusinessId)) goods.set(sku.skuBusinessId, { product, sku });
+    }
+  }
+  return goods;
+}
+
+export function amountOf({ quantity, price }: OcrImportRow): number | null {
+  return quantity === null || price === null ? null : safeMultiply(price, quantity);
+}
+
+/** What the rows come to that will be on the bill. */
+export function sumImportRows(
+  rows: readonly OcrImportRow[],
+  goods: ReadonlyMap<string, MatchedGoods>,
+): { readonly quantityText: string; readonly amount: number } {
+  const matched = rows.filter(({ sku }) => goods.has(sku));
+  return {
+    quantityText: formatQuantityTotals(
+      matched.map(({ sku, quantity }) => ({
+        quantity: quantity ?? 0,
+        measureUnit: goods.get(sku)?.product.measureUnit ?? null,
+      })),
+    ),
+    amount: safeAdd(...matched.map((row) => amountOf(row) ?? 0)),
+  };
+}

@@ -1,0 +1,199 @@
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatQuantityDisplay } from '@marwinto/shared/units';
+import { useMemo } from 'react';
+import {
+  Button,
+  Check,
+  EmptyState,
+  LongList,
+  PanelBody,
+  PanelHeader,
+  Pill,
+  Place,
+  Progress,
+  RecordActions,
+} from '../controls/index.ts';
+import { useStore } from '../state/index.ts';
+import {
+  amountOf,
+  doubtOf,
+  type ImportScene,
+  indexGoods,
+  isReturnPending,
+  type MatchedGoods,
+  type OcrImportRow,
+  writtenQuantityOf,
+} from './import-row.ts';
+import type { PhotoImport } from './photo-import.ts';
+import { PictureChooser } from './picture-chooser.tsx';
+import { goOnWithEnter } from './row-fields.tsx';
+
+export interface ImportRowsProps {
+  readonly photos: PhotoImport;
+  /** Opens a new product's form; the row gets the product. */
+  readonly onCreateProduct?: (() => void) | undefined;
+}
+
+const LABEL = '单上的行';
+
+/** Down from the search. */
+export function focusImportRows(workspace: Element | null | undefined): void {
+  workspace?.querySelector<HTMLElement>(`ul[aria-label="${LABEL}"]`)?.focus();
+}
+
+/** What was read from the photograph, in the place of the products. */
+export function ImportRows({ photos, onCreateProduct }: ImportRowsProps) {
+  const { rows, products, current, isBusy, error } = useStore(photos.store);
+  const goods = useMemo(() => indexGoods(products), [products]);
+  if (rows.length === 0) {
+    return (
+      <Place label="识别结果">
+        <PanelBody role={error ? 'alert' : 'status'}>
+          <NoRows photos={photos} />
+        </PanelBody>
+      </Place>
+    );
+  }
+
+  const taken = rows.filter(({ source }) => !source.isReturned);
+  const doubtful = taken.filter((row) => doubtOf(row, photos.scene)).length;
+  return (
+    <Place label="识别结果">
+      <PanelHeader
+        level={3}
+        title={`${taken.length} 行`}
+        actions={
+          <PictureChooser photos={photos}>
+            {(choose) => (
+              <Button variant="ghost" size="sm" disabled={isBusy} onClick={choose}>
+                {isBusy ? '正在识别…' : '换照片'}
+              </Button>
+            )}
+          </PictureChooser>
+        }
+      >
+        {doubtful > 0 && <Pill tone="pending">{`${doubtful} 行要核对`}</Pill>}
+      </PanelHeader>
+      <LongList
+        look="records"
+        label={LABEL}
+        rows={rows}
+        keyOf={({ place }) => String(place)}
+        chosen={String(current)}
+        onChoose={({ place }) => photos.choose(place)}
+        onOpen={() => photos.open()}
+        toneOf={(row) => toneOf(row, photos.scene)}
+        detailsOf={(row) => (
+          <RowActions photos={photos} row={row} onCreateProduct={row.sku ? undefined : onCreateProduct} />
+        )}
+      >
+        {(row) => <RowCells row={row} goods={goods.get(row.sku)} scene={photos.scene} />}
+      </LongList>
+    </Place>
+  );
+}
+
+function NoRows({ photos }: Pick<ImportRowsProps, 'photos'>) {
+  const { isBusy, error, remedy } = useStore(photos.store);
+  if (isBusy) {
+    return (
+      <EmptyState title="正在识别…">
+        <Progress label="正在识别" />
+        <p>最长一分半钟，可以先去别的页面。</p>
+      </EmptyState>
+    );
+  }
+  return (
+    <PictureChooser photos={photos}>
+      {(choose) => (
+        <EmptyState
+          title={error || '选择或拖入单据照片'}
+          description={
+            error
+              ? remedy === 'photograph' && '把整张单子拍进去，字要清楚、不反光。'
+              : '也可以复制照片，在这里粘贴。'
+          }
+          action={{ label: error ? '换照片' : '选择照片', onClick: choose }}
+        >
+          {remedy === 'retry' && <Button onClick={() => void photos.retry()}>重试</Button>}
+        </EmptyState>
+      )}
+    </PictureChooser>
+  );
+}
+
+function toneOf(row: OcrImportRow, scene: ImportScene): 'pending' | 'void' | undefined {
+  if (row.source.isReturned) return 'void';
+  return doubtOf(row, scene) ? 'pending' : undefined;
+}
+
+interface RowCellsProps {
+  readonly row: OcrImportRow;
+  readonly goods: MatchedGoods | undefined;
+  readonly scene: ImportScene;
+}
+
+function RowCells({ row, goods, scene }: RowCellsProps) {
+  const { source, quantity } = row;
+  const doubt = source.isReturned ? '退货，不填入进货单' : doubtOf(row, scene);
+  const amount = amountOf(row);
+  return (
+    <>
+      <b>{goods?.product.code ?? source.label.replaceAll('__', ' ')}</b>
+      <data value={quantity ?? ''}>{quantityTextOf(row, goods)}</data>
+      <small data-tone={doubt ? 'warning' : undefined}>
+        {row.source.suspectedReturnWarning === doubt && doubt
+          ? doubt
+          : [specTextOf(row, goods), doubt].filter(Boolean).join(' · ')}
+      </small>
+      <small>{goods && amount !== null && `¥${formatAmountFixed(amount, { grouping: true })}`}</small>
+    </>
+  );
+}
+
+function quantityTextOf({ source, quantity }: OcrImportRow, goods: MatchedGoods | undefined): string {
+  if (source.isReturned) return writtenQuantityOf(source);
+  return goods && quantity !== null
+    ? `${formatQuantityDisplay(quantity)} ${goods.product.baseUnitName}`
+    : '—';
+}
+
+/** Its colour and size, or how the paper counts what has neither. */
+function specTextOf({ source, quantity }: OcrImportRow, goods: MatchedGoods | undefined): string {
+  if (!goods) return [source.color, source.size].filter(Boolean).join(' ');
+  const { product, sku } = goods;
+  if (product.specMode === 'multi') return `${sku.colorName} ${sku.sizeName}`;
+  const written = writtenQuantityOf(source);
+  const isConverted = source.quantity !== null && source.quantity !== quantity && quantity !== null;
+  return isConverted ? `${written} = ${formatQuantityDisplay(quantity)} ${product.baseUnitName}` : '';
+}
+
+function RowActions({ photos, row, onCreateProduct }: ImportRowsProps & { readonly row: OcrImportRow }) {
+  const { place, source, acknowledged } = row;
+  const isSuspected = source.suspectedReturnWarning !== undefined;
+  return (
+    <RecordActions>
+      {isSuspected && (
+        <Check
+          checked={acknowledged}
+          onChange={(isChecked) => photos.patch(place, { acknowledged: isChecked })}
+          onKeyDown={(event) => goOnWithEnter(event, photos)}
+        >
+          确认按进货处理
+        </Check>
+      )}
+      {onCreateProduct && !source.isReturned && (
+        <Button variant="ghost" size="xs" onClick={onCreateProduct}>
+          添加商品
+        </Button>
+      )}
+      <Button
+        variant={isReturnPending(row) ? 'secondary' : 'ghost'}
+        size="xs"
+        onClick={() => photos.remove(place)}
+      >
+        {isSuspected ? '跳过此行' : '移除行'}
+      </Button>
+    </RecordActions>
+  );
+}

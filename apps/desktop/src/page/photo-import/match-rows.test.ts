@@ -1,0 +1,43 @@
+import { expect, it } from 'vitest';
+import { fromAdminProduct } from '../bills/index.ts';
+import { GOODS } from '../purchases/testing/purchases.ts';
+import { matchRows, readRows } from './match-rows.ts';
+import * as rules from './matching.ts';
+
+const product = (id: string) =>
+  fromAdminProduct(GOODS.find(({ businessId }) => businessId === id) as (typeof GOODS)[0], 'cost');
+const source = (label: string, color: string, quantity: number | null, unit?: string) => ({
+  ...{ label, code: label, productId: null, candidateIds: [], color, size: 'M', quantity, price: 50 },
+  unit: unit ?? null,
+});
+
+it('one search matches all colours of a new style, and no other goods', () => {
+  const sources = [
+    source('H1', '藏青', 3),
+    source('H1', '酒红', null),
+    source('H1', '荧光绿', 2),
+    source('H2', '黑色', 5),
+  ];
+  const rows = readRows(rules, sources, () => undefined, 'purchase');
+  const matched = matchRows(rules, rows, 2, product('M307'), 'purchase');
+  expect(matched.map(({ sku, quantity, price }) => [sku, quantity, price])).toEqual([
+    ['M307-藏青M', 3, 50],
+    ['M307-酒红M', null, 50],
+    // A colour that it doesn't come in is the user's to choose.
+    ['', 2, 50],
+    ['', null, null],
+  ]);
+  const chosen = matchRows(rules, matched, 3, product('M307'), 'purchase', 'M307-黑色M');
+  expect(chosen.map(({ sku }) => sku)).toEqual(['M307-藏青M', 'M307-酒红M', 'M307-黑色M', '']);
+});
+
+it('what needs a look comes first, then what went back', () => {
+  const sources = [
+    source('M307', '黑色', 5),
+    { ...source('M307', '酒红', null), isReturned: true as const },
+    source('M307', '藏青', 2, '箱'),
+    { ...source('M307', '米白', 2), hasAmountMismatch: true as const },
+  ];
+  const rows = readRows(rules, sources, () => product('M307'), 'purchase');
+  expect(rows.map(({ place }) => place)).toEqual([3, 4, 2, 1]);
+});

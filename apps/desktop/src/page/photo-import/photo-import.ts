@@ -1,0 +1,341 @@
+import type { AdminProductRecord, RecognizedDocumentRow } from '@marwinto/shared/bridge';
+import { account } from '../account.ts';
+import {
+  type CartLines,
+  fromAdminProduct,
+  type PickerProduct,
+  type PriceMode,
+  type ProductSearch,
+} from '../bills/index.ts';
+import { type Confirm, formatDesktopFriendlyError } from '../controls/index.ts';
+import { type ResumableForm, Store } from '../state/index.ts';
+import { fillLines } from './fill-lines.ts';
+import { doubtOf, type ImportScene, indexGoods, isReturnPending, type OcrImportRow } from './import-row.ts';
+import { type MatchRules, matchRows, readRows } from './match-rows.ts';
+import { type Photograph, readPhotograph } from './photograph.ts';
+
+export interface PhotoImportOptions {
+  readonly scene: ImportScene;
+  /** Whom a delivery note comes from; empty before he is chosen. */
+  readonly supplierId?: () => string;
+  /** Rows can be matched with what it has at hand and what it found last. */
+  readonly search: () => ProductSearch;
+  /** Puts the lines into a blank bill, and answers whether they are there. */
+  readonly accept: (lines: CartLines, confirm: Confirm | null) => Promise<boolean>;
+}
+
+/** The photograph as it is shown. */
+interface ShownPicture {
+  readonly address: string;
+}
+
+export interface PhotoImportState {
+  /** It stands in the places of the bill. */
+  readonly isOpen: boolean;
+  readonly isBusy: boolean;
+  readonly error: string;
+  /** What helps against the error: a better photograph, or the same one once more. */
+  readonly remedy: 'photograph' | 'retry' | null;
+  readonly picture: ShownPicture | null;
+  /** Those that need a look come first. */
+  readonly rows: readonly OcrImportRow[];
+  /** All that the rows are matched with, and what else they may mean. */
+  readonly products: readonly PickerProduct[];
+  /** The place of the row in hand. */
+  readonly current: number;
+  /** Raised whenever the keys go to the row in hand. */
+  readonly lead: number;
+}
+
+export interface PhotoImportDraft {
+  /** The picture, the products and the rows. */
+  readonly lines: readonly (ShownPicture | PickerProduct | OcrImportRow)[];
+}
+
+const NOTHING = { picture: null, rows: [], products: [], current: 0 } as const;
+const NONE: readonly PickerProduct[] = [];
+const PRICE_MODES: Readonly<Record<ImportScene, PriceMode>> = { purchase: 'cost', sales: 'retail' };
+/** What is said of a picture that was read, but holds no goods. */
+const NO_GOODS = /明细|必需列|表头/;
+const REPLACE_ROWS = {
+  title: '换一张照片？',
+  description: '核对过的行还没有填入单据，新照片识别出来后会替换它们。',
+  confirmLabel: '换照片',
+};
+
+/** Asked by the bill before its draft gives way. */
+export const REPLACE_BILL = {
+  title: '替换当前开单草稿？',
+  description: '当前清单还没有保存。填入识别结果会替换当前清单和金额，取消可保留当前草稿。',
+  confirmLabel: '替换草稿',
+};
+
+/** Turns a photographed document into the lines of a blank bill, row by row under the user's eyes. */
+export class PhotoImport implements ResumableForm<PhotoImportDraft> {
+  readonly scene: ImportScene;
+  readonly store = new Store<PhotoImportState>({
+    ...NOTHING,
+    isOpen: false,
+    isBusy: false,
+    error: '',
+    remedy: null,
+    lead: 0,
+  });
+  writeDown: () => Promise<void> = async () => undefined;
+  private readonly options: PhotoImportOptions;
+  private rules: MatchRules | undefined;
+  /** The last one that couldn't be recognised. */
+  private failed: Photograph | undefined;
+  private isFilling = false;
+  /** The same list as long as nothing in it changes: it fills a menu of thousands. */
+  private lastOffered: readonly PickerProduct[] = [];
+  private offeredOf: readonly (readonly PickerProduct[])[] = [];
+  /** Something would be lost with the rows. */
+  private isEdited = false;
+
+  constructor(options: PhotoImportOptions) {
+    this.options = options;
+    this.scene = options.scene;
+  }
+
+  get search(): ProductSearch {
+    return this.options.search();
+  }
+
+  /** What a row can be matched with: what the paper suggests comes first. */
+  get offered(): readonly PickerProduct[] {
+    const { source, store } = this.search;
+    const lists = [this.store.get().products, source.ownProducts(), store.get().found?.products ?? NONE];
+    if (lists.some((list, index) => list !== this.offeredOf[index])) {
+      this.offeredOf = lists;
+      this.lastOffered = unique(...lists.flat());
+    }
+    return this.lastOffered;
+  }
+
+  get draft(): PhotoImportDraft | null {
+    const { picture, products, rows } = this.store.get();
+    return picture && rows.length > 0 ? { lines: [picture, ...products, ...rows] } : null;
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => this.store.subscribe(listener);
+
+  resume({ lines }: PhotoImportDraft): void {
+    this.isEdited = true;
+    const rows = lines.filter((part) => 'source' in part);
+    this.store.set({
+      picture: lines.find((part) => 'address' in part) ?? null,
+      products: lines.filter((part) => 'skus' in part),
+      rows,
+      current: rows[0]?.place ?? 0,
+    });
+  }
+
+  open(): void {
+    this.store.set({ isOpen: true, lead: this.store.get().lead + 1 });
+  }
+
+  /** The rows wait for the user's return. */
+  close(): void {
+    this.store.set({ isOpen: false });
+  }
+
+  /** Reads a photograph that was chosen, dropped or pasted. */
+  async load(file: File | undefined, confirm: Confirm | null): Promise<void> {
+    if (!file || this.store.get().isBusy) return;
+    if (this.draft && this.isEdited && !(await confirm?.(REPLACE_ROWS))) return;
+    await this.read(() => readPhotograph(file));
+  }
+
+  /** The same photograph once more, after the line or the server has failed. */
+  async retry(): Promise<void> {
+    const { failed } = this;
+    if (failed && !this.store.get().isBusy) await this.read(async () => failed);
+  }
+
+  private async read(take: () => Promise<Photograph>): Promise<void> {
+    this.store.set({ isOpen: true, isBusy: true, error: '', remedy: null });
+    this.failed = undefined;
+    let photograph: Photograph | undefined;
+    try {
+      photograph = await take();
+      if (this.store.get().rows.length === 0) this.show(photograph);
+      const recognized = await this.recognize(photograph);
+      this.show(photograph);
+      this.isEdited = false;
+      this.store.set({ ...recognized, lead: this.store.get().lead + 1 });
+    } catch (cause) {
+      this.failed = photograph;
+      const error = formatDesktopFriendlyError(cause, '识别单据失败');
+      const remedy = NO_GOODS.test(error) ? 'photograph' : 'retry';
+      this.store.set({ error, remedy: photograph ? remedy : null });
+    } finally {
+      this.store.set({ isBusy: false });
+    }
+  }
+
+  private show({ preview }: Photograph): void {
+    this.store.set({ picture: { address: preview } });
+  }
+
+  private async recognize({
+    image,
+  }: Photograph): Promise<Pick<PhotoImportState, 'rows' | 'products' | 'current'>> {
+    const { scene } = this;
+    const sources = await account.recognizeDocument({ scene, image });
+    if (sources.length === 0) throw new Error('图片中没有可识别的明细');
+    if (sources.every(({ isReturned }) => isReturned)) throw new Error('单上都是退货，没有进货明细');
+    const rules = await this.loadRules();
+    const { products: records, matches } = await this.findProducts(sources, rules);
+    const products = unique(...records.map((record) => fromAdminProduct(record, PRICE_MODES[scene])));
+    const productOf = (index: number): PickerProduct | undefined => {
+      const id = sources[index]?.productId ?? matches[index];
+      return products.find(({ businessId }) => businessId === id);
+    };
+    const rows = readRows(rules, sources, productOf, scene);
+    return { products, rows, current: rows[0]?.place ?? 0 };
+  }
+
+  private async findProducts(
+    sources: readonly RecognizedDocumentRow[],
+    { salesOcrProductIds }: MatchRules,
+  ): Promise<{
+    readonly products: readonly AdminProductRecord[];
+    readonly matches: readonly (string | null)[];
+  }> {
+    if (this.scene === 'purchase') {
+      return await account.matchPurchaseImage({
+        supplierId: this.options.supplierId?.() ?? '',
+        rows: sources.map(({ code, price, quantity, unit = null, priceUnit = null }) => ({
+          code,
+          ...(price !== null && { unitPrice: price }),
+          rawQuantity: quantity,
+          rawUnit: unit,
+          rawPriceUnit: priceUnit,
+        })),
+      });
+    }
+    const ids = salesOcrProductIds(
+      sources.map(({ productId, candidateIds }) => ({
+        matchedProductBusinessId: productId,
+        candidateBusinessIds: candidateIds,
+      })),
+    );
+    return { products: ids.length > 0 ? await account.ocrProducts(ids) : [], matches: [] };
+  }
+
+  private async loadRules(): Promise<MatchRules> {
+    this.rules ??= await import('./matching.ts');
+    return this.rules;
+  }
+
+  /** Takes a row in hand. The one before it has been seen to. */
+  choose(place: number): void {
+    const { current, rows } = this.store.get();
+    if (place === current) return;
+    this.store.set({ current: place, rows: changeRow(rows, current, { isChecked: true }) });
+  }
+
+  /** Leads on: to the next row that needs a look. Answers whether there is one. */
+  goOn(): boolean {
+    const { current } = this.store.get();
+    this.store.set({ rows: changeRow(this.store.get().rows, current, { isChecked: true }) });
+    const { rows, lead } = this.store.get();
+    const index = rows.findIndex(({ place }) => place === current);
+    const others = [...rows.slice(index + 1), ...rows.slice(0, index + 1)];
+    const next = others.find((row) => doubtOf(row, this.scene));
+    if (next) this.store.set({ current: next.place, lead: lead + 1 });
+    return next !== undefined;
+  }
+
+  patch(place: number, change: Partial<Pick<OcrImportRow, 'acknowledged' | 'quantity' | 'price'>>): void {
+    this.isEdited = true;
+    this.store.set({ error: '', rows: changeRow(this.store.get().rows, place, change) });
+  }
+
+  remove(place: number): void {
+    this.isEdited = true;
+    const { rows, current } = this.store.get();
+    const index = rows.findIndex((row) => row.place === place);
+    const left = rows.filter((row) => row.place !== place);
+    const next = left[Math.min(index, left.length - 1)];
+    const isEmpty = left.every(({ source }) => source.isReturned);
+    if (isEmpty) this.store.set({ ...NOTHING, error: '' });
+    else this.store.set({ error: '', rows: left, current: place === current ? (next?.place ?? 0) : current });
+  }
+
+  /** Replaces what was typed: the amounts are those of the paper in the units of the chosen goods. */
+  async chooseSku(place: number, sku: string): Promise<void> {
+    const product = this.offered.find(({ skus }) => skus.some(({ skuBusinessId }) => skuBusinessId === sku));
+    await this.match(place, product, sku);
+  }
+
+  /** What was scanned or named in the search. A row that has its goods doesn't lose them by the way. */
+  async takeFound(product: PickerProduct): Promise<boolean> {
+    const { rows, current } = this.store.get();
+    const isMissing = rows.some(({ place, sku }) => place === current && !sku);
+    return isMissing && (await this.take(product));
+  }
+
+  /** Matches the row in hand with a product that was chosen for it. */
+  async take(product: PickerProduct): Promise<boolean> {
+    const { rows, current, lead } = this.store.get();
+    if (!rows.some(({ place }) => place === current)) return false;
+    await this.match(current, product);
+    // The rows stand where its search has shown what it found.
+    this.search.type('');
+    this.store.set({ lead: lead + 1 });
+    return true;
+  }
+
+  private async match(place: number, product: PickerProduct | undefined, sku?: string): Promise<void> {
+    const rules = this.rules ?? (await this.loadRules());
+    const { rows, products } = this.store.get();
+    this.isEdited = true;
+    this.store.set({
+      error: '',
+      // The product stays at hand when the search that has found it is over.
+      products: product ? unique(product, ...products) : products,
+      rows: matchRows(rules, rows, place, product, this.scene, sku),
+    });
+  }
+
+  /** The state to go back to when a scan was typed into one of the fields. */
+  remember(): () => void {
+    const { rows } = this.store.get();
+    return () => this.store.set({ rows });
+  }
+
+  /** Fills the blank bill. A row that can't go along keeps all others back, and is taken in hand. */
+  async apply(confirm: Confirm | null): Promise<boolean> {
+    const { rows, products, isBusy, lead } = this.store.get();
+    if (isBusy || this.isFilling || rows.some(isReturnPending)) return false;
+    const filled = fillLines(rows, indexGoods(products), this.scene);
+    if ('problem' in filled) {
+      this.store.set({ error: filled.problem, remedy: null, current: filled.place, lead: lead + 1 });
+      return false;
+    }
+    this.isFilling = true;
+    try {
+      if (!(await this.options.accept(filled.lines, confirm))) return false;
+    } finally {
+      this.isFilling = false;
+    }
+    this.store.set({ ...NOTHING, isOpen: false, error: '' });
+    return true;
+  }
+}
+
+function changeRow(
+  rows: readonly OcrImportRow[],
+  place: number,
+  change: Partial<OcrImportRow>,
+): readonly OcrImportRow[] {
+  return rows.map((row) => (row.place === place ? { ...row, ...change } : row));
+}
+
+/** Each product once, as it is named first. */
+function unique(...products: readonly PickerProduct[]): readonly PickerProduct[] {
+  const seen = new Set<string>();
+  return products.filter(({ businessId }) => !seen.has(businessId) && seen.add(businessId));
+}

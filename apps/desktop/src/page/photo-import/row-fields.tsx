@@ -1,0 +1,94 @@
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { type KeyboardEvent, useMemo } from 'react';
+import { formatShownPrice, leadToCorner } from '../bills/index.ts';
+import { Gauge, GaugeReading, isComposing, NumberInput } from '../controls/index.ts';
+import { useStore } from '../state/index.ts';
+import { amountOf, indexGoods, type OcrImportRow, writtenGoodsOf, writtenQuantityOf } from './import-row.ts';
+import type { PhotoImport } from './photo-import.ts';
+
+export interface RowFieldsProps {
+  readonly photos: PhotoImport;
+  readonly row: OcrImportRow;
+}
+
+const QUANTITY_DECIMALS = 4;
+const PRICE_DECIMALS = 8;
+
+/** The row in hand: what stands on the paper, and what it becomes on the bill. */
+export function RowFields({ photos, row }: RowFieldsProps) {
+  const { place, source, sku, quantity, price } = row;
+  useStore(photos.search.store, ({ found }) => found);
+  const { offered } = photos;
+  const goods = useMemo(() => indexGoods(offered), [offered]);
+  const unit = goods.get(sku)?.product.baseUnitName;
+  const amount = amountOf(row);
+
+  const goOn = (event: KeyboardEvent<HTMLElement>): void => goOnWithEnter(event, photos);
+
+  return (
+    <>
+      <GaugeReading label={`单上第 ${place} 行`} span="wide" kind="text">
+        {`${writtenGoodsOf(source)} ${writtenQuantityOf(source)}`}
+      </GaugeReading>
+      <Gauge label="匹配规格" span="wide">
+        <select
+          data-kind="text"
+          value={sku}
+          disabled={source.isReturned}
+          onChange={({ target }) => void photos.chooseSku(place, target.value)}
+          onKeyDown={goOn}
+        >
+          <option value="">选择对应规格</option>
+          {useOptions(goods, source.candidateIds)}
+        </select>
+      </Gauge>
+      <Gauge label="基础数量" note={unit}>
+        <NumberInput
+          value={quantity}
+          decimals={QUANTITY_DECIMALS}
+          disabled={source.isReturned}
+          onChange={(typed) => photos.patch(place, { quantity: typed })}
+          onClear={() => photos.patch(place, { quantity: null })}
+          onKeyDown={goOn}
+        />
+      </Gauge>
+      <Gauge label="基础单价" note={unit && `元/${unit}`}>
+        <NumberInput
+          value={price}
+          decimals={PRICE_DECIMALS}
+          disabled={source.isReturned}
+          format={formatShownPrice}
+          placeholder={photos.scene === 'sales' ? '客户价' : undefined}
+          onChange={(typed) => photos.patch(place, { price: typed })}
+          onClear={() => photos.patch(place, { price: null })}
+          onKeyDown={goOn}
+        />
+      </Gauge>
+      <GaugeReading label="金额" span="wide">
+        {amount === null ? '—' : formatAmountFixed(amount, { grouping: true })}
+      </GaugeReading>
+    </>
+  );
+}
+
+/** Enter leads to the next row that needs a look, and from the last one to the corner. */
+export function goOnWithEnter(event: KeyboardEvent<HTMLElement>, photos: PhotoImport): void {
+  if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || isComposing(event)) return;
+  event.preventDefault();
+  if (!event.repeat && !photos.goOn()) leadToCorner(event);
+}
+
+/** Thousands of them, which a keystroke in another field must not draw again. Those that the server proposes come first. */
+function useOptions(goods: ReturnType<typeof indexGoods>, candidateIds: readonly string[]) {
+  const candidates = candidateIds.join(' ');
+  return useMemo(() => {
+    const isProposed = (id: string): number => (candidates.split(' ').includes(id) ? 0 : 1);
+    return [...goods]
+      .toSorted(([, a], [, b]) => isProposed(a.product.businessId) - isProposed(b.product.businessId))
+      .map(([id, { product, sku }]) => (
+        <option key={id} value={id}>
+          {`${product.code} ${sku.colorName} ${sku.sizeName}（${product.baseUnitName}）`}
+        </option>
+      ));
+  }, [goods, candidates]);
+}

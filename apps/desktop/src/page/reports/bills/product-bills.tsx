@@ -1,0 +1,78 @@
+import type { SlowSellerDocument } from '@marwinto/shared/bridge';
+import { type ReactNode, useState } from 'react';
+import { DocumentLink } from '../../bills/index.ts';
+import styles from '../reports.module.css';
+import { CATEGORY_OF } from './bill-sheet.tsx';
+import { useBills } from './use-bills.ts';
+import { usePortion } from './use-portion.tsx';
+
+export interface ProductRowProps {
+  readonly place: number;
+  readonly productCode: string;
+  /** What the row says of the product. */
+  readonly cells: ReactNode;
+  /** Its bills, as more rows of the same table, for whoever may see them. */
+  readonly children: ReactNode;
+}
+
+/** A product of a ranking; pressed, it opens into its bills. */
+export function ProductRow({ place, productCode, cells, children }: ProductRowProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <tr aria-selected={isOpen}>
+        <th scope="row">
+          <small>{place}</small>
+          {children ? (
+            <button type="button" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
+              {productCode}
+            </button>
+          ) : (
+            productCode
+          )}
+        </th>
+        {cells}
+      </tr>
+      {isOpen && children}
+    </>
+  );
+}
+
+export interface ProductBillsProps<Bill> {
+  /** When it changes, so have the bills. */
+  readonly figure: string;
+  readonly read: () => Promise<readonly Bill[]>;
+  /** How many columns the table has, and how many of them hold the number and the customer. */
+  readonly columns: number;
+  readonly nameColumns: number;
+  /** The cells after those. */
+  readonly children: (bill: Bill) => ReactNode;
+}
+
+/** What one product was sold on. */
+export function ProductBills<Bill extends SlowSellerDocument>(props: ProductBillsProps<Bill>) {
+  const { figure, read, columns, nameColumns, children } = props;
+  const { bills, error } = useBills(figure, read, '商品单据读取失败，请稍后重试');
+  const { shown, more } = usePortion(bills ?? []);
+  const end = bills?.length === 0 ? '期间暂无销售' : (error ?? more);
+  return (
+    <>
+      {shown.map((bill) => (
+        <tr key={bill.billNo}>
+          <td colSpan={nameColumns} className={styles.bill}>
+            <DocumentLink category={CATEGORY_OF[bill.documentType]} billNo={bill.billNo} />
+            {` · ${bill.customerName}`}
+          </td>
+          {children(bill)}
+        </tr>
+      ))}
+      {end && (
+        <tr>
+          <td colSpan={columns} className={styles.bill}>
+            {end}
+          </td>
+        </tr>
+      )}
+    </>
+  );
+}

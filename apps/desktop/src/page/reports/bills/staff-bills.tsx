@@ -1,0 +1,40 @@
+import type { ReportRange, StaffSales } from '@marwinto/shared/bridge';
+import { account } from '../../account.ts';
+import { Notice } from '../../controls/index.ts';
+import { Opened } from '../opened.tsx';
+import { BillSheet, CATEGORY_OF } from './bill-sheet.tsx';
+import { useBills } from './use-bills.ts';
+import { usePortion } from './use-portion.tsx';
+
+export interface StaffBillsProps {
+  readonly staff: StaffSales;
+  readonly range: ReportRange;
+}
+
+/** What one member of the staff has sold, bill by bill. */
+export function StaffBills({ staff, range }: StaffBillsProps) {
+  const { staffId, staffName, salesAmount, orderCount } = staff;
+  const { bills, error } = useBills(
+    `${salesAmount} ${orderCount}`,
+    () => account.staffDocuments({ ...range, staffId }),
+    '店员单据读取失败，请稍后重试',
+  );
+  const { shown, more } = usePortion(bills ?? []);
+  return (
+    <Opened title={staffName}>
+      {bills && (
+        <BillSheet
+          label={staffName}
+          bills={shown.map(({ documentType, customerName, salesAmount: amount, ...bill }) => ({
+            ...bill,
+            category: CATEGORY_OF[documentType],
+            partnerName: customerName,
+            amount,
+          }))}
+        />
+      )}
+      {more}
+      <Notice tone="error">{error}</Notice>
+    </Opened>
+  );
+}

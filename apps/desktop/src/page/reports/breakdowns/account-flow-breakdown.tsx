@@ -1,0 +1,106 @@
+import type { AccountFlow, AccountFlowPage, FlowDocument, ReportRange } from '@marwinto/shared/bridge';
+import { formatDate } from '@marwinto/shared/calendar';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
+import { account } from '../../account.ts';
+import { DocumentLink } from '../../bills/index.ts';
+import { Button, Money, Notice, RecordList, RecordRow, Toolbar } from '../../controls/index.ts';
+import { DeskMessages, Store, useStore } from '../../state/index.ts';
+import { Opened } from '../opened.tsx';
+import { Breakdown } from './breakdown.tsx';
+
+export const ACCOUNT_FLOWS = '账户变动明细';
+
+interface OriginalDocument {
+  readonly flow: AccountFlow;
+  readonly document: FlowDocument;
+}
+
+/** The money of a period, page by page, and the document of one flow. */
+export class AccountFlows extends Breakdown<AccountFlowPage> {
+  readonly opened = new Store<{ readonly original: OriginalDocument | undefined }>({ original: undefined });
+  private readonly range: ReportRange;
+
+  constructor(range: ReportRange) {
+    super('读取资金明细失败', () => account.accountFlows(range));
+    this.range = range;
+  }
+
+  override toggle(): void {
+    this.opened.set({ original: undefined });
+    super.toggle();
+  }
+
+  loadMore(): void {
+    const { answer: page } = this.store.get();
+    const cursor = page?.nextCursor;
+    if (!cursor) return;
+    void this.desk.run(this.failure, async () => {
+      const next = await account.accountFlows({ ...this.range, cursor });
+      this.store.set({ answer: { ...next, items: [...page.items, ...next.items] } });
+    });
+  }
+
+  open(flow: AccountFlow): void {
+    const { documentKind, id } = flow;
+    const { allShops } = this.range;
+    this.opened.set({ original: undefined });
+    void this.desk.run(this.failure, async () => {
+      const document = await account.flowDocument({ documentKind, id, ...(allShops && { allShops }) });
+      this.opened.set({ original: { flow, document } });
+    });
+  }
+}
+
+/** Where money came from and went to. */
+export function AccountFlowBreakdown({ flows }: { readonly flows: AccountFlows }) {
+  const { answer: page } = useStore(flows.store);
+  const { isBusy } = useStore(flows.desk.store);
+  const { original } = useStore(flows.opened);
+  return (
+    <>
+      {page && (
+        <Opened title={ACCOUNT_FLOWS}>
+          <RecordList label={ACCOUNT_FLOWS} empty="期间暂无资金变动">
+            {page.items.map((flow) => (
+              <RecordRow
+                key={`${flow.documentKind} ${flow.id}`}
+                details={original?.flow === flow && <Original {...original} />}
+              >
+                <b>{`${flow.typeName} · ${flow.paymentMethodName}`}</b>
+                <Money amount={flow.amount} />
+                <small>{formatDate(flow.flowDate, 'YYYY/MM/DD')}</small>
+                <small>
+                  <Button variant="ghost" size="xs" disabled={isBusy} onClick={() => flows.open(flow)}>
+                    查看原单
+                  </Button>
+                </small>
+              </RecordRow>
+            ))}
+          </RecordList>
+          {page.nextCursor && (
+            <Toolbar>
+              <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => flows.loadMore()}>
+                更多资金明细
+              </Button>
+            </Toolbar>
+          )}
+        </Opened>
+      )}
+      <DeskMessages desk={flows.desk} />
+    </>
+  );
+}
+
+function Original({ flow, document }: OriginalDocument) {
+  const { billNo, partner, amount, method, referenceNo, remark } = document;
+  const facts = [partner, formatCurrencyFixed(amount), method && formatPaymentMethodLabel(method)];
+  return (
+    <Notice label="资金原单">
+      <b>
+        <DocumentLink category={flow.documentKind} billNo={billNo} />
+      </b>
+      {[' · ', facts.filter(Boolean).join(' · '), referenceNo, remark].filter(Boolean).join(' ')}
+    </Notice>
+  );
+}

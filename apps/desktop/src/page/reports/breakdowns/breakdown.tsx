@@ -1,0 +1,42 @@
+import { Button } from '../../controls/index.ts';
+import { Desk, Store, useStore } from '../../state/index.ts';
+
+/** What stands behind a sum: read when somebody opens it, dropped when it is closed. */
+export class Breakdown<Answer extends object> {
+  readonly desk: Desk;
+  readonly store = new Store<{ readonly answer: Answer | undefined }>({ answer: undefined });
+  protected readonly failure: string;
+  private readonly read: () => Promise<Answer>;
+
+  constructor(failure: string, read: () => Promise<Answer>) {
+    this.failure = failure;
+    this.desk = new Desk(failure);
+    this.read = read;
+  }
+
+  toggle(): void {
+    if (this.store.get().answer) this.store.set({ answer: undefined });
+    else void this.desk.run(this.failure, async () => this.store.set({ answer: await this.read() }));
+  }
+}
+
+export interface BreakdownToggleProps {
+  readonly label: string;
+  readonly breakdown: Pick<Breakdown<object>, 'desk' | 'store' | 'toggle'>;
+}
+
+export function BreakdownToggle({ label, breakdown }: BreakdownToggleProps) {
+  const { isBusy } = useStore(breakdown.desk.store);
+  const { answer } = useStore(breakdown.store);
+  return (
+    <Button
+      variant="ghost"
+      size="sm"
+      aria-expanded={answer !== undefined}
+      disabled={isBusy}
+      onClick={() => breakdown.toggle()}
+    >
+      {label}
+    </Button>
+  );
+}

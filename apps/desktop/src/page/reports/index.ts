@@ -1,0 +1,1 @@
+export * from './reports-screens.tsx';

@@ -1,0 +1,39 @@
+import type { TodayDashboard } from '@marwinto/shared/bridge';
+import { Figures, ReportColumns, Sums } from '../../controls/index.ts';
+import { HIDDEN, Sum } from '../sum.tsx';
+import { salesTiles } from './tiles.tsx';
+
+/** One day of the shop, the last one of the period. */
+export function DayReport({ dashboard }: { readonly dashboard: TodayDashboard }) {
+  const { day, todayWeighedQuantityText: weighedQuantityText, todayExpense: expense } = dashboard;
+  return (
+    <>
+      <h3>{day}</h3>
+      <Figures
+        look="large"
+        items={salesTiles({
+          salesAmount: dashboard.todaySalesAmount,
+          grossProfit: dashboard.todayGrossProfit,
+          totalQuantity: dashboard.todaySalesQuantity,
+          orderCount: dashboard.todaySalesOrderCount,
+          weighedQuantityText,
+        })}
+      />
+      <ReportColumns size="s">
+        <section>
+          <h3>资金</h3>
+          <Sums
+            items={[
+              { label: '收入', value: <Sum amount={dashboard.todayIncome} /> },
+              { label: '支出', value: <Sum amount={expense && -expense} /> },
+            ]}
+          />
+        </section>
+        <section>
+          <h3>当前库存</h3>
+          <Sums items={[{ label: '数量', value: dashboard.currentTotalStockText ?? HIDDEN }]} />
+        </section>
+      </ReportColumns>
+    </>
+  );
+}

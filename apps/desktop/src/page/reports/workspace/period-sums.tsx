@@ -1,0 +1,125 @@
+import type { ReportRange } from '@marwinto/shared/bridge';
+import { safeAdd } from '@marwinto/shared/money';
+import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
+import { type ReactNode, useState } from 'react';
+import { type Addend, ReportColumns, Sums, Toolbar } from '../../controls/index.ts';
+import { useOnce } from '../../state/index.ts';
+import { type BillKind, PeriodBills } from '../bills/period-bills.tsx';
+import { ACCOUNT_FLOWS, AccountFlowBreakdown, AccountFlows } from '../breakdowns/account-flow-breakdown.tsx';
+import { BreakdownToggle } from '../breakdowns/breakdown.tsx';
+import {
+  createPurchaseBreakdown,
+  PurchaseBreakdown,
+  SUPPLIER_RANKING,
+} from '../breakdowns/purchase-breakdown.tsx';
+import { Hint, WAITING } from '../hint.tsx';
+import { HIDDEN, Sum } from '../sum.tsx';
+import type { ReportView } from './reports.ts';
+
+export interface PeriodSumsProps {
+  readonly view: ReportView;
+  readonly range: ReportRange;
+  readonly permissions: readonly string[];
+}
+
+/** What a period's figures are made of, down to the bills. */
+export function PeriodSums({ view, range, permissions }: PeriodSumsProps) {
+  const flows = useOnce(() => new AccountFlows(range));
+  const suppliers = useOnce(() => createPurchaseBreakdown(range));
+  const [open, setOpen] = useState<BillKind>();
+  const {
+    returnAnalysis: sales,
+    financeOverview: money,
+    purchaseOverview: purchases,
+    inventorySummary: stock,
+  } = view;
+  const permitted = new Set<DocumentCenterType>(
+    permittedDocumentCenterCategories(permissions).map(({ id }) => id),
+  );
+
+  const sum = (label: string, amount: number | null, bills?: BillKind): Addend => ({
+    label,
+    value: <Sum amount={amount} />,
+    ...(bills &&
+      permitted.has(bills) && {
+        isOpen: open === bills,
+        onToggle: () => setOpen(open === bills ? undefined : bills),
+      }),
+  });
+  return (
+    <>
+      <ReportColumns size="s">
+        <Part title="销售" figures={sales}>
+          {({ grossSalesAmount, discountAmount, returnAmount, netAmount }) => (
+            <Sums
+              items={[
+                sum('开单', grossSalesAmount, 'sales'),
+                sum('优惠', -discountAmount),
+                sum('退货', -returnAmount, 'salesReturn'),
+                { ...sum('净销售额', netAmount), isTotal: true },
+              ]}
+            />
+          )}
+        </Part>
+        <Part title="资金" figures={money}>
+          {({ totalIncome, totalExpense }) => (
+            <>
+              <Sums items={[sum('收入', totalIncome), sum('支出', -totalExpense)]} />
+              <Toolbar>
+                <BreakdownToggle label={ACCOUNT_FLOWS} breakdown={flows} />
+              </Toolbar>
+            </>
+          )}
+        </Part>
+        <Part title="进货" figures={purchases}>
+          {({ purchaseAmount, returnAmount }) => (
+            <>
+              <Sums
+                items={[
+                  sum('进货', safeAdd(purchaseAmount, returnAmount), 'purchase'),
+                  sum('退货', -returnAmount, 'purchaseReturn'),
+                  { ...sum('进货净额', purchaseAmount), isTotal: true },
+                ]}
+              />
+              <Toolbar>
+                <BreakdownToggle label={SUPPLIER_RANKING} breakdown={suppliers} />
+              </Toolbar>
+            </>
+          )}
+        </Part>
+        <Part title="库存" figures={stock}>
+          {({ totalValue }) => (
+            <Sums
+              items={[
+                { label: '数量', value: view.dashboard?.currentTotalStockText ?? HIDDEN },
+                sum('货值', totalValue),
+              ]}
+            />
+          )}
+        </Part>
+      </ReportColumns>
+      {open && <PeriodBills key={open} kind={open} range={range} />}
+      <ReportColumns>
+        <PurchaseBreakdown breakdown={suppliers} />
+        <AccountFlowBreakdown flows={flows} />
+      </ReportColumns>
+    </>
+  );
+}
+
+interface PartProps<Figures> {
+  readonly title: string;
+  /** Null: the user may not see them. Absent: they are on their way. */
+  readonly figures: Figures | null | undefined;
+  readonly children: (figures: Figures) => ReactNode;
+}
+
+function Part<Figures>({ title, figures, children }: PartProps<Figures>) {
+  if (figures === null) return null;
+  return (
+    <section>
+      <h3>{title}</h3>
+      {figures ? children(figures) : <Hint>{WAITING}</Hint>}
+    </section>
+  );
+}

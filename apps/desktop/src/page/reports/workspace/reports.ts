@@ -1,0 +1,186 @@
+import type {
+  BusinessReports,
+  ReportPart,
+  ReportRange,
+  SellerRankingReport,
+  TodayDashboard,
+} from '@marwinto/shared/bridge';
+import { account } from '../../account.ts';
+import { formatDesktopFriendlyError } from '../../controls/index.ts';
+import { Store, type Till } from '../../state/index.ts';
+import {
+  type AppliedFilter,
+  buildReportDateFilter,
+  createReportFields,
+  type ReportDays,
+  type ReportFields,
+} from './report-filter.ts';
+
+export type ReportTab = 'dashboard' | 'reports' | 'ranking';
+export type RankingSection = 'best' | 'slow';
+
+type Figures = Omit<BusinessReports, 'filter' | 'permissions'>;
+
+/** What was read for one filter. What is absent is on its way. */
+export interface ReportView extends Partial<Figures> {
+  readonly filter: AppliedFilter;
+  /** The day on which it was asked for. */
+  readonly today: string;
+  /** Of the last day. */
+  readonly dashboard?: TodayDashboard;
+  readonly ranking?: SellerRankingReport;
+  /** What the business report covers. */
+  readonly range?: ReportRange;
+}
+
+export interface ReportsState {
+  readonly tab: ReportTab;
+  readonly section: RankingSection;
+  readonly fields: ReportFields;
+  readonly view: ReportView;
+  readonly isReading: boolean;
+  readonly error: string;
+}
+
+/** Then it is told that the figures take a while, and they are shown as they arrive. */
+const PATIENCE_MS = 300;
+
+/** The quick ones first. */
+const PARTS: readonly (readonly [part: ReportPart, figures: readonly (keyof Figures)[]])[] = [
+  ['staff', ['staffSales']],
+  ['money', ['financeOverview']],
+  ['sales', ['salesOverview', 'returnAnalysis']],
+  ['purchases', ['purchaseOverview']],
+  ['stock', ['inventorySummary']],
+];
+
+type Read = () => Promise<Partial<ReportView>>;
+
+/** The figures of a period. Only the answer to the last question counts. */
+export class Reports {
+  readonly store: Store<ReportsState>;
+  private readonly till: Till;
+  /** What was asked for last, with all that has arrived of it. */
+  private asked: ReportView;
+  private generation = 0;
+
+  constructor(till: Till, tab: ReportTab) {
+    this.till = till;
+    const { today } = till.get();
+    const fields = createReportFields(today);
+    this.asked = { filter: buildReportDateFilter(fields), today };
+    this.store = new Store<ReportsState>({
+      ...{ tab, section: 'best', fields, isReading: false, error: '' },
+      view: this.asked,
+    });
+  }
+
+  show(tab: ReportTab): void {
+    this.store.set({ tab });
+    void this.telling(this.asked.filter);
+  }
+
+  openDay(day: string): void {
+    this.store.set({ tab: 'reports' });
+    void this.query({ startDay: day, endDay: day });
+  }
+
+  showSection(section: RankingSection): void {
+    this.store.set({ section, error: '' });
+  }
+
+  type(fields: Partial<ReportFields>): void {
+    this.store.set({ fields: { ...this.store.get().fields, ...fields }, error: '' });
+  }
+
+  /** Reads what the fields ask for. */
+  async query(change: Partial<ReportFields> = {}): Promise<void> {
+    this.type(change);
+    const { tab, section, fields } = this.store.get();
+    const { arrivalDaysMin, arrivalDaysMax } = this.asked.filter;
+    const showsArrivals = tab === 'ranking' && section === 'slow';
+    const filter = buildReportDateFilter(fields, showsArrivals ? {} : { arrivalDaysMin, arrivalDaysMax });
+    const error = problemOf(filter);
+    if (error) this.store.set({ error });
+    else await this.telling(filter);
+  }
+
+  /** After news from elsewhere. Who looks at the present day goes on to the next one. */
+  async refresh(): Promise<void> {
+    // What is under way reads the news too.
+    if (this.store.get().isReading) return;
+    const { filter, today: before } = this.asked;
+    const { today } = this.till.get();
+    const isOfToday = ({ startDay, endDay }: ReportDays): boolean => startDay === before && endDay === before;
+    const present = { startDay: today, endDay: today };
+    if (isOfToday(filter) && isOfToday(this.store.get().fields)) this.type(present);
+    await this.load(isOfToday(filter) ? { ...filter, ...present } : filter);
+  }
+
+  private async telling(filter: AppliedFilter): Promise<void> {
+    this.store.set({ error: '' });
+    try {
+      await this.load(filter);
+    } catch (cause) {
+      this.store.set({ error: formatDesktopFriendlyError(cause, '报表读取失败') });
+    }
+  }
+
+  /** Reads what the open tab shows. When that fails, what was there before stands again. */
+  private async load(filter: AppliedFilter): Promise<void> {
+    const generation = ++this.generation;
+    const isLatest = (): boolean => generation === this.generation;
+    const { view: before, tab } = this.store.get();
+    const { today } = this.till.get();
+    this.asked = { ...(isSameFilter(filter, this.asked.filter) && this.asked), filter, today };
+    let isSlow = false;
+    const patience = setTimeout(() => {
+      isSlow = true;
+      if (isLatest()) this.store.set({ view: this.asked });
+    }, PATIENCE_MS);
+    this.store.set({ isReading: true });
+    try {
+      for (const read of READS[tab](filter)) {
+        const found = await read();
+        if (!isLatest()) return;
+        this.asked = { ...this.asked, ...found };
+        if (isSlow) this.store.set({ view: this.asked });
+      }
+      this.store.set({ view: this.asked });
+    } catch (cause) {
+      if (!isLatest()) return;
+      this.asked = before;
+      this.store.set({ view: before });
+      throw cause;
+    } finally {
+      clearTimeout(patience);
+      if (isLatest()) this.store.set({ isReading: false });
+    }
+  }
+}
+
+function isSameFilter(left: AppliedFilter, right: AppliedFilter): boolean {
+  return (Object.keys(left) as (keyof AppliedFilter)[]).every((name) => left[name] === right[name]);
+}
+
+const READS: Readonly<Record<ReportTab, (filter: AppliedFilter) => readonly Read[]>> = {
+  dashboard: ({ endDay }) => [async () => ({ dashboard: await account.readTodayDashboard(endDay) })],
+  reports: (filter) => [
+    ...READS.dashboard(filter),
+    ...PARTS.map(
+      ([part, figures]): Read =>
+        async () => {
+          const { startDay, endDay } = filter;
+          const report = await account.readBusinessReports({ startDay, endDay, part });
+          const range = { startDay, endDay, ...(!report.filter.shopId && { allShops: true }) };
+          return { range, ...Object.fromEntries(figures.map((name) => [name, report[name]])) };
+        },
+    ),
+  ],
+  ranking: (filter) => [async () => ({ ranking: await account.readSellerRanking(filter) })],
+};
+
+function problemOf({ startDay, endDay, arrivalDaysMin, arrivalDaysMax }: AppliedFilter): string {
+  if (!startDay || !endDay || startDay > endDay) return '开始日期不能晚于结束日期，请重新选择';
+  return arrivalDaysMax < arrivalDaysMin ? '滞销最大到货天数不能小于最小到货天数' : '';
+}

@@ -1,0 +1,95 @@
+import { matchesPermission } from '@marwinto/shared/access';
+import type { SellerRankingReport, SellerSort } from '@marwinto/shared/bridge';
+import type { ReactNode } from 'react';
+import { Choice, FromTo, Notice, Toolbar } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import { buildReportDateFilter } from './report-filter.ts';
+import type { RankingSection, Reports } from './reports.ts';
+import { SlowSellers } from './slow-sellers.tsx';
+import { TopSellers } from './top-sellers.tsx';
+
+const SECTIONS: readonly { readonly value: RankingSection; readonly label: string }[] = [
+  { value: 'best', label: '畅销' },
+  { value: 'slow', label: '滞销' },
+];
+const SORTS: readonly { readonly value: SellerSort; readonly label: string }[] = [
+  { value: 'quantity', label: '按件数' },
+  { value: 'amount', label: '按金额' },
+  { value: 'profit', label: '按毛利' },
+];
+
+export interface SellerRankingProps {
+  readonly reports: Reports;
+  readonly permissions: readonly string[];
+  /** Stands where the list will. */
+  readonly waiting: ReactNode;
+}
+
+/** What sells and what lies. */
+export function SellerRanking({ reports, permissions, waiting }: SellerRankingProps) {
+  const { section, fields, view, error } = useStore(reports.store);
+  const { ranking } = view;
+  const canViewInventory = matchesPermission(permissions, 'sensitive.inventory.view');
+  const canViewProfit = matchesPermission(permissions, 'sensitive.price.profit');
+  const opensBills = matchesPermission(permissions, 'reports.sales.view');
+  const isSlow = section === 'slow' && canViewInventory;
+  const Table = isSlow ? SlowSellers : TopSellers;
+  return (
+    <>
+      <Toolbar ends>
+        <Choice
+          look="filter"
+          label="榜单"
+          options={canViewInventory ? SECTIONS : SECTIONS.slice(0, 1)}
+          value={isSlow ? 'slow' : 'best'}
+          onChange={(next) => reports.showSection(next)}
+        />
+        {isSlow ? (
+          <ArrivalDays reports={reports} />
+        ) : (
+          <Choice
+            look="filter"
+            label="排序"
+            options={canViewProfit ? SORTS : SORTS.slice(0, 2)}
+            value={fields.sortBy}
+            onChange={(sortBy) => void reports.query({ sortBy })}
+          />
+        )}
+      </Toolbar>
+      <Notice tone="error">{error}</Notice>
+      {ranking ? <Table key={periodOf(ranking)} ranking={ranking} opensBills={opensBills} /> : waiting}
+    </>
+  );
+}
+
+/** Bills that were opened in one period aren't those of another. */
+function periodOf({ filter }: SellerRankingReport): string {
+  const { sortBy: _, ...days } = filter;
+  return Object.values(days).join();
+}
+
+function ArrivalDays({ reports }: Pick<SellerRankingProps, 'reports'>) {
+  const { fields, error } = useStore(reports.store);
+  const { arrivalDaysMin, arrivalDaysMax } = buildReportDateFilter(fields);
+  return (
+    <FromTo>
+      到货天数
+      <input
+        aria-label="最小到货天数"
+        inputMode="numeric"
+        autoComplete="off"
+        value={fields.arrivalDaysMin}
+        onChange={(event) => reports.type({ arrivalDaysMin: event.target.value })}
+      />
+      至
+      <input
+        aria-label="最大到货天数"
+        inputMode="numeric"
+        autoComplete="off"
+        aria-invalid={(error !== '' && arrivalDaysMax < arrivalDaysMin) || undefined}
+        value={fields.arrivalDaysMax}
+        onChange={(event) => reports.type({ arrivalDaysMax: event.target.value })}
+      />
+    </FromTo>
+  );
+}

@@ -1,0 +1,37 @@
+import { formatQuantityNumber } from '@marwinto/shared/units';
+import type { ReactNode } from 'react';
+import type { NamedFigure } from '../../controls/index.ts';
+import { HIDDEN, Sum } from '../sum.tsx';
+
+/** Null: the user may not see it. Absent: it is on its way. */
+export interface Sales {
+  readonly salesAmount?: number | null;
+  readonly grossProfit?: number | null;
+  readonly profitRate?: number | null;
+  readonly totalQuantity?: number | null;
+  readonly weighedQuantityText?: string | undefined;
+  readonly orderCount?: number | null;
+}
+
+/** What was sold. The first figure is the one that the others belong to. */
+export function salesTiles(sales: Sales): readonly NamedFigure[] {
+  const { salesAmount, grossProfit, profitRate, totalQuantity, weighedQuantityText, orderCount } = sales;
+  const tiles: readonly (readonly [label: string, value: ReactNode])[] = [
+    ['净销售额', <Sum key="amount" amount={salesAmount} />],
+    [
+      '毛利',
+      <>
+        <Sum amount={grossProfit} />
+        {typeof profitRate === 'number' && <small>{`${profitRate.toFixed(1)}%`}</small>}
+      </>,
+    ],
+    ['件数', weighedQuantityText ?? countText(totalQuantity)],
+    ['单数', countText(orderCount)],
+  ];
+  return tiles.map(([label, value]) => ({ label: `${label}：`, value, tone: 'sales' }));
+}
+
+function countText(count: number | null | undefined): string {
+  if (count === undefined) return '—';
+  return count === null ? HIDDEN : formatQuantityNumber(count, { grouping: true });
+}

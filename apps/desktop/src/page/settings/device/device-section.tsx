@@ -1,0 +1,95 @@
+import { useState } from 'react';
+import {
+  Button,
+  Messages,
+  Notice,
+  PanelBody,
+  PanelHeader,
+  Pill,
+  Place,
+  Settle,
+  Toolbar,
+  Total,
+} from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import type { Settings } from '../settings.ts';
+import { PrinterPart } from './printer-part.tsx';
+import { isNetworkTransport } from './printers.ts';
+import { ScannerPart } from './scanner-part.tsx';
+
+const FORM_ID = 'device-settings';
+const IPV4 = /^(\d{1,3}\.){3}\d{1,3}$/;
+
+/** The printer and the scanner of this computer. */
+export function DeviceSection({ settings }: { readonly settings: Settings }) {
+  const { drafts, refusal } = useStore(settings.store);
+  const { isBusy, status } = useStore(settings.desk.store);
+  const [isAddressMissing, setIsAddressMissing] = useState(false);
+  /** Somebody stands before the printer and looks what comes out. */
+  const [isTested, setIsTested] = useState(false);
+  const { device } = settings.values;
+  const isChanged = drafts.device !== undefined;
+
+  function submit(work: () => void): void {
+    const isMissing = isNetworkTransport(device.transport) && !IPV4.test(device.networkHost.trim());
+    setIsAddressMissing(isMissing);
+    if (!isMissing) work();
+  }
+
+  return (
+    <>
+      <Place
+        id={FORM_ID}
+        label="打印与扫码"
+        surface="workspace"
+        onSubmit={() => submit(() => void settings.saveDevice())}
+      >
+        <PanelHeader
+          title="打印与扫码"
+          actions={
+            <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void settings.findPrinters()}>
+              重新查找打印机
+            </Button>
+          }
+        />
+        <PanelBody>
+          <PrinterPart settings={settings} isAddressMissing={isAddressMissing} isTested={isTested} />
+          <ScannerPart settings={settings} />
+        </PanelBody>
+        <Messages>
+          <Notice tone="error">{refusal?.section === 'device' ? refusal.message : ''}</Notice>
+        </Messages>
+      </Place>
+      <Settle
+        rows={1}
+        label="保存"
+        total={
+          <Total
+            size="s"
+            type="submit"
+            form={FORM_ID}
+            label={isChanged ? '有修改未保存' : '只对这台电脑有效'}
+            action="保存设备设置"
+            isWaiting={!isChanged}
+            disabled={isBusy}
+          />
+        }
+      >
+        <Toolbar>
+          <Pill role="status">{status}</Pill>
+          {/* It keeps the keyboard: one try follows another. */}
+          <Button
+            onClick={() =>
+              submit(() => {
+                setIsTested(true);
+                void settings.printTestPage();
+              })
+            }
+          >
+            打印测试页
+          </Button>
+        </Toolbar>
+      </Settle>
+    </>
+  );
+}

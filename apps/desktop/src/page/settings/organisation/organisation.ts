@@ -1,0 +1,316 @@
+import type { ChangedShops, OrgAdminData, SessionSnapshot } from '@marwinto/shared/bridge';
+import { account } from '../../account.ts';
+import { type Confirm, type ConfirmationRequest, formatDesktopFriendlyError } from '../../controls/index.ts';
+import { type Desk, Store } from '../../state/index.ts';
+import {
+  isPostChanged,
+  leastRole,
+  NO_ROLE_DRAFT,
+  NO_STAFF_DRAFT,
+  type Role,
+  type RoleDraft,
+  resolvePermissions,
+  resolveShopRoles,
+  type Staff,
+  type StaffDraft,
+  takesRights,
+} from './drafts.ts';
+
+/** Among the drafts of roles, the one of a role that isn't there yet. */
+export const NEW_ROLE = 'new';
+
+export interface NewStaff {
+  readonly name: string;
+  readonly phone: string;
+  /** Undefined until they are chosen. */
+  readonly shopId?: string;
+  readonly roleId?: string;
+}
+
+export interface OrganisationState {
+  /** Staff, roles and shops, as the server told them last. */
+  readonly record: OrgAdminData | undefined;
+  readonly newStaff: NewStaff;
+  /** The member in hand. */
+  readonly staffId: string | undefined;
+  readonly staffDrafts: Readonly<Record<string, StaffDraft>>;
+  readonly newShop: string;
+  /** The shop that gets another name, and that name. */
+  readonly shop: { readonly id: string; readonly name: string } | undefined;
+  /** The role that is shown; the first one unless another is chosen. */
+  readonly roleId: string | undefined;
+  readonly roleDrafts: Readonly<Record<string, RoleDraft>>;
+}
+
+/** Whether something is typed that nobody has saved. */
+export function holdsDrafts({
+  newStaff,
+  staffDrafts,
+  newShop,
+  shop,
+  roleDrafts,
+}: OrganisationState): boolean {
+  const drafts = Object.keys(staffDrafts).length + Object.keys(roleDrafts).length;
+  return drafts > 0 || shop !== undefined || [newStaff.name, newStaff.phone, newShop].some(Boolean);
+}
+
+const LEFT_BEHIND = '相关员工尚未上传的单据将无法入账。请先让其电脑联网同步，再继续。';
+
+/** Who works in the business, where, and what they may do. */
+export class Organisation {
+  readonly store = new Store<OrganisationState>({
+    record: undefined,
+    newStaff: { name: '', phone: '' },
+    staffId: undefined,
+    staffDrafts: {},
+    newShop: '',
+    shop: undefined,
+    roleId: undefined,
+    roleDrafts: {},
+  });
+  readonly desk: Desk;
+  /** After the user's own shops have changed. */
+  onAccountUpdated: (session: SessionSnapshot) => void = () => undefined;
+  confirm: Confirm | null = null;
+  private reading = 0;
+
+  constructor(desk: Desk) {
+    this.desk = desk;
+  }
+
+  /** What the user is changing stays. An answer that a save has overtaken is none. */
+  async read(): Promise<void> {
+    if (this.desk.isBusy) return;
+    const reading = ++this.reading;
+    let record: OrgAdminData;
+    try {
+      record = await account.readOrgAdmin();
+    } catch (cause) {
+      throw new Error(formatDesktopFriendlyError(cause, '读取员工与权限配置失败'), { cause });
+    }
+    if (reading !== this.reading) return;
+    const { record: known } = this.store.get();
+    // An offline answer has no lists.
+    this.store.set({ record: record.online || !known ? record : { ...known, online: false } });
+  }
+
+  /** One of the pages is opened. */
+  async open(): Promise<void> {
+    await this.read().catch((cause: Error) => this.desk.setError(cause.message));
+  }
+
+  openStaff(staffId: string | undefined): void {
+    this.desk.clearMessages();
+    this.store.set({ staffId });
+    if (!staffId) return;
+    const { shop, role } = this.newPost();
+    const isNowhere = this.findStaff(staffId)?.shops.length === 0;
+    if (isNowhere && shop && role) this.changeStaff(staffId, { posts: { [shop.id]: role.id } });
+    void this.readQuietly();
+  }
+
+  changeStaff(id: string, change: Partial<StaffDraft>): void {
+    const { staffDrafts } = this.store.get();
+    const draft = { ...(staffDrafts[id] ?? NO_STAFF_DRAFT), ...change };
+    this.store.set({ staffDrafts: { ...staffDrafts, [id]: draft } });
+  }
+
+  leaveStaff(id: string): void {
+    const { [id]: _, ...staffDrafts } = this.store.get().staffDrafts;
+    this.store.set({ staffDrafts, staffId: undefined });
+  }
+
+  openRole(roleId: string): void {
+    this.desk.clearMessages();
+    this.store.set({ roleId });
+    if (roleId !== NEW_ROLE) void this.readQuietly();
+  }
+
+  changeRole(id: string, change: Partial<RoleDraft>): void {
+    const { roleDrafts } = this.store.get();
+    const draft = { ...(roleDrafts[id] ?? NO_ROLE_DRAFT), ...change };
+    this.store.set({ roleDrafts: { ...roleDrafts, [id]: draft } });
+  }
+
+  /** The shop and the role that a new member gets: what is chosen, as long as it is there. */
+  newPost() {
+    const { record, newStaff } = this.store.get();
+    const { shops = [], roles = [] } = record ?? {};
+    return {
+      shop: shops.find(({ id }) => id === newStaff.shopId) ?? shops[0],
+      role: roles.find(({ id }) => id === newStaff.roleId) ?? leastRole(roles),
+    };
+  }
+
+  async addStaff(): Promise<boolean> {
+    const { newStaff } = this.store.get();
+    const { shop, role } = this.newPost();
+    if (!shop || !role) return false;
+    return await this.run('添加员工失败', async () => {
+      const { result, org } = await account.addStaffMember({
+        name: newStaff.name.trim(),
+        phone: newStaff.phone.trim(),
+        shopRoles: [{ shopId: shop.id, roleId: role.id, isDefault: true }],
+      });
+      this.store.set({ record: org, newStaff: { ...this.store.get().newStaff, name: '', phone: '' } });
+      return result.kind === 'invited' ? `已发送员工邀请至 ${result.inviteePhone}` : '员工已添加';
+    });
+  }
+
+  /** Over what the server tells now, so that no shop returns that somebody else has taken away meanwhile. */
+  async saveStaff(id: string): Promise<void> {
+    const draft = this.store.get().staffDrafts[id] ?? NO_STAFF_DRAFT;
+    const known = this.findStaff(id);
+    if (!known) return;
+    const next = resolveShopRoles(known, draft);
+    const isTaking = takesRights(known, next, this.store.get().record?.roles ?? []);
+    if (isTaking && !(await this.ask(`收回「${known.name}」的门店或权限？`, '继续保存'))) return;
+
+    const name = draft.name?.trim();
+    if (name !== undefined && name !== known.name) {
+      const isRenamed = await this.run('操作失败', async () => {
+        await this.readBefore('修改员工信息需要联网');
+        this.store.set({ record: await account.updateStaffMember({ id, name }) });
+        this.changeStaff(id, { name: undefined });
+        return '员工姓名已更新';
+      });
+      if (!isRenamed) return;
+    }
+    if (isPostChanged(known, draft)) {
+      const isAssigned = await this.run('分配门店角色失败', async () => {
+        const staff = this.present(await this.readBefore('分配门店角色需要联网'), id);
+        const shopRoles = resolveShopRoles(staff, draft);
+        this.store.set({ record: await account.updateStaffShopRoles({ id, shopRoles }) });
+        return '门店与角色已更新';
+      });
+      if (!isAssigned) return;
+    }
+    this.leaveStaff(id);
+  }
+
+  async deleteStaff({ id, name }: Staff): Promise<void> {
+    if (!(await this.ask(`删除员工「${name}」？`, '确认删除'))) return;
+    await this.run('删除员工失败', async () => {
+      this.store.set({ record: await account.deleteStaffMember(id) });
+      this.leaveStaff(id);
+      return '员工已删除';
+    });
+  }
+
+  async saveRole(id: string): Promise<void> {
+    const draft = this.store.get().roleDrafts[id] ?? NO_ROLE_DRAFT;
+    const known = this.store.get().record?.roles.find((role) => role.id === id);
+    const isUsed = this.listHolders(id).length > 0 || !this.store.get().record?.permissions.canViewStaff;
+    const isTaking = known?.permissions.some((code) => draft.rights[code] === false) === true && isUsed;
+    if (isTaking && !(await this.ask(`收回「${known?.name}」的权限？`, '继续保存'))) return;
+
+    await this.run('操作失败', async () => {
+      if (id === NEW_ROLE) {
+        const { roles: before } = this.store.get().record ?? { roles: [] };
+        const record = await account.createOrgRole(bodyOf(undefined, draft));
+        const created = record.roles.find((role) => !before.some((other) => other.id === role.id));
+        this.store.set({ record, roleId: created?.id });
+      } else {
+        const { roles } = await this.readBefore('修改角色需要联网');
+        const role = roles.find((each) => each.id === id);
+        if (!role) throw new Error('该角色已被删除，本次修改没有保存');
+        this.store.set({ record: await account.updateOrgRole({ id, ...bodyOf(role, draft) }) });
+      }
+      this.dropRoleDraft(id);
+      return id === NEW_ROLE ? '新角色已创建' : '角色权限已更新';
+    });
+  }
+
+  async deleteRole({ id, name }: Role): Promise<void> {
+    const question = {
+      title: `删除角色「${name}」？`,
+      description: '删除后不能恢复。',
+      confirmLabel: '确认删除',
+    };
+    if (!(await this.confirm?.(question))) return;
+    await this.run('删除角色失败', async () => {
+      this.store.set({ record: await account.deleteOrgRole(id), roleId: undefined });
+      this.dropRoleDraft(id);
+      return '角色已删除';
+    });
+  }
+
+  dropRoleDraft(id: string): void {
+    const { [id]: _, ...roleDrafts } = this.store.get().roleDrafts;
+    this.store.set({ roleDrafts });
+  }
+
+  async createShop(): Promise<void> {
+    const name = this.store.get().newShop.trim();
+    if (!name) return;
+    await this.run('新建门店失败', async () => {
+      this.takeShops(await account.createOrgShop({ name }));
+      this.store.set({ newShop: '' });
+      return '新门店已创建';
+    });
+  }
+
+  async renameShop(): Promise<void> {
+    const { shop } = this.store.get();
+    if (!shop) return;
+    await this.run('修改门店名称失败', async () => {
+      this.takeShops(await account.updateOrgShop({ id: shop.id, name: shop.name.trim() }));
+      this.store.set({ shop: undefined });
+      return '门店名称已更新';
+    });
+  }
+
+  /** Who has a role, as far as the user may know it. */
+  listHolders(roleId: string): readonly Staff[] {
+    const { staff = [] } = this.store.get().record ?? {};
+    return staff.filter(({ shops }) => shops.some(({ role }) => role.id === roleId));
+  }
+
+  private findStaff(id: string): Staff | undefined {
+    return this.store.get().record?.staff.find((staff) => staff.id === id);
+  }
+
+  private present({ staff }: OrgAdminData, id: string): Staff {
+    const found = staff.find((each) => each.id === id);
+    if (!found) throw new Error('该员工已被删除，本次修改没有保存');
+    return found;
+  }
+
+  private takeShops({ account: session, org }: ChangedShops): void {
+    this.store.set({ record: org });
+    this.onAccountUpdated(session);
+  }
+
+  private ask(title: string, confirmLabel: string): Promise<boolean> {
+    const request: ConfirmationRequest = { title, description: LEFT_BEHIND, confirmLabel };
+    return this.confirm?.(request) ?? Promise.resolve(false);
+  }
+
+  private async readQuietly(): Promise<void> {
+    // The list shows what it knows; a save reads it again.
+    await this.read().catch(() => undefined);
+  }
+
+  private async readBefore(offline: string): Promise<OrgAdminData> {
+    const record = await account.readOrgAdmin();
+    if (!record.online) throw new Error(offline);
+    this.store.set({ record });
+    return record;
+  }
+
+  /** Does one thing at a time; what it answers is said. */
+  private async run(failure: string, work: () => Promise<string>): Promise<boolean> {
+    const { desk } = this;
+    if (desk.isBusy) return false;
+    this.reading += 1;
+    return await desk.run(failure, async () => desk.setStatus(await work()));
+  }
+}
+
+function bodyOf(role: Role | undefined, draft: RoleDraft) {
+  return {
+    name: (draft.name ?? role?.name ?? '').trim(),
+    description: (draft.description ?? role?.description ?? '').trim(),
+    permissions: resolvePermissions(role ?? { permissions: [] }, draft),
+  };
+}

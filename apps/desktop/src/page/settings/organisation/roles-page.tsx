@@ -1,0 +1,225 @@
+import { use } from 'react';
+import {
+  Button,
+  Check,
+  Choice,
+  ConfirmationContext,
+  classNames,
+  EmptyState,
+  Gauge,
+  GaugeReading,
+  Messages,
+  PanelBody,
+  PanelHeader,
+  PanelTabs,
+  Pill,
+  Place,
+  Settle,
+  Total,
+} from '../../controls/index.ts';
+import { DeskMessages, useStore } from '../../state/index.ts';
+import { countRoleChanges, NO_ROLE_DRAFT, type Role, resolvePermissions } from './drafts.ts';
+import { NEW_ROLE, type Organisation } from './organisation.ts';
+import { flattenPermissionTree, groupByRoot, tickPermission } from './permission-groups.ts';
+import styles from './rights.module.css';
+
+const FORM_ID = 'role-settings';
+const EMPTY_ROLE: Role = {
+  id: NEW_ROLE,
+  tenantId: '',
+  name: '',
+  permissions: [],
+  isSystem: false,
+  isDeleted: false,
+};
+
+/** What the roles may do. One of the system is looked at only. */
+export function RolesPage({ organisation }: { readonly organisation: Organisation }) {
+  organisation.confirm = use(ConfirmationContext);
+  const { record, roleId } = useStore(organisation.store);
+  const { isBusy } = useStore(organisation.desk.store);
+  const { roles = [], online = false, permissions } = record ?? {};
+  const shown = roleId === NEW_ROLE ? EMPTY_ROLE : (roles.find(({ id }) => id === roleId) ?? roles[0]);
+  const holders = shown ? organisation.listHolders(shown.id).map(({ name }) => name) : [];
+  const isNew = shown?.id === NEW_ROLE;
+  const mayChange = isNew ? permissions?.canCreateRole : permissions?.canEditRole;
+  const isOpen = online && mayChange === true && shown?.isSystem === false;
+  return (
+    <>
+      <Place
+        id={FORM_ID}
+        label="角色与权限"
+        surface="workspace"
+        onSubmit={() => void (isOpen && shown && organisation.saveRole(shown.id))}
+      >
+        <PanelHeader
+          title="角色与权限"
+          note={record && !online && '联网后才能查看和修改角色'}
+          actions={
+            <>
+              {online && permissions?.canDeleteRole && shown && !isNew && !shown.isSystem && (
+                <Button
+                  variant="danger"
+                  size="sm"
+                  disabled={isBusy || holders.length > 0}
+                  title={holders.length > 0 ? `还有员工是${shown.name}` : undefined}
+                  onClick={() => void organisation.deleteRole(shown)}
+                >
+                  删除角色
+                </Button>
+              )}
+              {online && permissions?.canCreateRole && (
+                <Button
+                  variant="ghost"
+                  size="sm"
+                  disabled={isBusy || isNew}
+                  onClick={() => organisation.openRole(NEW_ROLE)}
+                >
+                  新建角色
+                </Button>
+              )}
+            </>
+          }
+        />
+        {shown ? (
+          <>
+            <PanelTabs>
+              <Choice
+                look="tabs"
+                label="角色"
+                options={[...roles, ...(isNew ? [{ ...EMPTY_ROLE, name: '新角色' }] : [])].map(
+                  ({ id, name }) => ({
+                    value: id,
+                    label: name,
+                  }),
+                )}
+                value={shown.id}
+                onChange={(id) => organisation.openRole(id)}
+              />
+              <Pill>
+                {[shown.isSystem && '系统角色，不能修改', holders.length > 0 && `${holders.length} 人在用`]
+                  .filter(Boolean)
+                  .join(' · ')}
+              </Pill>
+            </PanelTabs>
+            <Rights organisation={organisation} role={shown} disabled={!isOpen || isBusy} />
+          </>
+        ) : (
+          <PanelBody>
+            {permissions?.canViewRoles === false && <EmptyState title="当前账号无权查看角色" />}
+          </PanelBody>
+        )}
+        <Messages>
+          <DeskMessages desk={organisation.desk} status="passes" />
+        </Messages>
+      </Place>
+      {isOpen && shown && <RoleFoot key={shown.id} organisation={organisation} role={shown} />}
+    </>
+  );
+}
+
+interface RoleProps {
+  readonly organisation: Organisation;
+  readonly role: Role;
+}
+
+function Rights({ organisation, role, disabled }: RoleProps & { readonly disabled: boolean }) {
+  const { record, roleDrafts } = useStore(organisation.store);
+  const draft = roleDrafts[role.id] ?? NO_ROLE_DRAFT;
+  const granted = new Set(resolvePermissions(role, draft));
+  return (
+    <PanelBody className={classNames(styles.rights)}>
+      {groupByRoot(record?.permissionTree ?? {}).map(({ title, groups }) => (
+        <section key={title} aria-label={title}>
+          <h3>{title}</h3>
+          <div>
+            {groups.map(({ groupKey, entries }) => (
+              <ul key={groupKey}>
+                {entries.map(({ code: ownCode, label }) => {
+                  const code = `${groupKey}.${ownCode}`;
+                  const isGranted = granted.has(code);
+                  const isChanged = isGranted !== role.permissions.includes(code);
+                  return (
+                    <li key={code}>
+                      <Check
+                        tone={isChanged && role.id !== NEW_ROLE ? 'pending' : undefined}
+                        checked={isGranted}
+                        disabled={disabled}
+                        onChange={(isTicked) =>
+                          organisation.changeRole(role.id, {
+                            rights: { ...draft.rights, ...tickPermission(code, isTicked) },
+                          })
+                        }
+                      >
+                        {label}
+                      </Check>
+                    </li>
+                  );
+                })}
+              </ul>
+            ))}
+          </div>
+        </section>
+      ))}
+    </PanelBody>
+  );
+}
+
+function RoleFoot({ organisation, role }: RoleProps) {
+  const { record, roleDrafts } = useStore(organisation.store);
+  const { isBusy } = useStore(organisation.desk.store);
+  const draft = roleDrafts[role.id] ?? NO_ROLE_DRAFT;
+  const { name = role.name, description = role.description ?? '' } = draft;
+  const isNew = role.id === NEW_ROLE;
+  const changes = countRoleChanges(role, draft);
+  const granted = resolvePermissions(role, draft).length;
+  const all = flattenPermissionTree(record?.permissionTree ?? {}).flatMap(({ entries }) => entries).length;
+  const isComplete = name.trim() !== '' && granted > 0;
+  return (
+    <Settle
+      rows={1}
+      label="保存"
+      total={
+        <Total
+          size="s"
+          type="submit"
+          form={FORM_ID}
+          label={
+            isComplete
+              ? isNew
+                ? `${granted} 项权限`
+                : `${changes} 项修改未保存`
+              : '填好名称，至少勾一项权限'
+          }
+          action={isNew ? '新建角色' : '保存角色权限'}
+          disabled={isBusy || changes === 0 || !isComplete}
+        />
+      }
+    >
+      <Gauge label="角色名称">
+        <input
+          data-kind="text"
+          // biome-ignore lint/a11y/noAutofocus: the button that was pressed asks for the name.
+          autoFocus={isNew}
+          autoComplete="off"
+          form={FORM_ID}
+          value={name}
+          onChange={(event) => organisation.changeRole(role.id, { name: event.target.value })}
+        />
+      </Gauge>
+      <Gauge label="说明" span="wide">
+        <input
+          data-kind="text"
+          autoComplete="off"
+          form={FORM_ID}
+          value={description}
+          onChange={(event) => organisation.changeRole(role.id, { description: event.target.value })}
+        />
+      </Gauge>
+      <GaugeReading label="权限">
+        {granted}
+        <small> / {all}</small>
+      </GaugeReading>
+    </Settle>
+  );
+}

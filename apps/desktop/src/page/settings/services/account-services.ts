@@ -1,0 +1,67 @@
+import type { AccountServices, Invitation, OperationLogEntry, OperatorName } from '@marwinto/shared/bridge';
+import { account } from '../../account.ts';
+import { type Desk, Store } from '../../state/index.ts';
+
+export interface AccountServicesState {
+  /** Undefined until they are read. */
+  readonly services: AccountServices | undefined;
+  readonly operators: readonly OperatorName[];
+  /** An empty text asks for all of them. */
+  readonly module: string;
+  readonly userId: string;
+  readonly entries: readonly OperationLogEntry[];
+}
+
+const FAILURE = '账号服务读取失败';
+const MOST_ENTRIES = 100;
+
+/** What the account is invited to, and what was changed in the business. */
+export class AccountServicesModel {
+  readonly store = new Store<AccountServicesState>({
+    services: undefined,
+    operators: [],
+    module: '',
+    userId: '',
+    entries: [],
+  });
+  readonly desk: Desk;
+
+  constructor(desk: Desk) {
+    this.desk = desk;
+  }
+
+  async read(): Promise<void> {
+    await this.run(async () => this.store.set({ services: await account.readAccountServices() }));
+  }
+
+  async readOperators(): Promise<void> {
+    // Without the names the log can still be read whole.
+    const operators = await account.listOperatorNames().catch(() => []);
+    this.store.set({ operators });
+  }
+
+  async respond({ id }: Invitation, accept: boolean): Promise<void> {
+    await this.run(async () => {
+      const invitations = await account.respondInvitation({ invitationId: id, accept });
+      const { services } = this.store.get();
+      if (services) this.store.set({ services: { ...services, invitations } });
+      this.desk.setStatus(accept ? '邀请已接受，请重新登录' : '已拒绝邀请');
+    });
+  }
+
+  async queryLogs(): Promise<void> {
+    const { module, userId } = this.store.get();
+    await this.run(async () => {
+      const entries = await account.listOperationLogs({
+        ...(module && { module }),
+        ...(userId && { userId }),
+        limit: MOST_ENTRIES,
+      });
+      this.store.set({ entries });
+    });
+  }
+
+  private async run(work: () => Promise<void>): Promise<void> {
+    if (!this.desk.isBusy) await this.desk.run(FAILURE, work);
+  }
+}

@@ -1,0 +1,33 @@
+import type { OperationLogEntry } from '@marwinto/shared/bridge';
+import { formatDate, formatLocalClockHm } from '@marwinto/shared/calendar';
+
+export const LOG_MODULES: Readonly<Record<string, string>> = {
+  product: '商品',
+  customer: '客户',
+  supplier: '供应商',
+  order: '单据',
+  finance: '资金',
+  inventory: '库存',
+};
+
+const OPERATIONS: Readonly<Record<string, string>> = { create: '新建', update: '修改', delete: '删除' };
+
+/** Where the kind of operation and the module don't say it. */
+const ACTIONS: Readonly<Record<string, string>> = {
+  rename_product_code: '改款号',
+  restore_customer_for_create: '恢复客户',
+  adjust_customer_opening_balance: '调整客户期初',
+  adjust_supplier_opening_balance: '调整供应商期初',
+};
+
+export function describeOperation({ action, operationType, module }: OperationLogEntry): string {
+  const operation = OPERATIONS[operationType];
+  const subject = LOG_MODULES[module];
+  return ACTIONS[action] ?? (operation && subject ? operation + subject : action || operationType);
+}
+
+/** "12-23 10:52", with the year where it is another one. */
+export function formatLogTime(operatedAt: string): string {
+  const isThisYear = formatDate(operatedAt, 'YYYY') === formatDate(new Date(), 'YYYY');
+  return `${formatDate(operatedAt, isThisYear ? 'MM-DD' : 'YYYY-MM-DD')} ${formatLocalClockHm(operatedAt)}`;
+}

@@ -1,0 +1,152 @@
+import type { SessionSnapshot, SettingsView } from '@marwinto/shared/bridge';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useScanGuard } from '../bills/index.ts';
+import { EmptyState, Index, Messages, PanelHeader, Place, Workspace } from '../controls/index.ts';
+import { MasterDataManager } from '../master-data/index.ts';
+import { DeskMessages, useOnce, useStore } from '../state/index.ts';
+import { type Screen, type ScreenProps, useRefresh, useWorkspaceNavigation } from '../workspaces/index.ts';
+import { AccountSection } from './account-section.tsx';
+import { BusinessOptionsPanel } from './business-options-panel.tsx';
+import { DeviceSection } from './device/device-section.tsx';
+import { OrgAdminPanel, type OrganisationPage } from './organisation/org-admin-panel.tsx';
+import { holdsDrafts, Organisation } from './organisation/organisation.ts';
+import { PricingSection } from './pricing-section.tsx';
+import { AccountServicesModel } from './services/account-services.ts';
+import { AccountServicesPanel } from './services/account-services-panel.tsx';
+import { Settings } from './settings.ts';
+import { TenantSection } from './tenant-section.tsx';
+
+const SECTIONS = {
+  account: '账号与门店',
+  business: '业务设置',
+  pricing: '售价设置',
+  device: '打印与扫码',
+  tenant: '单位、规格与小票',
+  master: '基础资料',
+  'org-staff': '员工管理',
+  'org-roles': '角色与权限',
+  'org-shops': '门店管理',
+  services: '账号服务',
+} as const;
+
+export type SettingsSection = keyof typeof SECTIONS;
+
+export interface SettingsAdminProps {
+  readonly session: SessionSnapshot;
+  readonly initialSection?: SettingsSection;
+  /** Shown until the first answer. */
+  readonly initialView?: SettingsView;
+  readonly onAccountUpdated: (session: SessionSnapshot, notice?: string) => void;
+  readonly onSettingsLoaded: (view: SettingsView) => void;
+  /** Something is changed and not saved. */
+  readonly onDirty?: (isDirty: boolean) => void;
+}
+
+/** Everything that a shop sets for itself. */
+export function SettingsAdmin(props: SettingsAdminProps) {
+  const { session, initialSection, initialView, onAccountUpdated, onSettingsLoaded, onDirty } = props;
+  const [section, setSection] = useState(initialSection);
+  const settings = useOnce(() => new Settings(initialView));
+  const { desk } = settings;
+  const organisation = useOnce(() => new Organisation(desk));
+  const services = useOnce(() => new AccountServicesModel(desk));
+  const index = useRef<HTMLElement>(null);
+  settings.onLoaded = onSettingsLoaded;
+  organisation.onAccountUpdated = onAccountUpdated;
+
+  const page = section?.startsWith('org-') ? (section as OrganisationPage) : undefined;
+  useRefresh(async () => {
+    await Promise.all([settings.read(), page && organisation.read()]);
+  });
+
+  const isChanged = useStore(settings.store, ({ drafts }) => Object.keys(drafts).length > 0);
+  const isDirty = useStore(organisation.store, holdsDrafts) || isChanged;
+  useEffect(() => onDirty?.(isDirty), [onDirty, isDirty]);
+  useScanGuard(index, () => settings.store.get().view?.device.scanner);
+
+  function open(next: SettingsSection): void {
+    desk.clearMessages();
+    setSection(next);
+  }
+
+  return (
+    <Workspace aside="narrow">
+      <Place ref={index} label="设置">
+        <Index
+          names={Object.values(SECTIONS)}
+          current={section && SECTIONS[section]}
+          onChange={(name) => {
+            const [next] = Object.entries(SECTIONS).find(([, label]) => label === name) ?? [];
+            if (next) open(next as SettingsSection);
+          }}
+        />
+      </Place>
+      {content()}
+    </Workspace>
+  );
+
+  function content(): ReactNode {
+    switch (section) {
+      case undefined:
+        return (
+          <Place label="设置" surface="workspace">
+            <PanelHeader title="设置" />
+            <EmptyState ridges size="l" title="选一项设置" description="改动只在保存后生效" />
+          </Place>
+        );
+      case 'device':
+        return <DeviceSection settings={settings} />;
+      case 'master':
+        return <MasterData settings={settings} />;
+      case 'org-staff':
+      case 'org-roles':
+      case 'org-shops':
+        return <OrgAdminPanel key={section} page={section} organisation={organisation} session={session} />;
+      default:
+        return (
+          <Place label={SECTIONS[section]} surface="workspace">
+            {section === 'account' && (
+              <AccountSection session={session} desk={desk} onAccountUpdated={onAccountUpdated} />
+            )}
+            {section === 'business' && <BusinessOptionsPanel settings={settings} />}
+            {section === 'pricing' && <PricingSection settings={settings} />}
+            {section === 'tenant' && <TenantSection settings={settings} />}
+            {section === 'services' && (
+              <AccountServicesPanel model={services} isSuperAdmin={session.isSuperAdmin} />
+            )}
+            <Messages>
+              <DeskMessages desk={desk} status="passes" />
+            </Messages>
+          </Place>
+        );
+    }
+  }
+}
+
+function MasterData({ settings }: { readonly settings: Settings }) {
+  const { view } = useStore(settings.store);
+  return (
+    <MasterDataManager
+      title="基础资料"
+      types={['category', 'color', 'size']}
+      specAxisLabels={view?.business.tenantSpecAxisLabels ?? undefined}
+    />
+  );
+}
+
+function SettingsScreen({ session }: ScreenProps) {
+  const { settingsLoaded, updateSession, setDirty } = useWorkspaceNavigation();
+  return (
+    <SettingsAdmin
+      session={session}
+      onAccountUpdated={updateSession}
+      onSettingsLoaded={settingsLoaded}
+      onDirty={(isDirty) => setDirty('settings', isDirty)}
+    />
+  );
+}
+
+/** The workspace of settings, for the shell. */
+export const SETTINGS_SCREENS = {
+  settings: { needsTill: false, Component: SettingsScreen },
+} satisfies Record<string, Screen>;

@@ -1,0 +1,159 @@
+import type { BusinessSettings, SettingsView } from '@marwinto/shared/bridge';
+import { account } from '../account.ts';
+import { formatDesktopFriendlyError } from '../controls/index.ts';
+import { Desk, Store } from '../state/index.ts';
+import { findProblems, SETTINGS_FORMS, type ServerSection } from './settings-forms.ts';
+import {
+  clearSectionDraft,
+  type DraftSection,
+  dropSavedDrafts,
+  resolveSettingsValues,
+  type SettingsDrafts,
+  type SettingsValues,
+  updateSectionDraft,
+} from './settings-values.ts';
+
+/** Why the last section that was submitted isn't saved. */
+export interface Refusal {
+  readonly section: DraftSection;
+  /** By field. */
+  readonly problems?: Readonly<Record<string, string>>;
+  readonly message?: string;
+}
+
+export interface SettingsState {
+  /** Undefined until it is read. */
+  readonly view: SettingsView | undefined;
+  readonly drafts: SettingsDrafts;
+  readonly refusal: Refusal | undefined;
+}
+
+/** All settings, and what the user changes of them. One thing is read or saved at a time. */
+export class Settings {
+  readonly store: Store<SettingsState>;
+  /** Shared by everything that the workspace has to say. */
+  readonly desk = new Desk('保存设置失败');
+  /** Everybody follows what is read here. */
+  onLoaded: (view: SettingsView) => void = () => undefined;
+  private reading = 0;
+
+  constructor(view?: SettingsView) {
+    this.store = new Store<SettingsState>({ view, drafts: {}, refusal: undefined });
+  }
+
+  get values(): SettingsValues {
+    const { view, drafts } = this.store.get();
+    return resolveSettingsValues(view, drafts);
+  }
+
+  /** What the user is typing stays; an answer that a save has overtaken is none. */
+  async read(): Promise<void> {
+    if (!this.desk.isBusy) await this.load();
+  }
+
+  /** For a printer that was plugged in just now. */
+  async findPrinters(): Promise<void> {
+    await this.run('device', '读取设置失败', async () => {
+      await this.load();
+      const found = this.store.get().view?.systemPrinters.length ?? 0;
+      return found > 0 ? `找到 ${found} 台打印机` : '没有找到打印机';
+    });
+  }
+
+  private async load(): Promise<void> {
+    const reading = ++this.reading;
+    let view: SettingsView;
+    try {
+      view = await account.readSettings();
+    } catch (cause) {
+      throw new Error(formatDesktopFriendlyError(cause, '读取设置失败'), { cause });
+    }
+    if (reading === this.reading) this.adopt(view);
+  }
+
+  change<Section extends DraftSection>(section: Section, change: Partial<SettingsValues[Section]>): void {
+    const { view, drafts, refusal } = this.store.get();
+    const changed = updateSectionDraft(drafts, section, change);
+    this.store.set({
+      drafts: view ? dropSavedDrafts(view, changed) : changed,
+      refusal: refusal?.section === section ? undefined : refusal,
+    });
+  }
+
+  /** Puts nothing back that somebody else has set since the form was opened. */
+  async save(section: ServerSection): Promise<void> {
+    const problems = findProblems(this.values, section);
+    if (Object.keys(problems).length > 0) {
+      this.desk.clearMessages();
+      this.store.set({ refusal: { section, problems } });
+      return;
+    }
+    const { success, offline, isKnown, save } = SETTINGS_FORMS[section];
+    const before = this.store.get().view?.business;
+    await this.run(section, '保存设置失败', async () => {
+      const latest = await account.readSettings();
+      this.adopt(latest);
+      if (!latest.business.online) throw new Error(offline);
+      // Until now the form has shown defaults.
+      if (!before || !isKnown(before)) return '设置已重新读取，请核对后再保存';
+      const { drafts } = this.store.get();
+      const saved = await save(this.values, latest.business, drafts);
+      this.store.set({ drafts: clearSectionDraft(this.store.get().drafts, section, drafts[section]) });
+      this.adopt('business' in saved ? saved : { ...latest, business: saved });
+      return success;
+    });
+  }
+
+  /** Of this computer alone. */
+  async saveDevice(): Promise<void> {
+    await this.run('device', '保存设置失败', async () => {
+      const { device } = this.store.get().drafts;
+      const view = await account.saveDevicePreferences(toPreferences(this.values.device));
+      this.store.set({ drafts: clearSectionDraft(this.store.get().drafts, 'device', device) });
+      this.adopt(view);
+      return '设备设置已保存在这台电脑';
+    });
+  }
+
+  /** With the printer on the screen, saved or not. */
+  async printTestPage(): Promise<boolean> {
+    return await this.run('device', '打印测试页失败', async () => {
+      const { title } = await account.printTestPage({ printer: toPreferences(this.values.device).printer });
+      return `已发送${title || '测试页'}到打印机`;
+    });
+  }
+
+  /** Does one thing for a section; what it answers is said. A failure is told in the section. */
+  private async run(section: DraftSection, failure: string, work: () => Promise<string>): Promise<boolean> {
+    const { desk, store } = this;
+    if (desk.isBusy) return false;
+    this.reading += 1;
+    store.set({ refusal: undefined });
+    return await desk.run(failure, async () => desk.setStatus(await work()), {
+      onFailure: () => {
+        store.set({ refusal: { section, message: desk.store.get().error } });
+        desk.setError('');
+      },
+    });
+  }
+
+  /** What an offline answer doesn't know stays as it was read last. */
+  private adopt(view: SettingsView): void {
+    const { view: previous, drafts } = this.store.get();
+    const business = previous ? keepKnown(previous.business, view.business) : view.business;
+    const next = { ...view, business };
+    this.store.set({ view: next, drafts: dropSavedDrafts(next, drafts) });
+    this.onLoaded(next);
+  }
+}
+
+function keepKnown(previous: BusinessSettings, business: BusinessSettings): BusinessSettings {
+  if (business.online) return business;
+  const told = Object.entries(business).filter(([, value]) => value !== null);
+  return { ...previous, ...Object.fromEntries(told) };
+}
+
+function toPreferences(device: SettingsValues['device']) {
+  const { scannerMode, suffixKey, scannerPrefix, ...printer } = device;
+  return { printer, scanner: { mode: scannerMode, suffixKey, prefix: scannerPrefix } };
+}
