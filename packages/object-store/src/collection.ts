@@ -79,7 +79,7 @@ export class Collection<M extends Model> {
 
   /** The model of a row, if somebody still holds it. */
   held(id: string): M | undefined {
-    return this.models.get(id);
+    return this.currentModels.get(id);
   }
 
   /** The one model of a row just read. Without a prepared change it takes the row's values. */
@@ -90,7 +90,7 @@ export class Collection<M extends Model> {
       return held;
     }
     const model = this.build(row);
-    this.models.add(model);
+    this.currentModels.add(model);
     return model;
   }
 
@@ -130,6 +130,8 @@ export class Collection<M extends Model> {
   /** Makes a model whose change is stored an ordinary one. */
   settle(model: M): void {
     if (model.preparedState === 'create') this.models.add(model);
+    // A draft has changed a copy.
+    else if (model.preparedState === 'update') this.refresh([model.raw as RowOf<M>]);
     model.clearPrepared();
   }
 
@@ -139,6 +141,10 @@ export class Collection<M extends Model> {
       const model = this.held(row.id);
       if (model && !model.preparedState) model.raw = row;
     }
+  }
+
+  private get currentModels(): HeldModels<M> {
+    return (this.database.draftedModels(this.table.name) as HeldModels<M> | undefined) ?? this.models;
   }
 
   private prepareNew(raw: Readonly<AnyRow>, build: (model: M) => void = () => undefined): M {

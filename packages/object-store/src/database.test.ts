@@ -86,14 +86,27 @@ describe('a draft', () => {
   });
 
   it('tells whether what it has read still holds', async () => {
-    const { database, books } = library;
+    const { database } = library;
     const [draft, careless] = [await database.draft(() => 0), await database.draft(() => 0, [Book])];
     expect([draft.isCurrent(), careless.isCurrent()]).toEqual([true, true]);
     await addBooks(library, { id: 'news' });
     expect([draft.isCurrent(), careless.isCurrent()]).toEqual([false, true]);
-    const changing = database.draft(() => books.find('news').prepareUpdate(setPages(2)));
-    await expect(changing).rejects.toThrow('A draft holds new rows only');
-    expect(books.find('news').preparedState).toBeNull();
+  });
+
+  it('changes copies of the rows that it has read, and none of a table whose changes pass it by', async () => {
+    const { database, books } = library;
+    const [book] = await addBooks(library, { id: 'old', pages: 1 });
+    const { result: copy } = await database.draft(() => books.find('old').prepareUpdate(setPages(2)));
+    expect([copy.pages, book?.pages, database.uncommitted.size]).toEqual([2, 1, 0]);
+    await database.write(() => database.batch([copy]));
+    expect([book?.pages, books.find('old')]).toEqual([2, book]);
+
+    const refusal = 'books/old was not read by the draft that changes it';
+    const ofOthers = database.draft(() => book?.prepareUpdate(setPages(3)));
+    await expect(ofOthers).rejects.toThrow(refusal);
+    const unwatched = database.draft(() => books.find('old').prepareUpdate(setPages(3)), [Book]);
+    await expect(unwatched).rejects.toThrow(refusal);
+    expect(book?.preparedState).toBeNull();
   });
 });
 

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clause } from './clauses.ts';
 import { Collection } from './collection.ts';
+import { HeldModels } from './held-models.ts';
 import type { Model, ModelClass } from './model.ts';
 import type { Query } from './query.ts';
 import type { Storage } from './storage.ts';
@@ -14,11 +15,20 @@ interface Turn {
   readonly label: string;
   readonly isWriting: boolean;
   isOver: boolean;
-  /** The new rows of a draft; others share those of the writer. */
-  readonly drafted?: Set<Model>;
+  readonly draft?: DraftedModels;
 }
 
-/** What was prepared beside other writes. Its rows are for the next write, as long as what it has read still holds. */
+/** A draft has its own models, which nobody else sees. */
+interface DraftedModels {
+  readonly prepared: Set<Model>;
+  /** By table, without those that it never reads. */
+  readonly held: ReadonlyMap<string, HeldModels<Model>>;
+}
+
+/**
+ * What was prepared beside other writes, for the next write, as long as what it has read still holds. Whoever changes a
+ * row again afterwards reads it anew: the models of a draft are copies.
+ */
 export interface Draft<Result> {
   readonly result: Result;
   readonly isCurrent: () => boolean;
@@ -44,7 +54,7 @@ export class Database {
    * prepared elsewhere isn't among them: it belongs to whoever made it, until a batch takes it.
    */
   get uncommitted(): Set<Model> {
-    return this.currentTurn()?.drafted ?? this.prepared;
+    return this.currentTurn()?.draft?.prepared ?? this.prepared;
   }
 
   collection<M extends Model>(model: ModelClass<M>): Collection<M> {
@@ -74,8 +84,8 @@ export class Database {
   }
 
   /**
-   * Reads and prepares new rows without keeping any write waiting. It doesn't matter what happens meanwhile to the tables
-   * that it never reads.
+   * Reads and prepares changes without keeping any write waiting. It doesn't matter what happens meanwhile to the tables
+   * that it never reads; they only get new rows.
    */
   async draft<Result>(
     work: () => Result | Promise<Result>,
@@ -87,7 +97,9 @@ export class Database {
     const read = [...this.collections.values()].filter(({ table }) => !ignored.has(table.name));
     const countChanges = (): number => read.reduce((sum, { sql }) => sum + sql.changeCount, this.resets);
     const before = countChanges();
-    const turn = { label: 'draft', isWriting: false, isOver: false, drafted: new Set<Model>() };
+    const held = new Map(read.map(({ table }) => [table.name, new HeldModels()]));
+    const draft = { prepared: new Set<Model>(), held };
+    const turn = { label: 'draft', isWriting: false, isOver: false, draft };
     try {
       const result = await this.turns.run(turn, work);
       return { result, isCurrent: () => countChanges() === before };
@@ -115,7 +127,12 @@ export class Database {
   }
 
   get isDrafting(): boolean {
-    return this.currentTurn()?.drafted !== undefined;
+    return this.currentTurn()?.draft !== undefined;
+  }
+
+  /** The models of a table that belong to the running draft. */
+  draftedModels(table: string): HeldModels<Model> | undefined {
+    return this.currentTurn()?.draft?.held.get(table);
   }
 
   assertWriting(): void {

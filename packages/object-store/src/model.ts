@@ -122,9 +122,12 @@ export abstract class Model<Row extends AnyRow = AnyRow> {
   }
 
   private assertUnprepared(): void {
-    if (this.collection.database.isDrafting) throw new Error('A draft holds new rows only');
-    if (!this.preparedState) return;
-    throw new Error(`${this.collection.table.name}/${this.id} already has a prepared ${this.preparedState}`);
+    const { database, table } = this.collection;
+    const name = `${table.name}/${this.id}`;
+    if (this.preparedState) throw new Error(`${name} already has a prepared ${this.preparedState}`);
+    if (database.isDrafting && database.draftedModels(table.name)?.get(this.id) !== this) {
+      throw new Error(`${name} was not read by the draft that changes it`);
+    }
   }
 }
 

@@ -1,3 +1,4 @@
+export * from './counter-tables.ts';
 export * from './domain-service.ts';
 export * from './errors.ts';
 export * from './local-storage.ts';

@@ -14,14 +14,15 @@ import { assertValidDbWriteAuthority, type DbWriteAuthority } from './write-auth
 /** One write. No other can change what it reads before its rows are stored. */
 export interface DbWriteSpec<Result, Read = undefined> {
   /**
-   * For documents of thousands of rows, which would keep a sale waiting: `read` then runs before the write has its turn,
-   * and may add new rows only. It never looks at these tables; whenever another one has changed by then, it runs again.
+   * For documents of thousands of rows, which would keep a sale waiting: `read` then runs before the write has its turn.
+   * It adds no more than new rows to these tables, and never looks at them unless `writeSync` asks them again; whenever
+   * another one has changed by then, it runs again.
    */
   readonly neverReads?: readonly ModelClass[];
   readonly read?: (transaction: DbTransaction) => Read | Promise<Read>;
   /**
-   * Prepares changes and adds them to the transaction, without waiting for anything. New rows may have been prepared
-   * before the write had its turn; a change of a stored row that was prepared so early is dropped.
+   * Prepares changes and adds them to the transaction, without waiting for anything. Only new rows may have been prepared
+   * before the write had its turn, and what `read` has prepared.
    */
   readonly writeSync: (data: Read, transaction: DbTransaction) => Result;
   /** May depend on what was read: a cancellation takes the shop of its document. */
@@ -114,7 +115,7 @@ async function runWrite<Result, Read, Outcome>(
   // What is refused anyway need not wait for its turn.
   if (typeof spec.authority !== 'function') assertValidDbWriteAuthority(spec.authority);
   for (let count = 0; spec.neverReads && count < MOST_DRAFTS; count++) {
-    const draft = await database.draft(() => readBeside(spec), spec.neverReads);
+    const draft = await database.draft(() => readBeside(database, spec), spec.neverReads);
     const written = await database.write(async () => {
       if (!draft.isCurrent()) return undefined;
       return { outcome: await takeTurn(database, spec, finish, draft.result) };
@@ -124,17 +125,21 @@ async function runWrite<Result, Read, Outcome>(
   return database.write(() => takeTurn(database, spec, finish));
 }
 
-/** What was read for a write, and the new rows that came of it. */
+/** What was read for a write, and the changes that came of it. */
 interface ReadAhead<Read> {
   readonly data: Read;
   readonly transaction: DbTransaction;
 }
 
-async function readBeside<Result, Read>(spec: DbWriteSpec<Result, Read>): Promise<ReadAhead<Read>> {
+async function readBeside<Result, Read>(
+  database: Database,
+  spec: DbWriteSpec<Result, Read>,
+): Promise<ReadAhead<Read>> {
   const transaction = new DbTransaction();
   const data = (await spec.read?.(transaction)) as Read;
   const authority = authorityOf(spec, data);
   const { ops } = transaction;
+  assertParentsOfLinks(database, ops, authority);
   for (let from = 0; from < ops.length; from += CHECKED_AT_ONCE) {
     await setImmediate();
     validatePreparedOpsForSync(ops.slice(from, from + CHECKED_AT_ONCE), authority);
@@ -197,11 +202,17 @@ function assertNoneForgotten(database: Database, ops: readonly Model[]): void {
 
 function commit(database: Database, { authority, transaction }: PreparedWrite<unknown>): void {
   const { ops, projectionInvalidations } = transaction;
-  if (authority.mode === 'userWrite') {
-    assertSupplierLinkParents(database, authority.syncContext.tenantId, ops);
-  }
+  if (transaction.uncheckedOps.length > 0) assertParentsOfLinks(database, ops, authority);
   if (authority.mode === 'localOnly') markPreparedAsSynced(ops);
   new ProjectionWriteContext(database).commit(ops, projectionInvalidations);
+}
+
+function assertParentsOfLinks(
+  database: Database,
+  ops: readonly Model[],
+  { mode, syncContext }: DbWriteAuthority,
+): void {
+  if (mode === 'userWrite') assertSupplierLinkParents(database, syncContext.tenantId, ops);
 }
 
 function changesOf(ops: readonly Model[]): SyncChangeSet {

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import {
   InventoryCheck,
   InventoryCheckDetail,
@@ -85,6 +85,20 @@ describe('a count', () => {
     expect(await room.stockOf(room.skuOf(bag))).toBe(4);
     await countBags(-1, { bookQuantity: 4 });
     expect(await room.stockOf(room.skuOf(bag))).toBe(-1);
+  });
+
+  it('is refused for a sale that goes through while its lines are prepared', async () => {
+    await countBags(5);
+    const till = Promise.withResolvers<void>();
+    const busy = room.database.write(() => till.promise);
+    const write = vi.spyOn(room.database, 'write');
+    const sold = room.sell([{ productBusinessId: bag, quantity: 1, unitPrice: 9 }]);
+    await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(1));
+    const counted = expect(countBags(6, { bookQuantity: 5 })).rejects.toThrow('库存已变动');
+    await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(2));
+    till.resolve();
+    await Promise.all([busy, sold, counted]);
+    expect(room.rows(InventoryCheck)).toHaveLength(1);
   });
 
   it.each([

@@ -3,6 +3,7 @@ import {
   assertCanWriteSyncTable,
   authorizeCancelSyncWrite,
   authorizeRequiredUserSyncWrite,
+  COUNTER_TABLES,
   dbWriteTransaction,
   InventoryCheck,
   type OfflineWritePolicy,
@@ -17,12 +18,12 @@ import {
   readEffectiveRows,
 } from '../reads/index.ts';
 import {
+  addNewCheck,
+  assertBooksUnchanged,
   type InventoryCheckDependencies,
   type InventoryCheckHeaderInput,
   type InventoryCheckSource,
-  readNewCheck,
 } from './checks/create.ts';
-import { prepareInventoryCheckOps } from './checks/prepare.ts';
 import { readCheckToVoid, writeCheckVoid } from './checks/void.ts';
 import {
   type EnrichedStockMovement,
@@ -143,11 +144,12 @@ export class InventoryService extends BaseOrderService {
     });
     return dbWriteTransaction(database, {
       authority: authorizeRequiredUserSyncWrite(permit, { tenantId, shopId, userId, permissions }),
+      // A sale leaves what goods cost as it is, and the stock is looked at again.
+      neverReads: COUNTER_TABLES,
       read: (transaction) =>
-        readNewCheck({ ...this.dependencies, service: this }, { tenantId, header, source }, transaction),
-      writeSync: (params, transaction) => {
-        const { ops, check } = prepareInventoryCheckOps(params);
-        transaction.add(ops);
+        addNewCheck({ ...this.dependencies, service: this }, tenantId, header, source, transaction),
+      writeSync: ({ check, details }) => {
+        assertBooksUnchanged(database, tenantId, shopId, details);
         return check;
       },
     });

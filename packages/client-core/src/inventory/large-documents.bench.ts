@@ -1,11 +1,12 @@
+import { setTimeout } from 'node:timers/promises';
 import type { CatalogScope } from '@marwinto/shared/bridge';
-import { type Measured, measureEach, report, summarise } from '@marwinto/tools/bench';
+import { longestWait, report, summarise } from '@marwinto/tools/bench';
 import { openShop } from '@marwinto/tools/shop';
 import { createDatabaseLocalStorage, createOfflineWritePolicy } from '../database/index.ts';
 import { createClientRuntime } from '../runtime/index.ts';
 import { createInventoryCheckAdmin, type InventoryCheckInput } from './check-desk/index.ts';
 
-/** The largest counts of a shop with years of history, and their longest step, during which nothing else runs. */
+/** The largest counts of a shop with years of history, and for how long a sale has to wait meanwhile. */
 
 const ROUNDS = 3;
 const COUNTED_SKUS = 5000;
@@ -36,28 +37,6 @@ const styles = database.storage.all<{ id: string }>(
 );
 await runtime.inventory.ensureProjectionReadyForTenant(tenantId);
 
-const steps: number[] = [];
-
-/** Answers how long the document takes. A clock that ticks beside it stands still during its steps. */
-function measureDocument(store: (round: number) => Promise<unknown>): Promise<Measured> {
-  steps.length = 0;
-  const storeBesideClock = async (round: number) => {
-    const document = store(round);
-    const start = performance.now();
-    let longest = 0;
-    let last = start;
-    const clock = setInterval(() => {
-      const asked = performance.now();
-      longest = Math.max(longest, asked - last);
-      last = asked;
-    }, 1);
-    await document;
-    clearInterval(clock);
-    steps.push(Math.max(longest, performance.now() - last));
-  };
-  return measureEach(storeBesideClock, { rounds: ROUNDS, warmUp: 1 });
-}
-
 const skus = database.storage.all<{ id: string; productId: string }>(
   `select business_id as id, product_business_id as productId from product_skus
   where product_business_id in (select value from json_each(?)) and is_latest = 1 and is_deleted = 0 limit ?`,
@@ -78,16 +57,26 @@ function countOf(round: number, nth: number): InventoryCheckInput {
     })),
   };
 }
-const count = (input: InventoryCheckInput) => createInventoryCheckAdmin(database, scope, input, runtime);
 
-for (const [nth, name] of [
-  [1, 'all of them differ'],
-  [20, 'one in twenty differs'],
+for (const [nth, name, maxWaitMs] of [
+  // Ten thousand rows that lie far apart in their indexes: the disk takes half of the time.
+  [1, 'all of them differ', 300],
+  [20, 'one in twenty differs', 150],
 ] as const) {
-  await count(countOf(-50, nth));
-  const counted = await measureDocument((round) => count(countOf(round, nth)));
-  report(`count ${COUNTED_SKUS} SKUs, ${name}`, counted, { maxMs: 2000 });
-  report('  its longest step', summarise(steps));
+  const times: number[] = [];
+  const waits: number[] = [];
+  for (let round = 0; round <= ROUNDS; round++) {
+    // Nobody counts twice in a second: the log of the last one is copied by then.
+    await setTimeout(1500);
+    const start = performance.now();
+    const counted = createInventoryCheckAdmin(database, scope, countOf(round, nth), runtime);
+    const wait = await longestWait(() => database.write(async () => undefined), counted);
+    if (round === 0) continue;
+    times.push(performance.now() - start);
+    waits.push(wait);
+  }
+  report(`count ${COUNTED_SKUS} SKUs, ${name}`, summarise(times), { maxMs: 2000 });
+  report('  a sale waits for', summarise(waits), { maxMs: maxWaitMs });
 }
 
 runtime.dispose();

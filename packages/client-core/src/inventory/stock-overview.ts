@@ -28,12 +28,13 @@ export async function listInventoryStockOverview(
   { tenantId, shopId, permissions }: CatalogScope,
   search: ProductSearchService,
   keyword = '',
+  limit = OVERVIEW_LIMIT,
 ): Promise<StockOverviewProduct[]> {
   const { items } = await search.search(
     {
       keyword: keyword.trim(),
       shopId,
-      limit: OVERVIEW_LIMIT,
+      limit: Math.min(limit, OVERVIEW_LIMIT),
       searchScene: 'selection',
       inputSource: 'keyboard',
     },

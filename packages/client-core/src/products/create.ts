@@ -3,7 +3,13 @@ import { normalizeStoredProductCode } from '@marwinto/shared/naming';
 import type { SpecMode } from '@marwinto/shared/sku';
 import { isValidProductQuantity } from '@marwinto/shared/units';
 import { assertProductForPersistence } from '@marwinto/shared/validation';
-import { assertCanWriteSyncTable, dbWriteTransaction, type OfflineWritePermit } from '../database/index.ts';
+import {
+  assertCanWriteSyncTable,
+  dbWriteTransaction,
+  findLatestByBusinessIdIncludingDeleted,
+  type OfflineWritePermit,
+  Product,
+} from '../database/index.ts';
 import { readDefaultBaseUnit } from '../reads/index.ts';
 import {
   assertCanChangePack,
@@ -37,6 +43,8 @@ import {
 } from './unit-conversions.ts';
 
 export interface CreateProductPayload {
+  /** Given beforehand, so that a repeated command finds the product that it has created. */
+  readonly productBusinessId?: string | undefined;
   readonly spu: SpuPatch & {
     readonly code: string;
     readonly specMode: SpecMode;
@@ -60,7 +68,7 @@ export async function handleCreateProduct(
   const { tenantId, userId, shopId = '' } = context;
   const { skus = [], suppliers = [] } = payload;
   const packConversion = readPackConversion(payload.packConversion);
-  const productBusinessId = generateId();
+  const { productBusinessId = generateId() } = payload;
   assertValidPayload(context, productBusinessId, payload);
   const spu = {
     ...payload.spu,
@@ -74,6 +82,9 @@ export async function handleCreateProduct(
   return dbWriteTransaction(database, {
     authority: authorizeCommand(permit, context),
     writeSync: (_, tx) => {
+      if (findLatestByBusinessIdIncludingDeleted(database, Product, tenantId, productBusinessId)) {
+        return { success: true, productBusinessId };
+      }
       assertCodeIsFree(database, tenantId, spu.code);
       if (spu.measureUnit) {
         assertMeasureProductCreationEnabled(services.readEnabledMeasureDimensions(tenantId), spu.measureUnit);

@@ -1,3 +1,4 @@
+import { STILL_IN_STOCK } from '@marwinto/shared/stock';
 import { INVENTORY_SALE_PRODUCT_CODE } from '@marwinto/shared/tenant';
 import { assertCanWriteSyncTable, dbWriteTransaction, type OfflineWritePermit } from '../database/index.ts';
 import {
@@ -86,7 +87,7 @@ function executeDeleteOps(
 
       const { deletable, blocked } = deletePrecheck(database, tenantId, candidateIds);
       if (blocked.length > 0 && policy === 'strict') {
-        const message = `有 ${blocked.length} 款商品仍有库存，请先清空库存后再删除`;
+        const message = `有 ${blocked.length} 款商品${STILL_IN_STOCK}`;
         throw new ProductCommandRefusal('INVENTORY_BLOCKED', message, blocked);
       }
       const { found, missing } = loadProductSoftDeleteEntries(database, tenantId, deletable);

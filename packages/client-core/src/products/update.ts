@@ -52,6 +52,7 @@ import {
 } from './supplier-links.ts';
 import {
   fetchActiveProductUnitConversion,
+  type PackConversionInput,
   type PackConversionPatch,
   resolvePackConversionPatchOps,
 } from './unit-conversions.ts';
@@ -201,7 +202,7 @@ function readEdit(
 }
 
 function assertCanBecome({ tenantId, current, patch, next, existingPack, ...edit }: ProductEdit): void {
-  const { spu, packConversion = existingPack ?? undefined } = edit;
+  const { spu, packConversion = packOf(existingPack) } = edit;
   assertNoSystemProduct(current.code);
   const unitChange = { measureUnit: spu.measureUnit, isPackPrice: patch.isPackPrice };
   const unitError = getProductQuantityUnitEditError(current, unitChange, edit.packConversion);
@@ -213,6 +214,11 @@ function assertCanBecome({ tenantId, current, patch, next, existingPack, ...edit
   assertValidPack(tenantId, next, packConversion);
   const { axis1Label, axis2Label } = next;
   assertStorableProduct(next, { axis1Label, axis2Label, images: patch.images ?? undefined });
+}
+
+/** The fields alone: they don't come along when a model is spread. */
+function packOf(pack: ProductUnitConversion | null): PackConversionInput | undefined {
+  return pack ? { packUnitName: pack.packUnitName, packRatio: pack.packRatio } : undefined;
 }
 
 function prepareHeadChange(database: Database, { head, current, patch }: ProductEdit): Model[] {

@@ -28,7 +28,6 @@ import type { CreateSkuPriceResolver, MaterializedItem } from '../sku-materialis
 import { purchaseOrderDetailEvents, purchaseOrderEvents } from './event-fields.ts';
 import type { ProductCreationInput, PurchaseCreateIntent } from './new-product-drafts/index.ts';
 import {
-  type PurchaseMasterDataWritebackContext,
   preparePurchaseMasterDataWritebackOps,
   readPurchaseMasterDataWritebackContext,
   resolvePurchaseMaterializedLineRetailPrice,
@@ -41,7 +40,6 @@ import {
   buildSupplierLinkUpsertOpsSync,
   fetchLatestSkuSupplierLinksForUpsert,
   fetchLatestSupplierLinksForUpsert,
-  type SupplierLinkOps,
 } from './supplier-links.ts';
 
 /** What a purchase and a return to the supplier have in common. */
@@ -88,21 +86,30 @@ export interface PurchasePlan {
   readonly newProducts: readonly ProductCreationInput[];
 }
 
-/** What a purchase brings into the catalogue. */
-export interface PurchaseGoods {
-  readonly items: readonly MaterializedItem[];
-  readonly links: readonly SupplierLinkOps[];
-  readonly writeback: PurchaseMasterDataWritebackContext | undefined;
+/** Adds the order with all that it brings into the catalogue, and answers its header. */
+export async function addPurchase(
+  dependencies: PurchaseOrderDependencies,
+  plan: PurchasePlan,
+  transaction: DbTransaction,
+): Promise<PurchaseOrder> {
+  const items = await ensurePurchaseGoods(dependencies, plan, transaction);
+  await setImmediate();
+  addSupplierPrices(dependencies.database, plan.params, items, transaction);
+  await setImmediate();
+  const order = addOrder(dependencies, plan.params, items, transaction);
+  await setImmediate();
+  addCataloguePrices(dependencies, plan, items, transaction);
+  return order;
 }
 
-/** Finds or creates the goods of a purchase. What it creates joins the purchase's write. */
-export async function readPurchaseGoods(
+/** Finds or creates the goods of a purchase. */
+async function ensurePurchaseGoods(
   dependencies: PurchaseOrderDependencies,
   plan: PurchasePlan,
   tx: DbTransaction,
-): Promise<PurchaseGoods> {
+): Promise<readonly MaterializedItem[]> {
   const { database, products } = dependencies;
-  const { params, intent } = plan;
+  const { params } = plan;
   const { tenantId, shopId, supplierId, supplierName } = params;
   const link = DOCUMENT_PARTNER_LINKS.purchase_orders;
   assertActivePartner({ database, tenantId, link, partnerId: supplierId, partnerName: supplierName });
@@ -123,32 +130,7 @@ export async function readPurchaseGoods(
     const found = await products.ensureSkuEntities(lines, context);
     items.push(...found.items);
   });
-  const { pricingConfig } = intent;
-  const quoted = { tenantId, supplierId, items };
-  const links = [
-    buildSupplierLinkUpsertOpsSync(database, {
-      ...quoted,
-      existingLinks: fetchLatestSupplierLinksForUpsert(database, tenantId, supplierId, items),
-    }),
-    buildSkuSupplierLinkUpsertOpsSync(database, {
-      ...quoted,
-      existingLinks: fetchLatestSkuSupplierLinksForUpsert(database, tenantId, supplierId, items),
-    }),
-  ];
-  tx.add(links.flatMap(({ added }) => added));
-  return {
-    items,
-    links,
-    writeback:
-      intent.writebackEnabled && pricingConfig
-        ? readPurchaseMasterDataWritebackContext(
-            database,
-            tenantId,
-            stampPurchaseWritebackLineRetailTargets(params.items, items),
-            pricingConfig,
-          )
-        : undefined,
-  };
+  return items;
 }
 
 function createDraftProducts(
@@ -196,7 +178,7 @@ function buildPurchaseCreateSkuPriceResolver(
 }
 
 /** Adds the order with its lines, its goods in stock and its money, and answers its header. */
-export function addPurchase(
+function addOrder(
   dependencies: PurchaseOrderDependencies,
   params: PurchaseOrderParams,
   items: readonly MaterializedItem[],
@@ -233,17 +215,38 @@ export function addPurchase(
   return order;
 }
 
-/** Changes the prices that the catalogue and the supplier's links have so far. */
-export function writeCataloguePrices(
-  { database, products }: PurchaseOrderDependencies,
-  operatedBy: string,
-  { links, writeback }: PurchaseGoods,
+/** What the supplier asks for the goods from now on. */
+function addSupplierPrices(
+  database: Database,
+  { tenantId, supplierId }: PurchaseOrderParams,
+  items: readonly MaterializedItem[],
   transaction: DbTransaction,
 ): void {
-  transaction.add(links.flatMap((link) => link.prepareChanges()));
-  if (writeback) {
-    transaction.add(preparePurchaseMasterDataWritebackOps(database, products, operatedBy, writeback));
-  }
+  const links = { tenantId, supplierId, items };
+  transaction.add(
+    buildSupplierLinkUpsertOpsSync(database, {
+      ...links,
+      existingLinks: fetchLatestSupplierLinksForUpsert(database, tenantId, supplierId, items),
+    }),
+    buildSkuSupplierLinkUpsertOpsSync(database, {
+      ...links,
+      existingLinks: fetchLatestSkuSupplierLinksForUpsert(database, tenantId, supplierId, items),
+    }),
+  );
+}
+
+/** What the shop asks for them, if the purchase may say so. */
+function addCataloguePrices(
+  { database, products }: PurchaseOrderDependencies,
+  { params, intent }: PurchasePlan,
+  items: readonly MaterializedItem[],
+  transaction: DbTransaction,
+): void {
+  const { pricingConfig, writebackEnabled } = intent;
+  if (!writebackEnabled || !pricingConfig) return;
+  const lines = stampPurchaseWritebackLineRetailTargets(params.items, items);
+  const context = readPurchaseMasterDataWritebackContext(database, params.tenantId, lines, pricingConfig);
+  transaction.add(preparePurchaseMasterDataWritebackOps(database, products, params.operatedBy, context));
 }
 
 function preparePurchasedLines(

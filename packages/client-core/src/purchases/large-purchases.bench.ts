@@ -1,6 +1,5 @@
-import { setImmediate } from 'node:timers/promises';
 import type { CatalogScope, PurchaseItem } from '@marwinto/shared/bridge';
-import { type Measured, measureEach, report, summarise } from '@marwinto/tools/bench';
+import { longestWait, type Measured, measureEach, report, summarise } from '@marwinto/tools/bench';
 import { openShop } from '@marwinto/tools/shop';
 import { createDatabaseLocalStorage, createOfflineWritePolicy } from '../database/index.ts';
 import { createClientRuntime } from '../runtime/index.ts';
@@ -51,23 +50,10 @@ await runtime.inventory.ensureProjectionReadyForTenant(tenantId);
 
 const waits: number[] = [];
 
-/** Somebody sells all the time. Who comes right after one sale waits until the next one has had its turn. */
 async function buyBesideCounter(items: readonly PurchaseItem[]): Promise<void> {
-  let isBuying = true;
-  let longest = 0;
-  const counter = (async () => {
-    for (let last = performance.now(); isBuying; ) {
-      await setImmediate();
-      await database.write(async () => undefined);
-      const now = performance.now();
-      longest = Math.max(longest, now - last);
-      last = now;
-    }
-  })();
-  await createPurchaseOrderAdmin(database, scope, { supplierId, items, paidAmount: 0 }, runtime);
-  isBuying = false;
-  await counter;
-  waits.push(longest);
+  const sell = () => database.write(async () => undefined);
+  const input = { supplierId, items, paidAmount: 0 };
+  waits.push(await longestWait(sell, createPurchaseOrderAdmin(database, scope, input, runtime)));
 }
 
 async function measurePurchase(itemsOf: (round: number) => readonly PurchaseItem[]): Promise<Measured> {

@@ -1,57 +1,21 @@
-import { setImmediate } from 'node:timers/promises';
 import { buildVoidReopenOrderRemark } from '@marwinto/shared/finance';
 import { assertPurchaseOrderForPersistence } from '@marwinto/shared/validation';
 import {
   assertCanWriteSyncTable,
   authorizeCancelSyncWrite,
   authorizeRequiredUserSyncWrite,
-  CustomerAssetFlow,
+  COUNTER_TABLES,
   dbWriteTransaction,
-  InventoryProjectionMeta,
   listLatestDetailsByBillNo,
   type OfflineWritePolicy,
-  PartnerAccountBalance,
-  PartnerAccountProjectionMeta,
-  PartnerArFlow,
-  PartnerWalletFlow,
-  ProductInventoryBalance,
   PurchaseOrder,
   PurchaseOrderDetail,
-  Receipt,
-  SalesOrder,
-  SalesOrderDetail,
-  SettlementAllocation,
-  SkuInventoryBalance,
-  StockMovement,
 } from '../database/index.ts';
 import { BaseOrderService } from '../documents/index.ts';
 import { buildPrefillItems, type PrefillItem } from '../reads/index.ts';
 import { type PurchaseOrderCancelParams, purchaseCancellation } from './cancel-order.ts';
-import {
-  addPurchase,
-  type PurchaseOrderDependencies,
-  type PurchaseOrderParams,
-  readPurchaseGoods,
-  writeCataloguePrices,
-} from './create-order.ts';
+import { addPurchase, type PurchaseOrderDependencies, type PurchaseOrderParams } from './create-order.ts';
 import { buildNewProductDraftCreationInputs, buildPurchaseCreateIntent } from './new-product-drafts/index.ts';
-
-/** What sales write all day, and no purchase looks at. */
-const COUNTER_TABLES = [
-  SalesOrder,
-  SalesOrderDetail,
-  StockMovement,
-  Receipt,
-  PartnerArFlow,
-  PartnerWalletFlow,
-  CustomerAssetFlow,
-  SettlementAllocation,
-  SkuInventoryBalance,
-  ProductInventoryBalance,
-  PartnerAccountBalance,
-  InventoryProjectionMeta,
-  PartnerAccountProjectionMeta,
-];
 
 export interface PurchaseOrderServiceDependencies extends PurchaseOrderDependencies {
   readonly offlineWrites: OfflineWritePolicy;
@@ -102,17 +66,11 @@ export class PurchaseOrderService extends BaseOrderService {
     return dbWriteTransaction(this.database, {
       authority: authorizeRequiredUserSyncWrite(permit, { tenantId, shopId, userId, permissions }),
       neverReads: COUNTER_TABLES,
-      read: async (transaction) => {
+      read: (transaction) => {
         if (!skipDuplicateCheck) this.checkDuplicateBillNo(PurchaseOrder, billNo, tenantId);
-        const plan = { params, intent, newProducts };
-        const goods = await readPurchaseGoods(this.dependencies, plan, transaction);
-        await setImmediate();
-        return { goods, order: addPurchase(this.dependencies, params, goods.items, transaction) };
+        return addPurchase(this.dependencies, { params, intent, newProducts }, transaction);
       },
-      writeSync: ({ goods, order }, transaction) => {
-        writeCataloguePrices(this.dependencies, userId, goods, transaction);
-        return order;
-      },
+      writeSync: (order) => order,
     });
   }
 

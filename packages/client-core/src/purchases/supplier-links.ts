@@ -1,4 +1,4 @@
-import { type Database, eq, generateId, type Model, type RowOf } from '@marwinto/object-store';
+import { type Database, eq, generateId, type RowOf } from '@marwinto/object-store';
 import { isFiniteNumber } from '@marwinto/shared/money';
 import type { LinePackFields } from '@marwinto/shared/units';
 import { fetchByTenantAndFieldChunks, ProductSkuSupplier, ProductSupplier } from '../database/index.ts';
@@ -24,12 +24,6 @@ interface SupplierLinkUpserts<Link> {
   readonly supplierId: string;
   readonly items: readonly SupplierLinkItem[];
   readonly existingLinks: readonly Link[];
-}
-
-/** The links that are missing so far, and the changes of the others, for the turn of the write. */
-export interface SupplierLinkOps {
-  readonly added: readonly Model[];
-  readonly prepareChanges: () => readonly Model[];
 }
 
 export function fetchLatestSupplierLinksForUpsert(
@@ -77,18 +71,21 @@ function liveOf(supplierId: string) {
 export function buildSupplierLinkUpsertOpsSync(
   database: Database,
   { tenantId, supplierId, items, existingLinks }: SupplierLinkUpserts<RowOf<ProductSupplier>>,
-): SupplierLinkOps {
-  return upsertLinks({
-    items: lastItemsBy(items, ({ productBusinessId }) => productBusinessId),
-    links: new Map(existingLinks.map((link) => [link.product_business_id, link])),
-    keyOf: ({ productBusinessId }) => productBusinessId,
-    add: ({ productBusinessId }, quote) =>
-      prepareNewRow(database, ProductSupplier, {
-        ...newLink(tenantId, supplierId, quote),
-        productBusinessId,
-      }),
-    change: (link, updates) =>
-      prepareNextSupplierVersion(database, link, { eventType: 'price_updated', updates }),
+): ProductSupplier[] {
+  const links = new Map(existingLinks.map((link) => [link.product_business_id, link]));
+  const last = lastItemsBy(items, ({ productBusinessId }) => productBusinessId);
+  return last.flatMap((item) => {
+    const link = links.get(item.productBusinessId);
+    const quote = quoteFromUpsertItem(item);
+    if (link) {
+      if (!supplierLinkQuoteChanged(link, quote)) return [];
+      return prepareNextSupplierVersion(database, link, { eventType: 'price_updated', updates: quote });
+    }
+    const { productBusinessId } = item;
+    return prepareNewRow(database, ProductSupplier, {
+      ...newLink(tenantId, supplierId, quote),
+      productBusinessId,
+    });
   });
 }
 
@@ -96,47 +93,23 @@ export function buildSupplierLinkUpsertOpsSync(
 export function buildSkuSupplierLinkUpsertOpsSync(
   database: Database,
   { tenantId, supplierId, items, existingLinks }: SupplierLinkUpserts<RowOf<ProductSkuSupplier>>,
-): SupplierLinkOps {
-  return upsertLinks({
-    items: lastItemsBy(items, ({ skuBusinessId }) => skuBusinessId),
-    links: new Map(existingLinks.map((link) => [link.sku_business_id, link])),
-    keyOf: ({ skuBusinessId }) => skuBusinessId,
-    add: ({ productBusinessId, skuBusinessId }, quote) =>
-      prepareNewRow(database, ProductSkuSupplier, {
-        ...newLink(tenantId, supplierId, quote),
-        productBusinessId,
-        skuBusinessId,
-      }),
-    change: (link, updates) =>
-      prepareNextSkuSupplierVersion(database, link, { eventType: 'price_updated', updates }),
+): ProductSkuSupplier[] {
+  const links = new Map(existingLinks.map((link) => [link.sku_business_id, link]));
+  const last = lastItemsBy(items, ({ skuBusinessId }) => skuBusinessId);
+  return last.flatMap((item) => {
+    const link = links.get(item.skuBusinessId);
+    const quote = quoteFromUpsertItem(item);
+    if (link) {
+      if (!supplierLinkQuoteChanged(link, quote)) return [];
+      return prepareNextSkuSupplierVersion(database, link, { eventType: 'price_updated', updates: quote });
+    }
+    const { productBusinessId, skuBusinessId } = item;
+    return prepareNewRow(database, ProductSkuSupplier, {
+      ...newLink(tenantId, supplierId, quote),
+      productBusinessId,
+      skuBusinessId,
+    });
   });
-}
-
-function upsertLinks<Link extends Parameters<typeof supplierLinkQuoteChanged>[0]>({
-  items,
-  links,
-  keyOf,
-  add,
-  change,
-}: {
-  readonly items: readonly SupplierLinkItem[];
-  readonly links: ReadonlyMap<string, Link>;
-  readonly keyOf: (item: SupplierLinkItem) => string;
-  readonly add: (item: SupplierLinkItem, quote: SupplierLinkQuote) => Model;
-  readonly change: (link: Link, quote: SupplierLinkQuote) => Model;
-}): SupplierLinkOps {
-  const quoted = items.map((item) => ({
-    item,
-    link: links.get(keyOf(item)),
-    quote: quoteFromUpsertItem(item),
-  }));
-  return {
-    added: quoted.flatMap(({ item, link, quote }) => (link ? [] : add(item, quote))),
-    prepareChanges: () =>
-      quoted.flatMap(({ link, quote }) =>
-        link && supplierLinkQuoteChanged(link, quote) ? change(link, quote) : [],
-      ),
-  };
 }
 
 function lastItemsBy(

@@ -1,11 +1,19 @@
+import { setImmediate } from 'node:timers/promises';
 import type { Database } from '@marwinto/object-store';
 import { toQuantityTicks } from '@marwinto/shared/money';
 import { assertInventoryCheckForPersistence } from '@marwinto/shared/validation';
 import type { StockWriteCostPolicyService } from '../../cost/index.ts';
-import { type DbTransaction, InventoryCheck, ProductSku, ValidationError } from '../../database/index.ts';
+import {
+  type DbTransaction,
+  forEachChunk,
+  InventoryCheck,
+  ProductSku,
+  ValidationError,
+} from '../../database/index.ts';
 import {
   type BaseOrderService,
   type EventStore,
+  type LoadedLineSnapshot,
   loadDocumentLineSnapshotsBySkuBusinessIds,
 } from '../../documents/index.ts';
 import { queryInventoryBySkuBusinessIds } from '../../reads/index.ts';
@@ -14,12 +22,13 @@ import {
   type CartItem,
   type SkuMaterializer,
 } from '../../sku-materialisation/index.ts';
+import { mapInSlices } from '../long-lists.ts';
 import {
   buildInventoryCheckSubmitDetailsFromMaterialized,
   InventoryCheckNoDifferenceError,
   type InventoryCheckSubmitDetail,
 } from './details.ts';
-import type { InventoryCheckHeader, InventoryCheckOpsParams } from './prepare.ts';
+import { beginInventoryCheck, type InventoryCheckHeader } from './prepare.ts';
 
 export interface InventoryCheckHeaderInput extends InventoryCheckHeader {
   readonly permissions?: readonly string[] | undefined;
@@ -47,18 +56,23 @@ interface CheckReads extends Pick<BaseOrderService, 'checkDuplicateBillNo'> {
   ): Map<string, number>;
 }
 
-/** Reads all that a new check needs, and refuses it when the stock has moved since it was counted. */
-export async function readNewCheck(
+export interface NewCheck {
+  readonly check: InventoryCheck;
+  readonly details: readonly InventoryCheckSubmitDetail[];
+}
+
+/** So many SKUs are read at a time: the counter goes on in between. */
+const SKUS_AT_ONCE = 500;
+
+/** Adds all rows of a new check, and refuses it when the stock has moved since it was counted. */
+export async function addNewCheck(
   dependencies: InventoryCheckDependencies & { readonly service: CheckReads },
-  check: {
-    readonly tenantId: string;
-    readonly header: InventoryCheckHeaderInput;
-    readonly source: InventoryCheckSource;
-  },
+  tenantId: string,
+  header: InventoryCheckHeaderInput,
+  source: InventoryCheckSource,
   transaction: DbTransaction,
-): Promise<InventoryCheckOpsParams> {
+): Promise<NewCheck> {
   const { database, eventStore, costPolicy, service } = dependencies;
-  const { tenantId, header, source } = check;
   const { shopId, billNo } = header;
   const isGiven = !('items' in source);
   const details = isGiven
@@ -67,20 +81,30 @@ export async function readNewCheck(
   assertInventoryCheckForPersistence(header, details);
   service.checkDuplicateBillNo(InventoryCheck, billNo, tenantId);
 
-  const skuBusinessIds = details.map(({ skuBusinessId }) => skuBusinessId);
-  assertBooksUnchanged(details, queryInventoryBySkuBusinessIds(database, tenantId, shopId, skuBusinessIds));
-  const snapshotBySkuBusinessId = loadDocumentLineSnapshotsBySkuBusinessIds(
+  assertBooksUnchanged(database, tenantId, shopId, details);
+  const snapshotBySkuBusinessId = new Map<string, LoadedLineSnapshot>();
+  const costs = new Map<string, number>();
+  await forEachChunk(details, SKUS_AT_ONCE, async (chunk) => {
+    await setImmediate();
+    const ids = chunk.map(({ skuBusinessId }) => skuBusinessId);
+    const snapshots = loadDocumentLineSnapshotsBySkuBusinessIds(database, tenantId, ids, transaction.ops);
+    if (isGiven) assertUnitsFit(chunk, snapshots);
+    for (const [id, snapshot] of snapshots) snapshotBySkuBusinessId.set(id, snapshot);
+    for (const [id, cost] of service.loadInventoryCheckCosts(tenantId, shopId, ids)) costs.set(id, cost);
+  });
+  const costMap = costPolicy.applyMaterializedBaselines(newSkusOf(transaction), costs);
+  const begun = beginInventoryCheck({
     database,
+    eventStore,
     tenantId,
-    skuBusinessIds,
-    transaction.ops,
-  );
-  if (isGiven) assertUnitsFit(details, snapshotBySkuBusinessId);
-  const costMap = costPolicy.applyMaterializedBaselines(
-    newSkusOf(transaction),
-    service.loadInventoryCheckCosts(tenantId, shopId, skuBusinessIds),
-  );
-  return { database, eventStore, tenantId, header, details, snapshotBySkuBusinessId, costMap };
+    header,
+    details,
+    snapshotBySkuBusinessId,
+    costMap,
+  });
+  const lines = await mapInSlices(begun.details, begun.prepareLine);
+  transaction.add(begun.check, lines.flat());
+  return begun;
 }
 
 async function materializeDetails(
@@ -100,10 +124,14 @@ async function materializeDetails(
 }
 
 /** A count says what is there, not what was sold meanwhile: booked on other books, it would undo the sale. */
-function assertBooksUnchanged(
+export function assertBooksUnchanged(
+  database: Database,
+  tenantId: string,
+  shopId: string,
   details: readonly InventoryCheckSubmitDetail[],
-  stock: ReadonlyMap<string, number>,
 ): void {
+  const ids = details.map(({ skuBusinessId }) => skuBusinessId);
+  const stock = queryInventoryBySkuBusinessIds(database, tenantId, shopId, ids);
   const conflicts = details.flatMap(({ skuBusinessId, bookQuantity }) => {
     const current = stock.get(skuBusinessId) ?? 0;
     if (toQuantityTicks(current) === toQuantityTicks(bookQuantity)) return [];
@@ -115,7 +143,7 @@ function assertBooksUnchanged(
 
 function assertUnitsFit(
   details: readonly InventoryCheckSubmitDetail[],
-  products: InventoryCheckOpsParams['snapshotBySkuBusinessId'],
+  products: ReadonlyMap<string, LoadedLineSnapshot>,
 ): void {
   for (const { skuBusinessId, actualQuantity } of details) {
     const { measureUnit, productCode = '' } = products.get(skuBusinessId) ?? {};

@@ -34,11 +34,23 @@ export interface PreparedInventoryCheck {
   readonly billNo: string;
 }
 
+/** The header of a new check, and what makes the rows of each of its lines. */
+export interface BegunInventoryCheck {
+  readonly check: InventoryCheck;
+  readonly details: readonly InventoryCheckSubmitDetail[];
+  readonly prepareLine: (detail: InventoryCheckSubmitDetail, index: number) => readonly Model[];
+}
+
 /**
  * All rows of a new check. Every line given becomes a detail; only a difference moves stock. Whoever writes them has
  * checked the permission, the bill number and the books.
  */
 export function prepareInventoryCheckOps(params: InventoryCheckOpsParams): PreparedInventoryCheck {
+  const { check, details, prepareLine } = beginInventoryCheck(params);
+  return { ops: [check, ...details.flatMap(prepareLine)], check, billNo: check.billNo };
+}
+
+export function beginInventoryCheck(params: InventoryCheckOpsParams): BegunInventoryCheck {
   assertCountable(params.details);
   const { eventStore, tenantId, header, costMap } = params;
   const details = params.details.map((detail) => ({
@@ -65,8 +77,11 @@ export function prepareInventoryCheckOps(params: InventoryCheckOpsParams): Prepa
     completedAt: now,
     completedBy: header.operatedBy,
   });
-  const lines = details.flatMap((detail, index) => prepareLine(params, check, detail, index + 1, now));
-  return { ops: [check, ...lines], check, billNo: header.billNo };
+  return {
+    check,
+    details,
+    prepareLine: (detail, index) => prepareLine(params, check, detail, index + 1, now),
+  };
 }
 
 function assertCountable(details: readonly InventoryCheckSubmitDetail[]): void {

@@ -1,3 +1,4 @@
+import { eq } from '@marwinto/object-store';
 import { bridgeFailureMessage, type CatalogScope, type ProductSaveInput } from '@marwinto/shared/bridge';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { ProductSupplier, PurchaseOrder, PurchaseOrderDetail, Supplier } from '../../database/index.ts';
@@ -122,8 +123,15 @@ describe('a product record', () => {
       totalStock: 5,
       skus: [{ colorName: '均色', stock: 5, costPrice: 4 }],
     });
-    await expect(save({ code: ' ' })).rejects.toThrow('请填写商品款号');
+    for (const code of [' ', undefined]) await expect(save({ code })).rejects.toThrow('请填写商品款号');
     await expect(save({ code: 'a1' })).rejects.toThrow('商品编码已存在: A1');
+  });
+
+  it('is created once, however often its creation is sent', async () => {
+    const requestId = crypto.randomUUID();
+    const bag = { code: 'B1', specMode: 'single', singleInitStock: 5, requestId } as const;
+    const ids = [await save(bag), await save(bag)];
+    expect([...new Set(ids)].map((id) => record(id).totalStock)).toEqual([5]);
   });
 });
 
@@ -191,6 +199,31 @@ describe('an edit', () => {
     const rows = record(id).skus.map((sku, index) => ({ ...sku, retailPrice: 60 + index, costPrice: null }));
     await save({ businessId: id, skus: rows });
     expect(record(id).skus).toMatchObject([{ retailPrice: 60 }, { retailPrice: 61 }]);
+  });
+
+  it('leaves alone what it does not name, also on goods priced by the pack', async () => {
+    const id = await save({ ...coat, isPackPrice: true });
+    const links = [
+      [YI, undefined],
+      [BING, 240],
+    ] as const;
+    await storeCurrentRows(catalogue.database, Supplier, { id: BING, name: '丙' });
+    for (const [supplierId, supplierPrice] of links) {
+      const skus = [{ colorName: '红', sizeName: 'M', retailPrice: null }];
+      const suppliers = [{ supplierId, isDefault: true, ...(supplierPrice && { supplierPrice }) }];
+      await save({ businessId: id, code: undefined, barcode: '6900000000017', skus, suppliers });
+    }
+    expect(record(id)).toMatchObject({
+      ...{ code: 'A1', barcode: '6900000000017', isPackPrice: true, packRatio: 12 },
+      skus: [{ retailPrice: 50 }, { retailPrice: 50 }],
+      suppliers: [
+        { supplierId: BING, supplierPrice: 240 },
+        { supplierId: YI, supplierPrice: 18 },
+        { supplierId: JIA },
+      ],
+    });
+    const link = catalogue.database.collection(ProductSupplier).query(eq('supplier_id', BING)).first();
+    expect(link).toMatchObject({ isPackPrice: true, packRatio: 12 });
   });
 
   it('takes a new code, new colours and new prices at once', async () => {

@@ -6,6 +6,7 @@ import type {
   ProductSaveSku,
   ProductSaveSupplier,
 } from '@marwinto/shared/bridge';
+import type { MaybePrice } from '@marwinto/shared/pricing';
 import { mediaReferenceSchema } from '@marwinto/shared/server-api';
 import { AppError, findLatestByBusinessId, Product } from '../../database/index.ts';
 import { DEFAULT_SPEC, fetchNamedSkus } from '../../sku-materialisation/index.ts';
@@ -14,6 +15,7 @@ import type { CreateProductPayload } from '../create.ts';
 import type { ProductEditCommandService } from '../edit-service.ts';
 import { findSkuForPriceUpdate } from '../sku-price-updates.ts';
 import type { SupplierInput } from '../supplier-links.ts';
+import { fetchActiveProductUnitConversion } from '../unit-conversions.ts';
 import type { UpdateProductPayload } from '../update.ts';
 
 export interface ProductAdminRuntime {
@@ -27,15 +29,15 @@ export async function saveProductAdmin(
   input: ProductSaveInput,
   { productEdit }: ProductAdminRuntime,
 ): Promise<{ readonly productBusinessId: string }> {
-  const code = input.code.trim();
-  if (code === '') throw new Error('请填写商品款号');
   const { businessId } = input;
+  const code = input.code?.trim();
+  if (code === '' || (code === undefined && !businessId)) throw new Error('请填写商品款号');
   if (businessId) {
     const payload = toUpdate(database, context, businessId, { ...input, code });
     requireSuccess(await productEdit.execute({ type: 'UPDATE_PRODUCT', context, payload }), '更新商品失败');
     return { productBusinessId: businessId };
   }
-  const payload = toCreate({ ...input, code });
+  const payload = toCreate({ ...input, code: code ?? '' });
   const created = requireSuccess(
     await productEdit.execute({ type: 'CREATE_PRODUCT', context, payload }),
     '保存商品失败',
@@ -52,8 +54,9 @@ export function requireSuccess(result: ProductCommandResult, fallback: string): 
 }
 
 function toCreate(input: ProductSaveInput & { readonly code: string }): CreateProductPayload {
-  const { code, specMode, suppliers } = input;
+  const { requestId, code, specMode, suppliers } = input;
   return {
+    productBusinessId: requestId,
     spu: { ...productFieldsOf(input), code, specMode, status: 'active' },
     skus: specMode === 'single' ? openingStockOf(input) : (input.skus ?? []).map(trimSpec),
     suppliers: suppliers && defaultFirst(suppliers).map((supplier) => toSupplierInput(input, supplier)),
@@ -65,14 +68,18 @@ function toUpdate(
   database: Database,
   { tenantId, permissions }: CatalogScope,
   productBusinessId: string,
-  input: ProductSaveInput & { readonly code: string },
+  input: ProductSaveInput & { readonly code: string | undefined },
 ): UpdateProductPayload {
   const product = findLatestByBusinessId(database, Product, tenantId, productBusinessId);
   if (!product) throw new Error(`商品不存在: ${productBusinessId}`);
-  const { code, suppliers } = input;
+  const { code = product.code, suppliers } = input;
   // Who may not see what goods cost has empty fields before him, and doesn't mean to clear them.
   const seesCosts = matchesPermission(permissions, 'sensitive.price.purchase');
   const fields = productFieldsOf(input);
+  const {
+    isPackPrice = product.is_pack_price,
+    packConversion = fetchActiveProductUnitConversion(database, { tenantId, productBusinessId }),
+  } = input;
   return {
     productBusinessId,
     spu: seesCosts ? fields : { ...fields, costPrice: undefined },
@@ -81,8 +88,8 @@ function toUpdate(
     supplierUpdates:
       suppliers &&
       defaultFirst(suppliers).map((supplier) => {
-        const { supplierPrice, ...terms } = toSupplierInput(input, supplier);
-        return seesCosts ? { ...terms, supplierPrice } : terms;
+        const { supplierPrice, ...terms } = toSupplierInput({ isPackPrice, packConversion }, supplier);
+        return seesCosts && supplier.supplierPrice !== undefined ? { ...terms, supplierPrice } : terms;
       }),
     packConversion: input.packConversion,
   };
@@ -125,7 +132,13 @@ function toSkuChanges(
       (businessId && findSkuForPriceUpdate(stored, { skuBusinessId: businessId })) ||
       findSkuForPriceUpdate(stored, { colorName, sizeName });
     const skuBusinessId = known?.sku.business_id;
-    return { skuBusinessId, colorName, sizeName, retailPrice, costPrice: seesCosts ? costPrice : undefined };
+    // Whoever adds a colour that a colleague has just added means to price it only if he says so.
+    const given = (price: MaybePrice): MaybePrice => (businessId ? price : (price ?? undefined));
+    return {
+      ...{ skuBusinessId, colorName, sizeName },
+      retailPrice: given(retailPrice),
+      costPrice: seesCosts ? given(costPrice) : undefined,
+    };
   });
   return {
     skuPriceUpdates: changes.filter(
@@ -148,12 +161,16 @@ function defaultFirst(suppliers: readonly ProductSaveSupplier[]): ProductSaveSup
 
 /** An empty price field says 0, and nobody delivers for nothing. */
 function toSupplierInput(
-  { packConversion, isPackPrice = false }: ProductSaveInput,
+  { packConversion, isPackPrice = false }: Pick<ProductSaveInput, 'packConversion' | 'isPackPrice'>,
   { supplierId, supplierPrice }: ProductSaveSupplier,
 ): SupplierInput {
   return {
     supplierId,
     supplierPrice: supplierPrice || null,
-    ...(packConversion && { isPackPrice, ...packConversion }),
+    ...(packConversion && {
+      isPackPrice,
+      packRatio: packConversion.packRatio,
+      packUnitName: packConversion.packUnitName,
+    }),
   };
 }

@@ -1,0 +1,60 @@
+import { formatSkuDrifts, inventoryBookReviewKey, SNAPSHOT_DRIFT_ALERT_COPY } from '@marwinto/shared/stock';
+import { Button, Notice, Toolbar } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import styles from '../inventory.module.css';
+import type { CheckForm } from './check-form.ts';
+
+/** Goods that were sold or bought while they were counted. Whoever has looked again decides what holds. */
+export function DriftNotice({ form }: { readonly form: CheckForm }) {
+  const { drifts, reviewedBook } = useStore(form.review);
+  const { isSubmitting } = useStore(form.store);
+  if (drifts.length === 0) return null;
+  const action = { disabled: isSubmitting };
+  const currentBook = inventoryBookReviewKey(drifts);
+  const recountWarned = currentBook === reviewedBook;
+  const { title, intro, footer } = SNAPSHOT_DRIFT_ALERT_COPY[recountWarned ? 'confirm' : 'recount'];
+  return (
+    <Notice tone="warning">
+      <h3>{title}</h3>
+      <p>{intro}</p>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls. */}
+      <ul ref={takeKeys} className={styles.drifts} tabIndex={0}>
+        {drifts.map((line) => (
+          <li key={line.lineId}>
+            <b>{line.productCode}</b> {formatSkuDrifts(line).join('，')}
+          </li>
+        ))}
+      </ul>
+      {recountWarned ? (
+        <>
+          <p>{footer}</p>
+          <Toolbar>
+            <Button
+              variant="primary"
+              size="sm"
+              {...action}
+              onClick={() => void form.submitCheck(currentBook)}
+            >
+              按最新库存提交
+            </Button>
+            <Button size="sm" {...action} onClick={() => form.rebaseCheckBookStock()}>
+              只更新账面数
+            </Button>
+          </Toolbar>
+        </>
+      ) : (
+        <Toolbar ends>
+          <p>{footer}</p>
+          <Button size="sm" {...action} onClick={() => form.goBack()}>
+            回去核对
+          </Button>
+        </Toolbar>
+      )}
+    </Notice>
+  );
+}
+
+/** What has moved is read first. From here the Tab key leads to the answers, which a key that is held must not give. */
+function takeKeys(list: HTMLElement | null): void {
+  list?.focus();
+}

@@ -1,0 +1,88 @@
+import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { useCallback, useEffect, useRef } from 'react';
+import { useFocusOnReturn, useScans } from '../../bills/index.ts';
+import { useStore } from '../../state/index.ts';
+import type { InventoryModels } from '../inventory-models.ts';
+import { CheckFoot } from './check-foot.tsx';
+import { DriftNotice } from './drift-notice.tsx';
+import { type FormKind, GoodsSide } from './goods-side.tsx';
+import { StockBill } from './stock-bill.tsx';
+import { TransferFoot } from './transfer-foot.tsx';
+
+export interface FormTabProps {
+  readonly models: InventoryModels;
+  readonly kind: FormKind;
+  /** Where the user works. */
+  readonly shopName: string;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  readonly onManageProducts?: ((kind: FormKind) => void) | undefined;
+}
+
+/** A count or a transfer: goods beside the bill that they are taken onto. */
+export function FormTab({ models, kind, shopName, specAxisLabels, onManageProducts }: FormTabProps) {
+  const { desk, check, transfer, scanner } = models;
+  const bill = models[kind];
+  const { restored, booked } = useStore(bill.form.store);
+  // Where the goods go may come with the list of shops.
+  useStore(desk.atHand);
+  const search = useRef<HTMLInputElement>(null);
+  const place = useRef<HTMLElement>(null);
+  // The same function for all rows and cards: a new one would draw every one of them again.
+  const goOn = useCallback(() => search.current?.focus(), []);
+
+  useFocusOnReturn(search, kind, desk);
+  useScans(search, {
+    scanner,
+    remember: () => bill.form.remember(),
+    onScan: (code) => {
+      bill.search.store.set({ keyword: code });
+      bill.search.submit(code, true);
+    },
+    onTyping: () => {
+      bill.form.bill.want(undefined);
+      bill.search.noteKey();
+    },
+  });
+
+  // The bill is booked: the next key is a scan for the next one.
+  useEffect(() => {
+    if (!booked) return;
+    goOn();
+    bill.search.forgetMissed();
+  }, [booked, bill, goOn]);
+
+  const shared = { desk, specAxisLabels, search, place, onLeave: goOn } as const;
+  const { target } = transfer.form;
+  return (
+    <>
+      <GoodsSide
+        {...{ models, kind, search, place }}
+        onCreateProduct={onManageProducts && (() => onManageProducts(kind))}
+        onLeave={goOn}
+      />
+      {kind === 'check' ? (
+        <>
+          <StockBill
+            {...shared}
+            bill={check}
+            columns={['实盘', '账面', '差异']}
+            fact={restored === null ? undefined : `已恢复未提交盘点草稿（${restored} 款商品）`}
+          >
+            <DriftNotice form={check.form} />
+          </StockBill>
+          <CheckFoot form={check.form} onSearch={goOn} />
+        </>
+      ) : (
+        <>
+          <StockBill
+            {...shared}
+            bill={transfer}
+            columns={['调拨', '本店库存', '调后剩']}
+            fact={target && `${shopName} → ${target.name}`}
+          />
+          <TransferFoot form={transfer.form} desk={desk} onSearch={goOn} />
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,68 @@
+import { type RefObject, useMemo } from 'react';
+import {
+  focusFirstField,
+  focusFirstProduct,
+  type ProductCardActions,
+  ProductCatalogPane,
+  ProductCommand,
+} from '../../bills/index.ts';
+import { useStore } from '../../state/index.ts';
+import type { InventoryModels } from '../inventory-models.ts';
+import { CheckCard, TransferCard } from './stock-card.tsx';
+
+export type FormKind = 'check' | 'transfer';
+
+export interface GoodsSideProps {
+  readonly models: InventoryModels;
+  readonly kind: FormKind;
+  readonly search: RefObject<HTMLInputElement | null>;
+  readonly place: RefObject<HTMLElement | null>;
+  readonly onCreateProduct: (() => void) | undefined;
+  /** Back to the search; the same function for all cards. */
+  readonly onLeave: () => void;
+}
+
+/** The search, and the goods that can be counted or moved. */
+export function GoodsSide({ models, kind, search, place, onCreateProduct, onLeave }: GoodsSideProps) {
+  const { desk, covers } = models;
+  const { form, search: products } = models[kind];
+  const { lines } = useStore(form.bill.store);
+  useStore(desk.atHand);
+
+  const actions = useMemo<ProductCardActions>(
+    () => ({
+      onAddProduct: (product) => {
+        onLeave();
+        void products.source.addProduct(product, true);
+      },
+      onFocusLine: (productId) => {
+        form.bill.editLine(productId, (line) => ({ ...line, expanded: true }));
+        form.bill.want(productId);
+      },
+    }),
+    [form, products, onLeave],
+  );
+
+  return (
+    <>
+      <ProductCommand
+        ref={search}
+        search={products}
+        onDown={(hasKeyword) => {
+          if (hasKeyword) focusFirstProduct(search.current?.closest('main'));
+          else focusFirstField(place.current, [form.bill]);
+        }}
+        onUp={() => undefined}
+      />
+      <ProductCatalogPane
+        search={products}
+        covers={covers}
+        lines={lines}
+        actions={actions}
+        Card={kind === 'check' ? CheckCard : TransferCard}
+        onCreateProduct={onCreateProduct}
+        onLeave={onLeave}
+      />
+    </>
+  );
+}

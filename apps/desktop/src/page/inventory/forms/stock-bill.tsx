@@ -1,0 +1,111 @@
+import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import type { ReactNode, RefObject } from 'react';
+import {
+  BillLines,
+  formatCartQuantityTotal,
+  moveOnBill,
+  SearchMessages,
+  summarizeCheckLines,
+} from '../../bills/index.ts';
+import {
+  Bill,
+  Button,
+  confirmClear,
+  EmptyState,
+  focusSoon,
+  Key,
+  Messages,
+  Notice,
+  PanelHeader,
+  Pill,
+  Place,
+} from '../../controls/index.ts';
+import { DeskMessages, useStore } from '../../state/index.ts';
+import type { InventoryDesk } from '../inventory-desk.ts';
+import type { StockBill as StockBillModels } from '../inventory-models.ts';
+import { StockRow } from './stock-row.tsx';
+
+export interface StockBillProps {
+  readonly desk: InventoryDesk;
+  readonly bill: StockBillModels;
+  /** Quantity, stock, and what comes of both. */
+  readonly columns: readonly [string, string, string];
+  /** Says more of the form beside its name. */
+  readonly fact?: string | undefined;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  readonly search: RefObject<HTMLInputElement | null>;
+  readonly place: RefObject<HTMLElement | null>;
+  /** Back to the search; the same function for all rows. */
+  readonly onLeave: () => void;
+  /** What there is to answer before it is booked. */
+  readonly children?: ReactNode;
+}
+
+/** The goods that are counted or moved. */
+export function StockBill(props: StockBillProps) {
+  const { desk, bill, columns, fact, specAxisLabels, search, place, onLeave, children } = props;
+  const { form } = bill;
+  const { lines } = useStore(form.bill.store);
+  const { isSubmitting, isUnsettled } = useStore(form.store);
+  return (
+    <Place
+      ref={place}
+      label={form.noun}
+      accent="inventory"
+      surface="workspace"
+      onKeyDown={(event) => moveOnBill(event, [form.bill], onLeave)}
+    >
+      <PanelHeader
+        title={form.noun}
+        actions={
+          <>
+            {fact && <Pill>{fact}</Pill>}
+            {lines.length > 0 && (
+              <Button
+                variant="ghost"
+                size="sm"
+                disabled={isSubmitting}
+                confirmation={confirmClear(form.noun, `${lines.length} 款商品和已填的备注都会清掉。`)}
+                onClick={() => {
+                  form.reset();
+                  desk.clearMessages();
+                  focusSoon(search);
+                }}
+              >
+                清空
+              </Button>
+            )}
+          </>
+        }
+      />
+      {lines.length === 0 ? (
+        <EmptyState
+          size="l"
+          ridges
+          title={`新的${form.noun}`}
+          description={
+            <>
+              扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
+            </>
+          }
+        />
+      ) : (
+        <Bill summary={`${lines.length} 款 · ${summaryOf(form.bill)}`} columns={columns}>
+          <BillLines bill={form.bill} specAxisLabels={specAxisLabels} onRemoved={onLeave} Row={StockRow} />
+        </Bill>
+      )}
+      <Messages>
+        {isUnsettled && (
+          <Notice tone="warning">{`${form.noun}提交时程序中断，请原样再提交一次，不会重复保存`}</Notice>
+        )}
+        {children}
+        <DeskMessages desk={desk} status="passes" />
+        <SearchMessages search={bill.search} />
+      </Messages>
+    </Place>
+  );
+}
+
+function summaryOf({ scene, lines }: StockBillModels['form']['bill']): string {
+  return scene === 'check' ? `${summarizeCheckLines(lines).skuCount} 个规格` : formatCartQuantityTotal(lines);
+}

@@ -1,0 +1,43 @@
+import { memo } from 'react';
+import { type ProductCardProps, summarizeCartLine } from '../../bills/index.ts';
+import { Button, Product, Tag } from '../../controls/index.ts';
+
+const WORDS = {
+  check: { take: '盘点', taken: '已盘' },
+  transfer: { take: '调拨', taken: '已选' },
+} as const;
+
+/** Goods to count. */
+export const CheckCard = memo((props: ProductCardProps) => <StockCard {...props} words={WORDS.check} />);
+
+/** Goods to move. */
+export const TransferCard = memo((props: ProductCardProps) => (
+  <StockCard {...props} words={WORDS.transfer} />
+));
+
+function StockCard(props: ProductCardProps & { readonly words: (typeof WORDS)[keyof typeof WORDS] }) {
+  const { product, line, picture, actions, words } = props;
+  const { businessId, code, specMode, totalStock } = product;
+  const { onAddProduct, onFocusLine } = actions;
+  return (
+    <Product
+      name={code}
+      picture={picture}
+      price={specMode === 'multi' ? '多规格' : '单规格'}
+      stock={`库存 ${totalStock ?? '****'}`}
+      isLow={totalStock !== null && totalStock <= 0}
+      tags={line && <Tag>{`${words.taken} ${summarizeCartLine(line).totalQty}`}</Tag>}
+      action={
+        line ? (
+          <Button variant="primary" size="xs" onClick={() => onFocusLine?.(businessId)}>
+            修改
+          </Button>
+        ) : (
+          <Button size="xs" onClick={() => onAddProduct(product)}>
+            {words.take}
+          </Button>
+        )
+      }
+    />
+  );
+}

@@ -1,0 +1,94 @@
+import { matchesPermission, SENSITIVE_INVENTORY_VIEW_PERMISSION } from '@marwinto/shared/access';
+import type { ScannerPreferences, StockOverviewProduct } from '@marwinto/shared/bridge';
+import { account } from '../account.ts';
+import {
+  Covers,
+  canViewArchive,
+  DEFAULT_SCANNER,
+  fallbackProductFromCatalogRow,
+  type PickerProduct,
+  ProductSearch,
+  type ProductSource,
+  productSourceOf,
+} from '../bills/index.ts';
+import { oncePerTill, type Till } from '../state/index.ts';
+import { CheckForm } from './forms/check-form.ts';
+import type { StockForm } from './forms/stock-form.ts';
+import { TransferForm } from './forms/transfer-form.ts';
+import { InventoryDesk } from './inventory-desk.ts';
+
+/** One form, and the search that its products come from. */
+export interface StockBill<Form extends StockForm = StockForm> {
+  readonly form: Form;
+  readonly search: ProductSearch;
+}
+
+export interface InventoryModels {
+  readonly desk: InventoryDesk;
+  readonly check: StockBill<CheckForm>;
+  readonly transfer: StockBill<TransferForm>;
+  readonly covers: Covers;
+  /** How the scanner is set up now. */
+  scanner: ScannerPreferences;
+}
+
+export function createInventoryModels(till: Till, permissions: readonly string[]): InventoryModels {
+  const sourceFor = (addProduct: ProductSource['addProduct']): ProductSource => {
+    const source = productSourceOf(permissions, {
+      priceMode: 'cost',
+      scanner: () => models.scanner,
+      ownProducts: () => desk.atHand.get().products,
+      addProduct,
+    });
+    // The quick catalogue knows no colours and sizes, and here no quote brings them.
+    return canViewArchive(permissions) ? source : { ...source, searchProducts: searchStock };
+  };
+  const { searchProducts } = sourceFor(async () => false);
+  const desk = new InventoryDesk(till, (limit) => searchProducts('', limit));
+  const check = new CheckForm(desk, matchesPermission(permissions, SENSITIVE_INVENTORY_VIEW_PERMISSION));
+  const transfer = new TransferForm(desk);
+  const models: InventoryModels = {
+    desk,
+    check: {
+      form: check,
+      search: new ProductSearch(
+        sourceFor(async (product, canLead) => {
+          const isAdded = await check.add(product);
+          // What is counted is typed, of the very size that was scanned.
+          if (isAdded && canLead) check.bill.want(product.businessId, product.scannedSkuId);
+          return isAdded;
+        }),
+      ),
+    },
+    transfer: {
+      form: transfer,
+      search: new ProductSearch(
+        sourceFor(async (product, canLead) => {
+          const isAdded = await transfer.add(product);
+          if (isAdded && canLead) transfer.bill.leadToSizes(product);
+          return isAdded;
+        }),
+      ),
+    },
+    covers: new Covers(),
+    scanner: DEFAULT_SCANNER,
+  };
+  check.bill.search = models.check.search;
+  transfer.bill.search = models.transfer.search;
+  return models;
+}
+
+/** The same forms wherever there is a tab for them. */
+export const inventoryOf = oncePerTill(createInventoryModels);
+
+async function searchStock(keyword: string): Promise<readonly PickerProduct[]> {
+  return (await account.stockOverview(keyword)).map(fromStock);
+}
+
+function fromStock(product: StockOverviewProduct): PickerProduct {
+  const { businessId: id, code, skus } = product;
+  return {
+    ...fallbackProductFromCatalogRow({ ...product, id, label: code }),
+    skus: skus.map(({ sku: _, ...sku }) => ({ ...sku, defaultPrice: null, historyPrice: null })),
+  };
+}

@@ -1,0 +1,64 @@
+import { matchesPermission } from '@marwinto/shared/access';
+import { useEffect, useLayoutEffect } from 'react';
+import { fromAdminProduct, useScanner } from '../bills/index.ts';
+import { useKeptTexts, useStore } from '../state/index.ts';
+import { type Screen, type TillScreenProps, useWorkspaceNavigation } from '../workspaces/index.ts';
+import { inventoryCheckDraftKey } from './forms/check-drafts.ts';
+import { type InventoryModels, inventoryOf } from './inventory-models.ts';
+import { InventoryAdmin, type InventoryTab } from './inventory-workspace.tsx';
+import { rightsOf } from './rights.ts';
+
+/** The inventory workspace with what the shell offers. */
+function InventoryScreen(props: TillScreenProps & { readonly initialTab: InventoryTab }) {
+  const { session, settings, till, initialTab } = props;
+  const { shopId, tenantId, shop: shopName = '本店' } = session;
+  const { permissions, canOpen, createProduct } = useWorkspaceNavigation();
+  const models = inventoryOf(till, permissions);
+  const scanner = useScanner(settings);
+  const kept = useKeptTexts(shopId, { check: 'inventory-check', transfer: 'inventory-transfer' });
+  useDirty(models);
+  useLayoutEffect(() => {
+    models.scanner = scanner;
+  });
+  const canCreate = matchesPermission(permissions, 'goods.product.create') && canOpen('product-create');
+  if (!kept) return null;
+  return (
+    <InventoryAdmin
+      models={models}
+      initialTab={initialTab}
+      rights={rightsOf(permissions)}
+      shop={{ id: shopId, name: shopName }}
+      specAxisLabels={settings?.specAxisLabels}
+      sharedDraftKey={inventoryCheckDraftKey(tenantId, shopId)}
+      kept={kept}
+      onManageProducts={
+        canCreate
+          ? (kind) =>
+              createProduct((product) => void models[kind].form.add(fromAdminProduct(product, 'cost')))
+          : undefined
+      }
+    />
+  );
+}
+
+/** Closing the window asks first as long as one of the forms holds lines. */
+function useDirty({ check, transfer }: InventoryModels): void {
+  const { setDirty } = useWorkspaceNavigation();
+  const hasCount = useStore(check.form.bill.store, ({ lines }) => lines.length > 0);
+  const hasTransfer = useStore(transfer.form.bill.store, ({ lines }) => lines.length > 0);
+  const isDirty = hasCount || hasTransfer;
+  useEffect(() => setDirty('inventory', isDirty), [setDirty, isDirty]);
+}
+
+/** The workspaces of the stock, for the shell. Their counts and transfers are the same ones. */
+export const INVENTORY_SCREENS = {
+  inventory: { needsTill: true, Component: (props) => <InventoryScreen {...props} initialTab="stock" /> },
+  'inventory-check': {
+    needsTill: true,
+    Component: (props) => <InventoryScreen {...props} initialTab="check" />,
+  },
+  'inventory-transfer': {
+    needsTill: true,
+    Component: (props) => <InventoryScreen {...props} initialTab="transfer" />,
+  },
+} satisfies Record<string, Screen>;

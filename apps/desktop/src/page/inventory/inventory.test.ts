@@ -1,0 +1,168 @@
+import type { CheckInput } from '@marwinto/shared/bridge';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { PRODUCTS, tagOf } from '../bills/testing/goods.ts';
+import { openScenes } from '../testing/open-scenes.ts';
+import { sendKeys } from '../testing/send-keys.ts';
+import { STOCK } from './testing/inventory.ts';
+
+const screens = openScenes(import.meta.dirname, 'inventory.scenes.tsx');
+const SEARCH = '扫码或搜索商品';
+
+const expectFocus = (page: Page, name: string) =>
+  expect
+    .poll(() => page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent))
+    .toContain(name);
+
+async function press(page: Page, ...keys: readonly string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+/** One piece of each SKU was sold while it was counted. */
+const sellOne = async (ids: readonly string[]) =>
+  PRODUCTS.filter(({ businessId }) => ids.includes(businessId)).map((product) => ({
+    ...product,
+    skus: product.skus.map((sku) => ({ ...sku, stock: (sku.stock ?? 0) - 1 })),
+  }));
+
+it('counts by the keys alone, looks again at what was sold, and saves', async () => {
+  const page = await screens.show('新的盘点', { ocrProducts: sellOne });
+  await expectFocus(page, SEARCH);
+  await page.keyboard.type('M307', { delay: 60 });
+  await press(page, 'Enter');
+  await expectFocus(page, '藏青M数量');
+  await press(page, 'ArrowDown');
+  await page.keyboard.type('20');
+  await press(page, 'Enter');
+  await expectFocus(page, SEARCH);
+  await page.keyboard.type('W66', { delay: 60 });
+  await press(page, 'Enter');
+  await expectFocus(page, 'W66 羊绒围巾数量');
+  await page.keyboard.type('80');
+  await press(page, 'Control+Enter', 'Control+Enter');
+
+  const question = page.getByRole('alert');
+  await question.getByText('盘点期间库存有变动').waitFor();
+  await question.getByText('藏青 L：24 → 23（−1）').waitFor();
+  await question.getByText('账面：84 → 83（−1）').waitFor();
+  // A key that is held answers nothing.
+  await press(page, 'Enter', 'Enter');
+  await press(page, 'Tab', 'Enter');
+  await expectFocus(page, 'W66 羊绒围巾数量');
+  await page.keyboard.type('79');
+  await press(page, 'Control+Enter', 'Control+Enter');
+  await question.getByText('按最新库存重新算吗？').waitFor();
+  await press(page, 'Tab', 'Enter');
+  await page.getByText('库存盘点单已保存').waitFor();
+  await expectFocus(page, SEARCH);
+  const [[input]] = (await screens.calls('createInventoryCheck')) as [[CheckInput]];
+  expect(input.items).toMatchObject([
+    { productBusinessId: 'W66', actualQuantity: 79, bookQuantity: 83 },
+    { productBusinessId: 'M307' },
+  ]);
+  expect(input.items[1]?.allocations?.slice(0, 2)).toMatchObject([
+    { actualQuantity: 18, bookQuantity: 18 },
+    { actualQuantity: 20, bookQuantity: 23 },
+  ]);
+});
+
+it('leads a scan to the size on its tag, out of whatever field it was typed into; an emptied one shows its stock', async () => {
+  const page = await screens.show('新的盘点');
+  await page.keyboard.type('W66', { delay: 60 });
+  await press(page, 'Enter');
+  await expectFocus(page, 'W66 羊绒围巾数量');
+  await page.keyboard.type('80');
+  await page.waitForTimeout(200);
+  await sendKeys(page, [...(PRODUCTS[3]?.barcode ?? ''), 'Enter']);
+  await expectFocus(page, 'T118 纯棉圆领T恤数量');
+  await page.waitForTimeout(200);
+  await sendKeys(page, [...tagOf('M307', '黑色', 'XL'), 'Enter']);
+  await expectFocus(page, '黑色XL数量');
+  const scarf = page.getByLabel('W66 羊绒围巾数量');
+  expect(await scarf.inputValue()).toBe('80');
+  await scarf.fill('');
+  await scarf.blur();
+  expect(await scarf.inputValue()).toBe('84');
+});
+
+it('goes through five thousand products by the keys, and counts on where it is', async () => {
+  const page = await screens.show('五千款');
+  const bill = page.getByRole('region', { name: '盘点单' });
+  await page.getByLabel(SEARCH).press('ArrowDown');
+  await expectFocus(page, '围1000 羊绒围巾数量');
+  for (let line = 0; line < 60; line++) await press(page, 'ArrowDown');
+  await expectFocus(page, '围1060 羊绒围巾数量');
+  const list = bill.locator('ol');
+  await list.evaluate((all) => all.scrollTo(0, all.scrollHeight));
+  await bill.getByText('围5999 羊绒围巾').waitFor();
+  const rows = bill.locator('li:has([data-product])');
+  expect(await rows.count()).toBeLessThan(80);
+  // The field keeps the keys while it is out of sight.
+  await page.keyboard.type('7');
+  await press(page, 'ArrowUp');
+  await expectFocus(page, '围1059 羊绒围巾数量');
+  expect(await page.getByLabel('围1060 羊绒围巾数量').inputValue()).toBe('7');
+
+  // Another workspace is opened, and this one again.
+  const place = () => list.evaluate(({ scrollTop }) => scrollTop);
+  const before = await place();
+  await page.evaluate(() => document.querySelector('main')?.toggleAttribute('hidden'));
+  await page.waitForTimeout(100);
+  await page.evaluate(() => document.querySelector('main')?.toggleAttribute('hidden'));
+  await page.getByText('围1059 羊绒围巾').waitFor();
+  expect(await place()).toBe(before);
+});
+
+it('goes on with what a colleague has counted at this computer', async () => {
+  const page = await screens.show('盘点中');
+  await page.getByRole('textbox', { name: '备注' }).fill('二楼');
+  await page.evaluate(() => changeScene('新的盘点'));
+  await page.getByText('已恢复未提交盘点草稿（7 款商品）').waitFor();
+  expect(await page.getByRole('textbox', { name: '备注' }).inputValue()).toBe('二楼');
+  await page.getByRole('button', { name: '清空' }).click();
+  await page.getByRole('button', { name: '确认清空' }).click();
+  expect(await page.evaluate(() => localStorage.length)).toBe(0);
+});
+
+it('finds stock by the keys, and tells why there is so much of it', async () => {
+  const answers = [
+    Promise.withResolvers<typeof STOCK>(),
+    Promise.withResolvers<typeof STOCK>(),
+    Promise.withResolvers<typeof STOCK>(),
+  ];
+  const keywords: string[] = [];
+  const page = await screens.show('库存', {
+    stockOverview: async (keyword) => {
+      keywords.push(keyword);
+      return (await answers[keywords.length - 1]?.promise) ?? [];
+    },
+  });
+  answers[0]?.resolve(STOCK);
+  await page.getByText('8826 直筒水洗牛仔裤').waitFor();
+  // What fits is there before the answer, and what is typed meanwhile is asked for in one go.
+  await page.keyboard.type('M30');
+  await page.getByText('8826 直筒水洗牛仔裤').waitFor({ state: 'detached' });
+  await page.keyboard.type('7');
+  answers[1]?.resolve([]);
+  answers[2]?.resolve(STOCK.filter(({ code }) => code.startsWith('M307')));
+  await expect.poll(() => keywords).toEqual(['', 'M', 'M307']);
+  await press(page, 'ArrowDown', 'Enter', 'ArrowDown', 'ArrowDown', 'Enter');
+  await page.getByRole('heading', { name: 'M307 加绒连帽卫衣 藏青/L' }).waitFor();
+  await page.getByText('石狮恒泰制衣 郑国辉').waitFor();
+  await page.getByLabel('扫码，或输入款号、拼音').fill('没有');
+  await page.getByRole('heading', { name: 'M307 加绒连帽卫衣 藏青/L' }).waitFor({ state: 'detached' });
+});
+
+it('voids a count, and reads the records again by what was asked for last', async () => {
+  const page = await screens.show('记录');
+  await page.getByText('隐藏作废').click();
+  await page.getByLabel('单号、商品、备注').press('ArrowDown');
+  await press(page, 'ArrowDown');
+  await page.getByText('盘点，少了 3 件').waitFor();
+  await page.getByRole('button', { name: '作废', exact: true }).click();
+  await page.getByText('作废后将撤销这张单据对应的库存和账目变动。').waitFor();
+  await page.getByRole('button', { name: '确认作废' }).click();
+  await page.getByText('已作废盘点单 CHK-202612220840').waitFor();
+  expect(await screens.calls('voidInventoryCheck')).toEqual([['CHK-202612220840']]);
+  expect((await screens.calls('listInventoryChecks')).at(-1)).toMatchObject(['', { hideVoided: true }]);
+});

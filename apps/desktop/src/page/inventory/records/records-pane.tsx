@@ -1,0 +1,154 @@
+import type {
+  DocumentLineGoods,
+  InventoryCheckListItem,
+  InventoryTransferListItem,
+} from '@marwinto/shared/bridge';
+import { formatLocalClockHm, formatLocalDayChapterLabel } from '@marwinto/shared/calendar';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatUnifiedQuantityTotal, resolveUnifiedQuantityTotalUnit } from '@marwinto/shared/units';
+import { memo, type ReactNode } from 'react';
+import {
+  Check,
+  Choice,
+  Delta,
+  LongList,
+  Messages,
+  PanelHeader,
+  Place,
+  quantityText,
+} from '../../controls/index.ts';
+import { EmptyList, ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import type { FormKind } from '../forms/goods-side.tsx';
+import type { InventoryDesk, RecordList } from '../inventory-desk.ts';
+import type { InventoryRights } from '../rights.ts';
+
+export interface RecordsPaneProps {
+  readonly desk: InventoryDesk;
+  readonly kind: FormKind;
+  readonly onKindChange: (kind: FormKind) => void;
+  readonly rights: InventoryRights;
+  /** Where the user works. */
+  readonly shopId: string;
+}
+
+/** The shop's counts, or the transfers that have left or reached it. */
+export function RecordsPane({ desk, kind, onKindChange, rights, shopId }: RecordsPaneProps) {
+  const list = kind === 'check' ? desk.checks : desk.transfers;
+  const { hideVoided } = useStore<{ readonly query: { readonly hideVoided: boolean } }>(list.store).query;
+  return (
+    <Place label={kind === 'check' ? '盘点记录' : '调拨记录'}>
+      <PanelHeader>
+        <Choice<FormKind>
+          look="filter"
+          label="记录"
+          value={kind}
+          onChange={onKindChange}
+          options={[
+            { value: 'check', label: '盘点', disabled: !rights.seesChecks },
+            { value: 'transfer', label: '调拨', disabled: !rights.seesTransfers },
+          ]}
+        />
+        <Check checked={hideVoided} onChange={(next) => list.narrow({ hideVoided: next })}>
+          隐藏作废
+        </Check>
+      </PanelHeader>
+      {kind === 'check' ? (
+        <Records list={desk.checks} label="盘点记录" cells={(row) => <CheckCells row={row} />} />
+      ) : (
+        <Records
+          list={desk.transfers}
+          label="调拨记录"
+          cells={(row) => <TransferCells row={row} shopId={shopId} />}
+        />
+      )}
+    </Place>
+  );
+}
+
+type StockRecord = InventoryCheckListItem | InventoryTransferListItem;
+
+interface RecordsProps<Item extends StockRecord> {
+  readonly list: RecordList<Item>;
+  readonly label: string;
+  readonly cells: (row: Item) => ReactNode;
+}
+
+function Records<Item extends StockRecord>({ list, label, cells }: RecordsProps<Item>) {
+  const { items, hasMore, chosen, selection } = useStore(list.store);
+  return (
+    <>
+      {items.length > 0 ? (
+        <LongList
+          key={`${label} ${selection}`}
+          look="records"
+          label={label}
+          rows={items}
+          keyOf={({ billNo }) => billNo}
+          toneOf={({ cancelled, synced }) => (cancelled ? 'void' : synced ? undefined : 'pending')}
+          chosen={chosen?.billNo}
+          onChoose={(row) => list.choose(row)}
+          end={hasMore && <LoadMore list={list} />}
+        >
+          {cells}
+        </LongList>
+      ) : (
+        <EmptyList list={list} title={`暂无${label}`} reading={`正在读取${label}…`} />
+      )}
+      <Messages>
+        <ListFailure list={list} />
+      </Messages>
+    </>
+  );
+}
+
+/** Drawn once: neither scrolling nor another choice changes what a row says. */
+const CheckCells = memo(({ row }: { readonly row: InventoryCheckListItem }) => {
+  const { checkDate, diffQuantity, remark, totalQuantity, diffAmount, cancelled, lines } = row;
+  return (
+    <>
+      <b>{momentOf(checkDate)}</b>
+      <Delta inList value={diffQuantity} />
+      <small>{[remark, `实盘 ${totalOf(lines, totalQuantity)}`].filter(Boolean).join(' · ')}</small>
+      <small>{cancelled ? '已作废' : diffAmount !== null && signedAmount(diffAmount)}</small>
+    </>
+  );
+});
+
+interface TransferCellsProps {
+  readonly row: InventoryTransferListItem;
+  readonly shopId: string;
+}
+
+const TransferCells = memo(({ row, shopId }: TransferCellsProps) => {
+  const { billDate, remark, totalQuantity, cancelled } = row;
+  const quantity = row.sourceShopId === shopId ? -totalQuantity : totalQuantity;
+  return (
+    <>
+      <b>{routeOf(row, shopId)}</b>
+      <data value={quantity}>{quantityText(quantity, { signed: true })}</data>
+      <small>{[momentOf(billDate), remark].filter(Boolean).join(' · ')}</small>
+      <small>{cancelled && '已作废'}</small>
+    </>
+  );
+});
+
+/** In the unit that all lines share, if they do. */
+export function totalOf(lines: readonly DocumentLineGoods[], quantity: number, signed = false): string {
+  const unit = resolveUnifiedQuantityTotalUnit(lines);
+  return formatUnifiedQuantityTotal({ quantity, unit }, { grouping: true, signed }).replace('-', '−');
+}
+
+/** Where the goods have gone, or come from, as the user's shop sees it. */
+export function routeOf(transfer: InventoryTransferListItem, shopId: string): string {
+  const { sourceShopId, sourceShopName, targetShopName } = transfer;
+  return sourceShopId === shopId ? `调到${targetShopName}` : `${sourceShopName}调来`;
+}
+
+function momentOf(instant: number): string {
+  return `${formatLocalDayChapterLabel(instant)} ${formatLocalClockHm(instant)}`;
+}
+
+function signedAmount(amount: number): string {
+  const sign = amount < 0 ? '−' : amount > 0 ? '+' : '';
+  return `${sign}¥${formatAmountFixed(Math.abs(amount), { grouping: true })}`;
+}

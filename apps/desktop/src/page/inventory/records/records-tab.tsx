@@ -1,0 +1,53 @@
+import { useEffect, useRef } from 'react';
+import { useFocusOnReturn, useScans } from '../../bills/index.ts';
+import { useStore } from '../../state/index.ts';
+import type { FormKind } from '../forms/goods-side.tsx';
+import type { RecordsQuery } from '../inventory-desk.ts';
+import type { InventoryModels } from '../inventory-models.ts';
+import { ListSearch } from '../list-search.tsx';
+import type { InventoryRights } from '../rights.ts';
+import { CheckRecord, TransferRecord } from './record-detail.tsx';
+import { RecordsPane } from './records-pane.tsx';
+
+export interface RecordsTabProps {
+  readonly models: InventoryModels;
+  readonly kind: FormKind;
+  readonly onKindChange: (kind: FormKind) => void;
+  readonly rights: InventoryRights;
+  /** Where the user works. */
+  readonly shopId: string;
+}
+
+/** The counts and transfers of the shop. */
+export function RecordsTab({ models, kind, onKindChange, rights, shopId }: RecordsTabProps) {
+  const { desk, scanner } = models;
+  const list = kind === 'check' ? desk.checks : desk.transfers;
+  const { query } = useStore<{ readonly query: RecordsQuery }>(list.store);
+  const search = useRef<HTMLInputElement>(null);
+  useFocusOnReturn(search, kind, desk);
+  useScans(search, {
+    scanner,
+    remember: () => () => undefined,
+    onScan: (keyword) => list.narrow({ keyword }),
+    onTyping: () => undefined,
+  });
+  // Nobody has looked at them yet: then they are read when somebody does.
+  useEffect(() => {
+    if (!list.store.get().isRead) void list.apply();
+  }, [list]);
+  return (
+    <>
+      <ListSearch
+        search={search}
+        first='ul[tabindex="0"]'
+        icon="search"
+        label="单号、商品、备注"
+        value={query.keyword}
+        onChange={(keyword) => list.type({ keyword })}
+        onSubmit={() => void list.apply()}
+      />
+      <RecordsPane desk={desk} kind={kind} onKindChange={onKindChange} rights={rights} shopId={shopId} />
+      {kind === 'check' ? <CheckRecord desk={desk} /> : <TransferRecord desk={desk} shopId={shopId} />}
+    </>
+  );
+}

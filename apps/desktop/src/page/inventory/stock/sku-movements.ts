@@ -1,0 +1,33 @@
+import type { SkuMovementHistory } from '@marwinto/shared/bridge';
+import { account } from '../../account.ts';
+import { type Desk, Store } from '../../state/index.ts';
+
+export interface SkuMovementsState {
+  /** The one that somebody wants to know about. */
+  readonly skuBusinessId: string;
+  /** Undefined until it is read. */
+  readonly history: SkuMovementHistory | undefined;
+}
+
+/** Why a SKU has the stock that it has. */
+export class SkuMovements {
+  readonly store = new Store<SkuMovementsState>({ skuBusinessId: '', history: undefined });
+  readonly desk: Desk;
+
+  constructor(desk: Desk) {
+    this.desk = desk;
+  }
+
+  async show(skuBusinessId: string): Promise<void> {
+    this.store.set({ skuBusinessId, history: undefined });
+    await this.desk.run('库存或盘调操作失败', () => this.refresh());
+  }
+
+  /** Rejects when they can't be read. */
+  async refresh(): Promise<void> {
+    const { skuBusinessId } = this.store.get();
+    if (!skuBusinessId) return;
+    const history = await account.readSkuMovements(skuBusinessId);
+    if (this.store.get().skuBusinessId === skuBusinessId) this.store.set({ history });
+  }
+}

@@ -1,0 +1,174 @@
+import type { StockOverviewProduct, StockOverviewSku } from '@marwinto/shared/bridge';
+import { resolveSpecAxisLabels, type SpecAxisLabelsInput, sortSkusForDisplay } from '@marwinto/shared/sku';
+import { type KeyboardEvent, memo, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  Button,
+  EmptyState,
+  isComposing,
+  Money,
+  Notice,
+  PanelBody,
+  Place,
+  RecordRow,
+  Sheet,
+} from '../../controls/index.ts';
+import { useDelayed, useStore } from '../../state/index.ts';
+import type { InventoryDesk } from '../inventory-desk.ts';
+import type { SkuMovements } from './sku-movements.ts';
+import { filterStock, MOST_PRODUCTS, type StockListState } from './stock-list.ts';
+import { stockText } from './stock-text.ts';
+
+const PASSED_BY_TAB = 'li + li > button, li + li:not(:has(> [aria-expanded="true"])) button';
+
+export interface StockPaneProps {
+  readonly desk: InventoryDesk;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  /** Up from the first product. */
+  readonly onLeave: () => void;
+}
+
+/** What the shop has in stock, product by product. */
+export function StockPane({ desk, specAxisLabels, onLeave }: StockPaneProps) {
+  const state = useStore(desk.stock.store);
+  const { keyword, loadedKeyword, isRead, isBusy, error } = state;
+  const products = useMemo(() => shownStock(state), [state]);
+  const isSlow = useDelayed(isBusy && !isRead);
+  const isWhole = products.length < MOST_PRODUCTS;
+  const place = useRef<HTMLElement>(null);
+  // Tab stops at the first product and in those that were opened; the arrow keys lead to the others.
+  useLayoutEffect(() => {
+    for (const button of place.current?.querySelectorAll<HTMLElement>(PASSED_BY_TAB) ?? [])
+      button.tabIndex = -1;
+  });
+  return (
+    <Place
+      ref={place}
+      label="库存明细"
+      data-found={loadedKeyword}
+      onKeyDown={(event) => moveThroughStock(event, onLeave)}
+    >
+      <PanelBody key={loadedKeyword}>
+        {isSlow && <EmptyState title="正在读取库存…" />}
+        {isRead && products.length === 0 && (
+          <EmptyState
+            title={keyword.trim() ? `没有找到「${keyword.trim()}」` : '暂无商品'}
+            description="换个款号、拼音或条码再试。"
+          />
+        )}
+        <ul>
+          {products.map((product) => (
+            <StockProduct
+              key={product.businessId}
+              product={product}
+              movements={desk.movements}
+              specAxisLabels={specAxisLabels}
+            />
+          ))}
+        </ul>
+        {!isWhole && <EmptyState title="" description={`只显示前 ${MOST_PRODUCTS} 款，请搜索款号`} />}
+        {error && (
+          <Notice tone="error">
+            <p>{error}</p>
+            <Button size="sm" onClick={() => void desk.stock.search()}>
+              重试
+            </Button>
+          </Notice>
+        )}
+      </PanelBody>
+    </Place>
+  );
+}
+
+/** While something else is searched for, what fits of the list that is there. */
+export function shownStock({
+  keyword,
+  products,
+  loadedKeyword,
+  isBusy,
+}: StockListState): readonly StockOverviewProduct[] {
+  if (keyword.trim() === loadedKeyword || !keyword.trim()) return products;
+  const fitting = filterStock(products, keyword);
+  // Words in pinyin fit none of them: the answer is about to say which ones they mean.
+  return fitting.length === 0 && isBusy ? products : fitting;
+}
+
+interface StockProductProps extends Pick<StockPaneProps, 'specAxisLabels'> {
+  readonly product: StockOverviewProduct;
+  readonly movements: SkuMovements;
+}
+
+/** Colours and sizes are shown once somebody asks for them; any other product shows its only stock. */
+const StockProduct = memo((props: StockProductProps) => {
+  const { product } = props;
+  const [isOpen, setIsOpen] = useState(false);
+  const isMulti = product.specMode === 'multi';
+  return (
+    <RecordRow
+      {...(isMulti && { isOpen, onClick: () => setIsOpen(!isOpen) })}
+      details={(isOpen || !isMulti) && <SkuTable {...props} />}
+    >
+      <b>{product.code}</b>
+      <Money amount={product.totalStock}>{`库存 ${stockText(product.totalStock, product)}`}</Money>
+    </RecordRow>
+  );
+});
+
+function SkuTable({ product, movements, specAxisLabels }: StockProductProps) {
+  const { color, size } = resolveSpecAxisLabels(specAxisLabels);
+  return (
+    <Sheet look="edge" label={`${product.code}库存明细`}>
+      <thead>
+        <tr>
+          <th>{`${color} / ${size}`}</th>
+          <th>库存</th>
+          <th>流水</th>
+        </tr>
+      </thead>
+      <tbody>
+        {sortSkusForDisplay(product.skus).map((sku) => (
+          <SkuRow key={sku.skuBusinessId} sku={sku} product={product} movements={movements} />
+        ))}
+      </tbody>
+    </Sheet>
+  );
+}
+
+interface SkuRowProps extends Pick<StockProductProps, 'product' | 'movements'> {
+  readonly sku: StockOverviewSku;
+}
+
+function SkuRow({ sku, product, movements }: SkuRowProps) {
+  const { skuBusinessId, colorName, sizeName, stock } = sku;
+  const isChosen = useStore(movements.store, (state) => state.skuBusinessId === skuBusinessId);
+  const isBusy = useStore(movements.desk.store, (state) => state.isBusy);
+  const name = `${colorName}/${sizeName}`;
+  return (
+    <tr aria-selected={isChosen || undefined}>
+      <th scope="row">{name}</th>
+      <td>{stockText(stock, product)}</td>
+      <td>
+        <Button
+          variant="ghost"
+          size="xs"
+          disabled={isBusy}
+          aria-label={`查看流水 ${product.code} ${name}`}
+          onClick={() => void movements.show(skuBusinessId)}
+        >
+          查看流水
+        </Button>
+      </td>
+    </tr>
+  );
+}
+
+/** Up and down lead through the products and the sizes of those that are open. */
+function moveThroughStock(event: KeyboardEvent<HTMLElement>, leave: () => void): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!step || isComposing(event) || !(event.target instanceof HTMLButtonElement)) return;
+  const buttons = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('li button:enabled')];
+  const index = buttons.indexOf(event.target);
+  if (index < 0) return;
+  event.preventDefault();
+  if (index + step < 0) leave();
+  else buttons[index + step]?.focus();
+}

@@ -1,0 +1,40 @@
+import { fromAdminProduct } from '../../bills/index.ts';
+import { findProduct } from '../../bills/testing/goods.ts';
+import { connectPage } from '../../desktop.ts';
+import { Store } from '../../state/index.ts';
+import { createFakeDesktop } from '../../testing/fake-desktop.ts';
+import type { Answers } from '../../testing/scene.ts';
+import { TILL_STATE } from '../../testing/till.ts';
+import { createInventoryModels, type InventoryModels } from '../inventory-models.ts';
+import { ANSWERS } from './inventory.ts';
+
+export interface TestInventory extends InventoryModels {
+  /** Takes goods onto a form. */
+  take(kind: 'check' | 'transfer', ...productIds: readonly string[]): Promise<void>;
+  /** The first argument of each call of an operation. */
+  calls<Input>(name: string): readonly Input[];
+}
+
+/** The models over an application that answers, without a window around them. */
+export async function openInventory(
+  answers: Answers = {},
+  permissions: readonly string[] = ['*'],
+): Promise<TestInventory> {
+  const all: Readonly<Record<string, unknown>> = { ...ANSWERS, ...answers };
+  const desktop = createFakeDesktop(async (name, args) => {
+    const answer = all[name];
+    if (typeof answer !== 'function') throw new Error(`Nothing answers "${name}"`);
+    return await answer(...args);
+  });
+  connectPage(desktop);
+  const models = createInventoryModels(new Store(TILL_STATE), permissions);
+  await models.desk.readLists();
+  return {
+    ...models,
+    async take(kind, ...productIds) {
+      for (const id of productIds) await models[kind].form.add(fromAdminProduct(findProduct(id)));
+    },
+    calls: <Input>(name: string) =>
+      desktop.calls.filter((call) => call.name === name).map((call) => call.args[0] as Input),
+  };
+}

@@ -1,0 +1,2 @@
+export * from './batch-products.tsx';
+export * from './product-batch.ts';

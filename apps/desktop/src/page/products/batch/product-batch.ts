@@ -1,0 +1,99 @@
+import type { ProductBatchInput, ProductBatchItem, SaleStatus } from '@marwinto/shared/bridge';
+import { account } from '../../account.ts';
+import { type Confirm, formatDesktopFriendlyError } from '../../controls/index.ts';
+import { Desk, PagedList, Store } from '../../state/index.ts';
+
+export interface BatchQuery {
+  readonly keyword: string;
+  readonly status: SaleStatus;
+}
+
+export interface ProductBatchState {
+  /** The keyword as typed; the list shows what was asked for last. */
+  readonly query: string;
+  /** The codes of the ticked products by their ids, in the order of ticking. */
+  readonly selection: ReadonlyMap<string, string>;
+}
+
+export interface BatchFilter {
+  /** Empty for all. */
+  readonly categoryId: string;
+  readonly onlyWithStock: boolean;
+}
+
+const NOTHING: ReadonlyMap<string, string> = new Map();
+
+/** Many products that are put on sale, taken off it or deleted at once. */
+export class ProductBatch {
+  readonly store = new Store<ProductBatchState>({ query: '', selection: NOTHING });
+  readonly desk = new Desk('批量操作失败');
+  filter: BatchFilter = { categoryId: '', onlyWithStock: false };
+  readonly list = new PagedList<ProductBatchItem, BatchQuery>({
+    query: { keyword: '', status: 'active' },
+    keyOf: ({ id }) => id,
+    failure: '批量操作失败',
+    read: (query, { cursor }) => {
+      const { categoryId, onlyWithStock } = this.filter;
+      return account.batchProductPage({
+        ...{ ...query, onlyWithStock },
+        ...(categoryId && { categoryId }),
+        ...(cursor && { cursor }),
+      });
+    },
+  });
+  private readonly onChanged: () => Promise<unknown>;
+
+  constructor(onChanged: () => Promise<unknown>) {
+    this.onChanged = onChanged;
+  }
+
+  search(): void {
+    this.desk.clearMessages();
+    this.list.narrow({ keyword: this.store.get().query.trim() });
+  }
+
+  show(status: SaleStatus): void {
+    this.desk.clearMessages();
+    this.store.set({ selection: NOTHING });
+    this.list.narrow({ status, keyword: this.store.get().query.trim() });
+  }
+
+  tick({ id, code }: ProductBatchItem, isTicked: boolean): void {
+    const selection = new Map(this.store.get().selection);
+    if (isTicked) selection.set(id, code);
+    else selection.delete(id);
+    this.store.set({ selection });
+  }
+
+  /** What can't be done for some of the products is done for the others, which are no longer ticked then. */
+  async apply(operation: ProductBatchInput['operation'], confirm: Confirm | null): Promise<void> {
+    const { desk, store } = this;
+    const { selection } = store.get();
+    if (desk.isBusy || selection.size === 0) return;
+    await desk.run('批量操作失败', async () => {
+      const batch = { ids: [...selection.keys()], operation };
+      let result = await account.batchProducts(batch);
+      while (result.confirmation) {
+        const isAgreed = await confirm?.({
+          title: '确认处理所选商品？',
+          description: result.message ?? '所选商品需要再次确认后才能继续处理。',
+          confirmLabel: operation === 'delete' ? '确认删除' : '确认继续',
+        });
+        if (!isAgreed) return;
+        result = await account.batchProducts({ ...batch, confirmation: result.confirmation });
+      }
+      const { processed, skipped } = result;
+      const codesOf = (ids: readonly string[]): string =>
+        ids.map((id) => selection.get(id) ?? id).join('、') || '无';
+      const summary = `已处理：${codesOf(processed)}。未处理：${codesOf(skipped)}`;
+      store.set({ selection: new Map([...selection].filter(([id]) => skipped.includes(id))) });
+      desk.setStatus(summary);
+      try {
+        await this.list.refresh();
+        await this.onChanged();
+      } catch (cause) {
+        desk.setStatus(`${summary}。${formatDesktopFriendlyError(cause, '刷新商品列表失败')}`);
+      }
+    });
+  }
+}

@@ -1,0 +1,118 @@
+import type { AdminProductRecord } from '@marwinto/shared/bridge';
+import { type SpecMode, sortSkusForDisplay } from '@marwinto/shared/sku';
+import { emptySkuDraft, type SkuDraftRows } from './sku-rows.ts';
+
+/** A product as its form holds it while it is typed. */
+export interface ProductFormDraft {
+  /** The product that is edited; absent for a new one. */
+  readonly editingId?: string;
+  /** What the product had when it was opened, so that taking it away can be said. */
+  readonly hadPackConversion: boolean;
+  readonly hadCategoryId: boolean;
+  readonly categoryId: string;
+  /** Of goods sold by weight, length or area. */
+  readonly measureUnit: string;
+  readonly code: string;
+  readonly barcode: string;
+  readonly specMode: SpecMode;
+  readonly retailPrice: string;
+  readonly costPrice: string;
+  readonly isPackPrice: boolean;
+  /** Empty for the one that all the tenant's goods have. */
+  readonly baseUnitName: string;
+  readonly baseUnitDirty: boolean;
+  readonly packUnitName: string;
+  readonly packRatio: string;
+  readonly singleInitStock: string;
+  /** The usual one of its suppliers. */
+  readonly supplierId: string;
+  readonly supplierPrice: string;
+  /** At least one. */
+  readonly skus: SkuDraftRows;
+}
+
+export function createEmptyProductDraft(specMode: SpecMode = 'single'): ProductFormDraft {
+  return {
+    hadPackConversion: false,
+    hadCategoryId: false,
+    categoryId: '',
+    measureUnit: '',
+    code: '',
+    barcode: '',
+    specMode,
+    retailPrice: '',
+    costPrice: '',
+    isPackPrice: false,
+    baseUnitName: '',
+    baseUnitDirty: false,
+    packUnitName: '',
+    packRatio: '',
+    singleInitStock: '0',
+    supplierId: '',
+    supplierPrice: '',
+    skus: [emptySkuDraft],
+  };
+}
+
+export function createProductEditDraft(product: AdminProductRecord): ProductFormDraft {
+  const { packUnitName, packRatio, categoryId, suppliers } = product;
+  const supplier = suppliers.find(({ isDefault }) => isDefault) ?? suppliers[0];
+  const sorted = sortSkusForDisplay(product.skus);
+  const skus = sorted.map(({ businessId, colorName, sizeName, retailPrice, costPrice }) => ({
+    ...{ businessId, colorName, sizeName },
+    retailPrice: numberText(retailPrice),
+    costPrice: numberText(costPrice),
+    initialQty: '0',
+  }));
+  return {
+    ...createEmptyProductDraft(product.specMode),
+    editingId: product.businessId,
+    hadPackConversion: Boolean(packUnitName && packRatio),
+    hadCategoryId: Boolean(categoryId),
+    categoryId: categoryId ?? '',
+    measureUnit: product.measureUnit ?? '',
+    code: product.code,
+    barcode: product.barcode ?? '',
+    retailPrice: numberText(product.retailPrice),
+    costPrice: numberText(product.costPrice),
+    isPackPrice: product.isPackPrice,
+    baseUnitName: product.baseUnitName ?? '',
+    packUnitName: packUnitName ?? '',
+    packRatio: numberText(packRatio),
+    supplierId: supplier?.supplierId ?? '',
+    supplierPrice: numberText(supplier?.supplierPrice),
+    ...(skus.length > 0 && { skus }),
+  };
+}
+
+/** What is measured comes in one kind, and neither in packs nor by the piece. */
+export function chooseMeasureUnit(draft: ProductFormDraft, measureUnit: string): ProductFormDraft {
+  if (!measureUnit) return { ...draft, measureUnit };
+  return {
+    ...draft,
+    measureUnit,
+    specMode: 'single',
+    isPackPrice: false,
+    packUnitName: '',
+    packRatio: '',
+    baseUnitName: '',
+    baseUnitDirty: false,
+  };
+}
+
+export function effectiveSpecMode({
+  measureUnit,
+  specMode,
+}: Pick<ProductFormDraft, 'measureUnit' | 'specMode'>): SpecMode {
+  return measureUnit ? 'single' : specMode;
+}
+
+/** The shortest text of a number, as a field shows it. */
+export function numberText(value: number | null | undefined): string {
+  return value == null ? '' : String(value);
+}
+
+/** Null for an empty text. */
+export function readNumber(text: string): number | null {
+  return text.trim() ? Number(text) : null;
+}

@@ -1,0 +1,279 @@
+import type { AdminProductRecord, ProductSaveInput } from '@marwinto/shared/bridge';
+import { describe, expect, it } from 'vitest';
+import { Desk } from '../../state/index.ts';
+import type { Answers } from '../../testing/scene.ts';
+import { connectScene } from '../../testing/show-scene.tsx';
+import { followProduct } from './follow-product.ts';
+import {
+  chooseMeasureUnit,
+  createEmptyProductDraft,
+  createProductEditDraft,
+  type ProductFormDraft,
+} from './product-draft.ts';
+import { ProductForm } from './product-form.ts';
+import { buildProductUpdate, buildSaveProductInput } from './save-input.ts';
+import {
+  applyDefaultPricesToSkus,
+  applyQuickAttributeToSkus,
+  emptySkuDraft,
+  mergeChosenSpecs,
+  removeSkuRow,
+  type SkuDraftRow,
+} from './sku-rows.ts';
+import { validateProductFormDraft } from './validation.ts';
+
+const LABELS = { color: '颜色', size: '尺码' };
+
+/** 红/S is a row with both names, 红/ one that lacks the size. */
+const rows = (...specs: readonly string[]): readonly SkuDraftRow[] =>
+  specs.map((spec) => {
+    const [colorName = '', sizeName = ''] = spec.split('/');
+    return { ...emptySkuDraft, colorName, sizeName };
+  });
+const specsOf = (all: readonly SkuDraftRow[]) =>
+  all.map(({ colorName, sizeName }) => `${colorName}/${sizeName}`);
+
+const sku = (businessId: string, sizeName: string) => ({
+  ...{ businessId, sku: businessId, colorName: '红', sizeName, retailPrice: 85, costPrice: 52, stock: 3 },
+});
+const COAT: AdminProductRecord = {
+  businessId: 'coat',
+  code: 'M307',
+  specMode: 'multi',
+  status: 'active',
+  retailPrice: 85,
+  costPrice: 52,
+  isPackPrice: true,
+  baseUnitName: null,
+  measureUnit: null,
+  categoryId: 'coats',
+  images: [],
+  barcode: '6901',
+  description: null,
+  packUnitName: '手',
+  packRatio: 4,
+  totalStock: 6,
+  skus: [sku('s', 'S'), sku('m', 'M')],
+  suppliers: [
+    { supplierId: 'jia', supplierName: '甲', supplierPrice: 50, isDefault: true },
+    { supplierId: 'yi', supplierName: '乙', supplierPrice: 48, isDefault: false },
+  ],
+};
+const edited = (change: Partial<ProductFormDraft>): ProductFormDraft => ({
+  ...createProductEditDraft(COAT),
+  ...change,
+});
+
+describe('the colours and sizes', () => {
+  it('grow into the whole grid as they are picked one after the other', () => {
+    const picked = [
+      ['color', '红'],
+      ['size', 'S'],
+      ['color', '蓝'],
+      ['size', ' M '],
+      ['size', 'M'],
+      ['color', ' '],
+    ] as const;
+    const grid = picked.reduce((all, [axis, name]) => applyQuickAttributeToSkus(all, axis, name), rows('/'));
+    expect(specsOf(grid)).toEqual(['红/S', '蓝/S', '红/M', '蓝/M']);
+  });
+
+  it.each([
+    [['/S', '/S'], 'color', '红', ['红/S', '/S']],
+    [['/S'], 'size', 'S', ['/S']],
+    [['/S'], 'size', 'M', ['/S', '/M']],
+    [['红/S', '红/'], 'size', 'S', ['红/S', '红/']],
+  ] as const)('%j with the %s %s', (before, axis, name, after) => {
+    expect(specsOf(applyQuickAttributeToSkus(rows(...before), axis, name))).toEqual(after);
+  });
+
+  it('that are ticked complete the rows and drop the unfinished ones', () => {
+    const merged = mergeChosenSpecs(rows('红/S', '蓝/', '/'), ['红', '黑'], ['S', 'M']);
+    expect(specsOf(merged)).toEqual(['红/S', '红/M', '黑/S', '黑/M']);
+    const [first] = merged;
+    expect(removeSkuRow(first ? [first] : [], 0)).toHaveLength(1);
+    expect(removeSkuRow([...createProductEditDraft(COAT).skus, ...rows('黑/S')], 0)).toHaveLength(3);
+  });
+
+  it('take the prices above, as far as there are any', () => {
+    const priced = applyDefaultPricesToSkus(createProductEditDraft(COAT).skus, ' 95 ', '');
+    expect(priced).toMatchObject([
+      { retailPrice: '95', costPrice: '52' },
+      { retailPrice: '95', costPrice: '52' },
+    ]);
+  });
+});
+
+describe('a draft', () => {
+  it.each([
+    [{ code: '  ' }, '请先填写商品款号（例如：8801、春季连衣裙）'],
+    [{ skus: rows('红/', '/') }, '有 1 行规格只填了一半，请补全颜色和尺码（或点「移除」）后再保存'],
+    [{ skus: rows('/') }, '多规格商品至少需要 1 个完整规格，请点上方「批量选颜色和尺码」勾选'],
+    [{ skus: rows('红/S', ' 红 / S ') }, '规格「红 / S」重复了，请移除多余的一行'],
+    [{ packUnitName: '手', packRatio: '1' }, '包装换算比须为不小于 2 的整数'],
+    [{ packUnitName: '手', packRatio: '2.5' }, '包装换算比须为不小于 2 的整数'],
+    [{ packUnitName: '手', packRatio: '-2' }, undefined],
+    [{ skus: rows('/'), measureUnit: 'kg', packRatio: '1' }, undefined],
+    [{ skus: rows('/'), specMode: 'single' }, undefined],
+  ] as const)('%j is refused with %s', (change, problem) => {
+    const draft = { ...createEmptyProductDraft('multi'), code: 'A1', skus: rows('红/S'), ...change };
+    expect(validateProductFormDraft(draft, LABELS)).toBe(problem);
+  });
+
+  it('of goods that are weighed has neither packs nor colours', () => {
+    const draft = {
+      ...createEmptyProductDraft('multi'),
+      code: ' A1 ',
+      isPackPrice: true,
+      skus: rows('红/S'),
+    };
+    expect(buildSaveProductInput(chooseMeasureUnit({ ...draft, baseUnitName: '条' }, 'kg'))).toEqual({
+      ...{ code: 'A1', measureUnit: 'kg', specMode: 'single', retailPrice: null, costPrice: null },
+      ...{ isPackPrice: false, singleInitStock: 0 },
+    });
+  });
+
+  it('becomes a product with its opening stock', () => {
+    const pack = { packUnitName: '手', packRatio: '4', isPackPrice: true };
+    const typed = {
+      ...emptySkuDraft,
+      colorName: ' 红 ',
+      sizeName: 'S',
+      retailPrice: '12.5',
+      initialQty: '3',
+    };
+    const draft = { ...createEmptyProductDraft('multi'), code: 'A1', ...pack, supplierId: 'jia' };
+    expect(buildSaveProductInput({ ...draft, skus: [typed, ...rows('/')] })).toEqual({
+      ...{ code: 'A1', specMode: 'multi', retailPrice: null, costPrice: null, isPackPrice: true },
+      packConversion: { packUnitName: '手', packRatio: 4 },
+      skus: [{ colorName: '红', sizeName: 'S', retailPrice: 12.5, costPrice: null, initialQty: 3 }],
+      suppliers: [{ supplierId: 'jia', supplierPrice: 0, isDefault: true }],
+    });
+  });
+});
+
+describe('an edit', () => {
+  const [small, medium] = createProductEditDraft(COAT).skus as [SkuDraftRow, SkuDraftRow];
+  const added = { ...emptySkuDraft, colorName: '黑', sizeName: 'S' };
+
+  it.each<[string, Partial<ProductFormDraft>, Partial<ProductSaveInput>]>([
+    ['nothing', {}, {}],
+    ['a barcode', { barcode: ' ' }, { barcode: null }],
+    ['the price of the product', { retailPrice: '95' }, { retailPrice: 95 }],
+    [
+      'the price of a size',
+      { skus: [small, { ...medium, retailPrice: '89' }] },
+      { skus: [{ businessId: 'm', colorName: '红', sizeName: 'M', retailPrice: 89 }] },
+    ],
+    [
+      'a new colour',
+      { skus: [small, medium, added] },
+      { skus: [{ colorName: '黑', sizeName: 'S', retailPrice: null, costPrice: null, initialQty: 0 }] },
+    ],
+    [
+      'no pack any more',
+      { packUnitName: '', isPackPrice: false },
+      { packConversion: null, isPackPrice: false },
+    ],
+    ['the unit', { baseUnitName: '条', baseUnitDirty: true }, { baseUnitName: '条' }],
+    [
+      'the usual supplier, who keeps his price',
+      { supplierId: 'yi', supplierPrice: '48' },
+      { suppliers: [{ supplierId: 'yi', isDefault: true }] },
+    ],
+    [
+      'what the supplier asks',
+      { supplierPrice: '' },
+      { suppliers: [{ supplierId: 'jia', supplierPrice: 0, isDefault: true }] },
+    ],
+    ['no supplier chosen', { supplierId: '' }, {}],
+  ])('that changes %s sends that alone', (_, change, sent) => {
+    expect(buildProductUpdate(COAT, edited(change))).toEqual({
+      businessId: 'coat',
+      specMode: 'multi',
+      ...sent,
+    });
+  });
+
+  it('follows what a colleague has changed, and keeps what was typed', () => {
+    const now = {
+      ...{ ...COAT, retailPrice: 95, barcode: '6902', baseUnitName: '条', packRatio: 5 },
+      skus: [{ ...sku('s', 'S'), retailPrice: 95 }, { ...sku('m', 'M'), costPrice: 55 }, sku('l', 'L')],
+    };
+    const typed = edited({
+      code: 'M308',
+      skus: [{ ...small, costPrice: '51' }, medium, added, ...rows('红/L')],
+    });
+    const { draft, news, isDisputed } = followProduct(typed, COAT, now);
+    expect(draft).toMatchObject({
+      ...{ code: 'M308', retailPrice: '95', barcode: '6902', baseUnitName: '条', baseUnitDirty: false },
+      ...{ packRatio: '5', skus: [{ costPrice: '51', retailPrice: '95' }, { costPrice: '55' }, {}, added] },
+    });
+    expect(draft.skus).toHaveLength(4);
+    expect(news).toEqual(['条码 6901 → 6902', '零售价 85 → 95', '红/M 进价 52 → 55']);
+    expect(isDisputed).toBe(false);
+    expect(followProduct(edited({ retailPrice: '90' }), COAT, now).isDisputed).toBe(true);
+    expect(followProduct(edited({ retailPrice: '95' }), COAT, now).isDisputed).toBe(false);
+  });
+});
+
+describe('the form', () => {
+  function openForm(answers: Answers) {
+    const desktop = connectScene({ render: () => null, answers });
+    const saved: unknown[] = [];
+    const form = new ProductForm(new Desk(''), (product) => saved.push(product));
+    const sent = () =>
+      desktop.calls.filter(({ name }) => name === 'saveProduct').map(({ args: [input] }) => input);
+    return { form, saved, sent, said: () => form.desk.store.get() };
+  }
+
+  it('puts no price over one that a colleague has just set, until the user has seen it', async () => {
+    let stored = COAT;
+    const { form, saved, sent, said } = openForm({
+      readProduct: async () => stored,
+      saveProduct: async () => ({ businessId: 'coat', product: stored }),
+    });
+    form.open(COAT);
+    form.change({ retailPrice: '90', barcode: '' });
+    stored = { ...COAT, retailPrice: 95, costPrice: 60 };
+    await form.save();
+    expect(said().error).toBe('这款商品刚在别处改过：零售价 85 → 95、进价 52 → 60，请核对后再保存');
+    expect([sent(), form.isDirty]).toEqual([[], true]);
+    await form.save();
+    expect(sent()).toEqual([{ businessId: 'coat', specMode: 'multi', barcode: null, retailPrice: 90 }]);
+    expect([saved.length, said().status, form.store.get().isOpen]).toEqual([1, '商品资料已更新', false]);
+  });
+
+  it('creates a product once, though its answer is lost and the program ends', async () => {
+    const lost = { saveProduct: () => Promise.reject(new Error('断了')) };
+    const { form, sent } = openForm(lost);
+    form.open();
+    form.change({ code: 'A1' });
+    await form.save();
+    const kept = JSON.parse(JSON.stringify(form.draft));
+    const next = openForm(lost);
+    next.form.resume(kept);
+    await next.form.save();
+    expect(next.sent()).toEqual(sent());
+    next.form.change({ code: 'A2' });
+    await next.form.save();
+    const ids = next.sent().map((input) => (input as ProductSaveInput).requestId);
+    expect(new Set(ids).size).toBe(2);
+  });
+
+  it('takes nothing for another product that comes late', async () => {
+    const picture = [{ assetId: 'a', originalKey: 'k' }];
+    const names = Promise.withResolvers<readonly string[]>();
+    const { form } = openForm({ suggestProductNames: () => names.promise, readProduct: async () => COAT });
+    form.open();
+    form.change({ code: '连衣裙' });
+    const pictures = form.pictureDesk(form.store.get().subject);
+    const asked = form.suggestNames();
+    form.open(COAT);
+    names.resolve(['碎花裙']);
+    await asked;
+    pictures.onChange(picture);
+    expect(form.store.get()).toMatchObject({ draft: { code: 'M307' } });
+    expect([form.store.get().suggestions, form.isDirty]).toEqual([undefined, false]);
+  });
+});

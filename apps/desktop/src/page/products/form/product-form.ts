@@ -1,0 +1,285 @@
+import type {
+  AdminProductRecord,
+  ProductBarcodeMatch,
+  ProductCodeConflict,
+  ProductSaveInput,
+  SavedProduct,
+} from '@marwinto/shared/bridge';
+import { canRefreshProductNameSuggestions } from '@marwinto/shared/product-identity';
+import type { MediaReference } from '@marwinto/shared/server-api';
+import { resolveSpecAxisLabels, type SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { account } from '../../account.ts';
+import { formatDesktopFriendlyError } from '../../controls/index.ts';
+import { createRequestId, type Desk, type KeptDraft, type ResumableForm, Store } from '../../state/index.ts';
+import { followProduct } from './follow-product.ts';
+import {
+  chooseMeasureUnit,
+  createEmptyProductDraft,
+  createProductEditDraft,
+  numberText,
+  type ProductFormDraft,
+} from './product-draft.ts';
+import { buildProductUpdate, buildSaveProductInput } from './save-input.ts';
+import type { SkuDraftRows } from './sku-rows.ts';
+import { validateProductFormDraft } from './validation.ts';
+
+/** The same content under the same id is the same command, also after the program has ended over it. */
+interface CreationRequest {
+  readonly id: string;
+  readonly content: string;
+}
+
+interface FormContent {
+  /** The product that is edited, as last read. */
+  readonly product: AdminProductRecord | undefined;
+  /** Unset until they are changed. */
+  readonly images: readonly MediaReference[] | undefined;
+  readonly request: CreationRequest | undefined;
+}
+
+export interface ProductFormState extends FormContent {
+  readonly isOpen: boolean;
+  /** Counts what the form was opened for: an answer that comes late belongs to another product. */
+  readonly subject: number;
+  readonly draft: ProductFormDraft;
+  readonly isUploading: boolean;
+  readonly codeConflict: ProductCodeConflict | null;
+  readonly barcodeMatches: readonly ProductBarcodeMatch[];
+  /** Names for the typed code; absent until somebody asks. */
+  readonly suggestions: readonly string[] | undefined;
+  readonly suggestionCount: number;
+  readonly isSuggesting: boolean;
+}
+
+interface KeptProductForm extends KeptDraft, FormContent {
+  readonly lines: SkuDraftRows;
+  readonly fields: Omit<ProductFormDraft, 'skus'>;
+}
+
+const EMPTY = {
+  product: undefined,
+  images: undefined,
+  request: undefined,
+  isUploading: false,
+  codeConflict: null,
+  barcodeMatches: [],
+  suggestions: undefined,
+  suggestionCount: 0,
+  isSuggesting: false,
+} as const;
+/** So many changes of somebody else are told one by one. */
+const MOST_NEWS = 4;
+
+/** A product while it is created or edited. */
+export class ProductForm implements ResumableForm<KeptProductForm> {
+  readonly store = new Store<ProductFormState>({
+    ...EMPTY,
+    isOpen: false,
+    subject: 0,
+    draft: createEmptyProductDraft(),
+  });
+  readonly desk: Desk;
+  specAxisLabels: SpecAxisLabelsInput;
+  writeDown = (): Promise<void> => Promise.resolve();
+  private readonly onSaved: (saved: SavedProduct) => void;
+
+  constructor(desk: Desk, onSaved: (saved: SavedProduct) => void) {
+    this.desk = desk;
+    this.onSaved = onSaved;
+  }
+
+  /** It holds what isn't saved. */
+  get isDirty(): boolean {
+    const { draft, product, images } = this.store.get();
+    const baseline = product ? createProductEditDraft(product) : createEmptyProductDraft(draft.specMode);
+    const areImagesChanged = images !== undefined && !isSame(images, product?.images ?? []);
+    return areImagesChanged || !isSame(draft, baseline);
+  }
+
+  /** While it is saved it takes no changes. */
+  get isLocked(): boolean {
+    return this.desk.isBusy;
+  }
+
+  // The form outlives the program.
+
+  get draft(): KeptProductForm | null {
+    const { isOpen, draft, product, images, request } = this.store.get();
+    if (!isOpen || !this.isDirty) return null;
+    const { skus: lines, ...fields } = draft;
+    return { lines, fields, product, images, request };
+  }
+
+  subscribe(listener: () => void): () => void {
+    return this.store.subscribe(listener);
+  }
+
+  resume({ lines: skus, fields, ...content }: KeptProductForm): void {
+    this.store.set({ ...content, isOpen: true, draft: { ...createEmptyProductDraft(), ...fields, skus } });
+    this.desk.setStatus('上次没有保存的商品资料还在，请核对后保存');
+  }
+
+  /** Opens the form for a product, or empty for a new one. */
+  open(product?: AdminProductRecord): void {
+    this.desk.changeSubject();
+    this.reset(true, product);
+    void this.readAgain().catch(() => undefined);
+  }
+
+  close(): void {
+    this.reset(false);
+  }
+
+  change(fields: Partial<ProductFormDraft>): void {
+    if (this.isLocked) return;
+    const { draft, product } = this.store.get();
+    const next = { ...draft, ...fields };
+    const baseUnitDirty = next.baseUnitName !== (product?.baseUnitName ?? '');
+    this.store.set({
+      draft: { ...next, baseUnitDirty },
+      ...('code' in fields && { codeConflict: null }),
+      ...('barcode' in fields && { barcodeMatches: [] }),
+    });
+  }
+
+  chooseMeasureUnit(measureUnit: string): void {
+    this.change(chooseMeasureUnit(this.store.get().draft, measureUnit));
+  }
+
+  /** With the price that the supplier has asked so far. */
+  chooseSupplier(supplierId: string): void {
+    const { suppliers = [] } = this.store.get().product ?? {};
+    const known = suppliers.find((supplier) => supplier.supplierId === supplierId);
+    this.change({ supplierId, supplierPrice: numberText(known?.supplierPrice) });
+  }
+
+  /** What is told of the pictures while they are changed. What comes after their product was left is dropped. */
+  pictureDesk(subject: number) {
+    const isHere = (): boolean => this.isAbout(subject);
+    return {
+      setBusy: (isUploading: boolean): void => void (isHere() && this.store.set({ isUploading })),
+      onChange: (images: readonly MediaReference[]): void => void (isHere() && this.store.set({ images })),
+      onError: (message: string): void => void (isHere() && this.desk.setError(message)),
+    };
+  }
+
+  async checkCode(): Promise<void> {
+    const { draft, product } = this.store.get();
+    const code = draft.code.trim();
+    if (!code || code === product?.code) return;
+    const codeConflict = await account.checkProductCodeConflict({ code, ...this.excluded }).catch(() => null);
+    if (this.store.get().draft.code.trim() === code) this.store.set({ codeConflict });
+  }
+
+  async checkBarcode(): Promise<void> {
+    const barcode = this.store.get().draft.barcode.trim();
+    if (!barcode) return;
+    const barcodeMatches = await account
+      .checkProductBarcodeConflict({ barcode, ...this.excluded })
+      .catch(() => []);
+    if (this.store.get().draft.barcode.trim() === barcode) this.store.set({ barcodeMatches });
+  }
+
+  get canSuggestNames(): boolean {
+    const { draft, suggestionCount: refreshCount, isSuggesting: loading } = this.store.get();
+    return canRefreshProductNameSuggestions({
+      ...{ refreshCount, loading },
+      saving: this.isLocked,
+      productCode: draft.code,
+    });
+  }
+
+  async suggestNames(): Promise<void> {
+    if (!this.canSuggestNames) return;
+    const { draft, subject, suggestionCount } = this.store.get();
+    const isHere = (): boolean => this.isAbout(subject);
+    this.store.set({ suggestionCount: suggestionCount + 1, isSuggesting: true });
+    try {
+      const suggestions = await account.suggestProductNames(draft.code.trim());
+      if (isHere()) this.store.set({ suggestions });
+    } catch (cause) {
+      if (isHere()) this.desk.setError(formatDesktopFriendlyError(cause, '获取命名建议失败'));
+    } finally {
+      if (isHere()) this.store.set({ isSuggesting: false });
+    }
+  }
+
+  /** One of the suggested names becomes the code. */
+  takeName(code: string): void {
+    this.change({ code });
+    void this.checkCode();
+  }
+
+  /** Reads the product that is edited as it is now, and tells what somebody else has changed of it. */
+  async readAgain(): Promise<void> {
+    const { product, subject } = this.store.get();
+    if (!product || this.isLocked) return;
+    const now = await account.readProduct(product.businessId);
+    if (!now || this.isLocked || !this.isAbout(subject)) return;
+    const { news } = this.follow(now);
+    if (news) this.desk.setStatus(news);
+  }
+
+  async save(): Promise<void> {
+    const { desk, store } = this;
+    const { draft, product, isUploading } = store.get();
+    if (this.isLocked || isUploading) return;
+    const problem = validateProductFormDraft(draft, resolveSpecAxisLabels(this.specAxisLabels));
+    if (problem) return desk.refuse(problem, store);
+    await desk.run(
+      '商品保存失败',
+      async () => {
+        const input = product ? await this.readUpdate(product) : await this.prepareCreation(draft);
+        const saved = await account.saveProduct(input);
+        this.close();
+        this.onSaved(saved);
+      },
+      { success: product ? '商品资料已更新' : '新商品已创建' },
+    );
+  }
+
+  private isAbout(subject: number): boolean {
+    return this.store.get().subject === subject;
+  }
+
+  private get excluded(): { readonly excludeProductBusinessId?: string } {
+    const { product } = this.store.get();
+    return product ? { excludeProductBusinessId: product.businessId } : {};
+  }
+
+  private reset(isOpen: boolean, product?: AdminProductRecord): void {
+    const draft = product ? createProductEditDraft(product) : createEmptyProductDraft();
+    this.store.set({ ...EMPTY, isOpen, product, draft, subject: this.store.get().subject + 1 });
+  }
+
+  private follow(now: AdminProductRecord): { readonly news: string; readonly isDisputed: boolean } {
+    const { draft, product } = this.store.get();
+    const followed = followProduct(draft, product ?? now, now);
+    this.store.set({ draft: followed.draft, product: now });
+    const told = followed.news.slice(0, MOST_NEWS).join('、');
+    const more = followed.news.length > MOST_NEWS ? ` 等 ${followed.news.length} 处` : '';
+    return { news: told && `这款商品刚在别处改过：${told}${more}`, isDisputed: followed.isDisputed };
+  }
+
+  /** What the user has changed himself isn't put over a colleague's change that he hasn't seen. */
+  private async readUpdate({ businessId }: AdminProductRecord): Promise<ProductSaveInput> {
+    const now = await account.readProduct(businessId);
+    if (!now) throw new Error('这款商品刚在别处删除了');
+    const { news, isDisputed } = this.follow(now);
+    if (isDisputed) throw new Error(`${news}，请核对后再保存`);
+    const { draft, images } = this.store.get();
+    return { ...buildProductUpdate(now, draft), ...(images && !isSame(images, now.images) && { images }) };
+  }
+
+  private async prepareCreation(draft: ProductFormDraft): Promise<ProductSaveInput> {
+    const { images = [], request } = this.store.get();
+    const input = { ...buildSaveProductInput(draft), ...(images.length > 0 && { images }) };
+    const content = JSON.stringify(input);
+    const { id } = request?.content === content ? request : { id: createRequestId() };
+    this.store.set({ request: { id, content } });
+    await this.writeDown();
+    return { ...input, requestId: id };
+  }
+}
+
+const isSame = (left: unknown, right: unknown): boolean => JSON.stringify(left) === JSON.stringify(right);

@@ -1,0 +1,112 @@
+import type {
+  AdminProductRecord,
+  ProductSaveInput,
+  ProductSaveSku,
+  ProductSaveSupplier,
+} from '@marwinto/shared/bridge';
+import {
+  createProductEditDraft,
+  effectiveSpecMode,
+  type ProductFormDraft,
+  readNumber,
+} from './product-draft.ts';
+import { isCompleteRow, type SkuDraftRow } from './sku-rows.ts';
+
+/** Everything that the form says. What it leaves out stays as it is stored; null clears it. */
+export function buildSaveProductInput(draft: ProductFormDraft): ProductSaveInput {
+  const { editingId, measureUnit, hadCategoryId, supplierId, supplierPrice } = draft;
+  const isEditing = editingId !== undefined;
+  const specMode = effectiveSpecMode(draft);
+  const barcode = draft.barcode.trim();
+  const categoryId = draft.categoryId.trim();
+  const pack = packOf(draft);
+  return {
+    ...(isEditing && { businessId: editingId }),
+    code: draft.code.trim(),
+    ...(isEditing ? { barcode: barcode || null } : barcode && { barcode }),
+    ...(categoryId ? { categoryId } : isEditing && hadCategoryId && { categoryId: null }),
+    ...(!isEditing && measureUnit && { measureUnit }),
+    specMode,
+    retailPrice: readNumber(draft.retailPrice),
+    costPrice: readNumber(draft.costPrice),
+    isPackPrice: draft.isPackPrice && pack !== undefined,
+    ...(!measureUnit && baseUnitOf(draft)),
+    ...(pack ? { packConversion: pack } : draft.hadPackConversion && { packConversion: null }),
+    ...(!isEditing && specMode === 'single' && { singleInitStock: readNumber(draft.singleInitStock) ?? 0 }),
+    ...(specMode === 'multi' && { skus: draft.skus.filter(isCompleteRow).map(skuOf) }),
+    ...(supplierId && {
+      suppliers: [{ supplierId, supplierPrice: readNumber(supplierPrice) ?? 0, isDefault: true }],
+    }),
+  };
+}
+
+function baseUnitOf({ editingId, baseUnitName, baseUnitDirty }: ProductFormDraft) {
+  const name = baseUnitName.trim();
+  if (editingId === undefined) return name && { baseUnitName: name };
+  return baseUnitDirty && { baseUnitName: name || null };
+}
+
+/** The pack that the form describes, if it is one. */
+export function packOf({ measureUnit, packUnitName, packRatio }: ProductFormDraft) {
+  const name = packUnitName.trim();
+  const ratio = readNumber(packRatio) ?? 0;
+  const isPack = !measureUnit && name !== '' && Number.isFinite(ratio) && ratio > 0;
+  return isPack ? { packUnitName: name, packRatio: ratio } : undefined;
+}
+
+function skuOf({ businessId, colorName, sizeName, initialQty, ...prices }: SkuDraftRow): ProductSaveSku {
+  return {
+    ...(businessId && { businessId }),
+    colorName: colorName.trim(),
+    sizeName: sizeName.trim(),
+    retailPrice: readNumber(prices.retailPrice),
+    costPrice: readNumber(prices.costPrice),
+    ...(!businessId && { initialQty: readNumber(initialQty) ?? 0 }),
+  };
+}
+
+/**
+ * What the form changes about the product as it was last read. The rest may have been changed by a colleague since, and
+ * prices that go along would count as the SKUs' own.
+ */
+export function buildProductUpdate(product: AdminProductRecord, draft: ProductFormDraft): ProductSaveInput {
+  const { businessId, specMode, skus = [], suppliers = [], ...fields } = buildSaveProductInput(draft);
+  const before = buildSaveProductInput(createProductEditDraft(product));
+  const changed = Object.entries(fields).filter(
+    ([name, value]) => !isSame(value, before[name as keyof ProductSaveInput]),
+  );
+  const changedSkus = skus.flatMap((sku) => changeOfSku(sku, before.skus));
+  const changedSuppliers = isSame(suppliers, before.suppliers ?? [])
+    ? []
+    : suppliers.map((supplier) => changeOfSupplier(supplier, product));
+  return {
+    ...(businessId && { businessId }),
+    specMode,
+    ...Object.fromEntries(changed),
+    ...(changedSkus.length > 0 && { skus: changedSkus }),
+    ...(changedSuppliers.length > 0 && { suppliers: changedSuppliers }),
+  };
+}
+
+function changeOfSku(sku: ProductSaveSku, before: readonly ProductSaveSku[] = []): ProductSaveSku[] {
+  const { businessId, colorName, sizeName, retailPrice, costPrice } = sku;
+  const stored = before.find((other) => other.businessId === businessId);
+  if (!businessId || !stored) return [sku];
+  const prices = {
+    ...(retailPrice !== stored.retailPrice && { retailPrice }),
+    ...(costPrice !== stored.costPrice && { costPrice }),
+  };
+  return Object.keys(prices).length > 0 ? [{ businessId, colorName, sizeName, ...prices }] : [];
+}
+
+/** Another usual supplier keeps the price that he has, unless it was changed as well. */
+function changeOfSupplier(
+  supplier: ProductSaveSupplier,
+  { suppliers }: AdminProductRecord,
+): ProductSaveSupplier {
+  const { supplierPrice, ...choice } = supplier;
+  const stored = suppliers.find(({ supplierId }) => supplierId === supplier.supplierId);
+  return (stored?.supplierPrice ?? 0) === supplierPrice ? choice : supplier;
+}
+
+const isSame = (left: unknown, right: unknown): boolean => JSON.stringify(left) === JSON.stringify(right);

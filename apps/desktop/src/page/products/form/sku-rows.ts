@@ -1,0 +1,113 @@
+import type { SpecAxis } from '@marwinto/shared/sku';
+
+/** A colour and size of a product as its form holds it, all as text. */
+export interface SkuDraftRow {
+  /** Of a SKU that exists. */
+  readonly businessId?: string;
+  readonly colorName: string;
+  readonly sizeName: string;
+  readonly retailPrice: string;
+  readonly costPrice: string;
+  /** Opening stock of a new one. */
+  readonly initialQty: string;
+}
+
+export type SkuDraftRows = readonly SkuDraftRow[];
+
+export const emptySkuDraft: SkuDraftRow = {
+  colorName: '',
+  sizeName: '',
+  retailPrice: '',
+  costPrice: '',
+  initialQty: '',
+};
+
+const FIELD_OF_AXIS = { color: 'colorName', size: 'sizeName' } as const;
+
+/** Two rows with the same key stand for the same SKU. */
+export function skuPairKey({ colorName, sizeName }: Pick<SkuDraftRow, 'colorName' | 'sizeName'>): string {
+  return JSON.stringify([colorName.trim(), sizeName.trim()]);
+}
+
+/** How many of its two names a row has. */
+function countNames({ colorName, sizeName }: SkuDraftRow): number {
+  return [colorName, sizeName].filter((name) => name.trim()).length;
+}
+
+export const isCompleteRow = (row: SkuDraftRow): boolean => countNames(row) === 2;
+export const isHalfFilledRow = (row: SkuDraftRow): boolean => countNames(row) === 1;
+
+/**
+ * Puts a colour or a size where it is missing, else beside every name of the other axis: picked one after the other they
+ * build the whole grid.
+ */
+export function applyQuickAttributeToSkus(rows: SkuDraftRows, axis: SpecAxis, value: string): SkuDraftRows {
+  const name = value.trim();
+  if (!name) return rows;
+  const own = FIELD_OF_AXIS[axis];
+  const other = FIELD_OF_AXIS[axis === 'color' ? 'size' : 'color'];
+  const withName = (row: SkuDraftRow): SkuDraftRow => ({ ...row, [own]: name });
+  const keys = new Set(rows.filter(isCompleteRow).map(skuPairKey));
+  /** Takes the pair for the row, unless another one has it. */
+  const claim = (row: SkuDraftRow): boolean => {
+    const key = skuPairKey(row);
+    if (keys.has(key)) return false;
+    keys.add(key);
+    return true;
+  };
+
+  const filled = rows.map((row) => {
+    const isHalf = !row[own].trim() && row[other].trim() !== '';
+    return isHalf && claim(withName(row)) ? withName(row) : row;
+  });
+  if (filled.some((row, index) => row !== rows[index])) return filled;
+
+  const empty = rows.findIndex((row) => countNames(row) === 0);
+  if (empty >= 0) return rows.map((row, index) => (index === empty ? withName(row) : row));
+
+  const others = [...new Set(rows.map((row) => row[other].trim()))].filter((each) => each !== '');
+  if (others.length > 0) {
+    const added = others.map((each) => withName({ ...emptySkuDraft, [other]: each })).filter(claim);
+    return added.length > 0 ? [...rows, ...added] : rows;
+  }
+  return rows.some((row) => row[own].trim() === name) ? rows : [...rows, withName(emptySkuDraft)];
+}
+
+/** Hands the prices above down to every row; an empty one changes nothing. */
+export function applyDefaultPricesToSkus(
+  rows: SkuDraftRows,
+  retailPrice: string,
+  costPrice: string,
+): SkuDraftRows {
+  const [retail, cost] = [retailPrice.trim(), costPrice.trim()];
+  if (!retail && !cost) return rows;
+  const prices = { ...(retail && { retailPrice: retail }), ...(cost && { costPrice: cost }) };
+  return rows.map((row) => ({ ...row, ...prices }));
+}
+
+/** Keeps the complete rows and adds every pair of the chosen names that they lack. */
+export function mergeChosenSpecs(
+  rows: SkuDraftRows,
+  colors: readonly string[],
+  sizes: readonly string[],
+): SkuDraftRows {
+  const kept = rows.filter(isCompleteRow);
+  const keys = new Set(kept.map(skuPairKey));
+  const pairs = colors.flatMap((colorName) => sizes.map((sizeName) => ({ colorName, sizeName })));
+  const missing = pairs.filter((pair) => !keys.has(skuPairKey(pair)));
+  return [...kept, ...missing.map((pair) => ({ ...emptySkuDraft, ...pair }))];
+}
+
+export function addSkuRow(rows: SkuDraftRows): SkuDraftRows {
+  return [...rows, emptySkuDraft];
+}
+
+/** A SKU that exists stays, and so does the last row. */
+export function canRemoveSkuRow(rows: SkuDraftRows, row: SkuDraftRow): boolean {
+  return rows.length > 1 && row.businessId === undefined;
+}
+
+export function removeSkuRow(rows: SkuDraftRows, index: number): SkuDraftRows {
+  const row = rows[index];
+  return row && canRemoveSkuRow(rows, row) ? rows.toSpliced(index, 1) : rows;
+}

@@ -1,0 +1,42 @@
+import type { AttributeSuggestions, MasterDataEntry } from '@marwinto/shared/bridge';
+import { account } from '../account.ts';
+import { Store } from '../state/index.ts';
+
+export interface ProductListsState {
+  readonly categories: readonly Pick<MasterDataEntry, 'id' | 'name'>[];
+  readonly suppliers: readonly { readonly id: string; readonly name: string }[];
+  /** Colours and sizes that are often bought. */
+  readonly attributes: AttributeSuggestions;
+}
+
+/** More than any shop buys from. */
+const MOST_SUPPLIERS = 5000;
+
+/** What the fields of a product offer. Without an answer they offer what the product has. */
+export class ProductLists {
+  readonly store = new Store<ProductListsState>({
+    categories: [],
+    suppliers: [],
+    attributes: { colors: [], sizes: [] },
+  });
+
+  async readCategories(): Promise<void> {
+    const answer = await account.listMasterData('category').catch(() => undefined);
+    if (answer) this.store.set({ categories: answer.items });
+  }
+
+  /** For the form, each time that it is opened: a colleague may have found a new supplier. */
+  async readForForm(seesSuppliers: boolean): Promise<void> {
+    const [answer, attributes] = await Promise.all([
+      seesSuppliers
+        ? account.searchPartners('supplier', '', { limit: MOST_SUPPLIERS }).catch(() => undefined)
+        : undefined,
+      account.attributeSuggestions().catch(() => undefined),
+      this.readCategories(),
+    ]);
+    const suppliers = answer?.partners
+      .map(({ id, name }) => ({ id, name }))
+      .toSorted((left, right) => left.name.localeCompare(right.name, 'zh'));
+    this.store.set({ ...(suppliers && { suppliers }), ...(attributes && { attributes }) });
+  }
+}

@@ -1,0 +1,37 @@
+import { useCallback } from 'react';
+import { useScanner } from '../bills/index.ts';
+import { useKeptTexts } from '../state/index.ts';
+import { type Screen, type TillScreenProps, useWorkspaceNavigation } from '../workspaces/index.ts';
+import { NewProduct } from './workspace/new-product.tsx';
+import { ProductAdmin } from './workspace/product-admin.tsx';
+
+/** What both workspaces need of the shell. */
+function useProductScreen(id: 'products' | 'product-create', { session, settings }: TillScreenProps) {
+  const { permissions, setDirty } = useWorkspaceNavigation();
+  const scanner = useScanner(settings);
+  const kept = useKeptTexts(session.shopId, { form: id });
+  const onDirty = useCallback((isDirty: boolean) => setDirty(id, isDirty), [setDirty, id]);
+  return {
+    ...{ permissions, scanner, onDirty, kept: kept?.form },
+    specAxisLabels: settings?.specAxisLabels,
+    enabledMeasureDimensions: settings?.measureDimensions,
+    defaultBaseUnit: settings?.defaultBaseUnit,
+  };
+}
+
+function Products(props: TillScreenProps) {
+  return <ProductAdmin {...useProductScreen('products', props)} />;
+}
+
+/** For whoever misses a product elsewhere: he gets it, and goes on there. */
+function ProductCreation(props: TillScreenProps) {
+  const { leaveProductForm } = useWorkspaceNavigation();
+  const shared = useProductScreen('product-create', props);
+  return <NewProduct {...shared} onSaved={leaveProductForm} onCancel={() => leaveProductForm()} />;
+}
+
+/** The workspaces of products, for the shell. */
+export const PRODUCT_SCREENS = {
+  products: { needsTill: true, Component: Products },
+  'product-create': { needsTill: true, Component: ProductCreation },
+} satisfies Record<string, Screen>;

@@ -1,0 +1,33 @@
+import { formatSensitiveInventory } from '@marwinto/shared/access';
+import type { AdminProductRecord } from '@marwinto/shared/bridge';
+import { resolveContinuousUnitInput, resolveProductBaseUnit } from '@marwinto/shared/units';
+
+/** The number as it is stored, without cents that nobody has typed. */
+export function priceText(price: number | null): string {
+  return price === null ? '—' : `¥${price}`;
+}
+
+/** Hidden stock has no number. */
+export function stockText(stock: number | null): string {
+  return formatSensitiveInventory(stock, stock !== null);
+}
+
+export function specText({ specMode, skus }: Pick<AdminProductRecord, 'specMode' | 'skus'>): string {
+  if (specMode === 'single') return '单规格';
+  const colours = new Set(skus.map(({ colorName }) => colorName)).size;
+  return `多规格 ${colours}色/${skus.length}码`;
+}
+
+/** What one of it is counted in. */
+export function unitText(
+  { measureUnit, baseUnitName }: Pick<AdminProductRecord, 'measureUnit' | 'baseUnitName'>,
+  defaultUnit: string | undefined,
+): string {
+  const measured = resolveContinuousUnitInput(measureUnit);
+  return measured?.symbol ?? resolveProductBaseUnit(baseUnitName, { defaultUnit }).unitName;
+}
+
+export function packText(product: AdminProductRecord, defaultUnit: string | undefined): string {
+  const { packUnitName, packRatio } = product;
+  return packUnitName && packRatio ? `1${packUnitName}=${packRatio}${unitText(product, defaultUnit)}` : '';
+}

@@ -1,0 +1,35 @@
+import type { Answers, Scene, Scenes } from '../testing/scene.ts';
+import { createEmptyProductDraft } from './form/index.ts';
+import { ANSWERS } from './testing/products.ts';
+import { NewProduct } from './workspace/new-product.tsx';
+import { ProductAdmin, type ProductAdminProps } from './workspace/product-admin.tsx';
+
+const nothing = () => undefined;
+
+const archive = (props: Partial<ProductAdminProps> = {}, answers: Answers = {}): Scene => ({
+  render: () => (
+    <ProductAdmin permissions={['*']} enabledMeasureDimensions={['weight', 'length']} {...props} />
+  ),
+  answers: { ...ANSWERS, ...answers },
+});
+
+const { skus: lines, ...fields } = { ...createEmptyProductDraft(), code: 'F596', retailPrice: '168' };
+const KEPT = {
+  text: `${JSON.stringify({ format: 1, entry: 0, lines, fields })}\n`,
+  write: async () => undefined,
+};
+
+export const scenes: Scenes = {
+  商品管理: archive(),
+  只能查看: archive({ permissions: ['goods.product.view'] }),
+  没有商品: archive({}, { archiveProductPage: async () => ({ items: [] }) }),
+  添加商品: {
+    render: () => <NewProduct permissions={['*']} onSaved={nothing} onCancel={nothing} />,
+    answers: ANSWERS,
+  },
+  没有保存的商品: archive({ kept: KEPT }),
+  没有保存的新商品: {
+    render: () => <NewProduct permissions={['*']} kept={KEPT} onSaved={nothing} onCancel={nothing} />,
+    answers: ANSWERS,
+  },
+};

@@ -1,0 +1,32 @@
+import { matchesPermission, SENSITIVE_INVENTORY_VIEW_PERMISSION } from '@marwinto/shared/access';
+import type { SaleStatus } from '@marwinto/shared/bridge';
+
+/** What the user may do with products. The application refuses the rest on its own. */
+export interface ProductRights {
+  readonly canCreate: boolean;
+  readonly canEdit: boolean;
+  readonly canDelete: boolean;
+  /** May count the stock of goods to zero, so that they can be deleted. */
+  readonly canZero: boolean;
+  /** May put products on sale, or take them off. */
+  readonly canSetStatus: Readonly<Record<SaleStatus, boolean>>;
+  readonly seesCosts: boolean;
+  readonly seesStock: boolean;
+  readonly seesSuppliers: boolean;
+}
+
+export function rightsOf(permissions: readonly string[]): ProductRights {
+  const may = (permission: string): boolean => matchesPermission(permissions, permission);
+  const canEdit = may('goods.product.edit') || may('goods.purchase.create');
+  const canDisable = may('goods.product.disable');
+  return {
+    canCreate: may('goods.product.create'),
+    canEdit,
+    canDelete: may('goods.product.delete'),
+    canZero: may('goods.inventory_check.create'),
+    canSetStatus: { active: canDisable && canEdit, inactive: canDisable },
+    seesCosts: may('sensitive.price.purchase'),
+    seesStock: may(SENSITIVE_INVENTORY_VIEW_PERMISSION),
+    seesSuppliers: may('goods.purchase.view_supplier'),
+  };
+}

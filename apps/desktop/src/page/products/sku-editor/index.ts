@@ -1,0 +1,1 @@
+export * from './sku-editor.tsx';

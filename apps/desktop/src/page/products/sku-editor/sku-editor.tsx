@@ -1,0 +1,234 @@
+import { compareSizeNames, isReservedSkuAttributeName, resolveSpecAxisLabels } from '@marwinto/shared/sku';
+import { DEFAULT_BASE_UNIT } from '@marwinto/shared/units';
+import { type KeyboardEvent, useCallback, useId, useLayoutEffect, useRef, useState } from 'react';
+import { SpecSelectionDialog } from '../../bills/index.ts';
+import {
+  Button,
+  Chips,
+  FormPart,
+  isComposing,
+  Notice,
+  Sheet,
+  SkipLink,
+  Tag,
+  Toolbar,
+} from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import {
+  addSkuRow,
+  applyDefaultPricesToSkus,
+  applyQuickAttributeToSkus,
+  canRemoveSkuRow,
+  isCompleteRow,
+  isHalfFilledRow,
+  mergeChosenSpecs,
+  type ProductForm,
+  removeSkuRow,
+  type SkuDraftRow,
+  type SkuDraftRows,
+} from '../form/index.ts';
+import type { ProductLists } from '../product-lists.ts';
+import { SkuRow } from './sku-row.tsx';
+
+export interface SkuEditorProps {
+  readonly form: ProductForm;
+  readonly lists: ProductLists;
+  readonly seesCosts: boolean;
+  readonly defaultBaseUnit: string | undefined;
+  /** The element that the keys go on to, past a long table. */
+  readonly next: string;
+}
+
+/** The colours and sizes of a product, each with prices of its own if it has any. */
+export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: SkuEditorProps) {
+  const { draft, product } = useStore(form.store);
+  const { isBusy } = useStore(form.desk.store);
+  const { attributes } = useStore(lists.store);
+  const [isSelecting, setIsSelecting] = useState(false);
+  const place = useRef<HTMLDivElement>(null);
+  const id = useId();
+  const { color, size } = resolveSpecAxisLabels(form.specAxisLabels);
+  const { skus, retailPrice, costPrice } = draft;
+  const showsCosts = seesCosts || !product;
+  const half = skus.filter(isHalfFilledRow).length;
+  const complete = skus.filter(isCompleteRow).length;
+  const unit = draft.baseUnitName.trim() || defaultBaseUnit || DEFAULT_BASE_UNIT;
+
+  const changeRows = useCallback(
+    (change: (rows: SkuDraftRows) => SkuDraftRows) =>
+      form.change({ skus: change(form.store.get().draft.skus) }),
+    [form],
+  );
+  const changeRow = useCallback(
+    (index: number, fields: Partial<SkuDraftRow>) =>
+      changeRows((rows) => rows.map((row, place) => (place === index ? { ...row, ...fields } : row))),
+    [changeRows],
+  );
+  const removeRow = useCallback(
+    (index: number) => changeRows((rows) => removeSkuRow(rows, index)),
+    [changeRows],
+  );
+
+  // The warning pushes the rows down, and must not push the one that is typed out of sight.
+  const isWarning = half > 0;
+  useLayoutEffect(() => {
+    const { activeElement } = document;
+    if (isWarning && place.current?.contains(activeElement))
+      activeElement?.scrollIntoView({ block: 'nearest' });
+  }, [isWarning]);
+
+  function addRow(): void {
+    changeRows(addSkuRow);
+    setTimeout(() => place.current?.querySelector<HTMLElement>('tbody tr:last-child input')?.focus());
+  }
+
+  return (
+    <FormPart
+      title={`${color}和${size}`}
+      notes={
+        <>
+          <Tag tone={complete > 0 ? 'info' : undefined}>{`已设 ${complete} 个规格`}</Tag>
+          <p>{priceHint(retailPrice, costPrice)}</p>
+          <SkipLink to={next}>跳过这一段</SkipLink>
+        </>
+      }
+    >
+      {isSelecting && (
+        <SpecSelectionDialog
+          colors={usedNames(skus, 'colorName')}
+          sizes={usedNames(skus, 'sizeName')}
+          specAxisLabels={form.specAxisLabels}
+          onConfirm={(colors, sizes) => changeRows((rows) => mergeChosenSpecs(rows, colors, sizes))}
+          onClose={() => setIsSelecting(false)}
+        />
+      )}
+      <Toolbar>
+        <Button size="sm" icon="plus" disabled={isBusy} onClick={() => setIsSelecting(true)}>
+          {`批量选${color}和${size}`}
+        </Button>
+        <Button variant="ghost" size="sm" disabled={isBusy} onClick={addRow}>
+          添加规格
+        </Button>
+        {(retailPrice.trim() || costPrice.trim()) && (
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isBusy}
+            onClick={() => changeRows((rows) => applyDefaultPricesToSkus(rows, retailPrice, costPrice))}
+          >
+            统一下发上方价格
+          </Button>
+        )}
+      </Toolbar>
+      <QuickNames
+        {...attributes}
+        labels={{ color, size }}
+        disabled={isBusy}
+        onPick={(axis, name) => changeRows((rows) => applyQuickAttributeToSkus(rows, axis, name))}
+      />
+      {isWarning && (
+        <Notice tone="warning">
+          {`有 ${half} 行只填了一半（缺少${color}或${size}），请补齐或点右侧「移除」，否则无法保存。`}
+        </Notice>
+      )}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the fields within have the keys. */}
+      <div ref={place} onKeyDown={moveInColumn}>
+        <Names id={`${id}color`} names={attributes.colors} />
+        <Names id={`${id}size`} names={attributes.sizes} />
+        <Sheet label={`${color}和${size}`} look="edit">
+          <thead>
+            <tr>
+              <th data-kind="text">{color}</th>
+              <th data-kind="text">{size}</th>
+              <th>零售价（元）</th>
+              {showsCosts && <th>进价（元）</th>}
+              {!product && <th>{`期初库存（${unit}）`}</th>}
+              <th aria-label="操作" />
+            </tr>
+          </thead>
+          <tbody>
+            {skus.map((row, index) => (
+              <SkuRow
+                key={row.businessId ?? index}
+                {...{ row, index, color, size, showsCosts }}
+                isFirst={row.colorName !== skus[index - 1]?.colorName}
+                isNewProduct={!product}
+                canRemove={canRemoveSkuRow(skus, row)}
+                listId={id}
+                disabled={isBusy}
+                onChange={changeRow}
+                onRemove={removeRow}
+              />
+            ))}
+          </tbody>
+        </Sheet>
+      </div>
+    </FormPart>
+  );
+}
+
+function priceHint(retailPrice: string, costPrice: string): string {
+  const [retail, cost] = [retailPrice, costPrice].map((price) =>
+    price.trim() ? `¥${price.trim()}` : '未设',
+  );
+  return `零售价/进价留空时自动沿用上方价格（零售 ${retail} / 进价 ${cost}）`;
+}
+
+function usedNames(rows: SkuDraftRows, field: 'colorName' | 'sizeName'): readonly string[] {
+  return rows.map((row) => row[field].trim()).filter((name) => name && !isReservedSkuAttributeName(name));
+}
+
+interface QuickNamesProps {
+  readonly colors: readonly string[];
+  readonly sizes: readonly string[];
+  readonly labels: { readonly color: string; readonly size: string };
+  readonly disabled: boolean;
+  readonly onPick: (axis: 'color' | 'size', name: string) => void;
+}
+
+/** What is often bought, one click away. */
+function QuickNames({ colors, sizes, labels, disabled, onPick }: QuickNamesProps) {
+  if (colors.length === 0 && sizes.length === 0) return null;
+  const namesOf = (axis: 'color' | 'size', names: readonly string[]) =>
+    names.length > 0 && (
+      <span>
+        {`常用${labels[axis]}：`}
+        {names.map((name) => (
+          <button type="button" key={name} disabled={disabled} onClick={() => onPick(axis, name)}>
+            {`+ ${name}`}
+          </button>
+        ))}
+      </span>
+    );
+  return (
+    <Chips>
+      {namesOf('color', colors)}
+      {namesOf('size', sizes.toSorted(compareSizeNames))}
+      <p>{`点常用${labels.color}和${labels.size}会自动配对组合，也可以直接点上方「批量选${labels.color}和${labels.size}」勾选`}</p>
+    </Chips>
+  );
+}
+
+function Names({ id, names }: { readonly id: string; readonly names: readonly string[] }) {
+  return (
+    <datalist id={id}>
+      {names.map((name) => (
+        <option key={name} value={name} />
+      ))}
+    </datalist>
+  );
+}
+
+/** Up and down lead through the figures of a column. In a field with suggestions they choose among those. */
+function moveInColumn(event: KeyboardEvent<HTMLElement>): void {
+  const { target } = event;
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!step || !(target instanceof HTMLInputElement) || target.list || isComposing(event)) return;
+  const cell = target.closest('td');
+  const row = cell?.closest('tr');
+  const rows = row?.closest('tbody')?.rows;
+  const next = rows?.[row?.sectionRowIndex === undefined ? -1 : row.sectionRowIndex + step];
+  if (!next || !cell) return;
+  event.preventDefault();
+  next.cells[cell.cellIndex]?.querySelector('input')?.focus();
+}

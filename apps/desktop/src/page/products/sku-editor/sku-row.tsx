@@ -1,0 +1,68 @@
+import { memo } from 'react';
+import { Button, FigureText } from '../../controls/index.ts';
+import { isHalfFilledRow, NumberFigure, type SkuDraftRow } from '../form/index.ts';
+
+export interface SkuRowProps {
+  readonly row: SkuDraftRow;
+  readonly index: number;
+  /** The first of its colour. */
+  readonly isFirst: boolean;
+  readonly isNewProduct: boolean;
+  readonly showsCosts: boolean;
+  readonly canRemove: boolean;
+  /** How the tenant calls them. */
+  readonly color: string;
+  readonly size: string;
+  /** Begins the ids of the lists of names. */
+  readonly listId: string;
+  readonly disabled: boolean;
+  readonly onChange: (index: number, fields: Partial<SkuDraftRow>) => void;
+  readonly onRemove: (index: number) => void;
+}
+
+/** One colour and size. What exists keeps its names. */
+export const SkuRow = memo((props: SkuRowProps) => {
+  const { row, index, isFirst, isNewProduct, showsCosts, canRemove, disabled, onChange, onRemove } = props;
+  const nameOf = (label: string): string => `第${index + 1}行${label}`;
+  const name = (field: 'colorName' | 'sizeName', label: string, list: string) =>
+    row.businessId ? (
+      <td data-kind="text">{row[field]}</td>
+    ) : (
+      <td>
+        <FigureText
+          placeholder={label}
+          aria-label={nameOf(label)}
+          list={list}
+          value={row[field]}
+          onChange={(text) => onChange(index, { [field]: text })}
+        />
+      </td>
+    );
+  const figure = (field: 'retailPrice' | 'costPrice' | 'initialQty', placeholder: string, label: string) => (
+    <td>
+      <NumberFigure
+        placeholder={placeholder}
+        aria-label={nameOf(label)}
+        decimals={field === 'initialQty' ? 0 : 2}
+        text={row[field]}
+        onText={(text) => onChange(index, { [field]: text })}
+      />
+    </td>
+  );
+  return (
+    <tr data-first={isFirst || undefined} data-tone={isHalfFilledRow(row) ? 'warning' : undefined}>
+      {name('colorName', props.color, `${props.listId}color`)}
+      {name('sizeName', props.size, `${props.listId}size`)}
+      {figure('retailPrice', '零售价', '零售价')}
+      {showsCosts && figure('costPrice', '进价', '进价')}
+      {isNewProduct && figure('initialQty', '期初', '期初库存')}
+      <td>
+        {canRemove && (
+          <Button variant="ghost" size="xs" disabled={disabled} onClick={() => onRemove(index)}>
+            移除
+          </Button>
+        )}
+      </td>
+    </tr>
+  );
+});

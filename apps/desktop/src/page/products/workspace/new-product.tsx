@@ -1,0 +1,62 @@
+import type { AdminProductRecord } from '@marwinto/shared/bridge';
+import { use, useEffect, useRef } from 'react';
+import { DEFAULT_SCANNER, useFocusOnReturn } from '../../bills/index.ts';
+import { ConfirmationContext, confirmDiscard, Workspace } from '../../controls/index.ts';
+import { Desk, DeskMessages, useOnce, useStore } from '../../state/index.ts';
+import { ProductForm } from '../form/index.ts';
+import { ProductLists } from '../product-lists.ts';
+import { rightsOf } from '../rights.ts';
+import { KeptForm } from './kept-form.tsx';
+import type { ProductAdminProps } from './product-admin.tsx';
+import { ProductEditor } from './product-editor.tsx';
+
+export interface NewProductProps extends ProductAdminProps {
+  /** Nothing when the product stands, but can't be read. */
+  readonly onSaved: (product: AdminProductRecord | undefined) => void;
+  readonly onCancel: () => void;
+}
+
+/** The form of a new product by itself, for a bill that waits for it. */
+export function NewProduct(props: NewProductProps) {
+  const { permissions, specAxisLabels, enabledMeasureDimensions = [], defaultBaseUnit } = props;
+  const { scanner = DEFAULT_SCANNER, kept, onDirty, onSaved, onCancel } = props;
+  const latest = useRef(onSaved);
+  const rights = rightsOf(permissions);
+  const lists = useOnce(() => new ProductLists());
+  const form = useOnce(
+    () => new ProductForm(new Desk('商品保存失败'), ({ product }) => latest.current(product)),
+  );
+  const isOpen = useStore(form.store, (state) => state.isOpen);
+  const isDirty = useStore(form.store, () => form.draft !== null);
+  const confirm = use(ConfirmationContext);
+  const codeField = useRef<HTMLInputElement>(null);
+  form.specAxisLabels = specAxisLabels;
+
+  useFocusOnReturn(codeField, 'product-create', form.desk);
+  useEffect(() => onDirty?.(isDirty), [onDirty, isDirty]);
+  useEffect(() => {
+    latest.current = onSaved;
+  });
+  // The next product begins with an empty form; one that was left half typed is still there.
+  useEffect(() => {
+    if (!isOpen && !form.store.get().isOpen) form.open();
+  }, [form, isOpen]);
+
+  async function cancel(): Promise<void> {
+    if (form.draft && !(await confirm?.(confirmDiscard('商品资料')))) return;
+    form.close();
+    onCancel();
+  }
+
+  return (
+    <Workspace aside="none">
+      {kept && <KeptForm form={form} kept={kept} />}
+      <ProductEditor
+        {...{ form, lists, rights, defaultBaseUnit, scanner, codeField }}
+        measureDimensions={enabledMeasureDimensions}
+        messages={<DeskMessages desk={form.desk} />}
+        onCancel={() => void cancel()}
+      />
+    </Workspace>
+  );
+}

@@ -1,0 +1,199 @@
+import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import type { MeasureDimension } from '@marwinto/shared/units';
+import { type KeyboardEvent, type RefObject, use, useEffect, useRef } from 'react';
+import { DEFAULT_SCANNER, rememberValue, useFocusOnReturn, useScans } from '../../bills/index.ts';
+import {
+  Choice,
+  Command,
+  ConfirmationContext,
+  EmptyState,
+  isComposing,
+  Key,
+  Messages,
+  PanelHeader,
+  Place,
+  Workspace,
+} from '../../controls/index.ts';
+import { DeskMessages, type KeptText, useOnce, useStore } from '../../state/index.ts';
+import { useRefresh } from '../../workspaces/index.ts';
+import { BatchProducts } from '../batch/index.ts';
+import { rightsOf } from '../rights.ts';
+import { DeleteProduct, ProductMessages } from './delete-product.tsx';
+import { KeptForm } from './kept-form.tsx';
+import { ProductArchive } from './product-archive.ts';
+import { ProductDetail, ProductStanding } from './product-detail.tsx';
+import { ProductEditor, type ProductEditorProps } from './product-editor.tsx';
+import { ProductListPanel } from './product-list-panel.tsx';
+
+export interface ProductAdminProps {
+  readonly permissions: readonly string[];
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  readonly enabledMeasureDimensions?: readonly MeasureDimension[] | undefined;
+  readonly defaultBaseUnit?: string | undefined;
+  readonly scanner?: ScannerPreferences;
+  /** What was written down of the form; absent until it is read, or where nothing is kept. */
+  readonly kept?: KeptText | undefined;
+  /** Hears whether something isn't saved. */
+  readonly onDirty?: (isDirty: boolean) => void;
+}
+
+const STATUSES = [
+  { value: 'active', label: '已上架' },
+  { value: 'inactive', label: '已下架' },
+] as const;
+
+/** The shop's products: found, looked at, created and changed. */
+export function ProductAdmin(props: ProductAdminProps) {
+  const {
+    permissions,
+    specAxisLabels,
+    enabledMeasureDimensions = [],
+    defaultBaseUnit,
+    kept,
+    onDirty,
+  } = props;
+  const { scanner = DEFAULT_SCANNER } = props;
+  const archive = useOnce(() => new ProductArchive());
+  const { desk, form, list } = archive;
+  const rights = rightsOf(permissions);
+  const query = useStore(list.store, (state) => state.query);
+  const chosen = useStore(list.store, (state) => state.chosen);
+  const isFormOpen = useStore(form.store, (state) => state.isOpen);
+  const isBatchOpen = useStore(archive.store, (state) => state.isBatchOpen);
+  const isDirty = useStore(form.store, () => form.draft !== null);
+  const confirm = use(ConfirmationContext);
+  const search = useRef<HTMLInputElement>(null);
+  const codeField = useRef<HTMLInputElement>(null);
+  form.specAxisLabels = specAxisLabels;
+
+  useRefresh(archive.refresh);
+  useFocusOnReturn(search, 'products', desk);
+  useEffect(() => onDirty?.(isDirty), [onDirty, isDirty]);
+  // A form that is given up takes the keys along.
+  useEffect(() => {
+    if (!isFormOpen && document.activeElement === document.body) search.current?.focus();
+  }, [isFormOpen]);
+
+  const find = (isScan: boolean): void => {
+    const { prefix } = scanner;
+    void archive.find({ isScan, ...(prefix && { prefix }) }, confirm);
+  };
+  const findTag = (code: string): void => {
+    list.type({ keyword: code });
+    find(true);
+  };
+
+  function leadIntoList(event: KeyboardEvent<HTMLInputElement>): void {
+    const selector = 'ul button[tabindex="0"]';
+    const card = event.currentTarget.closest('main')?.querySelector<HTMLElement>(selector);
+    if (event.key !== 'ArrowDown' || isComposing(event) || !card) return;
+    event.preventDefault();
+    card.focus();
+  }
+
+  const shared = { archive, rights, specAxisLabels, defaultBaseUnit };
+  return (
+    <Workspace>
+      {kept && <KeptForm form={form} kept={kept} />}
+      <Choice
+        look="tabs"
+        label="商品状态"
+        options={STATUSES}
+        value={query.status}
+        onChange={(status) => list.narrow({ status })}
+      />
+      <Command
+        ref={search}
+        data-scan="search"
+        label="扫码或搜索商品"
+        placeholder="扫码，或输入款号、拼音"
+        maxLength={100}
+        value={query.keyword}
+        onChange={(keyword) => list.type({ keyword })}
+        onSubmit={() => find(false)}
+        onFocus={(event) => event.target.select()}
+        onKeyDown={leadIntoList}
+      />
+      <ProductListPanel {...shared} onLeave={() => search.current?.focus()} />
+      {isFormOpen ? (
+        <Editor {...shared} {...{ scanner, codeField }} measureDimensions={enabledMeasureDimensions} />
+      ) : (
+        <>
+          <Scans search={search} scanner={scanner} onScan={findTag} />
+          {isBatchOpen ? (
+            <BatchProducts batch={archive.batch} rights={rights} filter={query} />
+          ) : chosen ? (
+            <ProductDetail {...shared} key={chosen.businessId} product={chosen} />
+          ) : (
+            <NoProduct archive={archive} />
+          )}
+        </>
+      )}
+    </Workspace>
+  );
+}
+
+interface EditorProps
+  extends Pick<
+    ProductEditorProps,
+    'rights' | 'scanner' | 'codeField' | 'defaultBaseUnit' | 'measureDimensions'
+  > {
+  readonly archive: ProductArchive;
+}
+
+/** The form within the archive, which can also delete the product that is edited. */
+function Editor({ archive, ...props }: EditorProps) {
+  const { form, lists, desk } = archive;
+  const { rights } = props;
+  const product = useStore(form.store, (state) => state.product);
+  const confirm = use(ConfirmationContext);
+  return (
+    <ProductEditor
+      {...props}
+      {...{ form, lists }}
+      facts={product && <ProductStanding product={product} />}
+      actions={product && <DeleteProduct {...{ archive, rights, product }} />}
+      messages={
+        product ? <ProductMessages {...{ archive, rights, product }} /> : <DeskMessages desk={desk} />
+      }
+      onCancel={() => void archive.leaveForm(confirm)}
+    />
+  );
+}
+
+interface ScansProps extends Pick<ProductEditorProps, 'scanner'> {
+  readonly search: RefObject<HTMLInputElement | null>;
+  readonly onScan: (code: string) => void;
+}
+
+/** While no form is open a scanned tag opens its product, wherever the keys are. */
+function Scans({ search, scanner, onScan }: ScansProps) {
+  useScans(search, {
+    ...{ scanner, onScan },
+    remember: () => rememberValue(document.activeElement),
+    onTyping: () => undefined,
+  });
+  return null;
+}
+
+function NoProduct({ archive }: { readonly archive: ProductArchive }) {
+  return (
+    <Place label="商品资料" surface="workspace">
+      <PanelHeader title="商品资料" />
+      <EmptyState
+        title="选择商品查看资料"
+        description={
+          <>
+            扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
+          </>
+        }
+        size="l"
+        ridges
+      />
+      <Messages>
+        <DeskMessages desk={archive.desk} status="passes" />
+      </Messages>
+    </Place>
+  );
+}

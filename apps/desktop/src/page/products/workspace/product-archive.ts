@@ -1,0 +1,135 @@
+import type { AdminProductRecord, SaleStatus, SavedProduct } from '@marwinto/shared/bridge';
+import { account } from '../../account.ts';
+import { Covers } from '../../bills/index.ts';
+import { type Confirm, confirmDiscard } from '../../controls/index.ts';
+import { Desk, PagedList, Store } from '../../state/index.ts';
+import { ProductBatch } from '../batch/index.ts';
+import { ProductForm } from '../form/index.ts';
+import { ProductLists } from '../product-lists.ts';
+
+export interface ArchiveQuery {
+  readonly keyword: string;
+  readonly status: SaleStatus;
+  /** Empty for all. */
+  readonly categoryId: string;
+  readonly onlyWithStock: boolean;
+}
+
+export interface TagOptions {
+  /** What the scanner puts before each code. */
+  readonly prefix?: string;
+  readonly isScan: boolean;
+}
+
+export type ProductList = PagedList<AdminProductRecord, ArchiveQuery>;
+
+/** More than most windows show. */
+const FIRST_PRODUCTS = 12;
+
+/** The products of the tenant, and the one in hand. */
+export class ProductArchive {
+  readonly desk = new Desk('商品保存失败');
+  readonly covers = new Covers();
+  readonly lists = new ProductLists();
+  readonly store = new Store<{ readonly isBatchOpen: boolean }>({ isBatchOpen: false });
+  readonly list: ProductList = new PagedList<AdminProductRecord, ArchiveQuery>({
+    query: { keyword: '', status: 'active', categoryId: '', onlyWithStock: false },
+    keyOf: ({ businessId }) => businessId,
+    failure: '查询商品失败',
+    firstItems: FIRST_PRODUCTS,
+    read: ({ keyword, status, categoryId, onlyWithStock }, { cursor, limit }) =>
+      account.archiveProductPage({
+        ...{ keyword: keyword.trim(), status, onlyWithStock },
+        ...(categoryId && { categoryId }),
+        ...(cursor && { cursor }),
+        ...(limit && { limit }),
+      }),
+  });
+  readonly form = new ProductForm(this.desk, (saved) => this.showSaved(saved));
+  readonly batch = new ProductBatch(() => this.refresh());
+
+  get product(): AdminProductRecord | undefined {
+    return this.list.store.get().chosen;
+  }
+
+  readonly refresh = async (): Promise<void> => {
+    await this.list.refresh();
+    await Promise.all([this.followProduct(), this.form.readAgain(), this.lists.readCategories()]);
+  };
+
+  /** Takes another product in hand, unless the user wants to go on with what isn't saved. */
+  async pick(product: AdminProductRecord, confirm: Confirm | null): Promise<void> {
+    if (!(await this.leaveForm(confirm))) return;
+    this.store.set({ isBatchOpen: false });
+    this.list.choose(product);
+  }
+
+  /** Opens what the search names: goods by their tag, else the first that the words find. A tag is whole. */
+  async find({ prefix, isScan }: TagOptions, confirm: Confirm | null): Promise<void> {
+    const { list } = this;
+    const keyword = list.store.get().query.keyword.trim();
+    if (!keyword) return;
+    const tag = await account.lookupBarcode(keyword, ...(prefix ? [prefix] : [])).catch(() => undefined);
+    let product = tag?.kind === 'hit' ? await account.readProduct(tag.product.businessId) : null;
+    if (!product && !isScan && (await list.settle())) product = list.store.get().items[0] ?? null;
+    const isCurrent = list.store.get().query.keyword.trim() === keyword;
+    if (product && isCurrent) await this.pick(product, confirm);
+  }
+
+  async create(confirm: Confirm | null): Promise<void> {
+    if (!(await this.leaveForm(confirm))) return;
+    this.store.set({ isBatchOpen: false });
+    this.form.open();
+  }
+
+  edit(product: AdminProductRecord): void {
+    if (!this.desk.isBusy) this.form.open(product);
+  }
+
+  async toggleBatch(confirm: Confirm | null): Promise<void> {
+    if (!(await this.leaveForm(confirm))) return;
+    this.store.set({ isBatchOpen: !this.store.get().isBatchOpen });
+  }
+
+  /** Answers whether the form is out of the way. */
+  async leaveForm(confirm: Confirm | null): Promise<boolean> {
+    const { desk, form } = this;
+    if (desk.isBusy) return false;
+    if (form.draft && !(await confirm?.(confirmDiscard('商品资料')))) return false;
+    desk.changeSubject();
+    form.close();
+    return true;
+  }
+
+  /** Goods that shops still have go only together with their stock. */
+  async delete({ businessId, code }: AdminProductRecord, withStock = false): Promise<void> {
+    const { desk, form, list } = this;
+    if (desk.isBusy) return;
+    const remove = withStock ? account.deleteProductWithZeroing : account.deleteProduct;
+    await desk.run(
+      '删除商品失败',
+      async () => {
+        await remove(businessId);
+        form.close();
+        list.choose(undefined);
+        await list.retry();
+      },
+      { success: `商品「${code}」已删除` },
+    );
+  }
+
+  private showSaved({ product }: SavedProduct): void {
+    const { list } = this;
+    if (!product) return void list.refresh().catch(() => undefined);
+    if (product.status === list.store.get().query.status) list.put(product);
+    list.choose(product);
+  }
+
+  /** The product in hand may stand far down the list, or have left it. */
+  private async followProduct(): Promise<void> {
+    const { product, list } = this;
+    if (!product || list.store.get().items.includes(product)) return;
+    const now = await account.readProduct(product.businessId);
+    if (this.product === product) list.choose(now ?? undefined);
+  }
+}

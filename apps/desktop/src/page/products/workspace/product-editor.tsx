@@ -1,0 +1,99 @@
+import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, useRef } from 'react';
+import { leadToCorner, useScanGuard } from '../../bills/index.ts';
+import {
+  Button,
+  Messages,
+  PanelBody,
+  PanelHeader,
+  Place,
+  Settle,
+  Toolbar,
+  Total,
+} from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import { BasicFields, effectiveSpecMode, PriceFields, type ProductFieldsProps } from '../form/index.ts';
+import { SkuEditor } from '../sku-editor/index.ts';
+
+export interface ProductEditorProps extends ProductFieldsProps {
+  readonly scanner: ScannerPreferences;
+  readonly codeField: RefObject<HTMLInputElement | null>;
+  /** Beside the name of the product that is edited, and at the end of that line. */
+  readonly facts?: ReactNode;
+  readonly actions?: ReactNode;
+  readonly messages: ReactNode;
+  readonly onCancel: () => void;
+}
+
+/** The form of a product and its foot, whose corner saves it. */
+export function ProductEditor(props: ProductEditorProps) {
+  const { form, lists, rights, scanner, codeField, facts, actions, messages, onCancel } = props;
+  const { draft, product, subject, isUploading } = useStore(form.store);
+  const { isBusy } = useStore(form.desk.store);
+  const place = useRef<HTMLElement>(null);
+  const cornerId = useId();
+  const title = product?.code ?? '添加商品';
+  const isDirty = form.draft !== null;
+
+  useScanGuard(place, () => scanner, takeTag);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each product that the form is opened for.
+  useEffect(() => {
+    codeField.current?.focus();
+    void lists.readForForm(rights.seesSuppliers);
+  }, [subject]);
+
+  /** A tag that is scanned while another field has the keys is the product's own all the same. */
+  function takeTag(code: string): void {
+    const { prefix } = scanner;
+    const barcode = prefix && code.startsWith(prefix) ? code.slice(prefix.length) : code;
+    form.change({ barcode });
+    void form.checkBarcode();
+  }
+
+  function handleKey(event: KeyboardEvent<HTMLElement>): void {
+    const { target, currentTarget } = event;
+    const isField = target instanceof HTMLInputElement && !['checkbox', 'file'].includes(target.type);
+    if (isField && currentTarget.contains(target) && !event.defaultPrevented) leadToCorner(event);
+  }
+
+  return (
+    <>
+      <Place ref={place} label={product ? '编辑商品' : title} surface="workspace" onKeyDown={handleKey}>
+        <PanelHeader title={title} actions={actions}>
+          {facts}
+        </PanelHeader>
+        <PanelBody key={subject}>
+          <BasicFields {...props} />
+          <PriceFields {...props} />
+          {effectiveSpecMode(draft) === 'multi' && (
+            <SkuEditor {...props} seesCosts={rights.seesCosts} next={cornerId} />
+          )}
+        </PanelBody>
+        <Messages>{messages}</Messages>
+      </Place>
+      <Settle
+        label="保存"
+        rows={1}
+        total={
+          <Total
+            id={cornerId}
+            size="s"
+            label={isDirty ? '有修改未保存' : product ? '没有修改' : '新商品'}
+            action="保存商品"
+            disabled={isBusy || isUploading}
+            onClick={() => {
+              if (!draft.code.trim()) codeField.current?.focus();
+              void form.save();
+            }}
+          />
+        }
+      >
+        <Toolbar>
+          <Button disabled={isBusy} onClick={onCancel}>
+            取消
+          </Button>
+        </Toolbar>
+      </Settle>
+    </>
+  );
+}

@@ -1,0 +1,101 @@
+import { use } from 'react';
+import {
+  Button,
+  Choice,
+  ConfirmationContext,
+  Messages,
+  PanelHeader,
+  Place,
+  SelectChoice,
+  Toolbar,
+} from '../../controls/index.ts';
+import { EmptyList, ListFailure, useStore } from '../../state/index.ts';
+import type { ProductRights } from '../rights.ts';
+import { ProductCards, type ProductCardsProps } from './product-cards.tsx';
+
+const STOCK_FILTER = [{ value: 'inStock', label: '有货' }] as const;
+
+export interface ProductListPanelProps extends Omit<ProductCardsProps, 'onPick'> {
+  readonly rights: ProductRights;
+}
+
+/** The archive: what narrows it, and its products. */
+export function ProductListPanel({ rights, ...props }: ProductListPanelProps) {
+  const { archive } = props;
+  const { list, lists, store } = archive;
+  const { query, items, selection } = useStore(list.store);
+  const { isBusy } = useStore(archive.desk.store);
+  const isBatchOpen = useStore(store, (state) => state.isBatchOpen);
+  const categories = useStore(lists.store, (state) => state.categories);
+  const confirm = use(ConfirmationContext);
+  const keyword = query.keyword.trim();
+  const canManage = rights.canDelete || rights.canSetStatus.active || rights.canSetStatus.inactive;
+  return (
+    <Place label="商品" data-found={selection}>
+      <PanelHeader
+        actions={
+          <>
+            {canManage && (
+              <Button
+                variant="ghost"
+                size="sm"
+                aria-pressed={isBatchOpen}
+                disabled={isBusy}
+                onClick={() => void archive.toggleBatch(confirm)}
+              >
+                批量管理商品
+              </Button>
+            )}
+            {rights.canCreate && (
+              <Button
+                variant="ghost"
+                size="sm"
+                disabled={isBusy}
+                onClick={() => void archive.create(confirm)}
+              >
+                添加商品
+              </Button>
+            )}
+          </>
+        }
+      >
+        <Toolbar>
+          <SelectChoice
+            label="分类"
+            options={[
+              { value: '', label: '全部分类' },
+              ...categories.map(({ id, name }) => ({ value: id, label: name })),
+            ]}
+            value={query.categoryId}
+            onChange={(categoryId) => list.narrow({ categoryId })}
+          />
+          {rights.seesStock && (
+            <Choice
+              look="filter"
+              label="库存"
+              options={STOCK_FILTER}
+              value={query.onlyWithStock ? 'inStock' : undefined}
+              onChange={() => list.narrow({ onlyWithStock: !query.onlyWithStock })}
+            />
+          )}
+        </Toolbar>
+      </PanelHeader>
+      {items.length > 0 ? (
+        <ProductCards {...props} onPick={(product) => void archive.pick(product, confirm)} />
+      ) : (
+        <EmptyList
+          list={list}
+          title={keyword ? `没有找到「${keyword}」` : '暂无商品'}
+          reading="正在读取商品…"
+          action={
+            query.status === 'active' &&
+            rights.canCreate && { label: '添加商品', onClick: () => void archive.create(confirm) }
+          }
+        />
+      )}
+      <Messages>
+        <ListFailure list={list} />
+      </Messages>
+    </Place>
+  );
+}

@@ -1,0 +1,116 @@
+import { type RefObject, useMemo, useState } from 'react';
+import {
+  type CartLines,
+  focusFirstField,
+  focusFirstProduct,
+  focusParty,
+  type ProductCardActions,
+  ProductCatalogPane,
+  ProductCommand,
+  ProductMultiPicker,
+  setSingleProductQty,
+} from '../bills/index.ts';
+import { Button, focusSoon } from '../controls/index.ts';
+import { focusImportRows, ImportRows } from '../photo-import/index.ts';
+import { useStore } from '../state/index.ts';
+import type { PurchaseKind } from './purchase-desk.ts';
+import type { PurchaseModels } from './purchase-models.ts';
+import type { PurchaseRights } from './rights.ts';
+import { useRestock } from './use-restock.tsx';
+
+export interface GoodsSideProps {
+  readonly models: PurchaseModels;
+  readonly kind: PurchaseKind;
+  /** A photographed note is in the places of the bill. */
+  readonly isImporting: boolean;
+  readonly rights: PurchaseRights;
+  readonly search: RefObject<HTMLInputElement | null>;
+  readonly place: RefObject<HTMLElement | null>;
+  readonly onManageProducts: ((kind: PurchaseKind) => void) | undefined;
+  readonly onLeave: () => void;
+}
+
+const NO_LINES: CartLines = [];
+
+/** The search, and the goods that can be taken onto the bill. */
+export function GoodsSide(props: GoodsSideProps) {
+  const { models, kind, isImporting, rights, search, place, onManageProducts, onLeave } = props;
+  const { desk, covers, photos } = models;
+  const { form, search: products } = models[kind];
+  const { lines } = useStore(form.bill.store);
+  const isSearching = useStore(products.store, ({ keyword }) => keyword.trim() !== '');
+  const createProduct = onManageProducts && (() => onManageProducts(kind));
+  useStore(desk.atHand);
+  const suggestions = useRestock(desk.restock);
+  const [isPickerOpen, setIsPickerOpen] = useState(false);
+
+  const actions = useMemo<ProductCardActions>(() => {
+    const { bill } = form;
+    return {
+      onAddProduct: (product) => {
+        onLeave();
+        if (isImporting) void photos.take(product);
+        else void products.source.addProduct(product, true);
+      },
+      onFocusLine: (productId) => {
+        bill.editLine(productId, (line) => ({ ...line, expanded: true }));
+        bill.want(productId);
+      },
+      onSetSingleQty: (productId, quantity) => {
+        if (quantity <= 0) onLeave();
+        bill.edit((all) => setSingleProductQty(all, productId, quantity));
+      },
+    };
+  }, [form, products, photos, isImporting, onLeave]);
+
+  return (
+    <>
+      <ProductCommand
+        ref={search}
+        search={products}
+        onDown={(hasKeyword) => {
+          const workspace = search.current?.closest('main');
+          if (hasKeyword) focusFirstProduct(workspace);
+          else if (isImporting) focusImportRows(workspace);
+          else if (form.isEmpty) place.current?.querySelector<HTMLElement>('[role="status"] button')?.focus();
+          else focusFirstField(place.current, [form.bill]);
+        }}
+        onUp={() => focusParty(place.current)}
+      />
+      {isImporting && !isSearching ? (
+        <ImportRows photos={photos} onCreateProduct={createProduct} />
+      ) : (
+        <ProductCatalogPane
+          search={products}
+          covers={covers}
+          lines={isImporting ? NO_LINES : lines}
+          actions={actions}
+          showsPrice={rights.seesPrices}
+          onCreateProduct={createProduct}
+          onLeave={onLeave}
+          suggestions={kind === 'order' ? suggestions : undefined}
+          tools={
+            rights.canViewProducts &&
+            !isImporting && (
+              <Button variant="ghost" size="sm" onClick={() => setIsPickerOpen(true)}>
+                选多款
+              </Button>
+            )
+          }
+        />
+      )}
+      {isPickerOpen && (
+        <ProductMultiPicker
+          priceMode="cost"
+          onClose={() => {
+            setIsPickerOpen(false);
+            focusSoon(search);
+          }}
+          onAddProduct={async (product) => {
+            if (!(await form.add(product))) throw new Error('加入商品失败，请重试');
+          }}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,50 @@
+import type { PurchaseOrderInput } from '@marwinto/shared/bridge';
+import { expect, it } from 'vitest';
+import { fromAdminProduct, type PartnerEntry, updateCartLineSkuQty } from '../bills/index.ts';
+import { openPurchases, settled } from './testing/desk.ts';
+import { GOODS } from './testing/purchases.ts';
+
+const hoodie = fromAdminProduct(
+  GOODS.find(({ businessId }) => businessId === 'M307') as (typeof GOODS)[0],
+  'cost',
+);
+const jinxiu: PartnerEntry = { id: 'jinxiu', name: '广州沙河锦绣制衣厂', isDefaultWalkIn: false };
+
+it('the prices on the paper hold for every supplier; sizes that it lacks cost what he asks', async () => {
+  const { order, photos, calls } = await openPurchases();
+  const { form } = order;
+  const source = { label: 'M307', code: 'M307', productId: null, candidateIds: [], quantity: 22, price: 46 };
+  const row = {
+    place: 1,
+    source,
+    sku: 'M307-藏青L',
+    quantity: 22,
+    price: 46,
+    acknowledged: false,
+    isChecked: true,
+  };
+  photos.resume({ lines: [{ address: 'data:,' }, hoodie, row] });
+  form.change({ remark: '第二批', discount: 5 });
+  await photos.apply(null);
+  form.changeSupplier(jinxiu);
+  await settled();
+  expect([calls('quote'), calls('quoteBatch'), form.store.get().remark, form.store.get().discount]).toEqual([
+    [],
+    [],
+    '第二批',
+    null,
+  ]);
+
+  form.bill.edit((lines) => updateCartLineSkuQty(lines, 'M307', 'M307-黑色M', 2));
+  await settled();
+  expect(calls('quote')).toEqual([['jinxiu', 'M307', 'supplier']]);
+  form.changeSupplier({ ...jinxiu, id: 'zheng' });
+  await settled();
+  expect(calls('quoteBatch')).toEqual([['zheng', ['M307'], 'supplier']]);
+  await form.submit();
+  const [[input] = []] = calls('createPurchaseOrder') as readonly (readonly [PurchaseOrderInput])[];
+  expect(input?.items[0]?.allocations).toMatchObject([
+    { skuBusinessId: 'M307-藏青L', quantity: 22, unitPrice: 46 },
+    { skuBusinessId: 'M307-黑色M', quantity: 2, unitPrice: 42.5 },
+  ]);
+});

@@ -1,0 +1,214 @@
+import { formatAmountFixed } from '@marwinto/shared/money';
+import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { type RefObject, useEffect, useState } from 'react';
+import {
+  BillLines,
+  formatCartQuantityTotal,
+  LineSpecsDialog,
+  moveOnBill,
+  type PartnerEntry,
+  PartnerPicker,
+  SearchMessages,
+} from '../bills/index.ts';
+import {
+  Bill,
+  Button,
+  confirmClear,
+  EmptyState,
+  focusSoon,
+  Key,
+  Messages,
+  Notice,
+  PanelHeader,
+  Pill,
+  Place,
+  printDesktopDocument,
+} from '../controls/index.ts';
+import { type PhotoImport, PhotoImportButton } from '../photo-import/index.ts';
+import { DeskMessages, useStore } from '../state/index.ts';
+import type { PurchaseDesk } from './purchase-desk.ts';
+import type { PurchaseBill as PurchaseBillModels } from './purchase-models.ts';
+import type { PurchaseRights } from './rights.ts';
+
+export interface PurchaseBillProps {
+  readonly desk: PurchaseDesk;
+  readonly bill: PurchaseBillModels;
+  /** Where a delivery note can be photographed. */
+  readonly photos: PhotoImport | undefined;
+  readonly rights: PurchaseRights;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  readonly search: RefObject<HTMLInputElement | null>;
+  readonly place: RefObject<HTMLElement | null>;
+  /** The search beside it finds recorded bills, not goods. */
+  readonly isBesideRecords: boolean;
+  readonly onManageSuppliers: (() => void) | undefined;
+  /** Back to the search; the same function for all rows. */
+  readonly onLeave: () => void;
+}
+
+/** What is on the bill. */
+export function PurchaseBill(props: PurchaseBillProps) {
+  const { desk, bill, specAxisLabels, place, onLeave } = props;
+  const { form } = bill;
+  const { lines } = useStore(form.bill.store);
+  const [specsOf, setSpecsOf] = useState<string>();
+  return (
+    <Place
+      ref={place}
+      label="本单"
+      surface="workspace"
+      onKeyDown={(event) => moveOnBill(event, [form.bill], onLeave)}
+    >
+      <BillHead {...props} />
+      {lines.length === 0 ? (
+        <EmptyState
+          size="l"
+          ridges
+          title={`新的${form.noun}`}
+          description={
+            props.isBesideRecords ? (
+              '左侧选一张可以复制'
+            ) : (
+              <>
+                扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
+              </>
+            )
+          }
+        />
+      ) : (
+        <Bill
+          summary={`${lines.length} 款 · ${formatCartQuantityTotal(lines)}`}
+          columns={['数量', '进价', '金额']}
+        >
+          <BillLines
+            bill={form.bill}
+            specAxisLabels={specAxisLabels}
+            onSpecs={form.kind === 'order' ? setSpecsOf : undefined}
+            onRemoved={onLeave}
+          />
+        </Bill>
+      )}
+      <BillMessages desk={desk} bill={bill} />
+      {specsOf && (
+        <LineSpecsDialog
+          bill={form.bill}
+          productId={specsOf}
+          specAxisLabels={specAxisLabels}
+          onClose={() => setSpecsOf(undefined)}
+        />
+      )}
+    </Place>
+  );
+}
+
+/** Whom the goods come from, and what can be done with the bill as a whole. */
+function BillHead(props: PurchaseBillProps) {
+  const {
+    desk,
+    bill: { form },
+    photos,
+    rights,
+    search,
+    onManageSuppliers,
+  } = props;
+  const { suppliers } = useStore(desk.atHand);
+  const { isSubmitting } = useStore(form.store);
+  const isEmpty = useStore(form.bill.store, ({ lines }) => lines.length === 0);
+  const { supplier } = form;
+  return (
+    <PanelHeader
+      actions={
+        <>
+          {photos && <PhotoImportButton photos={photos} />}
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isEmpty || isSubmitting}
+            confirmation={confirmClear(
+              '本单',
+              `${form.bill.lines.length} 款商品和已填的金额、备注都会清掉。`,
+            )}
+            onClick={() => {
+              form.reset();
+              desk.clearMessages();
+              focusSoon(search);
+            }}
+          >
+            清空
+          </Button>
+        </>
+      }
+    >
+      <PartnerPicker
+        partnerType="supplier"
+        value={supplier}
+        partners={suppliers}
+        disabled={isSubmitting}
+        canSearchAll={rights.canSearchSuppliers}
+        canSearchFallback
+        onSelect={(chosen) => {
+          form.changeSupplier(chosen);
+          focusSoon(search);
+        }}
+        onCreate={onManageSuppliers}
+      />
+      {supplier && <Owed supplier={supplier} />}
+    </PanelHeader>
+  );
+}
+
+/** What the shop owes, or what it has paid ahead. */
+function Owed({ supplier: { balance } }: { readonly supplier: PartnerEntry }) {
+  if (balance === undefined) return null;
+  const amount = `¥${formatAmountFixed(Math.abs(balance), { grouping: true })}`;
+  return <Pill>{balance < 0 ? `预付款 ${amount}` : `欠款 ${amount}`}</Pill>;
+}
+
+function BillMessages({ desk, bill: { form, search } }: Pick<PurchaseBillProps, 'desk' | 'bill'>) {
+  const { status } = useStore(desk.store);
+  const { booked, isFound, isUnsettled } = useStore(form.store);
+  const hasFailed = useStore(form.bill.store, ({ lines }) =>
+    lines.some(({ quoteStatus }) => quoteStatus === 'failed'),
+  );
+  useEffect(() => {
+    if (!isFound) return;
+    form.store.set({ isFound: false });
+    if (!isUnsettled) desk.setStatus(`上次没有提交的${form.noun}还在，请核对后继续`);
+  }, [desk, form, isFound, isUnsettled]);
+  // The ticket doesn't wait until the lists are read again.
+  const [isPrinting, setBusy] = useState(false);
+  const isTold = booked !== '' && status === `${form.noun}已创建`;
+  return (
+    <Messages>
+      {isUnsettled && (
+        <Notice tone="warning">{`${form.noun}提交时程序中断，请原样再提交一次，不会重复入账`}</Notice>
+      )}
+      <DeskMessages
+        desk={desk}
+        status={isTold ? 'hidden' : 'passes'}
+        errorActions={
+          hasFailed && (
+            <Button size="sm" onClick={() => form.bill.quoteLines('failed')}>
+              重试
+            </Button>
+          )
+        }
+      />
+      {booked && (
+        <Notice tone="info">
+          <p>{`${form.noun}已创建（${booked}）`}</p>
+          <Button
+            size="sm"
+            disabled={isPrinting}
+            onClick={() =>
+              printDesktopDocument({ ...desk.reporters, setBusy, docKind: form.docKind, billNo: booked })
+            }
+          >
+            打印
+          </Button>
+        </Notice>
+      )}
+      <SearchMessages search={search} />
+    </Messages>
+  );
+}

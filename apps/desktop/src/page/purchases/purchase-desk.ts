@@ -1,0 +1,83 @@
+import type {
+  DocumentListPage,
+  ListOptions,
+  PurchaseOrderListItem,
+  PurchaseReturnListItem,
+} from '@marwinto/shared/bridge';
+import { account } from '../account.ts';
+import { type PartnerEntry, type PickerProduct, partnerEntryOf } from '../bills/index.ts';
+import { Desk, type DeskWrite, PagedList, Store, type Till } from '../state/index.ts';
+import { Restock } from './restock.ts';
+
+/** Goods that come in, or go back to who has sent them. */
+export type PurchaseKind = 'order' | 'return';
+
+export interface RecordsQuery {
+  readonly keyword: string;
+  /** Day keys; an empty text leaves that end open. */
+  readonly startDay: string;
+  readonly endDay: string;
+  readonly hideVoided: boolean;
+}
+
+export type RecordList<Item> = PagedList<Item, RecordsQuery>;
+
+export interface AtHand {
+  /** The first of them gets a bill for which nobody was chosen. */
+  readonly suppliers: readonly PartnerEntry[];
+  readonly products: readonly PickerProduct[];
+}
+
+const LIMIT = 50;
+
+type ListOf<Item> = (keyword: string, options: ListOptions) => Promise<DocumentListPage<Item>>;
+
+/** What the forms and the records of purchases share. */
+export class PurchaseDesk extends Desk {
+  readonly till: Till;
+  /** What there is before anything is searched for. */
+  readonly atHand = new Store<AtHand>({ suppliers: [], products: [] });
+  readonly restock = new Restock();
+  readonly orders = createRecords<PurchaseOrderListItem>((...query) => account.listPurchaseOrders(...query));
+  readonly returns = createRecords<PurchaseReturnListItem>((...query) =>
+    account.listPurchaseReturns(...query),
+  );
+  private readonly readProducts: (limit: number) => Promise<readonly PickerProduct[]>;
+
+  constructor(till: Till, readProducts: (limit: number) => Promise<readonly PickerProduct[]>) {
+    super('进货或退货操作失败');
+    this.till = till;
+    this.readProducts = readProducts;
+  }
+
+  /** What somebody has looked at is read again, by what was asked for last. */
+  readonly readLists = async (): Promise<void> => {
+    const lists = [this.orders, this.returns].filter(({ store }) => store.get().isRead);
+    const [{ partners }, products] = await Promise.all([
+      account.searchPartners('supplier', '', { limit: LIMIT }),
+      this.readProducts(LIMIT),
+      this.restock.readAgain(),
+      ...lists.map((list) => list.refresh()),
+    ]);
+    this.atHand.set({ suppliers: partners.map(partnerEntryOf), products });
+  };
+
+  async book<Receipt>(booking: Omit<DeskWrite<Receipt>, 'refresh'>): Promise<boolean> {
+    return await this.write({ ...booking, refresh: this.readLists });
+  }
+}
+
+function createRecords<Item extends { readonly billNo: string }>(list: ListOf<Item>): RecordList<Item> {
+  return new PagedList<Item, RecordsQuery>({
+    query: { keyword: '', startDay: '', endDay: '', hideVoided: false },
+    keyOf: ({ billNo }) => billNo,
+    failure: '进货或退货操作失败',
+    read: ({ keyword, startDay, endDay, hideVoided }, place) =>
+      list(keyword.trim(), {
+        ...place,
+        hideVoided,
+        ...(startDay && { startDay }),
+        ...(endDay && { endDay }),
+      }),
+  });
+}

@@ -1,0 +1,134 @@
+import { MANUAL_RECEIPT_PAYMENT_METHODS } from '@marwinto/shared/finance';
+import { formatAmountFixed, safeSubtract } from '@marwinto/shared/money';
+import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
+import { leadToCorner, sumCartLineTotals } from '../bills/index.ts';
+import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../controls/index.ts';
+import { useDelayed, useStore } from '../state/index.ts';
+import type { PurchaseForm } from './purchase-form.ts';
+
+export interface PurchaseFootProps {
+  readonly form: PurchaseForm;
+  readonly onSearch: () => void;
+  readonly onSubmit: () => void;
+}
+
+const METHODS = MANUAL_RECEIPT_PAYMENT_METHODS.map((value) => ({
+  value,
+  label: formatPaymentMethodLabel(value),
+}));
+
+/** What is paid for the goods at once, and the key that books them. */
+export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
+  const { isSubmitting, remark } = useStore(form.store);
+  const { lines } = useStore(form.bill.store);
+  const { isQuoting, isAwaited } = useStore(form.quotes.store);
+  const isQuoteSlow = useDelayed(isQuoting) || isAwaited;
+  const { grossAmount } = sumCartLineTotals(lines);
+  const isEmpty = lines.length === 0;
+  const isReturn = form.kind === 'return';
+  const due = form.settle().finalAmount;
+  const keys = isEmpty ? 'Ctrl K' : 'Ctrl Enter';
+  return (
+    <Settle
+      label="结算"
+      total={
+        <Total
+          label={isReturn ? '应退款' : '应付'}
+          note={!isReturn && !isEmpty && `合计 ${formatGrouped(grossAmount)}`}
+          figure={<Money amount={isReturn ? grossAmount : due} />}
+          isWaiting={isEmpty || isQuoteSlow}
+          onClick={isEmpty ? onSearch : onSubmit}
+          action={actionOf(form, { isSubmitting, isEmpty, isQuoteSlow })}
+          {...(!isSubmitting && !isQuoteSlow && { keys })}
+        />
+      }
+    >
+      {isReturn ? (
+        <ReturnReason form={form} amount={grossAmount} />
+      ) : (
+        <>
+          <OrderPayment form={form} isEmpty={isEmpty} />
+          <Gauge label="备注" span="tall">
+            <textarea
+              maxLength={500}
+              value={remark}
+              onChange={(event) => form.change({ remark: event.target.value })}
+            />
+          </Gauge>
+        </>
+      )}
+    </Settle>
+  );
+}
+
+function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly isEmpty: boolean }) {
+  const { discount, paymentMethod } = useStore(form.store);
+  const { paidAmount, difference } = form.settle();
+  return (
+    <>
+      <Gauge label="优惠">
+        <NumberInput
+          value={discount}
+          placeholder="0.00"
+          format={formatGrouped}
+          onChange={(amount) => form.change({ discount: amount })}
+          onClear={() => form.change({ discount: null })}
+          onKeyDown={leadToCorner}
+        />
+      </Gauge>
+      <Gauge label="实付">
+        <NumberInput
+          value={isEmpty ? null : paidAmount}
+          placeholder="0.00"
+          format={formatGrouped}
+          onChange={(paid) => form.change({ paid })}
+          onKeyDown={leadToCorner}
+        />
+      </Gauge>
+      <GaugeReading label="本单欠款">{formatGrouped(difference)}</GaugeReading>
+      <Choice
+        look="keys"
+        label="付款方式"
+        options={METHODS}
+        value={paymentMethod}
+        onChange={(method) => form.change({ paymentMethod: method })}
+      />
+    </>
+  );
+}
+
+/** Goods that go back lower what the shop owes. */
+function ReturnReason({ form, amount }: { readonly form: PurchaseForm; readonly amount: number }) {
+  const { remark } = useStore(form.store);
+  const balance = form.supplier?.balance;
+  return (
+    <>
+      <Gauge label="退货原因" span="full">
+        <input
+          data-kind="text"
+          maxLength={500}
+          value={remark}
+          onChange={(event) => form.change({ remark: event.target.value })}
+          onKeyDown={leadToCorner}
+        />
+      </Gauge>
+      {balance !== undefined && (
+        <GaugeReading label="退货后欠款">{formatGrouped(safeSubtract(balance, amount))}</GaugeReading>
+      )}
+    </>
+  );
+}
+
+function actionOf(
+  form: PurchaseForm,
+  state: { readonly isSubmitting: boolean; readonly isEmpty: boolean; readonly isQuoteSlow: boolean },
+): string {
+  if (state.isSubmitting) return '正在保存…';
+  if (state.isEmpty) return '扫码或搜索';
+  if (state.isQuoteSlow) return '报价加载中…';
+  return `保存${form.noun}`;
+}
+
+function formatGrouped(amount: number): string {
+  return formatAmountFixed(amount, { grouping: true });
+}

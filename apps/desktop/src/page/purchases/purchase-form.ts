@@ -1,0 +1,311 @@
+import type { BookedDocument, DocKind, PurchaseOrderInput } from '@marwinto/shared/bridge';
+import { previewOrderSettlement, type SettlementPreview } from '@marwinto/shared/documents';
+import type { PaymentMethod } from '@marwinto/shared/vocabulary';
+import { account } from '../account.ts';
+import {
+  BillModel,
+  buildPurchaseLinesPayload,
+  buildPurchaseReturnLinesPayload,
+  type CartLines,
+  followPackChanges,
+  type PartnerEntry,
+  PartnerQuotes,
+  type PickerProduct,
+  partnerEntryOf,
+  sumCartLineTotals,
+  validateCartLinesForSubmit,
+} from '../bills/index.ts';
+import type { Confirm } from '../controls/index.ts';
+import { FormRequestId, isCutOff, type ResumableForm, Store } from '../state/index.ts';
+import type { PurchaseDesk, PurchaseKind } from './purchase-desk.ts';
+
+/** What is typed for the bill as a whole. Goods that go back are settled with what the shop owes. */
+export interface PurchaseFields {
+  readonly discount: number | null;
+  /** Null until it is typed: the whole sum then. */
+  readonly paid: number | null;
+  readonly paymentMethod: PaymentMethod;
+  /** Why the goods go back, where they do. */
+  readonly remark: string;
+}
+
+export interface PurchaseFormState extends PurchaseFields {
+  /** Null: the first one at hand. */
+  readonly supplier: PartnerEntry | null;
+  readonly isSubmitting: boolean;
+  /** The last submission was cut off, and nobody knows whether it went through. */
+  readonly isUnsettled: boolean;
+  /** It was found again when the program started, and nobody has been told yet. */
+  readonly isFound: boolean;
+  /** The bill that was booked last, until the next one begins. */
+  readonly booked: string;
+}
+
+/** What takes the place of a bill. */
+export interface PurchaseContent
+  extends Partial<Pick<PurchaseFormState, 'supplier' | 'discount' | 'remark'>> {
+  readonly lines: CartLines;
+}
+
+export interface PurchaseDraft extends PurchaseFields, Pick<PurchaseFormState, 'supplier' | 'isSubmitting'> {
+  readonly lines: CartLines;
+  readonly requestId: string;
+}
+
+const EMPTY = { discount: null, paid: null, remark: '', isUnsettled: false, isFound: false } as const;
+
+const WORDS = {
+  order: {
+    scene: 'purchase',
+    docKind: 'purchaseOrder',
+    noun: '进货单',
+    isEmpty: '请至少选择一个商品并填写数量',
+  },
+  return: {
+    scene: 'purchaseReturn',
+    docKind: 'purchaseReturn',
+    noun: '采购退货单',
+    isEmpty: '请至少选择一个退货商品并填写数量',
+  },
+} as const;
+
+const REPLACE_DRAFT = {
+  title: '替换当前开单草稿？',
+  description: '当前清单还没有保存。复制单据会替换当前清单、金额和备注，取消可保留当前草稿。',
+  confirmLabel: '替换草稿',
+};
+
+/** Goods from a supplier, or back to him, until they are booked. */
+export class PurchaseForm implements ResumableForm<PurchaseDraft> {
+  readonly kind: PurchaseKind;
+  readonly noun: string;
+  readonly docKind: DocKind;
+  readonly store = new Store<PurchaseFormState>({
+    ...EMPTY,
+    paymentMethod: 'cash',
+    supplier: null,
+    isSubmitting: false,
+    booked: '',
+  });
+  readonly quotes: PartnerQuotes;
+  readonly bill: BillModel;
+  writeDown: () => Promise<void> = async () => undefined;
+  private readonly desk: PurchaseDesk;
+  private readonly request = new FormRequestId();
+  /** Under way, or the last one: whether its bill was booked. */
+  private submission: Promise<boolean> = Promise.resolve(true);
+
+  constructor(desk: PurchaseDesk, kind: PurchaseKind) {
+    this.desk = desk;
+    this.kind = kind;
+    this.noun = WORDS[kind].noun;
+    this.docKind = WORDS[kind].docKind;
+    this.quotes = new PartnerQuotes(() => this.supplier?.id, desk.setError, 'supplier');
+    this.bill = new BillModel(WORDS[kind].scene, this.quotes, () => this.store.get().isSubmitting);
+    desk.till.subscribe(() => this.followMerges());
+    desk.atHand.subscribe(() => {
+      // Nobody was known to buy them from when they were taken.
+      this.bill.quoteLines('idle');
+      void this.readSupplier();
+    });
+  }
+
+  get supplier(): PartnerEntry | undefined {
+    const { supplier } = this.store.get();
+    const { suppliers } = this.desk.atHand.get();
+    if (!supplier) return suppliers[0];
+    return suppliers.find(({ id }) => id === supplier.id) ?? supplier;
+  }
+
+  get isEmpty(): boolean {
+    return this.bill.lines.length === 0;
+  }
+
+  get draft(): PurchaseDraft | null {
+    const { supplier, discount, paid, paymentMethod, remark, isSubmitting } = this.store.get();
+    if (this.isEmpty && !supplier && !remark && discount === null && paid === null) return null;
+    const requestId = this.request.current;
+    const { lines } = this.bill;
+    return { lines, supplier, discount, paid, paymentMethod, remark, isSubmitting, requestId };
+  }
+
+  subscribe(listener: () => void): () => void {
+    const ends = [this.store.subscribe(listener), this.bill.store.subscribe(listener)];
+    return () => {
+      for (const end of ends) end();
+    };
+  }
+
+  /** Goes on with a bill that the program was ended over. If that was while it was booked, sending it again tells. */
+  resume({ lines, requestId, isSubmitting, ...state }: PurchaseDraft): void {
+    this.request.resume(requestId);
+    this.store.set({ ...state, isUnsettled: isSubmitting, isFound: lines.length > 0 });
+    this.bill.replace(lines);
+    this.followMerges();
+    this.bill.quoteLines('idle', 'loading');
+  }
+
+  settle(): SettlementPreview {
+    const { discount, paid } = this.store.get();
+    return previewOrderSettlement(sumCartLineTotals(this.bill.lines).grossAmount, discount ?? 0, paid);
+  }
+
+  change(fields: Partial<PurchaseFields>): void {
+    if (!this.store.get().isSubmitting) this.store.set(fields);
+  }
+
+  /** The state to go back to when a scan was typed into one of the fields. */
+  remember(): () => void {
+    const { discount, paid, remark } = this.store.get();
+    const takeBack = this.bill.remember();
+    return () => {
+      this.store.set({ discount, paid, remark });
+      takeBack();
+    };
+  }
+
+  changeSupplier(supplier: PartnerEntry): void {
+    if (this.store.get().isSubmitting) return;
+    this.desk.clearMessages();
+    this.store.set({ supplier });
+    void this.quotes.refreshQuotesForCustomer([this.bill]);
+  }
+
+  /** Answers whether the product is on the bill. Its price follows. */
+  async add(product: PickerProduct): Promise<boolean> {
+    // What is taken while a bill is being submitted belongs to the next one.
+    if (this.store.get().isSubmitting && !(await this.submission)) return false;
+    this.desk.clearMessages();
+    // From here on the bill is his, whoever comes first in the list later.
+    this.store.set({ supplier: this.supplier ?? null, booked: '' });
+    this.bill.add(product);
+    return true;
+  }
+
+  async submit(): Promise<void> {
+    const { desk, quotes, bill, kind } = this;
+    if (this.store.get().isSubmitting) return;
+    if (bill.isExpecting && !(await bill.wait())) return;
+    const { supplier } = this;
+    if (quotes.isQuoting) return quotes.tellWait();
+    if (!supplier) return desk.refuse('请先选择供应商', this);
+    const options = { requiredCustomerId: supplier.id, requirePrice: true };
+    const problem = validateCartLinesForSubmit(bill.lines, WORDS[kind].isEmpty, options);
+    if (problem) return desk.refuse(problem, this);
+
+    const { isUnsettled } = this.store.get();
+    this.store.set({ isSubmitting: true, booked: '' });
+    // What may be booked already is sent again as it was.
+    const change = isUnsettled ? null : await this.followPacks();
+    if (change) {
+      this.store.set({ isSubmitting: false });
+      return desk.refuse(change, this);
+    }
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    this.submission = promise;
+    if (await this.book(supplier, () => resolve(true))) return;
+    resolve(false);
+    this.store.set({ isSubmitting: false });
+  }
+
+  /** An empty form, whose bill is a new one. The next delivery often comes from the same supplier. */
+  readonly reset = (): void => {
+    this.store.set(EMPTY);
+    this.bill.replace([]);
+    this.quotes.forget();
+    this.request.rotate();
+  };
+
+  /** Whether other lines may take the place of those on the bill. */
+  async mayBeReplaced(confirm: Confirm | null): Promise<boolean> {
+    return this.isEmpty || (await confirm?.(REPLACE_DRAFT)) === true;
+  }
+
+  /** Another bill takes the place of this one, under a request of its own. */
+  open({ lines, ...content }: PurchaseContent): void {
+    this.quotes.forget();
+    this.request.rotate();
+    this.store.set({ ...EMPTY, remark: this.store.get().remark, booked: '', ...content });
+    this.bill.replace(lines);
+  }
+
+  private async book(supplier: PartnerEntry, onAnswer: () => void): Promise<boolean> {
+    const { desk, noun } = this;
+    return await desk.book({
+      write: async () => {
+        await this.writeDown();
+        return await this.send(supplier.id);
+      },
+      success: `${noun}已创建`,
+      onWritten: ({ billNo }) => {
+        this.reset();
+        this.store.set({ booked: billNo, isSubmitting: false });
+        onAnswer();
+      },
+      conflict: {
+        onReset: () => {
+          this.reset();
+          desk.clearMessages();
+          desk.setStatus('已清空，可以重新填单');
+        },
+        onCreateNew: () => {
+          this.request.rotate();
+          void this.submit();
+        },
+      },
+      onFailure: (cause) => this.store.set({ isUnsettled: isCutOff(cause) }),
+    });
+  }
+
+  private send(supplierId: string): Promise<BookedDocument> {
+    const { discount, paymentMethod, remark: typed } = this.store.get();
+    const { lines } = this.bill;
+    const remark = typed.trim();
+    const clientRequestId = this.request.current;
+    if (this.kind === 'return') {
+      const items = buildPurchaseReturnLinesPayload(lines);
+      const reason = remark && { reason: remark, remark };
+      return account.createPurchaseReturn({ supplierId, items, clientRequestId, ...reason });
+    }
+    const input: PurchaseOrderInput = {
+      supplierId,
+      items: buildPurchaseLinesPayload(lines),
+      discountAmount: discount ?? 0,
+      paidAmount: this.settle().paidAmount,
+      paymentMethod,
+      clientRequestId,
+      ...(remark && { remark }),
+    };
+    return account.createPurchaseOrder(input);
+  }
+
+  /** Says what the user has to look at again, because a colleague has changed how the goods are packed. */
+  private async followPacks(): Promise<string | null> {
+    const { bill } = this;
+    const ids = bill.lines.map(({ productId }) => productId);
+    // Without an answer the bill goes on with what it knows.
+    const products = await account.ocrProducts(ids).catch(() => []);
+    const { lines, problem } = followPackChanges(bill.lines, products);
+    if (lines.some((line, index) => line !== bill.lines[index])) bill.replace(lines);
+    return problem;
+  }
+
+  private followMerges(): void {
+    // What may be booked is sent again as it was.
+    const { isSubmitting, isUnsettled } = this.store.get();
+    if (!isSubmitting && !isUnsettled) this.bill.followMerges(this.desk.till.get().mergedGoods);
+  }
+
+  /** What a supplier is owed who isn't at hand. */
+  private async readSupplier(): Promise<void> {
+    const { supplier } = this.store.get();
+    if (!supplier || this.desk.atHand.get().suppliers.some(({ id }) => id === supplier.id)) return;
+    // Without an answer the old figure stays.
+    const { partners } = await account
+      .searchPartners('supplier', supplier.name, { limit: 50 })
+      .catch(() => ({ partners: [] }));
+    const found = partners.find(({ id }) => id === supplier.id);
+    if (found && this.store.get().supplier?.id === found.id)
+      this.store.set({ supplier: partnerEntryOf(found) });
+  }
+}

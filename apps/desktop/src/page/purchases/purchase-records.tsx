@@ -1,0 +1,321 @@
+import type { PurchaseOrderListItem, PurchaseReturnListItem } from '@marwinto/shared/bridge';
+import { shouldShowVoidAndReopenAction } from '@marwinto/shared/documents';
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatDocumentQuantityTotal, formatQuantityTotal } from '@marwinto/shared/units';
+import { memo, type ReactNode, useState } from 'react';
+import { account } from '../account.ts';
+import { DocumentSettlementForm } from '../bills/index.ts';
+import {
+  Button,
+  Choice,
+  type ConfirmationRequest,
+  confirmReopen,
+  confirmVoid,
+  Days,
+  LongList,
+  Messages,
+  Money,
+  PanelFilters,
+  PanelHeader,
+  Place,
+  printDesktopDocument,
+  RecordActions,
+  Tag,
+} from '../controls/index.ts';
+import { EmptyList, ListFailure, LoadMore, useStore } from '../state/index.ts';
+import type { PurchaseDesk, PurchaseKind, RecordList } from './purchase-desk.ts';
+import styles from './purchases.module.css';
+import type { PurchaseRights } from './rights.ts';
+
+export interface PurchaseRecordsProps {
+  readonly desk: PurchaseDesk;
+  readonly kind: PurchaseKind;
+  readonly onKindChange: (kind: PurchaseKind) => void;
+  readonly rights: PurchaseRights;
+  /** Starts a new order from this one, which is voided first if asked for. */
+  readonly onCopy: (billNo: string, voidFirst: boolean) => void;
+}
+
+type Row = PurchaseOrderListItem | PurchaseReturnListItem;
+
+const KINDS: readonly { readonly value: PurchaseKind; readonly label: string }[] = [
+  { value: 'order', label: '进货单' },
+  { value: 'return', label: '采购退货单' },
+];
+
+/** What was bought and sent back, and what can still be done with it. */
+export function PurchaseRecords(props: PurchaseRecordsProps) {
+  const { desk, kind } = props;
+  return kind === 'order' ? (
+    <Records {...props} list={desk.orders} detailsOf={(row) => <OrderDetails {...props} order={row} />} />
+  ) : (
+    <Records {...props} list={desk.returns} detailsOf={(row) => <ReturnDetails desk={desk} row={row} />} />
+  );
+}
+
+interface RecordsProps<Item extends Row> extends PurchaseRecordsProps {
+  readonly list: RecordList<Item>;
+  readonly detailsOf: (row: Item) => ReactNode;
+}
+
+function Records<Item extends Row>({ kind, onKindChange, list, detailsOf }: RecordsProps<Item>) {
+  const { query, items, hasMore, chosen, selection } = useStore(list.store);
+  const { startDay, endDay, hideVoided } = query;
+  const [showsDays, setShowsDays] = useState(startDay !== '' || endDay !== '');
+  const noun = kind === 'order' ? '进货单' : '采购退货单';
+  return (
+    <Place label="进货记录">
+      <PanelHeader
+        actions={
+          <>
+            <Button
+              variant="ghost"
+              size="sm"
+              aria-pressed={showsDays}
+              onClick={() => setShowsDays(!showsDays)}
+            >
+              日期
+            </Button>
+            <Button
+              variant="ghost"
+              size="sm"
+              aria-pressed={hideVoided}
+              onClick={() => list.narrow({ hideVoided: !hideVoided })}
+            >
+              隐藏作废
+            </Button>
+          </>
+        }
+      >
+        <Choice look="filter" label="进货记录" options={KINDS} value={kind} onChange={onKindChange} />
+      </PanelHeader>
+      {showsDays && (
+        <PanelFilters>
+          <Days
+            start={startDay}
+            end={endDay}
+            onChange={(start, end) => list.narrow({ startDay: start, endDay: end })}
+          />
+        </PanelFilters>
+      )}
+      {items.length > 0 ? (
+        <LongList
+          key={`${kind} ${selection}`}
+          look="records"
+          label={`${noun}列表`}
+          rows={items}
+          keyOf={({ billNo }) => billNo}
+          toneOf={({ cancelled, synced }) => (cancelled ? 'void' : synced ? undefined : 'pending')}
+          chosen={chosen?.billNo}
+          onChoose={(row) => list.choose(row)}
+          detailsOf={detailsOf}
+          end={hasMore && <LoadMore list={list} noun={noun} />}
+        >
+          {(row) => <RecordCells row={row} />}
+        </LongList>
+      ) : (
+        <EmptyList list={list} title={`暂无${noun}`} reading={`正在读取${noun}…`} />
+      )}
+      <Messages>
+        <ListFailure list={list} />
+      </Messages>
+    </Place>
+  );
+}
+
+/** Drawn once: neither scrolling nor another choice changes what a row says. */
+const RecordCells = memo(({ row }: { readonly row: Row }) => {
+  const { supplierName, billNo, lines, totalQuantity, cancelled, synced } = row;
+  const isOrder = 'finalAmount' in row;
+  const quantity =
+    formatDocumentQuantityTotal(lines, totalQuantity) ??
+    formatQuantityTotal({ quantity: totalQuantity, unit: undefined }, { spaced: true });
+  return (
+    <>
+      <b>{supplierName}</b>
+      <Hidden amount={isOrder ? row.finalAmount : row.totalAmount} />
+      <small>{billNo}</small>
+      {isOrder ? <Unpaid order={row} /> : <small />}
+      <small>{quantity}</small>
+      <small>
+        {cancelled ? (
+          <Tag>已作废</Tag>
+        ) : (
+          <Tag tone={synced ? 'success' : 'warning'}>{synced ? '已同步' : '待同步'}</Tag>
+        )}
+      </small>
+    </>
+  );
+});
+
+/** A sum that not everybody may see. */
+function Hidden({ amount }: { readonly amount: number | null }) {
+  return <Money amount={amount}>{amount === null ? '****' : undefined}</Money>;
+}
+
+function Unpaid({ order: { unpaidAmount, cancelled } }: { readonly order: PurchaseOrderListItem }) {
+  const isOpen = !cancelled && unpaidAmount !== null && unpaidAmount > 0;
+  return <small {...(isOpen && { 'data-tone': 'warning' })}>{`欠款 ${unpaidAmount ?? '****'}`}</small>;
+}
+
+/** More lines than these are looked at in the document centre. */
+const SHOWN_LINES = 100;
+
+function Lines({ lines }: Pick<Row, 'lines'>) {
+  const shown = lines.slice(0, SHOWN_LINES);
+  return (
+    <ul className={styles.lines}>
+      {shown.map(({ productCode, sku, colorName, sizeName, quantity, unitPrice }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a document's lines never move, and two may be alike.
+        <li key={`${index} ${sku}`}>
+          {`${productCode} ${colorName}/${sizeName} × ${quantity}${unitPrice === null ? '' : ` @ ¥${unitPrice}`}`}
+        </li>
+      ))}
+      {lines.length > shown.length && <li>{`共 ${lines.length} 行`}</li>}
+    </ul>
+  );
+}
+
+function OrderDetails({
+  desk,
+  order,
+  rights: { canCreate, seesPrices },
+  onCopy,
+}: PurchaseRecordsProps & { readonly order: PurchaseOrderListItem }) {
+  const { isBusy } = useStore(desk.store);
+  const [isPaying, setIsPaying] = useState(false);
+  const { billNo, supplierId, supplierName, finalAmount, settlementTarget: target, canVoid } = order;
+  const canCopy = canCreate && seesPrices;
+  const action = { variant: 'ghost', size: 'xs', disabled: isBusy } as const;
+  const sum = finalAmount === null ? '' : `金额 ${formatAmountFixed(finalAmount)} 元。`;
+
+  function pay(amount: number, clientRequestId: string): void {
+    void desk.book({
+      write: () =>
+        account.createPayment({
+          supplierId,
+          amount,
+          clientRequestId,
+          paymentMethod: 'cash',
+          ...(target && { documentTarget: target }),
+        }),
+      success: '进货单付款已记账',
+      onWritten: () => setIsPaying(false),
+    });
+  }
+
+  return (
+    <>
+      <Lines lines={order.lines} />
+      <RecordActions>
+        <PrintButton desk={desk} docKind="purchaseOrder" billNo={billNo} />
+        <Button {...action} disabled={isBusy || !canCopy} onClick={() => onCopy(billNo, false)}>
+          复制进货
+        </Button>
+        {shouldShowVoidAndReopenAction({ isCancelled: order.cancelled, canVoid, canCreate: canCopy }) && (
+          <Button
+            {...action}
+            confirmation={confirmReopen(
+              `进货单 ${billNo}`,
+              `${sum}原单将先作废，撤销对应库存和账目变动，再复制商品供重新开单。`,
+            )}
+            onClick={() => onCopy(billNo, true)}
+          >
+            作废重开
+          </Button>
+        )}
+        {target && (
+          <Button {...action} onClick={() => setIsPaying(!isPaying)}>
+            {isPaying ? '取消付款' : `付款 ${billNo}`}
+          </Button>
+        )}
+        {canVoid && (
+          <VoidButton
+            desk={desk}
+            subject={`进货单 ${billNo}`}
+            confirmation={confirmVoid(
+              `进货单 ${billNo}`,
+              `${sum}作废后将撤销这张进货单对应的库存和账目变动。`,
+            )}
+            onVoid={() => account.voidPurchaseOrder(billNo)}
+          />
+        )}
+      </RecordActions>
+      {isPaying && target && (
+        <DocumentSettlementForm
+          key={`${target.orderId} ${target.expectedUnpaid}`}
+          direction="payment"
+          partner={{ id: supplierId, name: supplierName }}
+          unpaid={target.expectedUnpaid}
+          retail={undefined}
+          disabled={isBusy}
+          onSubmit={pay}
+        />
+      )}
+    </>
+  );
+}
+
+function ReturnDetails({ desk, row }: { readonly desk: PurchaseDesk; readonly row: PurchaseReturnListItem }) {
+  const { billNo, canVoid } = row;
+  const subject = `采购退货单 ${billNo}`;
+  return (
+    <>
+      <Lines lines={row.lines} />
+      <RecordActions>
+        <PrintButton desk={desk} docKind="purchaseReturn" billNo={billNo} />
+        {canVoid && (
+          <VoidButton
+            desk={desk}
+            subject={subject}
+            confirmation={confirmVoid(subject, '作废后将撤销这张单据对应的库存和账目变动。')}
+            onVoid={() => account.voidPurchaseReturn(billNo)}
+          />
+        )}
+      </RecordActions>
+    </>
+  );
+}
+
+interface PrintButtonProps {
+  readonly desk: PurchaseDesk;
+  readonly docKind: 'purchaseOrder' | 'purchaseReturn';
+  readonly billNo: string;
+}
+
+function PrintButton({ desk, docKind, billNo }: PrintButtonProps) {
+  const { isBusy } = useStore(desk.store);
+  return (
+    <Button
+      variant="ghost"
+      size="xs"
+      disabled={isBusy}
+      onClick={() => printDesktopDocument({ ...desk.reporters, docKind, billNo })}
+    >
+      打印
+    </Button>
+  );
+}
+
+interface VoidButtonProps {
+  readonly desk: PurchaseDesk;
+  /** Such as 进货单 PO-1. */
+  readonly subject: string;
+  readonly confirmation: ConfirmationRequest;
+  readonly onVoid: () => Promise<void>;
+}
+
+function VoidButton({ desk, subject, confirmation, onVoid }: VoidButtonProps) {
+  const { isBusy } = useStore(desk.store);
+  return (
+    <Button
+      variant="danger"
+      size="xs"
+      disabled={isBusy}
+      confirmation={confirmation}
+      onClick={() => void desk.book({ write: onVoid, success: `已作废${subject}` })}
+    >
+      作废{subject}
+    </Button>
+  );
+}

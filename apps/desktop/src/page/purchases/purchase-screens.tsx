@@ -1,0 +1,83 @@
+import { matchesPermission } from '@marwinto/shared/access';
+import { useEffect, useLayoutEffect } from 'react';
+import { fromAdminProduct, useScanner } from '../bills/index.ts';
+import { useKeptTexts, useStore } from '../state/index.ts';
+import {
+  type Screen,
+  type TillScreenProps,
+  useScreenRequest,
+  useWorkspaceNavigation,
+  type WorkspaceId,
+} from '../workspaces/index.ts';
+import type { PurchaseKind } from './purchase-desk.ts';
+import { type PurchaseModels, purchasesOf } from './purchase-models.ts';
+import { PurchaseWorkspace, type PurchaseWorkspaceProps } from './purchase-workspace.tsx';
+import { rightsOf } from './rights.ts';
+
+interface PurchaseScreenProps extends TillScreenProps, Pick<PurchaseWorkspaceProps, 'copyRequest'> {
+  readonly initialKind: PurchaseKind;
+}
+
+/** The purchase workspace with what the shell offers. */
+function PurchaseScreen({ session, settings, till, ...props }: PurchaseScreenProps) {
+  const { permissions, open, canOpen, createProduct } = useWorkspaceNavigation();
+  const models = purchasesOf(till, permissions);
+  const scanner = useScanner(settings);
+  const kept = useKeptTexts(session.shopId, {
+    order: 'purchase',
+    return: 'purchase-return',
+    photos: 'purchase-photos',
+  });
+  useDirty(models);
+  useLayoutEffect(() => {
+    models.scanner = scanner;
+  });
+
+  const may = (id: WorkspaceId, permission: string) =>
+    matchesPermission(permissions, permission) && canOpen(id);
+  if (!kept) return null;
+  return (
+    <PurchaseWorkspace
+      {...props}
+      models={models}
+      rights={rightsOf(permissions)}
+      specAxisLabels={settings?.specAxisLabels}
+      kept={kept}
+      onManageSuppliers={
+        may('suppliers', 'goods.purchase.manage_supplier') ? () => open('suppliers') : undefined
+      }
+      onManageProducts={
+        may('product-create', 'goods.product.create')
+          ? (kind) =>
+              createProduct((product) => {
+                const { source } = models[kind].search;
+                void source.addProduct(fromAdminProduct(product, 'cost'), false);
+              })
+          : undefined
+      }
+    />
+  );
+}
+
+/** Closing the window asks first as long as one of the bills holds lines. */
+function useDirty({ order, return: returned }: PurchaseModels): void {
+  const { setDirty } = useWorkspaceNavigation();
+  const hasOrder = useStore(order.form.bill.store, ({ lines }) => lines.length > 0);
+  const hasReturn = useStore(returned.form.bill.store, ({ lines }) => lines.length > 0);
+  const isDirty = hasOrder || hasReturn;
+  useEffect(() => setDirty('purchases', isDirty), [setDirty, isDirty]);
+}
+
+function Purchases(props: TillScreenProps) {
+  return <PurchaseScreen {...props} copyRequest={useScreenRequest('purchases')} initialKind="order" />;
+}
+
+function PurchaseReturns(props: TillScreenProps) {
+  return <PurchaseScreen {...props} initialKind="return" />;
+}
+
+/** The workspaces of buying, for the shell. */
+export const PURCHASE_SCREENS = {
+  purchases: { needsTill: true, Component: Purchases },
+  'purchase-return': { needsTill: true, Component: PurchaseReturns },
+} satisfies Record<string, Screen>;

@@ -1,0 +1,220 @@
+import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { useCallback, useContext, useEffect, useRef, useState } from 'react';
+import { isUnpriced, SearchMessages, useFocusOnReturn, useScans } from '../bills/index.ts';
+import {
+  BillParty,
+  Choice,
+  ConfirmationContext,
+  EmptyState,
+  Messages,
+  Place,
+  Settle,
+  Total,
+  Workspace,
+} from '../controls/index.ts';
+import { DocumentImageImport, useGivenPictures } from '../photo-import/index.ts';
+import { DeskMessages, type KeptText, useKeptForm, useStore } from '../state/index.ts';
+import { type Numbered, type OrderCopy, useRefresh } from '../workspaces/index.ts';
+import { GoodsSide } from './goods-side.tsx';
+import { PurchaseBill } from './purchase-bill.tsx';
+import type { PurchaseDesk, PurchaseKind } from './purchase-desk.ts';
+import { PurchaseFoot } from './purchase-foot.tsx';
+import type { PurchaseModels } from './purchase-models.ts';
+import { PurchaseRecords } from './purchase-records.tsx';
+import { RecordSearch } from './record-search.tsx';
+import type { PurchaseRights } from './rights.ts';
+
+export interface PurchaseWorkspaceProps {
+  readonly models: PurchaseModels;
+  readonly initialKind: PurchaseKind;
+  readonly rights: PurchaseRights;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  /** Another screen's request to start an order from a recorded one. Each is followed once. */
+  readonly copyRequest?: Numbered<OrderCopy> | undefined;
+  /** The forms as the program was last ended over them, and where they are written down. */
+  readonly kept?: Readonly<Record<PurchaseKind | 'photos', KeptText>> | undefined;
+  readonly onManageSuppliers?: (() => void) | undefined;
+  /** Opens a new product's form; the product goes onto the bill. */
+  readonly onManageProducts?: ((kind: PurchaseKind) => void) | undefined;
+}
+
+type Tab = PurchaseKind | 'records';
+
+const MISSING_PRICE = 'input[placeholder="待定价"]:placeholder-shown';
+
+/** Goods that are bought and sent back, and the bills of both. */
+export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
+  const { models, initialKind, rights, copyRequest, kept, specAxisLabels } = props;
+  const { desk } = models;
+  const [kind, setKind] = useState(initialKind);
+  const [showsRecords, setShowsRecords] = useState(initialKind === 'order' && !rights.canCreate);
+  const search = useRef<HTMLInputElement>(null);
+  const place = useRef<HTMLElement>(null);
+  // The same function for all rows and cards: a new one would draw every one of them again.
+  const goOn = useCallback(() => search.current?.focus(), []);
+  const bill = models[kind];
+  const { form } = bill;
+  // Whom the bill is for may come with the list of suppliers.
+  useStore(desk.atHand);
+  const tab: Tab = showsRecords ? 'records' : kind;
+  const list = kind === 'order' ? desk.orders : desk.returns;
+  const canWrite = kind === 'order' ? rights.canCreate : rights.canReturn;
+
+  const photos = tab === 'order' && rights.canCreate && rights.canViewProducts ? models.photos : undefined;
+  const isImporting = useStore(models.photos.store, ({ isOpen }) => isOpen) && photos !== undefined;
+
+  useRefresh(desk.readLists);
+  useKeptForm(models.order.form, kept?.order);
+  useKeptForm(models.return.form, kept?.return);
+  useKeptForm(models.photos, kept?.photos);
+  useGivenPictures(search, photos);
+  useFocusOnReturn(search, tab, desk);
+  useScans(search, {
+    scanner: models.scanner,
+    remember: () => (isImporting ? models.photos : form).remember(),
+    onScan: (code) => {
+      if (showsRecords) {
+        list.narrow({ keyword: code });
+        return;
+      }
+      bill.search.store.set({ keyword: code });
+      bill.search.submit(code, true);
+    },
+    onTyping: () => {
+      form.bill.want(undefined);
+      bill.search.noteKey();
+    },
+  });
+
+  // Nobody has looked at the records yet: then they are read when somebody does.
+  useEffect(() => {
+    if (showsRecords && !list.store.get().isRead) void list.apply();
+  }, [showsRecords, list]);
+
+  // The bill is booked: the next key is a scan for the next one.
+  const { booked, isSubmitting } = useStore(form.store);
+  useEffect(() => {
+    if (!booked) return;
+    goOn();
+    bill.search.forgetMissed();
+  }, [booked, bill, goOn]);
+
+  async function submit(): Promise<void> {
+    await form.submit();
+    // What nobody has a price for comes next.
+    if (form.bill.lines.some(isUnpriced)) place.current?.querySelector<HTMLElement>(MISSING_PRICE)?.focus();
+  }
+
+  const copy = useCopies(models, rights, copyRequest, () => {
+    setKind('order');
+    setShowsRecords(false);
+  });
+
+  return (
+    <Workspace>
+      <Choice<Tab>
+        look="tabs"
+        label="进货"
+        value={tab}
+        onChange={(next) => {
+          desk.clearMessages();
+          setShowsRecords(next === 'records');
+          if (next !== 'records') setKind(next);
+        }}
+        options={[
+          { value: 'order', label: '进货单', disabled: !rights.canCreate },
+          { value: 'return', label: '采购退货', disabled: !rights.canReturn },
+          { value: 'records', label: '进货记录', disabled: !rights.canViewPurchases },
+        ]}
+      />
+      {showsRecords ? (
+        <>
+          <RecordSearch list={list} search={search} />
+          <PurchaseRecords
+            desk={desk}
+            kind={kind}
+            rights={rights}
+            onKindChange={setKind}
+            onCopy={(billNo, voidFirst) => void copy(billNo, voidFirst)}
+          />
+        </>
+      ) : (
+        <GoodsSide
+          key={kind}
+          {...{ models, kind, isImporting, rights, search, place }}
+          onManageProducts={props.onManageProducts}
+          onLeave={goOn}
+        />
+      )}
+      {isImporting && (
+        <DocumentImageImport
+          photos={models.photos}
+          party={<BillParty kind="供应商" name={form.supplier?.name} />}
+          disabled={isSubmitting}
+          messages={
+            <>
+              <DeskMessages desk={desk} status="passes" />
+              <SearchMessages search={bill.search} />
+            </>
+          }
+          onLeave={goOn}
+        />
+      )}
+      {!isImporting && canWrite && (
+        <>
+          <PurchaseBill
+            key={kind}
+            {...{ desk, bill, photos, rights, specAxisLabels, search, place }}
+            isBesideRecords={showsRecords}
+            onManageSuppliers={props.onManageSuppliers}
+            onLeave={goOn}
+          />
+          <PurchaseFoot form={form} onSearch={goOn} onSubmit={() => void submit()} />
+        </>
+      )}
+      {!canWrite && <NoBill desk={desk} onSearch={goOn} />}
+    </Workspace>
+  );
+}
+
+/** Starts an order from a recorded one, also when another screen asks for it. */
+function useCopies(
+  { copies }: PurchaseModels,
+  rights: PurchaseRights,
+  request: PurchaseWorkspaceProps['copyRequest'],
+  showOrder: () => void,
+): (billNo: string, voidFirst: boolean) => Promise<void> {
+  const confirm = useContext(ConfirmationContext);
+  const followed = useRef(0);
+
+  async function copy(billNo: string, voidFirst: boolean): Promise<void> {
+    if (await copies.handleCopyOrReopenPurchase(billNo, voidFirst, rights, confirm)) showOrder();
+  }
+
+  useEffect(() => {
+    if (!request || request.sequence === followed.current) return;
+    followed.current = request.sequence;
+    void copy(request.billNo, request.reopen);
+  });
+  return copy;
+}
+
+/** For whoever may look at the records alone. */
+function NoBill({ desk, onSearch }: { readonly desk: PurchaseDesk; readonly onSearch: () => void }) {
+  return (
+    <>
+      <Place label="单据" surface="workspace">
+        <EmptyState size="l" ridges title="选择一张进货单查看明细" description="或输入单号" />
+        <Messages>
+          <DeskMessages desk={desk} />
+        </Messages>
+      </Place>
+      <Settle
+        label="进货单"
+        total={
+          <Total label="还没有选中进货单" action="查找进货单" keys="Ctrl K" isWaiting onClick={onSearch} />
+        }
+      />
+    </>
+  );
+}

@@ -1,0 +1,133 @@
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { openScenes } from '../testing/open-scenes.ts';
+import { ORDERS, SUPPLIERS } from './testing/purchases.ts';
+
+const screens = openScenes(import.meta.dirname, 'purchases.scenes.tsx');
+const focused = (page: Page) =>
+  page.evaluate(() => {
+    const field = document.activeElement as HTMLInputElement | null;
+    return field?.ariaLabel ?? field?.labels?.[0]?.textContent ?? field?.textContent;
+  });
+const expectFocus = (page: Page, name: string) => expect.poll(() => focused(page)).toBe(name);
+
+async function press(page: Page, ...keys: readonly string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+it('takes a delivery by the keys alone: the supplier, goods by size and by pack, a price, the money', async () => {
+  let isBooked = false;
+  const page = await screens.show('新的进货单', {
+    createPurchaseOrder: async () => {
+      isBooked = true;
+      return { billNo: 'PO-1' };
+    },
+    searchPartners: async (_, keyword) => {
+      // The lists take their time after the booking; the ticket doesn't.
+      if (isBooked) await new Promise(() => undefined);
+      return { partners: SUPPLIERS.filter(({ name }) => name.includes(keyword)) };
+    },
+  });
+  await expectFocus(page, '扫码或搜索商品');
+  await press(page, 'ArrowUp', 'Enter');
+  await page.keyboard.type('锦绣');
+  await press(page, 'ArrowDown');
+  await expect.poll(() => focused(page)).toContain('广州沙河锦绣制衣厂');
+  await press(page, 'Enter');
+  await expectFocus(page, '扫码或搜索商品');
+
+  await page.keyboard.type('Q210', { delay: 60 });
+  await press(page, 'Enter');
+  await expectFocus(page, '黑色S数量');
+  await page.keyboard.type('12');
+  await press(page, 'Enter');
+  await page.keyboard.type('T118', { delay: 60 });
+  await press(page, 'Enter');
+  await page.getByText('2 款 · 1 手 · 12 件').waitFor();
+
+  await press(page, 'Control+Enter', 'Control+Enter');
+  await page.getByRole('alert').getByText('缺少单价').waitFor();
+  await expectFocus(page, 'Q210 高腰A字半身裙单价');
+  await page.keyboard.type('48');
+  await expect
+    .poll(() => page.getByRole('button', { name: /保存进货单/ }).textContent())
+    .toContain('¥646.00');
+  await page.getByRole('textbox', { name: '实付' }).fill('300');
+  await press(page, 'Control+Enter');
+  await page.getByText('进货单已创建').waitFor();
+  const [[input]] = (await screens.calls('createPurchaseOrder')) as [[object]];
+  expect(input).toMatchObject({
+    supplierId: 'jinxiu',
+    paidAmount: 300,
+    items: [
+      { productBusinessId: 'T118', sellByPack: true, quantity: 1, unitPrice: 70 },
+      {
+        productBusinessId: 'Q210',
+        allocations: [{ skuBusinessId: 'Q210-黑色S', quantity: 12, unitPrice: 48 }],
+      },
+    ],
+  });
+
+  await expectFocus(page, '扫码或搜索商品');
+  await press(page, 'ArrowDown', 'Enter');
+  await page.getByText('已提交打印').waitFor();
+});
+
+it('pays a part of an order, and asks first where the account owes less than that', async () => {
+  const page = await screens.show('新的进货单', {
+    settlementPreview: async () => ({ retail: false, balance: 500, candidates: [] }),
+  });
+  await page.getByRole('tab', { name: '进货记录' }).click();
+  await page.getByText('PO-20261222-125557-7fv').click();
+  await page.getByRole('button', { name: '付款 PO-20261222-125557-7fv' }).click();
+  await page.getByRole('textbox', { name: '本次付款金额' }).fill('2000');
+  await press(page, 'Enter');
+  const question = page.getByRole('dialog');
+  await question.getByText('账上只欠广州沙河锦绣制衣厂 ¥500.00').waitFor();
+  expect(await screens.calls('createPayment')).toEqual([]);
+  await question.getByRole('button', { name: '仍要付款' }).click();
+  await page.getByText('进货单付款已记账').waitFor();
+  const [[payment]] = (await screens.calls('createPayment')) as [[object]];
+  expect(payment).toMatchObject({ amount: 2000, documentTarget: { expectedUnpaid: 48_600 } });
+});
+
+it('searches the records by the keys, and voids the one in hand', async () => {
+  const page = await screens.show('新的进货单');
+  await page.getByRole('tab', { name: '进货记录' }).click();
+  await page.getByLabel('单号、供应商、备注').focus();
+  await page.getByText('PO-20261218-150326-d8x').waitFor();
+  await press(page, 'ArrowDown', 'ArrowDown');
+  await page.getByRole('button', { name: '作废进货单 PO-20261222-125557-7fv' }).click();
+  await page.getByText('金额 48600.00 元。作废后将撤销这张进货单对应的库存和账目变动。').waitFor();
+  await page.getByRole('button', { name: '确认作废' }).click();
+  await page.getByText('已作废进货单 PO-20261222-125557-7fv').waitFor();
+  // Read again by what was asked for last.
+  await page.getByRole('button', { name: '隐藏作废' }).click();
+  await expect
+    .poll(async () => (await screens.calls('listPurchaseOrders')).at(-1))
+    .toMatchObject(['', { hideVoided: true }]);
+});
+
+it('shows neither prices nor a copy to whoever may not see what goods cost', async () => {
+  const [order] = ORDERS;
+  const items = [{ ...order, finalAmount: null, unpaidAmount: null }] as (typeof ORDERS)[number][];
+  const orders = async () => ({ items, hasMore: false, nextOffset: 1 });
+  const page = await screens.show('不看进价', { listPurchaseOrders: orders });
+  await page.getByText('加入清单').first().waitFor();
+  expect(await page.getByText('参考进价').count()).toBe(0);
+  await page.getByRole('tab', { name: '进货记录' }).click();
+  await page.getByText('欠款 ****').click();
+  expect(await page.getByRole('button', { name: '复制进货' }).isDisabled()).toBe(true);
+  expect(await page.getByRole('button', { name: '作废重开' }).count()).toBe(0);
+});
+
+it('tells what the chosen supplier is owed, also one that the list lacks', async () => {
+  const far = { ...SUPPLIERS[0], id: 'far', name: '远方制衣', balance: 1234.5 } as (typeof SUPPLIERS)[number];
+  const page = await screens.show('新的进货单', {
+    searchPartners: async (_, keyword) => ({ partners: keyword ? [far] : SUPPLIERS }),
+  });
+  await page.getByRole('button', { name: /^选择供应商/ }).click();
+  await page.getByLabel('搜索供应商').fill('远方');
+  await page.getByRole('dialog').getByText('远方制衣').click();
+  await page.getByText('欠款 ¥1,234.50').waitFor();
+});

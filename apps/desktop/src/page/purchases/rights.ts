@@ -1,0 +1,23 @@
+import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+
+export interface PurchaseRights {
+  readonly canCreate: boolean;
+  readonly canReturn: boolean;
+  readonly canViewPurchases: boolean;
+  readonly canViewProducts: boolean;
+  readonly canSearchSuppliers: boolean;
+  /** What goods cost. */
+  readonly seesPrices: boolean;
+}
+
+export function rightsOf(permissions: readonly string[]): PurchaseRights {
+  const has = (code: string): boolean => matchesPermission(permissions, code);
+  return {
+    canCreate: has('goods.purchase.create'),
+    canReturn: hasAnyPermission(permissions, ['goods.purchase.create', 'goods.purchase.void']),
+    canViewPurchases: has('goods.purchase.view'),
+    canViewProducts: has('goods.product.view'),
+    canSearchSuppliers: has('goods.purchase.view_supplier'),
+    seesPrices: has('sensitive.price.purchase'),
+  };
+}

@@ -1,0 +1,52 @@
+import type { TillState } from '@marwinto/shared/bridge';
+import { fromAdminProduct } from '../../bills/index.ts';
+import { connectPage } from '../../desktop.ts';
+import { Store, type Till } from '../../state/index.ts';
+import { createFakeDesktop } from '../../testing/fake-desktop.ts';
+import type { Answers } from '../../testing/scene.ts';
+import { TILL_STATE } from '../../testing/till.ts';
+import type { PurchaseKind } from '../purchase-desk.ts';
+import { createPurchaseModels, type PurchaseModels } from '../purchase-models.ts';
+import { ANSWERS, GOODS } from './purchases.ts';
+
+export interface TestPurchases extends PurchaseModels {
+  readonly till: Till;
+  /** Takes goods onto the bill and waits for their prices. */
+  take(kind: PurchaseKind, ...productIds: readonly string[]): Promise<void>;
+  /** The arguments of each call of an operation. */
+  calls(name: string): readonly (readonly unknown[])[];
+}
+
+/** The models over an application that answers, without a window around them. */
+export async function openPurchases(
+  answers: Answers = {},
+  state: Partial<TillState> = {},
+): Promise<TestPurchases> {
+  const all: Readonly<Record<string, unknown>> = { ...ANSWERS, ...answers };
+  const desktop = createFakeDesktop(async (name, args) => {
+    const answer = all[name];
+    if (typeof answer !== 'function') throw new Error(`Nothing answers "${name}"`);
+    return await answer(...args);
+  });
+  connectPage(desktop);
+  const till = new Store({ ...TILL_STATE, ...state });
+  const models = createPurchaseModels(till, ['*']);
+  await models.desk.readLists();
+  return {
+    ...models,
+    till,
+    async take(kind, ...productIds) {
+      for (const id of productIds) {
+        const product = GOODS.find(({ businessId }) => businessId === id);
+        if (product) await models[kind].form.add(fromAdminProduct(product, 'cost'));
+      }
+      await settled();
+    },
+    calls: (name) => desktop.calls.filter((call) => call.name === name).map((call) => call.args),
+  };
+}
+
+/** Lets everything that answers at once come through. */
+export function settled(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve));
+}
