@@ -1,4 +1,5 @@
 export * from './bill/index.ts';
+export * from './document-link/index.ts';
 export * from './lines/index.ts';
 export * from './partner-picker/index.ts';
 export * from './prefill/index.ts';

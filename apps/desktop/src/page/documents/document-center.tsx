@@ -1,8 +1,9 @@
-import type { TimelineDocumentRow } from '@marwinto/shared/bridge';
+import type { ScannerPreferences, TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { formatLocalClockHm } from '@marwinto/shared/calendar';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
-import { type KeyboardEvent, memo, useEffect, useRef } from 'react';
+import { type KeyboardEvent, memo, type Ref, useEffect, useRef } from 'react';
+import { DEFAULT_SCANNER, useScanGuard } from '../bills/index.ts';
 import {
   Check,
   Choice,
@@ -27,16 +28,21 @@ import { OpenDocument } from './open-document.ts';
 
 export interface DocumentCenterProps extends Omit<DocumentDetailProps, 'document'> {
   readonly initialCategory?: DocumentCenterType | undefined;
+  readonly initialBillNo?: string | undefined;
+  readonly scanner?: ScannerPreferences | undefined;
 }
 
 const LIST_KEYS = ['ArrowDown', 'ArrowUp', 'PageDown', 'PageUp'];
 
 /** Every kind of document in one list, and beside it the one in hand. */
 export function DocumentCenter(props: DocumentCenterProps) {
-  const { initialCategory, ...detail } = props;
-  const { list, document } = useOnce(() => connectModels(initialCategory));
+  const { initialCategory, initialBillNo, scanner = DEFAULT_SCANNER, ...detail } = props;
+  const { list, document } = useOnce(() => connectModels(initialCategory, initialBillNo));
 
-  useRefresh(() => Promise.all([list.retry(), document.read()]));
+  useRefresh(() => {
+    const isOpen = initialBillNo === undefined || list.store.get().isRead;
+    return Promise.all([isOpen ? list.retry() : list.open(initialBillNo), document.read()]);
+  });
   useEffect(
     () => () => {
       list.close();
@@ -45,27 +51,31 @@ export function DocumentCenter(props: DocumentCenterProps) {
     [list, document],
   );
 
+  const place = useRef<HTMLElement>(null);
+  useScanGuard(place, () => scanner);
+
   return (
     <Workspace aside="wide">
-      <DocumentListPanel list={list} permissions={props.permissions} />
+      <DocumentListPanel ref={place} list={list} permissions={props.permissions} />
       <DocumentDetail {...detail} document={document} />
     </Workspace>
   );
 }
 
-function connectModels(category: DocumentCenterType | undefined) {
-  const list = new DocumentList(category);
+function connectModels(category: DocumentCenterType | undefined, billNo: string | undefined) {
+  const list = new DocumentList(category, billNo);
   const document = new OpenDocument(() => list.retry());
   list.store.subscribe(() => document.open(list.store.get().chosen));
   return { list, document };
 }
 
 interface DocumentListPanelProps {
+  readonly ref: Ref<HTMLElement>;
   readonly list: DocumentList;
   readonly permissions: readonly string[];
 }
 
-function DocumentListPanel({ list, permissions }: DocumentListPanelProps) {
+function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
   const { query, items, hasMore, selection, chosen } = useStore(list.store);
   const rowsInView = useRef<LongListHandle>(null);
   const { category, keyword, startDay, endDay, hideVoided } = query;
@@ -79,8 +89,9 @@ function DocumentListPanel({ list, permissions }: DocumentListPanelProps) {
   }
 
   return (
-    <Place label="单据">
+    <Place ref={ref} label="单据">
       <Command
+        data-scan="search"
         icon="search"
         label="单号、客户、备注"
         placeholder="单号、客户、备注"

@@ -53,7 +53,7 @@ export function DocumentDetail(props: DocumentDetailProps) {
 
   const messages = (
     <>
-      <DeskMessages desk={document.desk} />
+      <DeskMessages desk={document.desk} status="passes" />
       <Notice>{isWorking && '正在处理…'}</Notice>
     </>
   );

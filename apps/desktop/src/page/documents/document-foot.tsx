@@ -43,6 +43,7 @@ function SettlementFoot({
   const word = isReceipt ? '收款' : '付款';
   const { label, field, action, problem, submit } = useDocumentSettlement({
     direction: isReceipt ? 'receipt' : 'payment',
+    partner: settlement.partner,
     unpaid: settlement.unpaid,
     retail,
     disabled: isBusy,

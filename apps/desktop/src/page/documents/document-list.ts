@@ -16,10 +16,10 @@ export interface DocumentCriteria {
 export class DocumentList extends PagedList<TimelineDocumentRow, DocumentCriteria> {
   private readonly dayLabels: ReadonlyMap<string, string>;
 
-  constructor(category: DocumentCriteria['category'] = 'all') {
+  constructor(category: DocumentCriteria['category'] = 'all', keyword = '') {
     const dayLabels = new Map<string, string>();
     super({
-      query: { category, keyword: '', startDay: '', endDay: '', hideVoided: false },
+      query: { category, keyword, startDay: '', endDay: '', hideVoided: false },
       keyOf,
       failure: '单据加载失败，请重试',
       problemOf,
@@ -49,6 +49,13 @@ export class DocumentList extends PagedList<TimelineDocumentRow, DocumentCriteri
     const isAnswered = await this.apply();
     const { items, hasMore } = this.store.get();
     if (isAnswered && items.length === 1 && !hasMore) this.choose(items[0]);
+  }
+
+  /** Opens one document, whatever else its number is written on. */
+  async open(billNo: string): Promise<void> {
+    const isAnswered = await this.apply();
+    const document = this.store.get().items.find((item) => item.billNo === billNo);
+    if (isAnswered && document) this.choose(document);
   }
 }
 

@@ -1,3 +1,4 @@
+import { useScanner } from '../bills/index.ts';
 import { useStore } from '../state/index.ts';
 import {
   type Screen,
@@ -10,16 +11,18 @@ import { DocumentCenter } from './document-center.tsx';
 /** The document centre with what the shell offers. Each request for a kind of document starts it afresh. */
 function Documents({ settings, till }: TillScreenProps) {
   const { permissions, canOpen, openWith } = useWorkspaceNavigation();
-  const { confirmedRetailMode } = useStore(till);
+  const { confirmedRetailMode, confirmedPointsVisible } = useStore(till);
   const request = useScreenRequest('documents');
   return (
     <DocumentCenter
       key={request?.sequence}
+      scanner={useScanner(settings)}
       permissions={permissions}
       initialCategory={request?.category}
-      // Offline the settings may not be known, while the local database is.
-      retail={settings?.retailMode ?? confirmedRetailMode}
-      pointsVisible={settings?.pointsVisible === true}
+      initialBillNo={request?.billNo}
+      // The settings are read once; the till follows what other tills change.
+      retail={confirmedRetailMode ?? settings?.retailMode}
+      pointsVisible={(confirmedPointsVisible ?? settings?.pointsVisible) === true}
       onCopy={(kind) => {
         const id = kind === 'salesOrder' ? 'sales' : 'purchases';
         return canOpen(id) ? (billNo) => openWith(id, { billNo, reopen: false }) : undefined;

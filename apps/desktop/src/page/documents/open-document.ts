@@ -22,8 +22,8 @@ const CLOSED: OpenDocumentState = {
   readError: '',
 };
 
-/** What some changes have to say beside their success. */
-export type Outcome = Pick<OriginalSale, 'message' | 'warning'>;
+/** What some changes have to say in place of their success. */
+export type Outcome = Pick<OriginalSale, 'message'>;
 
 /** The document in hand, and what is done with it. */
 export class OpenDocument {
@@ -79,13 +79,12 @@ export class OpenDocument {
     const { desk } = this;
     if (desk.isBusy) return;
     this.store.set({ ticket: '' });
-    const { setError, setStatus } = desk.reporters;
+    const { setStatus } = desk.reporters;
     await desk.run('操作失败，请重试', async () => {
-      const { warning, message } = await work();
+      const { message } = await work();
       // It is done, whether or not it can be read again: that has its own messages.
       await Promise.all([this.read(), this.onChanged()]);
-      if (warning) setError(warning);
-      else setStatus(message || success);
+      setStatus(message || success);
     });
   }
 

@@ -12,6 +12,7 @@ import { lineAmount, safeSubtract } from '@marwinto/shared/money';
 import { formatDocumentQuantityTotal } from '@marwinto/shared/units';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
+import type { SettledPartner } from '../bills/index.ts';
 
 export interface DocumentLine extends PackFields {
   readonly code: string;
@@ -28,6 +29,8 @@ export interface DocumentLine extends PackFields {
 export interface OpenSettlement {
   /** Another one with every open amount. */
   readonly key: string;
+  /** Who pays, or is paid. */
+  readonly partner: SettledPartner;
   readonly unpaid: number;
   readonly submit: (amount: number, clientRequestId: string) => Promise<FinanceReceipt>;
 }
@@ -66,7 +69,7 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
   sales: readSale,
   async purchase({ billNo }) {
     const order = find(await account.listPurchaseOrders(billNo, exactly(billNo)), billNo);
-    const { supplierId, finalAmount, paidAmount, unpaidAmount, settlementTarget } = order;
+    const { supplierId, supplierName, finalAmount, paidAmount, unpaidAmount, settlementTarget } = order;
     return {
       ...recordOf(order),
       lines: order.lines.map((line) => tradeLine(line)),
@@ -75,7 +78,7 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
       paid: paidAmount,
       unpaid: unpaidAmount,
       ...(settlementTarget && {
-        settlement: settlementOf(settlementTarget, (money) =>
+        settlement: settlementOf({ id: supplierId, name: supplierName }, settlementTarget, (money) =>
           account.createPayment({ supplierId, ...money }),
         ),
       }),
@@ -83,7 +86,7 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
   },
   async salesReturn({ billNo }) {
     const exchange = find(await account.listSalesExchanges(billNo, exactly(billNo)), billNo);
-    const { settlementTarget, customerId, netAmount, paidAmount, unpaidAmount } = exchange;
+    const { settlementTarget, customerId, customerName, netAmount, paidAmount, unpaidAmount } = exchange;
     const { pointsRefunded, pointsClawedBack, pointsEarned } = exchange;
     return {
       ...recordOf(exchange),
@@ -97,7 +100,7 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
       unpaid: unpaidAmount,
       points: { pointsRefunded, pointsClawedBack, pointsEarned },
       ...(settlementTarget && {
-        settlement: customerSettlement(customerId, settlementTarget),
+        settlement: customerSettlement({ id: customerId, name: customerName }, settlementTarget),
       }),
     };
   },
@@ -138,7 +141,12 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
   },
 };
 
-async function readSale({ billNo, amount, remark }: TimelineDocumentRow): Promise<DocumentDetail> {
+async function readSale({
+  billNo,
+  amount,
+  partnerName,
+  remark,
+}: TimelineDocumentRow): Promise<DocumentDetail> {
   const original = await account.lookup(billNo);
   if (original.billNo !== billNo) throw notFound();
   const { cancelled = false, settlementTarget: target } = original;
@@ -158,7 +166,9 @@ async function readSale({ billNo, amount, remark }: TimelineDocumentRow): Promis
     unpaid: target?.expectedUnpaid ?? null,
     remark,
     linkedReceipts: original.voidLinkedReceipts,
-    ...(target && { settlement: customerSettlement(target.customerId, target) }),
+    ...(target && {
+      settlement: customerSettlement({ id: target.customerId, name: partnerName ?? '' }, target),
+    }),
   };
 }
 
@@ -238,18 +248,22 @@ interface Money {
 }
 
 function settlementOf(
+  partner: SettledPartner,
   { orderTable, orderId, billNo, expectedUnpaid }: DocumentSettlementTarget,
   book: (money: Money) => Promise<FinanceReceipt>,
 ): OpenSettlement {
   const documentTarget = { orderTable, orderId, billNo, expectedUnpaid };
   return {
     key: `${orderId}:${expectedUnpaid}`,
+    partner,
     unpaid: expectedUnpaid,
     submit: (amount, clientRequestId) =>
       book({ amount, clientRequestId, paymentMethod: 'cash', documentTarget }),
   };
 }
 
-function customerSettlement(customerId: string, target: DocumentSettlementTarget): OpenSettlement {
-  return settlementOf(target, (money) => account.createReceipt({ customerId, ...money }));
+function customerSettlement(customer: SettledPartner, target: DocumentSettlementTarget): OpenSettlement {
+  return settlementOf(customer, target, (money) =>
+    account.createReceipt({ customerId: customer.id, ...money }),
+  );
 }

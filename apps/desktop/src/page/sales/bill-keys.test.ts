@@ -1,14 +1,8 @@
-import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { openScenes } from '../testing/open-scenes.ts';
+import { focused, press } from './testing/hands.ts';
 
 const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
-const focused = (page: Page) =>
-  page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
-
-async function press(page: Page, keys: string): Promise<void> {
-  for (const key of keys.split(' ')) await page.keyboard.press(key);
-}
 
 it('the arrow keys lead out of the sizes of an open line to the lines around it', async () => {
   const page = await screens.show('一单商品');

@@ -1,54 +1,18 @@
 import type { PartnerProductQuote } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
-import { describe, expect, it } from 'vitest';
+import { expect, it } from 'vitest';
 import { findProduct, quoteOf } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { later } from './testing/desk.ts';
+import { corner, cornerReady, field, focused, press, scan, type } from './testing/hands.ts';
 import { ORIGINAL } from './testing/records.ts';
 
 const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
-const focused = (page: Page) =>
-  page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
-const corner = (page: Page) => page.locator('[data-corner]');
-
-async function press(page: Page, keys: string): Promise<void> {
-  for (const key of keys.split(' ')) await page.keyboard.press(key);
-}
-
-/** A person's pace, as against a scanner's. */
-const type = (page: Page, text: string) => page.keyboard.type(text, { delay: 60 });
 
 async function openCounter(...[scene, answers]: Parameters<typeof screens.show>): Promise<Page> {
   const page = await screens.show(scene, answers);
   await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
   return page;
-}
-
-/** Sends keys as a scanner does, in one go: the time between them is the scanner's, however busy the machine is. */
-async function sendKeys(page: Page, keys: readonly string[]): Promise<void> {
-  const session = await page.context().newCDPSession(page);
-  const start = Date.now() / 1000;
-  const sent = keys.flatMap((key, index) => {
-    const text = key === 'Enter' ? '\r' : key;
-    const event = {
-      key,
-      code: key,
-      windowsVirtualKeyCode: text.charCodeAt(0),
-      timestamp: start + index / 200,
-    };
-    return [
-      session.send('Input.dispatchKeyEvent', { ...event, type: 'keyDown', text }),
-      session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' }),
-    ];
-  });
-  await Promise.all(sent);
-  await session.detach();
-}
-
-async function scan(page: Page, ...productIds: readonly string[]): Promise<void> {
-  const codes = productIds.map((id) => [...(findProduct(id).barcode ?? ''), 'Enter']);
-  await sendKeys(page, codes.flat());
 }
 
 it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next bill', async () => {
@@ -82,6 +46,9 @@ it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next
     [{ customerId: 'chen', cash: 2335.5, items: [{ quantity: 30, unitPrice: 31.95 }, { quantity: 18 }] }],
   ]);
   await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+  // Pressed once too often: the sale stays in sight.
+  await press(page, 'Enter');
+  await cornerReady(page, '开始下一单');
   await press(page, 'Enter');
   await page.getByText('新的一单').waitFor();
 });
@@ -127,6 +94,22 @@ it.each([
   await expect.poll(() => corner(page).textContent()).toContain(expected);
 });
 
+it('an exchange that was booked says what is paid out, and has its ticket', async () => {
+  const page = await openCounter('退换货', {
+    createSalesExchange: async () => ({ billNo: 'EX-9' }),
+    printDocumentTicket: async () => ({ title: '销售退换货单' }),
+  });
+  await scan(page, 'W66');
+  await field(page, 'W66 羊绒围巾数量').waitFor();
+  await press(page, 'Control+Enter Control+Enter');
+  await page.getByText('销售退换货单已开具（EX-9），应退 ¥35.50（微信）').waitFor();
+  await page.getByRole('button', { name: '打印' }).click();
+  await page.getByText('已提交打印 销售退换货单').waitFor();
+  expect(await screens.calls('printDocumentTicket')).toEqual([['salesExchange', 'EX-9']]);
+  await scan(page, 'W66');
+  await page.getByText('EX-9').waitFor({ state: 'detached' });
+});
+
 it('a sale that was voided on another day is shown as such, and offers no second void', async () => {
   const page = await screens.show('销售记录', {
     lookup: async (billNo) => ({ ...ORIGINAL, billNo, cancelled: true }),
@@ -135,40 +118,6 @@ it('a sale that was voided on another day is shown as such, and offers no second
   await press(page, 'Enter');
   await page.getByText('SO-20261101-101010-abc · 已作废').waitFor();
   expect(await page.getByRole('button', { name: /^作废/ }).allTextContents()).toEqual(['作废收款']);
-});
-
-describe('a scan', () => {
-  it('goes onto the bill from whatever field has the keyboard, and leaves that field as it was', async () => {
-    const page = await openCounter('新的一单');
-    await scan(page, 'W66');
-    const price = field(page, 'W66 羊绒围巾单价');
-    await price.fill('33.335');
-    for (const name of ['W66 羊绒围巾单价', '备注', '优惠', '日期']) {
-      await field(page, name).focus();
-      await scan(page, 'T118');
-      await expect.poll(() => focused(page), { message: name }).toBe('扫码或搜索商品');
-    }
-    await expect.poll(() => field(page, 'T118 纯棉圆领T恤数量').inputValue()).toBe('4');
-    expect(await price.inputValue()).toBe('33.34');
-    for (const name of ['备注', '优惠', '日期']) expect(await field(page, name).inputValue(), name).toBe('');
-  });
-
-  it('is followed by another one within a tenth of a second', async () => {
-    const page = await openCounter('新的一单');
-    await scan(page, 'M307', 'W66', 'T118', 'W66');
-    await expect.poll(() => field(page, 'W66 羊绒围巾数量').inputValue()).toBe('2');
-    expect(await page.getByText(/^3 款/).textContent()).toBe('3 款 · 1 手 · 2 条 · 0 件');
-  });
-
-  it('of an unknown code is told at once, and stays told while the next one is added', async () => {
-    const page = await openCounter('新的一单');
-    await sendKeys(page, [...'6999999999999', 'Enter']);
-    await page.getByRole('alert').getByText('没有加入本单：6999999999999').waitFor();
-    await page.getByText('没有找到「6999999999999」').waitFor();
-    await scan(page, 'W66');
-    await field(page, 'W66 羊绒围巾数量').waitFor();
-    await page.getByRole('alert').getByText('6999999999999').waitFor();
-  });
 });
 
 it('nothing moves when prices arrive, and who is typing goes on typing', async () => {
@@ -199,7 +148,11 @@ it('a refused sale and a look at another workspace leave everything where it was
   await page.getByRole('alert').getByText('库存不足').waitFor();
   await field(page, '优惠').focus();
   for (const isHidden of [true, false]) {
-    await page.locator('main').evaluate((main, hidden) => main.toggleAttribute('hidden', hidden), isHidden);
+    await page.locator('main').evaluate(async (main, hidden) => {
+      main.toggleAttribute('hidden', hidden);
+      // Nobody is back before it was drawn.
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+    }, isHidden);
   }
   await expect
     .poll(() => page.evaluate(() => document.activeElement?.closest('label')?.textContent))

@@ -1,7 +1,9 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { Covers, ProductSearch, productSourceOf } from '../bills/index.ts';
+import { PhotoImport } from '../photo-import/index.ts';
 import type { Till } from '../state/index.ts';
 import { Checkout } from './checkout/checkout.ts';
+import { fillCheckout } from './checkout/photographed-order.ts';
 import type { CounterModels } from './counter/checkout-tab.tsx';
 import { SalesDesk } from './desk/desk.ts';
 import { ownProductsOf } from './desk/own-products.ts';
@@ -35,24 +37,35 @@ export function createSalesModels(
         addProduct,
       }),
     );
+  const checkoutSearch = searchFor(async (product, canLead) => {
+    if (photos.store.get().isOpen) return await photos.takeFound(product);
+    const isAdded = await checkout.handleAddPosProduct(product);
+    if (isAdded && canLead) checkout.bill.leadToSizes(product);
+    return isAdded;
+  });
+  const photos = new PhotoImport({
+    scene: 'sales',
+    search: () => checkoutSearch,
+    accept: (lines, confirm) => fillCheckout(desk, checkout, lines, confirm),
+  });
+  const exchangeSearch = searchFor(async (product, canLead) => {
+    const { target } = exchange.store.get();
+    const isAdded = exchange.handleAddExchangeProduct(product, target);
+    if (isAdded && canLead) exchange.billOf(target).leadToSizes(product);
+    return isAdded;
+  });
+  checkout.bill.search = checkoutSearch;
+  exchange.returned.search = exchangeSearch;
   return {
     desk,
     covers: new Covers(),
     checkout,
-    checkoutSearch: searchFor(async (product, canLead) => {
-      const isAdded = await checkout.handleAddPosProduct(product);
-      if (isAdded && canLead) checkout.bill.leadToSizes(product);
-      return isAdded;
-    }),
+    checkoutSearch,
+    photos,
     preorders: new Preorders(desk, checkout),
     copies: new SaleCopies(desk, checkout, (billNo) => history.noteVoided(billNo)),
     exchange,
-    exchangeSearch: searchFor(async (product, canLead) => {
-      const { target } = exchange.store.get();
-      const isAdded = exchange.handleAddExchangeProduct(product, target);
-      if (isAdded && canLead) exchange.billOf(target).leadToSizes(product);
-      return isAdded;
-    }),
+    exchangeSearch,
     records,
     history,
   };

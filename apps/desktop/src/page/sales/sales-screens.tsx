@@ -20,7 +20,11 @@ interface SalesScreenProps
 function SalesScreen({ id, session, settings, ...props }: SalesScreenProps) {
   const { permissions, canOpen, createProduct, setDirty } = useWorkspaceNavigation();
   const scanner = useScanner(settings);
-  const kept = useKeptTexts(session.shopId, { checkout: id, exchange: `${id}.exchange` });
+  const kept = useKeptTexts(session.shopId, {
+    checkout: id,
+    exchange: `${id}.exchange`,
+    photos: `${id}.photos`,
+  });
   const canCreateProducts =
     matchesPermission(permissions, 'goods.product.create') && canOpen('product-create');
   const noteDirty = useCallback((isDirty: boolean) => setDirty(id, isDirty), [id, setDirty]);
@@ -30,7 +34,7 @@ function SalesScreen({ id, session, settings, ...props }: SalesScreenProps) {
       {...props}
       kept={kept}
       permissions={permissions}
-      onManageProducts={canCreateProducts ? () => createProduct() : undefined}
+      onManageProducts={canCreateProducts ? createProduct : undefined}
       specAxisLabels={settings?.specAxisLabels}
       scanner={scanner}
       onDirtyChange={noteDirty}

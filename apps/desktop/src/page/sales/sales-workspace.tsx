@@ -4,7 +4,7 @@ import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { DEFAULT_SCANNER, useFocusOnReturn, useScans } from '../bills/index.ts';
 import { Choice, ConfirmationContext, Workspace } from '../controls/index.ts';
 import { type KeptText, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
-import { useRefresh } from '../workspaces/index.ts';
+import { useRefresh, type WorkspaceNavigation } from '../workspaces/index.ts';
 import { CheckoutTab } from './counter/checkout-tab.tsx';
 import { rightsOf } from './desk/rights.ts';
 import { useCustomerSnapshotRefresh } from './desk/use-customer-snapshot-refresh.ts';
@@ -31,7 +31,7 @@ export interface SalesWorkspaceProps {
   /** Starts a bill from a recorded sale elsewhere; without it the copy lies in this workspace's own checkout. */
   readonly onCopySale?: ((billNo: string, reopen: boolean) => void) | undefined;
   /** Opens a new product's form. */
-  readonly onManageProducts?: (() => void) | undefined;
+  readonly onManageProducts?: WorkspaceNavigation['createProduct'] | undefined;
   readonly specAxisLabels?: SpecAxisLabelsInput;
   readonly scanner?: ScannerPreferences | undefined;
   /** Whether lines lie here that nobody has submitted. */
@@ -43,6 +43,7 @@ export interface SalesWorkspaceProps {
 export interface KeptForms {
   readonly checkout: KeptText;
   readonly exchange: KeptText;
+  readonly photos: KeptText;
 }
 
 /** The sales counter: the checkout, returns and exchanges, and the recorded sales. */
@@ -60,7 +61,10 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
     latestScanner.current = scanner;
   });
 
-  useRefresh(desk.readCounter);
+  useRefresh(async () => {
+    await desk.readCounter();
+    await Promise.all([checkout.bill.readStock(), exchange.given.readStock()]);
+  });
   useEffect(() => {
     if (originalBillNo) void history.lookup(originalBillNo);
   }, [history, originalBillNo]);
@@ -76,6 +80,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   useDirty(models, onDirtyChange);
   useKeptForm(checkout, props.kept?.checkout);
   useKeptForm(exchange, props.kept?.exchange);
+  useKeptForm(models.photos, props.kept?.photos);
   useFocusOnReturn(search, tab, desk);
   useScans(search, {
     scanner,
@@ -124,15 +129,15 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
 
 /** Where a scan goes on each tab, and what its keys must not have changed. */
 function scanTargetOf(
-  { checkout, checkoutSearch, exchange, exchangeSearch, history }: SalesModels,
+  { checkout, checkoutSearch, photos, exchange, exchangeSearch, history }: SalesModels,
   tab: SalesSubTab,
 ): { readonly remember: () => () => void; readonly onScan: (code: string) => void } {
   if (tab === 'history') {
-    return { remember: () => history.remember(), onScan: (code) => history.search(code) };
+    return { remember: () => history.remember(), onScan: (code) => void history.search(code) };
   }
   const [form, productSearch] = tab === 'pos' ? [checkout, checkoutSearch] : [exchange, exchangeSearch];
   return {
-    remember: () => form.remember(),
+    remember: () => (tab === 'pos' && photos.store.get().isOpen ? photos : form).remember(),
     onScan: (code) => {
       productSearch.store.set({ keyword: code });
       productSearch.submit(code, true);

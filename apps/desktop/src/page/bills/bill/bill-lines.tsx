@@ -1,10 +1,13 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
-import { useLayoutEffect } from 'react';
+import { type ComponentType, type ReactNode, useLayoutEffect } from 'react';
 import { useDelayed, useStore } from '../../state/index.ts';
-import type { BillScene } from '../lines/index.ts';
+import type { BillScene, CartLine, CartSku } from '../lines/index.ts';
+import { quantityNameOf } from '../spec-selection/index.ts';
 import type { BillModel } from './bill-model.ts';
 import { BillRow } from './bill-row.tsx';
 import { stopsOf } from './field-keys.ts';
+import { LongBillLines } from './long-bill-lines.tsx';
+import type { RowProps } from './product-line.tsx';
 
 export interface BillLinesProps {
   readonly bill: BillModel;
@@ -12,40 +15,52 @@ export interface BillLinesProps {
   readonly onSpecs?: ((productId: string) => void) | undefined;
   /** The line that had the keyboard is gone. */
   readonly onRemoved: () => void;
+  /** What a line looks like, if it isn't one with a price. */
+  readonly Row?: ComponentType<RowProps>;
 }
 
+/** Of a longer bill only the lines in sight are drawn. */
+const MOST_DRAWN = 300;
+
 /** The lines of a bill, within a `<Bill>`. */
-export function BillLines({ bill, ...rowProps }: BillLinesProps) {
-  const { lines, wanted } = useStore(bill.store);
+export function BillLines({ bill, Row = BillRow, ...rowProps }: BillLinesProps) {
+  const { lines, wanted, wantedSku } = useStore(bill.store);
+  const wantedLine = lines.find(({ productId }) => productId === wanted);
+  const sku = wantedLine?.skus.find(({ skuBusinessId }) => skuBusinessId === wantedSku);
   const isQuoteSlow = useDelayed(lines.some(({ quoteStatus }) => quoteStatus === 'loading'));
 
   // A product that was just taken gets the keys once its fields are there, which a quote may have to bring first.
   // biome-ignore lint/correctness/useExhaustiveDependencies: new lines may bring the fields.
   useLayoutEffect(() => {
-    const field = wanted && firstFieldOf(bill.scene, wanted);
+    const field = wanted && fieldOf(bill.scene, wanted, sku);
     if (!field) return;
     field.focus();
     bill.want(undefined);
-  }, [bill, lines, wanted]);
+  }, [bill, lines, wanted, sku]);
 
-  return lines.map((line) => (
-    <BillRow
+  const renderLine = (line: CartLine): ReactNode => (
+    <Row
       key={line.productId}
       bill={bill}
       line={line}
       isQuoting={isQuoteSlow && line.quoteStatus === 'loading'}
-      isWanted={line.productId === wanted}
+      isWanted={line === wantedLine}
+      wantedColor={line === wantedLine ? sku?.colorName : undefined}
       {...rowProps}
     />
-  ));
+  );
+  if (lines.length <= MOST_DRAWN) return lines.map(renderLine);
+  return <LongBillLines lines={lines} wanted={wanted} renderLine={renderLine} />;
 }
 
-/** The first quantity of a product on the bill that is in sight; of an open line that of its first size. */
-function firstFieldOf(scene: BillScene, productId: string): HTMLElement | undefined {
+/** A quantity of a product on the bill that is in sight: that of the SKU, or the first one. */
+function fieldOf(scene: BillScene, productId: string, sku: CartSku | undefined): HTMLElement | undefined {
   const markers = document.querySelectorAll(
     `[data-scene="${scene}"][data-product="${CSS.escape(productId)}"]`,
   );
   const lines = [...markers].map((marker) => marker.closest('li'));
   const line = lines.find((each) => each?.checkVisibility());
-  return line ? stopsOf(line).find((stop) => stop instanceof HTMLInputElement) : undefined;
+  const fields = line ? stopsOf(line).filter((stop) => stop instanceof HTMLInputElement) : [];
+  const name = sku && quantityNameOf(sku);
+  return fields.find(({ ariaLabel }) => ariaLabel === name) ?? fields[0];
 }

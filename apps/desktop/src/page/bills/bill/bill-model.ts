@@ -1,4 +1,5 @@
 import type { TillState } from '@marwinto/shared/bridge';
+import { account } from '../../account.ts';
 import { Store } from '../../state/index.ts';
 import {
   addOrFocusCartProduct,
@@ -6,41 +7,97 @@ import {
   type CartLine,
   type CartLines,
   changeLine,
+  followStock,
   isMatrixCartLine,
+  numbersBySku,
   type PickerProduct,
+  toggleCartLinePackUnit,
+  toggleCheckCartLinePack,
 } from '../lines/index.ts';
+import { findSizeBeyondDocument } from '../quotes/index.ts';
 import type { PartnerQuotes } from './partner-quotes.ts';
 
 export interface BillState {
   readonly lines: CartLines;
   /** The line that the keys go to next, once it is there. */
   readonly wanted: string | undefined;
+  /** Which of its SKUs, if not the first. */
+  readonly wantedSku: string | undefined;
 }
+
+interface Lookups {
+  readonly isLookingUp: boolean;
+  /** Answers whether all that was named has been added. */
+  settle(): Promise<boolean>;
+}
+
+/** Nobody stays in one field while more pieces are scanned. */
+const MOST_REMEMBERED = 20;
 
 /** The lines of one bill, priced for the partner it is for. */
 export class BillModel {
   readonly scene: BillScene;
-  readonly store = new Store<BillState>({ lines: [], wanted: undefined });
-  private readonly quotes: PartnerQuotes;
+  readonly store = new Store<BillState>({ lines: [], wanted: undefined, wantedSku: undefined });
+  /** How often the user has changed it; prices that arrive don't count. */
+  edits = 0;
+  /** Where goods are looked up for it. */
+  search: Lookups | undefined;
+  /** What was taken of late, the last at the end, and how much it was in all. */
+  private readonly taken: PickerProduct[] = [];
+  private takenCount = 0;
+  /** None where goods are counted or moved. */
+  private readonly quotes: PartnerQuotes | null;
   private readonly isLocked: () => boolean;
+  private readonly reportError: (message: string) => void;
 
-  constructor(scene: BillScene, quotes: PartnerQuotes, isLocked: () => boolean) {
+  constructor(
+    scene: BillScene,
+    quotes: PartnerQuotes | null,
+    isLocked: () => boolean,
+    reportError: (message: string) => void = () => undefined,
+  ) {
     this.scene = scene;
     this.quotes = quotes;
     this.isLocked = isLocked;
+    this.reportError = reportError;
   }
 
   get lines(): CartLines {
     return this.store.get().lines;
   }
 
+  /** Goods that were scanned for it aren't on it yet. */
+  get isExpecting(): boolean {
+    return this.search?.isLookingUp === true;
+  }
+
+  /** Holds up whoever ends the bill until they are. Answers whether he may: not without them, and not twice. */
+  async wait(): Promise<boolean> {
+    return (await this.search?.settle()) !== false && !this.isLocked();
+  }
+
   /** What the user does to the bill. While it is being submitted it stays as it is. */
   edit(change: (lines: CartLines) => CartLines): void {
-    if (!this.isLocked()) this.replace(change(this.lines));
+    if (this.isLocked()) return;
+    this.edits += 1;
+    const before = this.lines;
+    this.replace(change(before));
+    const added = findSizeBeyondDocument(before, this.lines);
+    if (added) this.quote(added.productId);
   }
 
   editLine(productId: string, change: (line: CartLine) => CartLine): void {
     this.edit((lines) => changeLine(lines, productId, change));
+  }
+
+  /** From pieces to packs, or back. Pieces that were counted must not get lost in a pack. */
+  switchUnit(productId: string): void {
+    this.edit((lines) => {
+      if (this.scene !== 'check') return changeLine(lines, productId, toggleCartLinePackUnit);
+      const switched = toggleCheckCartLinePack(lines, productId);
+      if (switched.error) this.reportError(switched.error);
+      return switched.lines;
+    });
   }
 
   /** What else happens to it: prices that arrive, another bill. */
@@ -65,13 +122,37 @@ export class BillModel {
     if (lines.some((line, index) => line !== this.lines[index])) this.replace(lines);
   }
 
+  /** What other tills have sold of its goods meanwhile. Without an answer the old figures stay. */
+  async readStock(): Promise<void> {
+    const productIds = this.lines.map(({ productId }) => productId);
+    if (productIds.length === 0) return;
+    const products = await account.ocrProducts(productIds).catch(() => []);
+    this.replace(followStock(this.lines, products));
+  }
+
+  /** Answers how to take back what is typed from now on. Pieces that are scanned meanwhile stay on the bill. */
+  remember(): () => void {
+    const { lines, takenCount } = this;
+    return () => {
+      const since = this.taken.slice(this.taken.length - (this.takenCount - takenCount));
+      this.replace(withoutTyping(since.reduce(this.take, lines), this.lines));
+    };
+  }
+
   add(product: PickerProduct): void {
-    this.edit((lines) => addOrFocusCartProduct(lines, product, this.scene));
+    if (this.isLocked()) return;
+    this.edit((lines) => this.take(lines, product));
+    this.takenCount += 1;
+    this.taken.push(product);
+    if (this.taken.length > MOST_REMEMBERED) this.taken.shift();
     this.quote(product.businessId);
   }
 
+  private readonly take = (lines: CartLines, product: PickerProduct): CartLines =>
+    addOrFocusCartProduct(lines, product, this.scene);
+
   quote(productId: string): void {
-    void this.quotes.quoteProductIntoLines(this, productId);
+    void this.quotes?.quoteProductIntoLines(this, productId);
   }
 
   /** Asks for the prices of all lines that stand so. */
@@ -82,27 +163,34 @@ export class BillModel {
   }
 
   /** Of a product in colours and sizes the quantities come next; any other is taken, and the next one may come. */
-  leadToSizes({ businessId }: PickerProduct): void {
+  leadToSizes({ businessId, scannedSkuId }: PickerProduct): void {
     const line = this.lines.find(({ productId }) => productId === businessId);
-    if (line && isMatrixCartLine(line)) this.want(businessId);
+    const isTaken = scannedSkuId !== undefined && line?.specMode === 'multi';
+    if (line && isMatrixCartLine(line) && !isTaken) this.want(businessId);
   }
 
-  /** Leads the keys to a line. */
-  want(productId: string | undefined): void {
-    this.store.set({ wanted: productId });
+  /** Leads the keys to a line, or to one SKU of it. */
+  want(productId: string | undefined, skuId?: string): void {
+    this.store.set({ wanted: productId, wantedSku: skuId });
   }
 }
 
-/** The bill as it was before a scan was typed into one of its fields; what came from elsewhere meanwhile stays. */
+/** The bill as it was before somebody typed into one of its fields; what came from elsewhere meanwhile stays. */
 export function withoutTyping(before: CartLines, now: CartLines): CartLines {
+  const oldOnes = new Map(before.map((line) => [line.productId, line]));
   return now.map((line) => {
-    const old = before.find(({ productId }) => productId === line.productId);
+    const old = oldOnes.get(line.productId);
     if (!old || old === line) return line;
     if (old.quoteStatus === line.quoteStatus && old.quotedCustomerId === line.quotedCustomerId) return old;
-    const quantities = line.skus.flatMap(({ skuBusinessId }) => {
-      const quantity = old.qtyBySku[skuBusinessId];
-      return quantity === undefined ? [] : [[skuBusinessId, quantity]];
-    });
-    return { ...line, qtyBySku: { ...line.qtyBySku, ...Object.fromEntries(quantities) } };
+    const known = line.skus.filter(({ skuBusinessId: id }) => old.qtyBySku[id] !== undefined);
+    const typed = line.skus.filter(
+      ({ skuBusinessId: id }) => line.priceEditedBySku?.[id] && !old.priceEditedBySku?.[id],
+    );
+    return {
+      ...line,
+      qtyBySku: { ...line.qtyBySku, ...numbersBySku(known, (sku) => old.qtyBySku[sku.skuBusinessId]) },
+      priceBySku: { ...line.priceBySku, ...numbersBySku(typed, ({ defaultPrice }) => defaultPrice) },
+      priceEditedBySku: old.priceEditedBySku ?? {},
+    };
   });
 }

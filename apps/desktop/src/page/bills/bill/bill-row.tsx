@@ -1,149 +1,68 @@
-import { groupSkusByColor, type SpecAxisLabelsInput } from '@marwinto/shared/sku';
-import { resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
-import { memo, type ReactNode, useState } from 'react';
-import { BillLine, Button, Figure, FigureInput, LineQuantity, Money, Tag } from '../../controls/index.ts';
+import { memo } from 'react';
+import { Button, Figure, FigureInput, Money, Tag } from '../../controls/index.ts';
 import {
   type CartLine,
   type CartLines,
+  droppedPriceOf,
   isMatrixCartLine,
   isPurchase,
   isUnpriced,
   pricesOf,
-  removeLine,
   setCartLinePrice,
-  setSingleProductQty,
   shownPriceOf,
-  toggleCartLinePackUnit,
-  updateCartLineQuantities,
   updateCartLineSkuPrice,
-  updateCartLineSkuQty,
 } from '../lines/index.ts';
-import { formatShownPrice, SpecMatrixPanel } from '../spec-selection/index.ts';
+import { formatShownPrice } from '../spec-selection/index.ts';
 import { summarizeCartLine } from '../totals/index.ts';
-import type { BillModel } from './bill-model.ts';
-import styles from './bill-row.module.css';
-import { useNearby } from './use-nearby.ts';
-
-export interface BillRowProps {
-  readonly bill: BillModel;
-  readonly line: CartLine;
-  /** The customer's price is on its way, for long enough to be told. */
-  readonly isQuoting: boolean;
-  /** The keys go to the line next. */
-  readonly isWanted: boolean;
-  readonly specAxisLabels?: SpecAxisLabelsInput;
-  /** Lets colours and sizes be added to the line. */
-  readonly onSpecs?: ((productId: string) => void) | undefined;
-  readonly onRemoved: () => void;
-}
+import { LineFacts, LineQuantityField, OverStock } from './line-quantity.tsx';
+import { ProductLine, type RowProps } from './product-line.tsx';
 
 /** A line draws itself again only when it changes itself. */
-export const BillRow = memo(function BillRow(props: BillRowProps) {
-  const { bill, line, isQuoting, isWanted, specAxisLabels, onSpecs, onRemoved } = props;
-  const { productId, productCode } = line;
-  const { marker, isNearby } = useNearby(isWanted);
-  const [color, setColor] = useState('');
-  const isMatrix = isMatrixCartLine(line);
-  const isOpen = isMatrix && line.expanded;
-
-  function remove(): void {
-    bill.edit((lines) => removeLine(lines, productId));
-    onRemoved();
-  }
-
-  function toggle(): void {
-    bill.editLine(productId, (each) => ({ ...each, expanded: !each.expanded }));
-    if (!line.expanded) bill.want(productId);
-  }
-
+export const BillRow = memo(function BillRow(props: RowProps) {
+  const { bill, line, isQuoting, isWanted, wantedColor, specAxisLabels, onSpecs, onRemoved } = props;
+  const { productId } = line;
   return (
-    <BillLine
-      name={productCode}
-      onRemove={remove}
-      isOpen={isOpen}
-      {...(isOpen && { rows: matrixRowsOf(line) })}
-      {...(isMatrix && { onToggle: toggle })}
-      facts={
+    <ProductLine
+      {...{ bill, line, isWanted, wantedColor, specAxisLabels, onRemoved }}
+      factsOf={(isOpen) => (
         <>
-          <i ref={marker} hidden data-scene={bill.scene} data-product={productId} />
+          {isUnpriced(line) && <Tag tone="warning">无报价</Tag>}
+          <DroppedPrice line={line} />
           {!isOpen && <LineFacts line={line} />}
           {line.quoteStatus === 'failed' && (
             <Button variant="ghost" size="xs" onClick={() => bill.quote(productId)}>
               重试报价
             </Button>
           )}
-          {isUnpriced(line) && <Tag tone="warning">无报价</Tag>}
           {onSpecs && canAddSpecs(line) && (
             <Button variant="ghost" size="xs" aria-haspopup="dialog" onClick={() => onSpecs(productId)}>
               规格设置
             </Button>
           )}
+          {/* The sizes below say it too: on a narrow screen the name comes first. */}
+          {isOpen && (
+            <span>
+              <OverStock line={line} />
+            </span>
+          )}
         </>
-      }
-      quantity={<RowQuantity bill={bill} line={line} />}
+      )}
+      quantity={<LineQuantityField bill={bill} line={line} />}
       price={<RowPrice bill={bill} line={line} isQuoting={isQuoting} />}
       sum={<Money amount={isUnpriced(line) ? null : summarizeCartLine(line).subtotal} />}
-    >
-      {isNearby ? (
-        <SpecMatrixPanel
-          line={line}
-          specAxisLabels={specAxisLabels}
-          chosenColor={color}
-          onChooseColor={setColor}
-          onChangeQty={(sku, quantity) =>
-            bill.edit((lines) => updateCartLineSkuQty(lines, productId, sku, quantity))
-          }
-          onChangePrice={(sku, price) => bill.edit((lines) => changePrice(lines, productId, sku, price))}
-          onBatchQty={(updates) => bill.edit((lines) => updateCartLineQuantities(lines, productId, updates))}
-        />
-      ) : (
-        <div className={styles.matrixPlace} />
-      )}
-    </BillLine>
+      onChangePrice={(sku, price) => bill.edit((lines) => changePrice(lines, productId, sku, price))}
+    />
   );
 });
 
-/** What the line is made of, as far as it isn't open. */
-function LineFacts({ line }: { readonly line: CartLine }): ReactNode {
-  const facts: string[] = [];
-  if (isMatrixCartLine(line)) {
-    const colours = groupSkusByColor(line.skus, line.qtyBySku).filter(({ totalQty }) => totalQty > 0);
-    if (colours.length > 0)
-      facts.push(colours.map((each) => `${each.colorName} ${each.totalQty}`).join(' · '));
-  }
-  if (line.sellByPack && line.pack) {
-    const { unitName, ratio } = line.pack;
-    const pieces = toBaseQty(summarizeCartLine(line).totalQty, ratio);
-    facts.push(`1${unitName}=${ratio}${line.baseUnitName} · 共 ${pieces} ${line.baseUnitName}`);
-  }
-  return facts.map((fact) => <span key={fact}>{fact}</span>);
-}
-
-function RowQuantity({ bill, line }: Pick<BillRowProps, 'bill' | 'line'>) {
-  const { productId, productCode, baseUnitName, pack, sellByPack } = line;
-  const [sku] = line.skus;
-  const canSwitch = pack !== null && pack.ratio > 1;
+/** A price that was agreed on goes when somebody else is chosen: whoever agreed has to hear of it. */
+function DroppedPrice({ line }: Pick<RowProps, 'line'>) {
+  const price = droppedPriceOf(line);
+  if (price === undefined) return null;
   return (
-    <LineQuantity
-      unit={sellByPack && pack ? pack.unitName : baseUnitName}
-      {...(canSwitch && {
-        unitTitle: `改按${sellByPack ? baseUnitName : pack.unitName}`,
-        onUnitChange: () => bill.editLine(productId, toggleCartLinePackUnit),
-      })}
-    >
-      {isMatrixCartLine(line) || !sku ? (
-        <Figure>{summarizeCartLine(line).totalQty}</Figure>
-      ) : (
-        <FigureInput
-          aria-label={`${productCode}数量`}
-          value={line.qtyBySku[sku.skuBusinessId] ?? 0}
-          decimals={resolveProductQuantityDecimals(line.measureUnit)}
-          onChange={(quantity) =>
-            bill.edit((lines) => setSingleProductQty(lines, productId, quantity, { keepZero: true }))
-          }
-        />
-      )}
-    </LineQuantity>
+    <Tag tone="warning" title={price === null ? undefined : `原为 ${formatShownPrice(price)}`}>
+      议价失效
+    </Tag>
   );
 }
 
@@ -151,7 +70,7 @@ function RowPrice({
   bill,
   line,
   isQuoting,
-}: Pick<BillRowProps, 'bill' | 'line'> & { readonly isQuoting: boolean }) {
+}: Pick<RowProps, 'bill' | 'line'> & { readonly isQuoting: boolean }) {
   const { productId, productCode, skus } = line;
   const [sku] = skus;
   if (isMatrixCartLine(line) || !sku) {
@@ -185,7 +104,7 @@ function RowPrice({
 }
 
 /** Goods are bought at one price for all colours and sizes, as a rule. */
-function StylePrice({ bill, line }: Pick<BillRowProps, 'bill' | 'line'>) {
+function StylePrice({ bill, line }: Pick<RowProps, 'bill' | 'line'>) {
   const { productId, productCode } = line;
   const change = (price: number | null) => bill.edit((lines) => setCartLinePrice(lines, productId, price));
   return (
@@ -218,11 +137,4 @@ function matrixPriceText(line: CartLine): string {
   const [price = null, ...others] = pricesOf(line);
   if (others.length > 0) return '多价';
   return price === null ? '待定价' : formatShownPrice(price);
-}
-
-/** One row for the headings, then the longer one of colours and sizes. */
-function matrixRowsOf({ skus }: CartLine): number {
-  const colours = Map.groupBy(skus, ({ colorName }) => colorName);
-  const [firstColour] = colours.values();
-  return 1 + Math.max(colours.size, firstColour?.length ?? 0);
 }

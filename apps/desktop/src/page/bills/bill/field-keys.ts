@@ -1,10 +1,11 @@
 import type { KeyboardEvent } from 'react';
 import { isComposing } from '../../controls/index.ts';
+import { isPriced } from '../lines/index.ts';
 import { summarizeCartLine } from '../totals/index.ts';
 import type { BillModel } from './bill-model.ts';
 
-/** Quantity and price, of a line as of each of its sizes. */
-const FIELDS_OF_A_ROW = 2;
+/** Quantity and price, of a line as of each of its sizes; goods that are counted or moved have no price. */
+const fieldsOfRow = (bill: BillModel | undefined): number => (bill && isPriced(bill.scene) ? 2 : 1);
 
 /**
  * The keys of the fields on a bill: up and down lead to the same field of the next line, Enter and Escape back to
@@ -31,9 +32,16 @@ export function moveOnBill(
     if (event.key === 'Enter') closeLineOf(stop, bills);
   } else if (step) {
     event.preventDefault();
+    const { bill, product } = findLine(line, bills);
+    const index = bill?.lines.findIndex(({ productId }) => productId === product) ?? -1;
+    const neighbour = bill?.lines[index + step];
     const lines = linesOf(line.parentElement);
-    const next = lines[lines.indexOf(line) + step];
-    if (next) focusLine(next, bills, place % FIELDS_OF_A_ROW);
+    const next = neighbour
+      ? lines.find((each) => findLine(each, bills).product === neighbour.productId)
+      : lines[lines.indexOf(line) + step];
+    if (next) focusLine(next, bills, place % fieldsOfRow(bill));
+    // A long bill doesn't draw all of its lines.
+    else if (neighbour) bill?.want(neighbour.productId);
     else if (step < 0) leave();
   }
 }
@@ -42,7 +50,9 @@ export function moveOnBill(
 function closeLineOf(field: Element, bills: readonly BillModel[]): void {
   const { bill, product } = findLine(field.closest('li'), bills);
   bill?.editLine(product, (line) =>
-    line.expanded && summarizeCartLine(line).totalQty > 0 ? { ...line, expanded: false } : line,
+    line.expanded && (line.scene === 'check' || summarizeCartLine(line).totalQty > 0)
+      ? { ...line, expanded: false }
+      : line,
   );
 }
 
@@ -72,12 +82,11 @@ export function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
 
 /** Of bills that stand below each other, the first one that has lines. */
 export function focusFirstField(place: Element | null | undefined, bills: readonly BillModel[]): void {
-  const lines = linesOf(place);
-  const firsts = bills.map(({ scene }) =>
-    lines.find((line) => line.querySelector(`[data-scene="${scene}"]`)),
-  );
-  const first = firsts.find((line) => line);
-  if (first) focusLine(first, bills);
+  const bill = bills.find(({ lines }) => lines.length > 0);
+  const [first] = bill?.lines ?? [];
+  const line = linesOf(place).find((each) => findLine(each, bills).product === first?.productId);
+  if (line) focusLine(line, bills);
+  else bill?.want(first?.productId);
 }
 
 /** Goes to the button that tells whom the bill is for. */

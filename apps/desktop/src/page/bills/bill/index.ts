@@ -2,6 +2,8 @@ export * from './bill-lines.tsx';
 export * from './bill-model.ts';
 export * from './bill-row.tsx';
 export * from './field-keys.ts';
+export * from './line-quantity.tsx';
 export * from './line-specs-dialog.tsx';
 export * from './partner-quotes.ts';
+export * from './product-line.tsx';
 export * from './use-focus-on-return.ts';

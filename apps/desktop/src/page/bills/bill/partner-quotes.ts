@@ -4,6 +4,7 @@ import { account } from '../../account.ts';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
 import { Store } from '../../state/index.ts';
 import {
+  followsPartner,
   markCartLinesQuoteFailed,
   markCartLinesQuoteLoading,
   mergeQuoteIntoCartLines,
@@ -45,6 +46,24 @@ export class PartnerQuotes {
     this.store.set({ isAwaited: true });
   }
 
+  /**
+   * Holds up whoever goes on while a price is on its way. Answers whether he still wants to once it is there: another change
+   * of the form takes it back, and a second press counts for nothing.
+   */
+  async wait(readForm: () => string): Promise<boolean> {
+    if (this.store.get().isAwaited) return false;
+    const before = readForm();
+    this.tellWait();
+    await new Promise<void>((resolve) => {
+      const forget = this.store.subscribe(() => {
+        if (this.isQuoting) return;
+        forget();
+        resolve();
+      });
+    });
+    return readForm() === before;
+  }
+
   /** Customers are what is asked for without a word. */
   private get kind(): readonly [] | readonly [PartnerType] {
     return this.partnerType === 'customer' ? [] : [this.partnerType];
@@ -76,11 +95,24 @@ export class PartnerQuotes {
     }
   }
 
-  /** The customer has changed: all lines go back to the catalogue's prices until his own are there. */
+  /** The customer has changed: lines go back to the catalogue's prices until his own are there. */
   async refreshQuotesForCustomer(bills: readonly BillModel[]): Promise<void> {
+    const productIds = productsOf(bills);
     const customerId = this.partnerId() ?? '';
-    const productIds = [...new Set(bills.flatMap(({ lines }) => lines.map((line) => line.productId)))];
     for (const bill of bills) bill.replace(prepareCartLinesForCustomerSwitch(bill.lines, customerId));
+    await this.quoteBatchIntoLines(bills, productIds);
+  }
+
+  /** Another bill was put in place of this one. Its prices stand, but what is added to its lines costs this partner his own. */
+  async completeQuotes(bill: BillModel): Promise<void> {
+    await this.quoteBatchIntoLines([bill], productsOf([bill]));
+  }
+
+  private async quoteBatchIntoLines(
+    bills: readonly BillModel[],
+    productIds: readonly string[],
+  ): Promise<void> {
+    const customerId = this.partnerId() ?? '';
     const hasWork = customerId !== '' && productIds.length > 0;
     const ticket = this.gate.switchCustomer(customerId, hasWork);
     if (!hasWork) return;
@@ -99,4 +131,10 @@ export class PartnerQuotes {
       this.gate.finish(ticket);
     }
   }
+}
+
+/** Those that a partner's own prices mean anything to. */
+function productsOf(bills: readonly BillModel[]): readonly string[] {
+  const following = bills.flatMap(({ lines }) => lines.filter(followsPartner));
+  return [...new Set(following.map(({ productId }) => productId))];
 }

@@ -12,6 +12,7 @@ import {
   setSingleProductQty,
   toggleCartLinePackUnit,
   toggleCheckLinePackUnit,
+  uncountCartLineSku,
   updateCartLineSkuPrice,
 } from './index.ts';
 
@@ -144,4 +145,20 @@ it('a product known from a quick row stands under its own id until it is quoted'
     baseUnitName: '条',
     skus: [{ skuBusinessId: 'W66', defaultPrice: 35.5, stock: null }],
   });
+});
+
+it.each([
+  ['stands at the book stock again', 1260, false, 1260],
+  ['does so in packs', 1260, true, 252],
+  ['keeps its packs where the stock fills none', 1261, true, 100],
+  ['is empty where nobody may know the stock', null, false, null],
+])('an emptied count %s', (_, stock, sellByPack, quantity) => {
+  const line = createCartLine(tee, 'check');
+  const counted = {
+    ...line,
+    sellByPack,
+    skus: line.skus.map((sku) => ({ ...sku, stock })),
+    qtyBySku: { 'T118-': 100 },
+  };
+  expect(quantities(uncountCartLineSku(counted, 'T118-'))).toEqual([quantity]);
 });

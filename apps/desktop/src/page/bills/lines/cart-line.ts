@@ -30,11 +30,15 @@ export interface CartLine {
   readonly packEdited?: boolean;
   /** Somebody has entered the quantity: a quote may not change how many pieces it is. */
   readonly quantityEdited?: true;
+  /** The paper that came with the goods tells what they cost, whoever the bill is for. */
+  readonly pricedByDocument?: true;
   readonly hasCustomerHistory: boolean;
   readonly skus: readonly CartSku[];
   readonly qtyBySku: NumberBySku;
   readonly priceBySku: NumberBySku;
   readonly priceEditedBySku?: Readonly<Record<string, true>>;
+  /** Per base unit: what was typed for the last partner, and went with him; null for several prices. */
+  readonly droppedPrice?: number | null;
   /** Per base unit: what a price falls back to when the partner changes. */
   readonly catalogDefaultPriceBySku: Readonly<Record<string, number | null>>;
   readonly expanded: boolean;
@@ -57,9 +61,19 @@ export function isPurchase(scene: BillScene): boolean {
   return scene === 'purchase' || scene === 'purchaseReturn';
 }
 
+/** Whether its goods are sold or bought, and not only counted or moved. */
+export function isPriced(scene: BillScene): boolean {
+  return scene !== 'check' && scene !== 'transfer';
+}
+
 /** Quantities are entered SKU by SKU. */
 export function isMatrixCartLine(line: Pick<CartLine, 'specMode' | 'registeredSingle'>): boolean {
   return line.specMode === 'multi' || line.registeredSingle === true;
+}
+
+/** Whether a quantity of any of the SKUs is known; in a blind count they start without one. */
+export function isCounted({ qtyBySku }: Pick<CartLine, 'qtyBySku'>, skus: readonly CartSku[]): boolean {
+  return skus.some(({ skuBusinessId }) => qtyBySku[skuBusinessId] !== undefined);
 }
 
 export function packRatioInUse(line: Pick<CartLine, 'pack' | 'sellByPack'>): number | null {

@@ -1,10 +1,13 @@
 import { addQuantities } from '@marwinto/shared/money';
+import { packQuantityFromBase } from '@marwinto/shared/units';
 import {
   type BillScene,
   type CartLine,
   type CartLines,
   createCartLine,
   isMatrixCartLine,
+  packRatioInUse,
+  shownPrice,
 } from './cart-line.ts';
 import type { PickerProduct } from './picker-product.ts';
 
@@ -35,16 +38,33 @@ export function removeLine(lines: CartLines, productId: string): CartLines {
 }
 
 export function addOrFocusCartProduct(lines: CartLines, product: PickerProduct, scene: BillScene): CartLines {
-  const isOnBill = lines.some((line) => line.productId === product.businessId);
-  if (!isOnBill) return [createCartLine(product, scene), ...lines];
-  return changeLine(lines, product.businessId, (line) => {
+  const { businessId, scannedSkuId } = product;
+  const isOnBill = lines.some((line) => line.productId === businessId);
+  const isOneSize = scannedSkuId !== undefined && scene !== 'check';
+  if (!isOnBill) {
+    const line = createCartLine(product, scene);
+    const isTagged = isOneSize && isMatrixCartLine(line);
+    return [isTagged ? takeScanned({ ...line, expanded: false }, product, scannedSkuId) : line, ...lines];
+  }
+  return changeLine(lines, businessId, (line) => {
+    if (isOneSize && line.specMode === 'multi') return takeScanned(line, product, scannedSkuId);
     if (isMatrixCartLine(line) || scene === 'check')
       return line.expanded ? line : { ...line, expanded: true };
     const [sku] = line.skus;
-    if (!sku) return line;
-    const quantity = line.qtyBySku[sku.skuBusinessId] ?? 0;
-    return withQuantities(line, { [sku.skuBusinessId]: addQuantities(quantity, 1) });
+    return sku ? takeOneMore(line, sku.skuBusinessId) : line;
   });
+}
+
+/** One piece of just that colour and size. The line may be older than the size. */
+function takeScanned(line: CartLine, { skus }: PickerProduct, skuId: string): CartLine {
+  const scanned = hasSku(line, skuId) ? undefined : skus.find((sku) => sku.skuBusinessId === skuId);
+  const defaultPrice = scanned ? shownPrice(scanned.defaultPrice, packRatioInUse(line)) : null;
+  const rows = scanned ? [...line.skus, { ...scanned, defaultPrice }] : line.skus;
+  return takeOneMore({ ...line, skus: rows }, skuId);
+}
+
+function takeOneMore(line: CartLine, skuId: string): CartLine {
+  return withQuantities(line, { [skuId]: addQuantities(line.qtyBySku[skuId] ?? 0, 1) });
 }
 
 export function setSingleProductQty(
@@ -88,6 +108,21 @@ export function updateCartLineQuantities(
   });
 }
 
+/**
+ * Whoever empties the field of a count says nothing of the goods: it stands at the book stock again, or stays empty where
+ * that isn't known. A stock that fills no whole packs can't be shown in packs.
+ */
+export function uncountCartLineSku(line: CartLine, skuBusinessId: string): CartLine {
+  const sku = line.skus.find((each) => each.skuBusinessId === skuBusinessId);
+  if (!sku) return line;
+  if (sku.stock === null) {
+    const { [skuBusinessId]: _, ...others } = line.qtyBySku;
+    return { ...line, qtyBySku: others };
+  }
+  const quantity = line.sellByPack ? packQuantityFromBase(sku.stock, line.pack?.ratio) : sku.stock;
+  return quantity === undefined ? line : withQuantities(line, { [skuBusinessId]: quantity });
+}
+
 export function updateCartLineSkuPrice(
   lines: CartLines,
   productId: string,
@@ -105,8 +140,9 @@ export function batchUpdateCartLinePrice(
   return changeLine(lines, productId, (line) => {
     const known = Object.entries(updates).filter(([id]) => hasSku(line, id));
     if (known.length === 0) return line;
+    const { droppedPrice: _, ...rest } = line;
     return {
-      ...line,
+      ...rest,
       priceBySku: { ...line.priceBySku, ...Object.fromEntries(known) },
       priceEditedBySku: {
         ...line.priceEditedBySku,

@@ -41,6 +41,8 @@ export interface PickerProduct {
   readonly packRatio: number | null;
   readonly totalStock: number | null;
   readonly skus: readonly CartSku[];
+  /** The one of its SKUs whose tag was scanned. */
+  readonly scannedSkuId?: string | undefined;
 }
 
 /** A row of the quick catalogue; what it lacks counts as unknown. */

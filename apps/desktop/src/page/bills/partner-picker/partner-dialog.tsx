@@ -108,11 +108,20 @@ export function PartnerDialog({
     onClose();
   }
 
+  /** Whoever is the only one found needs no further key. */
+  function selectOnly(): void {
+    const [only, ...others] = shown;
+    if (query && only && others.length === 0 && !isSearching && !failure) select(only);
+  }
+
   /** Up and down lead through the list; above it is the search. */
   function moveFocus(event: KeyboardEvent<HTMLElement>): void {
     if (isComposing(event)) return;
     const isSearch = event.target instanceof HTMLInputElement;
-    if (event.key === 'Enter' && isSearch) event.preventDefault();
+    if (event.key === 'Enter' && isSearch) {
+      event.preventDefault();
+      selectOnly();
+    }
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!step) return;
     event.preventDefault();

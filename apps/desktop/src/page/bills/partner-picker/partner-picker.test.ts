@@ -24,7 +24,14 @@ it.each([
   expect(await screens.calls('searchPartners')).toHaveLength(searches);
 });
 
-it('a failed search says so and can be tried again; Enter in the search chooses nobody', async () => {
+it('Enter takes the only one that was found', async () => {
+  const page = await screens.show('只在本单名单里找');
+  await search(page, '陈');
+  await page.getByLabel('搜索客户').press('Enter');
+  await page.getByRole('button', { name: '选择客户，当前：杭州丽人坊 陈秀兰' }).waitFor();
+});
+
+it('a failed search says so and can be tried again; Enter chooses nobody of several', async () => {
   let tries = 0;
   const page = await screens.show('可查档案', {
     searchPartners: async () => {

@@ -10,7 +10,7 @@ export class Covers {
   private readonly asked = new Set<string>();
 
   /** Asks for the pictures that nobody has asked for yet. Without an answer the products stand there without. */
-  async load(products: readonly PickerProduct[]): Promise<void> {
+  async load(products: readonly Pick<PickerProduct, 'cover'>[]): Promise<void> {
     const ids = [...new Set(products.flatMap(({ cover }) => cover?.assetId ?? []))]
       .filter((id) => !this.asked.has(id))
       .slice(0, BATCH);

@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import {
+  type ComponentType,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react';
 import {
   Choice,
   EmptyState,
@@ -11,7 +19,7 @@ import {
 import { useStore } from '../../state/index.ts';
 import type { CartLines, PickerProduct } from '../lines/index.ts';
 import type { Covers } from './covers.ts';
-import { ProductCard, type ProductCardActions } from './product-card.tsx';
+import { ProductCard, type ProductCardActions, type ProductCardProps } from './product-card.tsx';
 import { filterProducts, type ProductFilter, type ProductSearch } from './product-search.ts';
 
 const FILTERS: readonly { readonly value: ProductFilter; readonly label: string }[] = [
@@ -37,6 +45,8 @@ export interface ProductCatalogPaneProps {
   readonly lines: CartLines;
   readonly actions: ProductCardActions;
   readonly showsPrice?: boolean;
+  /** What a product looks like where it isn't sold or bought. */
+  readonly Card?: ComponentType<ProductCardProps>;
   /** Offered where a product is missing. */
   readonly onCreateProduct?: (() => void) | undefined;
   /** For whoever has searched for nothing yet, or has found nothing. */
@@ -55,6 +65,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
     lines,
     actions,
     showsPrice = true,
+    Card = ProductCard,
     onCreateProduct,
     suggestions,
     tools,
@@ -108,7 +119,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   }
 
   const card = (product: PickerProduct, tags?: ReactNode) => (
-    <ProductCard
+    <Card
       key={product.businessId}
       product={product}
       line={lineOf.get(product.businessId)}
@@ -120,6 +131,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
     />
   );
 
+  const create = onCreateProduct && { action: { label: '添加商品', onClick: onCreateProduct } };
   return (
     <Place ref={place} label="商品" data-products={shownFor || ''} onKeyDown={move}>
       <PanelHeader actions={tools}>
@@ -136,7 +148,13 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
           <EmptyState
             title={`没有找到「${keyword.trim()}」`}
             description="换个款号、拼音或条码再试。"
-            {...(onCreateProduct && { action: { label: '添加商品', onClick: onCreateProduct } })}
+            {...create}
+          />
+        )}
+        {!query && products.length === 0 && !suggested?.products.length && (
+          <EmptyState
+            title={own.length > 0 ? '没有符合条件的商品' : '暂无商品'}
+            {...(own.length === 0 && create)}
           />
         )}
         {suggested && suggested.products.length > 0 && (

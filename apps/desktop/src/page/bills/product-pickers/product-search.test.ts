@@ -2,7 +2,7 @@ import type { BarcodeLookup } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
 import { later, openDesk, settled } from '../../sales/testing/desk.ts';
 import { TILL_STATE } from '../../testing/till.ts';
-import { findProduct, PRODUCTS } from '../testing/goods.ts';
+import { findProduct, PRODUCTS, tagOf } from '../testing/goods.ts';
 
 const barcode = (id: string) => findProduct(id).barcode ?? '';
 const hit = (id: string): BarcodeLookup => ({ kind: 'hit', identity: '', product: findProduct(id) });
@@ -60,6 +60,48 @@ describe('scans in quick succession', () => {
   });
 });
 
+describe('the tag of one colour and size', () => {
+  it('adds a piece of just that, however often it is scanned', async () => {
+    const desk = openDesk();
+    for (const size of ['L', 'M', 'M', 'M']) scan(desk, tagOf('M307', '藏青', size));
+    for (let answer = 0; answer < 9; answer++) await settled();
+    const { lines, wanted } = { ...desk.checkout.bill.store.get() };
+    const taken = Object.entries(lines[0]?.qtyBySku ?? {}).filter(([, quantity]) => quantity > 0);
+    expect(taken).toEqual([
+      ['M307-藏青M', 3],
+      ['M307-藏青L', 1],
+    ]);
+    // The next scan follows, not a quantity.
+    expect([lines.length, lines[0]?.expanded, wanted]).toEqual([1, false, undefined]);
+  });
+
+  it('may name a size that the line is too old to have', async () => {
+    const desk = openDesk();
+    const { checkout } = desk;
+    await desk.take('M307');
+    checkout.bill.editLine('M307', (line) => ({ ...line, skus: line.skus.slice(1) }));
+    desk.checkoutSearch.submit(tagOf('M307', '藏青', 'M'), true);
+    await settled();
+    await settled();
+    expect(checkout.bill.lines[0]?.qtyBySku['M307-藏青M']).toBe(1);
+    expect(checkout.settle().receivable).toBe(85);
+  });
+});
+
+it('what is left of a damaged tag opens no other style, though it is a part of its code', async () => {
+  const searchProducts = async () => ({ products: [findProduct('W66')] });
+  const desk = openDesk({ searchProducts });
+  scan(desk, '000000099');
+  await settled();
+  await settled();
+  expect([bill(desk), desk.checkoutSearch.store.get().missed]).toEqual([[], ['000000099']]);
+  // A tag may also carry the whole style number.
+  scan(desk, 'w66 羊绒围巾');
+  await settled();
+  await settled();
+  expect(bill(desk)).toEqual(['W66 1']);
+});
+
 describe('words and Enter', () => {
   it.each([
     ['the only product found', '羊绒围', ['W66 1']],
@@ -72,6 +114,17 @@ describe('words and Enter', () => {
     await settled();
     expect(bill(desk)).toEqual(expected);
     expect(desk.checkoutSearch.store.get().missed).toEqual([]);
+  });
+
+  it('take one piece, however often Enter is pressed', async () => {
+    const answer = later<BarcodeLookup>();
+    const desk = openDesk({ lookupBarcode: () => answer.promise });
+    desk.checkoutSearch.type('W66');
+    for (let press = 0; press < 3; press++) desk.checkoutSearch.submit('W66');
+    answer.resolve(hit('W66'));
+    await settled();
+    await settled();
+    expect(bill(desk)).toEqual(['W66 1']);
   });
 
   it('drop the answer when something else has been typed since', async () => {

@@ -9,7 +9,7 @@ export interface ProductSource {
   readonly scanner: () => ScannerPreferences;
   /** What the pane shows while nothing is searched for. */
   readonly ownProducts: () => readonly PickerProduct[];
-  readonly lookupBarcode?: ((code: string, prefix?: string) => Promise<BarcodeLookup>) | undefined;
+  readonly lookupBarcode: (code: string, prefix?: string) => Promise<BarcodeLookup>;
   readonly searchProducts: (keyword: string, limit: number) => Promise<readonly PickerProduct[]>;
   /** Answers whether the product has been added. The keys may follow it unless somebody types already. */
   readonly addProduct: (product: PickerProduct, canLead: boolean) => Promise<boolean>;
@@ -35,10 +35,17 @@ export interface ProductSearchState {
   readonly missed: readonly string[];
 }
 
+type BarcodeHit = Extract<BarcodeLookup, { readonly kind: 'hit' }>;
+
 interface Submission {
   readonly text: string;
   readonly isScan: boolean;
+  /** Whether its goods are on the bill in the end. */
+  readonly isAdded: PromiseWithResolvers<boolean>;
 }
+
+/** "refused": the bill takes nothing at present. */
+type Outcome = 'added' | 'missing' | 'refused';
 
 const LIMIT = 50;
 /** More than most windows show. An answer takes as long as it is large, so a keystroke asks for no more than these. */
@@ -61,7 +68,7 @@ export class ProductSearch {
   });
   readonly source: ProductSource;
   private readonly waiting: Submission[] = [];
-  private isLookingUp = false;
+  private current: Submission | undefined;
   private isShowing = false;
   /** Keys were pressed since the last submission: another code may be on its way. */
   private isTyping = false;
@@ -77,6 +84,10 @@ export class ProductSearch {
 
   get keyword(): string {
     return this.store.get().keyword.trim();
+  }
+
+  get isLookingUp(): boolean {
+    return this.current !== undefined;
   }
 
   /** Shows what fits while it is being typed. */
@@ -108,35 +119,44 @@ export class ProductSearch {
   submit(text: string, isScan = false): void {
     clearTimeout(this.timer);
     const trimmed = text.trim();
-    if (!trimmed) return;
+    // Enter that is pressed twice means the same piece; each scan is another one.
+    const isRepeated = [this.current, ...this.waiting].some((each) => each?.text === trimmed);
+    if (!trimmed || (isRepeated && !isScan)) return;
     this.isTyping = false;
-    this.waiting.push({ text: trimmed, isScan });
+    this.waiting.push({ text: trimmed, isScan, isAdded: Promise.withResolvers() });
     this.store.set(isScan ? { error: '' } : { error: '', missed: [] });
-    if (!this.isLookingUp) void this.lookUpAll();
+    if (!this.current) void this.lookUpAll();
+  }
+
+  /** Ends once what has been submitted by now is looked up, and answers whether all of it has been added. */
+  async settle(): Promise<boolean> {
+    const named = [this.current, ...this.waiting].map((each) => each?.isAdded.promise);
+    return !(await Promise.all(named)).includes(false);
   }
 
   private async lookUpAll(): Promise<void> {
-    this.isLookingUp = true;
-    for (let next = this.waiting.shift(); next; next = this.waiting.shift()) {
-      if (await this.lookUp(next)) continue;
-      // There is no bill to add anything to.
-      for (const { text } of this.waiting.splice(0)) this.miss(text);
+    for (this.current = this.waiting.shift(); this.current; this.current = this.waiting.shift()) {
+      const outcome = await this.lookUp(this.current);
+      this.current.isAdded.resolve(outcome === 'added');
+      if (outcome !== 'refused') continue;
+      for (const { text, isAdded } of this.waiting.splice(0)) {
+        this.miss(text);
+        isAdded.resolve(false);
+      }
     }
-    this.isLookingUp = false;
   }
 
-  /** False when the bill takes nothing at present. */
-  private async lookUp({ text, isScan }: Submission): Promise<boolean> {
+  private async lookUp({ text, isScan }: Submission): Promise<Outcome> {
     const isCurrent = (): boolean => this.keyword === text;
     try {
       const barcode = await this.lookUpBarcode(text);
-      if (barcode.kind === 'hit') return await this.add(text, this.toPicker(barcode.product));
+      if (barcode.kind === 'hit') return await this.add(text, this.taggedOf(barcode));
       if (barcode.kind === 'ambiguous') {
         if (isCurrent()) this.showCandidates(text, barcode.candidates.map(this.toPicker));
         else this.miss(text);
-        return true;
+        return 'missing';
       }
-      const product = isCurrent() ? await this.findOne(text) : undefined;
+      const product = isCurrent() ? await this.findOne(text, isScan) : undefined;
       if (product && isCurrent()) return await this.add(text, product);
       if (isScan || !isCurrent()) this.miss(text);
     } catch (cause) {
@@ -144,17 +164,18 @@ export class ProductSearch {
         this.store.set({ error: formatDesktopFriendlyError(cause, '查找商品失败，请稍后重试') });
       if (isScan || !isCurrent()) this.miss(text);
     }
-    return true;
+    return 'missing';
   }
 
   private async lookUpBarcode(text: string): Promise<BarcodeLookup> {
     const { lookupBarcode, scanner } = this.source;
     const { mode, prefix } = scanner();
-    if (mode !== 'keyboard_wedge' || !lookupBarcode) return { kind: 'miss' };
+    if (mode !== 'keyboard_wedge') return { kind: 'miss' };
     return await lookupBarcode(text, prefix || undefined);
   }
 
-  private async findOne(text: string): Promise<PickerProduct | undefined> {
+  /** What is typed may be a part of a name. What is scanned is whole: a damaged tag must not sell another style. */
+  private async findOne(text: string, isWhole: boolean): Promise<PickerProduct | undefined> {
     if (this.store.get().found?.keyword !== text) await this.search(text, FIRST_LIMIT);
     // The only one among the first may be one of several.
     if (this.hasMore(text)) await this.search(text, LIMIT);
@@ -165,19 +186,26 @@ export class ProductSearch {
     const named = candidates.find(({ code, barcode }) =>
       [code, barcode].some((name) => name?.toLowerCase() === key),
     );
-    return named ?? (candidates.length === 1 ? candidates[0] : undefined);
+    return named ?? (candidates.length === 1 && !isWhole ? candidates[0] : undefined);
   }
 
-  private async add(text: string, product: PickerProduct): Promise<boolean> {
+  /** The one size of a style needs no tag of its own. */
+  private taggedOf({ product, skuBusinessId }: BarcodeHit): PickerProduct {
+    const [sku, another] = product.skus;
+    const onlySkuId = another ? undefined : sku?.businessId;
+    return { ...this.toPicker(product), scannedSkuId: skuBusinessId ?? onlySkuId };
+  }
+
+  private async add(text: string, product: PickerProduct): Promise<Outcome> {
     const isAdded = await this.source.addProduct(product, !this.isTyping);
     if (!isAdded) {
       this.miss(text);
-      return false;
+      return 'refused';
     }
     const { missed } = this.store.get();
     if (missed.includes(text)) this.store.set({ missed: missed.filter((code) => code !== text) });
     if (this.keyword === text) this.store.set({ keyword: '', found: null, isSlow: false });
-    return true;
+    return 'added';
   }
 
   private miss(text: string): void {

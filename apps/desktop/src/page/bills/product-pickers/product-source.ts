@@ -3,7 +3,7 @@ import { account } from '../../account.ts';
 import { fallbackProductFromCatalogRow, fromAdminProduct } from '../lines/index.ts';
 import type { ProductSource } from './product-search.ts';
 
-/** Who may not see the archive scans and searches through the quick catalogue, which knows barcodes as well. */
+/** Who may not see the archive searches through the quick catalogue. */
 export function productSourceOf(
   permissions: readonly string[],
   source: Pick<ProductSource, 'priceMode' | 'scanner' | 'ownProducts' | 'addProduct'>,
@@ -12,9 +12,8 @@ export function productSourceOf(
   const { priceMode } = source;
   return {
     ...source,
-    lookupBarcode: canView
-      ? (code, prefix) => (prefix ? account.lookupBarcode(code, prefix) : account.lookupBarcode(code))
-      : undefined,
+    lookupBarcode: (code, prefix) =>
+      prefix ? account.lookupBarcode(code, prefix) : account.lookupBarcode(code),
     searchProducts: async (keyword, limit) => {
       if (!canView) {
         const { products } = await account.catalog(keyword);

@@ -68,8 +68,12 @@ function priceLine(
 
   const registered = line.skus.filter((sku) => line.registration?.[sku.skuBusinessId]);
   const rows = quote.skus.map((sku) => priceRow(line, quote, sku, registered, unit, preserves));
-  const unknown = registered.filter(
-    (row) => !quote.skus.some((sku) => sku.skuBusinessId === row.skuBusinessId || isSameSpec(row, sku)),
+  // A size that the catalogue no longer has stays for the user to see: the bill must not lose goods in silence.
+  const isGone = ({ skuBusinessId: id }: CartSku) => quote.specMode === 'multi' && Boolean(line.qtyBySku[id]);
+  const unknown = line.skus.filter(
+    (row) =>
+      (registered.includes(row) || isGone(row)) &&
+      !quote.skus.some((sku) => sku.skuBusinessId === row.skuBusinessId || isSameSpec(row, sku)),
   );
   rows.push(...unknown.map((sku) => unchangedRow(line, sku, unit)));
   const edited = rows.filter(({ isEdited }) => isEdited);
@@ -162,7 +166,7 @@ function priceRow(
   };
 }
 
-/** A registered row that the catalogue still doesn't know. */
+/** A row that the catalogue doesn't know: not yet, or no longer. */
 function unchangedRow(line: CartLine, sku: CartSku, unit: UnitChange): PricedRow {
   const { skuBusinessId } = sku;
   const price = line.priceBySku[skuBusinessId] ?? null;

@@ -1,6 +1,6 @@
 import type { PartnerProductQuote } from '@marwinto/shared/bridge';
 import { resolvePartnerSwitchFallbackDisplayPrice } from '@marwinto/shared/pricing';
-import { type CartLine, type CartLines, changeLine, numbersBySku } from '../lines/index.ts';
+import { type CartLine, type CartLines, changeLine, numbersBySku, typedPriceOf } from '../lines/index.ts';
 import { applyQuoteToCartLine } from './apply-quote.ts';
 
 export const MISSING_QUOTE = '未返回客户报价，请重试';
@@ -49,12 +49,32 @@ export function markCartLinesQuoteFailed(
   return markLines(lines, productIds, (line) => failed(line, errorMessage));
 }
 
+/** Whether a partner's own prices mean anything to the line. Of a line priced by a document only what was added to it asks. */
+export function followsPartner({ pricedByDocument, skus, qtyBySku, priceEditedBySku }: CartLine): boolean {
+  const isWritten = ({ skuBusinessId: id }: CartLine['skus'][number]) => priceEditedBySku?.[id] === true;
+  return !pricedByDocument || skus.some((sku) => qtyBySku[sku.skuBusinessId] && !isWritten(sku));
+}
+
+/** The line whose document says nothing of a size that was just taken: its price has to be asked for. */
+export function findSizeBeyondDocument(before: CartLines, lines: CartLines): CartLine | undefined {
+  return lines.find(
+    (line, index) =>
+      line.pricedByDocument &&
+      !line.quotedCustomerId &&
+      line.qtyBySku !== before[index]?.qtyBySku &&
+      followsPartner(line),
+  );
+}
+
 /** Prices go back to the catalogue's before the next partner's are known; what was typed for the last one goes. */
 export function prepareCartLinesForCustomerSwitch(
   lines: CartLines,
   nextCustomerId: string | null | undefined,
 ): CartLines {
+  const quoteStatus = nextCustomerId ? 'loading' : 'idle';
   return lines.map((line) => {
+    if (!followsPartner(line)) return line;
+    if (line.pricedByDocument) return { ...line, quoteStatus, quotedCustomerId: null };
     const skus = line.skus.map((sku) => {
       const catalogPiecePrice = line.catalogDefaultPriceBySku[sku.skuBusinessId];
       const defaultPrice = resolvePartnerSwitchFallbackDisplayPrice({
@@ -71,12 +91,13 @@ export function prepareCartLinesForCustomerSwitch(
     const { priceEditedBySku: _, ...rest } = line;
     return {
       ...rest,
+      ...typedPriceOf(line),
       skus,
       priceBySku: numbersBySku(skus, ({ defaultPrice }) => defaultPrice),
       hasCustomerHistory: false,
       packEdited: false,
       quoteLoaded: false,
-      quoteStatus: nextCustomerId ? 'loading' : 'idle',
+      quoteStatus,
       quotedCustomerId: null,
       quoteError: null,
     };

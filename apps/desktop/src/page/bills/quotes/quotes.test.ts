@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import {
   type CartLine,
   createCartLine,
+  droppedPriceOf,
   fallbackProductFromCatalogRow,
   fromAdminProduct,
   registerCartLineSpecs,
@@ -122,6 +123,21 @@ describe('a typed price', () => {
       quotedCustomerId: null,
     });
     expect(next?.priceEditedBySku).toBeUndefined();
+  });
+
+  it.each([
+    ['is told for the unit shown', 'T118', 150, 0.9, 150],
+    ['is not missed where the next customer pays the same', 'W66', 30, 30 / 35.5, undefined],
+  ])('that went with the last customer %s', (_, id, price, factor, expected) => {
+    const line = createCartLine(fromAdminProduct(findProduct(id)), 'sales');
+    const [next] = prepareCartLinesForCustomerSwitch(
+      updateCartLineSkuPrice([line], id, `${id}-`, price),
+      'wang',
+    );
+    const quoted = applyQuoteToCartLine(next as CartLine, quoteOf(findProduct(id), factor), true, 'wang');
+    expect(droppedPriceOf(quoted)).toBe(expected);
+    const [retyped] = updateCartLineSkuPrice([quoted], id, `${id}-`, price);
+    expect(droppedPriceOf(retyped as CartLine)).toBeUndefined();
   });
 });
 

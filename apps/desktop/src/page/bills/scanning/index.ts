@@ -1,2 +1,4 @@
-export * from './scans.ts';
+export { rememberValue } from './field-value.ts';
+export * from './use-scan-guard.ts';
 export * from './use-scanner.ts';
+export * from './use-scans.ts';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { ScanDetector } from './scans.ts';
+import { ScanDetector } from './scan-detector.ts';
 
 /** Presses keys with the same pause between them; answers the code that was heard. */
 function press(keys: readonly string[], pause: number, suffixKey: string): string | undefined {
@@ -25,4 +25,16 @@ it.each([
   ['a quantity typed in a hurry', [...'120', 'Enter'], 30, 'Enter', undefined],
 ])('%s', (_, keys, pause, suffixKey, code) => {
   expect(press(keys, pause, suffixKey)).toBe(code);
+});
+
+it('a number that was typed just before a scan is no part of its code', () => {
+  const detector = new ScanDetector();
+  let at = 1000;
+  const read = (key: string, pause: number) => {
+    at += pause;
+    return detector.read(key, at, 'Enter');
+  };
+  expect([read('4', 300), read('4', 90), read('6', 80)]).toEqual(['begins', 'begins', 'begins']);
+  for (const key of CODE.slice(1)) expect(read(key, 5)).toBeUndefined();
+  expect(read('Enter', 5)).toEqual({ code: CODE.join('') });
 });

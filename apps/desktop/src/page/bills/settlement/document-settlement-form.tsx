@@ -16,7 +16,7 @@ import { confirmSettlement, type SettledPartner } from './confirm-settlement.ts'
 export interface DocumentSettlementFormProps {
   readonly direction: 'receipt' | 'payment';
   /** Whose bill it is: what he owes at all is looked at before any money is booked. */
-  readonly partner?: SettledPartner | undefined;
+  readonly partner: SettledPartner;
   readonly unpaid: number;
   readonly retail: boolean | undefined;
   readonly disabled: boolean;
@@ -54,7 +54,7 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
     setProblem(verdict.ok ? '' : verdict.message);
     if (!verdict.ok) return;
     isAsking.current = true;
-    const isWanted = !partner || (await confirmSettlement(confirm, direction, partner, amount ?? unpaid));
+    const isWanted = await confirmSettlement(confirm, direction, partner, amount ?? unpaid);
     isAsking.current = false;
     if (isWanted) onSubmit(amount ?? unpaid, request.current);
   }

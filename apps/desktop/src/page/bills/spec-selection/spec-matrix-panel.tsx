@@ -1,4 +1,10 @@
-import { formatAmountFixed, lineAmount, roundDecimal, unitPricesEqual } from '@marwinto/shared/money';
+import {
+  formatAmountFixed,
+  lineAmount,
+  roundDecimal,
+  subtractQuantities,
+  unitPricesEqual,
+} from '@marwinto/shared/money';
 import { resolveCheckSkuBaseDiff } from '@marwinto/shared/pricing';
 import {
   bumpColorAllSizes,
@@ -10,7 +16,7 @@ import {
   type SpecAxisLabelsInput,
 } from '@marwinto/shared/sku';
 import { resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import {
   Button,
   Delta,
@@ -23,11 +29,20 @@ import {
   MatrixPrice,
   MatrixSize,
   Money,
+  Rest,
   Stepper,
   Tag,
   Toolbar,
 } from '../../controls/index.ts';
-import { type CartLine, type CartSku, isPurchase, packRatioInUse, shownPriceOf } from '../lines/index.ts';
+import {
+  type CartLine,
+  type CartSku,
+  isCounted,
+  isOverStock,
+  isPurchase,
+  packRatioInUse,
+  shownPriceOf,
+} from '../lines/index.ts';
 
 export interface SpecMatrixPanelProps {
   readonly line: CartLine;
@@ -37,6 +52,8 @@ export interface SpecMatrixPanelProps {
   readonly chosenColor: string;
   readonly onChooseColor: (colorKey: string) => void;
   readonly onChangeQty: (skuBusinessId: string, quantity: number) => void;
+  /** Without it an emptied quantity is 0. */
+  readonly onClearQty?: ((skuBusinessId: string) => void) | undefined;
   /** Without it the panel shows no prices. Null is an emptied price of a purchase. */
   readonly onChangePrice?: ((skuBusinessId: string, price: number | null) => void) | undefined;
   /** Quantities of several sizes by their SKU. */
@@ -85,8 +102,10 @@ export function SpecMatrixPanel(props: SpecMatrixPanelProps) {
 
 function figureOf(line: CartLine, skus: readonly CartSku[], total?: number): MatrixFigure {
   const quantity = total ?? (skus[0] && line.qtyBySku[skus[0].skuBusinessId]) ?? 0;
-  const isOff = line.scene === 'check' && skus.some((sku) => Boolean(differenceOf(line, sku)));
-  return { text: quantity === 0 && line.scene !== 'check' ? '·' : String(quantity), isOff };
+  const isCount = line.scene === 'check';
+  const isOff = isCount && skus.some((sku) => Boolean(differenceOf(line, sku)));
+  const isShown = quantity !== 0 || (isCount && isCounted(line, skus));
+  return { text: isShown ? String(quantity) : '·', isOff };
 }
 
 function differenceOf(line: CartLine, { skuBusinessId, stock }: CartSku): number | null {
@@ -105,15 +124,22 @@ interface FillProps extends SpecMatrixPanelProps {
 /** Sets or changes all sizes of a colour at once. */
 function Fill({ line, group, disabled, onBatchQty }: FillProps) {
   const [quantity, setQuantity] = useState<number | null>(null);
+  /** Escape gives it up, and leaves the field at once. */
+  const typed = useRef<number | null>(null);
   const options = {
     allowNegative: line.scene === 'check',
     decimals: resolveProductQuantityDecimals(line.measureUnit),
   };
 
+  function change(next: number | null): void {
+    typed.current = next;
+    setQuantity(next);
+  }
+
   function apply(): void {
-    if (quantity === null) return;
-    onBatchQty(fillColorSizeColumn(group.skus, quantity, options));
-    setQuantity(null);
+    if (typed.current === null) return;
+    onBatchQty(fillColorSizeColumn(group.skus, typed.current, options));
+    change(null);
   }
 
   const bump = (delta: number) => onBatchQty(bumpColorAllSizes(line.qtyBySku, group.skus, delta, options));
@@ -126,10 +152,11 @@ function Fill({ line, group, disabled, onBatchQty }: FillProps) {
           value={quantity}
           disabled={disabled}
           {...options}
-          onChange={setQuantity}
-          onClear={() => setQuantity(null)}
+          onChange={change}
+          onClear={() => change(null)}
           onBlur={apply}
           onKeyDown={(event) => {
+            if (event.key === 'Escape') change(null);
             if (event.key !== 'Enter' || isComposing(event) || quantity === null) return;
             event.preventDefault();
             apply();
@@ -152,21 +179,21 @@ interface SizeRowProps extends SpecMatrixPanelProps {
   readonly sku: CartSku;
 }
 
-function SizeRow({ line, sku, disabled = false, onChangeQty, onChangePrice }: SizeRowProps) {
+function SizeRow(props: SizeRowProps) {
+  const { line, sku, disabled = false, onChangeQty, onClearQty, onChangePrice } = props;
   const { skuBusinessId, colorName, sizeName, stock, historyPrice } = sku;
   const name = colorName + sizeName;
   const isCheck = line.scene === 'check';
   const quantity = line.qtyBySku[skuBusinessId];
   const price = shownPriceOf(line, sku);
-  const takesStock = line.scene === 'sales' || line.scene === 'salesExchange' || line.scene === 'transfer';
-  const isOverStock = takesStock && stock !== null && toBaseQty(quantity ?? 0, packRatioInUse(line)) > stock;
+  const taken = toBaseQty(quantity ?? 0, packRatioInUse(line));
   return (
     <MatrixSize
       name={sizeName}
       isEmpty={!quantity}
       facts={
         <>
-          {stock !== null && `存 ${stock}`} {isOverStock && <Tag tone="warning">超库存</Tag>}
+          {stock !== null && `存 ${stock}`} {isOverStock(line, sku) && <Tag tone="warning">超库存</Tag>}
         </>
       }
     >
@@ -177,6 +204,7 @@ function SizeRow({ line, sku, disabled = false, onChangeQty, onChangePrice }: Si
         allowNegative={isCheck}
         disabled={disabled}
         onChange={(next) => onChangeQty(skuBusinessId, next)}
+        onClear={onClearQty && (() => onClearQty(skuBusinessId))}
       />
       {onChangePrice ? (
         <>
@@ -209,11 +237,20 @@ function SizeRow({ line, sku, disabled = false, onChangeQty, onChangePrice }: Si
       ) : (
         <>
           <span />
-          {isCheck && <Delta value={differenceOf(line, sku)} />}
+          {isCheck ? (
+            <Delta value={differenceOf(line, sku)} />
+          ) : (
+            <Rest value={stock === null ? null : subtractQuantities(stock, taken)} />
+          )}
         </>
       )}
     </MatrixSize>
   );
+}
+
+/** The name of the field that holds how many there are of a SKU. */
+export function quantityNameOf({ colorName, sizeName }: CartSku): string {
+  return `${colorName}${sizeName}数量`;
 }
 
 /** In cents, as far as cents say it: a piece of a pack may cost fractions of them. */

@@ -1,5 +1,6 @@
 import type {
   AdminProductRecord,
+  BarcodeLookup,
   MediaAsset,
   PartnerProductQuote,
   QuickProduct,
@@ -132,6 +133,21 @@ export function findProduct(id: string): AdminProductRecord {
   const product = PRODUCTS.find(({ businessId }) => businessId === id);
   if (!product) throw new Error(`There is no product ${id}`);
   return product;
+}
+
+/** What hangs on a piece of one colour and size. */
+export function tagOf(productId: string, colorName: string, sizeName: string): string {
+  const { barcode, skus } = findProduct(productId);
+  const place = skus.findIndex((sku) => sku.colorName === colorName && sku.sizeName === sizeName);
+  return `${barcode}-${place}`;
+}
+
+export function lookUpTag(code: string): BarcodeLookup {
+  const [barcode, place] = code.split('-');
+  const product = PRODUCTS.find((each) => each.barcode === barcode);
+  if (!product) return { kind: 'miss' };
+  const sku = place === undefined ? undefined : product.skus[Number(place)];
+  return { kind: 'hit', identity: code, product, ...(sku && { skuBusinessId: sku.businessId }) };
 }
 
 /** The customer's own price is a factor of the catalogue's. */

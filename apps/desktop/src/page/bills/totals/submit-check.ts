@@ -1,5 +1,5 @@
 import { type MatrixCartSubmitOptions, validateMatrixCartSubmitLines } from '@marwinto/shared/pricing';
-import { type CartLines, isMatrixCartLine } from '../lines/index.ts';
+import { type CartLines, isCounted, isMatrixCartLine } from '../lines/index.ts';
 import { summarizeCartLine } from './totals.ts';
 
 /** The first thing that keeps the bill from being submitted, or null. */
@@ -26,9 +26,7 @@ export function validateCartLinesForSubmit(
 
 /** In a blind count a row starts empty: a line that nobody has counted must not be sent as nothing in stock. */
 export function findUncountedLine(lines: CartLines): string | null {
-  const uncounted = lines.find((line) =>
-    line.skus.every((sku) => line.qtyBySku[sku.skuBusinessId] === undefined),
-  );
+  const uncounted = lines.find((line) => !isCounted(line, line.skus));
   if (!uncounted) return null;
   return isMatrixCartLine(uncounted) ? '多规格盘点请至少填写一个规格的实盘数量' : '请填写有效实盘数量';
 }

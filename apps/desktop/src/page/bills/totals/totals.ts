@@ -1,5 +1,4 @@
-import { addQuantities, safeAdd } from '@marwinto/shared/money';
-import { resolveCheckSkuBaseDiff } from '@marwinto/shared/pricing';
+import { addQuantities, safeAdd, subtractQuantities } from '@marwinto/shared/money';
 import { type MatrixTotals, summarizeMatrixTotals } from '@marwinto/shared/sku';
 import { formatQuantityBreakdown, toBaseQty } from '@marwinto/shared/units';
 import { type CartLine, type CartLines, packRatioInUse } from '../lines/index.ts';
@@ -65,7 +64,7 @@ export function resolveLineBaseQuantity(line: CartLine, skuBusinessId: string): 
 
 /** Null as soon as the book quantity of one row isn't known. */
 export function formatCheckQuantityDiff(lines: CartLines): string | null {
-  const differences = lines.map((line) => ({ line, diff: differenceOf(line) }));
+  const differences = lines.map((line) => ({ line, diff: summarizeCheckLine(line).diff }));
   if (differences.some(({ diff }) => diff === null)) return null;
   return formatQuantityBreakdown(
     differences.map(({ line, diff }) => ({
@@ -78,28 +77,34 @@ export function formatCheckQuantityDiff(lines: CartLines): string | null {
 }
 
 export function summarizeCheckLines(lines: CartLines): CheckLinesSummary {
-  const differences = lines.map(differenceOf);
-  const counted = lines.flatMap((line) =>
-    line.skus.map((sku) => resolveLineBaseQuantity(line, sku.skuBusinessId)),
-  );
+  const counts = lines.map(summarizeCheckLine);
+  const differences = counts.map(({ diff }) => diff);
   return {
-    skuCount: counted.length,
-    totalActual: addQuantities(...counted),
+    skuCount: lines.reduce((count, { skus }) => count + skus.length, 0),
+    totalActual: addQuantities(...counts.map(({ actual }) => actual)),
     netDiff: differences.includes(null) ? null : addQuantities(...differences.map((diff) => diff ?? 0)),
   };
 }
 
-function differenceOf(line: CartLine): number | null {
-  let total = 0;
-  for (const { skuBusinessId, stock } of line.skus) {
-    const { diffBaseQty } = resolveCheckSkuBaseDiff({
-      actualDisplayQty: line.qtyBySku[skuBusinessId] ?? 0,
-      bookBaseQty: stock,
-      sellByPack: line.sellByPack,
-      packRatio: line.pack?.ratio,
-    });
-    if (diffBaseQty === null) return null;
-    total = addQuantities(total, diffBaseQty);
-  }
-  return total;
+/** A line of a count in base units. */
+export interface CheckLineSummary {
+  readonly actual: number;
+  /** Null as soon as the book quantity of one SKU isn't known. */
+  readonly book: number | null;
+  readonly diff: number | null;
+}
+
+const counts = new WeakMap<CartLine, CheckLineSummary>();
+
+export function summarizeCheckLine(line: CartLine): CheckLineSummary {
+  const known = counts.get(line);
+  if (known) return known;
+  const stocks = line.skus.map(({ stock }) => stock);
+  const actual = addQuantities(
+    ...line.skus.map(({ skuBusinessId }) => resolveLineBaseQuantity(line, skuBusinessId)),
+  );
+  const book = stocks.includes(null) ? null : addQuantities(...stocks.map((stock) => stock ?? 0));
+  const summary = { actual, book, diff: book === null ? null : subtractQuantities(actual, book) };
+  counts.set(line, summary);
+  return summary;
 }

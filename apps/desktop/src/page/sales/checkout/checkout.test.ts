@@ -1,7 +1,13 @@
 import type { SaleAttempt, SaleInput } from '@marwinto/shared/bridge';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import { describe, expect, it } from 'vitest';
-import { partnerEntryOf, updateCartLineSkuPrice } from '../../bills/index.ts';
+import {
+  countOverStock,
+  partnerEntryOf,
+  registerCartLineSpecs,
+  updateCartLineSkuPrice,
+  updateCartLineSkuQty,
+} from '../../bills/index.ts';
 import { findProduct, quoteOf } from '../../bills/testing/goods.ts';
 import { telling } from '../../testing/fake-desktop.ts';
 import { TILL_STATE } from '../../testing/till.ts';
@@ -61,6 +67,9 @@ describe('a sale', () => {
       '德邦',
     ]);
     expect(second?.[0].requestId).toBe(first?.[0].requestId);
+    // What is wrong with it is told until it is changed.
+    desk.checkout.change({ discount: 1 });
+    expect(message(desk)).toBe('');
   });
 
   it('goes on with the goods that those of its bill were merged into', async () => {
@@ -218,18 +227,55 @@ it('a product that was taken while nobody was there to sell to is priced as soon
   expect([message(desk), desk.calls('submit').length]).toEqual(['销售开单已记账并保存', 1]);
 });
 
-it('whoever pays before the last price is there is told to wait', async () => {
-  const answer = later<{ readonly quote: ReturnType<typeof quoteOf> }>();
-  const desk = openDesk({ quote: () => answer.promise });
-  const { store } = desk.checkout.quotes;
+describe('whoever pays while a price is on its way', () => {
+  const scarf = { quote: quoteOf(findProduct('W66'), 0.5) };
+
+  it('has paid once it is there, and once only', async () => {
+    const answer = later<typeof scarf>();
+    const desk = openDesk({ quote: () => answer.promise });
+    await desk.take('W66');
+    const presses = [desk.checkout.submitPosCheckout(), desk.checkout.submitPosCheckout()];
+    await settled();
+    expect([desk.checkout.quotes.store.get().isAwaited, desk.calls('submit')]).toEqual([true, []]);
+    answer.resolve(scarf);
+    await Promise.all(presses);
+    expect(desk.calls('submit')).toMatchObject([[{ cash: 17.75 }]]);
+  });
+
+  it.each([
+    ['takes another piece meanwhile', (desk: TestDesk) => desk.take('W66')],
+    ['types another sum meanwhile', (desk: TestDesk) => desk.checkout.change({ paid: 10 })],
+  ])('but %s, presses again', async (_, change) => {
+    const answers: ReturnType<typeof later<typeof scarf>>[] = [];
+    const quote = () => {
+      const answer = later<typeof scarf>();
+      answers.push(answer);
+      return answer.promise;
+    };
+    const desk = openDesk({ quote });
+    await desk.take('W66');
+    const press = desk.checkout.submitPosCheckout();
+    await change(desk);
+    for (const answer of answers) answer.resolve(scarf);
+    await press;
+    expect(desk.calls('submit')).toEqual([]);
+    await desk.checkout.submitPosCheckout();
+    expect(desk.calls('submit')).toHaveLength(1);
+  });
+});
+
+it('goods that another till has sold meanwhile are missed on the bill, colours of its own included', async () => {
+  const scarf = findProduct('W66');
+  const desk = openDesk({
+    ocrProducts: async () => [{ ...scarf, skus: scarf.skus.map((sku) => ({ ...sku, stock: 1 })) }],
+  });
+  const { bill } = desk.checkout;
   await desk.take('W66');
-  await desk.checkout.submitPosCheckout();
-  expect([store.get().isAwaited, desk.calls('submit')]).toEqual([true, []]);
-  answer.resolve({ quote: quoteOf(findProduct('W66')) });
-  await settled();
-  expect(store.get().isAwaited).toBe(false);
-  await desk.checkout.submitPosCheckout();
-  expect(desk.calls('submit')).toHaveLength(1);
+  bill.editLine('W66', (line) => registerCartLineSpecs(line, ['红', '蓝'], ['均'], () => ''));
+  bill.edit((lines) => updateCartLineSkuQty(lines, 'W66', lines[0]?.skus[1]?.skuBusinessId ?? '', 1));
+  expect(countOverStock(bill.lines)).toBe(0);
+  await bill.readStock();
+  expect(countOverStock(bill.lines)).toBe(1);
 });
 
 it('the prices of a customer who was changed since are dropped', async () => {

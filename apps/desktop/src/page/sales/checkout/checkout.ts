@@ -10,7 +10,6 @@ import {
   type PickerProduct,
   sumCartLineTotals,
   validateCartLinesForSubmit,
-  withoutTyping,
 } from '../../bills/index.ts';
 import { FormRequestId, type ResumableForm, Store } from '../../state/index.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
@@ -36,6 +35,7 @@ export interface CheckoutState extends PaymentDraft {
   readonly customerPoints: CustomerPoints | null;
   readonly preorder: ActivePreorder | null;
   readonly requestId: string;
+  /** It is being booked, put aside, or gives way to another one: nobody changes it meanwhile. */
   readonly isSubmitting: boolean;
   /** The last submission has failed, and nobody knows yet whether it went through. */
   readonly isUnsettled: boolean;
@@ -122,6 +122,13 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
     return this.bill.lines.length === 0;
   }
 
+  /** What the cashier has said of the bill: other than the prices that may arrive for it. */
+  private get typed(): string {
+    const { requestId, discount, paid, paymentMethod, points, remark, businessDay } = this.store.get();
+    const payment = { requestId, discount, paid, paymentMethod, points, remark, businessDay };
+    return JSON.stringify([this.bill.edits, this.customer?.id, payment]);
+  }
+
   get draft(): CheckoutDraft | null {
     const { customer, customerPoints, preorder, requestId, ...state } = this.store.get();
     const { discount, paid, paymentMethod, points, remark, businessDay } = state;
@@ -179,14 +186,15 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
   /** The state to go back to when a scan was typed into one of the fields. */
   remember(): () => void {
     const { discount, paid, points, remark, businessDay } = this.store.get();
-    const { lines } = this.bill;
+    const takeBack = this.bill.remember();
     return () => {
       this.store.set({ discount, paid, points, remark, businessDay });
-      this.bill.replace(withoutTyping(lines, this.bill.lines));
+      takeBack();
     };
   }
 
   handleCustomerChange(customer: PartnerEntry | null): void {
+    if (this.store.get().isSubmitting) return;
     this.desk.clearMessages();
     this.store.set({ customer, customerPoints: null, points: null });
     void this.quotes.refreshQuotesForCustomer([this.bill]);
@@ -203,19 +211,23 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
 
   /** Answers whether the product is on the bill. Its price follows. */
   async handleAddPosProduct(product: PickerProduct): Promise<boolean> {
-    // What is taken while a bill is being submitted belongs to the next one.
-    if (this.store.get().isSubmitting && !(await this.submission)) return false;
-    if (!(await this.clearCompletedAttemptForNewBill())) return false;
+    // What is taken while a bill is being submitted belongs to the next one, which may be held up again by then.
+    do {
+      if (this.store.get().isSubmitting && !(await this.submission)) return false;
+      if (!(await this.clearCompletedAttemptForNewBill())) return false;
+    } while (this.store.get().isSubmitting);
     this.desk.clearMessages();
     this.bill.add(product);
     return true;
   }
 
   async submitPosCheckout(): Promise<void> {
-    const { desk, quotes, bill, customer } = this;
+    const { desk, quotes, bill } = this;
     // A printer or a list that hangs elsewhere in the workspace doesn't hold up the sale.
     if (this.store.get().isSubmitting) return;
-    if (quotes.isQuoting) return quotes.tellWait();
+    if (bill.isExpecting && !(await bill.wait())) return;
+    if (quotes.isQuoting && !(await quotes.wait(() => this.typed))) return;
+    const { customer } = this;
     if (!customer) return desk.refuse('请先选择客户', this);
     const problem = validateCartLinesForSubmit(bill.lines, undefined, { requiredCustomerId: customer.id });
     if (problem) return desk.refuse(problem, this);
@@ -224,50 +236,63 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
 
     const { preorder, requestId, ...draft } = this.store.get();
     const input = buildSaleInput(requestId, customer.id, bill.lines, draft, settlement);
-    this.store.set({ isSubmitting: true, isUnsettled: false });
-    this.submission = desk.run(
-      UNCONFIRMED,
-      async () => {
-        await this.writeDown();
-        if (preorder) {
-          const { billNo } = await account.confirmPreorderSale(input, preorder.requestId);
-          this.startAfresh();
-          this.store.set({ handedOver: billNo });
-          void desk.readPreorderCount();
-          desk.setStatus(`预订单已核对成交（${billNo}）`);
-          return;
-        }
-        const { billNo } = await account.submit(input);
-        // The till has told it already, as a rule.
-        this.noteSale(requestId, billNo);
-        desk.readStockSoon();
-        desk.setStatus('销售开单已记账并保存');
-      },
-      {
-        onFailure: async (cause) => {
-          const message = cause instanceof Error ? cause.message : '';
-          await desk.readAgain();
-          await this.releaseCutOffSale();
-          const isPending =
-            isPendingSale(desk.till.get(), requestId) || isRetailBlockingErrorMessage(message);
-          // The till may have told that the sale stands.
-          const isUnsettled =
-            this.settledId !== requestId && (isPending || desk.store.get().error === UNCONFIRMED);
-          this.store.set({ isUnsettled });
+    this.store.set({ isUnsettled: false });
+    const isDone = await this.hold(() =>
+      desk.run(
+        UNCONFIRMED,
+        async () => {
+          await this.writeDown();
+          if (preorder) {
+            const { billNo } = await account.confirmPreorderSale(input, preorder.requestId);
+            this.startAfresh();
+            this.store.set({ handedOver: billNo });
+            void desk.readPreorderCount();
+            desk.setStatus(`预订单已核对成交（${billNo}）`);
+            return;
+          }
+          const { billNo } = await account.submit(input);
+          // The till has told it already, as a rule.
+          this.noteSale(requestId, billNo);
+          desk.readStockSoon();
+          desk.setStatus('销售开单已记账并保存');
         },
-      },
+        {
+          onFailure: async (cause) => {
+            const message = cause instanceof Error ? cause.message : '';
+            await desk.readAgain();
+            await this.releaseCutOffSale();
+            const isPending =
+              isPendingSale(desk.till.get(), requestId) || isRetailBlockingErrorMessage(message);
+            // The till may have told that the sale stands.
+            const isUnsettled =
+              this.settledId !== requestId && (isPending || desk.store.get().error === UNCONFIRMED);
+            this.store.set({ isUnsettled });
+          },
+        },
+      ),
     );
-    await this.submission;
+    if (!isDone && !this.store.get().isUnsettled) desk.bindError(this);
+  }
+
+  /** Does something with the bill as a whole. What is scanned meanwhile comes after it. */
+  async hold(work: () => Promise<boolean>): Promise<boolean> {
+    if (this.store.get().isSubmitting) return false;
+    this.store.set({ isSubmitting: true });
+    this.submission = work();
+    const isDone = await this.submission;
     this.store.set({ isSubmitting: false });
+    return isDone;
   }
 
   async startNextBill(): Promise<void> {
-    const { attempt } = this.desk.till.get();
-    const isDone = await this.desk.run(NO_NEXT_BILL, async () => {
-      await this.writeDown();
-      if (attempt) await this.putAside(attempt.input.requestId);
-    });
-    if (isDone) this.startAfresh();
+    await this.hold(() =>
+      this.desk.run(NO_NEXT_BILL, async () => {
+        const { attempt } = this.desk.till.get();
+        await this.writeDown();
+        if (attempt) await this.putAside(attempt.input.requestId);
+        this.startAfresh();
+      }),
+    );
   }
 
   /** The last sale stays in sight until the next bill begins: with its first product, a preorder or a copy. */
@@ -322,6 +347,7 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
     this.startAfresh();
     this.store.set(content);
     this.bill.replace(lines);
+    void this.quotes.completeQuotes(this.bill);
     void this.readPoints();
   }
 

@@ -1,6 +1,7 @@
 import type { RefObject } from 'react';
 import { type PartnerEntry, PartnerPicker } from '../../bills/index.ts';
 import { BillParty, Button, confirmClear, focusSoon, PanelHeader, Pill } from '../../controls/index.ts';
+import { PhotoImportButton } from '../../photo-import/index.ts';
 import { useStore } from '../../state/index.ts';
 import { customerBalanceText } from '../desk/customer-balance.ts';
 import { customersOf } from '../desk/customers.ts';
@@ -8,7 +9,7 @@ import type { CounterRights } from '../desk/rights.ts';
 import type { CounterModels } from './checkout-tab.tsx';
 
 export interface BillHeaderProps {
-  readonly models: Pick<CounterModels, 'desk' | 'checkout' | 'preorders'>;
+  readonly models: Pick<CounterModels, 'desk' | 'checkout' | 'preorders' | 'photos'>;
   readonly rights: CounterRights;
   readonly search: RefObject<HTMLInputElement | null>;
   /** The customer of the sale that was just recorded. */
@@ -28,6 +29,8 @@ export function BillHeader({ models, rights, search, soldTo, isSold }: BillHeade
   const customer = isSold ? soldTo : checkout.customer;
   const balance = customer && !confirmedRetailMode ? customerBalanceText(customer) : '';
   const isEmpty = lines.length === 0;
+  const canPhotograph = rights.canCreate && rights.canViewProducts;
+  const isRead = useStore(models.photos.store, ({ rows, isBusy }) => isBusy || rows.length > 0);
 
   function choose(chosen: PartnerEntry): void {
     checkout.handleCustomerChange(chosen);
@@ -38,6 +41,7 @@ export function BillHeader({ models, rights, search, soldTo, isSold }: BillHeade
     <PanelHeader
       actions={
         <>
+          {canPhotograph && (isEmpty || isRead) && <PhotoImportButton photos={models.photos} />}
           <Button variant="ghost" size="sm" onClick={() => preorders.open()}>
             取单{lists.preorderCount ? ` ${lists.preorderCount}` : ''}
           </Button>

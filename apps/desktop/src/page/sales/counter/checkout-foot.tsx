@@ -1,7 +1,14 @@
 import type { TillState } from '@marwinto/shared/bridge';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatAmountFixed, safeSubtract, toCents } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '@marwinto/shared/retail';
-import { leadToCorner, RemarkGauge, sumCartLineTotals } from '../../bills/index.ts';
+import type { ReactNode } from 'react';
+import {
+  type CartLines,
+  countOverStock,
+  leadToCorner,
+  RemarkGauge,
+  sumCartLineTotals,
+} from '../../bills/index.ts';
 import {
   Choice,
   DayInput,
@@ -10,6 +17,7 @@ import {
   Money,
   NumberInput,
   Settle,
+  Tag,
   Total,
 } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
@@ -37,6 +45,7 @@ export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
   const isUnconfirmed = till.confirmedRetailMode === undefined;
   const hasPoints = state.customerPoints?.effectiveEnabled === true;
   const paid = isEmpty ? null : settlement.paid;
+  const warnings = warningsOf(safeSubtract(receivable, settlement.paid), lines);
 
   return (
     <Settle
@@ -44,10 +53,13 @@ export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
       total={
         <Total
           label="应收"
-          note={!isEmpty && !isQuoteSlow && `合计 ${formatGrouped(grossAmount)}`}
+          note={!isEmpty && !isQuoteSlow && (warnings ?? `合计 ${formatGrouped(grossAmount)}`)}
           figure={<Money amount={receivable} />}
           isWaiting={isEmpty || isQuoteSlow || isUnconfirmed}
-          onClick={() => (isEmpty ? onSearch() : void checkout.submitPosCheckout())}
+          // Its first goods may still be looked up.
+          onClick={() =>
+            isEmpty && !checkout.bill.isExpecting ? onSearch() : void checkout.submitPosCheckout()
+          }
           {...cornerAction(isEmpty, isQuoteSlow, state.isSubmitting)}
         />
       }
@@ -76,7 +88,7 @@ export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
           />
         </Gauge>
       )}
-      {till.confirmedRetailMode ? (
+      {policy.fullSettlement ? (
         <GaugeReading label="实收" span={hasPoints ? undefined : 'wide'}>
           {formatGrouped(paid ?? 0)}
         </GaugeReading>
@@ -86,7 +98,6 @@ export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
             value={paid}
             placeholder="0.00"
             format={formatGrouped}
-            readOnly={policy.fullSettlement}
             onChange={(amount) => checkout.change({ paid: amount })}
             onKeyDown={leadToCorner}
           />
@@ -117,6 +128,19 @@ export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
         onChange={(options) => checkout.change(options)}
       />
     </Settle>
+  );
+}
+
+/** What is easily overlooked, and can't be taken back once it is booked. */
+export function warningsOf(owed: number, lines: CartLines): ReactNode {
+  const isOwed = toCents(owed) > 0;
+  const isOverStock = countOverStock(lines) > 0;
+  if (!isOwed && !isOverStock) return undefined;
+  return (
+    <>
+      {isOwed && <Tag tone="warning">未收 {formatGrouped(owed)}</Tag>}{' '}
+      {isOverStock && <Tag tone="warning">超库存</Tag>}
+    </>
   );
 }
 

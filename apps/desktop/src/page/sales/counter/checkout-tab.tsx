@@ -2,11 +2,13 @@ import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import {
   BillLines,
+  type CartLines,
   type Covers,
   focusFirstField,
   focusFirstProduct,
   focusParty,
   formatCartQuantityTotal,
+  fromAdminProduct,
   LineSpecsDialog,
   moveOnBill,
   type PartnerEntry,
@@ -17,17 +19,28 @@ import {
   type ProductSearch,
   setSingleProductQty,
 } from '../../bills/index.ts';
-import { Bill, Button, EmptyState, focusSoon, Key, Place } from '../../controls/index.ts';
+import { Bill, BillParty, Button, EmptyState, focusSoon, Key, Place } from '../../controls/index.ts';
+import {
+  DocumentImageImport,
+  focusImportRows,
+  ImportRows,
+  type PhotoImport,
+  useGivenPictures,
+} from '../../photo-import/index.ts';
 import { useStore } from '../../state/index.ts';
+import type { WorkspaceNavigation } from '../../workspaces/index.ts';
 import { type Checkout, NO_NEXT_BILL } from '../checkout/checkout.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { CounterRights } from '../desk/rights.ts';
+import { useSeen } from '../desk/use-seen.ts';
 import { PickupDialog, type Preorders } from '../preorders/index.ts';
 import { BillHeader } from './bill-header.tsx';
 import { CheckoutFoot } from './checkout-foot.tsx';
 import { CheckoutMessages } from './checkout-messages.tsx';
 import { SoldBill, SoldFoot } from './sold-bill.tsx';
+
+const NO_LINES: CartLines = [];
 
 /** Somebody whom the lists may know. */
 const nameless = (id: string): PartnerEntry => ({ id, name: '客户', isDefaultWalkIn: false });
@@ -38,24 +51,30 @@ export interface CounterModels {
   readonly checkoutSearch: ProductSearch;
   readonly covers: Covers;
   readonly preorders: Preorders;
+  /** Customers' orders that become bills. */
+  readonly photos: PhotoImport;
 }
 
 export interface CheckoutTabProps {
   readonly models: CounterModels;
   readonly rights: CounterRights;
   readonly specAxisLabels?: SpecAxisLabelsInput;
-  readonly onManageProducts?: (() => void) | undefined;
+  readonly onManageProducts?: WorkspaceNavigation['createProduct'] | undefined;
   readonly search: RefObject<HTMLInputElement | null>;
 }
 
 /** The counter: products at the left, the bill at the right, its payment in the foot. */
 export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, search }: CheckoutTabProps) {
-  const { desk, checkout, checkoutSearch, covers, preorders } = models;
+  const { desk, checkout, checkoutSearch, covers, preorders, photos } = models;
   const till = useStore(desk.till);
   const lists = useStore(desk.counter);
   const { lines } = useStore(checkout.bill.store);
-  const { preorder, sold: summary } = useStore(checkout.store);
+  const { preorder, sold: summary, isSubmitting } = useStore(checkout.store);
   const { isOpen: isPickupOpen } = useStore(preorders.store);
+  const canImport = rights.canCreate && rights.canViewProducts;
+  const isImporting = useStore(photos.store, ({ isOpen }) => isOpen) && canImport;
+  const isSearching = useStore(checkoutSearch.store, ({ keyword }) => keyword.trim() !== '');
+  useGivenPictures(search, canImport ? photos : undefined);
   const [isPickerOpen, setIsPickerOpen] = useState(false);
   const [specsOf, setSpecsOf] = useState<string>();
   const bill = useRef<HTMLElement>(null);
@@ -63,6 +82,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
   const goOn = useCallback(() => search.current?.focus(), [search]);
   const sold = till.attempt?.completed && lines.length === 0 && !preorder ? till.attempt : undefined;
   const soldBillNo = sold?.billNo;
+  const isSaleSeen = useSeen(sold !== undefined);
 
   // The next key is a scan of the next customer's first product.
   useEffect(() => {
@@ -84,7 +104,8 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
     return {
       onAddProduct: (product) => {
         goOn();
-        void checkoutSearch.source.addProduct(product, true);
+        if (photos.store.get().isOpen) void photos.take(product);
+        else void checkoutSearch.source.addProduct(product, true);
       },
       onFocusLine: (productId) => {
         checkout.bill.editLine(productId, (line) => ({ ...line, expanded: true }));
@@ -95,9 +116,17 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
         checkout.bill.edit((all) => setSingleProductQty(all, productId, quantity));
       },
     };
-  }, [checkout, checkoutSearch, goOn]);
+  }, [checkout, checkoutSearch, photos, goOn]);
+
+  /** What the row of a photograph or the bill is missing. A new product only goes to the row by itself. */
+  function createProduct(): void {
+    onManageProducts?.(
+      isImporting ? (product) => void photos.take(fromAdminProduct(product, 'retail')) : undefined,
+    );
+  }
 
   function startNextBill(): void {
+    if (sold && !isSaleSeen) return;
     goOn();
     void checkout.startNextBill();
   }
@@ -109,88 +138,114 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
         search={checkoutSearch}
         {...(sold && { placeholder: '扫下一单的第一件', keys: 'Enter', onEmptySubmit: startNextBill })}
         onDown={(hasKeyword) => {
-          if (hasKeyword) focusFirstProduct(search.current?.closest('main'));
+          const workspace = search.current?.closest('main');
+          if (hasKeyword) focusFirstProduct(workspace);
+          else if (isImporting) focusImportRows(workspace);
           else if (sold) bill.current?.querySelector<HTMLElement>('[role="status"] button')?.focus();
           else focusFirstField(bill.current, [checkout.bill]);
         }}
         onUp={() => focusParty(bill.current)}
       />
-      <ProductCatalogPane
-        search={checkoutSearch}
-        covers={covers}
-        lines={lines}
-        actions={actions}
-        onCreateProduct={onManageProducts}
-        onLeave={goOn}
-        tools={
-          rights.canViewProducts && (
-            <Button variant="ghost" size="sm" onClick={() => setIsPickerOpen(true)}>
-              选多款
-            </Button>
-          )
-        }
-      />
-      <Place
-        ref={bill}
-        label="本单"
-        surface="workspace"
-        onKeyDown={(event) => moveOnBill(event, [checkout.bill], goOn)}
-      >
-        <BillHeader
-          models={models}
-          rights={rights}
-          search={search}
-          soldTo={
-            // With what he owes since.
-            sold && effectiveCustomer(lists, summary?.customer ?? nameless(sold.input.customerId))
-          }
-          isSold={sold !== undefined}
-        />
-        {sold && (
-          <SoldBill
-            desk={desk}
-            attempt={sold}
-            isCancelled={till.attemptCancelled}
-            soldText={summary?.text ?? ''}
-            canPrint={rights.canPrint}
-          />
-        )}
-        {!sold && lines.length === 0 && (
-          <EmptyState
-            size="l"
-            ridges
-            title="新的一单"
-            description={
-              <>
-                扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
-              </>
-            }
-          />
-        )}
-        {lines.length > 0 && (
-          <Bill
-            summary={`${lines.length} 款 · ${formatCartQuantityTotal(lines)}`}
-            columns={['数量', '单价', '金额']}
-          >
-            <BillLines
-              bill={checkout.bill}
-              specAxisLabels={specAxisLabels}
-              onSpecs={setSpecsOf}
-              onRemoved={goOn}
-            />
-          </Bill>
-        )}
-        <CheckoutMessages
-          models={models}
-          isSold={sold !== undefined}
-          canPrint={rights.canPrint}
-          onNext={startNextBill}
-        />
-      </Place>
-      {sold ? (
-        <SoldFoot attempt={sold} onNext={startNextBill} />
+      {isImporting && !isSearching ? (
+        <ImportRows photos={photos} onCreateProduct={onManageProducts && createProduct} />
       ) : (
-        <CheckoutFoot checkout={checkout} till={till} onSearch={goOn} />
+        <ProductCatalogPane
+          search={checkoutSearch}
+          covers={covers}
+          lines={isImporting ? NO_LINES : lines}
+          actions={actions}
+          onCreateProduct={onManageProducts && createProduct}
+          onLeave={goOn}
+          tools={
+            rights.canViewProducts &&
+            !isImporting && (
+              <Button variant="ghost" size="sm" onClick={() => setIsPickerOpen(true)}>
+                选多款
+              </Button>
+            )
+          }
+        />
+      )}
+      {isImporting ? (
+        <DocumentImageImport
+          photos={photos}
+          party={<BillParty kind="客户" name={checkout.customer?.name} />}
+          disabled={isSubmitting}
+          messages={
+            <CheckoutMessages
+              models={models}
+              isSold={sold !== undefined}
+              canPrint={rights.canPrint}
+              onNext={startNextBill}
+            />
+          }
+          onLeave={goOn}
+        />
+      ) : (
+        <>
+          <Place
+            ref={bill}
+            label="本单"
+            surface="workspace"
+            onKeyDown={(event) => moveOnBill(event, [checkout.bill], goOn)}
+          >
+            <BillHeader
+              models={models}
+              rights={rights}
+              search={search}
+              soldTo={
+                // With what he owes since.
+                sold && effectiveCustomer(lists, summary?.customer ?? nameless(sold.input.customerId))
+              }
+              isSold={sold !== undefined}
+            />
+            {sold && (
+              <SoldBill
+                desk={desk}
+                attempt={sold}
+                isCancelled={till.attemptCancelled}
+                soldText={summary?.text ?? ''}
+                canPrint={rights.canPrint}
+              />
+            )}
+            {!sold && lines.length === 0 && (
+              <EmptyState
+                size="l"
+                ridges
+                title="新的一单"
+                description={
+                  <>
+                    扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
+                  </>
+                }
+              />
+            )}
+            {lines.length > 0 && (
+              <Bill
+                summary={`${lines.length} 款 · ${formatCartQuantityTotal(lines)}`}
+                columns={['数量', '单价', '金额']}
+              >
+                <BillLines
+                  bill={checkout.bill}
+                  specAxisLabels={specAxisLabels}
+                  onSpecs={setSpecsOf}
+                  onRemoved={goOn}
+                />
+              </Bill>
+            )}
+            <CheckoutMessages
+              models={models}
+              isSold={sold !== undefined}
+              canPrint={rights.canPrint}
+              onNext={startNextBill}
+            />
+          </Place>
+          {sold ? (
+            <SoldFoot attempt={sold} isSeen={isSaleSeen} onNext={startNextBill} />
+          ) : (
+            <CheckoutFoot checkout={checkout} till={till} onSearch={goOn} />
+          )}
+        </>
       )}
       {isPickerOpen && (
         <ProductMultiPicker

@@ -81,16 +81,26 @@ function useTicket(billNo: string): string {
 
 export interface SoldFootProps {
   readonly attempt: SaleAttempt;
+  /** Long enough to begin the next bill. */
+  readonly isSeen: boolean;
   readonly onNext: () => void;
 }
 
 /** What was paid, in print. */
-export function SoldFoot({ attempt, onNext }: SoldFootProps) {
+export function SoldFoot({ attempt, isSeen, onNext }: SoldFootProps) {
   const { cash, discountAmount = 0, paymentMethod = 'cash', remark, businessCalendarDay } = attempt.input;
   return (
     <Settle
       label="结算"
-      total={<Total label="已收" figure={<Money amount={cash} />} action="开始下一单" onClick={onNext} />}
+      total={
+        <Total
+          label="已收"
+          figure={<Money amount={cash} />}
+          action="开始下一单"
+          isWaiting={!isSeen}
+          onClick={onNext}
+        />
+      }
     >
       <GaugeReading label="优惠">{formatGrouped(discountAmount)}</GaugeReading>
       <GaugeReading label="实收" span="wide">

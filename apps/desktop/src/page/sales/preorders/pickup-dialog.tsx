@@ -5,6 +5,7 @@ import { useEffect, useRef } from 'react';
 import {
   Button,
   Dialog,
+  EmptyState,
   Messages,
   Money,
   Notice,
@@ -66,12 +67,13 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
         </>
       }
       onClose={close}
+      isBusy={isWorking}
       actions={inspected && <InspectedActions {...{ preorders, inspected, isBusy }} />}
     >
       <Place ref={waiting} label="待取单">
         <PanelBody>
           {isRead ? (
-            <RecordList label="待取单列表" empty="暂无挂单或预订单">
+            <RecordList label="待取单列表" empty="暂无预订单">
               {orders.map((order) => (
                 <OrderRow
                   key={order.key}
@@ -97,7 +99,7 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
           </>
         ) : (
           <PanelBody>
-            <Notice>选择左侧预订单查看商品明细或取单开单</Notice>
+            <EmptyState title="" description="选择左侧预订单查看商品明细或取单开单" />
           </PanelBody>
         )}
         <Messages>

@@ -1,5 +1,8 @@
 import type { PreorderProduct } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
+import { type CartLine, summarizeCartLine, updateCartLineSkuQty } from '../../bills/index.ts';
+import { findProduct, quoteOf } from '../../bills/testing/goods.ts';
+import { TILL_STATE } from '../../testing/till.ts';
 import { later, openDesk, settled, type TestDesk } from '../testing/desk.ts';
 import { preorderProductOf } from '../testing/documents.ts';
 import { PREORDER, PREORDERS } from '../testing/records.ts';
@@ -49,7 +52,7 @@ describe('a preorder', () => {
     await desk.preorders.handlePickPreorder(requestId);
     expect([codes(desk), message(desk)]).toEqual([
       ['T118'],
-      '当前开单清单已有商品，请先挂单或清空清单后再取单',
+      '当前开单清单已有商品，请先存为预订单或清空后再取单',
     ]);
     desk.checkout.startAfresh();
     await desk.preorders.handlePickPreorder(requestId);
@@ -90,6 +93,69 @@ describe('a preorder', () => {
   });
 });
 
+describe('while the server is slow', () => {
+  it('a bill that is put aside takes nothing of the next customer with it', async () => {
+    const answer = later<typeof PREORDER>();
+    const desk = openDesk({ savePreorder: () => answer.promise });
+    await desk.take('T118');
+    const saving = desk.preorders.saveCloudPreorder();
+    const next = desk.take('W66');
+    await desk.checkout.submitPosCheckout();
+    await settled();
+    expect([codes(desk), desk.calls('submit')]).toEqual([['T118'], []]);
+    answer.resolve(PREORDER);
+    await Promise.all([saving, next]);
+    expect(codes(desk)).toEqual(['W66']);
+  });
+
+  it('a preorder that is picked up takes the place of no bill that was begun since', async () => {
+    const answer = later<typeof PREORDER>();
+    const desk = openDesk({ getPreorderDetail: () => answer.promise });
+    const picking = desk.preorders.handlePickPreorder(requestId);
+    const next = desk.take('T118');
+    answer.resolve(PREORDER);
+    await Promise.all([picking, next]);
+    expect(codes(desk)).toEqual(['T118', 'W66', 'D905']);
+  });
+
+  it('a piece that was scanned between two bills is on the second, though that was held up as well', async () => {
+    const input = { requestId: 'r', customerId: 'chen', items: [], cash: 1 };
+    const attempt = { input, billNo: 'SO-1', completed: true };
+    const second = later<undefined>();
+    const answers = [Promise.resolve(undefined), second.promise];
+    const desk = openDesk({ next: async () => await answers.shift() }, { attempt });
+    const next = desk.take('W66');
+    const starting = desk.checkout.startNextBill();
+    await settled();
+    desk.desk.till.replace(TILL_STATE);
+    second.resolve(undefined);
+    await Promise.all([starting, next]);
+    expect(codes(desk)).toEqual(['W66']);
+  });
+
+  it('the next bill begins with what was scanned for it meanwhile', async () => {
+    const closed = later<undefined>();
+    const input = { requestId: 'r', customerId: 'chen', items: [], cash: 1 };
+    const desk = openDesk(
+      {
+        next: async () => {
+          // The till tells that the sale is off the counter before the answer is there.
+          desk.desk.till.replace(TILL_STATE);
+          return await closed.promise;
+        },
+      },
+      { attempt: { input, billNo: 'SO-1', completed: true } },
+    );
+    const starting = desk.checkout.startNextBill();
+    await settled();
+    const next = desk.take('W66');
+    await settled();
+    closed.resolve(undefined);
+    await Promise.all([starting, next]);
+    expect(codes(desk)).toEqual(['W66']);
+  });
+});
+
 it('a list that was loaded anew drops the next page of the old one', async () => {
   const second = later<typeof PREORDERS>();
   const cursor = requestId;
@@ -120,6 +186,28 @@ describe('a copied sale', () => {
     ]);
     await desk.checkout.submitPosCheckout();
     expect(desk.calls('submit')).toHaveLength(1);
+  });
+
+  it('costs its customer his own price for the sizes that are added, and what it did for the others', async () => {
+    const desk = openDesk();
+    const { bill } = desk.checkout;
+    await desk.copies.handleCopyOrReopenSale('SO-1', false, yes);
+    await settled();
+    const coat = () =>
+      summarizeCartLine(bill.lines.find(({ productId }) => productId === 'K2419') as CartLine);
+    expect(coat()).toMatchObject({ totalQty: 18, subtotal: 18 * 568 });
+    bill.edit((lines) => updateCartLineSkuQty(lines, 'K2419', 'K2419-驼色M', 1));
+    expect(coat().subtotal).toBe(18 * 568 + 568 * 0.9);
+  });
+
+  it('keeps a size that the catalogue no longer has in sight', async () => {
+    const hoodie = quoteOf(findProduct('M307'), 0.9);
+    const quotes = [{ ...hoodie, skus: hoodie.skus.slice(1) }];
+    const desk = openDesk({ quoteBatch: async () => ({ quotes }) });
+    await desk.copies.handleCopyOrReopenSale('SO-1', false, yes);
+    await settled();
+    const line = desk.checkout.bill.lines.find(({ productId }) => productId === 'M307');
+    expect(line?.qtyBySku['M307-藏青M']).toBe(6);
   });
 
   it('can be copied again when it was voided for a copy that failed', async () => {

@@ -70,33 +70,37 @@ export class Preorders {
     const { desk, checkout } = this;
     const isActive = checkout.store.get().preorder?.requestId === requestId;
     if (!checkout.isEmpty && !isActive) {
-      return desk.setError('当前开单清单已有商品，请先挂单或清空清单后再取单');
+      return desk.setError('当前开单清单已有商品，请先存为预订单或清空后再取单');
     }
-    if (!(await checkout.clearCompletedAttemptForNewBill())) return;
-    await desk.run('取单失败', async () => {
-      const { source, detail, settlement } = await account.getPreorderDetail(requestId);
-      if (detail.status !== 'submitted') throw new Error('预订单不存在或已处理');
-      const lines = await restorePreorderWithCatalogRetry(
-        async () => {
-          const productIds = new Set(detail.items.map((item) => item.productBusinessId));
-          const products = await account.preorderCatalog([...productIds]);
-          return mapPreorderDetailToCartLines(detail, products.map(fromPreorderProduct));
-        },
-        () => account.upload(),
-      );
-      const { customerId, customerName, remark = '' } = detail;
-      checkout.open({
-        lines,
-        ...(customerId && { customer: { id: customerId, name: customerName, isDefaultWalkIn: false } }),
-        discount: settlement?.discount || null,
-        paid: settlement?.paidAmount ?? null,
-        paymentMethod: settlement?.paymentMethod ?? 'cash',
-        remark,
-        preorder: { requestId, customerName, source },
-      });
-      this.close();
-      desk.setStatus(`已取单：${customerName}，核对后可点击结账收银`);
+    await checkout.hold(async () => {
+      if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
+      return await desk.run('取单失败', () => this.pick(requestId));
     });
+  }
+
+  private async pick(requestId: string): Promise<void> {
+    const { source, detail, settlement } = await account.getPreorderDetail(requestId);
+    if (detail.status !== 'submitted') throw new Error('预订单不存在或已处理');
+    const lines = await restorePreorderWithCatalogRetry(
+      async () => {
+        const productIds = new Set(detail.items.map((item) => item.productBusinessId));
+        const products = await account.preorderCatalog([...productIds]);
+        return mapPreorderDetailToCartLines(detail, products.map(fromPreorderProduct));
+      },
+      () => account.upload(),
+    );
+    const { customerId, customerName, remark = '' } = detail;
+    this.checkout.open({
+      lines,
+      ...(customerId && { customer: { id: customerId, name: customerName, isDefaultWalkIn: false } }),
+      discount: settlement?.discount || null,
+      paid: settlement?.paidAmount ?? null,
+      paymentMethod: settlement?.paymentMethod ?? 'cash',
+      remark,
+      preorder: { requestId, customerName, source },
+    });
+    this.close();
+    this.desk.setStatus(`已取单：${customerName}，核对后可点击结账收银`);
   }
 
   async handleCancelPreorder(requestId: string): Promise<void> {
@@ -134,7 +138,7 @@ export class Preorders {
       findUnregisteredSpec(bill.lines);
     if (problem) return desk.setError(problem);
 
-    await desk.run('保存预订单失败', async () => {
+    const save = async (): Promise<void> => {
       const items: PreorderItem[] = [];
       for (const item of buildPreorderItems(bill.lines)) items.push(await withRealSku(item));
       await account.savePreorder({
@@ -149,7 +153,9 @@ export class Preorders {
       checkout.startAfresh();
       desk.setStatus('预订单已保存，可在取单中继续开单');
       void desk.readPreorderCount();
-    });
+    };
+    // The next customer's goods must not go with it.
+    await checkout.hold(() => desk.run('保存预订单失败', save));
   }
 }
 

@@ -41,12 +41,10 @@ export class SaleCopies {
       return false;
     }
     if (!checkout.isEmpty && !(await confirm?.(REPLACE_DRAFT))) return false;
-    if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
-    const isRetry = !voidFirst && billNo === this.retryBillNo;
-    this.retryBillNo = '';
-
     const copy = (status: string): Promise<void> => this.copySale(billNo, status);
-    return await desk.run(voidFirst ? '作废重开失败' : '复制开单失败', async () => {
+    const work = async (): Promise<void> => {
+      const isRetry = !voidFirst && billNo === this.retryBillNo;
+      this.retryBillNo = '';
       if (voidFirst) {
         const reopening = await startDocumentReopen(
           () => account.voidForReopen('salesOrder', billNo),
@@ -62,6 +60,10 @@ export class SaleCopies {
         if (isRetry) this.failAfterVoid(billNo);
         throw cause;
       }
+    };
+    return await checkout.hold(async () => {
+      if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
+      return await desk.run(voidFirst ? '作废重开失败' : '复制开单失败', work);
     });
   }
 

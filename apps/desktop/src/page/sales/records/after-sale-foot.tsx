@@ -1,9 +1,11 @@
 import type { OriginalSale } from '@marwinto/shared/bridge';
 import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
+import { use } from 'react';
 import { leadToCorner } from '../../bills/index.ts';
 import {
   Choice,
+  ConfirmationContext,
   Gauge,
   GaugeReading,
   Money,
@@ -14,6 +16,7 @@ import {
 } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
+import { useSeen } from '../desk/use-seen.ts';
 import { ReplacementInput } from './replacement-input.tsx';
 import type { AfterSale, SalesHistory } from './sales-history.ts';
 
@@ -27,18 +30,21 @@ export interface AfterSaleFootProps {
 
 /** What can still be done with a recorded sale: collect, take back, change. */
 export function AfterSaleFoot({ desk, history, sale }: AfterSaleFootProps) {
+  const confirm = use(ConfirmationContext);
   const { isBusy } = useStore(desk.store);
-  const { amount, pieces, replacement, awaiting } = useStore(history.store);
-  const { work } = history;
+  const { pieces, replacement, awaiting } = useStore(history.store);
+  const { work, figure } = history;
   const { returnQuantity, settlementTarget, settled } = sale;
   const unpaid = settlementTarget?.expectedUnpaid ?? 0;
   const canReturn = !sale.cancelled && returnQuantity > 0;
+  const refusal = canReturn ? '' : (sale.returnRefusal ?? '没有可退的商品');
   const options: readonly Option<AfterSale>[] = [
     { value: 'collect', label: '收余款', disabled: unpaid <= 0 },
     { value: 'return', label: <Returnable quantity={returnQuantity} />, disabled: !canReturn },
     { value: 'exchange', label: '换货', disabled: !canReturn },
   ];
   const isAwaiting = awaiting === sale.billNo;
+  const isSeen = useSeen(isAwaiting) || !isAwaiting;
   const canSubmit = work === 'collect' ? unpaid > 0 : canReturn;
 
   return (
@@ -46,34 +52,37 @@ export function AfterSaleFoot({ desk, history, sale }: AfterSaleFootProps) {
       label="售后"
       total={
         <Total
-          {...cornerOf(sale, work, isAwaiting)}
+          {...(figure === null ? NEXT[work] : cornerOf(sale, work, isAwaiting))}
           {...(canSubmit && { keys: 'Ctrl Enter' })}
-          isWaiting={!canSubmit || isBusy}
-          onClick={() => canSubmit && void history.submit()}
+          isWaiting={!canSubmit || isBusy || figure === null || !isSeen}
+          onClick={({ currentTarget }) => {
+            if (figure === null) currentTarget.closest('section')?.querySelector('input')?.focus();
+            if (canSubmit && isSeen) void history.submit(confirm);
+          }}
         />
       }
     >
-      {work === 'collect' ? (
+      {work === 'collect' && (
         <>
           <GaugeReading label="合计">{formatGrouped(safeAdd(settled, unpaid))}</GaugeReading>
           <GaugeReading label="已收">{formatGrouped(settled)}</GaugeReading>
           <Gauge label="本次收款金额" span="wide">
             <NumberInput
-              value={amount ?? (unpaid > 0 ? unpaid : null)}
-              placeholder="0.00"
-              readOnly={unpaid <= 0}
+              value={figure}
+              placeholder={formatGrouped(unpaid)}
               format={formatGrouped}
               onChange={(next) => history.change({ amount: next })}
               onKeyDown={leadToCorner}
             />
           </Gauge>
         </>
-      ) : (
+      )}
+      {work !== 'collect' && canReturn && (
         <>
           <Gauge label="退回数量" span={work === 'return' ? 'wide' : undefined}>
             <NumberInput
               value={pieces}
-              placeholder={String(returnQuantity)}
+              placeholder={figure === null ? '0' : String(returnQuantity)}
               decimals={4}
               onChange={(next) => history.change({ pieces: next })}
               onClear={() => history.change({ pieces: null })}
@@ -88,7 +97,7 @@ export function AfterSaleFoot({ desk, history, sale }: AfterSaleFootProps) {
                   onChange={(product) => history.change({ replacement: product })}
                 />
               </Gauge>
-              <GaugeReading label="换出数量">{pieces ?? returnQuantity}</GaugeReading>
+              <GaugeReading label="换出数量">{figure ?? 0}</GaugeReading>
             </>
           )}
           {work === 'return' && (
@@ -98,17 +107,34 @@ export function AfterSaleFoot({ desk, history, sale }: AfterSaleFootProps) {
           )}
         </>
       )}
+      {work !== 'collect' && !canReturn && (
+        <GaugeReading label="不能退换" span="full" kind="text">
+          {refusal}
+        </GaugeReading>
+      )}
       <Choice
         look="keys"
-        full
+        {...{ [work === 'collect' && !canReturn ? 'wide' : 'full']: true }}
         label="售后"
         options={options}
         value={work}
         onChange={(next) => history.change({ work: next })}
       />
+      {work === 'collect' && !canReturn && (
+        <p data-wide title={refusal}>
+          {refusal}
+        </p>
+      )}
     </Settle>
   );
 }
+
+/** What was just done must not be done again by the same key. */
+const NEXT: Readonly<Record<AfterSale, Parameters<typeof Total>[0]>> = {
+  collect: { label: '下一笔', action: '先填金额' },
+  return: { label: '下一笔', action: '先填数量' },
+  exchange: { label: '下一笔', action: '先填数量' },
+};
 
 function Returnable({ quantity }: { readonly quantity: number }) {
   return (

@@ -146,6 +146,7 @@ function ExchangeRow({
           <DocumentSettlementForm
             key={`${settlementTarget.orderId} ${settlementTarget.expectedUnpaid}`}
             direction="receipt"
+            partner={{ id: row.customerId, name: row.customerName }}
             unpaid={settlementTarget.expectedUnpaid}
             retail={confirmedRetailMode}
             disabled={isBusy}

@@ -43,7 +43,7 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
             aria-label="日期"
             placeholder="今天"
             value={day}
-            onChange={(next) => list.narrow({ day: next })}
+            onChange={(next) => void history.narrow({ day: next })}
           />
         }
       >
@@ -52,7 +52,7 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
           label="销售记录"
           options={VIEWS}
           value={shown}
-          onChange={(next) => history.show(next)}
+          onChange={(next) => void history.show(next)}
         />
       </PanelHeader>
       <PanelBody>

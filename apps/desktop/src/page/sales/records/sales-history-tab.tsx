@@ -64,7 +64,7 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
         }}
         onSubmit={(submitted) => {
           search.current?.select();
-          history.search(submitted);
+          void history.search(submitted);
         }}
       />
       <SalesHistoryList history={history} />
@@ -76,7 +76,7 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
             onCopy={(billNo, voidFirst) => void copy(billNo, voidFirst)}
           />
         ) : (
-          <EmptyState size="l" title="看一张销售单" description="在左侧选一张，或输入小票上的单号。" />
+          <EmptyState size="l" ridges title="选择一张销售单查看明细" description="或输入小票上的单号" />
         )}
         <Messages>
           <DeskMessages desk={desk} status="passes" />

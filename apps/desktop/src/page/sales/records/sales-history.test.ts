@@ -1,8 +1,9 @@
 import type { SalesBrowseRow } from '@marwinto/shared/bridge';
-import { expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { fromAdminProduct } from '../../bills/index.ts';
 import { findProduct } from '../../bills/testing/goods.ts';
-import { openDesk, type TestDesk } from '../testing/desk.ts';
+import type { ConfirmationRequest } from '../../controls/index.ts';
+import { later, openDesk, settled, type TestDesk } from '../testing/desk.ts';
 import { ORIGINAL, SALES_PAGE } from '../testing/records.ts';
 import { soldProductsOf } from './original-sale.ts';
 
@@ -17,19 +18,62 @@ function openSale(answers: Parameters<typeof openDesk>[0] = {}): TestDesk {
 }
 const message = ({ desk }: TestDesk) => desk.store.get().error || desk.store.get().status;
 
-it.each([
-  ['SO-20261223-112604-w3d', 'lookup', 'SO-20261223-112604-w3d'],
-  ['陈秀兰', 'browse', expect.objectContaining({ customerName: '陈秀兰', day: '2026-12-23', offset: 0 })],
-])('a search for %s', async (text, operation, asked) => {
-  const desk = openDesk();
-  desk.history.search(text);
-  await expect.poll(() => desk.calls(operation)).toEqual([[asked]]);
+describe('a search', () => {
+  const [first, second] = SALES_PAGE.rows as readonly [SalesBrowseRow, SalesBrowseRow];
+  const found = (...rows: readonly SalesBrowseRow[]) => ({ hasMore: false, nextOffset: 1, rows });
+  const inHand = ({ history }: TestDesk) => history.original?.billNo;
+
+  it('for a whole number opens its sale, whatever day it was made', async () => {
+    const desk = openDesk();
+    await desk.history.search(' SO-20251101-112604-w3d');
+    expect([desk.calls('lookup'), desk.calls('browse')]).toEqual([[['SO-20251101-112604-w3d']], []]);
+  });
+
+  it.each(['w3d', 'SO-2026', '陈秀兰'])(
+    'for %s looks through the list, and opens the only hit',
+    async (text) => {
+      const desk = openDesk({
+        browse: async () => found(first),
+        lookup: async (number) => ({ ...ORIGINAL, billNo: number }),
+      });
+      await desk.history.search(text);
+      expect(desk.calls('browse')).toMatchObject([[{ customerName: text, day: '2026-12-23' }]]);
+      expect(inHand(desk)).toBe(first.billNo);
+    },
+  );
+
+  it.each([
+    ['several without it', 'x', found(second, { ...second, billNo: 'SO-2' }), undefined],
+    ['several with it', 'x', found(first, second), first.billNo],
+    ['nothing', 'x', found(), undefined],
+    ['no such number', 'SO-20251101-112604-w3d', found(), undefined],
+  ])('that finds %s leaves no other sale in hand', async (_, text, page, expected) => {
+    const desk = openSale({
+      browse: async () => page,
+      lookup: () => Promise.reject(new Error('本门店未找到该销售单')),
+    });
+    await desk.history.search(text);
+    expect(inHand(desk)).toBe(expected);
+  });
+});
+
+it('of two sales that are chosen one after the other the last is shown, whichever answer comes last', async () => {
+  const first = later<typeof ORIGINAL>();
+  const desk = openDesk({
+    lookup: (number) =>
+      number === 'SO-1' ? first.promise : Promise.resolve({ ...ORIGINAL, billNo: number }),
+  });
+  const lookups = ['SO-1', 'SO-2'].map((number) => desk.history.lookup(number));
+  await settled();
+  first.resolve({ ...ORIGINAL, billNo: 'SO-1' });
+  await Promise.all(lookups);
+  expect(desk.history.original?.billNo).toBe('SO-2');
 });
 
 it('a day close counts the own sales of all customers, without voided ones', async () => {
   const desk = openDesk();
-  desk.history.search('陈');
-  desk.history.show('close');
+  await desk.history.search('陈');
+  await desk.history.show('close');
   await expect.poll(() => desk.calls('browse')).toHaveLength(2);
   expect(desk.calls('browse')).toMatchObject([
     [{ customerName: '陈' }],
@@ -45,6 +89,23 @@ it('goods come back after a quote, for as many pieces as could still be returned
   expect([desk.calls('previewReturn'), desk.calls('returnSale')]).toEqual([[[billNo, 4]], []]);
   await desk.history.submit();
   expect([desk.calls('returnSale'), message(desk)]).toEqual([[[billNo, 4, 90]], '退货已完成']);
+});
+
+it('whoever goes on pressing after a part came back or was paid books nothing more', async () => {
+  const desk = openSale({ returnSale: answer, collect: answer });
+  const press = async (times: number) => {
+    for (let time = 0; time < times; time++) await desk.history.submit();
+  };
+  desk.history.change({ work: 'return', pieces: 4 });
+  await press(5);
+  expect([desk.calls('returnSale').length, message(desk)]).toEqual([1, '请填写退回数量']);
+  desk.history.change({ pieces: 2 });
+  await press(2);
+  expect(desk.calls('returnSale').at(-1)).toEqual([billNo, 2, 90]);
+
+  desk.history.change({ work: 'collect', amount: 100 });
+  await press(3);
+  expect([desk.calls('collect').length, message(desk)]).toEqual([1, '请填写本次收款金额']);
 });
 
 it('another quantity needs another quote', async () => {
@@ -81,6 +142,25 @@ it.each([
   desk.history.change({ work: 'collect', amount });
   await desk.history.submit();
   expect(desk.calls('collect')).toEqual([[billNo, { amount: expected, expectedUnpaid: 3732 }]]);
+});
+
+it('asks before it takes more than the customer owes at all, and collects once', async () => {
+  const settlementPreview = async () => ({ retail: false, balance: -5, candidates: [] });
+  const desk = openSale({ collect: answer, settlementPreview });
+  const questions: ConfirmationRequest[] = [];
+  const answerWith = (isWanted: boolean) => async (question: ConfirmationRequest) => {
+    questions.push(question);
+    return isWanted;
+  };
+  await desk.history.submit(answerWith(false));
+  expect(desk.calls('collect')).toEqual([]);
+  await Promise.all([desk.history.submit(answerWith(true)), desk.history.submit(answerWith(true))]);
+  expect(desk.calls('collect')).toHaveLength(1);
+  expect(questions).toHaveLength(2);
+  expect(questions[0]).toMatchObject({
+    title: '这笔钱可能已经收过',
+    description: expect.stringMatching(/^温州锦绣阁 王海燕账上只欠 ¥0\.00，/),
+  });
 });
 
 it('a payment shows in the list, which stays as long as it was', async () => {
@@ -128,7 +208,7 @@ it('a void tells what became of its receipts, or what went wrong with them', asy
   await desk.history.void(ORIGINAL);
   expect(message(desk)).toBe('销售单已作废（关联独享收款已一并作废）');
   const partly = openDesk({
-    voidSale: async () => ({ ...ORIGINAL, warning: '1 笔收款未作废' }),
+    voidSale: async () => ({ ...ORIGINAL, message: '1 笔收款未作废' }),
   });
   await partly.history.void(ORIGINAL);
   expect(message(partly)).toBe('1 笔收款未作废');

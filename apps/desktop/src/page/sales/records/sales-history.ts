@@ -2,7 +2,8 @@ import type { OriginalSale, SalesBrowsePage, SalesBrowseRow } from '@marwinto/sh
 import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
-import type { PickerProduct } from '../../bills/index.ts';
+import { confirmSettlement, type PickerProduct } from '../../bills/index.ts';
+import type { Confirm } from '../../controls/index.ts';
 import { PagedList, refreshRetailPendingOnError, Store } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 
@@ -30,12 +31,14 @@ export interface SalesHistoryState {
   readonly replacement: PickerProduct | null;
   /** The sale whose quote is on the screen and waits for a yes. */
   readonly awaiting: string;
+  /** Something was done with the sale: the next step needs a figure of its own. */
+  readonly isHandled: boolean;
 }
 
 type SalesPage = Omit<SalesBrowsePage, 'rows'> & { readonly items: readonly SalesBrowseRow[] };
 
 const NO_WORK = { amount: null, pieces: null, replacement: null, awaiting: '' } as const;
-const BILL_NO = /^[a-z]{2,}-?\d/i;
+const WHOLE_BILL_NO = /^[a-z]+-\d{8}-\S/i;
 
 /** The recorded sales, and the work after one of them. */
 export class SalesHistory {
@@ -59,8 +62,12 @@ export class SalesHistory {
     text: '',
     original: undefined,
     work: 'collect',
+    isHandled: false,
   });
   private readonly desk: SalesDesk;
+  private isAsking = false;
+  /** Of sales that are chosen one after the other the last one is shown, whichever answer comes last. */
+  private turn = 0;
 
   constructor(desk: SalesDesk) {
     this.desk = desk;
@@ -76,6 +83,14 @@ export class SalesHistory {
     return work === 'collect' && !original?.settlementTarget ? 'return' : work;
   }
 
+  /** How much is collected or comes back: all that is open, unless the sale has been handled since it was taken in hand. */
+  get figure(): number | null {
+    const { original, amount, pieces, isHandled } = this.store.get();
+    const isCollecting = this.work === 'collect';
+    const whole = isCollecting ? original?.settlementTarget?.expectedUnpaid : original?.returnQuantity;
+    return (isCollecting ? amount : pieces) ?? (isHandled ? null : (whole ?? 0));
+  }
+
   change(work: Partial<Pick<SalesHistoryState, 'work' | 'amount' | 'pieces' | 'replacement'>>): void {
     // Another quantity or product needs another quote.
     this.store.set({ ...work, awaiting: '' });
@@ -86,22 +101,41 @@ export class SalesHistory {
     return () => this.store.set({ amount, pieces });
   }
 
-  /** A bill number opens its sale, anything else is a customer. */
-  search(text: string): void {
-    const trimmed = text.trim();
-    this.store.set({ text: trimmed });
-    if (BILL_NO.test(trimmed)) void this.lookup(trimmed);
-    else this.list.narrow({ customerName: trimmed, isDayClose: false });
+  /** A whole number opens its sale on whatever day it was. Its end, or a customer, is looked for in the list. */
+  async search(text: string): Promise<void> {
+    const keyword = text.trim();
+    this.store.set({ text: keyword });
+    if (WHOLE_BILL_NO.test(keyword)) {
+      if (!(await this.lookup(keyword))) this.putAway();
+      return;
+    }
+    if (!(await this.narrow({ customerName: keyword, isDayClose: false }))) return;
+    const { items, hasMore } = this.list.store.get();
+    const [only, another] = items;
+    if (keyword && only && !another && !hasMore) await this.lookup(only.billNo);
   }
 
   /** A day close counts the user's own sales, whoever they went to. */
-  show(view: 'all' | 'valid' | 'close'): void {
+  async show(view: 'all' | 'valid' | 'close'): Promise<void> {
     const isDayClose = view === 'close';
-    this.list.narrow({ isDayClose, hideVoided: view === 'valid', ...(isDayClose && { customerName: '' }) });
+    const hideVoided = view === 'valid';
+    await this.narrow({ isDayClose, hideVoided, ...(isDayClose && { customerName: '' }) });
   }
 
-  async lookup(billNo: string): Promise<void> {
-    if (await this.act(() => account.lookup(billNo))) this.takeInHand();
+  /** Lists other sales. The one in hand is put away when it isn't among them: nobody voids what he no longer looks at. */
+  async narrow(change: Partial<SalesQuery>): Promise<boolean> {
+    const { list } = this;
+    list.store.set({ query: { ...list.store.get().query, ...change } });
+    const isAnswered = await list.apply();
+    const isListed = list.store.get().items.some(({ billNo }) => billNo === this.original?.billNo);
+    if (isAnswered && !isListed) this.putAway();
+    return isAnswered;
+  }
+
+  async lookup(billNo: string): Promise<boolean> {
+    const isFound = await this.act(() => account.lookup(billNo));
+    if (isFound) this.takeInHand();
+    return isFound;
   }
 
   /** A sale has given way to its copy. */
@@ -116,7 +150,12 @@ export class SalesHistory {
 
   /** What can be done first with the sale: its money, else its goods. */
   private takeInHand(): void {
-    this.store.set({ ...NO_WORK, work: this.original?.settlementTarget ? 'collect' : 'return' });
+    const work = this.original?.settlementTarget ? 'collect' : 'return';
+    this.store.set({ ...NO_WORK, work, isHandled: false });
+  }
+
+  private putAway(): void {
+    this.store.set({ ...NO_WORK, original: undefined });
   }
 
   async void(sale: OriginalSale): Promise<void> {
@@ -129,26 +168,36 @@ export class SalesHistory {
   }
 
   /** The corner: collects, or asks for a quote, or does what the quote says. */
-  async submit(): Promise<void> {
+  async submit(confirm: Confirm | null = null): Promise<void> {
     const { original, desk, work } = this;
     const { awaiting } = this.store.get();
-    if (!original || desk.isBusy) return;
-    if (work === 'collect') await this.collect(original);
+    if (!original || desk.isBusy || this.isAsking) return;
+    if (this.figure === null) {
+      return desk.refuse(work === 'collect' ? '请填写本次收款金额' : '请填写退回数量', this.store);
+    }
+    if (work === 'collect') await this.collect(original, confirm);
     else if (awaiting === original.billNo) await this.confirm(original);
     else await this.preview(original);
   }
 
-  private async collect({ billNo, settlementTarget }: OriginalSale): Promise<void> {
+  private async collect(
+    { billNo, customerName = '', settlementTarget }: OriginalSale,
+    confirm: Confirm | null,
+  ): Promise<void> {
     if (!settlementTarget) return;
-    const { expectedUnpaid } = settlementTarget;
-    const amount = this.store.get().amount ?? expectedUnpaid;
-    await this.write(() => account.collect(billNo, { amount, expectedUnpaid }), '收款已记账');
+    const { customerId, expectedUnpaid } = settlementTarget;
+    const amount = this.figure ?? expectedUnpaid;
+    const customer = { id: customerId, name: customerName };
+    this.isAsking = true;
+    const isWanted = await confirmSettlement(confirm, 'receipt', customer, amount);
+    this.isAsking = false;
+    if (isWanted) await this.write(() => account.collect(billNo, { amount, expectedUnpaid }), '收款已记账');
   }
 
   private async preview({ billNo, returnQuantity }: OriginalSale): Promise<void> {
     const { work } = this;
-    const { pieces, replacement } = this.store.get();
-    const quantity = pieces ?? returnQuantity;
+    const { replacement } = this.store.get();
+    const quantity = this.figure ?? returnQuantity;
     if (work === 'exchange' && !replacement) return this.desk.refuse('请选择换成的商品', this.store);
     const isQuoted = await this.act(() =>
       work === 'exchange' && replacement
@@ -173,10 +222,10 @@ export class SalesHistory {
     }
   }
 
-  /** The sale is another one afterwards: what was typed for it is done. */
+  /** The sale is another one afterwards: what was typed for it is done, and the same key must not do it again. */
   private async write(call: () => Promise<OriginalSale>, success: string): Promise<void> {
     if (!(await this.act(call, success))) return;
-    this.takeInHand();
+    this.store.set({ ...NO_WORK, isHandled: true });
     this.desk.readStockSoon();
     await this.list.retry();
   }
@@ -184,14 +233,13 @@ export class SalesHistory {
   /** Asks for the sale or changes it; the answer is the sale as it is now. */
   private async act(call: () => Promise<OriginalSale>, success = ''): Promise<boolean> {
     const { desk } = this;
+    const turn = ++this.turn;
     return await desk.run(
       '销售操作失败',
       async () => {
         const original = await call();
-        this.store.set({ original });
-        const { warning, message } = original;
-        if (warning) desk.setError(warning);
-        else desk.setStatus(message || success);
+        if (turn === this.turn) this.store.set({ original });
+        desk.setStatus(original.message || success);
       },
       { onFailure: refreshRetailPendingOnError },
     );

@@ -77,7 +77,8 @@ describe('an exchange', () => {
     }[])[];
     const trade = { operationId: 'o', table: 'sales_exchanges', billNo: 'EX-5' };
     desk.exchange.noteConfirmed([trade, { ...trade, clientRequestId: input?.clientRequestId ?? '' }]);
-    expect([desk.exchange.isEmpty, message(desk)]).toEqual([true, '销售退换货单已开具（单号 EX-5）']);
+    expect([desk.exchange.isEmpty, message(desk)]).toEqual([true, '销售退换货单已开具']);
+    expect(desk.exchange.store.get().booked).toMatchObject({ billNo: 'EX-5', paidAmount: -35.5 });
   });
 });
 

@@ -18,7 +18,6 @@ import {
   type PickerProduct,
   sumCartLineTotals,
   validateCartLinesForSubmit,
-  withoutTyping,
 } from '../../bills/index.ts';
 import { FormRequestId, type ResumableForm, Store } from '../../state/index.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
@@ -39,6 +38,12 @@ export interface ExchangeState {
   readonly isSubmitting: boolean;
   /** The server hasn't answered: the bill may stand. */
   readonly isUnsettled: boolean;
+  /** The bill that was booked last, until the next one begins. */
+  readonly booked: BookedExchange | null;
+}
+
+export interface BookedExchange extends Pick<ExchangeSettlement, 'paidAmount' | 'paymentMethod'> {
+  readonly billNo: string;
 }
 
 export interface ExchangeSettlement {
@@ -69,6 +74,7 @@ const EMPTY_FORM = {
   paid: null,
   remark: '',
   isUnsettled: false,
+  booked: null,
 } as const satisfies Partial<ExchangeState>;
 
 /** Goods that come back without their old sale, and goods that go out for them. */
@@ -107,6 +113,13 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
 
   get isEmpty(): boolean {
     return this.returned.lines.length + this.given.lines.length === 0;
+  }
+
+  /** What the cashier has said of the bill: other than the prices that may arrive for it. */
+  private get typed(): string {
+    const { paid, paymentMethod, remark } = this.store.get();
+    const form = { requestId: this.requestId.current, paid, paymentMethod, remark };
+    return JSON.stringify([this.returned.edits, this.given.edits, this.customer?.id, form]);
   }
 
   get draft(): ExchangeDraft | null {
@@ -154,24 +167,25 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
 
   remember(): () => void {
     const { paid, remark } = this.store.get();
-    const [returned, given] = [this.returned.lines, this.given.lines];
+    const lines = [this.returned.remember(), this.given.remember()];
     return () => {
       this.store.set({ paid, remark });
-      this.returned.replace(withoutTyping(returned, this.returned.lines));
-      this.given.replace(withoutTyping(given, this.given.lines));
+      for (const takeBack of lines) takeBack();
     };
   }
 
   handleAddExchangeProduct(product: PickerProduct, target: ExchangeTarget): boolean {
     if (this.store.get().isSubmitting) return false;
     this.desk.clearMessages();
+    this.store.set({ booked: null });
     this.billOf(target).add(product);
     return true;
   }
 
   handleExchangeCustomerChange(customer: PartnerEntry | null): void {
+    if (this.store.get().isSubmitting) return;
     this.desk.clearMessages();
-    this.store.set({ customer, customerPoints: null });
+    this.store.set({ customer, customerPoints: null, booked: null });
     void this.quotes.refreshQuotesForCustomer([this.returned, this.given]);
     void this.readPoints();
   }
@@ -237,21 +251,24 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
   }
 
   async submitDualExchange(): Promise<void> {
-    const { desk, customer, quotes } = this;
-    if (quotes.isQuoting || this.store.get().isSubmitting) return;
+    const { desk, quotes, returned } = this;
+    if (this.store.get().isSubmitting) return;
+    if (returned.isExpecting && !(await returned.wait())) return;
+    if (quotes.isQuoting && !(await quotes.wait(() => this.typed))) return;
+    const { customer } = this;
     const problem = customer ? this.findProblem(customer) : '请先选择客户';
     if (!customer || problem) return desk.refuse(problem ?? '', this);
 
     this.store.set({ isSubmitting: true, isUnsettled: false });
-    await desk.write({
+    const isDone = await desk.write({
       write: async () => {
         await this.writeDown();
         return await account.createSalesExchange(this.buildExchangeInput(customer.id));
       },
       success: '销售退换货单已开具',
       failure: '退换货提交失败',
-      onWritten: () => {
-        this.reset();
+      onWritten: ({ billNo }) => {
+        this.noteBooked(billNo);
         desk.readStockSoon();
       },
       refresh: this.readRecords,
@@ -272,6 +289,14 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
       },
     });
     this.store.set({ isSubmitting: false });
+    if (!isDone && !this.store.get().isUnsettled) desk.bindError(this);
+  }
+
+  /** The form is empty by then, and the money still has to be counted. */
+  private noteBooked(billNo: string): void {
+    const { paidAmount, paymentMethod } = this.settle();
+    this.reset();
+    this.store.set({ booked: { billNo, paidAmount, paymentMethod } });
   }
 
   /** An empty form, whose bill is a new one. */
@@ -287,11 +312,9 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
   noteConfirmed(trades: readonly SettledRetailCheckout[]): void {
     const own = trades.find(({ clientRequestId }) => clientRequestId === this.requestId.current);
     if (!own) return;
-    this.reset();
-    this.desk.store.set({
-      error: '',
-      status: `销售退换货单已开具${own.billNo ? `（单号 ${own.billNo}）` : ''}`,
-    });
+    if (own.billNo) this.noteBooked(own.billNo);
+    else this.reset();
+    this.desk.store.set({ error: '', status: '销售退换货单已开具' });
   }
 
   private findProblem(customer: PartnerEntry): string | null {

@@ -1,8 +1,9 @@
+import { safeSubtract } from '@marwinto/shared/money';
 import { leadToCorner } from '../../bills/index.ts';
 import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
-import { formatGrouped, MethodLabel } from '../counter/checkout-foot.tsx';
+import { formatGrouped, MethodLabel, warningsOf } from '../counter/checkout-foot.tsx';
 import type { ExchangeDesk } from './exchange-desk.ts';
 
 export interface ExchangeFootProps {
@@ -15,8 +16,8 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
   const { remark, isSubmitting } = useStore(exchange.store);
   useStore(exchange.returned.store);
   useStore(exchange.given.store);
-  const { isQuoting } = useStore(exchange.quotes.store);
-  const isQuoteSlow = useDelayed(isQuoting);
+  const { isQuoting, isAwaited } = useStore(exchange.quotes.store);
+  const isQuoteSlow = useDelayed(isQuoting) || isAwaited;
   const { returnTotal, outTotal, policy, paidAmount, paymentMethod } = exchange.settle();
   const { netAmount, fixedPaymentLabel, fullSettlement } = policy;
   const { isEmpty } = exchange;
@@ -29,7 +30,7 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
       total={
         <Total
           label={isRefund ? '应退款' : netAmount > 0 ? '需补差' : '平账'}
-          note={sum}
+          note={warningsOf(safeSubtract(netAmount, paidAmount), exchange.given.lines) ?? sum}
           figure={<Money amount={Math.abs(netAmount)} />}
           isWaiting={isEmpty || isQuoteSlow}
           onClick={() => (isEmpty ? onSearch() : void exchange.submitDualExchange())}
@@ -46,16 +47,21 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
           onKeyDown={leadToCorner}
         />
       </Gauge>
-      <Gauge label={isRefund ? '实退' : '实收'} span="wide">
-        <NumberInput
-          value={isEmpty ? null : Math.abs(paidAmount)}
-          placeholder="0.00"
-          format={formatGrouped}
-          readOnly={fullSettlement}
-          onChange={(paid) => exchange.change({ paid })}
-          onKeyDown={leadToCorner}
-        />
-      </Gauge>
+      {fullSettlement ? (
+        <GaugeReading label={isRefund ? '实退' : '实收'} span="wide">
+          {formatGrouped(Math.abs(paidAmount))}
+        </GaugeReading>
+      ) : (
+        <Gauge label={isRefund ? '实退' : '实收'} span="wide">
+          <NumberInput
+            value={isEmpty ? null : Math.abs(paidAmount)}
+            placeholder="0.00"
+            format={formatGrouped}
+            onChange={(paid) => exchange.change({ paid })}
+            onKeyDown={leadToCorner}
+          />
+        </Gauge>
+      )}
       {fixedPaymentLabel ? (
         <GaugeReading label="退款方式" span="full" kind="text">
           {fixedPaymentLabel}

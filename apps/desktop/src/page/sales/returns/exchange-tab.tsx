@@ -1,3 +1,5 @@
+import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import {
@@ -26,9 +28,11 @@ import {
   focusSoon,
   Messages,
   Money,
+  Notice,
   PanelHeader,
   Pill,
   Place,
+  printDesktopDocument,
   TableGroup,
 } from '../../controls/index.ts';
 import { DeskMessages, useStore } from '../../state/index.ts';
@@ -37,7 +41,7 @@ import { customersOf } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { CounterRights } from '../desk/rights.ts';
 import { ExchangePointsPreview, type ExchangeRecords, ExchangeRecordsTab } from '../records/index.ts';
-import type { ExchangeDesk, ExchangeTarget } from './exchange-desk.ts';
+import type { BookedExchange, ExchangeDesk, ExchangeTarget } from './exchange-desk.ts';
 import { ExchangeFoot } from './exchange-foot.tsx';
 
 const TARGETS = [
@@ -150,7 +154,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
           <Side bill={exchange.given} target="exchange" isCurrent={target === 'exchange'} />
           <BillLines bill={exchange.given} specAxisLabels={specAxisLabels} onRemoved={goOn} />
         </Bill>
-        <ExchangeMessages models={models} />
+        <ExchangeMessages models={models} rights={rights} />
       </Place>
       <ExchangeFoot exchange={exchange} onSearch={goOn} />
       {isPickerOpen && (
@@ -240,17 +244,19 @@ function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: Exc
   );
 }
 
-function ExchangeMessages({ models }: Pick<ExchangeTabProps, 'models'>) {
+function ExchangeMessages({ models, rights }: Pick<ExchangeTabProps, 'models' | 'rights'>) {
   const { desk, exchange, exchangeSearch } = models;
   const { confirmedPointsVisible } = useStore(desk.till);
-  const { isUnsettled } = useStore(exchange.store);
+  const { isBusy, status } = useStore(desk.store);
+  const { isUnsettled, booked } = useStore(exchange.store);
   useStore(exchange.given.store);
+  const isTold = booked !== null && status === '销售退换货单已开具';
   return (
     <Messages>
       <ExchangePointsPreview plan={exchange.pointsPlan()} isVisible={confirmedPointsVisible === true} />
       <DeskMessages
         desk={desk}
-        status="passes"
+        status={isTold ? 'hidden' : 'passes'}
         errorActions={
           isUnsettled && (
             <Button size="sm" onClick={() => exchange.reset()}>
@@ -259,7 +265,34 @@ function ExchangeMessages({ models }: Pick<ExchangeTabProps, 'models'>) {
           )
         }
       />
+      {booked && (
+        <Notice tone="info">
+          <p>{`销售退换货单已开具（${booked.billNo}）${moneyText(booked)}`}</p>
+          {rights.canPrint && (
+            <Button
+              size="sm"
+              disabled={isBusy}
+              onClick={() =>
+                printDesktopDocument({
+                  ...desk.reporters,
+                  docKind: 'salesExchange',
+                  billNo: booked.billNo,
+                })
+              }
+            >
+              打印
+            </Button>
+          )}
+        </Notice>
+      )}
       <SearchMessages search={exchangeSearch} />
     </Messages>
   );
+}
+
+/** What changes hands now. */
+function moneyText({ paidAmount, paymentMethod }: BookedExchange): string {
+  if (paidAmount === 0) return '，不用收退款';
+  const amount = `¥${formatAmountFixed(Math.abs(paidAmount), { grouping: true })}`;
+  return `，${paidAmount < 0 ? '应退' : '应收'} ${amount}（${formatSalesSettlementMethod(paymentMethod)}）`;
 }

@@ -1,5 +1,5 @@
 import type { AdminPartnerItem, CashSaleInput, CounterLists, TillState } from '@marwinto/shared/bridge';
-import { findProduct, PICTURES, PRODUCTS, quoteOf } from '../../bills/testing/goods.ts';
+import { findProduct, lookUpTag, PICTURES, PRODUCTS, quoteOf } from '../../bills/testing/goods.ts';
 import { telling } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
 import { TILL_STATE } from '../../testing/till.ts';
@@ -57,10 +57,7 @@ export const TILL: Answers = {
   searchProducts: async (keyword) => ({
     products: PRODUCTS.filter(({ code, barcode }) => code.includes(keyword) || barcode === keyword),
   }),
-  lookupBarcode: async (code) => {
-    const product = PRODUCTS.find(({ barcode }) => barcode === code);
-    return product ? { kind: 'hit', identity: code, product } : { kind: 'miss' };
-  },
+  lookupBarcode: async (code) => lookUpTag(code),
   quote: async (partnerId, productId) => ({ quote: quoteOf(findProduct(productId), factorOf(partnerId)) }),
   quoteBatch: async (partnerId, productIds) => ({
     quotes: productIds.map((id) => quoteOf(findProduct(id), factorOf(partnerId))),

@@ -1,0 +1,82 @@
+import { groupSkusByColor } from '@marwinto/shared/sku';
+import { resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
+import type { ReactNode } from 'react';
+import { Figure, FigureInput, LineQuantity, Tag } from '../../controls/index.ts';
+import {
+  type CartLine,
+  isCounted,
+  isMatrixCartLine,
+  isOverStock,
+  setSingleProductQty,
+  uncountCartLineSku,
+} from '../lines/index.ts';
+import { summarizeCartLine } from '../totals/index.ts';
+import type { RowProps } from './product-line.tsx';
+
+/** What a closed line is made of. */
+export function LineFacts({ line }: { readonly line: CartLine }): ReactNode {
+  const facts: string[] = [];
+  if (isMatrixCartLine(line)) {
+    const isCount = line.scene === 'check';
+    const colours = groupSkusByColor(line.skus, line.qtyBySku, { allowNegative: isCount }).filter(
+      // A count also says that nothing is left of a colour.
+      ({ skus, totalQty }) => (isCount ? isCounted(line, skus) : totalQty > 0),
+    );
+    if (colours.length > 0)
+      facts.push(colours.map((each) => `${each.colorName} ${each.totalQty}`).join(' · '));
+  }
+  if (line.sellByPack && line.pack) {
+    const { unitName, ratio } = line.pack;
+    const pieces = toBaseQty(summarizeCartLine(line).totalQty, ratio);
+    facts.push(`1${unitName}=${ratio}${line.baseUnitName} · 共 ${pieces} ${line.baseUnitName}`);
+  }
+  return (
+    <>
+      <OverStock line={line} />
+      {facts.map((fact) => (
+        <span key={fact}>{fact}</span>
+      ))}
+    </>
+  );
+}
+
+/** A slip in a quantity shows before it is paid. */
+export function OverStock({ line }: { readonly line: CartLine }) {
+  return isOverStock(line) && <Tag tone="warning">超库存</Tag>;
+}
+
+/** How much of a product there is on the bill, and in which unit. */
+export function LineQuantityField({ bill, line }: Pick<RowProps, 'bill' | 'line'>) {
+  const { productId, productCode, baseUnitName, pack, sellByPack } = line;
+  const [sku] = line.skus;
+  const canSwitch = pack !== null && pack.ratio > 1;
+  const isCount = line.scene === 'check';
+  return (
+    <LineQuantity
+      unit={sellByPack && pack ? pack.unitName : baseUnitName}
+      {...(canSwitch && {
+        unitTitle: `改按${sellByPack ? baseUnitName : pack.unitName}`,
+        onUnitChange: () => bill.switchUnit(productId),
+      })}
+    >
+      {isMatrixCartLine(line) || !sku ? (
+        <Figure>{summarizeCartLine(line).totalQty}</Figure>
+      ) : (
+        <FigureInput
+          aria-label={`${productCode}数量`}
+          value={line.qtyBySku[sku.skuBusinessId] ?? (isCount ? null : 0)}
+          decimals={resolveProductQuantityDecimals(line.measureUnit)}
+          allowNegative={isCount}
+          onChange={(quantity) =>
+            bill.edit((lines) =>
+              setSingleProductQty(lines, productId, quantity, { keepZero: true, allowNegative: isCount }),
+            )
+          }
+          {...(isCount && {
+            onClear: () => bill.editLine(productId, (each) => uncountCartLineSku(each, sku.skuBusinessId)),
+          })}
+        />
+      )}
+    </LineQuantity>
+  );
+}

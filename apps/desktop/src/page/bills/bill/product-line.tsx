@@ -1,0 +1,111 @@
+import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { type ReactNode, useState } from 'react';
+import { BillLine, type BillLineProps } from '../../controls/index.ts';
+import {
+  type CartLine,
+  isMatrixCartLine,
+  removeLine,
+  uncountCartLineSku,
+  updateCartLineQuantities,
+  updateCartLineSkuQty,
+} from '../lines/index.ts';
+import { SpecMatrixPanel } from '../spec-selection/index.ts';
+import type { BillModel } from './bill-model.ts';
+import styles from './product-line.module.css';
+import { useNearby } from './use-nearby.ts';
+
+/** What a bill gives each of its rows. */
+export interface RowProps {
+  readonly bill: BillModel;
+  readonly line: CartLine;
+  /** The customer's price is on its way, for long enough to be told. */
+  readonly isQuoting: boolean;
+  /** The keys go to the line next. */
+  readonly isWanted: boolean;
+  /** The colour whose sizes they go to. */
+  readonly wantedColor: string | undefined;
+  readonly specAxisLabels?: SpecAxisLabelsInput;
+  /** Lets colours and sizes be added to the line. */
+  readonly onSpecs?: ((productId: string) => void) | undefined;
+  readonly onRemoved: () => void;
+}
+
+export interface ProductLineProps
+  extends Pick<RowProps, 'bill' | 'line' | 'isWanted' | 'wantedColor' | 'specAxisLabels' | 'onRemoved'>,
+    Pick<BillLineProps, 'quantity' | 'price' | 'sum'> {
+  /** Beside the name; told whether the line is open. */
+  readonly factsOf: (isOpen: boolean) => ReactNode;
+  /** Without it the colours and sizes have no prices. */
+  readonly onChangePrice?: (skuBusinessId: string, price: number | null) => void;
+}
+
+/** A product on a bill. One with colours and sizes opens to them. */
+export function ProductLine(props: ProductLineProps) {
+  const { bill, line, isWanted, wantedColor, specAxisLabels, onRemoved, factsOf, onChangePrice, ...figures } =
+    props;
+  const { productId, productCode } = line;
+  const { marker, isNearby } = useNearby(isWanted);
+  const [color, setColor] = useState('');
+  const wantedKey = wantedColor?.trim().toLowerCase();
+  if (wantedKey && wantedKey !== color) setColor(wantedKey);
+  const isMatrix = isMatrixCartLine(line);
+  const isOpen = isMatrix && line.expanded;
+  const options = { allowNegative: line.scene === 'check' };
+
+  function remove(): void {
+    bill.edit((lines) => removeLine(lines, productId));
+    onRemoved();
+  }
+
+  function toggle(): void {
+    bill.editLine(productId, (each) => ({ ...each, expanded: !each.expanded }));
+    if (!line.expanded) bill.want(productId);
+  }
+
+  return (
+    <BillLine
+      name={productCode}
+      onRemove={remove}
+      isOpen={isOpen}
+      {...(isOpen && { rows: matrixRowsOf(line) })}
+      {...(isMatrix && { onToggle: toggle })}
+      facts={
+        <>
+          <i ref={marker} hidden data-scene={bill.scene} data-product={productId} />
+          {factsOf(isOpen)}
+        </>
+      }
+      {...figures}
+    >
+      {isNearby ? (
+        <SpecMatrixPanel
+          line={line}
+          specAxisLabels={specAxisLabels}
+          chosenColor={color}
+          onChooseColor={setColor}
+          onChangeQty={(sku, quantity) =>
+            bill.edit((lines) => updateCartLineSkuQty(lines, productId, sku, quantity, options))
+          }
+          onClearQty={
+            line.scene === 'check'
+              ? (sku) => bill.editLine(productId, (each) => uncountCartLineSku(each, sku))
+              : undefined
+          }
+          onChangePrice={onChangePrice}
+          onBatchQty={(updates) =>
+            bill.edit((lines) => updateCartLineQuantities(lines, productId, updates, options))
+          }
+        />
+      ) : (
+        <div className={styles.matrixPlace} />
+      )}
+    </BillLine>
+  );
+}
+
+/** One row for the headings, then the longer one of colours and sizes. */
+export function matrixRowsOf({ skus }: CartLine): number {
+  const colours = Map.groupBy(skus, ({ colorName }) => colorName);
+  const [firstColour] = colours.values();
+  return 1 + Math.max(colours.size, firstColour?.length ?? 0);
+}

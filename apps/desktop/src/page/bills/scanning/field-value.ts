@@ -1,0 +1,21 @@
+type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+export function isTextField(element: unknown): element is TextField {
+  return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+}
+
+/** Remembers what a field holds, and answers how to get back to it. */
+export function rememberValue(element: EventTarget | null): () => void {
+  if (!isTextField(element)) return () => undefined;
+  const { value } = element;
+  return () => {
+    if (element.value !== value) putBack(element, value);
+  };
+}
+
+/** As if it were typed, so that the form hears of it. */
+function putBack(field: TextField, value: string): void {
+  const prototype = Object.getPrototypeOf(field) as object;
+  Object.getOwnPropertyDescriptor(prototype, 'value')?.set?.call(field, value);
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+}

@@ -1,0 +1,40 @@
+/** Keys of a scanner follow each other faster than any typist's. */
+const SCANNED_KEY_MS = 60;
+/** A scanner may stumble in the middle of a code: once or twice for long, or now and then for a moment. */
+const LONGEST_STUMBLE_MS = 500;
+const SHORT_STUMBLE_MS = 150;
+const MOST_LONG_STUMBLES = 2;
+const SHORTEST_RUN = 3;
+const SHORTEST_CODE = 6;
+
+/** Tells a scanner from a typist by the speed of the keys. */
+export class ScanDetector {
+  private code = '';
+  private stumbles = 0;
+  private lastAt = 0;
+
+  /** Answers "begins" for the first key of what may become a code, and the code once it is complete. */
+  read(key: string, at: number, suffixKey: string): 'begins' | { readonly code: string } | undefined {
+    if (key === 'Shift') return undefined;
+    const goesOn = this.goesOn(at - this.lastAt);
+    const { code, stumbles } = this;
+    this.lastAt = at;
+    if (key.length === 1) {
+      this.code = goesOn ? code + key : key;
+      if (!goesOn) this.stumbles = 0;
+      return goesOn ? undefined : 'begins';
+    }
+    this.code = '';
+    const isScanned = goesOn && code.length >= SHORTEST_CODE && stumbles <= code.length / 3;
+    return key === suffixKey && isScanned ? { code } : undefined;
+  }
+
+  private goesOn(pause: number): boolean {
+    if (this.code === '') return false;
+    if (pause <= SCANNED_KEY_MS) return true;
+    // What was typed just before a scan is no part of it.
+    if (this.code.length < SHORTEST_RUN) return false;
+    this.stumbles += 1;
+    return pause <= (this.stumbles > MOST_LONG_STUMBLES ? SHORT_STUMBLE_MS : LONGEST_STUMBLE_MS);
+  }
+}

@@ -1,0 +1,117 @@
+import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import { type RefObject, useEffect, useRef } from 'react';
+import { isTextField, rememberValue } from './field-value.ts';
+import { ScanDetector } from './scan-detector.ts';
+
+export interface ScanTarget {
+  readonly scanner: ScannerPreferences;
+  /** Remembers what all fields hold, and answers how to get back to it. */
+  readonly remember: () => () => void;
+  readonly onScan: (code: string) => void;
+  /** Any key that writes something. */
+  readonly onTyping: () => void;
+}
+
+/**
+ * A scan goes to the search wherever the keyboard is: what its keys have written into another field is taken back. Over an
+ * open dialog it waits until that is closed. Whoever types while no field has the keyboard types into the search as well,
+ * and Escape brings back what a field held.
+ */
+export function useScans(search: RefObject<HTMLInputElement | null>, target: ScanTarget): void {
+  const latest = useRef(target);
+  useEffect(() => {
+    latest.current = target;
+  });
+
+  useEffect(() => {
+    const detector = new ScanDetector();
+    const typing = new Typing();
+    const waiting: string[] = [];
+    let takeBack: (() => void) | undefined;
+
+    function deliver(): void {
+      if (isDialogOpen()) return;
+      closing.disconnect();
+      for (const code of waiting.splice(0)) latest.current.onScan(code);
+    }
+    const closing = new MutationObserver(deliver);
+
+    function listen(event: KeyboardEvent): void {
+      const field = search.current;
+      // Another workspace.
+      if (!field?.checkVisibility() || event.isComposing) return;
+      const isCovered = isDialogOpen();
+      const { activeElement } = document;
+      const { scanner, remember, onTyping } = latest.current;
+      if (!isCovered && activeElement !== field) typing.follow(event, activeElement, remember);
+      if (event.ctrlKey || event.metaKey || event.altKey) return;
+      const key = keyOf(event);
+      if (key.length === 1 && !isCovered) {
+        onTyping();
+        if (key !== ' ' && !isWritable(activeElement)) field.focus();
+      }
+      if (scanner.mode !== 'keyboard_wedge') return;
+      const heard = detector.read(key, event.timeStamp, scanner.suffixKey);
+      if (heard === 'begins') {
+        // In the search it changes nothing else, and the piece before it may be taken onto the bill meanwhile.
+        takeBack = undefined;
+        if (isCovered) takeBack = rememberValue(activeElement);
+        else if (isTextField(activeElement) && activeElement !== field) takeBack = remember();
+      }
+      if (typeof heard !== 'object') return;
+      event.preventDefault();
+      event.stopPropagation();
+      takeBack?.();
+      waiting.push(heard.code);
+      if (isCovered) closing.observe(document.body, { childList: true });
+      else field.focus();
+      deliver();
+      // Once the field shows the code: what is typed next replaces it.
+      queueMicrotask(() => field.select());
+    }
+
+    // Before any field or button hears of the key that ends the code.
+    window.addEventListener('keydown', listen, { capture: true });
+    return () => {
+      window.removeEventListener('keydown', listen, { capture: true });
+      closing.disconnect();
+    };
+  }, [search]);
+}
+
+/** What the field that is typed in held before. */
+class Typing {
+  private field: Element | null = null;
+  private takeBack: (() => void) | undefined;
+
+  follow({ key }: KeyboardEvent, field: Element | null, remember: () => () => void): void {
+    if (key === 'Escape' && field === this.field) {
+      this.takeBack?.();
+      this.field = null;
+    } else if (isTextField(field) && field !== this.field && !KEYS_THAT_LEAD_ON.has(key)) {
+      this.field = field;
+      this.takeBack = remember();
+      field.addEventListener('blur', () => this.forget(field), { once: true });
+    }
+  }
+
+  private forget(field: Element): void {
+    if (this.field === field) this.field = null;
+  }
+}
+
+const KEYS_THAT_LEAD_ON = new Set(['Enter', 'Tab', 'Escape']);
+
+function isDialogOpen(): boolean {
+  return document.querySelector('dialog[open]') !== null;
+}
+
+function isWritable(element: Element | null): boolean {
+  return element?.matches('input, textarea, select') ?? false;
+}
+
+/** An input method that is on but not composing hides the figures of a code behind its own key. */
+function keyOf({ key, code }: KeyboardEvent): string {
+  if (key !== 'Process') return key;
+  return /^(?:Digit|Numpad)(\d)$/.exec(code)?.[1] ?? key;
+}

@@ -1,0 +1,26 @@
+import type { CartLines } from '../../bills/index.ts';
+import type { Confirm } from '../../controls/index.ts';
+import { REPLACE_BILL } from '../../photo-import/index.ts';
+import type { SalesDesk } from '../desk/desk.ts';
+import type { Checkout } from './checkout.ts';
+
+/** Starts a bill with the lines of a photographed order. Answers whether they are on it. */
+export async function fillCheckout(
+  desk: SalesDesk,
+  checkout: Checkout,
+  lines: CartLines,
+  confirm: Confirm | null,
+): Promise<boolean> {
+  desk.clearMessages();
+  if (checkout.store.get().preorder) {
+    desk.setError('请先完成或清空当前取单，再填入识别结果');
+    return false;
+  }
+  if (!checkout.isEmpty && !(await confirm?.(REPLACE_BILL))) return false;
+  if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
+  const { customer, remark } = checkout.store.get();
+  checkout.open({ lines, customer, remark });
+  // What the customer hasn't written down costs what he pays.
+  checkout.bill.quoteLines('idle');
+  return true;
+}

@@ -1,0 +1,225 @@
+import type { CashSaleInput } from '@marwinto/shared/bridge';
+import type { Page } from 'playwright-core';
+import { describe, expect, it } from 'vitest';
+import { findProduct, lookUpTag, tagOf } from '../bills/testing/goods.ts';
+import { openScenes } from '../testing/open-scenes.ts';
+import { sendKeys } from '../testing/send-keys.ts';
+import { corner, cornerReady, field, focused, press, scan, type } from './testing/hands.ts';
+import { ORIGINAL } from './testing/records.ts';
+
+const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
+
+async function openCounter(...[scene, answers]: Parameters<typeof screens.show>): Promise<Page> {
+  const page = await screens.show(scene, answers);
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+  return page;
+}
+
+it('Enter that is held down takes one piece, and pays nothing that it has only led to', async () => {
+  const page = await openCounter('新的一单');
+  const hold = async () => {
+    for (let time = 0; time < 8; time++) {
+      await page.keyboard.down('Enter');
+      await page.waitForTimeout(30);
+    }
+    await page.keyboard.up('Enter');
+  };
+  await type(page, 'W66');
+  await hold();
+  await expect.poll(() => field(page, 'W66 羊绒围巾数量').inputValue()).toBe('1');
+  await page.getByLabel('优惠').focus();
+  await hold();
+  await expect.poll(() => focused(page)).toContain('结账收银');
+  expect(await screens.calls('submit')).toEqual([]);
+  await hold();
+  // The sale that was booked stays in sight.
+  await page.getByText('销售开单已记账并保存').waitFor();
+  expect([(await screens.calls('submit')).length, await screens.calls('next')]).toEqual([1, []]);
+});
+
+it('a part that came back is not followed by the rest, however often the key is pressed', async () => {
+  const page = await screens.show('原单售后', {
+    returnSale: async () => ({ ...ORIGINAL, returnQuantity: 86 }),
+  });
+  await page.getByText('可退 90').click();
+  await page.getByLabel('退回数量').fill('4');
+  await press(page, 'Control+Enter Control+Enter');
+  await cornerReady(page, '确认退货');
+  expect(await screens.calls('returnSale')).toEqual([]);
+  for (let time = 0; time < 3; time++) {
+    await press(page, 'Control+Enter');
+    await corner(page).getByText('先填数量').waitFor();
+  }
+  await page.getByText('请填写退回数量').waitFor();
+  expect(await screens.calls('returnSale')).toEqual([[ORIGINAL.billNo, 4, 90]]);
+  expect(await screens.calls('collect')).toEqual([]);
+});
+
+describe('a scan', () => {
+  it('goes onto the bill from whatever field has the keyboard, and leaves that field as it was', async () => {
+    const page = await openCounter('新的一单');
+    await scan(page, 'W66');
+    const price = field(page, 'W66 羊绒围巾单价');
+    await price.fill('33.335');
+    for (const name of ['W66 羊绒围巾单价', '备注', '优惠', '日期']) {
+      await field(page, name).focus();
+      await scan(page, 'T118');
+      await expect.poll(() => focused(page), { message: name }).toBe('扫码或搜索商品');
+    }
+    await expect.poll(() => field(page, 'T118 纯棉圆领T恤数量').inputValue()).toBe('4');
+    expect(await price.inputValue()).toBe('33.34');
+    for (const name of ['备注', '优惠', '日期']) expect(await field(page, name).inputValue(), name).toBe('');
+  });
+
+  it('is followed by another one within a tenth of a second', async () => {
+    const page = await openCounter('新的一单');
+    await scan(page, 'M307', 'W66', 'T118', 'W66');
+    await expect.poll(() => field(page, 'W66 羊绒围巾数量').inputValue()).toBe('2');
+    expect(await page.getByText(/^3 款/).textContent()).toBe('3 款 · 1 手 · 2 条 · 0 件');
+  });
+
+  it('of the tag of one size counts pieces of that size, and the next scan may follow', async () => {
+    const page = await openCounter('新的一单');
+    const code = [...tagOf('M307', '藏青', 'L'), 'Enter'];
+    await sendKeys(page, [...code, ...code, ...code]);
+    await page.getByText('藏青 3').waitFor();
+    expect(await focused(page)).toBe('扫码或搜索商品');
+    await press(page, 'Control+Enter Control+Enter');
+    await expect.poll(() => screens.calls('submit')).toHaveLength(1);
+    expect(await screens.calls('submit')).toMatchObject([
+      [{ items: [{ allocations: [{ skuBusinessId: 'M307-藏青L', quantity: 3 }] }] }],
+    ]);
+  });
+
+  it('counts each piece, though the last one is still being looked up', async () => {
+    const answers: (() => void)[] = [];
+    const page = await openCounter('新的一单', {
+      lookupBarcode: (code) => new Promise((resolve) => answers.push(() => resolve(lookUpTag(code)))),
+    });
+    const code = [...(findProduct('W66').barcode ?? '')];
+    const answer = async () => {
+      await expect.poll(() => answers.length).toBeGreaterThan(0);
+      answers.shift()?.();
+    };
+    const quantity = () => field(page, 'W66 羊绒围巾数量').inputValue();
+    await sendKeys(page, [...code, 'Enter']);
+    await answer();
+    await expect.poll(quantity).toBe('1');
+    await sendKeys(page, [...code, 'Enter', ...code.slice(0, 6)]);
+    await answer();
+    await expect.poll(quantity).toBe('2');
+    await sendKeys(page, [...code.slice(6), 'Enter']);
+    await answer();
+    await expect.poll(quantity).toBe('3');
+  });
+
+  it.each([
+    ['is sold with the others, though the bill was paid before it was looked up', 'W66', 31],
+    ['keeps the bill from being paid when nobody knows it', 'X99', undefined],
+  ])('%s', async (_, id, sold) => {
+    const answers: (() => void)[] = [];
+    const page = await openCounter('一单商品', {
+      lookupBarcode: (code) => new Promise((resolve) => answers.push(() => resolve(lookUpTag(code)))),
+      searchProducts: async () => ({ products: [] }),
+    });
+    await expect.poll(() => field(page, 'W66 羊绒围巾数量').inputValue()).toBe('30');
+    await sendKeys(page, [...(sold ? (findProduct(id).barcode ?? '') : '6999999999999'), 'Enter']);
+    await expect.poll(() => answers.length).toBe(1);
+    await press(page, 'Control+Enter Control+Enter Control+Enter');
+    answers[0]?.();
+    if (!sold) await page.getByText('没有加入本单：6999999999999').waitFor();
+    await page.waitForTimeout(50);
+    const sales = (await screens.calls('submit')) as readonly (readonly [CashSaleInput])[];
+    const scarves = sales.map(([{ items }]) => items?.find(({ productId }) => productId === id)?.quantity);
+    expect(scarves).toEqual(sold ? [sold] : []);
+  });
+
+  it('stays on the bill when what is typed meanwhile is taken back', async () => {
+    const answers: (() => void)[] = [];
+    const page = await openCounter('一单商品', {
+      lookupBarcode: (code) => new Promise((resolve) => answers.push(() => resolve(lookUpTag(code)))),
+    });
+    const scarves = field(page, 'W66 羊绒围巾数量');
+    await expect.poll(() => scarves.inputValue()).toBe('30');
+    await scan(page, 'W66');
+    await expect.poll(() => answers.length).toBe(1);
+    const shirts = field(page, 'T118 纯棉圆领T恤数量');
+    await shirts.focus();
+    await type(page, '345');
+    answers[0]?.();
+    await expect.poll(() => scarves.inputValue()).toBe('31');
+    await press(page, 'Escape');
+    expect([await shirts.inputValue(), await scarves.inputValue()]).toEqual(['12', '31']);
+  });
+
+  it('over an open dialog neither types nor presses anything, and is on the bill once that is closed', async () => {
+    const page = await openCounter('一单商品');
+    const scarves = field(page, 'W66 羊绒围巾数量');
+    await expect.poll(() => scarves.inputValue()).toBe('30');
+    const dialogs = [
+      ['清空', '取消'],
+      ['选多款', '返回本单'],
+      ['规格设置', '取消'],
+      [/^选择客户/, '取消'],
+    ] as const;
+    await scarves.focus();
+    for (const [index, [name, close]] of dialogs.entries()) {
+      await page.getByRole('button', { name }).first().click();
+      await scan(page, 'W66');
+      const dialog = page.getByRole('dialog');
+      for (const input of await dialog.getByRole('searchbox').all())
+        expect(await input.inputValue()).toBe('');
+      expect(await scarves.inputValue()).toBe(String(30 + index));
+      await dialog.getByRole('button', { name: close }).click();
+      await expect.poll(() => scarves.inputValue()).toBe(String(31 + index));
+    }
+    expect(await page.getByText(/^9 款/).count()).toBe(1);
+  });
+
+  it('of an unknown code is told at once, and stays told while the next one is added', async () => {
+    const page = await openCounter('新的一单');
+    await sendKeys(page, [...'6999999999999', 'Enter']);
+    await page.getByRole('alert').getByText('没有加入本单：6999999999999').waitFor();
+    await page.getByText('没有找到「6999999999999」').waitFor();
+    await scan(page, 'W66');
+    await field(page, 'W66 羊绒围巾数量').waitFor();
+    await page.getByRole('alert').getByText('6999999999999').waitFor();
+  });
+});
+
+it('Escape brings back what a field held, and a refused key changes nothing', async () => {
+  const page = await openCounter('一单商品');
+  const total = () => corner(page).locator('data').textContent();
+  const before = await total();
+  const fields = [
+    field(page, 'W66 羊绒围巾数量'),
+    field(page, 'W66 羊绒围巾单价'),
+    field(page, '藏青M数量'),
+    page.getByLabel('实收'),
+    page.getByLabel('优惠'),
+  ];
+  for (const each of fields) {
+    const held = await each.inputValue();
+    await each.focus();
+    await type(page, '+7');
+    expect(await each.inputValue()).toBe('7');
+    await press(page, 'Escape');
+    await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+    expect([await each.inputValue(), await total()]).toEqual([held, before]);
+  }
+  // Nothing has been said of the payment: another piece is paid as well.
+  await scan(page, 'W66');
+  await field(page, 'W66 羊绒围巾数量').and(page.locator('[value="31"]')).waitFor();
+  expect(await corner(page).textContent()).not.toContain('未收');
+});
+
+it('what will stay owed and what there is not enough of stand in the corner before it is pressed', async () => {
+  const page = await openCounter('一单商品');
+  await page.getByLabel('实收').fill('31000');
+  await scan(page, 'W66');
+  await expect.poll(() => corner(page).textContent()).toContain('未收 781.50');
+  const scarves = page.getByRole('listitem').filter({ hasText: 'W66 羊绒围巾' }).last();
+  await field(page, 'W66 羊绒围巾数量').fill('1036');
+  await scarves.getByText('超库存').waitFor();
+  await expect.poll(() => corner(page).textContent()).toContain('超库存');
+});

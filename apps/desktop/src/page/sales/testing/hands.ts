@@ -1,0 +1,25 @@
+import type { Page } from 'playwright-core';
+import { findProduct } from '../../bills/testing/goods.ts';
+import { sendKeys } from '../../testing/send-keys.ts';
+
+/** What a cashier does and sees at the counter. */
+export const focused = (page: Page) =>
+  page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
+export const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+export const corner = (page: Page) => page.locator('[data-corner]');
+
+/** Its next step has been there long enough to be meant. */
+export const cornerReady = (page: Page, step: string) =>
+  page.locator('[data-corner]:not([data-state])', { hasText: step }).waitFor();
+
+export async function press(page: Page, keys: string): Promise<void> {
+  for (const key of keys.split(' ')) await page.keyboard.press(key);
+}
+
+/** A person's pace, as against a scanner's. */
+export const type = (page: Page, text: string) => page.keyboard.type(text, { delay: 60 });
+
+export async function scan(page: Page, ...productIds: readonly string[]): Promise<void> {
+  const codes = productIds.map((id) => [...(findProduct(id).barcode ?? ''), 'Enter']);
+  await sendKeys(page, codes.flat());
+}
