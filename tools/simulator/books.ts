@@ -1,4 +1,3 @@
-import type { Diary, WantedBill } from './diary.ts';
 import type { Till } from './till.ts';
 
 /** The goods of a document have moved once, and back if it is void. */
@@ -25,19 +24,20 @@ function owedWrongly(table: string, total: string): string {
 
 /** Money that was entered by itself, less what was voided of it, is what it settles. */
 function settledWrongly(
-  table: string,
+  table: 'receipts' | 'payments',
   [created, cancelled]: readonly [string, string],
   which = 'true',
 ): string {
   return `select source || ' of ${table} comes to ' || paid || ' and settles ' || settled as fault from (
     select source, round(sum(amount), 2) as paid, (
-      select ifnull(round(sum(f.amount), 2), 0) from partner_ar_flows f where f.reference_no = source
+      select ifnull(round(sum(${table === 'receipts' ? '-' : ''}f.amount), 2), 0) from partner_ar_flows f
+      where f.reference_no = source
     ) as settled
     from (
       select replace(replace(bill_no, '${cancelled}', ''), '${created}', '') as source, amount from ${table}
       where (bill_no like '${created}__-%' or bill_no like '${cancelled}__-%') and ${which}
-    ) where source like 'RC-%' or source like 'PY-%' group by source
-  ) where settled <> -paid`;
+    ) where source like 'RC-%' or source like 'PM-%' group by source
+  ) where settled <> paid`;
 }
 
 const BILLS = [
@@ -50,7 +50,7 @@ const BILLS = [
 ];
 
 /** What they had been paid with is free for others. */
-const VOID_BILLS = BILLS.map(
+export const VOID_BILLS = BILLS.map(
   (table) => `select bill_no from ${table} where is_latest = 1 and event_type = 'cancelled'`,
 ).join(' union all ');
 
@@ -83,11 +83,22 @@ const NEVER = [
   owedWrongly('sales_exchanges', 'net_amount'),
   settledWrongly('receipts', ['RCT-', 'RCT-CAN-'], `receipt_kind is not 'stored_value_top_up'`),
   settledWrongly('payments', ['PMT-', 'PMT-CAN-']),
+  `select bill_no || ' takes back what nobody has spent' as fault from expenses taken
+    where amount < 0 and not exists (select 1 from expenses spent where 'REV-' || spent.bill_no = taken.bill_no)`,
   // A bill has one current version, and so has each of its lines.
   ...BILLS.map(
     (table) =>
       `select '${table} has ' || sum(is_latest) || ' current versions of ' || bill_no as fault from ${table}
       group by bill_no having sum(is_latest) <> 1`,
+  ),
+  // Each version was made from the one before it.
+  ...BILLS.map(
+    (table) =>
+      `select bill_no || ' goes on with ' || sequence || ' from another version than ' || before as fault from (
+        select bill_no, sequence, prev_event_id,
+          lag(sequence) over chain as before, lag(event_id) over chain as before_id
+        from ${table} window chain as (partition by bill_no order by sequence)
+      ) where before is not null and prev_event_id is not before_id`,
   ),
   `select 'Sale line ' || line_business_id || ' has ' || sum(is_latest) || ' current versions' as fault
     from sales_order_details group by line_business_id having sum(is_latest) <> 1`,
@@ -101,26 +112,56 @@ const NEVER = [
       select round(sum(a.amount), 2) from settlement_allocations a
       where a.is_deleted = 0 and a.source_bill_no = substr(money.bill_no, 5) and a.order_bill_no not in (${VOID_BILLS})
     ) as given
-    from (select bill_no, amount from receipts union all select bill_no, amount from payments) as money
-    where bill_no like 'RCT-RC-%' or bill_no like 'PMT-PY-%'
+    from (
+      select bill_no, sum(amount) as amount from (
+        select bill_no, amount from receipts union all select bill_no, amount from payments
+      ) where bill_no like 'RCT-RC-%' or bill_no like 'PMT-PM-%' group by bill_no
+    ) as money
   ) where given > amount`,
-  // The void of a sale takes only those receipts along that have paid nothing else.
+  // The void of a sale takes only those receipts along that have paid nothing else. Two may have one number.
   `select r.bill_no || ' went with a sale, and had paid ' || group_concat(distinct a.order_bill_no) as fault
     from receipts r join settlement_allocations a on 'RCT-CAN-' || a.source_bill_no = r.bill_no
     where r.reference_type = 'auto_receipt_cancellation'
+      and (select count(*) from receipts twin where twin.bill_no = 'RCT-' || a.source_bill_no) = 1
     group by r.bill_no having count(distinct a.order_bill_no) > 1`,
   // Nothing is paid twice. Money that was taken back pays nothing.
   `select 'Bill ' || order_bill_no || ' is settled with ' || paid || ' of ' || final_amount as fault from (
     select a.order_bill_no, o.final_amount, round(sum(a.amount), 2) as paid
-    from settlement_allocations a join sales_orders o on o.bill_no = a.order_bill_no and o.is_latest = 1
+    from settlement_allocations a
+    join sales_orders o on o.bill_no = a.order_bill_no and o.is_latest = 1 and o.event_type <> 'cancelled'
     where a.order_table = 'sales_orders'
       and not exists (select 1 from receipts where bill_no = 'RCT-CAN-' || a.source_bill_no)
     group by a.order_bill_no
   ) where paid < 0 or paid > final_amount`,
 ];
 
+/** What a bill names and nobody can open. */
+const MISSING = [
+  `select distinct 'the goods ' || sku_business_id as fault from sales_order_details
+    where sku_business_id not in (select business_id from product_skus)`,
+  `select distinct 'the customer ' || customer_id as fault from sales_orders
+    where customer_id not in (select id from customers)`,
+];
+
 export function faultsInBooks(till: Pick<Till, 'rows'>): string[] {
-  return NEVER.flatMap((sql) => till.rows<{ fault: string }>(sql)).map(({ fault }) => fault);
+  return findFaults(till, NEVER);
+}
+
+export function findMissing(till: Pick<Till, 'rows'>): string[] {
+  return findFaults(till, MISSING);
+}
+
+/** Between two parts of a pull somebody may open a bill. What is missing for good has been refused by the server. */
+export function faultsInOrder(till: Till): string[] {
+  // A sale that the server has booked itself may be there before its new goods.
+  if (till.isRetail) return [];
+  const missing = findMissing(till);
+  const late = [...till.missedMeanwhile].filter((name) => !missing.includes(name));
+  return late.map((name) => `${till.name} had bills without ${name}`);
+}
+
+function findFaults(till: Pick<Till, 'rows'>, queries: readonly string[]): string[] {
+  return queries.flatMap((sql) => till.rows<{ fault: string }>(sql)).map(({ fault }) => fault);
 }
 
 /** Nobody spends more than he has paid in. Points he can owe: a void takes back what he has spent since. */
@@ -130,50 +171,4 @@ export async function faultsInAccounts(till: Till): Promise<string[]> {
   return items.flatMap(({ name, storedValueBalance = 0 }) =>
     storedValueBalance < 0 ? [`${till.name}: ${name} has stored ${storedValueBalance}`] : [],
   );
-}
-
-/** A bill that somebody was told of stands once. Of one that gave way he was told. */
-export function faultsInBills(tills: readonly Till[], { bills, voids }: Diary): string[] {
-  const tillOf = ({ till }: { readonly till: string }) => tills.find(({ name }) => name === till) as Till;
-  return [
-    ...bills.flatMap((bill) => {
-      const till = tillOf(bill);
-      const found = standing(till, bill);
-      if (found.length > 1) return [`${bill.remark} of ${bill.table} stands ${found.length} times: ${found}`];
-      if (found.length === 1 && bill.outcome === 'refused') {
-        return [`${bill.remark} of ${bill.table} (${found}) stands, and was refused`];
-      }
-      if (found.length === 1 || bill.outcome !== 'booked') return [];
-      if (bill.billNo && wasTold(till, bill.billNo)) return [];
-      return [`${bill.remark} of ${bill.table} (${bill.billNo}) is gone, and nobody was told`];
-    }),
-    ...voids.flatMap((voided) => {
-      const till = tillOf(voided);
-      const { table, billNo } = voided;
-      if (!(table in { receipts: 1, payments: 1 })) {
-        const [latest] = till.rows<{ state: string }>(
-          `select event_type as state from ${table} where bill_no = ? and is_latest = 1`,
-          billNo,
-        );
-        if (latest?.state === 'cancelled' || wasTold(till, billNo)) return [];
-        return [`${billNo} of ${table} is ${latest?.state ?? 'gone'} after its void, and nobody was told`];
-      }
-      return [];
-    }),
-  ];
-}
-
-/** The numbers under which a bill is in the books. */
-function standing(till: Till, { table, remark }: Pick<WantedBill, 'table' | 'remark'>): string[] {
-  const column = table === 'expenses' ? 'description' : 'remark';
-  return till
-    .rows<{ billNo: string }>(
-      `select distinct bill_no as billNo from ${table} where ${column} = ? and bill_no not like '%-CAN-%'`,
-      remark,
-    )
-    .map(({ billNo }) => billNo);
-}
-
-function wasTold(till: Till, billNo: string): boolean {
-  return [...till.told, ...till.readNotices()].some((notices) => notices.includes(billNo));
 }

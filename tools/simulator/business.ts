@@ -131,8 +131,8 @@ export class Business {
     const { server } = this;
     if (!server) throw new Error('The server is not there yet');
     const line = new Line(server, time, random);
-    line.onAnswer = (path, body) => {
-      if (path.endsWith('/push')) this.world.diary.notePush(body);
+    line.onAnswer = (path, sent, answered) => {
+      if (path.endsWith('/push')) this.world.diary.notePush(sent, answered);
     };
     this.lines.set(name, line);
     const clockError = isUnlucky ? 0 : random.pick([0, 0, -90_000, 45_000, 26 * 60 * MINUTE]);

@@ -79,7 +79,7 @@ export class Clerk {
   async useOlderProgram(): Promise<void> {
     const version = this.random.pick(OLDER_VERSIONS);
     this.diary.note(this.till.name, `uses version ${version}`);
-    await this.till.restart(version);
+    await this.till.restartWithOlderFile(version, this.random);
   }
 
   private async restart(during: string): Promise<{ readonly kind: 'killed' }> {

@@ -1,11 +1,11 @@
-import { type FaultPlan, faultsBySeed } from '../../apps/local-server/src/index.ts';
-import type { Random } from '../shop/random.ts';
+import { faultsBySeed } from '../../apps/local-server/src/index.ts';
 import { differencesFromServer } from './agreement.ts';
-import { faultsInAccounts, faultsInBills, faultsInBooks } from './books.ts';
+import { faultsInAccounts, faultsInBooks, faultsInOrder } from './books.ts';
 import type { Business, World } from './business.ts';
 import { Clerk } from './clerk.ts';
-import { pass, stockUp, work } from './duties/index.ts';
-import type { LineFaultPlan } from './line.ts';
+import { pass, pickDuty, stockUp } from './duties/index.ts';
+import { brokenPromises } from './promises.ts';
+import { faultsOf, refuseAtFirst } from './refusals.ts';
 import type { Till } from './till.ts';
 
 const MINUTE = 60_000;
@@ -31,10 +31,11 @@ export async function trade(
   const refusals = random.pick([0, 0, 0.3]);
   // The server is down all day, and nobody has noticed.
   const isOutage = random.chance(0.4);
+  let duty = pickDuty(random, isUnlucky);
   const workAt = async (till: Till, index: number) => {
     const clerk = new Clerk(till, random, diary);
     clerk.mortality = mortality;
-    till.line.faults = badLine(random, share && faultsBySeed(seed * 10 + index, share), refusals);
+    till.line.faults = faultsOf(random, share && faultsBySeed(seed * 10 + index, share), refusals);
     if (isOutage) till.line.isOnline = false;
     let isPassing = false;
     till.pass = async (mayPass) => {
@@ -54,7 +55,9 @@ export async function trade(
         till.seemsOnline = till.line.isOnline || random.chance(0.7);
         diary.note(till.name, till.line.isOnline ? 'online' : 'offline');
       }
-      await work(clerk);
+      // On some days everybody does the same thing at once.
+      if (!isUnlucky || random.chance(0.5)) duty = pickDuty(random, isUnlucky);
+      await duty(clerk);
     }
   };
   const moveStaff = async () => {
@@ -66,54 +69,26 @@ export async function trade(
   await Promise.all([moveStaff(), ...tills.map((till, index) => till.do(() => workAt(till, index)))]);
 }
 
-/** Each with the odd way in which an old server may refuse its rows. A detail alone brings no copy: such rows are new here. */
-const REFUSED_TABLES = {
-  stock_movements: 'error-detail',
-  receipts: 'error-detail',
-  partner_ar_flows: 'error-detail',
-  settlement_allocations: 'error-detail',
-  sales_orders: 'orphan',
-  sales_order_details: 'conflict',
-  customers: 'delete',
-  suppliers: 'delete',
-  products: 'conflict',
-  product_skus: 'conflict',
-  product_suppliers: 'conflict',
-  product_sku_suppliers: 'conflict',
-  colors: 'conflict',
-  inventory_checks: 'orphan',
-  purchase_orders: 'orphan',
-} as const;
-
-function badLine(random: Random, faults: FaultPlan | 0, refusals: number): LineFaultPlan {
-  return (request) => {
-    if (request.path.endsWith('/pull') && random.chance(refusals / 3)) {
-      return { kind: 'forget-cursor', of: random.pick(['page', 'catalogue']) };
-    }
-    if (request.path.endsWith('/push') && random.chance(refusals)) {
-      if (random.chance(0.2)) return { kind: 'forget-bill' };
-      const [table, odd] = random.pick(Object.entries(REFUSED_TABLES));
-      const as = random.chance(0.3) ? odd : 'conflict';
-      return { kind: 'refuse-row', table, code: 'PERMISSION_DENIED', as };
-    }
-    return faults ? faults(request) : undefined;
-  };
-}
-
 /** Everybody is online again, until nothing is left to send or to fetch. Answers what is wrong then. */
-export async function closingTime({ diary }: World, { tills }: Business): Promise<string[]> {
+export async function closingTime({ random, diary }: World, { tills }: Business): Promise<string[]> {
   diary.note('all', 'closing time');
   for (const till of tills) {
     till.pass = undefined;
     till.seemsOnline = true;
     till.line.isOnline = true;
-    till.line.faults = () => undefined;
+    till.line.faults = refuseAtFirst(random, random.pick([0, 0, 1, 2]));
   }
+  const isTogether = random.chance(0.5);
   // A trade that the server has carried out late may follow a round in which nobody had anything left to send.
   for (let round = 0, quiet = 0; quiet < 2 && round < MOST_ROUNDS; round++) {
     if (tills.every((till) => till.waiting().length === 0)) quiet++;
-    // All at once, so that each may push after the pull of another.
-    await Promise.all(tills.map((till) => till.do(() => till.run('sync'))));
+    // Together, so that each may push after the pull of another, or one after the other, so that each pulls what is new.
+    let before: Promise<unknown> = Promise.resolve();
+    for (const till of tills) {
+      const sync = () => till.do(() => till.run('sync'));
+      before = isTogether ? Promise.all([before, sync()]) : before.then(sync);
+    }
+    await before;
     for (const till of tills) diary.watch(till);
   }
   const accounts = await Promise.all(tills.map((till) => till.do(() => faultsInAccounts(till))));
@@ -123,7 +98,8 @@ export async function closingTime({ diary }: World, { tills }: Business): Promis
     ...tills.flatMap((till) => till.waiting().map((row) => `${till.name} still has to send ${row}`)),
     ...tills.flatMap((till) => differencesFromServer(till, server)),
     ...tills.flatMap(faultsInBooks),
+    ...tills.flatMap(faultsInOrder),
     ...accounts.flat(),
-    ...faultsInBills(tills, diary),
+    ...brokenPromises(tills, diary),
   ];
 }

@@ -1,4 +1,5 @@
 import type { ActionName } from '@marwinto/shared/bridge';
+import type { SyncPushRequest, SyncPushResponse } from '@marwinto/shared/sync';
 import type { SimulatedTime } from './time.ts';
 
 export type VoidAction = Extract<ActionName, `void${string}`>;
@@ -10,6 +11,8 @@ export interface VoidedBill {
   readonly billNo: string;
   /** By which he has voided it. */
   readonly action: VoidAction;
+  /** The sale with which a receipt was taken back. */
+  readonly withSale?: string;
 }
 
 /** A document that somebody wanted to write, marked with a remark of its own. */
@@ -33,6 +36,12 @@ function countOne(counts: Map<string, number>, key: string): void {
 export class Diary {
   readonly bills: WantedBill[] = [];
   readonly voids: VoidedBill[] = [];
+  /** The numbers that rows named which the server has refused, and why. */
+  readonly refused: {
+    readonly table: string;
+    readonly billNo: string;
+    readonly code?: string | undefined;
+  }[] = [];
   /** How often the server has refused what, by the type of the conflict. */
   readonly conflicts = new Map<string, number>();
   /** How often the tills have settled a conflict in which way. */
@@ -73,10 +82,37 @@ export class Diary {
   }
 
   /** Reads what the server has answered to a push. */
-  notePush(body: string): void {
-    if (body.includes('"success":false')) this.lines.push(body.slice(0, 20_000));
-    for (const match of body.matchAll(NAMES_OF_CONFLICTS)) {
+  notePush(sent: string, answered: string): void {
+    for (const match of answered.matchAll(NAMES_OF_CONFLICTS)) {
       countOne(this.conflicts, match.slice(1).find(Boolean) ?? '');
     }
+    if (!answered.includes('"success":false')) return;
+    this.lines.push(answered.slice(0, 20_000));
+    this.refused.push(...refusalsIn(JSON.parse(sent), JSON.parse(answered)));
   }
+}
+
+/** A number that somebody else has used first is no refusal. */
+function refusalsIn({ changes }: SyncPushRequest, answer: SyncPushResponse): Diary['refused'] {
+  const { conflicts = [], errorDetails = {} } = answer;
+  const refusals = conflicts.filter(
+    (conflict) =>
+      conflict.type !== 'init_conflict' &&
+      !(conflict.type === 'sequence_conflict' && conflict.localSequence === 1),
+  );
+  const codes = new Map(
+    [...refusals, ...Object.values(errorDetails)].map((refusal) => [
+      'recordId' in refusal ? refusal.recordId : undefined,
+      'code' in refusal ? refusal.code : undefined,
+    ]),
+  );
+  return Object.entries(changes).flatMap(([table, { created, updated }]) =>
+    [...created, ...updated]
+      .filter(({ id }) => codes.has(String(id)))
+      .flatMap(({ id, billNo, referenceNo, orderBillNo, sourceBillNo }) =>
+        [billNo, referenceNo, orderBillNo, sourceBillNo]
+          .filter((name) => typeof name === 'string')
+          .map((name) => ({ table, billNo: name, code: codes.get(String(id)) })),
+      ),
+  );
 }

@@ -13,7 +13,7 @@ export class Line {
   isOnline = true;
   /** What goes wrong with a request. */
   faults: LineFaultPlan = () => undefined;
-  onAnswer: (path: string, body: string) => void = () => undefined;
+  onAnswer: (path: string, sent: string, answered: string) => void = () => undefined;
   private readonly server: Pick<LocalServer, 'answer'>;
   private readonly time: SimulatedTime;
   private readonly random: Random;
@@ -72,7 +72,7 @@ export class Line {
     const answer = await withClockError(0, () => this.server.answer(sent, trial));
     const { status, headers = {} } = answer;
     const answered = forgotten ? forgotten.answer(String(answer.body)) : answer.body;
-    this.onAnswer(pathname, String(answered));
+    this.onAnswer(pathname, received, String(answered));
     return new Response(answered as BodyInit | undefined, { status, headers });
   }
 }

@@ -1,6 +1,7 @@
 import { type MigrationAction, quoteIdentifier, type SqlRow, type Storage } from '@marwinto/object-store';
 import { resolveOrderPaymentStatus } from '@marwinto/shared/documents';
 import { desktopMigrations } from '../../apps/desktop/src/worker/storage.ts';
+import type { Random } from '../shop/random.ts';
 
 /** Where a file keeps the version of the schema with which it was last pulled. */
 const PULLED_VERSION = 'sync.last-pulled-schema-version';
@@ -30,6 +31,7 @@ interface PendingAllocation {
   readonly id: string;
   readonly billNo: string;
   readonly amount: number;
+  readonly operatedBy: string;
 }
 
 type Version = SqlRow & {
@@ -40,17 +42,24 @@ type Version = SqlRow & {
   readonly paid_amount: number;
 };
 
-/** Older programs put money on a sale by writing a new version of it, to which they tied the allocation. */
-export function settleByVersions(storage: Storage): void {
+/**
+ * Older programs put money on a sale by writing a new version of it, to which they tied the allocation. Some left out
+ * numbers.
+ */
+export function settleByVersions(storage: Storage, random: Random): void {
   const pending = storage.all<PendingAllocation>(
-    `select id, order_bill_no as billNo, amount from settlement_allocations
+    `select id, order_bill_no as billNo, amount, operated_by as operatedBy from settlement_allocations
      where _status = 'created' and action = 'allocate' and order_table = 'sales_orders' and order_sequence is null
      order by id`,
   );
-  for (const allocation of pending) settleByVersion(storage, allocation);
+  for (const allocation of pending) settleByVersion(storage, allocation, random.between(1, 3));
 }
 
-function settleByVersion(storage: Storage, { id, billNo, amount }: PendingAllocation): void {
+function settleByVersion(
+  storage: Storage,
+  { id, billNo, amount, operatedBy }: PendingAllocation,
+  step: number,
+): void {
   const [latest] = storage.all<Version>(
     `select * from sales_orders where bill_no = ? and is_latest = 1 and event_type <> 'cancelled' and exists (
       select 1 from sales_orders first where first.bill_no = ? and first.sequence = 1 and first._status <> 'created'
@@ -67,7 +76,8 @@ function settleByVersion(storage: Storage, { id, billNo, amount }: PendingAlloca
     event_id: crypto.randomUUID(),
     prev_event_id: latest.event_id,
     event_type: 'modified',
-    sequence: latest.sequence + 1,
+    sequence: latest.sequence + step,
+    operated_by: operatedBy,
     paid_amount: paid,
     status: resolveOrderPaymentStatus(latest.final_amount, paid),
   };

@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { registerHooks } from 'node:module';
-import { fileURLToPath } from 'node:url';
 
 /** A mistake that somebody could make in one place. */
 interface Mistake {
@@ -9,7 +8,7 @@ interface Mistake {
   readonly wrong: string;
 }
 
-/** What the simulated days must notice. The first sentence of each tells what goes wrong. */
+/** What the simulated days must notice. */
 export const PLANTED_FAULTS: Readonly<Record<string, readonly Mistake[]>> = {
   /** The server stores an allocation twice that two tills have made. */
   'allocation-twice': [
@@ -29,7 +28,7 @@ export const PLANTED_FAULTS: Readonly<Record<string, readonly Mistake[]>> = {
     {
       file: 'packages/client-core/src/conflicts/decisions/intent-facts.ts',
       right: 'candidates.find(isOfFirstVersion) ?? candidates[0]',
-      wrong: 'candidates.at(-1)',
+      wrong: 'candidates[0]',
     },
   ],
   /** A pull stores bills before the products that they name. */
@@ -80,19 +79,25 @@ const ROOT = new URL('../../', import.meta.url);
 
 /** The modules that are loaded from then on have the fault. Their files stay as they are. */
 export function plantFault(name: string): void {
-  const mistakes = PLANTED_FAULTS[name];
-  if (!mistakes) throw new Error(`There is no fault ${name}, but ${Object.keys(PLANTED_FAULTS).join(', ')}`);
-  const sources = new Map<string, string>();
-  for (const { file, right, wrong } of mistakes) {
-    const { href } = new URL(file, ROOT);
-    const parts = (sources.get(href) ?? readFileSync(fileURLToPath(href), 'utf8')).split(right);
-    if (parts.length !== 2) throw new Error(`${file} has no longer one place with: ${right}`);
-    sources.set(href, parts.join(wrong));
-  }
+  const sources = sourcesWithFault(name);
   registerHooks({
     load: (url, context, nextLoad) => {
       const source = sources.get(url);
       return source === undefined ? nextLoad(url, context) : { ...nextLoad(url, context), source };
     },
   });
+}
+
+/** By the addresses of their modules. */
+export function sourcesWithFault(name: string): ReadonlyMap<string, string> {
+  const mistakes = PLANTED_FAULTS[name];
+  if (!mistakes) throw new Error(`There is no fault ${name}, but ${Object.keys(PLANTED_FAULTS).join(', ')}`);
+  const sources = new Map<string, string>();
+  for (const { file, right, wrong } of mistakes) {
+    const { href } = new URL(file, ROOT);
+    const parts = (sources.get(href) ?? readFileSync(new URL(href), 'utf8')).split(right);
+    if (parts.length !== 2) throw new Error(`${file} has no longer one place with: ${right}`);
+    sources.set(href, parts.join(wrong));
+  }
+  return sources;
 }

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { liveThroughDays } from './many-days.ts';
+import { PLANTED_FAULTS, sourcesWithFault } from './planted-faults.ts';
 import type { DayReport } from './share-of-days.ts';
 
 async function reportsOf(from: number, count: number): Promise<readonly DayReport[]> {
@@ -16,3 +17,7 @@ it('tills and server agree at the end of each day, and a seed always makes the s
   expect(new Set(days.flatMap(({ conflicts }) => Object.keys(conflicts))).size).toBeGreaterThan(2);
   expect(again).toEqual(days.slice(-1));
 }, 120_000);
+
+it.each(Object.keys(PLANTED_FAULTS))('the fault %s can still be planted', (name) => {
+  expect(sourcesWithFault(name).size).toBeGreaterThan(0);
+});

@@ -1,7 +1,13 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { GiveWay, MayPass } from '@marwinto/client-core/sync';
 import type { SqlRow } from '@marwinto/object-store';
-import type { ActionAnswer, ActionArguments, ActionName, CatalogScope } from '@marwinto/shared/bridge';
+import type {
+  ActionAnswer,
+  ActionArguments,
+  ActionName,
+  CatalogScope,
+  SyncNotice,
+} from '@marwinto/shared/bridge';
 import type { SyncPullResponse, SyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
 import { createHttpSenders } from '../../apps/desktop/src/shell/http/index.ts';
@@ -18,6 +24,8 @@ import {
   desktopSchema,
   mapLocalSchemaVersionToProtocol,
 } from '../../apps/desktop/src/worker/storage.ts';
+import type { Random } from '../shop/random.ts';
+import { findMissing } from './books.ts';
 import type { Line } from './line.ts';
 import { MortalStorage } from './mortal-storage.ts';
 import { makeOlder, settleByVersions } from './older-file.ts';
@@ -45,7 +53,9 @@ export class Till {
   /** The customers pay at once, or from what they have paid in. */
   isRetail = false;
   /** What its user was told before he had to start anew. */
-  readonly told: string[] = [];
+  private toldBefore: readonly string[] = [];
+  /** What bills named that was not there while a synchronisation gave way. */
+  readonly missedMeanwhile = new Set<string>();
   /** What its user does while a synchronisation gives way. */
   pass: ((mayPass: MayPass) => Promise<void>) | undefined;
   private readonly options: TillOptions;
@@ -131,14 +141,13 @@ export class Till {
     return answer as ActionAnswer<Name>;
   }
 
-  private giveWay(): GiveWay | undefined {
-    const { pass } = this;
-    if (!pass) return undefined;
+  private giveWay(): GiveWay {
     // Whoever passes is no part of the synchronisation.
     const outside = AsyncLocalStorage.snapshot();
     return async (work, mayPass = 'everybody') => {
       const result = await work;
-      await outside(() => pass(mayPass));
+      for (const missing of findMissing(this)) this.missedMeanwhile.add(missing);
+      await outside(async () => this.pass?.(mayPass));
       return result;
     };
   }
@@ -154,21 +163,24 @@ export class Till {
     }
   }
 
-  /** `olderVersion` is that of an older program, which was the last to have the file open and knew less of each row. */
-  async restart(olderVersion?: number): Promise<void> {
+  async restart(): Promise<void> {
     await this.stop();
-    if (olderVersion) {
-      this.storage = this.openFile();
-      if (this.waiting().length === 0) makeOlder(this.storage, olderVersion);
-      else settleByVersions(this.storage);
-      this.storage.close();
-    }
+    await this.start();
+  }
+
+  /** An older program was the last to have the file open, and knew less of each row. */
+  async restartWithOlderFile(version: number, random: Random): Promise<void> {
+    await this.stop();
+    this.storage = this.openFile();
+    if (this.waiting().length === 0) makeOlder(this.storage, version);
+    else settleByVersions(this.storage, random);
+    this.storage.close();
     await this.start();
   }
 
   /** The server has forgotten what this till has pulled: an empty file takes the place of the old one. */
   async startAnew(): Promise<void> {
-    this.told.push(...this.readNotices());
+    this.toldBefore = this.readNotices();
     await this.stop();
     this.generation++;
     await this.start();
@@ -185,7 +197,8 @@ export class Till {
   /** What the user is told of his work that was given up. */
   readNotices(): string[] {
     const sql = `select value from local_storage where key like 'sync.notices%'`;
-    return this.rows<{ value: string }>(sql).map(({ value }) => value);
+    const notices = this.rows<{ value: string }>(sql).flatMap(({ value }): SyncNotice[] => JSON.parse(value));
+    return [...this.toldBefore, ...notices.map(({ label, reason }) => `${label}: ${reason}`)];
   }
 
   /** The rows that the server doesn't have yet. */

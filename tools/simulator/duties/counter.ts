@@ -51,6 +51,13 @@ export async function voidSale(clerk: Clerk): Promise<void> {
   if (sale) await voidBill(clerk, 'sales_orders', 'voidSale', sale.billNo);
 }
 
+/** Of the wrong goods, which shows at once. */
+export async function sellByMistake(clerk: Clerk): Promise<void> {
+  await sell(clerk);
+  const { billNo } = clerk.diary.bills.findLast(({ till }) => till === clerk.till.name) ?? {};
+  if (billNo) await voidBill(clerk, 'sales_orders', 'voidSale', billNo);
+}
+
 /** One on which somebody has paid something later. */
 export async function voidPaidSale(clerk: Clerk): Promise<void> {
   const sale = clerk.pick<Sale>(PAID_SALES_SQL, clerk.till.scope.shopId);

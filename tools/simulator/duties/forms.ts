@@ -50,8 +50,15 @@ export async function voidBill(
   action: VoidAction,
   billNo: string,
 ): Promise<void> {
+  const { till, diary } = clerk;
   const attempt = await clerk.do(action, billNo);
-  if (attempt.kind === 'done') clerk.diary.voids.push({ till: clerk.till.name, table, billNo, action });
+  if (attempt.kind !== 'done') return;
+  diary.voids.push({ till: till.name, table, billNo, action });
+  // The customer gets his money back at once.
+  for (const [, receiptNo = ''] of JSON.stringify(attempt.answer ?? '').matchAll(/收款单 ([\w-]+) 已作废/g)) {
+    const receipt = { table: 'receipts', billNo: receiptNo, action: 'voidReceiptDoc' } as const;
+    diary.voids.push({ till: till.name, ...receipt, withSale: billNo });
+  }
 }
 
 /** Two people hear of the same mistake. */

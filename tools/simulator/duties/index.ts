@@ -1,22 +1,24 @@
 import type { MayPass } from '@marwinto/client-core/sync';
+import type { Random } from '../../shop/random.ts';
 import type { Clerk } from '../clerk.ts';
 import * as counter from './counter.ts';
 import { voidWhatOthersVoid } from './forms.ts';
 import * as office from './office.ts';
 import * as stockRoom from './stock-room.ts';
 
-type Duty = (clerk: Clerk) => Promise<unknown>;
+export type Duty = (clerk: Clerk) => Promise<unknown>;
 
 /** How often each is done, beside the others. */
 const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
   [10, counter.sell],
+  [2, counter.sellByMistake],
   [3, counter.voidSale],
   [2, counter.voidPaidSale],
   [2, counter.takeBack],
   [2, counter.exchange],
   [1, counter.voidExchange],
   [2, counter.collect],
-  [1, counter.collectWithOlderProgram],
+  [3, counter.collectWithOlderProgram],
   [4, office.receive],
   [1, office.pay],
   [1, office.adjustPoints],
@@ -40,9 +42,16 @@ const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
 
 const PLAN = DUTIES.flatMap(([times, duty]) => Array.from({ length: times }, () => duty));
 
-/** Whatever comes up next. */
-export async function work(clerk: Clerk): Promise<void> {
-  await clerk.random.pick(PLAN)(clerk);
+/** Whatever comes up next. On an unlucky day people often err. */
+export function pickDuty(random: Random, isUnlucky: boolean): Duty {
+  if (isUnlucky && random.chance(0.25)) return counter.sellByMistake;
+  return random.chance(0.004) ? rush : random.pick(PLAN);
+}
+
+/** So many people come that others get it all in several parts. */
+async function rush(clerk: Clerk): Promise<void> {
+  await stockRoom.addProduct(clerk);
+  for (let sales = 0; sales < 40; sales++) await counter.sell(clerk);
 }
 
 /** What everybody finds when the day begins. */

@@ -48,22 +48,22 @@ export async function spend(clerk: Clerk): Promise<void> {
   }));
 }
 
+const MONEY_VOIDS = {
+  receipts: 'voidReceiptDoc',
+  payments: 'voidPaymentDoc',
+  expenses: 'voidExpenseDoc',
+} as const;
+
 export async function voidMoney(clerk: Clerk): Promise<void> {
-  const { shopId } = clerk.till.scope;
-  const bill = clerk.pick<{ billNo: string; tableName: 'receipts' | 'payments' }>(
-    `select substr(bill_no, 5) as billNo, 'receipts' as tableName from receipts where bill_no like 'RCT-RC-%' and shop_id = ?
-     union all
-     select substr(bill_no, 5), 'payments' from payments where bill_no like 'PMT-PY-%' and shop_id = ? order by 1`,
-    shopId,
-    shopId,
+  const bill = clerk.pick<{ billNo: string; tableName: keyof typeof MONEY_VOIDS }>(
+    `select * from (
+      select substr(bill_no, 5) as billNo, 'receipts' as tableName, shop_id from receipts where bill_no like 'RCT-RC-%'
+      union all select substr(bill_no, 5), 'payments', shop_id from payments where bill_no like 'PMT-PM-%'
+      union all select bill_no, 'expenses', shop_id from expenses where amount > 0
+    ) where shop_id = ? order by billNo`,
+    clerk.till.scope.shopId,
   );
-  if (!bill) return;
-  await voidBill(
-    clerk,
-    bill.tableName,
-    bill.tableName === 'receipts' ? 'voidReceiptDoc' : 'voidPaymentDoc',
-    bill.billNo,
-  );
+  if (bill) await voidBill(clerk, bill.tableName, MONEY_VOIDS[bill.tableName], bill.billNo);
 }
 
 /** Phones that several people enter, each for a customer of his own. */

@@ -1,6 +1,12 @@
+import { randomUUID } from 'node:crypto';
 import { describe, expect, it } from 'vitest';
-import { changesOf, openShop, told } from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
-import type { Written } from '../testing/desk.ts';
+import {
+  changesOf,
+  created,
+  openShop,
+  told,
+} from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
+import type { Desk, Goods, Written } from '../testing/desk.ts';
 import { MOMENTS, pushInTurn, type Shop } from './testing/two-tills.ts';
 
 /** A sale of two articles that both tills know. */
@@ -11,6 +17,40 @@ async function sellTwoArticles({ one, other, customer, goods }: Shop, paidAmount
   await one.sync();
   await other.sync();
   return sale;
+}
+
+/** What a till writes of goods whose books say one thing and the shelf another. */
+function count(desk: Desk, { productId, skuId, code }: Goods, bookQuantity: number, actualQuantity: number) {
+  const { billNo } = desk.bill('CHK');
+  const { shopId, userId: operatedBy } = desk.till;
+  const found = actualQuantity - bookQuantity;
+  const version = { eventId: randomUUID(), eventType: 'created', sequence: 1, isLatest: true };
+  const document = { ...version, billNo, shopId, operatedBy, createdBy: operatedBy };
+  const goods = { productBusinessId: productId, productCode: code, skuBusinessId: skuId, sku: code };
+  const at = { operatedAt: Date.now(), occurredAt: Date.now() };
+  const reference = { referenceType: 'inventory_check', referenceNo: billNo };
+  return created({
+    inventory_checks: [
+      desk.row('inventory_checks', { ...document, status: 'confirmed', checkDate: Date.now() }),
+    ],
+    inventory_check_details: [
+      desk.row('inventory_check_details', {
+        ...{ ...document, ...goods, lineBusinessId: randomUUID(), colorName: '均色', sizeName: '均码' },
+        ...{ bookQuantity, actualQuantity },
+      }),
+    ],
+    stock_movements: [
+      desk.row('stock_movements', {
+        shopId,
+        operatedBy,
+        ...goods,
+        ...at,
+        ...reference,
+        type: 'check_loss',
+        quantity: found,
+      }),
+    ],
+  });
 }
 
 /** The latest versions of the sale and its lines, and what has been moved and received for it. */
@@ -88,6 +128,17 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
       money: 0,
     });
     expect(other.count('sales_exchanges')).toBe(0);
+  });
+
+  it('have counted one shelf: what is missing is taken off the stock once', async () => {
+    const shop = await openShop();
+    const { one, other, goods } = shop;
+    await one.write(count(one.desk, goods, 0, -5));
+    await other.write(count(other.desk, goods, 0, -5));
+    await pushInTurn(shop, moment);
+    expect(told(other)).toEqual([expect.stringContaining('请重新盘点')]);
+    await shop.agree();
+    expect(other.values('stock_movements', 'quantity')).toEqual([-5]);
   });
 
   it('have both received the money that one sale owes: no more than that is put on it', async () => {

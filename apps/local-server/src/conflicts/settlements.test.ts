@@ -3,7 +3,7 @@ import type { SyncChangeSet } from '@marwinto/shared/sync';
 import { describe, expect, it } from 'vitest';
 import { changesOf, openShop, told } from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
 import type { Desk, Written } from '../testing/desk.ts';
-import { MOMENTS, pushInTurn } from './testing/two-tills.ts';
+import { MOMENTS, pushInTurn, type Shop } from './testing/two-tills.ts';
 
 /** A receipt as older clients put it on a sale: with a version of the sale that it has paid. */
 function payWithVersion(desk: Desk, sale: Written, amount: number): SyncChangeSet[] {
@@ -49,6 +49,40 @@ it('puts the whole price on a sale after the receipt that had paid it was taken 
   expect(told(other)).toEqual([]);
   expect(one.values('settlement_allocations', 'amount').toSorted()).toEqual([15, 20]);
 });
+
+it.each<[string, { known?: true; meanwhile?: (shop: Shop, sale: Written) => unknown; notices?: number }]>([
+  ['nothing reached the server', {}],
+  [
+    'another till has voided it too',
+    {
+      known: true,
+      meanwhile: async ({ other }, sale) => {
+        await other.write(changesOf(other.desk.void(sale)));
+        await other.sync();
+      },
+    },
+  ],
+  [
+    'the server does not take what was paid',
+    { meanwhile: ({ refuse }) => refuse({ table: 'settlement_allocations', as: 'conflict' }), notices: 1 },
+  ],
+])(
+  'a sale that was paid later and voided leaves no money when %s',
+  async (_, { known, meanwhile, notices = 0 }) => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    const sale = one.desk.sell(customer, goods, { unitPrice: 30, paidAmount: 10 });
+    await one.write(changesOf(sale));
+    if (known) for (const till of [one, other]) await till.sync();
+    const { source, changes } = one.desk.allocation(sale, 50);
+    await one.write(changes, changesOf(one.desk.void(sale), one.desk.cancelReceipt(source, customer, 50)));
+    await meanwhile?.(shop, sale);
+    await shop.agree();
+    const amounts = one.values('receipts', 'amount').map(Number);
+    expect(amounts.toSorted((a, b) => a - b)).toEqual([-50, -10, 10, 50]);
+    expect(told(one)).toHaveLength(notices);
+  },
+);
 
 describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (moment) => {
   it.each([

@@ -15,6 +15,7 @@ import { loadSettings } from '../settings/handlers.ts';
 import { evaluateExchange, findLiveExchanges } from '../trades/linked-exchanges.ts';
 import { evaluateSalePoints } from '../trades/sale-points.ts';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
+import { checkStockCounts } from './stock-counts.ts';
 import type { Verdict } from './verdict.ts';
 
 type Check = (context: PushContext, row: PushedRow, verdict: Verdict, batch: readonly PushedRow[]) => void;
@@ -31,6 +32,7 @@ const CHECKS: Readonly<Record<string, Check>> = {
 };
 
 export function checkInvariants(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
+  checkStockCounts(context, batch, verdict);
   for (const row of batch) {
     if (verdict.isOpen(row)) CHECKS[row.table]?.(context, row, verdict, batch);
   }

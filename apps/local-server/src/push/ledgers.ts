@@ -10,9 +10,10 @@ import {
   type SettlementLedgerRow,
 } from '@marwinto/shared/finance';
 import { validateOpeningBalanceAdjustment } from '@marwinto/shared/sync';
+import { isTerminalDocumentEventType } from '@marwinto/shared/tables';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { validateAppendOnlyPushChanges } from '@marwinto/shared/write-policy';
-import { readSettlement } from '../trades/settlement.ts';
+import { findLatest, isSourceCancelled, readSettlement } from '../trades/settlement.ts';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
@@ -56,7 +57,7 @@ function checkAllocation(
 ): void {
   if (row.record.action !== 'allocate') return;
   const settlement = readSettlement(backend, tenantId, row.record);
-  if (settlement.isCovered) return;
+  if (settlement.isCovered || isPast(backend, tenantId, row, batch)) return;
   const { orderSequence } = row.record;
   const anchor =
     orderSequence == null
@@ -72,6 +73,23 @@ function checkAllocation(
     field: 'paid_amount',
     message: settlement.message,
   });
+}
+
+/** Its bill was voided afterwards, by the same till or together with the money: it pays nothing any more. */
+function isPast(
+  { rows }: PushContext['backend'],
+  tenantId: string,
+  { record }: PushedRow,
+  batch: readonly PushedRow[],
+): boolean {
+  const [orderTable, billNo] = [String(record.orderTable), String(record.orderBillNo)];
+  const bill = findLatest(rows, tenantId, orderTable, billNo);
+  if (!bill || !isDocumentTerminalCancelled(bill)) return false;
+  const isVoidHere = batch.some(
+    ({ table, record: version }) =>
+      table === orderTable && version.billNo === billNo && isTerminalDocumentEventType(version.eventType),
+  );
+  return isVoidHere || isSourceCancelled(rows, tenantId, record);
 }
 
 /** The void of a sale takes its receipts back, but only those that paid nothing else. */

@@ -51,13 +51,13 @@ export async function* analyticsAnswer(
   { messages }: AiChatBody,
   pauseMs = 20,
 ): AsyncGenerator<AiStreamEvent> {
-  for (const event of eventsAfter(messages.at(-1)?.turn)) {
+  for (const event of eventsAfter(messages.at(-1)?.turn, messages.length)) {
     yield event;
     await new Promise((resolve) => setTimeout(resolve, pauseMs));
   }
 }
 
-function eventsAfter(turn: AiChatBody['messages'][number]['turn']): readonly AiStreamEvent[] {
+function eventsAfter(turn: AiChatBody['messages'][number]['turn'], place: number): readonly AiStreamEvent[] {
   const card = { kind: 'card', interactionMode: 'non_blocking' } as const;
   if (turn?.type !== 'card_reply_turn') {
     const items = Object.entries(PERIODS).map(([id, label]) => ({ id, label }));
@@ -65,7 +65,8 @@ function eventsAfter(turn: AiChatBody['messages'][number]['turn']): readonly AiS
       ...card,
       interactionMode: 'blocking',
       cardType: 'decision',
-      cardId: 'period',
+      // Each time it is another question.
+      cardId: `period-${place}`,
     } as const;
     return [
       { type: 'text_delta', delta: '您想看' },

@@ -63,7 +63,7 @@ export function openAmountOf(rows: RowStore, tenantId: string, table: string, or
   return safeAdd(amount, -paid);
 }
 
-function isSourceCancelled(rows: RowStore, tenantId: string, allocation: SyncRecord): boolean {
+export function isSourceCancelled(rows: RowStore, tenantId: string, allocation: SyncRecord): boolean {
   const { direction, sourceType } = allocation;
   const sourceBillNo = String(allocation.sourceBillNo);
   if (isReturnCreditAllocationSource(String(direction), sourceBillNo, String(sourceType ?? ''))) {

@@ -7,7 +7,7 @@ export { adoptLegacyInitialPullTimestamp } from './initial-pull/index.ts';
 export * from './manager/index.ts';
 export * from './mutation-plan/index.ts';
 export * from './notices/index.ts';
-export { resolveRejectedOpeningBalanceAdjustment } from './opening-balances/index.ts';
+export { noticeOfAdjustment, resolveRejectedOpeningBalanceAdjustment } from './opening-balances/index.ts';
 export * from './pending-counts/index.ts';
 export * from './post-login-gate.ts';
 export * from './push-healing/index.ts';

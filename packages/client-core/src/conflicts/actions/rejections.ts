@@ -1,15 +1,12 @@
 import type { Database } from '@marwinto/object-store';
 import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
-import {
-  OPENING_BALANCE_ADJUSTMENT,
-  OPENING_BALANCE_RESOURCE,
-  OPENING_BALANCE_STALE_MESSAGE,
-} from '@marwinto/shared/finance';
+import { OPENING_BALANCE_ADJUSTMENT, OPENING_BALANCE_RESOURCE } from '@marwinto/shared/finance';
 import type { RejectedMutation } from '@marwinto/shared/sync';
 import {
   addSyncNotices,
   buildConflictKey,
   type NewSyncNotice,
+  noticeOfAdjustment,
   noticeOfRow,
   type RestoreResult,
   resolveRejectedOpeningBalanceAdjustment,
@@ -63,16 +60,13 @@ function isOpeningBalanceAdjustment({ code, localRecord }: RejectedMutation): bo
   );
 }
 
-/** Named by the partner whose balance it is. Nothing is lost when the server has the adjustment in another form. */
+/** Nothing is lost when the server has the adjustment in another form. */
 function noticesOfAdjustment(
   database: Database,
-  { table, recordId, serverRecord, message = OPENING_BALANCE_STALE_MESSAGE }: RejectedMutation,
+  { table, recordId, serverRecord, message }: RejectedMutation,
 ): NewSyncNotice[] {
   const flow = table === 'partner_ar_flows' ? database.collectionNamed(table).findRow(recordId) : null;
-  if (!flow || serverRecord) return [];
-  const partners = flow.partner_type === 'customer' ? 'customers' : 'suppliers';
-  const partner = database.collectionNamed(partners).findRow(String(flow.partner_id)) ?? flow;
-  return [{ ...noticeOfRow(partners, { ...partner, shop_id: flow.shop_id ?? null }, message), id: flow.id }];
+  return flow && !serverRecord ? [noticeOfAdjustment(database, flow, message)] : [];
 }
 
 export async function restoreRejectedDeleteMutation(

@@ -1,6 +1,9 @@
-import { type Database, eq, type Model } from '@marwinto/object-store';
-import { financeDocumentBillNoAliases } from '@marwinto/shared/documents';
-import { safeAdd, toCents } from '@marwinto/shared/money';
+import type { Database, Model } from '@marwinto/object-store';
+import {
+  buildExpenseReverseBillNo,
+  financeDocumentBillNoAliases,
+  isDeterministicReverseBillNo,
+} from '@marwinto/shared/documents';
 import { keysToSnakePlain, type SyncRecord } from '@marwinto/shared/sync';
 import { SettlementAllocation } from '../../database/index.ts';
 import {
@@ -15,16 +18,18 @@ import {
   collectFinanceKeyedSideEffectsForRecords,
   fetchUnsyncedRecords,
   hasSyncedOrderCreatedRoot,
+  isStandaloneMoney,
   mergeLinkedTargetRollbacksForPlan,
   orderKeysFromRecord,
   ownOrderKey,
   rollbackOrderKeysServerWinsWithArchive,
-  STANDALONE_MANUAL_FINANCE_REFERENCE_TYPES,
 } from '../orders/index.ts';
+import { planReversalsWithout } from '../settlements/linked/index.ts';
 
 type LwwScope = Extract<DirtyScope, { readonly kind: 'lww' }>;
 
 const FINANCE_TABLES: ReadonlySet<string> = new Set(['receipts', 'payments']);
+const MONEY_TABLES: ReadonlySet<string> = new Set([...FINANCE_TABLES, 'expenses']);
 const FLOW_TABLES: ReadonlySet<string> = new Set([
   'partner_ar_flows',
   'customer_asset_flows',
@@ -77,7 +82,9 @@ function newFinanceDocumentOf(database: Database, { collection, raw }: Model): M
       fetchUnsyncedRecords(database, table, 'bill_no', billNo, String(raw.tenant_id)),
     ),
   );
-  return documents.find((document) => document.raw._status === 'created');
+  const created = documents.filter((document) => document.raw._status === 'created');
+  // A receipt and its reversal have the same number but for a prefix.
+  return created.find((document) => document.raw.reference_type === raw.reference_type) ?? created[0];
 }
 
 /** None for a row that can go alone. */
@@ -89,41 +96,41 @@ function documentsToRollBack(database: Database, row: Model) {
   const keys = orderKeysFromRecord(row.raw, table);
   if (!isFinance || row.raw._status === 'updated') return keys;
   const standsAlone =
-    isStandaloneManualFinanceRecord(row) ||
+    isStandaloneMoney(row.raw) ||
     keys.every(({ orderTable, billNo, tenantId }) =>
       hasSyncedOrderCreatedRoot(database, orderTable, billNo, tenantId),
     );
   return standsAlone ? [] : keys;
 }
 
-function isStandaloneManualFinanceRecord({ raw }: Model): boolean {
-  return STANDALONE_MANUAL_FINANCE_REFERENCE_TYPES.has(raw.reference_type);
-}
-
 function planDestruction(database: Database, row: Model): DbMutationPlan {
-  const destroyRecords = [...new Set([row, ...collectFinanceKeyedSideEffectsForRecords(database, [row])])];
+  const allocations = row instanceof SettlementAllocation ? [row.raw] : [];
   const plan = mergeDbMutationPlans(
-    { ...emptyDbMutationPlan(), destroyRecords },
-    planReversalWithout(database, row),
+    { ...emptyDbMutationPlan(), destroyRecords: [row, ...collectRowsOfMoney(database, row)] },
+    planReversalsWithout(database, allocations),
   );
   return mergeLinkedTargetRollbacksForPlan(database, plan);
 }
 
-/** What waits here to take an allocation back takes nothing back of one that never came about. */
-function planReversalWithout(database: Database, { collection, raw }: Model): DbMutationPlan {
-  const plan = emptyDbMutationPlan();
-  if (collection.table.name !== 'settlement_allocations' || raw.action !== 'allocate') return plan;
-  const { source_bill_no, order_bill_no } = raw;
-  const reversal = database
-    .collection(SettlementAllocation)
-    .query(eq('source_bill_no', String(source_bill_no)), eq('order_bill_no', String(order_bill_no)))
-    .models()
-    .find((other) => other.raw._status === 'created' && other.raw.action !== 'allocate');
-  if (!reversal) return plan;
-  const amount = safeAdd(Number(reversal.raw.amount), Number(raw.amount));
-  return toCents(amount) === 0
-    ? { ...plan, destroyRecords: [reversal] }
-    : { ...plan, fieldUpdates: [{ record: reversal, assignments: { amount } }] };
+/** All that a receipt or payment has moved, with what takes it back. A reversal that goes leaves the money in place. */
+function collectRowsOfMoney(database: Database, row: Model): Model[] {
+  const { collection, raw } = row;
+  const rows = collectFinanceKeyedSideEffectsForRecords(database, [row]);
+  const [table, billNo] = [collection.table.name, String(raw.bill_no)];
+  if (!MONEY_TABLES.has(table)) return rows;
+  if (isDeterministicReverseBillNo(billNo)) {
+    return rows.filter((other) =>
+      other.collection.table.name === 'settlement_allocations'
+        ? other.raw.action !== 'allocate'
+        : other.raw.reference_type === raw.reference_type,
+    );
+  }
+  const numbers =
+    table === 'expenses' ? [buildExpenseReverseBillNo(billNo)] : financeDocumentBillNoAliases(table, billNo);
+  const reversals = numbers
+    .filter(isDeterministicReverseBillNo)
+    .flatMap((number) => fetchUnsyncedRecords(database, table, 'bill_no', number, String(raw.tenant_id)));
+  return [...rows, ...reversals];
 }
 
 /** The server's copy of the row itself. */

@@ -141,7 +141,7 @@ describe('a new number', () => {
   });
 });
 
-it('tells of each bill that a refused exchange takes along', async () => {
+it('a refused exchange leaves the sale that its goods have paid, which is owed again', async () => {
   await storeWaiting(database, {
     sales_exchanges: [{ id: 'exchange', bill_no: 'EX-1', ...first }],
     sales_orders: [{ id: 'sale', bill_no: 'SO-2', ...first }],
@@ -171,9 +171,56 @@ it('tells of each bill that a refused exchange takes along', async () => {
     localRecord: { id: 'exchange', tenant_id: TENANT },
   } as SyncConflict;
   expect(await recoverSalesReturnVoidConflicts(database, [conflict])).toEqual([]);
-  expect(idsIn(database)).toEqual({});
+  expect(idsIn(database)).toEqual({ sales_orders: ['sale'] });
   const notices = readUnseenSyncNotices(database, { tenantId: TENANT, shopId: '' });
-  expect(notices.map(({ label }) => label).sort()).toEqual(['退换货单 EX-1', '销售单 SO-2']);
+  expect(notices.map(({ label }) => label)).toEqual(['退换货单 EX-1']);
+});
+
+describe('a refused reversal of a receipt that went with its sale', () => {
+  const refused = (table: string, recordId: string, context: object = {}) =>
+    ({
+      type: 'rejected_mutation',
+      table,
+      recordId,
+      operation: 'create',
+      code: 'CAUSALITY_CONFLICT',
+      context: { reason: 'auto_receipt_void_invalid', ...context },
+      localRecord: { id: recordId, tenant_id: TENANT },
+    }) as SyncConflict;
+  const reversal = { reference_no: 'RC-1', reference_type: 'auto_receipt_cancellation' };
+  const allocation = {
+    id: 'al',
+    direction: 'receipt',
+    source_bill_no: 'RC-1',
+    order_table: 'sales_orders',
+    order_bill_no: 'SO-A',
+  };
+  const store = (...allocations: readonly object[]) =>
+    storeWaiting(database, {
+      sales_orders: [{ id: 'a', bill_no: 'SO-A', ...first }],
+      receipts: [{ id: 'undo', bill_no: 'RCT-CAN-RC-1', ...reversal }],
+      settlement_allocations: allocations,
+    });
+
+  it.each([
+    ['stands by itself when the server does not know what was paid', [], {}, 'manual_receipt_cancellation'],
+    ['goes when the sale is in force', [], { salesBillNo: 'SO-A' }, undefined],
+    ['goes when the receipt pays something else', [allocation], {}, undefined],
+  ])('%s', async (_, allocations, context, left) => {
+    await store(...allocations);
+    const conflict = refused('receipts', 'undo', context);
+    expect(await recoverSalesReturnVoidConflicts(database, [conflict])).toEqual([]);
+    expect(columnOf(database, 'receipts', 'reference_type').undo).toBe(left);
+  });
+
+  it('waits for the next answer when something else was refused, which may be the reason', async () => {
+    await store();
+    const other = { ...refused('expenses', 'e'), context: {} } as SyncConflict;
+    expect(await recoverSalesReturnVoidConflicts(database, [refused('receipts', 'undo'), other])).toEqual([
+      other,
+    ]);
+    expect(columnOf(database, 'receipts', 'reference_type')).toEqual({ undo: reversal.reference_type });
+  });
 });
 
 describe('a rollback', () => {
@@ -186,7 +233,7 @@ describe('a rollback', () => {
 
   it.each<[string, RowsByTable, Readonly<Record<string, readonly string[]>>]>([
     [
-      'takes along what shares a receipt with the document',
+      'leaves a receipt that has paid several documents, and the others of them',
       {
         sales_orders: [
           { id: 'a', bill_no: 'SO-A', ...first },
@@ -197,8 +244,18 @@ describe('a rollback', () => {
         receipts: [
           { id: 'r', bill_no: 'RCT-RC-1', reference_no: 'SO-A,SO-B', reference_type: 'manual_receipt' },
         ],
+        settlement_allocations: ['SO-A', 'SO-B'].map((order_bill_no) => ({
+          id: order_bill_no,
+          source_bill_no: 'RC-1',
+          order_bill_no,
+        })),
       },
-      { sales_orders: ['c'] },
+      {
+        sales_orders: ['b', 'c'],
+        stock_movements: ['mb'],
+        receipts: ['r'],
+        settlement_allocations: ['SO-B'],
+      },
     ],
     [
       'takes along what the goods of an exchange have paid',
@@ -236,6 +293,26 @@ describe('a rollback', () => {
     await storeWaiting(database, rows);
     await roll('SO-A');
     expect(idsIn(database)).toEqual(left);
+  });
+
+  it('takes the number of the document from what had paid it', async () => {
+    const receipt = { reference_type: 'manual_receipt' };
+    await storeWaiting(database, {
+      sales_orders: [{ id: 'a', bill_no: 'SO-A', ...first }],
+      receipts: [
+        {
+          id: 'two',
+          bill_no: 'RCT-RC-1',
+          reference_no: 'SO-A,SO-B',
+          remark: '关联收款: SO-A,SO-B',
+          ...receipt,
+        },
+        { id: 'one', bill_no: 'RCT-RC-2', reference_no: 'SO-A', remark: '王芳的', ...receipt },
+      ],
+    });
+    await roll('SO-A');
+    expect(columnOf(database, 'receipts', 'reference_no')).toEqual({ two: 'SO-B', one: 'RC-2' });
+    expect(columnOf(database, 'receipts', 'remark')).toEqual({ two: '关联收款: SO-B', one: '王芳的' });
   });
 
   it('gives a version back that allocations of the document had replaced elsewhere', async () => {

@@ -16,8 +16,8 @@ import {
   aggregateHasUnsyncedWork,
   collectFinanceKeyedSideEffectsForRecords,
   collectUnsyncedOrderAggregate,
-  expandOrderKeysViaLinkedFinance,
   listOrderAggregateGroups,
+  orderKeysToMap,
   planServerWinsRollback,
 } from '../orders/index.ts';
 import { planProductHeadServerWins } from '../products/identity-merge/index.ts';
@@ -36,7 +36,7 @@ export interface PurgePlan {
 /** Documents go as a whole, everything else row by row. */
 export function buildPurgeMutationPlan(database: Database, records: readonly Model[]): PurgePlan {
   const seed = [...new Set([...records, ...collectFinanceKeyedSideEffectsForRecords(database, records)])];
-  const keys = expandOrderKeysViaLinkedFinance(database, seed.flatMap(orderKeysOfModel));
+  const keys = orderKeysToMap(seed.flatMap(orderKeysOfModel));
   const aggregates = Array.from(keys.values(), ({ orderTable, billNo, tenantId }) =>
     collectUnsyncedOrderAggregate(database, billNo, orderTable, tenantId),
   ).filter(aggregateHasUnsyncedWork);

@@ -9,7 +9,6 @@ import {
   type SyncConflictRetryReason,
 } from '../../sync/index.ts';
 import { giveUpLocalWork } from '../give-up/index.ts';
-import { expandOrderKeysViaLinkedFinance } from '../orders/index.ts';
 import { planRefusalsThenUpsert } from '../products/identity-merge/index.ts';
 import { buildPurgeMutationPlan } from './plan.ts';
 import { orderKeysOfModel } from './scope.ts';
@@ -154,8 +153,7 @@ function fetchRetiredDrafts(database: Database): Model[] {
 }
 
 function fetchDraftsOf(database: Database, records: readonly Model[]): Model[] {
-  const keys = expandOrderKeysViaLinkedFinance(database, records.flatMap(orderKeysOfModel));
-  const billNos = new Set(Array.from(keys.values(), ({ billNo }) => billNo));
+  const billNos = new Set(records.flatMap(orderKeysOfModel).map(({ billNo }) => billNo));
   return [...billNos].flatMap((billNo) =>
     database
       .collection(Draft)

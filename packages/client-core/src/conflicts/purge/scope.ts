@@ -5,12 +5,12 @@ import type { PendingIntent } from '../intents/index.ts';
 import { readLocalRecordId } from '../orders/cases/index.ts';
 import {
   collectUnsyncedOrderAggregate,
-  expandOrderKeysViaLinkedFinance,
   fetchUnsyncedRecords,
   isOrderTable,
   listOrderAggregateGroups,
   type OrderAggregateKey,
   orderKeysFromRecord,
+  orderKeysToMap,
 } from '../orders/index.ts';
 import { PRODUCT_AGGREGATE_CHILD_BINDINGS } from '../products/references/index.ts';
 
@@ -61,8 +61,7 @@ function orderKeysOfIntent(database: Database, { dirtyScope }: PendingIntent): O
 }
 
 function collectRecordsForOrderKeys(database: Database, keys: readonly OrderAggregateKey[]): Model[] {
-  const expanded = expandOrderKeysViaLinkedFinance(database, keys);
-  return [...expanded.values()].flatMap(({ orderTable, billNo, tenantId }) =>
+  return [...orderKeysToMap(keys).values()].flatMap(({ orderTable, billNo, tenantId }) =>
     listOrderAggregateGroups(collectUnsyncedOrderAggregate(database, billNo, orderTable, tenantId)).flat(),
   );
 }

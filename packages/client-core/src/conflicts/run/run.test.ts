@@ -26,6 +26,21 @@ const refused = (table: string, recordId: string, changes: object = {}) =>
   }) as SyncConflict;
 
 const sale = { id: 'a', bill_no: 'SO-A', event_type: 'created', sequence: 1, is_latest: true };
+/** A receipt that was voided before it could be pushed. */
+const voidedReceipt: RowsByTable = {
+  receipts: [
+    { id: 'r', bill_no: 'RCT-RC-1', reference_type: 'manual_receipt' },
+    { id: 'void', bill_no: 'RCT-CAN-RC-1', reference_type: 'manual_receipt_cancellation' },
+  ],
+  partner_ar_flows: [
+    { id: 'f', reference_no: 'RC-1', reference_type: 'manual_receipt' },
+    { id: 'fv', reference_no: 'RC-1', reference_type: 'manual_receipt_cancellation' },
+  ],
+  settlement_allocations: [
+    { id: 'al', source_bill_no: 'RC-1', order_bill_no: 'SO-A', action: 'allocate' },
+    { id: 'alv', source_bill_no: 'RC-1', order_bill_no: 'SO-A', action: 'cancel' },
+  ],
+};
 const told = () =>
   readUnseenSyncNotices(database, { tenantId: TENANT, shopId: '' }).map(({ label }) => label);
 
@@ -82,11 +97,32 @@ describe('a refused row', () => {
       ['收款单 RCT-CAN-RC-1'],
     ],
     [
-      'of no bill goes alone',
-      { expenses: [{ id: 'e', bill_no: 'EXP-1' }] },
-      refused('expenses', 'e'),
+      'of a receipt takes its void along',
+      voidedReceipt,
+      refused('receipts', 'r'),
       {},
-      ['费用单 EXP-1'],
+      ['收款单 RCT-RC-1', '收款单 RCT-CAN-RC-1'],
+    ],
+    [
+      'of the void of a receipt leaves the receipt',
+      voidedReceipt,
+      refused('receipts', 'void'),
+      { receipts: ['r'], partner_ar_flows: ['f'], settlement_allocations: ['al'] },
+      ['收款单 RCT-CAN-RC-1'],
+    ],
+    [
+      'of the debt that comes back with it leaves it too',
+      voidedReceipt,
+      refused('partner_ar_flows', 'fv'),
+      { receipts: ['r'], partner_ar_flows: ['f'], settlement_allocations: ['al'] },
+      ['收款单 RCT-CAN-RC-1'],
+    ],
+    [
+      'of no bill goes alone, or with what takes it back',
+      { expenses: ['EXP-1', 'REV-EXP-1', 'EXP-2'].map((bill_no) => ({ id: bill_no, bill_no })) },
+      refused('expenses', 'EXP-1'),
+      { expenses: ['EXP-2'] },
+      ['费用单 EXP-1', '费用单 REV-EXP-1'],
     ],
     ['that is gone already needs nothing', {}, refused('expenses', 'e'), {}, []],
     [

@@ -1,10 +1,4 @@
-import {
-  applyRemoteChanges,
-  type Database,
-  getLastPulledAt,
-  getPullSchema,
-  type PullSchema,
-} from '@marwinto/object-store';
+import { applyRemoteChanges, getLastPulledAt, getPullSchema, type PullSchema } from '@marwinto/object-store';
 import { filterMigrationForSyncPull, type SyncPullMigration } from '@marwinto/shared/sync';
 import { resolveMigrationFullBackfillTables } from '@marwinto/shared/tenant';
 import { healPreparedModelsFromDisk } from '../../database/index.ts';
@@ -36,10 +30,11 @@ import {
 } from '../projection-invalidation/index.ts';
 import {
   catalogCursorExpired,
+  findLeftOut,
   isPullTimestamp,
   iteratePullPages,
   PullChangesAccumulator,
-  reportRefusedRecords,
+  tellOfLeftOut,
   throwIfCancelled,
   toLocalPullChanges,
 } from '../pull-pages/index.ts';
@@ -237,7 +232,7 @@ async function applyPulledChanges(
   try {
     await notifyWillApplyRemoteChanges(engine, remoteChangeCount);
     const staged = await database.write(
-      () => applyInWriter(database, changes, context),
+      () => applyInWriter(engine, changes, context),
       'sync-incremental-apply',
     );
     void recordProjectionHints(staged.receipts, database);
@@ -249,7 +244,7 @@ async function applyPulledChanges(
 }
 
 function applyInWriter(
-  database: Database,
+  { database, options: { tenantId } }: SyncEngine,
   changes: PulledChanges,
   { resetCount, previousLastPulledAt, affectedTenantIds }: Omit<ApplyContext, 'reason'>,
 ): StagedInvalidation {
@@ -263,6 +258,7 @@ function applyInWriter(
     isInitialPull: false,
     affectedTenantIds,
   });
-  reportRefusedRecords(applyRemoteChanges(database, changes, { appendOnlyTables: APPEND_ONLY_TABLES }));
+  const refused = applyRemoteChanges(database, changes, { appendOnlyTables: APPEND_ONLY_TABLES });
+  tellOfLeftOut(database, tenantId, findLeftOut(changes, refused));
   return staged;
 }

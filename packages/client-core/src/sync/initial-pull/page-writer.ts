@@ -3,15 +3,16 @@ import {
   type AnyCollection,
   applyRemoteChanges,
   type Database,
-  type RefusedRecord,
   sqliteErrorName,
 } from '@marwinto/object-store';
 import type { SyncPullResponse, SyncRecord } from '@marwinto/shared/sync';
 import { APPEND_ONLY_TABLES } from '../helpers/index.ts';
 import {
+  findLeftOut,
   findSynchronisedCollection,
+  type LeftOutRecord,
   recordReaderOf,
-  reportRefusedRecords,
+  tellOfLeftOut,
   throwIfCancelled,
   toLocalPullChanges,
   UnfitRecordError,
@@ -54,14 +55,15 @@ export async function applyInitialPullPage(target: PageTarget, page: SyncPullRes
 
 /** Answers the records whose rows are there already. */
 function insertNewRows(
-  { database: { storage }, tenantId }: PageTarget,
+  { database, tenantId }: PageTarget,
   collection: AnyCollection,
   records: readonly SyncRecord[],
 ): SyncRecord[] {
+  const { storage } = database;
   const reader = recordReaderOf(collection);
   const sql = insertSqlOf(collection);
   const known: SyncRecord[] = [];
-  const refused: RefusedRecord[] = [];
+  const leftOut: LeftOutRecord[] = [];
   storage.bulkStep(() => {
     for (const record of records) {
       try {
@@ -69,11 +71,11 @@ function insertNewRows(
       } catch (error) {
         const isRefusal = error instanceof UnfitRecordError || sqliteErrorName(error) === 'SQLITE_CONSTRAINT';
         if (!isRefusal || !(error instanceof Error)) throw error;
-        refused.push({ table: collection.table.name, id: record.id, reason: error.message });
+        leftOut.push({ table: collection.table.name, record, reason: error.message });
       }
     }
   });
-  reportRefusedRecords(refused);
+  tellOfLeftOut(database, tenantId, leftOut);
   return known;
 }
 
@@ -97,6 +99,7 @@ async function mergeKnownRows(
   const local = toLocalPullChanges(database, changes, tenantId);
   await database.write(() => {
     database.assertNotResetSince(resetCount);
-    reportRefusedRecords(applyRemoteChanges(database, local, { appendOnlyTables: APPEND_ONLY_TABLES }));
+    const refused = applyRemoteChanges(database, local, { appendOnlyTables: APPEND_ONLY_TABLES });
+    tellOfLeftOut(database, tenantId, findLeftOut(local, refused));
   }, 'sync-initial-paged-apply');
 }

@@ -204,6 +204,32 @@ describe('a bill that the server would refuse', () => {
   });
 });
 
+describe('a pulled row that no table can hold', () => {
+  it.each(['by the first pull', 'later'])('is told of by its goods or its bill, %s', async (when) => {
+    const server = await openBusiness();
+    const [author, till] = [await Branch.open(server, 'a'), await Branch.open(server, 'b')];
+    await author.sync();
+    if (when === 'later') await till.sync();
+    const { goods, sale, changes } = trade(author);
+    await author.write(...changes);
+    await author.sync();
+    const { pull } = till.till.sync;
+    vi.spyOn(till.till.sync, 'pull').mockImplementation(async (request) => {
+      const page = await pull.call(till.till.sync, request);
+      for (const [table, { created }] of Object.entries(page.changes)) {
+        if (['stock_movements', 'partner_ar_flows'].includes(table)) {
+          for (const record of created) Object.assign(record, { createdAt: 'yesterday' });
+        }
+      }
+      return page;
+    });
+    await till.sync();
+    const notices = readUnseenSyncNotices(till.database, till.till);
+    expect(notices.map(({ label }) => label).sort()).toEqual([goods.code, sale.bill.billNo]);
+    expect(notices[0]?.reason).toContain('无法写入本机');
+  });
+});
+
 describe('a hostile server', () => {
   it('can neither plant rows of others, nor reach what is only here, nor go on for ever', async () => {
     const server = await openBusiness();

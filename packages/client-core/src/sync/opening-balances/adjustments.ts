@@ -2,6 +2,7 @@ import { type AnyRow, type Database, eq, type RowOf } from '@marwinto/object-sto
 import {
   OPENING_BALANCE_ADJUSTMENT,
   OPENING_BALANCE_RESOURCE,
+  OPENING_BALANCE_STALE_MESSAGE,
   type OpeningBalanceAdjustmentChanges,
 } from '@marwinto/shared/finance';
 import {
@@ -12,6 +13,7 @@ import {
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { OperationLog, PartnerArFlow } from '../../database/index.ts';
 import { readPendingRows } from '../helpers/index.ts';
+import { type NewSyncNotice, noticeOfRow } from '../notices/index.ts';
 
 /** An adjustment of an opening balance: the flow, and the log that says on which flows it was made. */
 
@@ -41,6 +43,18 @@ export function findAdjustmentLogs(
       eq('is_deleted', false),
     )
     .rows();
+}
+
+/** Tells of an adjustment that was given up, by the partner whose balance it is. */
+export function noticeOfAdjustment(
+  database: Database,
+  flow: Readonly<AnyRow>,
+  message = OPENING_BALANCE_STALE_MESSAGE,
+): NewSyncNotice {
+  const partners = flow.partner_type === 'customer' ? 'customers' : 'suppliers';
+  const partner = database.collectionNamed(partners).findRow(String(flow.partner_id)) ?? flow;
+  const row = { ...partner, shop_id: flow.shop_id ?? null };
+  return { ...noticeOfRow(partners, row, message), id: flow.id };
 }
 
 /** The flows that an adjustment was made on, or nothing when it contradicts itself. */

@@ -1,2 +1,3 @@
+export { noticeOfAdjustment } from './adjustments.ts';
 export * from './pull.ts';
 export * from './rejection.ts';

@@ -1,6 +1,8 @@
+import { OPENING_BALANCE_STALE_MESSAGE } from '@marwinto/shared/finance';
 import { keysToCamelPlain } from '@marwinto/shared/sync';
 import { describe, expect, it, vi } from 'vitest';
 import { created } from '../../../../../apps/local-server/src/testing/desk.ts';
+import { readUnseenSyncNotices } from '../notices/index.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
 import { resolveRejectedOpeningBalanceAdjustment } from './rejection.ts';
 
@@ -35,6 +37,11 @@ describe('an opening balance that two tills adjust', () => {
       [expect.objectContaining({ id: later.flowId })],
     ]);
     expect(flowsOf(other)).toEqual([{ id: accepted.flowId, _status: 'synced' }]);
+    const notices = readUnseenSyncNotices(other.database, other.till);
+    expect(notices.map(({ id }) => id)).toEqual([late.flowId, later.flowId]);
+    expect(new Set(notices.map(({ label, reason }) => `${label}：${reason}`))).toEqual(
+      new Set([`王芳：${OPENING_BALANCE_STALE_MESSAGE}`]),
+    );
   });
 
   it('gives up a refused adjustment, or becomes what the server says', async () => {

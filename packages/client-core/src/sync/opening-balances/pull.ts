@@ -2,17 +2,19 @@ import type { Database } from '@marwinto/object-store';
 import { sameOpeningBalanceBasis } from '@marwinto/shared/finance';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { ensureTableChanges, type PulledChanges, pushDeleted } from '../helpers/index.ts';
+import { addSyncNotices } from '../notices/index.ts';
 import {
   findAdjustmentLogs,
   findPendingAdjustments,
   isAdjustmentFlow,
   isAdjustmentLog,
+  noticeOfAdjustment,
   readBasis,
 } from './adjustments.ts';
 
 /**
  * Drops adjustments that wait here when the pull brings another one of the same balance that was made on the same basis:
- * the server would refuse them. They go in the write that stores the other.
+ * the server would refuse them. They go in the write that stores the other, and their user is told as of a refusal.
  */
 export function reconcileOpeningBalancePull(database: Database, changes: PulledChanges): void {
   const incomingFlows = incomingRows(changes, 'partner_ar_flows').filter(isAdjustmentFlow);
@@ -28,6 +30,7 @@ export function reconcileOpeningBalancePull(database: Database, changes: PulledC
     if (!isBeaten) continue;
     pushDeleted(ensureTableChanges(changes, 'partner_ar_flows'), [flow.id]);
     pushDeleted(ensureTableChanges(changes, 'operation_logs'), [log.id]);
+    addSyncNotices(database, [noticeOfAdjustment(database, flow)]);
   }
 }
 

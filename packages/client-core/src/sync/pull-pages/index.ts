@@ -1,4 +1,5 @@
 export * from './accumulator.ts';
+export * from './left-out.ts';
 export * from './local-changes.ts';
 export * from './pages.ts';
 export { UnfitRecordError } from './record-reader.ts';

@@ -1,11 +1,10 @@
-import type { AnyCollection, Database, RefusedRecord } from '@marwinto/object-store';
+import type { AnyCollection, Database } from '@marwinto/object-store';
 import type { SyncChangeSet, SyncRecord } from '@marwinto/shared/sync';
 import { isSyncManifestTable } from '@marwinto/shared/tables';
-import { createLogger, recordSessionDiagnostic } from '../../diagnostics/index.ts';
 import { ensureTableChanges, type PulledChanges } from '../helpers/index.ts';
+import { type LeftOutRecord, tellOfLeftOut } from './left-out.ts';
 import { RecordReader, UnfitRecordError } from './record-reader.ts';
 
-const log = createLogger('SyncPull');
 const readers = new WeakMap<AnyCollection, RecordReader>();
 
 /** The tables that a server may change. Others are this device's own, whatever a page says. */
@@ -22,18 +21,18 @@ export function findSynchronisedCollection(
  */
 export function toLocalPullChanges(database: Database, page: SyncChangeSet, tenantId: string): PulledChanges {
   const changes: PulledChanges = {};
-  const refused: RefusedRecord[] = [];
+  const leftOut: LeftOutRecord[] = [];
   for (const [table, { created, updated, deleted }] of Object.entries(page)) {
     const collection = findSynchronisedCollection(database, table);
     if (!collection) continue;
-    const read = (records: readonly SyncRecord[]) => readRecords(collection, records, tenantId, refused);
+    const read = (records: readonly SyncRecord[]) => readRecords(collection, records, tenantId, leftOut);
     Object.assign(ensureTableChanges(changes, table), {
       created: read(created),
       updated: read(updated),
       deleted: [...deleted],
     });
   }
-  reportRefusedRecords(refused);
+  tellOfLeftOut(database, tenantId, leftOut);
   return changes;
 }
 
@@ -47,7 +46,7 @@ function readRecords(
   collection: AnyCollection,
   records: readonly SyncRecord[],
   tenantId: string,
-  refused: RefusedRecord[],
+  leftOut: LeftOutRecord[],
 ): SyncRecord[] {
   const reader = recordReaderOf(collection);
   const rows: SyncRecord[] = [];
@@ -56,15 +55,8 @@ function readRecords(
       rows.push(reader.readRow(record, tenantId));
     } catch (error) {
       if (!(error instanceof UnfitRecordError)) throw error;
-      refused.push({ table: collection.table.name, id: record.id, reason: error.message });
+      leftOut.push({ table: collection.table.name, record, reason: error.message });
     }
   }
   return rows;
-}
-
-export function reportRefusedRecords(refused: readonly RefusedRecord[]): void {
-  if (refused.length === 0) return;
-  const tables = [...new Set(refused.map(({ table }) => table))];
-  log.warn('[PULL] Left out records that no table can hold', refused);
-  recordSessionDiagnostic('sync.pull_records_refused', { records: refused.length, tables });
 }

@@ -48,15 +48,17 @@ export async function* iteratePullPages(
     const page = { ...(cursor && { cursor }), limit: pageSize };
     return pullPageWithRetry(transport, { ...request, page }, options);
   };
+  let cursor = resumeCursor;
   const firstPage = fetchPage(resumeCursor).catch(async (error: unknown) => {
     if (!resumeCursor || !isPageCursorRefused(error)) throw error;
     log.warn('[PULL] stored page cursor rejected by server; restarting from page one');
     await onCursorRejected?.();
+    cursor = undefined;
     return fetchPage();
   });
   let page = await giveWay(firstPage);
   let emptyPages = 0;
-  for (let cursor = resumeCursor; ; ) {
+  for (;;) {
     const following = page.page?.nextCursor;
     if (!following) {
       yield page;

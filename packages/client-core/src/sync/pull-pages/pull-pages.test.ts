@@ -1,5 +1,5 @@
 import type { SyncPullRequest, SyncPullResponse } from '@marwinto/shared/sync';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { PullChangesAccumulator } from './accumulator.ts';
 import { iteratePullPages, pullPageWithRetry } from './pages.ts';
 
@@ -49,6 +49,25 @@ it('pages come one after the other, from where an earlier pull stood', async () 
   for await (const page of iteratePullPages({ pull }, request, { resumeCursor: 'a' })) got.push(page);
   expect(got).toHaveLength(3);
   expect(asked.map(({ page }) => page)).toEqual(['a', 'b', 'c'].map((cursor) => ({ cursor, limit: 5000 })));
+});
+
+it('a pull whose place is refused begins at page one, which may lead to the same place', async () => {
+  const lost = failure('', { status: 409, code: 'PULL_CURSOR_REJECTED' });
+  const pull = vi
+    .fn<(request: SyncPullRequest) => Promise<SyncPullResponse>>()
+    .mockRejectedValueOnce(lost)
+    .mockResolvedValueOnce({ changes: {}, timestamp: 1, page: { nextCursor: 'a' } })
+    .mockResolvedValueOnce({ changes: {}, timestamp: 2 });
+  const onCursorRejected = vi.fn();
+  const options = { resumeCursor: 'a', onCursorRejected };
+  const timestamps: number[] = [];
+  for await (const { timestamp } of iteratePullPages({ pull }, request, options)) timestamps.push(timestamp);
+  expect(timestamps).toEqual([1, 2]);
+  expect(onCursorRejected).toHaveBeenCalledTimes(1);
+  expect(pull.mock.calls.map(([{ page }]) => page?.cursor)).toEqual(['a', undefined, 'a']);
+
+  pull.mockRejectedValue(lost);
+  await expect(iteratePullPages({ pull }, request, options).next()).rejects.toBe(lost);
 });
 
 it('the last word on a row counts, across pages and within one', () => {

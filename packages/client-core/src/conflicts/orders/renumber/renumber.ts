@@ -10,7 +10,7 @@ import {
 } from '../../../sync/index.ts';
 import { renumberCommandAttempt } from '../../../trading/index.ts';
 import { billNoPrefixForOrderTable, isOrderTable } from '../aggregate/index.ts';
-import { collectUnsyncedOrderAggregate } from '../side-effects/index.ts';
+import { collectRowsNamingOrder } from '../side-effects/index.ts';
 import { planRenumberOrderAggregate } from './plan.ts';
 
 export interface RenumberedOrder {
@@ -34,7 +34,7 @@ export async function renumberUnsyncedOrderAggregate(
   });
   const reason = `单号 ${oldBillNo} 已被其他设备使用，本单已改为 ${newBillNo}`;
   await runSyncMutationWrite(database, () => {
-    const aggregate = collectUnsyncedOrderAggregate(database, oldBillNo, orderTable, tenantId);
+    const aggregate = collectRowsNamingOrder(database, { orderTable, billNo: oldBillNo, tenantId });
     const [first] = aggregate.headerRecords;
     if (!first) throw new Error(`[OrderAggregate] no unsynced header for ${orderTable}/${oldBillNo}`);
     const notice = noticeOfRow(orderTable, { ...first.raw, bill_no: newBillNo }, reason);

@@ -1,3 +1,2 @@
 export * from './entity.ts';
-export * from './expansion.ts';
 export * from './orders.ts';

@@ -15,11 +15,12 @@ import {
   isOrderTable,
   type OrderAggregateKey,
   orderAggregateKeyId,
+  orderKeysToMap,
   SIDE_EFFECT_GROUPS,
   type UnsyncedOrderAggregate,
 } from '../aggregate/index.ts';
 import { collectUnsyncedOrderAggregate } from '../side-effects/index.ts';
-import { expandOrderKeysViaLinkedFinance } from './expansion.ts';
+import { planReferencesWithout } from './references.ts';
 
 const PREFIX = '[OrderAggregate]';
 
@@ -41,23 +42,23 @@ export function planServerWinsRollback(aggregate: UnsyncedOrderAggregate): DbMut
   );
 }
 
-/** Rolls documents back together with those that share their money. */
+/** Rolls documents back, and nothing that others have written: what these had paid is owed again or free. */
 export function planOrderKeysServerWinsRollback(
   database: Database,
   keys: Iterable<OrderAggregateKey>,
 ): DbMutationPlan {
-  const work = [...expandOrderKeysViaLinkedFinance(database, keys).values()]
+  const work = [...orderKeysToMap(keys).values()]
     .map((key) => ({
       key,
       aggregate: collectUnsyncedOrderAggregate(database, key.billNo, key.orderTable, key.tenantId),
     }))
     .filter(({ aggregate }) => aggregateHasUnsyncedWork(aggregate));
-  const plan = mergeDbMutationPlans(...work.map(({ aggregate }) => planServerWinsRollback(aggregate)));
-  return mergeLinkedTargetRollbacksForPlan(
-    database,
-    plan,
-    work.map(({ key }) => key),
+  const rolledBack = work.map(({ key }) => key);
+  const plan = mergeDbMutationPlans(
+    ...work.map(({ aggregate }) => planServerWinsRollback(aggregate)),
+    planReferencesWithout(database, rolledBack),
   );
+  return mergeLinkedTargetRollbacksForPlan(database, plan, rolledBack);
 }
 
 /** Takes back the versions of other documents that were paid by allocations which the plan destroys. */

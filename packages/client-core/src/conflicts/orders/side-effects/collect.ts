@@ -8,10 +8,10 @@ import {
   type FinanceTable,
   financeSideEffectBinding,
   type OrderAggregateKey,
-  type OrderSideEffects,
   type OrderTable,
   SIDE_EFFECT_GROUPS,
   STANDALONE_MANUAL_FINANCE_REFERENCE_TYPES,
+  type StoredColumns,
   type UnsyncedOrderAggregate,
 } from '../aggregate/index.ts';
 import { collectRecordsForBinding, distinct, fetchUnsyncedRecords, textOf } from './records.ts';
@@ -53,7 +53,7 @@ export function collectFinanceKeyedSideEffectsForRecords(
 }
 
 /** The receipts or payments that the allocations take their money from. */
-function collectLedgerLinkedFinanceRecords(
+function collectPayingFinance(
   database: Database,
   financeTable: FinanceTable | undefined,
   allocations: readonly Model[],
@@ -85,58 +85,58 @@ export function hasSyncedOrderCreatedRoot(
   return root.firstRow() !== null;
 }
 
-function collectOrderSideEffects(
-  database: Database,
-  orderTable: OrderTable,
-  billNo: string,
-  tenantId: string,
-): OrderSideEffects {
-  const financeTable = FINANCE_TABLE_MAP[orderTable];
-  const own = collectCommonReferenceSideEffectsByBillNos(database, [billNo], tenantId);
-  const financeRecords = collectFinanceRecords(database, { orderTable, billNo, tenantId }, own);
-  const aliases = financeRecords.flatMap(financeBillNoAliasesForRecord);
-  const ofFinance = collectCommonReferenceSideEffectsByBillNos(database, aliases, tenantId);
-  return { ...mergeSideEffects(own, ofFinance), financeRecords, financeTable };
-}
-
-/** Money that was entered by itself is no part of a document that the server has. */
-function collectFinanceRecords(
-  database: Database,
-  { orderTable, billNo, tenantId }: OrderAggregateKey,
-  { settlementAllocations }: CommonSideEffects,
-): Model[] {
-  const financeTable = FINANCE_TABLE_MAP[orderTable];
-  const binding = financeSideEffectBinding(financeTable);
-  const direct = binding ? collectRecordsForBinding(database, binding, billNo, tenantId) : [];
-  if (hasSyncedOrderCreatedRoot(database, orderTable, billNo, tenantId)) {
-    return direct.filter(({ raw }) => !STANDALONE_MANUAL_FINANCE_REFERENCE_TYPES.has(raw.reference_type));
-  }
-  const linked = collectLedgerLinkedFinanceRecords(database, financeTable, settlementAllocations, tenantId);
-  return distinct([...direct, ...linked]);
-}
-
-function mergeSideEffects(one: CommonSideEffects, other: CommonSideEffects): CommonSideEffects {
-  return {
-    stockMovements: distinct([...one.stockMovements, ...other.stockMovements]),
-    arFlows: distinct([...one.arFlows, ...other.arFlows]),
-    assetFlows: distinct([...one.assetFlows, ...other.assetFlows]),
-    walletFlows: distinct([...one.walletFlows, ...other.walletFlows]),
-    settlementAllocations: distinct([...one.settlementAllocations, ...other.settlementAllocations]),
-  };
-}
-
+/** What a document itself has written: money that was entered by itself stays, whatever it has paid. */
 export function collectUnsyncedOrderAggregate(
   database: Database,
   billNo: string,
   orderTable: OrderTable,
   tenantId: string,
 ): UnsyncedOrderAggregate {
+  const key = { orderTable, billNo, tenantId };
+  const own = collectNamingFinance(database, key).filter(({ raw }) => !isStandaloneMoney(raw));
+  return collectAggregate(database, key, own);
+}
+
+/** The same with the receipts and payments that name the document: all of them must know its number. */
+export function collectRowsNamingOrder(database: Database, key: OrderAggregateKey): UnsyncedOrderAggregate {
+  const { orderTable, billNo, tenantId } = key;
+  const { settlementAllocations } = collectCommonReferenceSideEffectsByBillNos(database, [billNo], tenantId);
+  const paying = collectPayingFinance(
+    database,
+    FINANCE_TABLE_MAP[orderTable],
+    settlementAllocations,
+    tenantId,
+  );
+  return collectAggregate(database, key, distinct([...collectNamingFinance(database, key), ...paying]));
+}
+
+/** Receipts or payments that refer to the document. */
+export function collectNamingFinance(
+  database: Database,
+  { orderTable, billNo, tenantId }: OrderAggregateKey,
+): Model[] {
+  const binding = financeSideEffectBinding(FINANCE_TABLE_MAP[orderTable]);
+  return binding ? collectRecordsForBinding(database, binding, billNo, tenantId) : [];
+}
+
+export function isStandaloneMoney({ reference_type }: StoredColumns): boolean {
+  return STANDALONE_MANUAL_FINANCE_REFERENCE_TYPES.has(reference_type);
+}
+
+function collectAggregate(
+  database: Database,
+  { orderTable, billNo, tenantId }: OrderAggregateKey,
+  financeRecords: readonly Model[],
+): UnsyncedOrderAggregate {
   const recordsIn = (table: string) => fetchUnsyncedRecords(database, table, 'bill_no', billNo, tenantId);
+  const billNos = [billNo, ...financeRecords.flatMap(financeBillNoAliasesForRecord)];
   return {
     orderTable,
     billNo,
     headerRecords: recordsIn(orderTable),
     detailRecords: getDetailTablesForHeader(orderTable).flatMap(({ detailTable }) => recordsIn(detailTable)),
-    ...collectOrderSideEffects(database, orderTable, billNo, tenantId),
+    ...collectCommonReferenceSideEffectsByBillNos(database, billNos, tenantId),
+    financeRecords,
+    financeTable: FINANCE_TABLE_MAP[orderTable],
   };
 }

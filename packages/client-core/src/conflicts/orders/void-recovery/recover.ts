@@ -1,9 +1,14 @@
 import { type Database, eq, type Model } from '@marwinto/object-store';
-import { SALES_VOID_CONFLICT_REASONS } from '@marwinto/shared/documents';
+import { isDocumentTerminalCancelled, SALES_VOID_CONFLICT_REASONS } from '@marwinto/shared/documents';
 import { type RejectedMutation, readSyncRecordField, type SyncConflict } from '@marwinto/shared/sync';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { recordSessionDiagnostic } from '../../../diagnostics/index.ts';
-import { loadExclusiveReceiptSourcesForSale } from '../../../reads/index.ts';
+import {
+  findLatestSettledDocument,
+  isSettledTable,
+  loadExclusiveReceiptSourcesForSale,
+  loadReceiptAllocationHistory,
+} from '../../../reads/index.ts';
 import {
   applyDbMutationPlanWithConflictRecording,
   type DbMutationPlan,
@@ -46,13 +51,14 @@ export async function recoverSalesReturnVoidConflicts(
   database: Database,
   conflicts: readonly SyncConflict[],
 ): Promise<SyncConflict[]> {
-  const others: SyncConflict[] = [];
-  for (const conflict of conflicts) {
-    const recovery = recoveryOf(conflict);
-    if (recovery) await recover(database, recovery);
-    else others.push(conflict);
+  const recoveries = conflicts.map(recoveryOf);
+  const isAboutReversals = recoveries.every((recovery) => recovery?.plan === planAutoReversal);
+  for (const recovery of recoveries) {
+    // What else was refused may be the reason why a reversal was: the next answer shows it.
+    if (recovery && (isAboutReversals || recovery.plan !== planAutoReversal))
+      await recover(database, recovery);
   }
-  return others;
+  return conflicts.filter((_, index) => !recoveries[index]);
 }
 
 function recoveryOf(conflict: SyncConflict): Recovery | undefined {
@@ -60,7 +66,7 @@ function recoveryOf(conflict: SyncConflict): Recovery | undefined {
   const plan = planOf(conflict);
   const tenantId = tenantIdOf(conflict.localRecord);
   const billNo = entityKeyValueOf(conflict);
-  const isComplete = tenantId !== '' && (billNo !== '' || plan === planAutoReversalRemoval);
+  const isComplete = tenantId !== '' && (billNo !== '' || plan === planAutoReversal);
   return plan && isComplete ? { conflict, tenantId, billNo, plan } : undefined;
 }
 
@@ -72,7 +78,7 @@ function planOf({ table, context }: RejectedMutation): Recovery['plan'] | undefi
   if (table === 'sales_exchanges' && LINKED_EXCHANGE_CONFLICT_REASONS.has(reason)) return planExchangeRemoval;
   const isAutoReversal = AUTO_REVERSAL_TABLES.some((name) => name === table);
   return isAutoReversal && reason === SALES_VOID_CONFLICT_REASONS.invalidAutoReceipt
-    ? planAutoReversalRemoval
+    ? planAutoReversal
     : undefined;
 }
 
@@ -118,17 +124,35 @@ async function removeRefused(
   });
 }
 
-/** A reversal that the void of a sale wrote for a receipt that paid the sale. */
-function planAutoReversalRemoval(
+/**
+ * A reversal that the void of a sale wrote for a receipt that paid the sale. The server has no reason for it when the sale
+ * is in force. When it just doesn't know what the receipt has paid, the reversal stands by itself: the customer has his
+ * money back.
+ */
+function planAutoReversal(
   database: Database,
-  { conflict: { table, recordId }, tenantId }: Recovery,
+  { conflict: { table, recordId, context }, tenantId }: Recovery,
 ): DbMutationPlan {
   const rows = database
     .collectionNamed(table)
     .query(eq('id', recordId), eq('tenant_id', tenantId))
     .models()
     .filter(isPendingAutoReversal);
-  return { ...emptyDbMutationPlan(), destroyRecords: rows };
+  const sources = rows.map(({ raw }) => String(raw.reference_no));
+  if (context?.salesBillNo || hasPaidBillInForce(database, tenantId, sources)) {
+    return { ...emptyDbMutationPlan(), destroyRecords: rows };
+  }
+  const assignments = { referenceType: REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION };
+  return { ...emptyDbMutationPlan(), fieldUpdates: rows.map((record) => ({ record, assignments })) };
+}
+
+function hasPaidBillInForce(database: Database, tenantId: string, sources: readonly string[]): boolean {
+  return loadReceiptAllocationHistory(database, tenantId, sources).some(
+    ({ order_table: table, order_bill_no: billNo }) => {
+      const bill = isSettledTable(table) && findLatestSettledDocument(database, table, { tenantId, billNo });
+      return bill && !isDocumentTerminalCancelled(bill);
+    },
+  );
 }
 
 function isPendingAutoReversal({ raw }: Model): boolean {

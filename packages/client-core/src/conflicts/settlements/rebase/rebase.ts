@@ -22,10 +22,13 @@ import { salesOrderEvents } from '../../../sales/index.ts';
 import {
   addSyncNotices,
   commitPreparedMutationBatch,
+  emptyDbMutationPlan,
+  mergeDbMutationPlans,
   noticeOfRow,
+  prepareDbMutationPlanUpdateOps,
   runSyncMutationWrite,
 } from '../../../sync/index.ts';
-import type { AllocationRow } from '../linked/index.ts';
+import { type AllocationRow, planReversalsWithout } from '../linked/index.ts';
 import { collectOrphanUnsyncedLedgerRows, type OrphanGroup } from './orphans.ts';
 import { planRebaseOnHead, type RebasedAllocation, type SettlementState } from './plan.ts';
 
@@ -140,7 +143,14 @@ function readSettlementState(
 
 function prepareDrop(database: Database, rows: readonly AllocationRow[]): Model[] {
   const allocations = database.collection(SettlementAllocation);
-  return rows.map((row) => allocations.modelOf(row).prepareDestroyPermanently());
+  const plan = mergeDbMutationPlans(planReversalsWithout(database, rows), {
+    ...emptyDbMutationPlan(),
+    destroyRecords: rows.map((row) => allocations.modelOf(row)),
+  });
+  return [
+    ...plan.destroyRecords.map((record) => record.prepareDestroyPermanently()),
+    ...prepareDbMutationPlanUpdateOps(plan),
+  ];
 }
 
 /** The versions first: the allocations name them. */

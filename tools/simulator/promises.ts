@@ -1,0 +1,115 @@
+import { VOID_BILLS } from './books.ts';
+import type { Diary, VoidedBill, WantedBill } from './diary.ts';
+import type { Till } from './till.ts';
+
+/** Who compares pulled goods with what he has counted may give a count up without the server. */
+const GIVEN_UP_HERE = 'inventory_checks';
+
+/** Of what was taken in or paid out, and of what takes it back. */
+const MONEY_PREFIXES = {
+  receipts: ['RCT-', 'RCT-CAN-'],
+  payments: ['PMT-', 'PMT-CAN-'],
+  expenses: ['', 'REV-'],
+} as const;
+
+const isMoney = (table: string): table is keyof typeof MONEY_PREFIXES => table in MONEY_PREFIXES;
+
+/** A bill that somebody was told of stands once. One that gave way was refused by the server, and he was told. */
+export function brokenPromises(tills: readonly Till[], diary: Diary): string[] {
+  const tillOf = ({ till }: { readonly till: string }) => tills.find(({ name }) => name === till) as Till;
+  return [
+    ...diary.bills.flatMap((bill) => faultOfBill(tillOf(bill), bill, diary) ?? []),
+    ...diary.voids.flatMap((voided) => faultOfVoid(tillOf(voided), voided, diary) ?? []),
+  ];
+}
+
+function faultOfBill(till: Till, bill: WantedBill, { refused }: Diary): string | undefined {
+  const { remark, table, outcome, billNo } = bill;
+  const found = standing(till, bill);
+  if (found.length > 1) return `${remark} of ${table} stands ${found.length} times: ${found}`;
+  if (found.length === 1) {
+    return outcome === 'refused' ? `${remark} of ${table} (${found}) stands, and was refused` : undefined;
+  }
+  if (outcome !== 'booked') return undefined;
+  if (!billNo || !wasTold(till, billNo))
+    return `${remark} of ${table} (${billNo}) is gone, and nobody was told`;
+  const names = numbersOf(till, billNo);
+  const isRefused = refused.some((refusal) => names.some((name) => refusal.billNo.includes(name)));
+  if (isRefused || table === GIVEN_UP_HERE) return undefined;
+  return `${remark} of ${table} (${names}) is gone, and nobody has refused it`;
+}
+
+function faultOfVoid(till: Till, voided: VoidedBill, diary: Diary): string | undefined {
+  const { table, billNo } = voided;
+  if (isMoney(table)) return faultOfMoneyBack(till, table, voided, diary);
+  const state = stateOf(till, table, billNo);
+  if (state === 'cancelled' || wasTold(till, billNo)) return undefined;
+  return `${billNo} of ${table} is ${state ?? 'gone'} after its void, and nobody was told`;
+}
+
+function stateOf(till: Till, table: string, billNo: string): string | undefined {
+  const [latest] = till.rows<{ state: string }>(
+    `select event_type as state from ${table} where bill_no = ? and is_latest = 1`,
+    billNo,
+  );
+  return latest?.state;
+}
+
+/**
+ * Money that was given back is no longer in the books. The server may refuse that, or the void of its sale, or know of
+ * another bill that the money has paid meanwhile.
+ */
+function faultOfMoneyBack(
+  till: Till,
+  table: keyof typeof MONEY_PREFIXES,
+  { billNo, withSale }: VoidedBill,
+  { refused }: Diary,
+): string | undefined {
+  const amounts = till
+    .rows<{ amount: number }>(
+      `select amount from ${table} where bill_no in (?, ?)`,
+      ...MONEY_PREFIXES[table].map((prefix) => prefix + billNo),
+    )
+    .map(({ amount }) => amount);
+  const isRefused = refused.some(
+    (refusal) =>
+      refusal.code === 'PERMISSION_DENIED' &&
+      refusal.billNo.includes(billNo) &&
+      refusal.table !== 'settlement_allocations',
+  );
+  const isSaleRestored = till.readNotices().some((notice) => notice.startsWith(`销售单 ${withSale}: `));
+  const hasPaid = till.rows(
+    `select 1 from settlement_allocations where source_bill_no = ? and order_bill_no not in (${VOID_BILLS})`,
+    billNo,
+  );
+  // Two tills may have given one number to their receipts.
+  const isUnique = amounts.filter((amount) => amount > 0).length < 2;
+  const left = amounts.reduce((sum, amount) => sum + amount, 0);
+  if (left === 0 || isRefused || isSaleRestored || hasPaid.length > 0 || !isUnique) return undefined;
+  return `${left} of ${billNo} is still in the books, and was given back`;
+}
+
+/** The numbers under which a bill is in the books. */
+function standing(till: Till, { table, remark }: Pick<WantedBill, 'table' | 'remark'>): string[] {
+  const column = table === 'expenses' ? 'description' : 'remark';
+  return till
+    .rows<{ billNo: string }>(
+      `select distinct bill_no as billNo from ${table} where ${column} = ? and bill_no not like '%-CAN-%' and bill_no not like 'REV-%'`,
+      remark,
+    )
+    .map(({ billNo }) => billNo);
+}
+
+function wasTold(till: Till, billNo: string): boolean {
+  return till.readNotices().some((notice) => notice.includes(billNo));
+}
+
+/** A bill whose number somebody else had used first got another one, and its user was told both. */
+function numbersOf(till: Till, billNo: string): string[] {
+  const numbers = [billNo];
+  for (const number of numbers) {
+    const renamed = till.readNotices().map((notice) => notice.match(`${number} .*本单已改为 ([\\w-]+)`)?.[1]);
+    numbers.push(...(renamed.filter((name) => name !== undefined && !numbers.includes(name)) as string[]));
+  }
+  return numbers;
+}

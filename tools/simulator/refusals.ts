@@ -1,0 +1,46 @@
+import type { FaultPlan } from '../../apps/local-server/src/index.ts';
+import type { Random } from '../shop/random.ts';
+import type { LineFault, LineFaultPlan } from './line.ts';
+
+/** Each with the odd way in which an old server may refuse its rows. A detail alone brings no copy: such rows are new here. */
+const REFUSED_TABLES = {
+  stock_movements: 'error-detail',
+  receipts: 'error-detail',
+  partner_ar_flows: 'error-detail',
+  settlement_allocations: 'error-detail',
+  sales_orders: 'orphan',
+  sales_order_details: 'conflict',
+  customers: 'delete',
+  suppliers: 'delete',
+  products: 'conflict',
+  product_skus: 'conflict',
+  product_suppliers: 'conflict',
+  product_sku_suppliers: 'conflict',
+  colors: 'conflict',
+  inventory_checks: 'orphan',
+  purchase_orders: 'orphan',
+} as const;
+
+/** Those of a bad line, and besides a share of refusals. */
+export function faultsOf(random: Random, faults: FaultPlan | 0, refusals: number): LineFaultPlan {
+  return (request) => {
+    if (request.path.endsWith('/pull') && random.chance(refusals / 3)) {
+      return { kind: 'forget-cursor', of: random.pick(['page', 'catalogue']) };
+    }
+    if (request.path.endsWith('/push') && random.chance(refusals)) return refusal(random);
+    return faults ? faults(request) : undefined;
+  };
+}
+
+/** Some pushes are refused, and no others after them. */
+export function refuseAtFirst(random: Random, times: number): LineFaultPlan {
+  let left = times;
+  return ({ path }) => (path.endsWith('/push') && left-- > 0 ? refusal(random) : undefined);
+}
+
+function refusal(random: Random): LineFault {
+  if (random.chance(0.2)) return { kind: 'forget-bill' };
+  const [table, odd] = random.pick(Object.entries(REFUSED_TABLES));
+  const as = random.chance(0.3) ? odd : 'conflict';
+  return { kind: 'refuse-row', table, code: 'PERMISSION_DENIED', as };
+}
