@@ -16,7 +16,9 @@ export default defineConfig({
     target: 'chrome125',
     // The page's content policy allows nothing inline.
     assetsInlineLimit: 0,
-    modulePreload: false,
+    modulePreload: { polyfill: false },
+    // Of two rules the later one holds, and screens are loaded in any order.
+    cssCodeSplit: false,
     reportCompressedSize: false,
     // It is read from the disk, whole.
     chunkSizeWarningLimit: 5000,

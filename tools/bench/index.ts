@@ -1,4 +1,5 @@
 import { performance } from 'node:perf_hooks';
+import { setImmediate } from 'node:timers/promises';
 
 export interface Measured {
   /** Middle of all rounds, in milliseconds for one call. */
@@ -34,6 +35,28 @@ export async function measureEach(
     if (round >= 0) times.push(performance.now() - start);
   }
   return summarise(times);
+}
+
+/**
+ * Answers how long somebody had to wait who takes turns all the time beside the work: who comes right after one turn
+ * waits until the next one is over.
+ */
+export async function longestWait(takeTurn: () => Promise<unknown>, work: Promise<unknown>): Promise<number> {
+  let isOver = false;
+  const end = () => {
+    isOver = true;
+  };
+  work.then(end, end);
+  let longest = 0;
+  for (let last = performance.now(); !isOver; ) {
+    await setImmediate();
+    await takeTurn();
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  }
+  await work;
+  return longest;
 }
 
 export interface Limit {

@@ -149,7 +149,7 @@ describe.runIf(process.platform === 'linux')('the application', () => {
       await server.leave();
       await start('--server', server.address);
       expect(await user.readHome()).toEqual(figures);
-      await page.getByText('待同步').waitFor();
+      await page.getByText(/^待同步 \d/).waitFor();
       await user.openCounter();
       await user.scan(BELT);
       await sellBelt();

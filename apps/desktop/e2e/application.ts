@@ -18,6 +18,8 @@ export interface RunningApplication {
   close(): Promise<number | null>;
 }
 
+const PAGE_ADDRESS = 'https://page.invalid/index.html';
+
 /** The browser that the application would find, but without a display and with a second way in. */
 const BROWSER = `#!/bin/sh
 exec '${findBrowser()}' "$@" --headless=new --remote-debugging-port=0
@@ -71,7 +73,7 @@ export async function startApplication(
     const browser = await chromium.connectOverCDP(await readAddress(profile, child));
     const page = browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error('The application has no window');
-    await page.waitForURL('https://page.invalid/index.html');
+    await waitForPage(page);
     return {
       page,
       process: child,
@@ -86,6 +88,16 @@ export async function startApplication(
   } catch (error) {
     child.kill();
     throw new Error(`The application has no window. It says:\n${terminal}`, { cause: error });
+  }
+}
+
+/** On a busy machine the browser gives its first navigation up for the next one, to the same place. */
+async function waitForPage(page: Page): Promise<void> {
+  try {
+    await page.waitForURL(PAGE_ADDRESS);
+  } catch (error) {
+    if (!String(error).includes('ERR_ABORTED')) throw error;
+    await page.waitForURL(PAGE_ADDRESS);
   }
 }
 

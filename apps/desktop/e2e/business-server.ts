@@ -1,6 +1,12 @@
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { V2Client } from '@marwinto/client-core/server';
-import { type Fault, type LocalServer, type LoginCode, startLocalServer } from '@marwinto/local-server';
+import {
+  type Fault,
+  type LocalServer,
+  type LoginCode,
+  type RecordedAnswers,
+  startLocalServer,
+} from '@marwinto/local-server';
 import { Till } from '../../local-server/src/testing/till.ts';
 
 const LOOPBACK = '127.0.0.1';
@@ -26,11 +32,17 @@ export class BusinessServer {
     this.trouble = trouble;
   }
 
-  static async start(directory: string): Promise<BusinessServer> {
+  /** With the demo business, or with just a new one. It recognises and answers what was recorded. */
+  static async start(
+    directory: string,
+    { empty = false, recorded }: { readonly empty?: boolean; readonly recorded?: RecordedAnswers } = {},
+  ): Promise<BusinessServer> {
     const codes: LoginCode[] = [];
     const trouble: Trouble = {};
     const server = await startLocalServer({
       directory,
+      empty,
+      recorded,
       onLoginCode: (code) => codes.push(code),
       faults: ({ path }) => (path.includes(trouble.path ?? '') ? trouble.fault : undefined),
     });

@@ -1,9 +1,15 @@
-import { join } from 'node:path';
 import { report, summarise } from '@marwinto/tools/bench';
 import type { Page } from 'playwright-core';
-import { createHome, removeHome, startApplication } from './application.ts';
-import { BusinessServer } from './business-server.ts';
-import { enlargeCatalog, signIn, waitForHome } from './large-business.ts';
+import { openLargeBusiness } from './large-business.ts';
+import {
+  findGoods,
+  percentile95,
+  submitCodes,
+  timeKey,
+  timeSearches,
+  timeTyping,
+  watchFrames,
+} from './paint-times.ts';
 import { User } from './user.ts';
 
 const SALES = 6;
@@ -20,11 +26,11 @@ interface Times {
   readonly sales: readonly number[];
 }
 
-const small = await openCounter({ skus: 10_000, movements: 100_000 });
+const small = await openLargeBusiness({ skus: 10_000, movements: 100_000 });
 const smallTimes = await measureCounter(small.page);
 await small.end();
 
-const { page, server, end } = await openCounter({ skus: 100_000, movements: 1_000_000 });
+const { page, server, end } = await openLargeBusiness({ skus: 100_000, movements: 1_000_000 });
 const frame = summarise(await page.evaluate(watchFrames, { count: 60 }));
 report('a frame of the idle page', frame);
 
@@ -59,32 +65,12 @@ const scrolled = await page.evaluate(watchFrames, { count: 150, scrolled: BILL }
 report(`scrolling ${LONG_BILL} open lines, 95th percentile`, summarise([percentile95(scrolled)]), { maxMs });
 report(
   `typing on ${LONG_BILL} open lines, 95th percentile`,
-  summarise([percentile95(await typeOnBill(page))]),
+  summarise([percentile95(await timeTyping(page, SEARCH_FIELD, BILL))]),
   {
     maxMs,
   },
 );
 await end();
-
-async function openCounter(size: Parameters<typeof enlargeCatalog>[1]) {
-  const home = createHome();
-  const server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
-  const start = () => startApplication(home, '--server', server.address);
-  await signIn(await start(), server);
-  await enlargeCatalog(home, size);
-  const { page, close } = await start();
-  await waitForHome(page);
-  await new User(page).openCounter();
-  return {
-    page,
-    server,
-    async end() {
-      await close();
-      await server.close();
-      removeHome(home);
-    },
-  };
-}
 
 function reportTimes(
   when: string,
@@ -99,6 +85,7 @@ function reportTimes(
 /** The road of a queue of customers: two scans and a sale each, and searches at the end. */
 async function measureCounter(page: Page): Promise<Times> {
   const user = new User(page);
+  await user.openCounter();
   const goods = await page.evaluate(findGoods, 'single');
   const scans: number[] = [];
   const sales: number[] = [];
@@ -113,34 +100,7 @@ async function measureCounter(page: Page): Promise<Times> {
     await page.keyboard.press('Control+Enter');
     sales.push(await timeKey(page, 'Control+Enter', 'main', '销售开单已记账并保存'));
   }
-  return { searches: await measureSearches(page), scans, sales };
-}
-
-async function measureSearches(page: Page): Promise<readonly number[]> {
-  const search = page.getByLabel(SEARCH_FIELD);
-  await page.evaluate(watchSearch);
-  for (const keyword of KEYWORDS) {
-    await search.fill('');
-    await page.waitForTimeout(300);
-    await search.pressSequentially(keyword, { delay: 120 });
-    await page.waitForTimeout(500);
-  }
-  await search.fill('');
-  return await page.evaluate(() => globalThis.paints);
-}
-
-/** From a key to the paint of a text that it brings about, as the page itself sees it. */
-async function timeKey(
-  page: Page,
-  key: string,
-  selector: string,
-  text: string,
-  before = async (): Promise<void> => undefined,
-): Promise<number> {
-  await before();
-  await page.evaluate(watchText, { selector, text });
-  await page.keyboard.press(key);
-  return await page.evaluate(() => globalThis.painted);
+  return { searches: await timeSearches(page, SEARCH_FIELD, KEYWORDS), scans, sales };
 }
 
 async function fillBill(page: Page): Promise<void> {
@@ -148,118 +108,4 @@ async function fillBill(page: Page): Promise<void> {
   const codes = goods.slice(0, LONG_BILL).map(({ barcode }) => barcode);
   await page.evaluate(submitCodes, { label: SEARCH_FIELD, codes });
   await page.getByText(`${LONG_BILL} 款`).waitFor({ timeout: 60_000 });
-}
-
-async function typeOnBill(page: Page): Promise<readonly number[]> {
-  await page.getByLabel(SEARCH_FIELD).press('ArrowDown');
-  await page.locator(`${BILL} li input:focus`).waitFor();
-  let isWatching = true;
-  const frames = page.evaluate(watchFrames, { count: 150 }).finally(() => {
-    isWatching = false;
-  });
-  while (isWatching) {
-    await page.keyboard.press('1');
-    await page.keyboard.press('ArrowDown');
-    await page.waitForTimeout(80);
-  }
-  return await frames;
-}
-
-function percentile95(times: readonly number[]): number {
-  return times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.95)] ?? Number.NaN;
-}
-
-declare global {
-  var painted: Promise<number>;
-  var paints: number[];
-}
-
-interface Goods {
-  readonly code: string;
-  readonly barcode: string;
-}
-
-/** Runs in the page, as all that follows: products with a hang tag that a scanner reads. */
-async function findGoods(specMode: string): Promise<readonly Goods[]> {
-  type Found = { readonly products: readonly (Goods & { readonly specMode: string })[] };
-  const { products } = (await desktop.request('account', 'searchProducts', '', { limit: 1500 })) as Found;
-  return products
-    .filter((product) => product.barcode && product.specMode === specMode)
-    .map(({ code, barcode }) => ({ code, barcode }));
-}
-
-function watchText({ selector, text }: { selector: string; text: string }): void {
-  globalThis.painted = new Promise((resolve, reject) => {
-    let pressedAt = 0;
-    const note = (event: KeyboardEvent): void => {
-      pressedAt = event.timeStamp;
-    };
-    const observer = new MutationObserver(() => {
-      const places = [...document.querySelectorAll(selector)];
-      if (pressedAt === 0 || !places.some(({ textContent }) => textContent?.includes(text))) return;
-      observer.disconnect();
-      removeEventListener('keydown', note, true);
-      requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - pressedAt)));
-    });
-    // A refused sale must end the run, and say why.
-    setTimeout(
-      () =>
-        reject(
-          new Error(`No "${text}" in: ${document.querySelector('section[aria-label="本单"]')?.textContent}`),
-        ),
-      10_000,
-    );
-    addEventListener('keydown', note, true);
-    observer.observe(document.body, { subtree: true, childList: true, characterData: true });
-  });
-}
-
-/** Each letter counts: the list tells for which words its products were found, also if they are the same as before. */
-function watchSearch(): void {
-  globalThis.paints = [];
-  let pressedAt = 0;
-  addEventListener(
-    'keydown',
-    (event) => {
-      pressedAt = event.timeStamp;
-    },
-    true,
-  );
-  new MutationObserver(() => {
-    const startedAt = pressedAt;
-    pressedAt = 0;
-    if (startedAt === 0) return;
-    requestAnimationFrame(() => setTimeout(() => globalThis.paints.push(performance.now() - startedAt)));
-  }).observe(document.body, { subtree: true, attributeFilter: ['data-products'] });
-}
-
-/** All in one go: the search takes them one after the other. */
-async function submitCodes({ label, codes }: { label: string; codes: readonly string[] }): Promise<void> {
-  const field = document.querySelector<HTMLInputElement>(`input[aria-label="${label}"]`);
-  if (!field) throw new Error(`No field "${label}"`);
-  const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value') ?? {};
-  for (const code of codes) {
-    // Past React's own property, or it would see no change.
-    set?.call(field, code);
-    field.dispatchEvent(new Event('input', { bubbles: true }));
-    await new Promise((resolve) => setTimeout(resolve));
-    field.form?.requestSubmit();
-  }
-}
-
-/** With a selector, its list moves by a line in each frame, as under a wheel that is turned fast. */
-function watchFrames({ count, scrolled }: { count: number; scrolled?: string }): Promise<number[]> {
-  const list = scrolled && document.querySelector(`${scrolled} li`)?.parentElement;
-  return new Promise((resolve) => {
-    const times: number[] = [];
-    let last = 0;
-    const draw = (at: number): void => {
-      if (last > 0) times.push(at - last);
-      last = at;
-      if (list) list.scrollBy(0, 100);
-      if (times.length < count) requestAnimationFrame(draw);
-      else resolve(times);
-    };
-    requestAnimationFrame(draw);
-  });
 }

@@ -15,8 +15,8 @@ import { Database, Storage } from '@marwinto/object-store';
 import { cachedShopFile, type ShopFile, type ShopSize } from '@marwinto/tools/shop';
 import type { Page } from 'playwright-core';
 import { desktopSchema } from '../src/worker/storage.ts';
-import type { RunningApplication } from './application.ts';
-import type { BusinessServer } from './business-server.ts';
+import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
+import { BusinessServer } from './business-server.ts';
 import { User } from './user.ts';
 
 const OWNER = '13800000001';
@@ -37,6 +37,26 @@ export async function waitForHome(page: Page): Promise<number> {
     .getByText('今日已开')
     .waitFor({ timeout: 120_000 });
   return Date.now();
+}
+
+/** The application over a generated business, at its home screen. */
+export async function openLargeBusiness(size: ShopSize) {
+  const home = createHome();
+  const server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
+  const start = () => startApplication(home, '--server', server.address);
+  await signIn(await start(), server);
+  await enlargeCatalog(home, size);
+  const { page, close } = await start();
+  await waitForHome(page);
+  return {
+    page,
+    server,
+    async end() {
+      await close();
+      await server.close();
+      removeHome(home);
+    },
+  };
 }
 
 /** Puts a generated business in the place of the one that was pulled. It is the same one, with more goods and trade. */

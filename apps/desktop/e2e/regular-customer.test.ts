@@ -216,27 +216,11 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   const press = async (...keys: readonly string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
-  const corner = (text: string) => page.locator('[data-corner]', { hasText: text });
+  const corner = (text: string) => page.locator('[data-corner]:not([data-state])', { hasText: text });
 
-  /** By what the field or button with the keys is called. */
-  const focused = () =>
-    page.evaluate(() => {
-      const element = document.activeElement as HTMLInputElement;
-      return element.ariaLabel ?? element.labels?.[0]?.textContent ?? element.textContent ?? '';
-    });
-  const expectFocus = (name: string) => expect.poll(focused, { timeout: 10_000 }).toContain(name);
-
-  /** By the Tab key alone. */
-  async function reach(name: string): Promise<void> {
-    const passed: string[] = [];
-    while (passed.length < 80) {
-      const current = await focused();
-      if (current === name) return;
-      passed.push(current);
-      await press('Tab');
-    }
-    throw new Error(`Tab doesn't lead to ${name}, but to ${passed.join(', ')}`);
-  }
+  const expectFocus = (name: string) =>
+    expect.poll(() => user.readFocus(), { timeout: 10_000 }).toContain(name);
+  const reach = (name: string) => user.reach(name);
 
   async function take(code: string, quantity: number): Promise<void> {
     await page.keyboard.type(code);

@@ -69,6 +69,26 @@ export class User {
     await this.page.getByText('销售开单已记账并保存').waitFor();
   }
 
+  /** What the field or button with the keys is called. */
+  readFocus(): Promise<string> {
+    return this.page.evaluate(() => {
+      const element = document.activeElement as HTMLInputElement;
+      return element.ariaLabel ?? element.labels?.[0]?.textContent ?? element.textContent ?? '';
+    });
+  }
+
+  /** By the Tab key alone. */
+  async reach(name: string): Promise<void> {
+    const passed: string[] = [];
+    while (passed.length < 80) {
+      const current = await this.readFocus();
+      if (current === name) return;
+      passed.push(current);
+      await this.page.keyboard.press('Tab');
+    }
+    throw new Error(`Tab doesn't lead to ${name}, but to ${passed.join(', ')}`);
+  }
+
   /** Asks the application as the page does; a failure is answered by its message. */
   ask<Name extends keyof AccountBridge>(
     operation: Name,

@@ -1,6 +1,16 @@
 import { createRoot } from 'react-dom/client';
 import { AccountScreen } from './shell/account-screen.tsx';
+import { loadScreensAhead } from './shell/screens.tsx';
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no root element');
 createRoot(root).render(<AccountScreen />);
+void loadScreensAhead();
+
+// A file that is dropped where nobody takes it would be opened in place of the page.
+window.addEventListener('dragover', (event) => {
+  const { dataTransfer, defaultPrevented } = event;
+  if (defaultPrevented || !dataTransfer?.types.includes('Files')) return;
+  event.preventDefault();
+  dataTransfer.dropEffect = 'none';
+});

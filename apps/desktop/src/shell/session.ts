@@ -3,7 +3,10 @@ import { join } from 'node:path';
 import type { DesktopHost } from '@marwinto/desktop-host';
 import { connectSession, openLocalParts } from './bridge/index.ts';
 import { startLocalServer } from './local-server.ts';
-import { createPrinters } from './printers/index.ts';
+import { createPrinters, loadTickets } from './printers/index.ts';
+
+/** By then the home screen is there, which needs this process more. */
+const REST_AFTER_MS = 5000;
 
 export interface SessionSettings {
   /** The user's folder of the application. */
@@ -32,6 +35,8 @@ export function startSession({ server, isEmpty, ...settings }: SessionSettings):
       // Whoever asks for anything is told why there is no server.
       serverAddress.then((address) => window.showPicturesOf(address)).catch(() => undefined);
       connectSession(window, { ...settings, serverAddress, createPrinters }, parts);
+      // An update may replace the program's files before the first ticket. Why it can't be loaded is told to that one.
+      setTimeout(() => void loadTickets().catch(() => undefined), REST_AFTER_MS).unref();
     },
     close: async () => await (await parts)?.readCatalog.close(),
   };

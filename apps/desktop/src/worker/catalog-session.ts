@@ -85,6 +85,7 @@ class DesktopCatalogSession implements CatalogSession {
   private readonly handlers: CatalogHandlers;
   /** Since the start of this process: no open bill is older. */
   private mergedGoods: Readonly<Record<string, string>> | undefined;
+  private isFresh = false;
   private isWarm = false;
   private isClosed = false;
   /** A program that was killed may have missed what the server had just booked for it. */
@@ -144,8 +145,8 @@ class DesktopCatalogSession implements CatalogSession {
   /** What the page will ask for first. Nothing in it asks the server: nobody would pass the request on yet. */
   async readAhead(scope: CatalogScope): Promise<void> {
     if (!this.isFilled()) return;
-    await this.handlers.readCounter(scope);
-    await this.readTill(scope);
+    const { today } = await this.readTill(scope);
+    await this.handlers.readTodayDashboard(scope, today);
   }
 
   async close(): Promise<void> {
@@ -168,7 +169,8 @@ class DesktopCatalogSession implements CatalogSession {
     const work = Promise.resolve(handle(scope, ...args));
     const answer = await (letsCounterPass && giveWay ? giveWay(work, 'counter') : work);
     if (!writes) {
-      this.warmUp();
+      // The home screen asks for the till first, and waits for one more answer.
+      if (name !== 'readTill') this.warmUp();
       return { answer };
     }
     const recovery = name === 'sync' ? await this.recoverRetailPending(scope) : undefined;
@@ -201,6 +203,7 @@ class DesktopCatalogSession implements CatalogSession {
   private async synchronise(scope: CatalogScope, reason: string, giveWay?: GiveWay): Promise<void> {
     try {
       await this.runtime.syncManager.sync({ reason, giveWay });
+      this.isFresh = true;
     } catch (error) {
       // The trades that wait for an answer are known to this catalog alone, which is about to be left behind.
       if (error instanceof Error && error.message === CURSOR_EXPIRED) await this.settlePendingTrades(scope);
@@ -238,6 +241,7 @@ class DesktopCatalogSession implements CatalogSession {
     return {
       today: localDayKey(new Date()) ?? '',
       timestamp: getLastPulledAt(database) ?? Date.now(),
+      isFresh: this.isFresh,
       ...countPendingChanges(database, scope),
       attempt,
       ...attemptState,
@@ -264,7 +268,8 @@ class DesktopCatalogSession implements CatalogSession {
       if (this.isClosed) throw new Error('The catalog has been closed');
     };
     // Both prepare for themselves what is missing.
-    prepareProductSearch(this.database, this.tenantId, pause)
+    pause()
+      .then(() => prepareProductSearch(this.database, this.tenantId, pause))
       .then(() => prepareStockCosts(this.database, this.tenantId, pause))
       .catch(() => undefined);
   }

@@ -7,11 +7,15 @@ import {
   InventoryCheck,
   InventoryTransfer,
   OperationLog,
+  PartnerArFlow,
+  Product,
   PurchaseOrder,
   PurchaseReturn,
   Receipt,
   SalesExchange,
   SalesOrder,
+  Supplier,
+  User,
 } from '../database/index.ts';
 import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
@@ -19,7 +23,7 @@ import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { OperationLogService } from '../master-data/index.ts';
 import { listExpensesPage, listManualReceiptsPage } from '../reads/index.ts';
 import { listDocumentTimelineAdmin } from './document-timeline.ts';
-import { listOperationLogsAdmin } from './operation-logs.ts';
+import { listOperationLogsAdmin, listOperatorNames } from './operation-logs.ts';
 
 const OWNER: CatalogScope = {
   online: false,
@@ -161,6 +165,36 @@ describe('the document centre', () => {
 });
 
 describe('the operation log', () => {
+  const openLog = (database: ReturnType<typeof openTestDatabase>) =>
+    new OperationLogService(
+      database,
+      createOfflineWritePolicy({ salesOnly: true, pending: () => false, isOffline: async () => true }),
+    );
+
+  it('names who has done what to whom, also those who have left', async () => {
+    const database = openTestDatabase();
+    await storeCurrentRows(database, User, { id: 'u1', name: '陈立', is_deleted: true });
+    await storeCurrentRows(database, Product, { business_id: 'p1', code: 'M307', is_deleted: true });
+    await storeCurrentRows(database, Supplier, { id: 's1', name: '石狮新益' });
+    await storeCurrentRows(database, PartnerArFlow, { id: 'f1', partner_id: 's1' });
+    const done = { user_id: 'u1', resource_type: 'product' };
+    await storeCurrentRows(
+      database,
+      OperationLog,
+      { ...done, operated_at: 3, resource_id: 'p1' },
+      { ...done, operated_at: 2, resource_id: 'f1', resource_type: 'opening_balance_adjustment' },
+      { ...done, operated_at: 1, resource_id: 'unknown', user_id: 'nobody' },
+    );
+    const entries = listOperationLogsAdmin(database, openLog(database), OWNER);
+    expect(entries.map(({ userName, resourceName }) => [userName, resourceName])).toEqual([
+      ['陈立', 'M307'],
+      ['陈立', '石狮新益'],
+      [undefined, undefined],
+    ]);
+    expect(listOperatorNames(database, OWNER)).toEqual([{ id: 'u1', name: '陈立' }]);
+    expect(() => listOperatorNames(database, { ...OWNER, permissions: [] })).toThrow('仅超级管理员');
+  });
+
   it('shows the newest entries to the owner alone', async () => {
     const database = openTestDatabase();
     const entries = Array.from({ length: 60 }, (_, index) => ({
@@ -169,17 +203,14 @@ describe('the operation log', () => {
       changes: index === 59 ? '{"name":"A"}' : null,
     }));
     await storeCurrentRows(database, OperationLog, ...entries);
-    const log = new OperationLogService(
-      database,
-      createOfflineWritePolicy({ salesOnly: true, pending: () => false, isOffline: async () => true }),
-    );
-    const [newest, ...others] = listOperationLogsAdmin(log, OWNER, { limit: 0 });
+    const log = openLog(database);
+    const [newest, ...others] = listOperationLogsAdmin(database, log, OWNER, { limit: 0 });
     expect(newest).toMatchObject({ operatedAt: '1970-01-01T00:00:00.059Z', changes: '{"name":"A"}' });
     expect(others).toHaveLength(49);
-    expect(listOperationLogsAdmin(log, OWNER, { limit: -3 })).toHaveLength(1);
-    expect(listOperationLogsAdmin(log, OWNER, { module: 'product', limit: 1000 })).toHaveLength(30);
-    expect(() => listOperationLogsAdmin(log, { ...OWNER, permissions: ['settings.staff.view'] })).toThrow(
-      '仅超级管理员可查看操作日志',
-    );
+    expect(listOperationLogsAdmin(database, log, OWNER, { limit: -3 })).toHaveLength(1);
+    expect(listOperationLogsAdmin(database, log, OWNER, { module: 'product', limit: 1000 })).toHaveLength(30);
+    expect(() =>
+      listOperationLogsAdmin(database, log, { ...OWNER, permissions: ['settings.staff.view'] }),
+    ).toThrow('仅超级管理员可查看操作日志');
   });
 });

@@ -1,6 +1,6 @@
 export type { DocumentCardData } from './document-card.ts';
 export { listDocumentTimelineAdmin } from './document-timeline.ts';
-export { listOperationLogsAdmin } from './operation-logs.ts';
+export { listOperationLogsAdmin, listOperatorNames } from './operation-logs.ts';
 export * from './timeline.ts';
 export {
   buildDocumentTimelineQuery,

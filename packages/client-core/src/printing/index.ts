@@ -1,6 +1,6 @@
 export * from './commands.ts';
 export { createDesktopPrintContext } from './desktop-context.ts';
-export { encodeForConfig } from './encoders/index.ts';
+export { drawQrCode, encodeForConfig } from './encoders/index.ts';
 export { type RenderedTicket, renderOpeningSaleTicket } from './opening-sale-ticket.ts';
 export { renderPrintCommandsToText } from './plain-text.ts';
 export { renderPreorderTicket } from './preorder-ticket.ts';

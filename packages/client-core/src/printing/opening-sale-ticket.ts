@@ -29,9 +29,10 @@ export function renderOpeningSaleTicket(
   const isOfShop = [sale.order, ...sale.details].every((row) => row.shop_id === shopId);
   if (!isOfShop || sale.details.length === 0) throw new ValidationError('无法核对原单开单明细');
 
+  const isVoided = isCancelledRow(current.order);
   const options = salesOrderDetailPrintPrepare(database, sale, {
     retailMode: printContext.retailMode ?? confirmedRetailMode(tenantId),
-    isVoided: isCancelledRow(current.order),
+    isVoided,
     specAxisLabels: printContext.specAxisLabels,
   });
   const template = loadSyncedPrintTemplateContent(
@@ -40,7 +41,11 @@ export function renderOpeningSaleTicket(
     'sales_orders',
     defaultSaleTemplate(paperSizeOf(printContext.paperWidthMm), printContext),
   );
-  const commands = new SalesOrderFormatter().format(buildFormatterContext(printContext), options, template);
+  const context = {
+    ...buildFormatterContext(printContext),
+    paymentQrPayload: isVoided ? undefined : printContext.paymentQrPayload,
+  };
+  const commands = new SalesOrderFormatter().format(context, options, template);
   const lineWidth = resolveLineWidth(template, printContext.deviceKind);
   return { commands, ticket: renderPrintCommandsToText(commands, lineWidth) };
 }

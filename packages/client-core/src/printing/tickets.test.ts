@@ -69,6 +69,17 @@ describe('the ticket of a sale', () => {
     ]);
   });
 
+  it('carries the code by which the customer pays, until it is void', async () => {
+    await sell();
+    const codes = async () => {
+      const { commands } = await render('salesOrder', SALE, { ...NARROW, paymentQrPayload: 'wxp://f2f0' });
+      return commands.flatMap((command) => (command.type === 'qrcode' ? [command.data] : []));
+    };
+    expect(await codes()).toEqual(['wxp://f2f0']);
+    change(`update sales_orders set status = 'cancelled' where is_latest`);
+    expect(await codes()).toEqual([]);
+  });
+
   it('marks what the customer had bought before', async () => {
     const shirt = { ...(await counter.stock('A1', 9, 10)), unitPrice: 50 };
     await counter.sell([shirt], { billNo: 'SO-1' });

@@ -26,6 +26,7 @@ async function openShop({ hasBalances = true } = {}): Promise<Database> {
     name,
     pinyin: deriveFullPinyin(name),
     phone: `1380000000${index}`,
+    mobile: `1001234567${index}`,
     tags: index % 2 === 0 ? '["VIP2"]' : '["VIP","老客户"]',
     created_at: 1000 + index,
   }));
@@ -88,6 +89,7 @@ describe('the list of partners', () => {
     ['a name', { keyword: '广州' }, ['广州时光']],
     ['a phone number', { keyword: '138' }, ['何静', '广州时光', '贺婧', '刘超']],
     ['no phone number where none may be searched', { keyword: '138', allowPhoneSearch: false }, []],
+    ['nobody by the number that stands for none', { keyword: '100' }, []],
     ['pinyin', { keyword: 'hejing' }, ['何静', '贺婧']],
     ['first letters', { keyword: 'gzsg' }, ['广州时光']],
     ['a name that sounds the same', { keyword: '河静' }, ['何静', '贺婧']],
@@ -119,6 +121,7 @@ describe('a partner', () => {
     const find = (keyword: string, options = {}) =>
       searchPartnersByKeyword(database, TENANT, 'customers', keyword, options).map(({ name }) => name);
     expect(find(' ')).toEqual([]);
+    expect(find('100')).toEqual([]);
     expect(find('静')).toEqual(['何静']);
     expect(find('和静').toSorted()).toEqual(['何静', '贺婧']);
     expect(find('lc')).toEqual([]);

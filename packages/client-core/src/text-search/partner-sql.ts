@@ -1,6 +1,10 @@
 import { sqlRoundHalfUpCents, sqlSumUnitsFromCents } from '@marwinto/shared/money';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
-import { sqliteLikeContainsPattern, sqlStringLiteral } from '@marwinto/shared/text';
+import {
+  PLACEHOLDER_PHONE_PATTERN,
+  sqliteLikeContainsPattern,
+  sqlStringLiteral,
+} from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 
 /** The lists of customers and suppliers with what they owe or are owed, read by the database alone. */
@@ -14,9 +18,9 @@ export const PARTNER_TYPE: Readonly<Record<PartnerEntity, PartnerType>> = {
   suppliers: 'supplier',
 };
 
-const TEXT_FIELD_COLUMNS: Readonly<Record<PartnerEntity, readonly string[]>> = {
-  customers: ['name', 'mobile', 'phone'],
-  suppliers: ['name', 'phone'],
+const PHONE_COLUMNS: Readonly<Record<PartnerEntity, readonly string[]>> = {
+  customers: ['mobile', 'phone'],
+  suppliers: ['phone'],
 };
 
 const DEFAULT_ORDER: Readonly<Record<PartnerEntity, string>> = {
@@ -107,11 +111,11 @@ function buildTextSearchWhere(
   if (keyword.trim() === '') return NO_CONDITION;
   const pattern = sqliteLikeContainsPattern(keyword);
   if (!pattern) return undefined;
-  const columns = allowPhoneSearch ? TEXT_FIELD_COLUMNS[entity] : ['name'];
-  return {
-    sql: `(${columns.map((column) => `p.${column} LIKE ?`).join(' OR ')})`,
-    params: columns.map(() => pattern),
-  };
+  const phones = (allowPhoneSearch ? PHONE_COLUMNS[entity] : []).map(
+    (column) => `p.${column} LIKE ? AND p.${column} NOT LIKE ${sqlStringLiteral(PLACEHOLDER_PHONE_PATTERN)}`,
+  );
+  const tests = ['p.name LIKE ?', ...phones];
+  return { sql: `(${tests.join(' OR ')})`, params: tests.map(() => pattern) };
 }
 
 /** A name in its quotes is found only where it is a whole element of the stored JSON list. */

@@ -1,13 +1,20 @@
 import { type Condition, sanitiseLike } from '@marwinto/object-store';
 import { deriveFullPinyin, derivePinyinFirstLetters, derivePinyinInitials } from '@marwinto/shared/naming';
 import { normalizeCjkSearchKeyword } from '@marwinto/shared/product-identity';
-import { matchesTextContains, sqliteLikeContainsPattern } from '@marwinto/shared/text';
+import {
+  isPlaceholderPhone,
+  matchesTextContains,
+  PLACEHOLDER_PHONE_PATTERN,
+  sqliteLikeContainsPattern,
+} from '@marwinto/shared/text';
 
 /** How the typed text becomes conditions of the local database, the same way for everything that can be searched. */
 export interface SearchEntityConfig {
   readonly tableName: string;
   /** The first one is what users know the row by. */
   readonly textFields: readonly string[];
+  /** Those that may hold a placeholder, which nobody means. */
+  readonly phoneFields?: readonly string[];
   /** Holds the row's pinyin. */
   readonly pinyinFallbackField?: string;
   readonly defaultSort: { readonly field: string; readonly order: 'asc' | 'desc' };
@@ -33,6 +40,7 @@ export const SEARCH_CONFIGS = {
   customers: {
     tableName: 'customers',
     textFields: ['name', 'mobile', 'phone'],
+    phoneFields: ['mobile', 'phone'],
     pinyinFallbackField: 'pinyin',
     defaultSort: { field: 'created_at', order: 'desc' },
   },
@@ -78,7 +86,11 @@ export function buildTextContainsClause(column: string, rawText: string): TextCo
   return anyOf(probes.map((probe) => test(column, 'includes', probe)));
 }
 
-function test(column: string, operator: 'like' | 'includes' | '=', value: string): TextCondition {
+function test(
+  column: string,
+  operator: 'like' | 'not like' | 'includes' | '=',
+  value: string,
+): TextCondition {
   return { type: 'compare', column, operator, value };
 }
 
@@ -108,7 +120,13 @@ export const QueryBuilder = {
   ): TextCondition | undefined {
     const fields = searchedFields(entity, options);
     if (keyword.trim() === '' || fields.length === 0) return undefined;
-    return anyOf(fields.map((field) => buildTextContainsClause(field, keyword)));
+    return anyOf(
+      fields.map((field) => {
+        const contains = buildTextContainsClause(field, keyword);
+        if (!isPhone(entity, field)) return contains;
+        return { type: 'and', conditions: [contains, test(field, 'not like', PLACEHOLDER_PHONE_PATTERN)] };
+      }),
+    );
   },
 
   filterByConfiguredFields<Found extends Row>(
@@ -122,7 +140,8 @@ export const QueryBuilder = {
     return rows.filter((row) =>
       fields.some((field) => {
         const value = row[field];
-        return typeof value === 'string' && matchesTextContains(value, keyword);
+        if (typeof value !== 'string' || (isPhone(entity, field) && isPlaceholderPhone(value))) return false;
+        return matchesTextContains(value, keyword);
       }),
     );
   },
@@ -145,6 +164,11 @@ export const QueryBuilder = {
 function searchedFields(entity: SearchEntity, { excludeFields = [] }: FieldOptions): readonly string[] {
   const { textFields }: SearchEntityConfig = SEARCH_CONFIGS[entity];
   return textFields.filter((field) => !excludeFields.includes(field));
+}
+
+function isPhone(entity: SearchEntity, field: string): boolean {
+  const { phoneFields = [] }: SearchEntityConfig = SEARCH_CONFIGS[entity];
+  return phoneFields.includes(field);
 }
 
 function planChinese(field: string, chinese: string): PinyinFallbackPlan | undefined {

@@ -1,5 +1,11 @@
 import type { AiNavigateAction, SalesResolveToolInput } from '../ai-sales/index.ts';
+import type {
+  AnalyticsCard,
+  AnalyticsRequestHistoryEntry,
+  PersistedAnalyticsMessage,
+} from '../analytics/index.ts';
 import type { AiCardAction, ScreenAgentAction } from '../screen-agent/index.ts';
+import type { AiChatTurn } from '../server-api/ai-sales-requests.ts';
 
 export type AiClientAction = AiNavigateAction | AiCardAction | ScreenAgentAction;
 
@@ -14,4 +20,38 @@ export type AiStreamEvent =
 export interface AnalyticsEvent {
   readonly conversationId: string;
   readonly event: AiStreamEvent;
+}
+
+/** Whose conversation it is, and the shop that is asked about. */
+export interface AnalyticsOwner {
+  readonly tenantId: string;
+  readonly userId: string;
+  readonly shopId: string;
+}
+
+/** The conversation that this computer keeps of the user. */
+export interface AnalyticsHistory {
+  readonly conversationId: string;
+  /** The oldest first. */
+  readonly messages: readonly PersistedAnalyticsMessage[];
+  /** The same as it goes along with the next question. */
+  readonly requestHistory: readonly AnalyticsRequestHistoryEntry[];
+  readonly owner: AnalyticsOwner;
+}
+
+export interface AnalyticsMessageInput {
+  readonly conversationId: string;
+  readonly role: 'user' | 'assistant';
+  readonly content: string;
+  /** What a question is sent as. */
+  readonly turn?: AiChatTurn;
+  readonly cards?: readonly AnalyticsCard[];
+}
+
+export interface AnalyticsQuestion {
+  readonly conversationId: string;
+  /** As it came with the conversation. */
+  readonly owner: AnalyticsOwner;
+  /** The latest at the end. */
+  readonly messages: readonly AnalyticsRequestHistoryEntry[];
 }

@@ -31,6 +31,8 @@ export interface TicketPrintContext {
   readonly showProductBarcode?: boolean;
   readonly showRepurchaseMark?: boolean;
   readonly showCustomerPhone?: boolean;
+  /** What the code holds by which a customer pays; it stands on the tickets of sales. */
+  readonly paymentQrPayload?: string;
   readonly specAxisLabels?: SpecAxisLabels;
   readonly retailMode?: boolean;
   readonly paperWidthMm?: PaperWidthMm;
@@ -92,14 +94,23 @@ export interface OperationLogOptions {
   readonly limit?: number;
 }
 
+/** Somebody who works here, or has worked here. */
+export interface OperatorName {
+  readonly id: string;
+  readonly name: string;
+}
+
+/** The names are absent where this till doesn't know them. */
 export interface OperationLogEntry {
   readonly id: string;
   readonly userId: string;
+  readonly userName: string | undefined;
   readonly module: string;
   readonly action: string;
   readonly operationType: string;
   readonly resourceType: string;
   readonly resourceId: string;
+  readonly resourceName: string | undefined;
   /** ISO time in UTC. */
   readonly operatedAt: string;
   readonly changes: unknown;

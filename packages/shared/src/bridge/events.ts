@@ -10,6 +10,8 @@ export interface AccountEvents {
   'till-updated': TillState;
   /** A synchronisation in the background has succeeded. */
   'remote-updated': undefined;
+  /** Why the login has ended without the user; "session-changed" follows. */
+  'session-ended': string;
   /** Null: nobody is signed in any more. */
   'session-changed': SessionSnapshot | null;
   /** A piece of an answer, as soon as it arrives. */

@@ -43,7 +43,13 @@ export interface AdminProductRecord {
 }
 
 export type BarcodeLookup =
-  | { readonly kind: 'hit'; readonly identity: string; readonly product: AdminProductRecord }
+  | {
+      readonly kind: 'hit';
+      readonly identity: string;
+      readonly product: AdminProductRecord;
+      /** Of a tag that stands for one colour and size. */
+      readonly skuBusinessId?: string;
+    }
   | {
       readonly kind: 'ambiguous';
       readonly identity: string;
@@ -72,7 +78,10 @@ export interface ProductSaveSupplier {
 export interface ProductSaveInput {
   /** Absent for a new product. */
   readonly businessId?: string;
-  readonly code: string;
+  /** Of a new product: sent again with it, the product isn't created twice. */
+  readonly requestId?: string;
+  /** A new product needs one. */
+  readonly code?: string;
   readonly barcode?: string | null;
   readonly categoryId?: string | null;
   readonly measureUnit?: string | null;
@@ -109,6 +118,8 @@ export interface ProductArchiveFilter {
   readonly categoryId?: string;
   readonly onlyWithStock?: boolean;
   readonly cursor?: string;
+  /** A page holds no more than usual in any case. */
+  readonly limit?: number;
 }
 
 export interface ProductArchivePage {
@@ -116,8 +127,13 @@ export interface ProductArchivePage {
   readonly nextCursor?: string;
 }
 
+export interface ProductBatchItem
+  extends Pick<AdminProductRecord, 'code' | 'specMode' | 'retailPrice' | 'totalStock'> {
+  readonly id: string;
+}
+
 export interface ProductBatchPage {
-  readonly items: readonly { readonly id: string; readonly code: string }[];
+  readonly items: readonly ProductBatchItem[];
   readonly nextCursor?: string;
 }
 
@@ -150,13 +166,6 @@ export interface ProductBarcodeMatch {
   readonly source: 'archive' | 'cart';
 }
 
-export interface ProductSalesQuantity {
-  readonly total: number;
-  readonly bySku: Readonly<Record<string, number>>;
-}
-
-export type { MediaReference };
-
 /** What was sold of a product in the shop, over all time and less what came back. */
 export interface ProductSalesQuantity {
   readonly total: number;
@@ -168,3 +177,5 @@ export interface SavedProduct {
   readonly businessId: string;
   readonly product?: AdminProductRecord;
 }
+
+export type { MediaReference };

@@ -26,6 +26,8 @@ export interface RecognizedDocumentRow {
   readonly suspectedReturnWarning?: string;
   /** The amount on the paper isn't quantity times price. */
   readonly hasAmountMismatch?: true;
+  /** The goods went back to the supplier: they are no part of this purchase. */
+  readonly isReturned?: true;
 }
 
 export interface PurchaseImageRow {

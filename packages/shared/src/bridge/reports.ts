@@ -14,6 +14,14 @@ export interface ReportFilter extends ReportRange {
   readonly arrivalDaysMax?: number;
 }
 
+/** The parts of a business report. Each can be read alone: the quick ones needn't wait for the others. */
+export type ReportPart = 'staff' | 'money' | 'sales' | 'purchases' | 'stock';
+
+export interface BusinessReportFilter extends ReportRange {
+  /** Absent for all of them. */
+  readonly part?: ReportPart;
+}
+
 /** The day's figures. Null: the user may not see this one. */
 export interface TodayDashboard {
   readonly day: string;
@@ -104,7 +112,7 @@ export interface ReportPermissions {
   readonly canViewPurchase: boolean;
 }
 
-/** A period's figures. Null or empty: the user may not see this. */
+/** A period's figures. Null or empty: the user may not see this, or it wasn't asked for. */
 export interface BusinessReports {
   readonly filter: {
     readonly startDay: string;
@@ -229,6 +237,19 @@ export interface StaffDocument {
   readonly profit: number | null;
 }
 
+/** What one bill has added to a product's sales. Goods that came back count negative. */
+export interface ProductDocument extends StaffDocument {
+  readonly quantity: number;
+}
+
+/** What one bill has taken of a slow seller since it came in. */
+export type SlowSellerDocument = Omit<ProductDocument, 'salesAmount' | 'profit'>;
+
+export interface SlowSellerDocumentRequest
+  extends Pick<SellerRankingReport['filter'], 'arrivalDaysMin' | 'arrivalDaysMax'> {
+  readonly productBusinessId: string;
+}
+
 export interface AccountFlowRequest extends ReportRange {
   /** Absent for the first page. */
   readonly cursor?: AccountFlowCursor;
@@ -236,4 +257,8 @@ export interface AccountFlowRequest extends ReportRange {
 
 export interface StaffDocumentRequest extends ReportRange {
   readonly staffId: string;
+}
+
+export interface ProductDocumentRequest extends ReportRange {
+  readonly productBusinessId: string;
 }

@@ -164,11 +164,8 @@ export interface OriginalSale {
   readonly returnRefusal?: string;
   readonly returnQuote?: ReturnQuote;
   readonly exchangeQuote?: CashExchangeQuote;
-  /** The opening ticket as text. */
-  readonly ticket?: string;
   /** What the user must know after a void. */
   readonly message?: string;
-  readonly warning?: string;
 }
 
 /** What of a sale goes back, as the page saw it. */

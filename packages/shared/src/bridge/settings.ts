@@ -8,7 +8,7 @@ import type {
 import type { BaseUnitSettingsDto, MeasureSettings } from '../server-api/unit-settings.ts';
 import type { SpecAxisLabels } from '../sku/spec-axis-labels.ts';
 import type { RetailPointsRules } from '../tenant/retail-settings.ts';
-import type { PaperWidthMm } from './documents.ts';
+import type { PaperWidthMm, PrinterDeviceKind } from './documents.ts';
 
 export const PRINTER_TRANSPORTS = [
   'system_queue',
@@ -49,9 +49,12 @@ export interface SystemPrinterDetail {
   readonly driver?: string;
   readonly offline?: boolean;
   readonly paused?: boolean;
+  /** Known only where tickets can be sent to a printer as they are. */
   readonly jobs?: number;
   /** Prints to a file, not on paper. */
   readonly virtual: boolean;
+  /** As its name or driver tells. */
+  readonly deviceKind?: PrinterDeviceKind;
   /** The queue of the same printer that would be used instead. */
   readonly onlineFallbackName?: string;
   readonly onlineFallbackPort?: string;

@@ -50,6 +50,8 @@ export interface TillState {
   readonly today: string;
   /** Epoch milliseconds of the last synchronisation. */
   readonly timestamp: number;
+  /** A synchronisation has ended since the program started: what is shown isn't yesterday's. */
+  readonly isFresh: boolean;
   readonly pendingSales: number;
   readonly pendingMasterData: number;
   readonly pendingPurchases: number;

@@ -5,6 +5,7 @@ import {
   formatLocalClockHm,
   formatLocalDayChapterLabel,
   formatMonthKey,
+  formatShortMoment,
   isSameLocalDay,
   isValidBusinessCalendarDay,
   localDayKey,
@@ -131,6 +132,13 @@ describe.each(ZONES)('calendar in $zone', ({ zone, julyOffset, januaryOffset }) 
     ['', ''],
   ])('heads the day of %s with "%s"', (instant, heading) => {
     expect(formatLocalDayChapterLabel(instant, '2024-01-01T10:00')).toBe(heading);
+  });
+
+  it.each([
+    ['2024-12-23T09:05', '12-23 09:05'],
+    ['2023-12-31T23:00', '2023-12-31 23:00'],
+  ])('tells when %s was as "%s"', (instant, text) => {
+    expect(formatShortMoment(instant, '2024-01-01T10:00')).toBe(text);
   });
 
   it.each([

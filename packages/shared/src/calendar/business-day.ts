@@ -142,6 +142,12 @@ export function formatLocalDayChapterLabel(instant: DateValue, now?: DateValue):
   return date.getFullYear() === today.getFullYear() ? monthAndDay : `${date.getFullYear()}年${monthAndDay}`;
 }
 
+/** `12-23 10:52`, with the year where it is another one. */
+export function formatShortMoment(instant: DateValue, now?: DateValue): string {
+  const isThisYear = formatDate(instant, 'YYYY') === formatDate(now, 'YYYY');
+  return `${formatDate(instant, isThisYear ? 'MM-DD' : 'YYYY-MM-DD')} ${formatLocalClockHm(instant)}`;
+}
+
 /** Whether a text names a day that exists, whatever the local time zone. */
 export function isValidBusinessCalendarDay(value: string): boolean {
   if (!BUSINESS_CALENDAR_DAY_REGEX.test(value)) return false;

@@ -2,6 +2,7 @@ export * from './barcode-scan.ts';
 export * from './catalogue-plan.ts';
 export * from './intent-match.ts';
 export * from './loose-pinyin.ts';
+export * from './name-suggestion-limits.ts';
 export * from './name-suggestions.ts';
 export * from './partner-loose-pinyin.ts';
 export * from './recall-plan.ts';

@@ -1,29 +1,22 @@
 import { isFiniteNumber } from '../money/decimal.ts';
 import { codeContainsItemNo } from '../naming/item-number.ts';
 import { pinyinLettersOf } from '../naming/pinyin.ts';
-import {
-  canonicalizeProductCodeIdentityKey,
-  type OptionalText,
-  STORED_PRODUCT_CODE_MAX_LENGTH,
-} from '../naming/product-code.ts';
+import { canonicalizeProductCodeIdentityKey, type OptionalText } from '../naming/product-code.ts';
 import { hasChineseCharacter } from '../text/chinese.ts';
+import {
+  PRODUCT_NAME_SUGGESTION_DEFAULT_EXISTING_PRODUCTS,
+  PRODUCT_NAME_SUGGESTION_MAX_CANDIDATES,
+  PRODUCT_NAME_SUGGESTION_MAX_CODE_LENGTH,
+  PRODUCT_NAME_SUGGESTION_MAX_EXCLUDED_CANDIDATES,
+  PRODUCT_NAME_SUGGESTION_MAX_EXISTING_PRODUCTS,
+  PRODUCT_NAME_SUGGESTION_MAX_INPUT_CODE_LENGTH,
+  PRODUCT_NAME_SUGGESTION_MAX_REFRESH_COUNT,
+} from './name-suggestion-limits.ts';
 import {
   deriveProductNamePinyinSyllables,
   parseSpokenProductIdentity,
   type SpokenProductIdentity,
 } from './spoken-identity.ts';
-
-export const PRODUCT_NAME_SUGGESTION_MAX_CANDIDATES = 3;
-export const PRODUCT_NAME_SUGGESTION_MAX_REFRESH_COUNT = 5;
-export const PRODUCT_NAME_SUGGESTION_MAX_EXCLUDED_CANDIDATES =
-  PRODUCT_NAME_SUGGESTION_MAX_CANDIDATES * PRODUCT_NAME_SUGGESTION_MAX_REFRESH_COUNT;
-export const PRODUCT_NAME_SUGGESTION_MAX_EXISTING_PRODUCTS = 100;
-export const PRODUCT_NAME_SUGGESTION_DEFAULT_EXISTING_PRODUCTS = 90;
-/** Of a suggested name, which becomes a stored code. */
-export const PRODUCT_NAME_SUGGESTION_MAX_CODE_LENGTH = STORED_PRODUCT_CODE_MAX_LENGTH;
-/** Of a code typed, which may still be too long to store. */
-export const PRODUCT_NAME_SUGGESTION_MAX_INPUT_CODE_LENGTH = 500;
-export const PRODUCT_NAME_SUGGESTION_MAX_SPOKEN_TEXT_LENGTH = 500;
 
 const SIMILAR_PERCENT = 45;
 

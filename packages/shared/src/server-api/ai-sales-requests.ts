@@ -7,7 +7,7 @@ import {
   PRODUCT_NAME_SUGGESTION_MAX_EXISTING_PRODUCTS,
   PRODUCT_NAME_SUGGESTION_MAX_INPUT_CODE_LENGTH,
   PRODUCT_NAME_SUGGESTION_MAX_SPOKEN_TEXT_LENGTH,
-} from '../product-identity/name-suggestions.ts';
+} from '../product-identity/name-suggestion-limits.ts';
 import { screenAgentRequestPayloadSchema } from '../screen-agent/page-snapshot.ts';
 
 const MAX_SYLLABLES = 64;

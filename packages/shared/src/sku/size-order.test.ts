@@ -1,5 +1,9 @@
 import { describe, expect, it } from 'vitest';
-import { compareSizeNamesForDisplay, sortSizeQuantitiesForDisplay } from './size-order.ts';
+import {
+  compareSizeNamesForDisplay,
+  sortSizeQuantitiesForDisplay,
+  sortSkusForDisplay,
+} from './size-order.ts';
 
 const sorted = (names: string, axisLabel?: string) =>
   sortSizeQuantitiesForDisplay(
@@ -19,6 +23,15 @@ describe('display order of sizes', () => {
     ['s,S,s', 's,S,s'],
   ])('%s becomes %s', (names, expected) => {
     expect(sorted(names)).toBe(expected);
+  });
+
+  it('keeps the colours together', () => {
+    const skus = ['黑/XL', '白/S', '黑/M', '白/2XL', '白/L'].map((name) => {
+      const [colorName = '', sizeName = ''] = name.split('/');
+      return { colorName, sizeName };
+    });
+    const names = sortSkusForDisplay(skus).map(({ colorName, sizeName }) => colorName + sizeName);
+    expect(names).toEqual(['黑M', '黑XL', '白S', '白L', '白2XL']);
   });
 
   it('is a consistent order', () => {

@@ -103,3 +103,11 @@ export function sortSizeQuantitiesForDisplay<T extends { readonly sizeName: stri
     .sort((a, b) => compareSizeTokens(a.token, b.token))
     .map(({ size }) => size);
 }
+
+/** Colour by colour, each from its smallest size on. */
+export function sortSkusForDisplay<T extends { readonly colorName: string; readonly sizeName: string }>(
+  skus: readonly T[],
+): T[] {
+  const colors = Map.groupBy(skus, ({ colorName }) => colorName);
+  return [...colors.values()].flatMap((sizes) => sortSizeQuantitiesForDisplay(sizes));
+}

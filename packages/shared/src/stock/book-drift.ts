@@ -51,9 +51,13 @@ export function getInventoryCheckSnapshotDriftAlert(
 }
 
 function formatDriftLine(line: InventoryCheckDriftLine): string {
+  return [line.productCode, ...formatSkuDrifts(line).map((text) => `  ${text}`)].join('\n');
+}
+
+/** What has moved of one product, a text for each SKU. */
+export function formatSkuDrifts(line: InventoryCheckDriftLine): string[] {
   const measure = line.measure ?? measureFromCatalog({ measureUnit: line.measureUnit }, {});
-  const skuLines = line.skuSnapshotDrifts.map((drift) => formatSkuDrift(drift, measure));
-  return `${line.productCode}\n${skuLines.join('\n')}`;
+  return line.skuSnapshotDrifts.map((drift) => formatSkuDrift(drift, measure));
 }
 
 function formatSkuDrift(drift: SkuSnapshotDrift, measure: QuantityMeasure): string {
@@ -61,7 +65,7 @@ function formatSkuDrift(drift: SkuSnapshotDrift, measure: QuantityMeasure): stri
   const label = colorName && sizeName ? `${colorName} ${sizeName}` : '账面';
   const before = formatDriftQuantity(snapshotBookQuantity, measure);
   const now = formatDriftQuantity(currentBookQuantity, measure);
-  return `  ${label}：${before} → ${now}${formatDriftDelta(drift, measure)}`;
+  return `${label}：${before} → ${now}${formatDriftDelta(drift, measure)}`;
 }
 
 function formatDriftDelta(

@@ -5,6 +5,9 @@ export function unformatPhoneNumber(phone: string): string {
   return phone.replace(/\s/g, '');
 }
 
+/** The pattern of placeholders for `LIKE`. Phones hold digits alone. */
+export const PLACEHOLDER_PHONE_PATTERN = '100________';
+
 /** Stands for the phone of a customer who gave none: no real number begins like it. */
 export function isPlaceholderPhone(phone: string | null | undefined): boolean {
   return /^100\d{8}$/.test(phone ?? '');

@@ -46,6 +46,8 @@ export function ArrivalForm({ arrivals, draft }: ArrivalFormProps) {
           <Fields>
             <Field label="标题" wide>
               <input
+                // biome-ignore lint/a11y/noAutofocus: the button that was pressed asks for it.
+                autoFocus
                 maxLength={200}
                 value={title}
                 onChange={(event) => arrivals.edit({ title: event.target.value })}
@@ -125,7 +127,7 @@ export function ArrivalFormFoot({
           size="s"
           type="submit"
           form={FORM}
-          label={isChanged ? '有修改未发布' : undefined}
+          label={isChanged ? '有修改未发布' : draft.id ? '没有修改' : '新款'}
           action={draft.id ? '保存新款' : '发布新款'}
           disabled={isBusy}
           isWaiting={problemOf(draft) !== undefined}

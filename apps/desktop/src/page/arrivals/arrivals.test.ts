@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { openScenes } from '../testing/open-scenes.ts';
+import { sendKeys } from '../testing/send-keys.ts';
 
 const screens = openScenes(import.meta.dirname, 'arrivals.scenes.tsx');
 const PICTURE = { name: '新款.png', mimeType: 'image/png', buffer: Buffer.from('picture') };
@@ -23,6 +24,8 @@ it('publishes a post with one to three pictures, once', async () => {
   expect(await page.locator('input[type=file]').count()).toBe(0);
   await page.getByRole('button', { name: '移除' }).first().click();
   await page.getByRole('textbox', { name: '标题' }).fill('灯芯绒短外套');
+  // Goods that are scanned here are no title, and publish nothing.
+  await sendKeys(page, [...'6901234567892', 'Enter']);
   await publish.click();
   await page.getByText('发布上新需要联网').waitFor();
   await publish.click();

@@ -1,12 +1,13 @@
 import { matchesPermission } from '@marwinto/shared/access';
-import type { ArrivalItem } from '@marwinto/shared/bridge';
+import type { ArrivalItem, ScannerPreferences } from '@marwinto/shared/bridge';
 import { formatDate } from '@marwinto/shared/calendar';
 import {
   NEW_ARRIVAL_CATEGORIES,
   NEW_ARRIVAL_DATE_OPTIONS,
   NEW_ARRIVAL_MARKETPLACES,
 } from '@marwinto/shared/vocabulary';
-import { use, useEffect } from 'react';
+import { type Ref, use, useEffect, useRef } from 'react';
+import { DEFAULT_SCANNER, useScanGuard } from '../bills/index.ts';
 import {
   Button,
   Check,
@@ -35,6 +36,7 @@ export interface NewArrivalsPanelProps {
   readonly permissions: readonly string[];
   /** Reads the posts at once. */
   readonly initiallyOpen: boolean;
+  readonly scanner?: ScannerPreferences;
 }
 
 const TABS: readonly { readonly value: ArrivalTab; readonly label: string }[] = [
@@ -43,11 +45,15 @@ const TABS: readonly { readonly value: ArrivalTab; readonly label: string }[] = 
 ];
 
 /** What other shops have newly in stock, and what this one shows them. */
-export function NewArrivalsPanel({ permissions, initiallyOpen }: NewArrivalsPanelProps) {
+export function NewArrivalsPanel(props: NewArrivalsPanelProps) {
+  const { permissions, initiallyOpen, scanner = DEFAULT_SCANNER } = props;
   const arrivals = useOnce(() => new Arrivals());
   const { draft, isChanged, opened, settings } = useStore(arrivals.store);
   const confirm = use(ConfirmationContext);
   const canPublish = matchesPermission(permissions, 'new_arrivals.create') && settings?.canPublish !== false;
+
+  const list = useRef<HTMLElement>(null);
+  useScanGuard(list, () => scanner);
 
   useEffect(() => {
     if (initiallyOpen) arrivals.start();
@@ -61,6 +67,7 @@ export function NewArrivalsPanel({ permissions, initiallyOpen }: NewArrivalsPane
   return (
     <Workspace aside="wide">
       <ArrivalList
+        ref={list}
         arrivals={arrivals}
         canPublish={canPublish}
         onOpen={(id) => void leaveDraft(() => void arrivals.open(id))}
@@ -83,19 +90,20 @@ export function NewArrivalsPanel({ permissions, initiallyOpen }: NewArrivalsPane
 }
 
 interface ArrivalListProps {
+  readonly ref: Ref<HTMLElement>;
   readonly arrivals: Arrivals;
   readonly canPublish: boolean;
   readonly onOpen: (id: string) => void;
   readonly onWrite: () => void;
 }
 
-function ArrivalList({ arrivals, canPublish, onOpen, onWrite }: ArrivalListProps) {
+function ArrivalList({ ref, arrivals, canPublish, onOpen, onWrite }: ArrivalListProps) {
   const { tab, settings, opened } = useStore(arrivals.store);
   const { isBusy } = useStore(arrivals.desk.store);
   const { list } = arrivals;
   const { items, hasMore } = useStore(list.store);
   return (
-    <Place label="新款">
+    <Place ref={ref} label="新款">
       <PanelTabs>
         <Choice
           look="tabs"

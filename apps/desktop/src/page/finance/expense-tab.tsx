@@ -2,7 +2,7 @@ import type { ExpenseListItem } from '@marwinto/shared/bridge';
 import { MANUAL_RECEIPT_PAYMENT_METHODS } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { EXPENSE_TYPE_LABELS, EXPENSE_TYPE_PICKER_VALUES } from '@marwinto/shared/vocabulary';
-import { useId } from 'react';
+import { type Ref, useId } from 'react';
 import { account } from '../account.ts';
 import { confirmVoid, Gauge, Index, Money, PanelHeader, Place, Tag, Workspace } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
@@ -13,12 +13,14 @@ import type { ExpenseForm } from './money-form.ts';
 import { MoneyRecords } from './money-records.tsx';
 
 export interface ExpenseTabProps {
+  /** Of the bills of late. */
+  readonly ref: Ref<HTMLElement>;
   readonly desk: FinanceDesk;
   readonly form: ExpenseForm;
 }
 
 /** What the shop spends besides its goods. */
-export function ExpenseTab({ desk, form }: ExpenseTabProps) {
+export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
   const { expenseType, amount, method, payee, description } = useStore(form.store);
   const { isBusy } = useStore(desk.store);
   const amountId = useId();
@@ -38,6 +40,7 @@ export function ExpenseTab({ desk, form }: ExpenseTabProps) {
         />
       </Place>
       <MoneyRecords<ExpenseListItem>
+        ref={ref}
         desk={desk}
         noun="费用单"
         className={styles.expenses}

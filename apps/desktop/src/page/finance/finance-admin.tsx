@@ -1,4 +1,6 @@
-import { useLayoutEffect } from 'react';
+import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import { useLayoutEffect, useRef } from 'react';
+import { DEFAULT_SCANNER, useScanGuard } from '../bills/index.ts';
 import { type Till, useOnce, useStore } from '../state/index.ts';
 import { useRefresh } from '../workspaces/index.ts';
 import { ExpenseTab } from './expense-tab.tsx';
@@ -10,20 +12,23 @@ import { type MoneyRights, PartnerMoneyTab, type PartnerTab } from './partner-mo
 export interface FinanceAdminProps extends MoneyRights {
   readonly initialTab: MoneyKind;
   readonly till: Till;
+  readonly scanner?: ScannerPreferences;
 }
 
 /** Money that comes in, goes out to suppliers, or is spent. */
 export function FinanceAdmin(props: FinanceAdminProps) {
-  const { initialTab, till } = props;
+  const { initialTab, till, scanner = DEFAULT_SCANNER } = props;
   const { desk, tab } = useOnce(() => createModels(initialTab));
   const confirmed = useStore(till, ({ recoveredRetail }) => recoveredRetail?.confirmed);
   useLayoutEffect(() => {
     if (confirmed) tab.form.noteConfirmed(confirmed);
   }, [confirmed, tab]);
   useRefresh(desk.readLists);
+  const records = useRef<HTMLElement>(null);
+  useScanGuard(records, () => scanner);
 
-  if (tab.kind === 'expense') return <ExpenseTab desk={desk} form={tab.form} />;
-  return <PartnerMoneyTab {...props} desk={desk} tab={tab} />;
+  if (tab.kind === 'expense') return <ExpenseTab ref={records} desk={desk} form={tab.form} />;
+  return <PartnerMoneyTab {...props} ref={records} desk={desk} tab={tab} />;
 }
 
 function createModels(kind: MoneyKind) {

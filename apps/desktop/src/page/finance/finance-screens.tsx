@@ -1,4 +1,5 @@
 import { matchesPermission } from '@marwinto/shared/access';
+import { useScanner } from '../bills/index.ts';
 import { useStore } from '../state/index.ts';
 import {
   type Screen,
@@ -21,11 +22,12 @@ function FinanceScreen({ initialTab, ...props }: TillScreenProps & { readonly in
       initialTab={initialTab}
       permissions={permissions}
       isSuperAdmin={session.isSuperAdmin}
-      // Offline the settings may not be known, while the local database is.
-      retailMode={settings?.retailMode ?? confirmedRetailMode}
+      // The settings are read once; the till follows what other tills change.
+      retailMode={confirmedRetailMode ?? settings?.retailMode}
       onManageCustomers={leadTo('partners', 'customer.create')}
       onManageSuppliers={leadTo('suppliers', 'goods.purchase.manage_supplier')}
       till={till}
+      scanner={useScanner(settings)}
     />
   );
 }

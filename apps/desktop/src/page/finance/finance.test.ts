@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { openScenes } from '../testing/open-scenes.ts';
+import { sendKeys } from '../testing/send-keys.ts';
 import { CUSTOMERS } from './testing/finance.ts';
 
 const screens = openScenes(import.meta.dirname, 'finance.scenes.tsx');
@@ -44,4 +45,14 @@ it('voids an expense after a question that names its sum', async () => {
   await page.getByRole('dialog').getByText('金额 18000.00 元。作废后将撤销这笔费用记账。').waitFor();
   await page.getByRole('button', { name: '确认作废' }).click();
   await page.getByText('已作废费用单 EXP-20261222-102044-r3d').waitFor();
+});
+
+it.each(['收款', '费用'])('goods that are scanned into the amount book no money: %s', async (scene) => {
+  const page = await screens.show(scene);
+  if (scene === '收款') await page.getByRole('option', { name: /陈秀兰/ }).click();
+  const amount = page.getByRole('textbox', { name: /金额/ });
+  await amount.focus();
+  await sendKeys(page, [...'6901234567892', 'Enter']);
+  await expect.poll(() => amount.inputValue()).toBe('');
+  expect([await screens.calls('createReceipt'), await screens.calls('createExpense')]).toEqual([[], []]);
 });

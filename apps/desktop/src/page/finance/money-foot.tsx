@@ -38,6 +38,7 @@ export function MoneyFoot(props: MoneyFootProps) {
           action={action}
           disabled={disabled}
           isWaiting={isWaiting}
+          {...(!isWaiting && !disabled && { keys: 'Ctrl Enter' })}
         />
       }
     >

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import {
   Button,
   Check,
@@ -16,6 +16,7 @@ import type { FinanceDesk } from './finance-desk.ts';
 import type { MoneyRow } from './money-list.ts';
 
 export interface MoneyRecordsProps<Row extends MoneyRow> {
+  readonly ref: Ref<HTMLElement>;
   readonly desk: FinanceDesk;
   /** 收款单, 付款单 or 费用单. */
   readonly noun: string;
@@ -30,15 +31,16 @@ export interface MoneyRecordsProps<Row extends MoneyRow> {
 
 /** The bills of late, and what can be done with the one in hand. */
 export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>) {
-  const { desk, noun, className, cells } = props;
+  const { ref, desk, noun, className, cells } = props;
   const { records } = desk;
   const { query, items, hasMore, chosen, selection } = useStore(records.store);
   const { keyword, hideVoided } = query;
   const rows = items as readonly Row[];
   return (
-    <Place label={noun} surface="workspace" accent="finance">
+    <Place ref={ref} label={noun} surface="workspace" accent="finance">
       <PanelHeader title={`近期${noun} (${rows.length})`}>
         <SearchField
+          data-scan="search"
           label={`查找${noun}`}
           placeholder="单号、备注"
           maxLength={100}
@@ -69,7 +71,7 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
         <EmptyList list={records} title={`暂无${noun}`} />
       )}
       <Messages>
-        <DeskMessages desk={desk} />
+        <DeskMessages desk={desk} status="passes" />
         <ListFailure list={records} />
       </Messages>
     </Place>

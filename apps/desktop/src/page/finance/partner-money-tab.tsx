@@ -2,8 +2,9 @@ import type { AdminPartnerItem, ManualPaymentListItem, ManualReceiptListItem } f
 import { resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
-import { memo, useId } from 'react';
+import { memo, type Ref, useId } from 'react';
 import { account } from '../account.ts';
+import { standingOf } from '../bills/index.ts';
 import { confirmVoid, Gauge, Money, TablePart, Workspace } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
 import styles from './finance.module.css';
@@ -11,7 +12,7 @@ import type { FinanceDesk } from './finance-desk.ts';
 import { MoneyFoot } from './money-foot.tsx';
 import type { PaymentForm, ReceiptForm } from './money-form.ts';
 import { MoneyRecords } from './money-records.tsx';
-import { balanceNameOf, PartnerPanel } from './partner-panel.tsx';
+import { PartnerPanel } from './partner-panel.tsx';
 
 const WORDS = {
   receipt: {
@@ -45,13 +46,15 @@ export type PartnerTab =
   | { readonly kind: 'payment'; readonly form: PaymentForm };
 
 export interface PartnerMoneyTabProps extends MoneyRights {
+  /** Of the bills of late. */
+  readonly ref: Ref<HTMLElement>;
   readonly desk: FinanceDesk;
   readonly tab: PartnerTab;
 }
 
 /** Takes money from a customer, or pays a supplier. */
 export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
-  const { desk, tab, permissions, isSuperAdmin, retailMode } = props;
+  const { ref, desk, tab, permissions, isSuperAdmin, retailMode } = props;
   const { kind, form } = tab;
   const { partner: chosen, amount, method, remark } = useStore(form.store);
   const { isBusy } = useStore(desk.store);
@@ -89,6 +92,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         onCreate={isReceipt ? props.onManageCustomers : props.onManageSuppliers}
       />
       <MoneyRecords<PartnerMoneyRow>
+        ref={ref}
         desk={desk}
         noun={words.noun}
         className={styles.partnerMoney}
@@ -149,10 +153,10 @@ const MoneyCells = memo(({ row }: { readonly row: PartnerMoneyRow }) => (
 ));
 
 function balanceNoteOf(partner: AdminPartnerItem, isTopUp: boolean): string {
-  const { balance, balanceLabel, storedValueBalance } = partner;
-  const format = (amount: number) => formatAmountFixed(Math.abs(amount), { grouping: true });
-  if (isTopUp) return storedValueBalance === undefined ? '' : `本店储值 ${format(storedValueBalance)}`;
-  return balanceLabel ?? `${balanceNameOf(partner)} ${format(balance)}`;
+  const { caption, amount, label, storedValue } = standingOf(partner, isTopUp);
+  const format = (sum: number) => formatAmountFixed(sum, { grouping: true });
+  if (isTopUp) return storedValue === undefined ? '' : `本店储值 ${format(storedValue)}`;
+  return label ?? `${caption} ${format(amount)}`;
 }
 
 /** The documents that the money has settled, and its remark. */

@@ -1,13 +1,12 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import { formatAmountFixed } from '@marwinto/shared/money';
-import { type KeyboardEvent, memo, useRef } from 'react';
+import { type KeyboardEvent, useRef } from 'react';
+import { PartnerCells } from '../bills/index.ts';
 import {
   Button,
   Command,
   LongList,
   type LongListHandle,
   Messages,
-  Money,
   PanelFilters,
   Place,
   Toolbar,
@@ -49,6 +48,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
   return (
     <Place label={noun}>
       <Command
+        data-scan="search"
         icon="search"
         label={`${noun}、拼音、电话`}
         placeholder={`${noun}、拼音、电话`}
@@ -95,35 +95,4 @@ export function PartnerPanel(props: PartnerPanelProps) {
       </Messages>
     </Place>
   );
-}
-
-type PartnerCellsProps = Pick<PartnerPanelProps, 'isRetail'> & { readonly partner: AdminPartnerItem };
-
-/** Drawn once: neither scrolling nor another choice changes what a row says. */
-const PartnerCells = memo(({ partner, isRetail }: PartnerCellsProps) => {
-  const { name, phone, balance, balanceLabel } = partner;
-  return (
-    <>
-      <i aria-hidden="true">{name[0]}</i>
-      <b>{name}</b>
-      <Money amount={Math.abs(balance)}>{balanceLabel}</Money>
-      <small>{phone ?? '未填联系电话'}</small>
-      <small>
-        {balanceLabel
-          ? ''
-          : [balanceNameOf(partner), storedValueOf(partner, isRetail)].filter(Boolean).join(' · ')}
-      </small>
-    </>
-  );
-});
-
-export function balanceNameOf({ partnerType, balance }: AdminPartnerItem): string {
-  if (partnerType === 'customer') return '待收';
-  return balance < 0 ? '预付款' : '待付';
-}
-
-function storedValueOf(partner: AdminPartnerItem, isRetail: boolean): string {
-  const { storedValueBalance, isDefaultWalkIn } = partner;
-  if (!isRetail || isDefaultWalkIn || storedValueBalance === undefined) return '';
-  return `本店储值 ¥${formatAmountFixed(storedValueBalance, { grouping: true })}`;
 }

@@ -3,7 +3,7 @@ import { openScenes } from '../testing/open-scenes.ts';
 
 const screens = openScenes(import.meta.dirname, 'login.scenes.tsx');
 
-it('asks for a code with Enter, moves on to it, and says why a login fails', async () => {
+it('asks for a code with Enter, moves on to it, says why a login fails, and takes the next code in place of the wrong one', async () => {
   const page = await screens.show('账号', {
     login: () => Promise.reject(new Error('验证码错误，请重新输入')),
   });
@@ -19,8 +19,13 @@ it('asks for a code with Enter, moves on to it, and says why a login fails', asy
   await page.keyboard.type('1234');
   await page.keyboard.press('Enter');
   await page.getByRole('alert').getByText('验证码错误，请重新输入').waitFor();
-  expect([await screens.calls('sendCode'), await screens.calls('login')]).toEqual([
-    [['13800138000']],
-    [['13800138000', '1234']],
-  ]);
+  await page.keyboard.type('5678');
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(() => screens.calls('login'))
+    .toEqual([
+      ['13800138000', '1234'],
+      ['13800138000', '5678'],
+    ]);
+  expect(await screens.calls('sendCode')).toEqual([['13800138000']]);
 });

@@ -7,6 +7,7 @@ import {
   formatDesktopFriendlyError,
   Progress,
 } from '../controls/index.ts';
+import { mayLeaveShop } from '../workspaces/index.ts';
 import { AppShell } from './app-shell.tsx';
 import { LoginCard, type LoginCardProps } from './login-card.tsx';
 import { LoginLayout } from './login-layout.tsx';
@@ -29,6 +30,10 @@ function Account() {
   /** Undefined until the application has answered. */
   const [session, setSession] = useState<SessionSnapshot | null>();
   const [isLeaving, setIsLeaving] = useState(false);
+  /** What the next screen has to say first. */
+  const [notice, setNotice] = useState<string>();
+
+  useEffect(() => onAccountEvent('session-ended', setNotice), []);
 
   useEffect(() => {
     const stop = onAccountEvent('session-changed', setSession);
@@ -45,8 +50,9 @@ function Account() {
     if (isLeaving) return;
     setIsLeaving(true);
     try {
-      if (await mayLeave(confirm)) {
+      if (await mayLeaveShop(confirm, { title: '退出登录？', confirmLabel: '仍要退出' })) {
         await account.logout();
+        setNotice(undefined);
         setSession(null);
       }
     } finally {
@@ -54,8 +60,13 @@ function Account() {
     }
   }
 
+  function update(next: SessionSnapshot, news?: string): void {
+    setNotice(news);
+    setSession(next);
+  }
+
   if (session === undefined) return <Starting />;
-  if (!session) return <Login onLogin={setSession} />;
+  if (!session) return <Login reason={notice} onLogin={(entered) => update(entered)} />;
   if (session.needsPasswordSetup) {
     return (
       <LoginLayout>
@@ -73,8 +84,9 @@ function Account() {
   return (
     <AppShell
       session={session}
+      notice={notice}
       isLeaving={isLeaving}
-      onSessionUpdated={setSession}
+      onSessionUpdated={update}
       onLogout={() => void logout()}
     />
   );
@@ -95,27 +107,15 @@ function Starting() {
   );
 }
 
-/** What stays on this device is uploaded only when the same person signs in here again. */
-async function mayLeave(confirm: React.ContextType<typeof ConfirmationContext>): Promise<boolean> {
-  try {
-    await account.assertNoPendingChanges();
-    return true;
-  } catch {
-    // It may have ended by itself meanwhile; and before the first password is set nobody has written anything.
-    const session = await account.currentSession();
-    if (!session || session.needsPasswordSetup) return true;
-    const isConfirmed = await confirm?.({
-      title: '退出登录？',
-      description: '还有单据未上传，只有本人在本机重新登录该门店后才会补传，仍要继续吗？',
-      confirmLabel: '仍要退出',
-    });
-    return isConfirmed === true;
-  }
+interface LoginProps {
+  /** Why somebody has to sign in again. */
+  readonly reason: string | undefined;
+  readonly onLogin: (session: SessionSnapshot) => void;
 }
 
-function Login({ onLogin }: { readonly onLogin: (session: SessionSnapshot) => void }) {
+function Login({ reason = '', onLogin }: LoginProps) {
   const [waitingFor, setWaitingFor] = useState<LoginCardProps['waitingFor']>();
-  const [error, setError] = useState('');
+  const [error, setError] = useState(reason);
   const [isCodeSent, setIsCodeSent] = useState(false);
   const [resendIn, startCountdown] = useCountdown();
 

@@ -32,6 +32,24 @@ it('shows after midnight the figures of the new day', async () => {
   await expect.poll(() => screens.calls('readTodayDashboard')).toEqual([['2026-12-23'], ['2026-12-24']]);
 });
 
+it('says that all is synchronised only once it is, and lets the user upload what the server lacks', async () => {
+  const nothing = { pendingSales: 0, pendingMasterData: 0, pendingPurchases: 0, pendingInventory: 0 };
+  const settled = { ...TILL_STATE, ...nothing, pendingFinance: 0 };
+  const page = await screens.show('首页', {
+    readTill: async () => ({ ...settled, isFresh: false }),
+    upload: async () => undefined,
+  });
+  await page.getByText('正在同步…').waitFor();
+  await screens.emit('till-updated', settled);
+  await page.getByText('已全部同步').waitFor();
+  await screens.emit('connectivity-updated', false);
+  await screens.emit('till-updated', { ...settled, pendingSales: 2 });
+  await page.getByText('当前仍有 2 笔本地待同步记录').waitFor();
+  await page.getByRole('button', { name: '补传待同步单据' }).click();
+  await page.getByText('待同步单据已补传').waitFor();
+  expect(await screens.calls('upload')).toHaveLength(1);
+});
+
 it('returns to the login when the session ends elsewhere', async () => {
   const page = await screens.show('首页');
   await page.getByText('今日净销售额').waitFor();
@@ -106,6 +124,27 @@ it('refreshes only what is shown, and says what became of a pending trade', asyn
   await page.getByText('已确认入账：SO-1').waitFor();
 });
 
+it('whoever opens a workspace types into its search at once, or goes on where it begins', async () => {
+  const page = await screens.show('首页', {
+    // A screen that looks for its draft isn't there at once.
+    readDraft: () => new Promise((resolve) => setTimeout(resolve, 150, '')),
+  });
+  await page.getByText('今日净销售额').waitFor();
+  const readFocus = () =>
+    page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
+  await expect.poll(readFocus).toContain('开单收银');
+  for (const [name, field] of [
+    ['收款', '客户、拼音、电话'],
+    ['单据中心', '单号、客户、备注'],
+    ['收款', '客户、拼音、电话'],
+    ['设置', '账号与门店'],
+    ['首页', '开单收银'],
+  ] as const) {
+    await page.getByRole('navigation').getByRole('button', { name }).click();
+    await expect.poll(readFocus).toContain(field);
+  }
+});
+
 it('opens and closes the help with one key, and leaves the others alone meanwhile', async () => {
   const page = await screens.show('首页');
   await page.getByText('今日净销售额').waitFor();
@@ -113,4 +152,17 @@ it('opens and closes the help with one key, and leaves the others alone meanwhil
   await page.getByRole('dialog', { name: '快捷键' }).waitFor();
   await page.keyboard.press('Control+/');
   await page.getByRole('dialog', { name: '快捷键' }).waitFor({ state: 'detached' });
+});
+
+it('keeps the window when a screen can not be loaded, and tries again', async () => {
+  const page = await screens.show('首页');
+  await page.route('**/documents-*.js', (route) => route.abort('namenotresolved'));
+  await page.keyboard.press('Control+9');
+  await page.getByText('数据读取失败，请稍后重试').waitFor();
+  await page.getByRole('navigation').getByRole('button', { name: '首页' }).click();
+  await page.getByText('今日净销售额').waitFor();
+  await page.keyboard.press('Control+9');
+  await page.unrouteAll();
+  await page.getByRole('button', { name: '重试' }).click();
+  await page.getByLabel('单号、客户、备注').waitFor();
 });

@@ -1,11 +1,12 @@
-import type { SessionSnapshot } from '@marwinto/shared/bridge';
-import { readLoadableValue } from '@marwinto/shared/tenant';
+import { permissionDeniedMessage } from '@marwinto/shared/access';
+import type { SessionSnapshot, SettingsView } from '@marwinto/shared/bridge';
+import { isLoadableReady, loadableReady, readLoadableValue } from '@marwinto/shared/tenant';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { account, onAccountEvent } from '../account.ts';
 import { RetailPendingBanner, SyncNoticesBanner } from '../banners/index.ts';
 import { Banner, Button, ConfirmationProvider, WindowFrame } from '../controls/index.ts';
 import { application } from '../desktop.ts';
-import { Store, type Till, useDelayed, useOnce } from '../state/index.ts';
+import { Store, type Till, useDelayed, useOnce, useStore } from '../state/index.ts';
 import {
   applyLoadedShellBusinessSettings,
   canAccessWorkspace,
@@ -17,25 +18,28 @@ import {
   RefreshContext,
   type ScreenProps,
   WORKSPACES,
+  type Workspace,
   type WorkspaceId,
   type WorkspaceNavigation,
   WorkspaceNavigationContext,
 } from '../workspaces/index.ts';
 import styles from './app-shell.module.css';
 import { FirstSync, useFirstSync } from './first-sync.tsx';
-import { Sidebar, TopBar } from './navigation.tsx';
-import { SCREENS } from './screens.tsx';
+import { Sidebar, TopBar, WaitingUploads } from './navigation.tsx';
+import { loadedScreens } from './screens.tsx';
 import type { GlobalShortcut } from './shortcuts.ts';
 import { ShortcutsHelp } from './shortcuts-help.tsx';
-import { focusSearch, useGlobalKeys } from './use-global-keys.ts';
+import { focusSearch, useGlobalKeys, useKeysOnOpening } from './use-global-keys.ts';
 import { useRefreshes } from './use-refreshes.ts';
 import { useTill } from './use-till.ts';
 
 export interface AppShellProps {
   readonly session: SessionSnapshot;
+  /** What a new window has to say first. */
+  readonly notice?: string | undefined;
   /** The user has asked to sign out. */
   readonly isLeaving: boolean;
-  readonly onSessionUpdated: (session: SessionSnapshot) => void;
+  readonly onSessionUpdated: WorkspaceNavigation['updateSession'];
   readonly onLogout: () => void;
 }
 
@@ -56,11 +60,13 @@ const LONG_WAIT_MS = 1500;
 const QUIET_MS = 500;
 const LONGEST_PAUSE_MS = 5000;
 
-function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: AppShellProps) {
+function AppShellSession({ session, notice = '', isLeaving, onSessionUpdated, onLogout }: AppShellProps) {
   const [current, setCurrent] = useState<WorkspaceId>(DEFAULT_WORKSPACE);
   const [visited, setVisited] = useState<readonly WorkspaceId[]>([DEFAULT_WORKSPACE]);
   const [isBusy, setIsBusy] = useState(false);
-  const [message, setMessage] = useState('');
+  const [message, setMessage] = useState(notice);
+  /** The workspace that was taken from under the user's hands. */
+  const [closed, setClosed] = useState<WorkspaceId>();
   const [isHelpOpen, setIsHelpOpen] = useState(false);
   const [settings, setSettings] = useState(createInitialShellBusinessSettings);
   const requests = useOnce(() => new Store<LatestRequests>({}));
@@ -72,7 +78,7 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
   const { errors, refresh, register } = useRefreshes(readTill);
 
   const workspaces = useMemo(
-    () => WORKSPACES.filter((workspace) => SCREENS[workspace.id] && canAccessWorkspace(workspace, session)),
+    () => WORKSPACES.filter((workspace) => canAccessWorkspace(workspace, session)),
     [session],
   );
   const canOpen = useCallback((id: WorkspaceId) => workspaces.some((each) => each.id === id), [workspaces]);
@@ -90,16 +96,26 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
     [show, refresh],
   );
 
-  const readSettings = useCallback(async () => {
-    // Without an answer the screens go on with what they know.
-    const { business } = await account.readSettings().catch(() => ({ business: undefined }));
-    setSettings((previous) => applyLoadedShellBusinessSettings(previous, business));
+  const takeSettings = useCallback(({ business }: SettingsView) => {
+    setSettings((previous) => {
+      const next = applyLoadedShellBusinessSettings(previous, business);
+      // What only this computer has set is a sign to read it, too.
+      return isLoadableReady(next) ? loadableReady({ ...next.value }) : next;
+    });
   }, []);
 
   useEffect(() => {
     void refresh(DEFAULT_WORKSPACE);
-    void readSettings();
-  }, [refresh, readSettings]);
+    // Without an answer the screens go on with what they know.
+    account.readSettings().then(takeSettings, () => undefined);
+  }, [refresh, takeSettings]);
+
+  // Somebody has taken the right to it away.
+  useEffect(() => {
+    if (canOpen(current)) return;
+    setCurrent(DEFAULT_WORKSPACE);
+    setClosed(current);
+  }, [canOpen, current]);
 
   useBackgroundNews(current, isBusy, refresh);
 
@@ -128,7 +144,11 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
         open(returnTo.current);
         returnTo.current = 'products';
       },
-      readSettings,
+      settingsLoaded(view) {
+        takeSettings(view);
+        // The till sells in the mode that has just been set.
+        void readTill().catch(() => undefined);
+      },
       updateSession: onSessionUpdated,
       setDirty(id, isDirty) {
         if (isDirty) dirty.current.add(id);
@@ -136,7 +156,7 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
         application().send('desktop-dirty-drafts', dirty.current.size > 0);
       },
     }),
-    [session.permissions, requests, open, canOpen, readSettings, onSessionUpdated],
+    [session.permissions, requests, open, canOpen, takeSettings, readTill, onSessionUpdated],
   );
 
   function act(shortcut: GlobalShortcut): boolean {
@@ -160,6 +180,7 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
     return true;
   }
   useGlobalKeys(act);
+  useKeysOnOpening(current, till !== undefined);
 
   async function exportDiagnostic(): Promise<void> {
     setIsBusy(true);
@@ -173,6 +194,7 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
     }
   }
 
+  const news = message || (closed && !canOpen(closed) ? whyClosed(findWorkspace(closed)) : '');
   const failure = errors[current] ?? '';
   // A shop that was switched to may be new to this computer as well. Only the wait tells.
   const isWaiting = !till && !failure;
@@ -206,9 +228,16 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
                 onError={setMessage}
               />
               <SyncNoticesBanner till={till} onError={setMessage} />
+              <WaitingUploads
+                till={till}
+                busy={isBusy}
+                refresh={() => refresh(current)}
+                onDone={setMessage}
+                onError={setMessage}
+              />
             </>
           )}
-          {(error || message) && (
+          {(error || news) && (
             <Banner
               tone={error ? 'warning' : undefined}
               actions={
@@ -223,20 +252,27 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
                       重试
                     </Button>
                   )}
-                  {message && (
-                    <Button variant="ghost" size="sm" onClick={() => setMessage('')}>
+                  {news && (
+                    <Button
+                      variant="ghost"
+                      size="sm"
+                      onClick={() => {
+                        setMessage('');
+                        setClosed(undefined);
+                      }}
+                    >
                       知道了
                     </Button>
                   )}
                 </>
               }
             >
-              {[error, message].filter(Boolean).join(' ')}
+              {[error, news].filter(Boolean).join(' ')}
             </Banner>
           )}
         </div>
         {isFirstSync && <FirstSync shop={session.shop ?? '门店'} {...firstSync} />}
-        {visited.map((id) => (
+        {visited.filter(canOpen).map((id) => (
           <div key={id} className={styles.view} hidden={id !== current}>
             <ScreenOf
               id={id}
@@ -253,6 +289,11 @@ function AppShellSession({ session, isLeaving, onSessionUpdated, onLogout }: App
   );
 }
 
+function whyClosed({ label, permission }: Workspace): string {
+  const reason = permission ? permissionDeniedMessage(permission) : '您的权限已变化，请联系管理员。';
+  return `「${label}」已关闭。${reason}`;
+}
+
 interface ScreenOfProps extends ScreenProps {
   readonly id: WorkspaceId;
   readonly till: Till | undefined;
@@ -261,7 +302,7 @@ interface ScreenOfProps extends ScreenProps {
 
 function ScreenOf({ id, till, register, ...props }: ScreenOfProps) {
   const registerOwn = useCallback((refresh: Refresh) => register(id, refresh), [register, id]);
-  const screen = SCREENS[id];
+  const screen = useStore(loadedScreens, (screens) => screens[id]);
   if (!screen || (screen.needsTill && !till)) return null;
   return (
     <RefreshContext value={registerOwn}>

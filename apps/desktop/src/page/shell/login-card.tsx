@@ -36,6 +36,11 @@ export function LoginCard({
     if (isCodeFresh) codeInput.current?.focus();
   }, [isCodeFresh]);
 
+  // The next code takes the place of the wrong one.
+  useEffect(() => {
+    if (error && codeInput.current?.value) codeInput.current.select();
+  }, [error]);
+
   function isComplete(text: string, digits: number, name: string, input: RefObject<HTMLElement | null>) {
     const isMissing = text.length < digits;
     setComplaint(isMissing ? `请输入 ${digits} 位${name}` : '');

@@ -1,6 +1,7 @@
 import type { SessionSnapshot } from '@marwinto/shared/bridge';
 import { useEffect, useState } from 'react';
 import { account, onAccountEvent } from '../account.ts';
+import { PendingSyncBar, type PendingSyncBarProps } from '../banners/index.ts';
 import {
   TopBar as Bar,
   Button,
@@ -10,7 +11,7 @@ import {
   SidebarGroup,
   SidebarItem,
 } from '../controls/index.ts';
-import { countPending, type Till, useStore } from '../state/index.ts';
+import { countPending, type Till, useDelayed, useStore } from '../state/index.ts';
 import { WORKSPACE_GROUPS, type Workspace, type WorkspaceId } from '../workspaces/index.ts';
 
 export interface SidebarProps {
@@ -88,7 +89,7 @@ export function TopBar({ title, session, till, busy, onLogout }: TopBarProps) {
       <Pill icon={isOnline ? 'online' : 'offline'} tone={isOnline === false ? 'offline' : undefined}>
         {connectivityText(isOnline)}
       </Pill>
-      {till && <PendingPill till={till} />}
+      {till && <PendingPill till={till} isOnline={isOnline} />}
       <Button variant="ghost" size="sm" disabled={busy} onClick={onLogout}>
         <Icon name="logout" />
         退出登录
@@ -97,13 +98,30 @@ export function TopBar({ title, session, till, busy, onLogout }: TopBarProps) {
   );
 }
 
-function PendingPill({ till }: { readonly till: Till }) {
+interface PendingPillProps {
+  readonly till: Till;
+  readonly isOnline: boolean | null;
+}
+
+function PendingPill({ till, isOnline }: PendingPillProps) {
   const pending = useStore(till, countPending);
+  const isFresh = useStore(till, (state) => state.isFresh);
+  const settled = isFresh ? '已全部同步' : isOnline === false ? '等待联网同步' : '正在同步…';
   return (
     <Pill icon="sync" tone={pending > 0 ? 'pending' : undefined}>
-      {pending > 0 ? `待同步 ${pending} 笔` : '已全部同步'}
+      {pending > 0 ? `待同步 ${pending} 笔` : settled}
     </Pill>
   );
+}
+
+const UPLOADS_BY_ITSELF_MS = 30_000;
+
+/** What a synchronisation takes along within a moment needs nobody's hand. */
+export function WaitingUploads(props: Omit<PendingSyncBarProps, 'showCount'>) {
+  const isOnline = useOnline();
+  const isWaiting = useStore(props.till, (state) => countPending(state) > 0);
+  const isStuck = useDelayed(isWaiting, UPLOADS_BY_ITSELF_MS);
+  return isStuck || (isWaiting && isOnline === false) ? <PendingSyncBar {...props} showCount /> : null;
 }
 
 function connectivityText(isOnline: boolean | null): string {

@@ -1,71 +1,61 @@
-import type { TodayDashboard } from '@marwinto/shared/bridge';
-import { useState } from 'react';
-import { account } from '../account.ts';
-import { ARRIVAL_SCREENS } from '../arrivals/index.ts';
-import { Workspace } from '../controls/index.ts';
-import { DOCUMENT_SCREENS } from '../documents/index.ts';
-import { FINANCE_SCREENS } from '../finance/index.ts';
-import { PURCHASE_SCREENS } from '../purchases/index.ts';
-import { SALES_SCREENS } from '../sales/index.ts';
-import { useStore } from '../state/index.ts';
-import {
-  findWorkspace,
-  type Screen,
-  type TillScreenProps,
-  useRefresh,
-  useWorkspaceNavigation,
-  type WorkspaceId,
-} from '../workspaces/index.ts';
-import { HomeDashboard, type QuickAction } from './home/home-dashboard.tsx';
+import { Store } from '../state/index.ts';
+import type { Screen, WorkspaceId } from '../workspaces/index.ts';
+import { Home } from './home/home.tsx';
 
-/** The ways into the daily work, from the home screen. The last one is the corner. */
-const QUICK_ACTIONS: readonly (readonly [id: WorkspaceId, label?: string])[] = [
-  ['product-create'],
-  ['inventory-check'],
-  ['documents'],
-  ['finance'],
-  ['purchases'],
-  ['sales', '开单收银'],
-];
+const HOME_SCREENS = { home: { needsTill: true, Component: Home } } satisfies Record<string, Screen>;
 
-function Home({ till }: TillScreenProps) {
-  const { open, canOpen } = useWorkspaceNavigation();
-  const { today } = useStore(till);
-  const [day, setDay] = useState<TodayDashboard>();
-  useRefresh(async () => setDay(await account.readTodayDashboard(till.get().today)));
-  const quickActions = QUICK_ACTIONS.flatMap(([id, label]): QuickAction[] => {
-    const workspace = findWorkspace(id);
-    if (!canOpen(id)) return [];
-    const { shortcut, icon } = workspace;
-    return [
-      {
-        id,
-        icon: id === 'product-create' ? 'plus' : icon,
-        label: label ?? workspace.label,
-        shortcut: shortcut === undefined ? undefined : `Ctrl+${shortcut}`,
-        onClick: () => open(id),
-      },
-    ];
-  });
-  return (
-    <Workspace aside="none">
-      <HomeDashboard
-        today={today}
-        day={day}
-        onReports={canOpen('reports') ? () => open('reports') : undefined}
-        onProducts={canOpen('products') ? () => open('products') : undefined}
-        quickActions={quickActions}
-      />
-    </Workspace>
-  );
+const sales = async () => (await import('../sales/index.ts')).SALES_SCREENS;
+const purchases = async () => (await import('../purchases/index.ts')).PURCHASE_SCREENS;
+const inventory = async () => (await import('../inventory/index.ts')).INVENTORY_SCREENS;
+const documents = async () => (await import('../documents/index.ts')).DOCUMENT_SCREENS;
+const finance = async () => (await import('../finance/index.ts')).FINANCE_SCREENS;
+const partners = async () => (await import('../partners/index.ts')).PARTNER_SCREENS;
+const products = async () => (await import('../products/index.ts')).PRODUCT_SCREENS;
+const arrivals = async () => (await import('../arrivals/index.ts')).ARRIVAL_SCREENS;
+const settings = async () => (await import('../settings/index.ts')).SETTINGS_SCREENS;
+const reports = async () => (await import('../reports/index.ts')).REPORT_SCREENS;
+const analytics = async () => (await import('../analytics/index.ts')).ANALYTICS_SCREENS;
+
+/** Where the screen of each workspace comes from. While the home screen is looked at, the others follow in this order. */
+const SOURCES: { readonly [Id in WorkspaceId]: () => Promise<Readonly<Record<Id, Screen>>> } = {
+  home: async () => HOME_SCREENS,
+  sales,
+  'sales-exchange': sales,
+  'sales-aftersales': sales,
+  products,
+  'product-create': products,
+  purchases,
+  'purchase-return': purchases,
+  inventory,
+  'inventory-check': inventory,
+  'inventory-transfer': inventory,
+  documents,
+  partners,
+  suppliers: partners,
+  finance,
+  payments: finance,
+  expenses: finance,
+  reports,
+  ranking: reports,
+  settings,
+  arrivals,
+  analytics,
+};
+
+/** Those that can be shown at once. */
+export const loadedScreens = new Store<Partial<Record<WorkspaceId, Screen>>>(HOME_SCREENS);
+
+export async function loadScreen<Id extends WorkspaceId>(id: Id): Promise<Screen> {
+  const screens = await SOURCES[id]();
+  loadedScreens.set(screens);
+  return screens[id];
 }
 
-/** The screens there are. A workspace without one isn't offered. */
-export const SCREENS: Partial<Record<WorkspaceId, Screen>> = {
-  ...SALES_SCREENS,
-  ...PURCHASE_SCREENS,
-  ...DOCUMENT_SCREENS,
-  ...FINANCE_SCREENS,
-  ...ARRIVAL_SCREENS,
-  home: { needsTill: true, Component: Home },
-};
+/** So that nobody waits for a screen later, nor misses it when the program's files have been replaced. */
+export async function loadScreensAhead(): Promise<void> {
+  for (const id of Object.keys(SOURCES) as WorkspaceId[]) {
+    await new Promise((resolve) => requestIdleCallback(resolve));
+    // Whoever opens it tries again, and is told.
+    await loadScreen(id).catch(() => undefined);
+  }
+}

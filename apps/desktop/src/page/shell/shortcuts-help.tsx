@@ -1,7 +1,10 @@
 import { Button, Dialog, Key, PanelBody, Place, Sheet } from '../controls/index.ts';
 import { SHORTCUT_HELP_ITEMS } from './shortcuts.ts';
+import styles from './shortcuts-help.module.css';
 
 export const SHORTCUTS_HELP_TITLE = '快捷键';
+/** A plus, or just a blank; "1 ~ 9" stands for one key. */
+const BETWEEN_KEYS = / \+ |(?<!~) (?!~)/;
 
 export function ShortcutsHelp({ onClose }: { readonly onClose: () => void }) {
   return (
@@ -22,8 +25,8 @@ export function ShortcutsHelp({ onClose }: { readonly onClose: () => void }) {
               {SHORTCUT_HELP_ITEMS.map(({ keys, description }) => (
                 <tr key={keys}>
                   <th scope="row">{description}</th>
-                  <td>
-                    {keys.split(' + ').map((key) => (
+                  <td className={styles.shortcutKeys}>
+                    {keys.split(BETWEEN_KEYS).map((key) => (
                       <Key key={key}>{key}</Key>
                     ))}
                   </td>

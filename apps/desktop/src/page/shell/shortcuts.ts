@@ -9,6 +9,8 @@ export const SHORTCUT_HELP_ITEMS = [
   { keys: 'Ctrl + K', description: '聚焦当前页面的搜索框' },
   { keys: 'Ctrl + ,', description: '打开系统设置' },
   { keys: 'Ctrl + Enter', description: '在开单结算区提交当前单据' },
+  { keys: '↑ ↓', description: '在颜色尺码中切换尺码' },
+  { keys: 'PageUp PageDown', description: '在颜色尺码中切换颜色' },
   { keys: 'Ctrl + /', description: '打开或关闭快捷键说明' },
   { keys: 'Esc', description: '关闭当前弹窗或返回上一级' },
 ] as const;

@@ -1,7 +1,7 @@
 import { useCallback, useRef, useState } from 'react';
 import { formatDesktopFriendlyError } from '../controls/index.ts';
 import type { Refresh, WorkspaceId } from '../workspaces/index.ts';
-import { SCREENS } from './screens.tsx';
+import { loadScreen } from './screens.tsx';
 
 export interface Refreshes {
   /** Why a workspace shows less than it should. */
@@ -29,12 +29,16 @@ export function useRefreshes(readTill: Refresh): Refreshes {
   }, []);
 
   const refresh = useCallback(
-    (id: WorkspaceId) =>
-      read(id, async () => {
+    (id: WorkspaceId) => {
+      // A screen that is only coming reads itself.
+      const isThere = refreshes.current.has(id);
+      return read(id, async () => {
+        const { needsTill } = await loadScreen(id);
         // The screen may go by what day it is, or by who may be sold to.
-        if (SCREENS[id]?.needsTill) await readTill();
-        await refreshes.current.get(id)?.();
-      }),
+        if (needsTill) await readTill();
+        if (isThere) await refreshes.current.get(id)?.();
+      });
+    },
     [read, readTill],
   );
 

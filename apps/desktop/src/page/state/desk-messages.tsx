@@ -3,6 +3,7 @@ import { Button, Notice } from '../controls/index.ts';
 import { CommandConflictNotice } from './command-conflict.tsx';
 import type { Desk } from './desk.ts';
 import { useStore } from './store.ts';
+import { usePassingError } from './use-passing-error.ts';
 
 export interface DeskMessagesProps {
   readonly desk: Desk;
@@ -11,7 +12,7 @@ export interface DeskMessagesProps {
    * place tells it already it is hidden.
    */
   readonly status?: 'stays' | 'passes' | 'hidden';
-  /** What can be done about an error. */
+  /** What can be done about an error, which then stays until it is done. */
   readonly errorActions?: ReactNode;
 }
 
@@ -27,6 +28,7 @@ export function DeskMessages({ desk, status: look = 'stays', errorActions }: Des
     const timer = setTimeout(() => desk.setStatus(''), SHOWN_MS);
     return () => clearTimeout(timer);
   }, [desk, passing]);
+  usePassingError(desk, Boolean(errorActions));
   const shownStatus = look === 'hidden' ? '' : status;
   return (
     <>
@@ -36,7 +38,7 @@ export function DeskMessages({ desk, status: look = 'stays', errorActions }: Des
           {errorActions}
         </Notice>
       )}
-      {!refreshError && <Notice tone={isPassing ? 'info' : undefined}>{shownStatus}</Notice>}
+      {!refreshError && <Notice tone="info">{shownStatus}</Notice>}
       {refreshError && (
         <Notice tone="warning">
           {shownStatus && <h3>{shownStatus}</h3>}

@@ -11,3 +11,4 @@ export * from './till.ts';
 export * from './use-delayed.ts';
 export * from './use-kept-form.ts';
 export * from './use-kept-texts.ts';
+export * from './use-new-day.ts';

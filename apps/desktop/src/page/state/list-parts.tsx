@@ -1,4 +1,4 @@
-import { Button, EmptyState, Notice, PanelBody } from '../controls/index.ts';
+import { Button, EmptyState, type EmptyStateProps, Notice, PanelBody } from '../controls/index.ts';
 import type { Page, PagedList } from './paged-list.ts';
 import { useStore } from './store.ts';
 import { useDelayed } from './use-delayed.ts';
@@ -32,13 +32,15 @@ export interface EmptyListProps<Item, Query extends object, Found extends Page<I
   readonly title: string;
   /** Told once the answer takes long. */
   readonly reading?: string;
+  /** The first thing to do where nothing is. */
+  readonly action?: EmptyStateProps['action'] | false;
 }
 
 /** Stands where the items will: nothing is there, or not yet. */
 export function EmptyList<Item, Query extends object, Found extends Page<Item>>(
   props: EmptyListProps<Item, Query, Found>,
 ) {
-  const { list, title, reading } = props;
+  const { list, title, reading, action } = props;
   const { isRead, isBusy, error } = useStore(list.store);
   const isSlow = useDelayed(isBusy);
   return (
@@ -46,7 +48,7 @@ export function EmptyList<Item, Query extends object, Found extends Page<Item>>(
       {isSlow && reading ? (
         <EmptyState title={reading} />
       ) : (
-        isRead && !isBusy && !error && <EmptyState title={title} />
+        isRead && !isBusy && !error && <EmptyState title={title} {...(action && { action })} />
       )}
     </PanelBody>
   );

@@ -14,13 +14,14 @@ const rows = (count: number, text = ''): readonly Row[] =>
   Array.from({ length: count }, (_, id) => ({ id, text }));
 
 /** A list of what the test puts into it, fifty at a time, and every place that was asked for. */
-function open(byCursor = false) {
+function open(byCursor = false, firstItems?: number) {
   const source = { rows: rows(0), isDown: false };
   const places: PagePlace[] = [];
   const list = new PagedList<Row, Query>({
     query: { keyword: '' },
     keyOf: ({ id }) => String(id),
     failure: '读取失败',
+    ...(firstItems && { firstItems }),
     async read({ keyword }, place): Promise<Page<Row>> {
       places.push(place);
       if (source.isDown) throw new Error('数据库忙');
@@ -95,4 +96,27 @@ describe('while somebody types', () => {
     expect(state()).toMatchObject({ items: [{ id: 7 }], selection: 1 });
     expect(list.isSettled).toBe(true);
   });
+
+  it('follows each key with what is in sight, one question at a time, and reads the others after it', async () => {
+    const { list, source, places, state } = open(false, 3);
+    source.rows = rows(60, '围巾');
+    await list.refresh();
+    for (const keyword of ['围', '围巾', '围']) list.type({ keyword });
+    expect(await list.settle()).toBe(true);
+    expect(places).toEqual(Array.from({ length: 3 }, () => ({ offset: 0, limit: 3 })));
+    expect(state()).toMatchObject({ items: source.rows.slice(0, 3), selection: 2 });
+    expect(list.isSettled).toBe(true);
+    await vi.advanceTimersByTimeAsync(200);
+    expect(state().items).toHaveLength(53);
+  });
+});
+
+it('answers who asks, also when news arrive at that moment', async () => {
+  const { list, source, state } = open();
+  source.rows = rows(1);
+  const answer = list.apply();
+  const news = list.refresh();
+  expect(await answer).toBe(true);
+  await news;
+  expect(state().items).toEqual(source.rows);
 });

@@ -23,6 +23,11 @@ export interface PagedListOptions<Item, Query, Found extends Page<Item> = Page<I
   readonly failure: string;
   /** What keeps a query from being asked for. */
   readonly problemOf?: (query: Query) => string;
+  /**
+   * Where an answer comes fast enough to follow each key: as many as are in sight at first. The others are read once the
+   * typing pauses.
+   */
+  readonly firstItems?: number;
 }
 
 export interface PagedListState<Item, Query, Found extends Page<Item> = Page<Item>> {
@@ -57,6 +62,8 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
   private next: PagePlace | undefined;
   private generation = 0;
   private typing: ReturnType<typeof setTimeout> | undefined;
+  private following: Promise<void> | undefined;
+  private asked: Promise<boolean> | undefined;
 
   constructor(options: PagedListOptions<Item, Query, Found>) {
     this.options = options;
@@ -86,11 +93,12 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     void this.apply();
   }
 
-  /** Asks for it once the typing pauses. */
+  /** Asks for it once the typing pauses, or at once where that is fast enough. */
   type(change: Partial<Query>): void {
     this.setQuery(change);
     clearTimeout(this.typing);
-    this.typing = setTimeout(() => void this.apply(), TYPING_PAUSE_MS);
+    if (this.options.firstItems) this.following ??= this.followKeys();
+    else this.typing = setTimeout(() => void this.apply(), TYPING_PAUSE_MS);
   }
 
   /** Reads what the fields ask for, from its top. Answers whether it is there now. */
@@ -100,13 +108,25 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     if (this.options.problemOf?.(query)) return false;
     this.applied = query;
     this.selection += 1;
-    return await this.telling(() => this.readFrom({ offset: 0 }));
+    const answer = this.telling(() => this.readFirst());
+    this.asked = answer;
+    return await answer;
+  }
+
+  /** Answers whether the items are those that the fields ask for, once that is known. */
+  async settle(): Promise<boolean> {
+    await this.following;
+    const isThere = this.isSettled && this.store.get().error === '';
+    return isThere || (await this.apply());
   }
 
   /** Reads as many items again as there are: who has scrolled far down stays there. Rejects when that fails. */
   async refresh(): Promise<void> {
+    // What somebody has just asked for, and may be about to open, comes first.
+    await this.asked;
     const { applied } = this;
     const count = this.store.get().items.length;
+    if (count === 0) return await this.readFirst();
     await this.load(async () => {
       const limit = count > USUAL_PAGE && { limit: Math.min(count, LARGEST_PAGE) };
       let page = await this.options.read(applied, { offset: 0, ...limit });
@@ -138,6 +158,17 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     if (item && item === this.store.get().items.at(-1)) void this.loadMore();
   }
 
+  /** Shows an item as it is now. A new one comes first. */
+  put(item: Item): void {
+    const { keyOf } = this.options;
+    const { items } = this.store.get();
+    const isItem = (other: Item): boolean => keyOf(other) === keyOf(item);
+    const isKnown = items.some(isItem);
+    this.store.set({
+      items: isKnown ? items.map((other) => (isItem(other) ? item : other)) : [item, ...items],
+    });
+  }
+
   /** Forgets its items: they may hold what no longer is. */
   clear(): void {
     this.generation += 1;
@@ -153,6 +184,22 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
 
   private setQuery(change: Partial<Query>): void {
     this.store.set({ query: { ...this.store.get().query, ...change }, error: '' });
+  }
+
+  /** One question at a time: what is typed while it is answered is asked for in one go. */
+  private async followKeys(): Promise<void> {
+    let asked: Query;
+    do {
+      asked = this.store.get().query;
+      await this.apply();
+    } while (asked !== this.store.get().query);
+    this.following = undefined;
+  }
+
+  private async readFirst(): Promise<void> {
+    const { firstItems: limit } = this.options;
+    await this.readFrom({ offset: 0, ...(limit && { limit }) });
+    if (limit) this.typing = setTimeout(() => void this.loadMore(), TYPING_PAUSE_MS);
   }
 
   private async readFrom(place: PagePlace): Promise<void> {

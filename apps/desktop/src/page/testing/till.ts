@@ -10,6 +10,7 @@ export const TILL_STATE: TillState = {
   pendingInventory: 0,
   pendingFinance: 0,
   attempt: null,
+  isFresh: true,
   attemptSynced: false,
   attemptCancelled: false,
   pendingRetailList: [],

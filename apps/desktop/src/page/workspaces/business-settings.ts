@@ -9,6 +9,8 @@ export interface ShellBusinessSettings {
   readonly retailMode: boolean;
   readonly measureDimensions?: readonly MeasureDimension[] | undefined;
   readonly specAxisLabels?: SpecAxisLabels | undefined;
+  /** What goods are counted in unless they say otherwise. */
+  readonly defaultBaseUnit?: string | undefined;
 }
 
 export function createInitialShellBusinessSettings(): Loadable<ShellBusinessSettings> {
@@ -22,6 +24,7 @@ export function toShellBusinessSettings(business: BusinessSettings): ShellBusine
     pointsVisible: retailMode && business.retailPoints?.enabled === true,
     measureDimensions: business.tenantMeasure?.enabledDimensions,
     specAxisLabels: business.tenantSpecAxisLabels ?? undefined,
+    defaultBaseUnit: business.tenantBaseUnit?.defaultUnit,
   };
 }
 

@@ -1,4 +1,4 @@
-import type { AdminProductRecord, SessionSnapshot } from '@marwinto/shared/bridge';
+import type { AdminProductRecord, SessionSnapshot, SettingsView } from '@marwinto/shared/bridge';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { type ComponentType, createContext, use, useEffect, useEffectEvent } from 'react';
 import { type Store, type Till, useStore } from '../state/index.ts';
@@ -13,10 +13,16 @@ export interface OrderCopy {
 
 /** What one screen can ask another one to open with. A screen that takes such requests has its line here. */
 export interface ScreenRequests {
-  readonly documents: { readonly category: DocumentCenterType | undefined };
+  readonly documents: {
+    readonly category: DocumentCenterType | undefined;
+    /** The document that is opened. */
+    readonly billNo?: string;
+  };
   readonly sales: OrderCopy;
   readonly purchases: OrderCopy;
   readonly 'sales-aftersales': { readonly billNo: string };
+  /** The day whose figures are wanted. */
+  readonly reports: { readonly day: string };
 }
 
 /** Each request has a number of its own, so that it is followed once. */
@@ -30,7 +36,7 @@ export interface WorkspaceNavigation {
   readonly requests: Store<LatestRequests>;
   open(id: WorkspaceId): void;
   openWith<Id extends keyof ScreenRequests>(id: Id, request: ScreenRequests[Id]): void;
-  /** Whether the user may open a workspace, and it is there. */
+  /** Whether the user may open a workspace. */
   canOpen(id: WorkspaceId): boolean;
   /** Opens a new product's form; who asked for it gets the product and is returned to. */
   createProduct(onCreated?: (product: AdminProductRecord) => void): void;
@@ -38,10 +44,10 @@ export interface WorkspaceNavigation {
   leaveProductForm(created?: AdminProductRecord): void;
   /** Closing the window asks first as long as a screen holds lines that nobody has submitted. */
   setDirty(id: string, isDirty: boolean): void;
-  /** The settings have changed: all screens follow them. */
-  readSettings(): Promise<void>;
-  /** The account has changed, its shops or its rights. */
-  updateSession(session: SessionSnapshot): void;
+  /** The settings were read anew: all screens follow them. */
+  settingsLoaded(view: SettingsView): void;
+  /** The account has changed, its shops or its rights. Another shop has a window of its own, which shows the notice. */
+  updateSession(session: SessionSnapshot, notice?: string): void;
 }
 
 export const WorkspaceNavigationContext = createContext<WorkspaceNavigation | null>(null);

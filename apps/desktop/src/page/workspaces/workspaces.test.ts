@@ -16,7 +16,6 @@ describe('who may open a workspace', () => {
       'finance',
       'settings',
       'inventory',
-      'product-create',
     ]);
     expect(open({ isSuperAdmin: false })).toHaveLength(WORKSPACES.length - 1);
     expect(open({ permissions: [], isSuperAdmin: true })).toHaveLength(WORKSPACES.length);

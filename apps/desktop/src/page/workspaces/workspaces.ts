@@ -165,6 +165,7 @@ const records = [
     label: '添加商品',
     icon: 'product',
     group: 'archive',
+    permission: 'goods.product.create',
     hidden: true,
   },
 ] as const satisfies readonly WorkspaceRecord[];

@@ -9,8 +9,10 @@ import { organisationServices } from './organisation.ts';
 import { preorderServices } from './preorders.ts';
 import { printServices, type TicketPrinters } from './printing.ts';
 import { productServices } from './products.ts';
+import { recognitionServices } from './recognition.ts';
 import { type SessionParts, sessionServices } from './session.ts';
 import { settingsServices } from './settings.ts';
+import { stockServices } from './stock.ts';
 
 export interface AccountParts extends SessionParts {
   readonly runs: CatalogRuns;
@@ -31,9 +33,11 @@ export function createShellServices(parts: AccountParts): ShellServices {
     ...documentServices(catalog, session, printers.buildDesktopPrintContext),
     ...printServices(catalog, printers, directory),
     ...productServices(catalog, runs, session),
+    ...stockServices(catalog, getReachable),
     ...imageServices(session),
     ...arrivalServices(session),
     ...settingsServices(session, directory, getReachable, printers.readSystemPrinterCatalog),
     ...organisationServices(session),
+    ...recognitionServices(session),
   };
 }

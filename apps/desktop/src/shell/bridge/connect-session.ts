@@ -11,7 +11,7 @@ import { CatalogClient } from './catalog-client.ts';
 import { createDispatcher, type Dispatch } from './dispatcher.ts';
 import { credentialStore, type LocalParts, type LocalPartsOptions, openLocalParts } from './local-parts.ts';
 import type { TicketPrinters } from './printing.ts';
-import { SessionNews } from './session-news.ts';
+import { SessionNews, whyEnded } from './session-news.ts';
 
 /** What a ticket says of its shop and its writer comes from the session. */
 export interface PrinterSources {
@@ -76,7 +76,8 @@ async function openAccount(
     platform,
     appVersion,
     appEnv: 'production',
-    onRevoked: () => {
+    onRevoked: (refusal) => {
+      tell('session-ended', whyEnded(refusal));
       news.announce();
       schedule.reconcileRealtimeSync();
     },
@@ -112,15 +113,14 @@ async function openAccount(
     serverAddress,
     deviceId,
     getAuthContext: () => session.getAuthContext(),
-    synchronise: () => catalog.run('sync', []),
+    // Whoever has lost the shop is told although nothing can be synchronised any more.
+    synchronise: () => catalog.run('sync', []).finally(() => news.announce()),
     checkSession,
-    onRemoteUpdated: () => {
-      news.announce();
-      tell('remote-updated', undefined);
-    },
+    onRemoteUpdated: () => tell('remote-updated', undefined),
   });
 
   const services = createShellServices({
+    scheduleSync: () => schedule.scheduleRemoteSync(),
     session,
     runs,
     catalog,

@@ -60,6 +60,7 @@ function openBridge(answer: (action: CatalogAction) => unknown = () => undefined
     window: { copyText: async () => undefined, saveFile },
     getReachable: () => isReachable,
     canStoreCredentials: () => false,
+    scheduleSync,
     onSessionChange,
     printers: printers as TicketPrinters,
   });
@@ -67,6 +68,15 @@ function openBridge(answer: (action: CatalogAction) => unknown = () => undefined
   const heard = { scheduleSync, onTill, onSessionChange, saveFile, openDrawer };
   return { ...signedIn, ...heard, ask, catalog, actions, readCatalog };
 }
+
+it.each([
+  [false, 1],
+  [true, 0],
+])('a till whose news are there: %s, is followed by %i synchronisations', async (isFresh, count) => {
+  const { ask, scheduleSync } = openBridge(() => ({ isFresh }));
+  expect(await ask('readTill')).toEqual({ isFresh });
+  expect(scheduleSync).toHaveBeenCalledTimes(count);
+});
 
 describe('a request of the page', () => {
   it.each([
@@ -212,6 +222,7 @@ describe('a run', () => {
   it('synchronises after a sale, whatever came of it, and ends the wait for the first data', async () => {
     const { ask, session, scheduleSync } = openBridge((action) => {
       if (action.name === 'submit') throw new Error('库存不足');
+      return { isFresh: true };
     });
     await expect(ask('submit', SALE)).rejects.toThrow('库存不足');
     expect(scheduleSync).toHaveBeenCalledOnce();
@@ -270,6 +281,19 @@ it('signing out waits ten seconds for the upload, then tells what stays behind',
   await vi.advanceTimersByTimeAsync(10_000);
   await answer;
   expect(actions).toMatchObject([{ name: 'upload' }, { name: 'assertNoPendingChanges' }]);
+});
+
+it('a count learns first what other tills have sold, if the server says so', async () => {
+  const { ask, actions } = openBridge((action) => {
+    if (action.name === 'upload') throw new Error('服务器开小差');
+    return { billNo: 'IC1' };
+  });
+  const count = {
+    items: [{ productBusinessId: 'p', actualQuantity: 3, bookQuantity: 5 }],
+    clientRequestId: 'b0000000-0000-4000-8000-000000000002',
+  };
+  expect(await ask('createInventoryCheck', count)).toEqual({ billNo: 'IC1' });
+  expect(actions).toMatchObject([{ name: 'upload' }, { name: 'createInventoryCheck', args: [count] }]);
 });
 
 it('settings wait a second at most for a server that is known to be away', async () => {

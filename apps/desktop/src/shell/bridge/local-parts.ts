@@ -27,8 +27,8 @@ export async function openLocalParts({ directory, workerProgram }: LocalPartsOpt
   if (stored?.verified) {
     const { tenantId, id: userId, shopId } = stored.data.user;
     readCatalog.prepare(directory, { tenantId, userId, shopId });
-    // The first request of all loads Node's client, and the page would have to wait for that.
-    void fetch('data:,').catch(() => undefined);
+    // The first request of all loads Node's client, and the page would have to wait for that. The worker goes first.
+    setImmediate(() => void fetch('data:,').catch(() => undefined));
   }
   return { deviceId, secrets, readCatalog };
 }

@@ -21,7 +21,7 @@ export interface TicketPrinters {
   ) => Promise<void>;
   readonly buildTestPage: (
     printer: PrinterPreferences,
-  ) => Pick<DocumentTicket, 'title' | 'commands' | 'ticket'>;
+  ) => Promise<Pick<DocumentTicket, 'title' | 'commands' | 'ticket'>>;
   readonly printPreorder: (preorder: PreorderDetail) => Promise<void>;
   /** For money that comes in or goes out. Nothing waits for it. */
   readonly openDrawer: () => void;
@@ -36,7 +36,7 @@ export function printServices(catalog: CatalogClient, printers: TicketPrinters, 
       return { title: ticket.title };
     },
     async printTestPage({ printer }) {
-      const page = printers.buildTestPage(printer);
+      const page = await printers.buildTestPage(printer);
       await printers.printTicket(page, printer);
       return { title: page.title };
     },

@@ -1,4 +1,13 @@
 import type { SessionSnapshot } from '@marwinto/shared/bridge';
+import { ERROR_CODES, ERROR_MESSAGES } from '@marwinto/shared/errors';
+
+/** Why somebody finds herself before the login. */
+export function whyEnded(refusal: unknown): string {
+  const { code, userMessage }: { readonly code?: unknown; readonly userMessage?: unknown } = Object(refusal);
+  if (typeof userMessage === 'string') return userMessage;
+  if (code === ERROR_CODES.AUTH_USER_DELETED) return '您的账号已被移出店铺，请联系店主';
+  return ERROR_MESSAGES[code === ERROR_CODES.AUTH_USER_DISABLED ? code : ERROR_CODES.AUTH_EXPIRED];
+}
 
 /** Tells the page about its account when something else than the page has changed it. */
 export class SessionNews {

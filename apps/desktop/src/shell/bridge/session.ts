@@ -2,9 +2,7 @@ import type { DesktopHost } from '@marwinto/desktop-host';
 import type { SessionSnapshot, ShellServices } from '@marwinto/shared/bridge';
 import type { DesktopSession } from '../session/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
-
-/** A server that hangs keeps nobody from signing out. */
-const UPLOAD_LIMIT_MS = 10_000;
+import { tryUpload } from './upload.ts';
 
 export interface SessionParts {
   readonly session: DesktopSession;
@@ -13,13 +11,22 @@ export interface SessionParts {
   readonly canStoreCredentials: () => boolean;
   readonly getReachable: () => boolean | null;
   readonly window: Pick<DesktopHost, 'copyText' | 'saveFile'>;
+  readonly scheduleSync: () => void;
   /** The account or the shop is another one. */
   readonly onSessionChange: () => void;
 }
 
 export function sessionServices(
   catalog: CatalogClient,
-  { session, deviceId, canStoreCredentials, getReachable, window, onSessionChange }: SessionParts,
+  {
+    session,
+    deviceId,
+    canStoreCredentials,
+    getReachable,
+    window,
+    scheduleSync,
+    onSessionChange,
+  }: SessionParts,
 ) {
   async function changing<Result>(change: () => Result | Promise<Result>): Promise<Result> {
     const result = await change();
@@ -35,11 +42,14 @@ export function sessionServices(
       return await changing(() => session.login(phone, code, deviceId));
     },
     setupInitialPassword: (input) => changing(() => session.setupInitialPassword(input)),
+    async readTill() {
+      const till = await catalog.run('readTill', []);
+      // The page draws what is here, and hears at once what has happened since.
+      if (!till.isFresh) scheduleSync();
+      return till;
+    },
     async assertNoPendingChanges() {
-      if (getReachable() !== false) {
-        // What could not be uploaded is found below.
-        await catalog.run('upload', [], { serverLimitMs: UPLOAD_LIMIT_MS }).catch(() => undefined);
-      }
+      await tryUpload(catalog, getReachable);
       return await catalog.run('assertNoPendingChanges', []);
     },
     logout: () => changing(() => session.forget()),

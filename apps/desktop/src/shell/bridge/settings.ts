@@ -2,6 +2,7 @@ import type { BusinessSettings, PrinterCatalog, SettingsView, ShellServices } fr
 import { readDevicePreferences, writeDevicePreferences } from '../device-preferences/index.ts';
 import {
   knownBusinessSettings,
+  lastBusinessSettings,
   readBusinessSettingsAfterSave,
   readBusinessSettingsFromSession,
   updateBusinessOptionsInSession,
@@ -44,7 +45,8 @@ export function settingsServices(
     readDevicePreferences: async () => readDevicePreferences(directory),
     async saveDevicePreferences(preferences) {
       writeDevicePreferences(directory, preferences);
-      return await viewAfterSave();
+      // Nothing else has changed, and no printer waits for the server.
+      return await view(async () => lastBusinessSettings(host()));
     },
     async updateTenantPrintSettings(settings) {
       await updateTenantPrintSettingsInSession(host(), settings);

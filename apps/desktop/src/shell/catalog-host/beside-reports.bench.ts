@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { PurchaseImageInput } from '@marwinto/shared/bridge';
 import { report, summarise } from '@marwinto/tools/bench';
 import { cachedShopFile } from '@marwinto/tools/shop';
 import { writeLargeCatalog } from '../../../e2e/large-business.ts';
@@ -9,11 +10,13 @@ import { createCatalogReader } from './catalog-reader.ts';
 import { currentGeneration, openCatalogDirectory } from './generation.ts';
 import { runIn, serveCustomers, type Times } from './testing/customers.ts';
 
-/** What a cashier does while a year's reports are read, beside the same alone. */
+/** What a cashier does while a year's reports are read and a delivery note is matched, beside the same alone. */
 
 const SIZE = { skus: 100_000, movements: 1_000_000 };
 const ROUNDS = 6;
 const ROUND_MS = 4000;
+/** Of a photographed delivery note. */
+const NOTE_ROWS = 100;
 
 const home = mkdtempSync(join(tmpdir(), 'beside-reports-'));
 const { tenantId, ownerId: userId, shopIds, walkInCustomerId: customerId } = cachedShopFile(SIZE);
@@ -28,6 +31,8 @@ const readCatalog = createCatalogReader({ program: join(import.meta.dirname, '..
 const run = runIn(readCatalog, home, scope);
 const counter = { run, customerId, goods: await findGoods() };
 const year = await findLastYear();
+const note = await readNote();
+const matching: number[] = [];
 await serveCustomers(counter, sleep(ROUND_MS));
 
 // In turns, so that a busy moment of the machine falls on both.
@@ -47,6 +52,7 @@ for (const [name, duty] of [
     maxRatio: 1.2,
   });
 }
+report(`a note of ${NOTE_ROWS} rows, matched beside sales`, summarise(matching), { maxMs: 300 });
 await readCatalog.close();
 rmSync(home, { recursive: true });
 
@@ -68,6 +74,20 @@ async function readReports(): Promise<void> {
   await run('readSellerRanking', year);
   await run('purchaseBreakdown', year);
   await run('staffDocuments', { ...year, staffId: userId });
+  const start = performance.now();
+  const { matches } = await run('matchPurchaseImage', note);
+  matching.push(performance.now() - start);
+  if (!matches.some(Boolean)) throw new Error('Nothing was matched');
+}
+
+async function readNote(): Promise<PurchaseImageInput> {
+  const pages = ['', '春', '秋'].map((keyword) => run('searchProducts', keyword, { limit: 50 }));
+  const goods = (await Promise.all(pages)).flatMap(({ products }) => products);
+  const rows = goods
+    .slice(0, NOTE_ROWS)
+    .map(({ code, costPrice }) => ({ code, unitPrice: costPrice, rawQuantity: 12 }));
+  if (rows.length < NOTE_ROWS) throw new Error(`The shop has only ${rows.length} goods for the note`);
+  return { supplierId: '', rows };
 }
 
 function add(times: Times, more: Times): void {

@@ -52,8 +52,9 @@ export async function checkLogin(session: CheckedSession): Promise<UnansweredChe
   }
   const isSameAccount = user.id === login.user.id && user.tenantId === login.user.tenantId;
   if (!isSameAccount) refuse(session);
+  // Also what has been taken from her: the page goes by it.
+  session.updateUser(user, mayWork(user));
   assertMayWork(session, user);
-  session.updateUser(user, true);
   return null;
 }
 
@@ -64,8 +65,12 @@ export function requireLogin({ loginData }: Pick<CheckedSession, 'loginData'>): 
 
 /** The current shop still exists, and the user has something to do there. */
 export function assertMayWork(session: Pick<CheckedSession, 'remember'>, user: User): void {
+  if (!mayWork(user)) refuse(session);
+}
+
+function mayWork(user: User): boolean {
   const shop = currentShopOf(user);
-  if (!shop || !hasAnyPermission(permissionsIn(shop, user), DESKTOP_ACCESS_PERMISSIONS)) refuse(session);
+  return shop !== undefined && hasAnyPermission(permissionsIn(shop, user), DESKTOP_ACCESS_PERMISSIONS);
 }
 
 function refuse(session: Pick<CheckedSession, 'remember'>): never {

@@ -30,6 +30,7 @@ describe('the printers of a computer', () => {
         offline: false,
         paused: false,
         virtual: false,
+        deviceKind: 'escp2',
       },
       {
         ...queue('EPSON LQ-630'),
@@ -37,6 +38,7 @@ describe('the printers of a computer', () => {
         offline: true,
         paused: false,
         virtual: false,
+        deviceKind: 'escp2',
         onlineFallbackName: 'EPSON LQ-630（副本 1）',
         onlineFallbackPort: 'USB002',
       },

@@ -7,6 +7,7 @@ import type {
 } from '@marwinto/shared/bridge';
 import {
   isVirtualWindowsPrinter,
+  kindOf,
   type PrinterQueue,
   resolveWindowsRawPrinterTarget,
   sortPrintersForSelection,
@@ -64,7 +65,12 @@ function mergeByName(known: readonly Printer[], statuses: readonly PrinterQueue[
 }
 
 function describePrinter(printer: PrinterQueue, printers: readonly PrinterQueue[]): SystemPrinterDetail {
-  const detail = { ...printer, virtual: isVirtualWindowsPrinter(printer) };
+  const deviceKind = kindOf(printer);
+  const detail = {
+    ...printer,
+    virtual: isVirtualWindowsPrinter(printer),
+    ...(deviceKind !== 'unknown' && { deviceKind }),
+  };
   if (!printer.offline && !printer.paused) return detail;
   const target = resolveWindowsRawPrinterTarget(printers, {
     requestedName: printer.name,

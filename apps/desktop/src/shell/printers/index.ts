@@ -1,12 +1,5 @@
 import { join } from 'node:path';
-import {
-  buildEscP2SmokeCommands,
-  buildEscPosSmokeCommands,
-  createDesktopPrintContext,
-  type PrintCommand,
-  renderPreorderTicket,
-  renderPrintCommandsToText,
-} from '@marwinto/client-core/printing';
+import { createDesktopPrintContext, type PrintCommand } from '@marwinto/client-core/printing';
 import type { PrinterPreferences, TicketPrintContext } from '@marwinto/shared/bridge';
 import type { PrinterSources, TicketPrinters } from '../bridge/index.ts';
 import { readDevicePreferences, resolveDesktopPrinterDeviceKind } from '../device-preferences/index.ts';
@@ -14,7 +7,10 @@ import { openCashDrawer } from './cash-drawer.ts';
 import { readSystemPrinterCatalog } from './catalog.ts';
 import { openPrintLog } from './print-log.ts';
 import { findRawPrintProgram, listWindowsPrinters } from './raw-print.ts';
-import { type PrintedTicket, printSaleTicket } from './routing.ts';
+import type { PrintedTicket } from './routing.ts';
+
+/** What draws and encodes tickets is a large part of the program, and no window should wait for it. */
+export const loadTickets = () => import('./tickets.ts');
 
 /** The printers of this computer. */
 export function createPrinters({
@@ -25,8 +21,10 @@ export function createPrinters({
 }: PrinterSources): TicketPrinters {
   const log = openPrintLog(join(directory, 'print-log.jsonl'));
   const rawPrintProgram = findRawPrintProgram();
-  const printTicket = (ticket: PrintedTicket, printer: PrinterPreferences): Promise<void> =>
-    printSaleTicket({ window, rawPrintProgram, log }, ticket, printer);
+  const printTicket = async (ticket: PrintedTicket, printer: PrinterPreferences): Promise<void> => {
+    const { printSaleTicket } = await loadTickets();
+    await printSaleTicket({ window, rawPrintProgram, log }, ticket, printer);
+  };
   const buildDesktopPrintContext = (): TicketPrintContext => {
     const { printer } = readDevicePreferences(directory);
     return createDesktopPrintContext({
@@ -45,24 +43,18 @@ export function createPrinters({
     buildDesktopPrintContext,
     printTicket: ({ commands, ...ticket }, printer) =>
       printTicket({ ...ticket, commands: commands as readonly PrintCommand[] }, printer),
-    buildTestPage,
-    printPreorder: (preorder) =>
-      printTicket(
+    buildTestPage: async (printer) => (await loadTickets()).buildTestPage(printer),
+    async printPreorder(preorder) {
+      const { renderPreorderTicket } = await loadTickets();
+      await printTicket(
         renderPreorderTicket(preorder, buildDesktopPrintContext()),
         readDevicePreferences(directory).printer,
-      ),
+      );
+    },
     openDrawer: () => {
       const { printer } = readDevicePreferences(directory);
       // Where there is none, or only a key to it, that is no failure of the sale.
       openCashDrawer(rawPrintProgram, printer, log).catch(() => undefined);
     },
   };
-}
-
-/** Prints on whatever printer is on the screen, saved or not. */
-function buildTestPage(printer: PrinterPreferences): PrintedTicket {
-  const isDotMatrix = resolveDesktopPrinterDeviceKind(printer) === 'escp2';
-  const commands = isDotMatrix ? buildEscP2SmokeCommands() : buildEscPosSmokeCommands();
-  const ticket = renderPrintCommandsToText(commands, printer.paperWidthMm === 58 ? 32 : 48);
-  return { title: '测试页', commands, ticket };
 }

@@ -140,7 +140,7 @@ function baseNameOf(name: string): string {
 }
 
 /** A queue is named by its owner, a driver by its maker; either may tell. */
-function kindOf({ name, driver = '' }: PrinterQueue): PrinterDeviceKind | 'unknown' {
+export function kindOf({ name, driver = '' }: PrinterQueue): PrinterDeviceKind | 'unknown' {
   const text = `${name} ${driver}`;
   if (DOT_MATRIX.test(text)) return 'escp2';
   return THERMAL.test(text) ? 'escpos' : 'unknown';

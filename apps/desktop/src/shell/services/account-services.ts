@@ -38,7 +38,8 @@ export async function respondInvitationInSession(
     return data.user.id;
   });
   if (accept) {
-    host.onUnauthorized();
+    const userMessage = '邀请已接受，请重新登录';
+    host.onUnauthorized(Object.assign(new Error(userMessage), { userMessage }));
     return [];
   }
   const known = host.caches.lastInvitationsByUser.get(userId) ?? [];

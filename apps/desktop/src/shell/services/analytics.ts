@@ -1,45 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import type { AiStreamEvent } from '@marwinto/client-core/server';
-import { z } from 'zod';
+import type { AiStreamEvent, AnalyticsQuestion } from '@marwinto/shared/bridge';
 import { runSessionGuardedRequest } from './guarded-requests.ts';
-import type { AuthContext, MediaAiHost } from './hosts.ts';
-
-const turnSchema = z.discriminatedUnion('type', [
-  z.object({ type: z.literal('user_text_turn'), text: z.string().min(1).max(2_000) }),
-  z.object({
-    type: z.literal('card_reply_turn'),
-    cardId: z.string(),
-    cardType: z.literal('decision'),
-    replyType: z.literal('decision'),
-    decisionMode: z.literal('select'),
-    selectedId: z.string(),
-    selectedLabel: z.string(),
-  }),
-]);
-
-const questionSchema = z.object({
-  conversationId: z.guid(),
-  messages: z
-    .array(
-      z.object({
-        role: z.enum(['user', 'assistant']),
-        content: z.string().min(1).max(20_000).optional(),
-        turn: turnSchema.optional(),
-      }),
-    )
-    .min(1)
-    .max(100),
-});
-
-export interface AnalyticsQuestion extends z.input<typeof questionSchema> {
-  /** Who and where the user was when the conversation was read. */
-  readonly owner: Omit<AuthContext, 'token'>;
-}
+import type { MediaAiHost } from './hosts.ts';
 
 /** Gives all events of the answer. The page gets each of them before, as it arrives. */
 export async function askAnalyticsInSession(
   host: MediaAiHost,
-  { owner, ...question }: AnalyticsQuestion,
+  { owner, conversationId, messages }: AnalyticsQuestion,
 ): Promise<readonly AiStreamEvent[]> {
   const session = host.getAuthContext();
   const isOwner =
@@ -48,13 +15,12 @@ export async function askAnalyticsInSession(
     session.shopId === owner.shopId;
   if (!isOwner) throw new Error('经营分析会话已切换');
 
-  const body = questionSchema.parse(question);
   return await runSessionGuardedRequest(host, '*', '经营分析仅限超级管理员', '经营分析需要联网', async () => {
     const events = await host.requestJson({
       url: '/api/v2/streams/ai.chat',
       method: 'POST',
       headers: { 'X-Request-Id': randomUUID() },
-      data: { ...body, target: 'analytics' },
+      data: { conversationId, messages, target: 'analytics' },
     });
     return events as readonly AiStreamEvent[];
   });

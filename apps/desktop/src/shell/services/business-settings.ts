@@ -37,15 +37,23 @@ export function knownBusinessSettings(host: SessionSettingsHost): BusinessSettin
   return offlineSettings(host.caches, host.getPermissionContext());
 }
 
+/** As they were read or saved last, without asking anybody. */
+export function lastBusinessSettings({
+  caches,
+  getPermissionContext,
+}: SessionSettingsHost): BusinessSettings {
+  const context = getPermissionContext();
+  const lastRead = caches.lastReadByShop.get(context.data.user.shopId);
+  return lastRead ? onlineSettings(lastRead, context) : offlineSettings(caches, context);
+}
+
 /** For after a save: that has succeeded, whatever becomes of the reading. */
 export async function readBusinessSettingsAfterSave(
   host: SessionSettingsHost,
   read = () => readBusinessSettingsFromSession(host),
 ): Promise<BusinessSettings> {
-  const context = host.getPermissionContext();
   // A refused login empties the caches.
-  const lastRead = host.caches.lastReadByShop.get(context.data.user.shopId);
-  const known = lastRead ? onlineSettings(lastRead, context) : offlineSettings(host.caches, context);
+  const known = lastBusinessSettings(host);
   return await readAfterCommand(known, async () => {
     const settings = await read();
     return settings.online ? settings : known;
@@ -153,7 +161,7 @@ function saveSection<Section extends SettingsSection>(
   return runSessionGuardedRequest(host, permission, forbidden, offline, async ({ data }) => {
     const change = { section, patch };
     const saved = await host.v2Client.patchSettings(change, { idempotencyKey: randomUUID() });
-    rememberSavedSection(host.caches, data.user.shopId, section, saved);
+    rememberSavedSection(host.caches, data.user, section, saved);
     return saved;
   });
 }

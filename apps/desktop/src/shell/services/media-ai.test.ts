@@ -1,14 +1,15 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { AnalyticsQuestion } from '@marwinto/shared/bridge';
 import { ID, mediaAsset } from '@marwinto/shared/server-api/testing';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { mediaAiHostOf } from '../session/index.ts';
 import { type Answers, answered, loginData, openSession } from '../session/testing/signed-in.ts';
-import { type AnalyticsQuestion, askAnalyticsInSession } from './analytics.ts';
+import { askAnalyticsInSession } from './analytics.ts';
 import { arrivalDetailInSession, peerArrivalFeedInSession, saveArrivalInSession } from './arrivals.ts';
 import { signImagesInSession, uploadImageInSession } from './media.ts';
 import { suggestProductNamesInSession } from './name-suggestions.ts';
-import { type PurchaseTableRow, recognizeDocumentInSession } from './recognition.ts';
+import { type LeftOutRow, type PurchaseTableRow, recognizeDocumentInSession } from './recognition.ts';
 
 function open(answers: Answers, isOwner = true) {
   const user = { ...loginData.user, isSuperAdmin: isOwner };
@@ -74,7 +75,7 @@ describe('a question about the business', () => {
   const { id: userId, tenantId, shopId } = loginData.user;
   const question: AnalyticsQuestion = {
     conversationId: ID,
-    messages: [{ role: 'user', content: '今天卖了多少' }],
+    messages: [{ role: 'user', turn: { type: 'user_text_turn', text: '今天卖了多少' } }],
     owner: { userId, tenantId, shopId },
   };
 
@@ -117,6 +118,7 @@ describe('a photographed document', () => {
   };
   const metadata = { source: 'qwen', duration: 1, catalogSize: 1, strategy: 'single_pass' };
   const row: PurchaseTableRow = {
+    sourceRowIndex: 2,
     productIdentifier: 'A12',
     quantity: 5,
     rawQuantity: 5,
@@ -125,8 +127,8 @@ describe('a photographed document', () => {
     rawPriceUnit: null,
     unitPrice: 3,
   };
-  const parserOf = (items: PurchaseTableRow[], errors: string[] = []) => ({
-    parsePurchaseOcrTable: () => ({ success: items.length > 0, items, logs: { errors } }),
+  const parserOf = (items: PurchaseTableRow[], errors: string[] = [], leftOut: LeftOutRow[] = []) => ({
+    parsePurchaseOcrTable: () => ({ success: items.length > 0, items, leftOut, logs: { errors } }),
     getSuspectedReturnIssueMessage: ({ quantity }: PurchaseTableRow) => (quantity < 0 ? '退货？' : undefined),
   });
 
@@ -177,6 +179,23 @@ describe('a photographed document', () => {
     expect(rows[1]).not.toHaveProperty('hasAmountMismatch');
     await expect(recognize([], ['无法识别表头', '缺少数量'])).rejects.toThrow('无法识别表头；缺少数量');
     await expect(recognize([])).rejects.toThrow('没有识别到进货明细');
+
+    const back = { sourceRowIndex: 1, productIdentifier: 'B3', reason: 'returned' } as const;
+    expect(
+      await recognize([row], [], [{ ...back, sourceRowIndex: 3, reason: 'unreadable' }, back]),
+    ).toMatchObject([
+      { code: 'B3', isReturned: true },
+      { code: 'A12' },
+      { code: 'B3', quantity: null, price: null },
+    ]);
+    expect(await recognize([], [], [back])).toHaveLength(1);
+  });
+
+  it('that takes too long is not blamed on the line', async () => {
+    const late = () => Promise.reject(new DOMException('请求超时，请稍后重试', 'TimeoutError'));
+    const { host } = open({ 'ocr.recognizeSalesOrder': late });
+    const answer = recognizeDocumentInSession(host, { scene: 'sales', image }, parserOf([]));
+    await expect(answer).rejects.toThrow('请求超时，请稍后重试');
   });
 
   it('is a picture', async () => {

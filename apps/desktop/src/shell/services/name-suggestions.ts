@@ -1,8 +1,4 @@
 import { requestProductNameSuggestions } from '@marwinto/client-core/server';
-import {
-  extractProductNameSuggestionPinyin,
-  normalizeSuggestedProductNameCandidates,
-} from '@marwinto/shared/product-identity';
 import { runSessionGuardedRequest } from './guarded-requests.ts';
 import type { MediaAiHost } from './hosts.ts';
 
@@ -18,6 +14,10 @@ export function suggestProductNamesInSession(
     '无权新建商品',
     '获取命名建议需要联网',
     async () => {
+      // It brings the readings of all Chinese characters, for which no window should wait.
+      const { extractProductNameSuggestionPinyin, normalizeSuggestedProductNameCandidates } = await import(
+        '@marwinto/shared/product-identity'
+      );
       const candidates = await requestProductNameSuggestions(host.v2Client, {
         productCode,
         existingProducts: [...existingProducts],

@@ -1,5 +1,7 @@
+import { isV2ClientError } from '@marwinto/client-core/server';
 import type { RecognitionInput, RecognizedDocumentRow } from '@marwinto/shared/bridge';
 import type { OcrTableData, SalesOrderOcrRecognizedItem } from '@marwinto/shared/ocr';
+import { V2_ERROR_CODES } from '@marwinto/shared/server-api';
 import { z } from 'zod';
 import { runSessionGuardedRequest } from './guarded-requests.ts';
 import type { MediaAiHost } from './hosts.ts';
@@ -14,20 +16,30 @@ const recognitionSchema = z.object({
     .regex(/^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2}$/),
 });
 
-export interface PurchaseTableRow {
+/** Goods that stand in the table. */
+interface WrittenGoods {
+  readonly sourceRowIndex: number;
   readonly productIdentifier: string;
   readonly colorName?: string | undefined;
   readonly sizeName?: string | undefined;
+  readonly rawQuantityText?: string | undefined;
+}
+
+export interface PurchaseTableRow extends WrittenGoods {
   readonly quantityMissing?: true | undefined;
   readonly dataIssueType?: 'invalid_quantity' | 'invalid_price' | undefined;
   readonly hasAmountMismatch?: true | undefined;
   readonly quantity: number;
   readonly rawQuantity: number | null;
-  readonly rawQuantityText?: string | undefined;
   readonly rawUnit: string | null;
   readonly unitPrice?: number | undefined;
   readonly rawUnitPrice?: number | undefined;
   readonly rawPriceUnit: string | null;
+}
+
+/** Goods that went back to the supplier, or whose figures can't be read. */
+export interface LeftOutRow extends WrittenGoods {
+  readonly reason: 'returned' | 'unreadable';
 }
 
 /** Reads the photographed table of a delivery note. */
@@ -35,6 +47,7 @@ export interface PurchaseTableParser<Row extends PurchaseTableRow = PurchaseTabl
   readonly parsePurchaseOcrTable: (table: OcrTableData) => {
     readonly success: boolean;
     readonly items: readonly Row[];
+    readonly leftOut: readonly LeftOutRow[];
     readonly logs: { readonly errors: readonly string[] };
   };
   readonly getSuspectedReturnIssueMessage: (row: Row) => string | undefined;
@@ -50,11 +63,24 @@ export async function recognizeDocumentInSession<Row extends PurchaseTableRow>(
   const permission = scene === 'sales' ? 'sales.create' : 'goods.purchase.create';
   return await runSessionGuardedRequest(host, permission, '没有录单权限', '识别单据需要联网', async () => {
     if (scene === 'purchase') {
-      return readPurchaseTable(await host.v2Client.command('ocr.recognizePurchaseTable', { image }), parser);
+      const table = await inTime(host.v2Client.command('ocr.recognizePurchaseTable', { image }));
+      return readPurchaseTable(table, parser);
     }
-    const { items } = await host.v2Client.command('ocr.recognizeSalesOrder', { image });
+    const { items } = await inTime(host.v2Client.command('ocr.recognizeSalesOrder', { image }));
     return items.map(toSalesRow);
   });
+}
+
+/** Who has waited this long is connected: the line isn't to blame. */
+async function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  try {
+    return await answer;
+  } catch (error) {
+    if (isV2ClientError(error) && error.code === V2_ERROR_CODES.TIMEOUT) {
+      throw new Error(error.message, { cause: error });
+    }
+    throw error;
+  }
 }
 
 function toSalesRow(item: SalesOrderOcrRecognizedItem): RecognizedDocumentRow {
@@ -86,27 +112,46 @@ function readPurchaseTable<Row extends PurchaseTableRow>(
   table: OcrTableData,
   { parsePurchaseOcrTable, getSuspectedReturnIssueMessage }: PurchaseTableParser<Row>,
 ): RecognizedDocumentRow[] {
-  const { success, items, logs } = parsePurchaseOcrTable(table);
-  if (!success) throw new Error(logs.errors.join('；') || '没有识别到进货明细');
-  return items.map((row) => {
-    const suspectedReturnWarning = getSuspectedReturnIssueMessage(row);
-    const hasQuantity = !row.quantityMissing && row.dataIssueType !== 'invalid_quantity';
-    const price = row.rawUnitPrice ?? row.unitPrice ?? null;
-    return {
-      label: row.productIdentifier,
-      code: row.productIdentifier,
-      productId: null,
-      candidateIds: [],
-      color: row.colorName,
-      size: row.sizeName,
-      quantity: hasQuantity ? (row.rawQuantity ?? row.quantity) : null,
-      price,
-      priceUnit: row.rawPriceUnit,
-      unit: row.rawUnit,
-      rawQuantity: row.rawQuantityText,
-      ...(suspectedReturnWarning && { suspectedReturnWarning }),
-      // Beside a figure that is missing anyway, the amount says nothing more.
-      ...(row.hasAmountMismatch && hasQuantity && price !== null && { hasAmountMismatch: true }),
-    };
-  });
+  const { success, items, leftOut, logs } = parsePurchaseOcrTable(table);
+  if (!success && leftOut.length === 0) throw new Error(logs.errors.join('；') || '没有识别到进货明细');
+  const rows = [
+    ...items.map((row) => [row, toPurchaseRow(row, getSuspectedReturnIssueMessage(row))] as const),
+    ...leftOut.map((row) => [row, toLeftOutRow(row)] as const),
+  ];
+  return rows.sort(([a], [b]) => a.sourceRowIndex - b.sourceRowIndex).map(([, row]) => row);
+}
+
+function toPurchaseRow(
+  row: PurchaseTableRow,
+  suspectedReturnWarning: string | undefined,
+): RecognizedDocumentRow {
+  const hasQuantity = !row.quantityMissing && row.dataIssueType !== 'invalid_quantity';
+  const price = row.rawUnitPrice ?? row.unitPrice ?? null;
+  return {
+    ...toGoods(row),
+    quantity: hasQuantity ? (row.rawQuantity ?? row.quantity) : null,
+    price,
+    priceUnit: row.rawPriceUnit,
+    unit: row.rawUnit,
+    ...(suspectedReturnWarning && { suspectedReturnWarning }),
+    // Beside a figure that is missing anyway, the amount says nothing more.
+    ...(row.hasAmountMismatch && hasQuantity && price !== null && { hasAmountMismatch: true }),
+  };
+}
+
+function toLeftOutRow(row: LeftOutRow): RecognizedDocumentRow {
+  const isReturned = row.reason === 'returned';
+  return { ...toGoods(row), quantity: null, price: null, ...(isReturned && { isReturned }) };
+}
+
+function toGoods({ productIdentifier, colorName, sizeName, rawQuantityText }: WrittenGoods) {
+  return {
+    label: productIdentifier,
+    code: productIdentifier,
+    productId: null,
+    candidateIds: [],
+    color: colorName,
+    size: sizeName,
+    rawQuantity: rawQuantityText,
+  };
 }

@@ -45,15 +45,18 @@ export function rememberSettings(caches: TenantCaches, tenantId: string, setting
   caches.defaultBaseUnitByTenant.set(tenantId, settings['base-unit'].defaultUnit);
 }
 
-/** Puts a saved section into what was last read. */
+/** Puts a saved section into what was last read: the next ticket goes by it already. */
 export function rememberSavedSection<Section extends SettingsSection>(
-  { lastReadByShop }: TenantCaches,
-  shopId: string,
+  caches: TenantCaches,
+  { tenantId, shopId }: { readonly tenantId: string; readonly shopId: string },
   section: Section,
   value: SettingsValue<Section>,
 ): void {
-  const settings = lastReadByShop.get(shopId);
-  if (settings) lastReadByShop.set(shopId, { ...settings, [section]: value });
+  const lastRead = caches.lastReadByShop.get(shopId);
+  if (!lastRead) return;
+  const settings = { ...lastRead, [section]: value };
+  caches.lastReadByShop.set(shopId, settings);
+  rememberSettings(caches, tenantId, settings);
 }
 
 export function clearTenantCaches(caches: TenantCaches): void {

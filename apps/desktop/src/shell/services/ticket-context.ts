@@ -19,6 +19,7 @@ export function buildTicketPrintContext(data: LoginData | null, caches: TenantCa
       showProductBarcode: print.showProductBarcode,
       showRepurchaseMark: print.showRepurchaseMark,
       showCustomerPhone: print.showCustomerPhone,
+      ...(print.paymentQrPayload && { paymentQrPayload: print.paymentQrPayload }),
     }),
     ...(specAxisLabels && { specAxisLabels }),
   };

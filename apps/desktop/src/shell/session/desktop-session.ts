@@ -54,7 +54,7 @@ export interface DesktopSessionOptions extends VersionGateOptions {
   /** Without it, commands go out through `request`. */
   readonly v2Request?: CommandSender;
   /** The server has refused the login, and the session has forgotten it. */
-  readonly onRevoked: () => void;
+  readonly onRevoked: (refusal?: unknown) => void;
   readonly deviceId: string;
   /** 0 waits for ever. */
   readonly sessionCheckTimeoutMs?: number;
@@ -236,7 +236,7 @@ export class DesktopSession {
       // A file that can't be removed now holds a login that opens nothing any more.
       recordSessionDiagnostic('session.login_not_removed', { message: String(error) });
     }
-    this.options.onRevoked();
+    this.options.onRevoked(refusal);
   }
 
   /** Why the server ended that generation, if it did. */

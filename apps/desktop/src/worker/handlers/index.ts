@@ -1,5 +1,6 @@
 import { acknowledgeRetailPendingWithAttempt } from '@marwinto/client-core/pending-recovery';
 import { acknowledgeSyncNotices } from '@marwinto/client-core/sync';
+import { createAnalyticsHandlers } from './analytics.ts';
 import { createDocumentHandlers } from './documents.ts';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { createFinanceHandlers } from './finance.ts';
@@ -21,6 +22,7 @@ export function createHandlers(deps: HandlerDeps): Omit<CatalogHandlers, keyof S
     ...createInventoryHandlers(deps),
     ...createFinanceHandlers(deps),
     ...createDocumentHandlers(deps),
+    ...createAnalyticsHandlers(deps),
     ...createLongReads(deps),
     acknowledgeRetailPending: async (scope, operationId) =>
       (await acknowledgeRetailPendingWithAttempt(database, runtime.onlineTrade, scope, operationId)) ?? null,

@@ -52,7 +52,8 @@ export function createInventoryHandlers(deps: HandlerDeps) {
       }),
     }),
 
-    stockOverview: (scope, keyword) => listInventoryStockOverview(database, scope, archiveSearch, keyword),
+    stockOverview: (scope, keyword, limit) =>
+      listInventoryStockOverview(database, scope, archiveSearch, keyword, limit),
     listInventoryChecks: (scope, keyword, options) =>
       listInventoryChecksPage(database, scope, keyword, options),
     listInventoryTransfers: (scope, keyword, options) =>

@@ -42,13 +42,17 @@ const search = (keyword: string) => ({ keyword, hideVoided: true, offset: 0 });
 const REQUESTS: { readonly [Name in LongReadName]: ActionArguments<Name> } = {
   listDocumentTimeline: [search('B1')],
   listOperationLogs: [{}],
+  listOperatorNames: [],
   readBusinessReports: [range],
   readSellerRanking: [range],
   purchaseBreakdown: [range],
   accountFlows: [range],
   staffDocuments: [{ ...range, staffId: MANAGER.userId }],
+  productDocuments: [{ ...range, productBusinessId: 'P' }],
+  slowSellerDocuments: [{ productBusinessId: 'P', arrivalDaysMin: 15, arrivalDaysMax: 60 }],
   readPartnerStatement: ['supplier', SUPPLIER],
   readPartnerProductRanking: ['supplier', SUPPLIER, { sortBy: 'quantity' }],
+  matchPurchaseImage: [{ supplierId: SUPPLIER, rows: [{ code: 'B1', unitPrice: 10, rawQuantity: 3 }] }],
 };
 
 it.each(Object.entries(REQUESTS))('%s writes nothing', async (name, args) => {

@@ -1,11 +1,18 @@
-import { listDocumentTimelineAdmin, listOperationLogsAdmin } from '@marwinto/client-core/document-center';
+import {
+  listDocumentTimelineAdmin,
+  listOperationLogsAdmin,
+  listOperatorNames,
+} from '@marwinto/client-core/document-center';
+import { matchPurchaseImage } from '@marwinto/client-core/ocr';
 import { readPartnerProductRanking, readPartnerStatement } from '@marwinto/client-core/reads';
 import {
   type ReportRuntime,
   readBusinessReports,
+  readProductDocuments,
   readPurchaseBreakdown,
   readReportAccountFlows,
   readSellerRanking,
+  readSlowSellerDocuments,
   readStaffDocuments,
 } from '@marwinto/client-core/reports';
 import type { ClientRuntime } from '@marwinto/client-core/runtime';
@@ -19,21 +26,27 @@ export interface LongReadDeps {
   readonly runtime: ReportRuntime & Pick<ClientRuntime, 'log' | 'partnerReports'>;
 }
 
-/** Reports, rankings, statements and the document centre. */
+/** Reports, rankings, statements, the document centre, and what photographed notes mean. */
 export function createLongReads({ database, runtime }: LongReadDeps): Pick<CatalogHandlers, LongReadName> {
   return {
     listDocumentTimeline: (scope, options) => listDocumentTimelineAdmin(database, scope, options),
-    listOperationLogs: (scope, options) => listOperationLogsAdmin(runtime.log, scope, options),
+    listOperationLogs: (scope, options) => listOperationLogsAdmin(database, runtime.log, scope, options),
+    listOperatorNames: (scope) => listOperatorNames(database, scope),
 
     readBusinessReports: (scope, filter) => readBusinessReports(database, scope, runtime, filter),
     readSellerRanking: (scope, filter) => readSellerRanking(database, scope, runtime, filter),
     purchaseBreakdown: (scope, range) => readPurchaseBreakdown(database, scope, range),
     accountFlows: (scope, { cursor, ...range }) => readReportAccountFlows(database, scope, range, cursor),
     staffDocuments: (scope, { staffId, ...range }) => readStaffDocuments(database, scope, range, staffId),
+    productDocuments: (scope, { productBusinessId, ...range }) =>
+      readProductDocuments(database, scope, range, productBusinessId),
+    slowSellerDocuments: (scope, request) => readSlowSellerDocuments(database, scope, request),
 
     readPartnerStatement: (scope, partnerType, partnerId, range = {}) =>
       readPartnerStatement(database, scope, { partnerType, partnerId }, runtime.partnerReports, range),
     readPartnerProductRanking: (scope, partnerType, partnerId, options) =>
       readPartnerProductRanking(database, scope, { partnerType, partnerId }, runtime.partnerReports, options),
+
+    matchPurchaseImage: (scope, input) => matchPurchaseImage(database, scope, input),
   };
 }

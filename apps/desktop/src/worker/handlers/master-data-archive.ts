@@ -18,7 +18,7 @@ const PAGE_SIZE = 50;
 export async function searchArchive(
   { archiveSearch }: HandlerDeps,
   { shopId, permissions }: CatalogScope,
-  { keyword, status, categoryId, onlyWithStock = false, cursor }: ProductArchiveFilter,
+  { keyword, status, categoryId, onlyWithStock = false, cursor, limit = PAGE_SIZE }: ProductArchiveFilter,
 ): Promise<{ readonly items: readonly ProductSearchItem[]; readonly nextCursor?: string }> {
   if (!matchesPermission(permissions, 'goods.product.view')) throw new Error('无权查看商品');
   const filtersStock = onlyWithStock && matchesPermission(permissions, 'sensitive.inventory.view');
@@ -27,7 +27,7 @@ export async function searchArchive(
       keyword: keyword.trim(),
       shopId,
       cursor,
-      limit: PAGE_SIZE,
+      limit: Math.min(Math.max(1, limit), PAGE_SIZE),
       sortBy: 'createdDesc',
       inputSource: 'keyboard',
     },

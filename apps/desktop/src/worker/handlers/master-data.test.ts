@@ -47,10 +47,10 @@ describe('products', () => {
   });
 
   it('leave the archive page by page', async () => {
-    const [stocked] = [await add('A1', 3), await add('A2')];
+    const [stocked, empty] = [await add('A1', 3), await add('A2')];
     const filter = { keyword: '', status: 'active', onlyWithStock: true } as const;
     await expect(handlers.batchProductPage(MANAGER, filter)).resolves.toEqual({
-      items: [{ id: stocked, code: 'A1' }],
+      items: [{ id: stocked, code: 'A1', specMode: 'single', retailPrice: 0, totalStock: 3 }],
     });
     const { items } = await handlers.archiveProductPage(as('goods.product.view'), filter);
     expect(items.map(({ code, totalStock }) => [code, totalStock]).toSorted()).toEqual([
@@ -59,6 +59,46 @@ describe('products', () => {
     ]);
     const seller = as('sales.create');
     await expect(handlers.archiveProductPage(seller, filter)).rejects.toThrow('无权查看商品');
+    const all = { keyword: '', status: 'active', limit: 1 } as const;
+    const first = await handlers.archiveProductPage(MANAGER, all);
+    const second = await handlers.archiveProductPage(MANAGER, { ...all, cursor: first.nextCursor });
+    expect([...first.items, ...second.items].map(({ code }) => code).toSorted()).toEqual(['A1', 'A2']);
+
+    await handlers.batchProducts(MANAGER, { ids: [empty], operation: 'inactive' });
+    expect(await handlers.readProduct(MANAGER, empty)).toMatchObject({ code: 'A2', status: 'inactive' });
+    expect(await handlers.readProduct(MANAGER, 'gone')).toBeNull();
+  });
+});
+
+describe('a scanned tag', () => {
+  const skus = ['S', 'M'].map((sizeName) => ({ colorName: '红', sizeName }));
+  const tag = (sizes: string, barcode: string) =>
+    room.database.storage.run(`update product_skus set barcode = ? where sku like '${sizes}'`, [barcode]);
+
+  it('names the one colour and size that it stands for', async () => {
+    const { businessId, product } = await save('M3', { specMode: 'multi', barcode: '6901', skus });
+    tag('M3%S', '6901-S');
+    tag('M3%M', '6901-M');
+    const medium = product?.skus.find(({ sizeName }) => sizeName === 'M')?.businessId;
+    const scan = (code: string, scope = MANAGER) => handlers.lookupBarcode(scope, code);
+    expect(scan('6901-m')).toMatchObject({ kind: 'hit', product: { businessId }, skuBusinessId: medium });
+    expect(scan('6901')).not.toHaveProperty('skuBusinessId');
+    expect(scan('901-M')).toEqual({ kind: 'miss' });
+    // Who may only sell has to scan as well.
+    expect(scan('6901-M', as('sales.create'))).toMatchObject({
+      skuBusinessId: medium,
+      product: { totalStock: null },
+    });
+  });
+
+  it('that several sizes or styles share names none of them', async () => {
+    const { businessId } = await save('M3', { specMode: 'multi', skus });
+    await save('N4');
+    tag('M3%', 'ALL');
+    const product = expect.objectContaining({ businessId });
+    expect(handlers.lookupBarcode(MANAGER, 'all')).toEqual({ kind: 'hit', identity: 'ALL', product });
+    tag('%', 'ALL');
+    expect(handlers.lookupBarcode(MANAGER, 'all')).toMatchObject({ kind: 'ambiguous', candidates: [{}, {}] });
   });
 });
 

@@ -4,6 +4,7 @@ import {
   listMasterDataEntriesAdmin,
   updateMasterDataEntryAdmin,
 } from '@marwinto/client-core/master-data';
+import { readOcrProducts } from '@marwinto/client-core/ocr';
 import {
   deletePartnerAdmin,
   listFinancePartners,
@@ -17,16 +18,22 @@ import {
   deleteProductWithInventoryZeroingAdmin,
   hydrateAdminProductsByBusinessIds,
   listProductsForAdmin,
-  lookupProductByBarcodeForAdmin,
   readPurchaseAttributeSuggestionsAdmin,
   saveProductAdmin,
 } from '@marwinto/client-core/products';
 import { collectExistingProductsForSuggestion } from '@marwinto/client-core/reads';
 import { fetchProductSalesQuantity } from '@marwinto/client-core/reports';
 import { matchesPermission } from '@marwinto/shared/access';
-import type { AdminProductRecord, AttributeSuggestions, CatalogScope } from '@marwinto/shared/bridge';
+import type {
+  AdminProductRecord,
+  AttributeSuggestions,
+  CatalogScope,
+  ProductArchiveFilter,
+  ProductArchivePage,
+} from '@marwinto/shared/bridge';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { processProductBatch, searchArchive } from './master-data-archive.ts';
+import { lookUpTag } from './scanned-goods.ts';
 
 /** Products, partners and the lists that they are described with. What is written leaves with the next synchronisation. */
 export function createMasterDataHandlers(deps: HandlerDeps) {
@@ -42,16 +49,19 @@ export function createMasterDataHandlers(deps: HandlerDeps) {
     }
   }
 
+  async function readArchive(scope: CatalogScope, filter: ProductArchiveFilter): Promise<ProductArchivePage> {
+    const { items, nextCursor } = await searchArchive(deps, scope, filter);
+    const ids = items.map(({ productBusinessId }) => productBusinessId);
+    const products = hydrateAdminProductsByBusinessIds(database, scope, ids);
+    return { items: products, ...(nextCursor && { nextCursor }) };
+  }
+
   return {
     searchProducts: async (scope, keyword, options) => ({
       products: await listProductsForAdmin(database, scope, archiveSearch, keyword, options),
     }),
-    lookupBarcode: (scope, rawCode, prefix) =>
-      lookupProductByBarcodeForAdmin(database, scope, rawCode, { prefix }),
-    ocrProducts: (scope, productIds) =>
-      hydrateAdminProductsByBusinessIds(database, scope, productIds).filter(
-        ({ status }) => status === 'active',
-      ),
+    lookupBarcode: (scope, rawCode, prefix) => lookUpTag(database, scope, rawCode, prefix),
+    ocrProducts: (scope, productIds) => readOcrProducts(database, scope, productIds),
     searchPartners: (scope, partnerType, keyword, options) => ({
       partners: listFinancePartners(database, scope, partnerType, keyword, options),
     }),
@@ -66,16 +76,16 @@ export function createMasterDataHandlers(deps: HandlerDeps) {
       void (await deleteProductAdmin(scope, productBusinessId, runtime)),
     zeroAndDeleteProduct: async (scope, productBusinessId, shops) =>
       void (await deleteProductWithInventoryZeroingAdmin(scope, productBusinessId, runtime, shops)),
-    async archiveProductPage(scope, filter) {
-      const { items, nextCursor } = await searchArchive(deps, scope, filter);
-      const ids = items.map(({ productBusinessId }) => productBusinessId);
-      return { items: hydrateAdminProductsByBusinessIds(database, scope, ids), nextCursor };
-    },
+    readProduct: (scope, productBusinessId) =>
+      hydrateAdminProductsByBusinessIds(database, scope, [productBusinessId])[0] ?? null,
+    archiveProductPage: readArchive,
     async batchProductPage(scope, filter) {
-      const { items, nextCursor } = await searchArchive(deps, scope, filter);
+      const { items, ...page } = await readArchive(scope, filter);
       return {
-        items: items.map(({ productBusinessId: id, productCode: code }) => ({ id, code })),
-        nextCursor,
+        items: items.map(({ businessId: id, code, specMode, retailPrice, totalStock }) => ({
+          ...{ id, code, specMode, retailPrice, totalStock },
+        })),
+        ...page,
       };
     },
     batchProducts: (scope, batch) => processProductBatch(deps, scope, batch),

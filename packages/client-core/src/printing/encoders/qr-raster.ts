@@ -1,4 +1,4 @@
-import { encode, type QrCodeGenerateResult } from 'uqr';
+import { encode, type QrCodeGenerateResult, renderSVG } from 'uqr';
 
 const GS_RASTER = [0x1d, 0x76, 0x30];
 const QR_RASTER_BAND_HEIGHT = 16;
@@ -61,6 +61,11 @@ export function encodeQrRasterRow(left: string, right: string, options: QrRaster
     { rows: drawSquare(second, scale), left: half + leftPadDots },
   ];
   return { ...toBands(blit(squares, content)), leftPadDots, moduleScale: scale, version: first.version };
+}
+
+/** One code as markup, for a printer that draws pages. */
+export function drawQrCode(payload: string): string {
+  return renderSVG(payload, { ecc: 'M', border: QR_RASTER_QUIET_MODULES });
 }
 
 function loadQrMatrix(payload: string, version?: number): QrCodeGenerateResult {

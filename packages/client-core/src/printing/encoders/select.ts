@@ -1,14 +1,9 @@
 import type { PrintCommand } from '../commands.ts';
 import { encodeEscP2Commands } from './escp2.ts';
+import { ESCP2_LEFT_MARGIN_COLUMNS, ESCP2_PAGE_COLUMNS, ESCP2_PAGE_LINES } from './escp2-page.ts';
 import { encodeCommands } from './escpos.ts';
 
 export type PrinterDeviceKind = 'escpos' | 'escp2';
-
-export const ESCP2_LEFT_MARGIN_COLUMNS = 3;
-/** Half-width characters on a line of a dot-matrix page. */
-export const ESCP2_PAGE_COLUMNS = 100;
-/** Lines of 1/6 inch: a third of a folded sheet. */
-export const ESCP2_PAGE_LINES = 33;
 
 export interface PrinterConfig {
   readonly deviceKind?: PrinterDeviceKind;

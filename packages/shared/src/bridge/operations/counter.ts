@@ -96,7 +96,7 @@ export const COUNTER_OPERATIONS = {
   browse: read<(filter: SalesBrowseFilter) => SalesBrowsePage>(z.tuple([browseSchema])),
   recoverRetailPending: write<() => RetailRecovery>(nothingSchema, { isRepeatable: true }),
   acknowledgeRetailPending: write<(operationId: string) => AcknowledgedRetail | null>(z.tuple([idSchema])),
-  upload: write<() => void>(nothingSchema, { isRepeatable: true, isSync: true }),
+  upload: write<() => void>(nothingSchema, { isRepeatable: true, isSync: true, letsCounterPass: true }),
   acknowledgeSyncNotices: write<(input: { readonly ids: readonly string[] }) => void>(
     z.tuple([z.object({ ids: z.array(textSchema) })]),
     { staysHere: true },

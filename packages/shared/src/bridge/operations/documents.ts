@@ -7,6 +7,7 @@ import {
   type DocumentTicket,
   type OperationLogEntry,
   type OperationLogOptions,
+  type OperatorName,
   type PrefillDocKind,
   type StatementShareInput,
   type StatementShareLink,
@@ -15,7 +16,7 @@ import {
   type TimelineOptions,
   type TimelinePage,
 } from '../documents.ts';
-import { billNoSchema, countSchema, idSchema, keywordSchema, textSchema } from './inputs.ts';
+import { billNoSchema, countSchema, idSchema, keywordSchema, nothingSchema, textSchema } from './inputs.ts';
 import { recordOf } from './record.ts';
 import { byShell, longRead, read } from './row.ts';
 
@@ -55,6 +56,7 @@ export const DOCUMENT_OPERATIONS = {
   listOperationLogs: longRead<(options: OperationLogOptions) => readonly OperationLogEntry[]>(
     z.tuple([logSchema]),
   ),
+  listOperatorNames: longRead<() => readonly OperatorName[]>(nothingSchema),
   readOrderPrefill: read<(docKind: PrefillDocKind, billNo: string) => DocumentPrefill>(
     z.tuple([prefillKindSchema, billNoSchema]),
   ),

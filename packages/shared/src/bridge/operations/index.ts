@@ -1,3 +1,4 @@
+import { ANALYTICS_OPERATIONS } from './analytics.ts';
 import { COUNTER_OPERATIONS } from './counter.ts';
 import { DOCUMENT_OPERATIONS } from './documents.ts';
 import { DRAFT_OPERATIONS } from './drafts.ts';
@@ -13,6 +14,7 @@ import { PREORDER_OPERATIONS } from './preorders.ts';
 import { PRINT_OPERATIONS } from './printing.ts';
 import { PRODUCT_OPERATIONS } from './products.ts';
 import { PURCHASE_OPERATIONS } from './purchases.ts';
+import { RECOGNITION_OPERATIONS } from './recognition.ts';
 import { REPORT_OPERATIONS } from './reports.ts';
 import type { AnswerOf, ArgumentsOf, Signature, WorkerAction } from './row.ts';
 import { SESSION_OPERATIONS } from './session.ts';
@@ -43,6 +45,8 @@ export const PAGE_OPERATIONS = {
   ...PARTNER_OPERATIONS,
   ...SETTINGS_OPERATIONS,
   ...REPORT_OPERATIONS,
+  ...RECOGNITION_OPERATIONS,
+  ...ANALYTICS_OPERATIONS,
   ...ORGANISATION_OPERATIONS,
 };
 

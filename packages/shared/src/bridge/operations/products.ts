@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { mediaReferenceSchema } from '../../server-api/media.ts';
 import type {
+  AdminProductRecord,
   AttributeSuggestions,
   ProductArchiveFilter,
   ProductArchivePage,
@@ -15,7 +16,7 @@ import type {
   ProductSaveSupplier,
   SavedProduct,
 } from '../products.ts';
-import { amountSchema, idSchema, idsSchema, nothingSchema, textSchema } from './inputs.ts';
+import { amountSchema, countSchema, idSchema, idsSchema, nothingSchema, textSchema } from './inputs.ts';
 import { recordOf } from './record.ts';
 import { byShell, read, write } from './row.ts';
 
@@ -40,7 +41,8 @@ const supplierSchema = recordOf<ProductSaveSupplier>({
 
 const productSchema = recordOf<ProductSaveInput>({
   businessId: idSchema.optional(),
-  code: textSchema,
+  requestId: z.uuid().optional(),
+  code: textSchema.optional(),
   barcode: clearableSchema,
   categoryId: clearableSchema,
   measureUnit: clearableSchema,
@@ -63,6 +65,7 @@ const archiveFilterSchema = recordOf<ProductArchiveFilter>({
   categoryId: idSchema.optional(),
   onlyWithStock: z.boolean().optional(),
   cursor: textSchema.optional(),
+  limit: countSchema.optional(),
 });
 
 const batchSchema = recordOf<ProductBatchInput>({
@@ -76,7 +79,11 @@ const excluded = { excludeProductBusinessId: idSchema.optional() };
 export const PRODUCT_OPERATIONS = {
   /** Colours and sizes that are often bought. */
   attributeSuggestions: read<() => AttributeSuggestions>(nothingSchema),
-  saveProduct: write<(input: ProductSaveInput) => SavedProduct>(z.tuple([productSchema])),
+  saveProduct: write<(input: ProductSaveInput) => SavedProduct>(z.tuple([productSchema]), {
+    isRepeatable: true,
+  }),
+  /** A product as it is now, whether or not it is on sale. */
+  readProduct: read<(productBusinessId: string) => AdminProductRecord | null>(z.tuple([idSchema])),
   deleteProduct: write<(productBusinessId: string) => void>(z.tuple([idSchema])),
   /** Sets the stock of all shops to zero first. */
   deleteProductWithZeroing: byShell<(productBusinessId: string) => void>(z.tuple([idSchema])),

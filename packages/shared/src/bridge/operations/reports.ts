@@ -4,11 +4,16 @@ import type {
   AccountFlowCursor,
   AccountFlowPage,
   AccountFlowRequest,
+  BusinessReportFilter,
   BusinessReports,
+  ProductDocument,
+  ProductDocumentRequest,
   PurchaseBreakdown,
   ReportFilter,
   ReportRange,
   SellerRankingReport,
+  SlowSellerDocument,
+  SlowSellerDocumentRequest,
   StaffDocument,
   StaffDocumentRequest,
   TodayDashboard,
@@ -28,6 +33,17 @@ const reportFilterSchema = recordOf<ReportFilter>({
   arrivalDaysMax: countSchema.optional(),
 });
 
+const businessReportSchema = recordOf<BusinessReportFilter>({
+  ...range,
+  part: z.enum(['staff', 'money', 'sales', 'purchases', 'stock']).optional(),
+});
+
+const slowSellerSchema = recordOf<SlowSellerDocumentRequest>({
+  productBusinessId: idSchema,
+  arrivalDaysMin: countSchema,
+  arrivalDaysMax: countSchema,
+});
+
 const cursorSchema = recordOf<AccountFlowCursor>({
   receipt: countSchema,
   payment: countSchema,
@@ -42,7 +58,9 @@ const flowDocumentSchema = recordOf<FlowDocumentRequest>({
 
 export const REPORT_OPERATIONS = {
   readTodayDashboard: read<(day: string) => TodayDashboard>(z.tuple([daySchema])),
-  readBusinessReports: longRead<(filter: ReportFilter) => BusinessReports>(z.tuple([reportFilterSchema])),
+  readBusinessReports: longRead<(filter: BusinessReportFilter) => BusinessReports>(
+    z.tuple([businessReportSchema]),
+  ),
   readSellerRanking: longRead<(filter: ReportFilter) => SellerRankingReport>(z.tuple([reportFilterSchema])),
   purchaseBreakdown: longRead<(range: ReportRange) => PurchaseBreakdown>(
     z.tuple([recordOf<ReportRange>(range)]),
@@ -53,5 +71,11 @@ export const REPORT_OPERATIONS = {
   flowDocument: read<(request: FlowDocumentRequest) => FlowDocument>(z.tuple([flowDocumentSchema])),
   staffDocuments: longRead<(request: StaffDocumentRequest) => readonly StaffDocument[]>(
     z.tuple([recordOf<StaffDocumentRequest>({ ...range, staffId: idSchema })]),
+  ),
+  productDocuments: longRead<(request: ProductDocumentRequest) => readonly ProductDocument[]>(
+    z.tuple([recordOf<ProductDocumentRequest>({ ...range, productBusinessId: idSchema })]),
+  ),
+  slowSellerDocuments: longRead<(request: SlowSellerDocumentRequest) => readonly SlowSellerDocument[]>(
+    z.tuple([slowSellerSchema]),
   ),
 };

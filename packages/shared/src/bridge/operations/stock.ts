@@ -21,6 +21,7 @@ import {
   amountSchema,
   billNoSchema,
   clientRequestIdSchema,
+  countSchema,
   idSchema,
   keywordSchema,
   nothingSchema,
@@ -83,8 +84,10 @@ const transferStockSchema = recordOf<TransferStockInput>({
 const searched = documentListSchema('库存搜索内容无效');
 
 export const STOCK_OPERATIONS = {
-  /** The stock of the products that the keyword finds. */
-  stockOverview: read<(keyword: string) => readonly StockOverviewProduct[]>(z.tuple([keywordSchema])),
+  /** The stock of the products that the keyword finds, no more than 50 of them. */
+  stockOverview: read<(keyword: string, limit?: number) => readonly StockOverviewProduct[]>(
+    z.tuple([keywordSchema, countSchema.optional()]),
+  ),
   listInventoryChecks:
     read<(keyword: string, options?: ListOptions) => DocumentListPage<InventoryCheckListItem>>(searched),
   listInventoryTransfers:
@@ -93,6 +96,7 @@ export const STOCK_OPERATIONS = {
   readSkuMovements: read<(skuBusinessId: string) => SkuMovementHistory>(z.tuple([idSchema])),
   createInventoryCheck: write<(input: CheckInput) => BookedDocument>(z.tuple([checkSchema]), {
     isRepeatable: true,
+    letsCounterPass: true,
   }),
   voidInventoryCheck: write<(billNo: string) => void>(z.tuple([billNoSchema])),
   assessTransfer: read<(input: TransferStockInput) => TransferStockAssessment>(

@@ -15,8 +15,9 @@ export interface ChoiceProps<Value extends string> {
   readonly value: Value | undefined;
   readonly onChange: (value: Value) => void;
   readonly disabled?: boolean;
-  /** The whole width of the foot. */
+  /** The whole width of the foot, or half of it. */
   readonly full?: boolean;
+  readonly wide?: boolean;
 }
 
 const ROLES = {
@@ -29,7 +30,7 @@ const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowLeft: -1, ArrowUp: -1, Ar
 
 /** One of a few. Tab leads to the chosen one, the arrow keys move the choice. */
 export function Choice<Value extends string>(props: ChoiceProps<Value>) {
-  const { look, label, options, value, onChange, disabled = false, full } = props;
+  const { look, label, options, value, onChange, disabled = false, full, wide } = props;
   const { group, option: optionRole, state } = ROLES[look];
   const isOpen = (option: Option<Value>) => !disabled && !option.disabled;
   const chosen = options.find((option) => option.value === value && isOpen(option)) ?? options.find(isOpen);
@@ -51,6 +52,7 @@ export function Choice<Value extends string>(props: ChoiceProps<Value>) {
       className={styles.choice}
       data-look={look}
       data-full={full || undefined}
+      data-wide={wide || undefined}
       {...{ role: group, 'aria-label': label }}
       onKeyDown={optionRole && move}
     >

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { Key } from '../marks/key.tsx';
 import styles from './total.module.css';
 
@@ -31,9 +31,15 @@ export function Total({
   type = 'button',
   ...attributes
 }: TotalProps) {
+  const corner = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    const shown = corner.current?.querySelector('data');
+    shown?.style.setProperty('--width', widthOf(shown).toFixed(1));
+  });
   return (
     <button
       {...attributes}
+      ref={corner}
       type={type}
       className={styles.total}
       data-corner
@@ -54,4 +60,15 @@ export function Total({
       </span>
     </button>
   );
+}
+
+/** In ems, a little more than it takes: a long figure gets smaller, and is never cut off. What stands back is half as large. */
+function widthOf(text: Node): number {
+  return [...text.childNodes].reduce((sum, node) => {
+    if (node instanceof Element) return sum + widthOf(node) / 2;
+    const characters = node.textContent ?? '';
+    const wide = characters.match(/[^\x20-\x7f¥−·]/g)?.length ?? 0;
+    const narrow = characters.match(/[,. ·]/g)?.length ?? 0;
+    return sum + wide + narrow * 0.3 + (characters.length - wide - narrow) * 0.62;
+  }, 0);
 }

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { isComposing } from '../entry/composing.ts';
+import { dropHeldEnter } from '../entry/held-enter.ts';
 import { PanelHeader } from '../places/panel.tsx';
 import styles from './dialog.module.css';
 import { trapDialogTabKey } from './dialog-focus.ts';
@@ -77,6 +78,7 @@ export function Dialog({
       data-size={size}
       aria-labelledby={id}
       aria-describedby={description ? `${id}text` : undefined}
+      onKeyDownCapture={dropHeldEnter}
       onKeyDown={handleKey}
       onCancel={(event) => {
         // Also told by a file field whose choice was given up.
@@ -105,7 +107,7 @@ export function Dialog({
 }
 
 function isPressToSubmit(event: KeyboardEvent, target: Element): boolean {
-  if (event.key !== 'Enter' || event.defaultPrevented || event.repeat) return false;
+  if (event.key !== 'Enter' || event.defaultPrevented) return false;
   if (event.ctrlKey || event.metaKey) return true;
   // A field within a form, such as a search, submits that form.
   return (

@@ -6,13 +6,15 @@ export interface CheckProps extends Omit<ComponentProps<'input'>, 'type' | 'onCh
   readonly onChange: (isChecked: boolean) => void;
   /** The part of a row of fields that it takes. */
   readonly size?: 's' | 'm' | 'l';
+  /** Changed, and not saved yet. */
+  readonly tone?: 'pending' | undefined;
   readonly children: ReactNode;
 }
 
 /** A box to tick and its words. */
-export function Check({ onChange, size, children, ...attributes }: CheckProps) {
+export function Check({ onChange, size, tone, children, ...attributes }: CheckProps) {
   return (
-    <label className={styles.check} data-size={size}>
+    <label className={styles.check} data-size={size} data-tone={tone}>
       <input {...attributes} type="checkbox" onChange={(event) => onChange(event.target.checked)} />
       {children}
     </label>

@@ -1,5 +1,5 @@
 import { formatDate, isValidBusinessCalendarDay } from '@marwinto/shared/calendar';
-import { type ComponentProps, type KeyboardEvent, useState } from 'react';
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useState } from 'react';
 import { isComposing } from './composing.ts';
 import { readTypedDay } from './day-text.ts';
 import styles from './days.module.css';
@@ -46,6 +46,11 @@ export function DayInput({ value, onChange, onBlur, onKeyDown, ...attributes }: 
   );
 }
 
+/** Two fields on one line, and the words before and between them. */
+export function FromTo({ children }: { readonly children: ReactNode }) {
+  return <span className={styles.days}>{children}</span>;
+}
+
 export interface DaysProps {
   /** Day keys; an empty text leaves that end open. */
   readonly start: string;
@@ -57,7 +62,7 @@ export interface DaysProps {
 /** From one day to another. */
 export function Days({ start, end, onChange, disabled }: DaysProps) {
   return (
-    <span className={styles.days}>
+    <FromTo>
       <DayInput
         aria-label="开始日期"
         placeholder="开始日期"
@@ -73,6 +78,6 @@ export function Days({ start, end, onChange, disabled }: DaysProps) {
         value={end}
         onChange={(day) => onChange(start, day)}
       />
-    </span>
+    </FromTo>
   );
 }

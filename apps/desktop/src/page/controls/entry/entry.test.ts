@@ -55,6 +55,23 @@ describe('a number', () => {
     expect(await shown(page)).toEqual(['36', '36']);
   });
 
+  it('goes on as if a refused key had not been pressed: what was selected is still replaced', async () => {
+    const page = await screens.show('数量');
+    const field = page.getByLabel('数量', { exact: true });
+    await field.fill('3');
+    await page.getByRole('button', { name: '改为 7' }).focus();
+    await field.focus();
+    await page.keyboard.type('+1');
+    expect(await shown(page)).toEqual(['1', '1']);
+
+    await page.keyboard.press('Control+a');
+    const session = await page.context().newCDPSession(page);
+    await session.send('Input.imeSetComposition', { text: 'san', selectionStart: 3, selectionEnd: 3 });
+    await session.send('Input.insertText', { text: '三' });
+    await page.keyboard.type('2');
+    expect(await shown(page)).toEqual(['2', '2']);
+  });
+
   it('steps exactly and stops at 0, but not where it may be negative', async () => {
     for (const [scene, least] of [
       ['数量', '0'],

@@ -14,6 +14,16 @@ export interface FieldProps {
   readonly children: ReactNode;
 }
 
+/** The same for what names itself, such as a `<Choice>`. */
+export function ChoiceField({ label, size, children }: Pick<FieldProps, 'label' | 'size' | 'children'>) {
+  return (
+    <div className={styles.field} data-size={size}>
+      <span aria-hidden="true">{label}</span>
+      {children}
+    </div>
+  );
+}
+
 interface ControlProps {
   readonly 'aria-describedby'?: string;
   readonly 'aria-invalid'?: boolean;

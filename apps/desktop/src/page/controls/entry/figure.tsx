@@ -32,19 +32,21 @@ export function FigureInput({ kind, framed, ...attributes }: NumberInputProps & 
   return <NumberInput {...attributes} className={styles.figure} data-kind={kindOf({ kind, framed })} />;
 }
 
-export interface FigureTextProps extends Omit<ComponentProps<'input'>, 'type' | 'onChange'> {
+export interface FigureTextProps
+  extends Omit<ComponentProps<'input'>, 'type' | 'onChange'>,
+    Pick<FigureLook, 'framed'> {
   readonly onChange: (text: string) => void;
 }
 
 /** A name in a line: print until it is edited. */
-export function FigureText({ onChange, ...attributes }: FigureTextProps) {
+export function FigureText({ framed, onChange, ...attributes }: FigureTextProps) {
   return (
     <input
       autoComplete="off"
       {...attributes}
       type="text"
       className={styles.figure}
-      data-kind="text"
+      data-kind={kindOf({ kind: 'text', framed })}
       onChange={(event) => onChange(event.target.value)}
     />
   );

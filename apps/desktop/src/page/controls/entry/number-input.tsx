@@ -35,10 +35,14 @@ export function NumberInput({
 }: NumberInputProps) {
   const [draft, setDraft] = useState<Draft>();
   const field = useRef<HTMLInputElement>(null);
+  /** Where the keys stood before something was composed; it is put back when that was no number. */
+  const composing = useRef({ start: 0, end: 0, isRefused: false });
+  const isUnreadable = (text: string): boolean =>
+    readTypedNumber(text, { decimals, allowNegative }).kind === 'unreadable';
 
   function read(text: string): void {
     const typed = readTypedNumber(text, { decimals, allowNegative });
-    // A letter between the figures is refused: the field shows again what it showed before.
+    // The field shows again what it showed before.
     if (typed.kind === 'unreadable') return;
     if (typed.kind === 'unfinished') {
       setDraft({ text, value });
@@ -61,6 +65,13 @@ export function NumberInput({
     if (!isDraftValid && field.current === document.activeElement) field.current?.select();
   }, [text]);
 
+  useLayoutEffect(() => {
+    const { start, end, isRefused } = composing.current;
+    if (!isRefused) return;
+    composing.current.isRefused = false;
+    field.current?.setSelectionRange(start, end);
+  });
+
   return (
     <input
       ref={field}
@@ -68,6 +79,7 @@ export function NumberInput({
       autoComplete="off"
       {...attributes}
       type="text"
+      data-long={text.length > 9 || undefined}
       value={text}
       onChange={(event) => {
         const { value: typed } = event.target;
@@ -76,8 +88,16 @@ export function NumberInput({
         if (isComposed) setDraft({ text: typed, value });
         else read(typed);
       }}
+      // What is no number changes nothing, the selection included: the next figure still replaces the old ones.
+      onBeforeInput={(event) => {
+        if (isUnreadable(textWith(event.currentTarget, event.data))) event.preventDefault();
+      }}
+      onCompositionStart={({ currentTarget: { selectionStart, selectionEnd } }) => {
+        composing.current = { start: selectionStart ?? 0, end: selectionEnd ?? 0, isRefused: false };
+      }}
       onCompositionEnd={(event) => {
         setDraft(undefined);
+        composing.current.isRefused = isUnreadable(event.currentTarget.value);
         read(event.currentTarget.value);
       }}
       onFocus={(event) => {
@@ -90,4 +110,9 @@ export function NumberInput({
       }}
     />
   );
+}
+
+/** What the field would hold with these characters in place of the selected ones. */
+function textWith({ value, selectionStart, selectionEnd }: HTMLInputElement, characters: string): string {
+  return value.slice(0, selectionStart ?? 0) + characters + value.slice(selectionEnd ?? value.length);
 }

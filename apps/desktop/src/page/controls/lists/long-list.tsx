@@ -32,6 +32,8 @@ export interface LongListProps<Row> extends RowLook<Row> {
   readonly headingOf?: (row: Row) => string;
   /** The key of the chosen row. */
   readonly chosen?: string | undefined;
+  /** Headings of the columns, a `<TableHead>`. */
+  readonly head?: ReactNode;
   /** Stands after the last row, such as a button for more. */
   readonly end?: ReactNode;
   readonly className?: string | undefined;
@@ -40,8 +42,21 @@ export interface LongListProps<Row> extends RowLook<Row> {
 
 /** Any number of rows, of which only those in sight are rendered. */
 export function LongList<Row>(props: LongListProps<Row>) {
-  const { label, look, rows, keyOf, headingOf, chosen, onChoose, onOpen, detailsOf, end, className, ref } =
-    props;
+  const {
+    label,
+    look,
+    rows,
+    keyOf,
+    headingOf,
+    chosen,
+    onChoose,
+    onOpen,
+    detailsOf,
+    head,
+    end,
+    className,
+    ref,
+  } = props;
   const id = useId();
   const list = useRef<HTMLUListElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the two functions read nothing but the row.
@@ -113,6 +128,7 @@ export function LongList<Row>(props: LongListProps<Row>) {
         if (event.target === event.currentTarget) handleKey(event);
       }}
     >
+      {head}
       {window.pinned !== undefined && renderEntry(window.pinned)}
       <Gap height={window.above} />
       {window.visible.map(renderEntry)}

@@ -21,7 +21,8 @@ export function RecordList({ label, empty, className, children }: RecordListProp
   );
 }
 
-function moveToRow(event: KeyboardEvent<HTMLElement>): void {
+/** Up and down lead from the first button of a row to that of the next. */
+export function moveToRow(event: KeyboardEvent<HTMLElement>): void {
   const { target } = event;
   if (!(target instanceof HTMLButtonElement) || event.defaultPrevented) return;
   const row = target.closest('li');
@@ -40,6 +41,8 @@ export interface RecordRowProps {
   readonly details?: ReactNode;
   /** Takes the record in hand. */
   readonly onClick?: (() => void) | undefined;
+  /** Where a click opens and closes the details. */
+  readonly isOpen?: boolean;
   /** The row is the label of the box to tick that it begins with. */
   readonly isLabel?: boolean;
   /** `<b>` for its name, `<Money>` for its figure, `<small>` for what else is known, two to a line. */
@@ -48,7 +51,7 @@ export interface RecordRowProps {
 
 /** A record in two lines, and what can be done with it. */
 export function RecordRow(props: RecordRowProps) {
-  const { tone, isCurrent, actions, details, onClick, isLabel, children } = props;
+  const { tone, isCurrent, actions, details, onClick, isOpen, isLabel, children } = props;
   return (
     <li
       className={styles.recordRow}
@@ -57,7 +60,7 @@ export function RecordRow(props: RecordRowProps) {
       aria-current={isCurrent || undefined}
     >
       {onClick ? (
-        <button type="button" className={styles.recordRowMain} onClick={onClick}>
+        <button type="button" className={styles.recordRowMain} aria-expanded={isOpen} onClick={onClick}>
           {children}
         </button>
       ) : (

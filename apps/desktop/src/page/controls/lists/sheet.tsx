@@ -3,8 +3,8 @@ import styles from './sheet.module.css';
 
 export interface SheetProps {
   readonly label?: string;
-  /** Holds figures to edit, reaches from edge to edge of a panel, or is read from a metre away. */
-  readonly look?: 'edit' | 'edge' | 'large';
+  /** Holds figures to edit, reaches from edge to edge of a panel, shares its columns, or is read from a metre away. */
+  readonly look?: 'edit' | 'edge' | 'even' | 'large';
   /** `<thead>` and `<tbody>`; cells of words have `data-kind="text"`, one with a `<Bar>` has "bar". */
   readonly children: ReactNode;
 }
@@ -17,6 +17,7 @@ export function Sheet({ label, look, children }: SheetProps) {
       aria-label={label}
       data-edit={look === 'edit' || undefined}
       data-edge={look === 'edge' || undefined}
+      data-look={look === 'even' ? look : undefined}
       data-size={look === 'large' ? 'l' : undefined}
     >
       {children}

@@ -6,6 +6,9 @@ export interface Addend {
   readonly value: ReactNode;
   /** What the lines above come to. */
   readonly isTotal?: boolean;
+  /** Shows what it is made of, or hides it again. */
+  readonly onToggle?: (() => void) | undefined;
+  readonly isOpen?: boolean;
 }
 
 export interface SumsProps {
@@ -18,9 +21,17 @@ export interface SumsProps {
 export function Sums({ items, align }: SumsProps) {
   return (
     <dl className={styles.sums} data-align={align}>
-      {items.map(({ label, value, isTotal }) => (
+      {items.map(({ label, value, isTotal, onToggle, isOpen = false }) => (
         <div key={label} data-total={isTotal || undefined}>
-          <dt>{label}</dt>
+          <dt>
+            {onToggle ? (
+              <button type="button" aria-expanded={isOpen} onClick={onToggle}>
+                {label}
+              </button>
+            ) : (
+              label
+            )}
+          </dt>
           <dd>{value}</dd>
         </div>
       ))}

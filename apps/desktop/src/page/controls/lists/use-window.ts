@@ -3,6 +3,7 @@ import {
   observeElementOffset,
   useVirtualizer,
   type Virtualizer,
+  type VirtualizerOptions,
 } from '@tanstack/react-virtual';
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import type { ListEntry } from './list-entries.ts';
@@ -36,12 +37,7 @@ export function useWindow<Row>(
     getScrollElement: () => list.current,
     getItemKey: (index) => entries[index]?.key ?? index,
     estimateSize: (index) => (entries[index]?.kind === 'heading' ? HEADING_HEIGHT : rowHeight.current),
-    measureElement: measureShown,
-    // While the list is hidden it seems to stand at its top.
-    observeElementOffset: (instance, note) =>
-      observeElementOffset(instance, (offset, isScrolling) => {
-        if (list.current?.checkVisibility()) note(offset, isScrolling);
-      }),
+    ...KEPT_WHILE_HIDDEN,
     scrollPaddingStart: hasHeadings ? HEADING_HEIGHT : 0,
     overscan: 8,
   });
@@ -75,7 +71,17 @@ export function useWindow<Row>(
   };
 }
 
-/** A hidden workspace has no heights: its rows keep theirs, and the list its place. */
+type Options = VirtualizerOptions<HTMLElement, HTMLElement>;
+
+/** A hidden workspace has no heights, and its list seems to stand at the top: rows and place stay as they were. */
+export const KEPT_WHILE_HIDDEN: Pick<Options, 'measureElement' | 'observeElementOffset'> = {
+  measureElement: measureShown,
+  observeElementOffset: (instance, note) =>
+    observeElementOffset(instance, (offset, isScrolling) => {
+      if (instance.scrollElement?.checkVisibility()) note(offset, isScrolling);
+    }),
+};
+
 function measureShown(
   element: HTMLElement,
   entry: ResizeObserverEntry | undefined,

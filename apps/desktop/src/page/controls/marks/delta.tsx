@@ -6,16 +6,42 @@ export interface DeltaProps {
   /** Counted less booked; without a number nothing is known to compare with. */
   readonly value: number | null | undefined;
   readonly decimals?: number;
+  /** In a list it stands where a sum does. */
+  readonly inList?: boolean;
 }
 
 const TONES = { positive: 'gain', negative: 'loss', zero: 'none' } as const;
 
 /** A difference to the book. */
-export function Delta({ value, decimals = 4 }: DeltaProps) {
-  const text = formatQuantityDisplay(value ?? 0, { decimals, grouping: true, signed: true });
+export function Delta({ value, decimals, inList = false }: DeltaProps) {
+  const look = { className: styles.delta, 'data-tone': TONES[signOf(value ?? 0)] };
+  const text = quantityText(value, { decimals, signed: true });
+  return inList ? (
+    <data {...look} value={value ?? ''}>
+      {text}
+    </data>
+  ) : (
+    <output {...look}>{text}</output>
+  );
+}
+
+/** What is left of a stock. Less than nothing is a warning. */
+export function Rest({ value }: { readonly value: number | null }) {
   return (
-    <output className={styles.delta} data-tone={TONES[signOf(value ?? 0)]}>
-      {value === null || value === undefined ? '—' : text.replace('-', '−')}
+    <output className={styles.delta} data-tone={value !== null && value < 0 ? 'loss' : 'none'}>
+      {quantityText(value)}
     </output>
   );
+}
+
+/** A quantity as it is read, with a true minus; a dash where it isn't known. */
+export function quantityText(
+  value: number | null | undefined,
+  {
+    decimals = 4,
+    signed = false,
+  }: { readonly decimals?: number | undefined; readonly signed?: boolean } = {},
+): string {
+  if (value === null || value === undefined) return '—';
+  return formatQuantityDisplay(value, { decimals, grouping: true, signed }).replace('-', '−');
 }

@@ -3,6 +3,7 @@ import { isComposing } from '../entry/composing.ts';
 import { submitting } from '../entry/submit.ts';
 import styles from './settle.module.css';
 import { isPressToSettle } from './settle-key.ts';
+import { SEARCH } from './use-kept-keys.ts';
 
 export interface SettleProps {
   readonly label: string;
@@ -49,13 +50,11 @@ function handleKey(event: KeyboardEvent<HTMLElement>): void {
 function leaveForSearch(event: KeyboardEvent<HTMLElement>): void {
   const isHere = event.currentTarget.contains(event.target as Node);
   if (!isHere || event.defaultPrevented || isComposing(event)) return;
-  event.currentTarget.closest('main')?.querySelector<HTMLElement>('[role="search"] input')?.focus();
+  event.currentTarget.closest('main')?.querySelector<HTMLElement>(SEARCH)?.focus();
 }
 
 function pressCorner(event: KeyboardEvent<HTMLElement>): void {
   if (!isPressToSettle(event)) return;
   event.preventDefault();
-  // A key held down settles once.
-  if (event.repeat) return;
   event.currentTarget.querySelector<HTMLElement>('[data-corner]')?.click();
 }

@@ -1,4 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react';
+import { moveToRow } from '../lists/record-list.tsx';
 import { BrandMark } from '../marks/brand-mark.tsx';
 import { Icon, type IconName } from '../marks/icon.tsx';
 import styles from './sidebar.module.css';
@@ -62,13 +63,18 @@ export interface IndexProps<Name extends string> {
   readonly onChange: (name: Name) => void;
 }
 
-/** The same beside a screen: few names, one of them open. It stands in a `<Place>`. */
+/** The same beside a screen: few names, one of them open. Tab leads to that one, up and down to the others. */
 export function Index<Name extends string>({ names, current, onChange }: IndexProps<Name>) {
+  const tabStop = current ?? names[0];
   return (
-    <ul className={styles.index}>
+    <ul className={styles.index} onKeyDown={moveToRow}>
       {names.map((name) => (
         <li key={name}>
-          <SidebarItem isCurrent={name === current} onClick={() => onChange(name)}>
+          <SidebarItem
+            isCurrent={name === current}
+            tabIndex={name === tabStop ? undefined : -1}
+            onClick={() => onChange(name)}
+          >
             {name}
           </SidebarItem>
         </li>

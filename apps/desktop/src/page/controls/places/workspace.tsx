@@ -1,5 +1,7 @@
-import type { KeyboardEvent, ReactNode } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef } from 'react';
+import { dropHeldEnter } from '../entry/held-enter.ts';
 import { isPressToSettle } from './settle-key.ts';
+import { useKeptKeys } from './use-kept-keys.ts';
 import styles from './workspace.module.css';
 
 export interface WorkspaceProps {
@@ -13,12 +15,16 @@ export interface WorkspaceProps {
 
 /** The five places, the same on every screen. Ctrl Enter leads to the corner from wherever the keyboard is. */
 export function Workspace({ label, aside, hidden, children }: WorkspaceProps) {
+  const place = useRef<HTMLElement>(null);
+  useKeptKeys(place);
   return (
     <main
+      ref={place}
       className={styles.workspace}
       aria-label={label}
       data-aside={aside}
       hidden={hidden}
+      onKeyDownCapture={dropHeldEnter}
       onKeyDown={leadToCorner}
     >
       {children}
@@ -28,5 +34,8 @@ export function Workspace({ label, aside, hidden, children }: WorkspaceProps) {
 
 function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
   if (!isPressToSettle(event)) return;
-  event.currentTarget.querySelector<HTMLElement>('[data-corner]:enabled')?.focus();
+  const corner = event.currentTarget.querySelector<HTMLElement>('[data-corner]');
+  if (corner) corner.focus();
+  // A form of a workspace without a corner ends itself.
+  else (event.target as Element).closest('form')?.querySelector<HTMLElement>('[type="submit"]')?.click();
 }

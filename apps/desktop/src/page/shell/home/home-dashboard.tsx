@@ -1,5 +1,6 @@
 import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { formatQuantityTotal } from '@marwinto/shared/units';
+import type { ReactNode } from 'react';
 import { Icon, type IconName, Money, Ridges } from '../../controls/index.ts';
 import styles from './home.module.css';
 
@@ -31,31 +32,36 @@ export function HomeDashboard({ today, day, onReports, onProducts, quickActions 
       <div className={styles.homeFigures}>
         <Ridges />
         <p>{today}</p>
-        <button type="button" className={styles.headline} data-size="l" onClick={onReports}>
+        <Headline size="l" onClick={onReports}>
           <Money amount={amount}>{amount === null ? HIDDEN : undefined}</Money>
           <span>今日净销售额</span>
           {day && showsOrderCount(day) && <span>{`今日已开 ${day.todaySalesOrderCount} 单`}</span>}
-        </button>
-        <button type="button" className={styles.headline} onClick={onReports}>
+        </Headline>
+        <Headline onClick={onReports}>
           <b>{day ? quantityText(day) : HIDDEN}</b>
           <span>
             今日净销量
-            <Icon name="next" size={14} />
+            {onReports && <Icon name="next" size={14} />}
           </span>
-        </button>
-        <button type="button" className={styles.headline} onClick={onProducts}>
+        </Headline>
+        <Headline onClick={onProducts}>
           <b>{day ? stockText(day) : HIDDEN}</b>
           <span>
             当前库存
-            <Icon name="next" size={14} />
+            {onProducts && <Icon name="next" size={14} />}
           </span>
-        </button>
+        </Headline>
       </div>
       {quickActions.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset is for what is filled in.
         <div className={styles.homeWays} role="group" aria-label="常用业务入口">
-          {quickActions.map(({ id, label, icon, shortcut, onClick }) => (
-            <button key={id} type="button" onClick={onClick}>
+          {quickActions.map(({ id, label, icon, shortcut, onClick }, index) => (
+            <button
+              key={id}
+              type="button"
+              data-autofocus={index === quickActions.length - 1 || undefined}
+              onClick={onClick}
+            >
               <Icon name={icon} size={24} />
               <span>{label}</span>
               {shortcut && <small>{` (${shortcut})`}</small>}
@@ -64,6 +70,23 @@ export function HomeDashboard({ today, day, onReports, onProducts, quickActions 
         </div>
       )}
     </section>
+  );
+}
+
+interface HeadlineProps {
+  readonly size?: 'l';
+  /** Absent for whoever may not see what it counts. */
+  readonly onClick: (() => void) | undefined;
+  readonly children: ReactNode;
+}
+
+function Headline({ size, onClick, children }: HeadlineProps) {
+  const look = { className: styles.headline, 'data-size': size };
+  if (!onClick) return <div {...look}>{children}</div>;
+  return (
+    <button type="button" {...look} onClick={onClick}>
+      {children}
+    </button>
   );
 }
 

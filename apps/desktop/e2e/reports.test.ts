@@ -1,0 +1,100 @@
+import { join } from 'node:path';
+import { shiftIsoDay } from '@marwinto/shared/calendar';
+import { safeAdd } from '@marwinto/shared/money';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
+import { BusinessServer } from './business-server.ts';
+import { User } from './user.ts';
+
+// Other tests may keep the machine busy.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
+
+const OWNER = '13800000001';
+
+describe.runIf(process.platform === 'linux')('an owner at the end of the month', () => {
+  const home = createHome();
+  let server: BusinessServer;
+  let application: RunningApplication;
+  let page: Page;
+  let user: User;
+  let days: { readonly startDay: string; readonly endDay: string };
+
+  beforeAll(async () => {
+    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
+    application = await startApplication(home, '--server', server.address);
+    page = application.page;
+    user = new User(page);
+    await user.signIn(OWNER, server);
+    const { today } = await user.ask('readTill');
+    days = { startDay: shiftIsoDay(today, -30), endDay: today };
+  });
+  afterAll(async () => {
+    application.process.kill();
+    await server.close();
+    removeHome(home);
+  });
+
+  const report = () => page.getByRole('form', { name: '经营报表' });
+  const press = async (name: string) => {
+    await user.reach(name);
+    await page.keyboard.press('Enter');
+  };
+  const moneyIn = (place: Locator) =>
+    place.locator('data').evaluateAll((sums) => sums.map((sum) => Number(sum.getAttribute('value'))));
+
+  /** What the document centre says of all sales and returns. */
+  async function sumBills(): Promise<number> {
+    const amounts: number[] = [];
+    for (const documentType of ['sales', 'salesReturn'] as const) {
+      for (let offset = 0, hasMore = true; hasMore; ) {
+        const options = { ...days, documentType, hideVoided: true, keyword: '', limit: 200, offset };
+        const found = await user.ask('listDocumentTimeline', options);
+        amounts.push(...found.rows.flatMap((row) => (row.kind === 'document' ? (row.amount ?? 0) : [])));
+        ({ hasMore, nextOffset: offset } = found);
+      }
+    }
+    return safeAdd(...amounts);
+  }
+
+  it('sees by the keys alone what the month has brought, and who has brought it', async () => {
+    await page.keyboard.press('Control+7');
+    await user.reach('开始日期');
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type(days.startDay);
+    await page.keyboard.press('Enter');
+    const headline = report().locator('dl').first();
+    const netSales = await sumBills();
+    await expect.poll(async () => (await moneyIn(headline))[0]).toBe(netSales);
+
+    const sellers = await user.ask('readBusinessReports', { ...days, part: 'staff' });
+    const seller = sellers.staffSales[0]?.staffName ?? '';
+    await press(seller);
+    const bill = report().getByRole('table', { name: seller }).getByRole('rowheader').first();
+    const billNo = await bill.innerText();
+    await press(billNo);
+    await page.getByRole('region', { name: new RegExp(billNo) }).waitFor();
+
+    // He comes back to where he was.
+    await page.keyboard.press('Control+7');
+    await bill.getByText(billNo).waitFor();
+  });
+
+  it('sees what sells, and on which bills', async () => {
+    await page.getByRole('tab', { name: '畅销滞销' }).click();
+    const best = report().getByRole('table', { name: '畅销' });
+    const row = best.locator('tbody > tr').first();
+    await row.waitFor();
+    const [amount] = await moneyIn(row);
+    await row.getByRole('button').press('Enter');
+    const bills = best.locator('tbody > tr', { hasText: /^(SO|EX)-/ });
+    await expect
+      .poll(async () => {
+        const sums = await bills.evaluateAll((all) =>
+          all.map((each) => Number(each.querySelector('data')?.getAttribute('value'))),
+        );
+        return safeAdd(...sums);
+      })
+      .toBe(amount);
+  });
+});

@@ -1,0 +1,34 @@
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { openScenes } from '../../testing/open-scenes.ts';
+import { TILL_STATE } from '../../testing/till.ts';
+
+const screens = openScenes(join(import.meta.dirname, '..'), 'app-shell.scenes.tsx');
+const cashier = openScenes(import.meta.dirname, 'home.scenes.tsx');
+
+it('leads from a figure to the report of its day', async () => {
+  const page = await screens.show('首页', { readBusinessReports: () => new Promise(() => undefined) });
+  await page.getByText('今日已开 86 单').waitFor();
+  await page.getByRole('button', { name: '今日净销量' }).click();
+  await page.getByRole('form', { name: '经营报表' }).getByRole('textbox', { name: '结束日期' }).waitFor();
+  await expect
+    .poll(() => screens.calls('readBusinessReports'))
+    .toMatchObject([[{ startDay: '2026-12-23', endDay: '2026-12-23' }]]);
+});
+
+it('offers no way that the user may not go', async () => {
+  const page = await cashier.show('收银员');
+  await page.getByText('今日净销量').waitFor();
+  expect(await page.getByRole('button').allInnerTexts()).toEqual([expect.stringContaining('开单收银')]);
+});
+
+it('goes on to the new day while the server is away', async () => {
+  const page = await screens.show('首页');
+  await page.clock.install({ time: new Date('2026-12-23T23:59:00') });
+  let today = '2026-12-23';
+  await screens.show('首页', { readTill: async () => ({ ...TILL_STATE, today }) });
+  await page.getByText('今日已开 86 单').waitFor();
+  today = '2026-12-24';
+  await page.clock.fastForward('02:00');
+  await expect.poll(() => screens.calls('readTodayDashboard')).toEqual([['2026-12-23'], ['2026-12-24']]);
+});

@@ -1,0 +1,60 @@
+import type { TodayDashboard } from '@marwinto/shared/bridge';
+import { useState } from 'react';
+import { account } from '../../account.ts';
+import { Workspace } from '../../controls/index.ts';
+import { useNewDay, useStore } from '../../state/index.ts';
+import {
+  findWorkspace,
+  type TillScreenProps,
+  useRefresh,
+  useWorkspaceNavigation,
+  type WorkspaceId,
+} from '../../workspaces/index.ts';
+import { HomeDashboard, type QuickAction } from './home-dashboard.tsx';
+
+/** The ways into the daily work, from the home screen. The last one is the corner. */
+const QUICK_ACTIONS: readonly (readonly [id: WorkspaceId, label?: string])[] = [
+  ['product-create'],
+  ['inventory-check'],
+  ['documents'],
+  ['finance'],
+  ['purchases'],
+  ['sales', '开单收银'],
+];
+
+/** The first screen of the day, with what the shell offers. */
+export function Home({ till }: Pick<TillScreenProps, 'till'>) {
+  const { open, openWith, canOpen } = useWorkspaceNavigation();
+  const { today } = useStore(till);
+  const [day, setDay] = useState<TodayDashboard>();
+  const read = async () => setDay(await account.readTodayDashboard(till.get().today));
+  useRefresh(read);
+  useNewDay(till, read);
+  // Both stay those of one day until the next one is read.
+  const shownDay = day?.day ?? today;
+  const quickActions = QUICK_ACTIONS.flatMap(([id, label]): QuickAction[] => {
+    const workspace = findWorkspace(id);
+    if (!canOpen(id)) return [];
+    const { shortcut, icon } = workspace;
+    return [
+      {
+        id,
+        icon: id === 'product-create' ? 'plus' : icon,
+        label: label ?? workspace.label,
+        shortcut: shortcut === undefined ? undefined : `Ctrl+${shortcut}`,
+        onClick: () => open(id),
+      },
+    ];
+  });
+  return (
+    <Workspace aside="none">
+      <HomeDashboard
+        today={shownDay}
+        day={day}
+        onReports={canOpen('reports') ? () => openWith('reports', { day: shownDay }) : undefined}
+        onProducts={canOpen('products') ? () => open('products') : undefined}
+        quickActions={quickActions}
+      />
+    </Workspace>
+  );
+}

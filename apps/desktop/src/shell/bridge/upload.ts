@@ -1,0 +1,10 @@
+import type { CatalogClient } from './catalog-client.ts';
+
+/** A server that hangs keeps nobody waiting for longer. */
+const LIMIT_MS = 10_000;
+
+/** Exchanges news with the server as far as that works now. What couldn't be uploaded stays. */
+export async function tryUpload(catalog: CatalogClient, getReachable: () => boolean | null): Promise<void> {
+  if (getReachable() === false) return;
+  await catalog.run('upload', [], { serverLimitMs: LIMIT_MS }).catch(() => undefined);
+}

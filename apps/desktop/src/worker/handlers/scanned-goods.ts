@@ -1,0 +1,51 @@
+import { latestByTenant, ProductSku } from '@marwinto/client-core/database';
+import {
+  hydrateAdminProductsByBusinessIds,
+  lookupProductByBarcodeForAdmin,
+} from '@marwinto/client-core/products';
+import { type Database, oneOf } from '@marwinto/object-store';
+import type { AdminProductRecord, BarcodeLookup, CatalogScope } from '@marwinto/shared/bridge';
+import { canonicalBarcodeIdentitiesForLookup } from '@marwinto/shared/naming';
+import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
+
+/**
+ * What a tag stands for: a product, or one colour and size of it. Whoever sells has to scan, also without a right to the
+ * archive; costs and stock keep their own rights.
+ */
+export function lookUpTag(
+  database: Database,
+  scope: CatalogScope,
+  rawCode: string,
+  prefix?: string,
+): BarcodeLookup {
+  const seller = { ...scope, permissions: [...scope.permissions, 'goods.product.view'] };
+  const found = lookupProductByBarcodeForAdmin(database, seller, rawCode, { prefix });
+  const answer = found.kind === 'miss' ? lookUpSkuTag(database, seller, rawCode, prefix) : found;
+  if (answer.kind === 'hit') return { ...answer, product: withoutSuppliers(answer.product) };
+  if (answer.kind === 'ambiguous') return { ...answer, candidates: answer.candidates.map(withoutSuppliers) };
+  return answer;
+}
+
+function lookUpSkuTag(
+  database: Database,
+  scope: CatalogScope,
+  rawCode: string,
+  prefix: string | undefined,
+): BarcodeLookup {
+  const { identity } = parseKeyboardWedgeBarcodeInput(rawCode, { prefix });
+  const barcodes = canonicalBarcodeIdentitiesForLookup([identity]);
+  if (!identity || barcodes.length === 0) return { kind: 'miss' };
+  const skus = latestByTenant(database, ProductSku, scope.tenantId, oneOf('barcode', barcodes)).rows();
+  const productIds = new Set(skus.map((sku) => sku.product_business_id));
+  const [product, ...others] = hydrateAdminProductsByBusinessIds(database, scope, [...productIds]);
+  if (!product) return { kind: 'miss' };
+  if (others.length > 0) return { kind: 'ambiguous', identity, candidates: [product, ...others] };
+  const [sku, another] = skus.filter(({ product_business_id: id }) => id === product.businessId);
+  // A tag that all sizes carry names none of them.
+  return { kind: 'hit', identity, product, ...(sku && !another && { skuBusinessId: sku.business_id }) };
+}
+
+/** Nobody buys them here. */
+function withoutSuppliers(product: AdminProductRecord): AdminProductRecord {
+  return { ...product, suppliers: [] };
+}
