@@ -36,6 +36,8 @@ function countOne(counts: Map<string, number>, key: string): void {
 export class Diary {
   readonly bills: WantedBill[] = [];
   readonly voids: VoidedBill[] = [];
+  /** Of what a partner had owed before the books. */
+  readonly adjustments: { readonly till: string; readonly flowId: string }[] = [];
   /** The numbers that rows named which the server has refused, and why. */
   readonly refused: {
     readonly table: string;

@@ -20,6 +20,7 @@ export function brokenPromises(tills: readonly Till[], diary: Diary): string[] {
   return [
     ...diary.bills.flatMap((bill) => faultOfBill(tillOf(bill), bill, diary) ?? []),
     ...diary.voids.flatMap((voided) => faultOfVoid(tillOf(voided), voided, diary) ?? []),
+    ...diary.adjustments.flatMap((made) => faultOfAdjustment(tillOf(made), made.flowId) ?? []),
   ];
 }
 
@@ -77,7 +78,7 @@ function faultOfMoneyBack(
       refusal.billNo.includes(billNo) &&
       refusal.table !== 'settlement_allocations',
   );
-  const isSaleRestored = till.readNotices().some((notice) => notice.startsWith(`销售单 ${withSale}: `));
+  const isSaleRestored = till.readNotices().some(({ label }) => label === `销售单 ${withSale}`);
   const hasPaid = till.rows(
     `select 1 from settlement_allocations where source_bill_no = ? and order_bill_no not in (${VOID_BILLS})`,
     billNo,
@@ -87,6 +88,13 @@ function faultOfMoneyBack(
   const left = amounts.reduce((sum, amount) => sum + amount, 0);
   if (left === 0 || isRefused || isSaleRestored || hasPaid.length > 0 || !isUnique) return undefined;
   return `${left} of ${billNo} is still in the books, and was given back`;
+}
+
+/** Somebody else may have adjusted the same balance. */
+function faultOfAdjustment(till: Till, flowId: string): string | undefined {
+  const isThere = till.rows('select 1 from partner_ar_flows where id = ?', flowId).length > 0;
+  const isTold = till.readNotices().some(({ id }) => id === flowId);
+  return isThere || isTold ? undefined : `The adjustment ${flowId} is gone, and nobody was told`;
 }
 
 /** The numbers under which a bill is in the books. */
@@ -101,15 +109,18 @@ function standing(till: Till, { table, remark }: Pick<WantedBill, 'table' | 'rem
 }
 
 function wasTold(till: Till, billNo: string): boolean {
-  return till.readNotices().some((notice) => notice.includes(billNo));
+  return till.readNotices().some(({ label, reason }) => label.includes(billNo) || reason.includes(billNo));
 }
 
 /** A bill whose number somebody else had used first got another one, and its user was told both. */
 function numbersOf(till: Till, billNo: string): string[] {
   const numbers = [billNo];
   for (const number of numbers) {
-    const renamed = till.readNotices().map((notice) => notice.match(`${number} .*本单已改为 ([\\w-]+)`)?.[1]);
-    numbers.push(...(renamed.filter((name) => name !== undefined && !numbers.includes(name)) as string[]));
+    const renamed = till.readNotices().flatMap(({ reason }) => {
+      const [, later] = reason.match(`${number} .*本单已改为 ([\\w-]+)`) ?? [];
+      return later && !numbers.includes(later) ? [later] : [];
+    });
+    numbers.push(...renamed);
   }
   return numbers;
 }

@@ -53,7 +53,7 @@ export class Till {
   /** The customers pay at once, or from what they have paid in. */
   isRetail = false;
   /** What its user was told before he had to start anew. */
-  private toldBefore: readonly string[] = [];
+  private toldBefore: readonly SyncNotice[] = [];
   /** What bills named that was not there while a synchronisation gave way. */
   readonly missedMeanwhile = new Set<string>();
   /** What its user does while a synchronisation gives way. */
@@ -144,9 +144,12 @@ export class Till {
   private giveWay(): GiveWay {
     // Whoever passes is no part of the synchronisation.
     const outside = AsyncLocalStorage.snapshot();
+    // What others change during a first pull comes with the next one.
+    const known = this.storage?.getLocal('sync.last-pulled-at') ? findMissing(this) : undefined;
     return async (work, mayPass = 'everybody') => {
       const result = await work;
-      for (const missing of findMissing(this)) this.missedMeanwhile.add(missing);
+      const missed = known ? findMissing(this).filter((name) => !known.includes(name)) : [];
+      for (const name of missed) this.missedMeanwhile.add(name);
       await outside(async () => this.pass?.(mayPass));
       return result;
     };
@@ -195,10 +198,10 @@ export class Till {
     this.storage?.all<Row>(sql, params) ?? [];
 
   /** What the user is told of his work that was given up. */
-  readNotices(): string[] {
+  readNotices(): readonly SyncNotice[] {
     const sql = `select value from local_storage where key like 'sync.notices%'`;
     const notices = this.rows<{ value: string }>(sql).flatMap(({ value }): SyncNotice[] => JSON.parse(value));
-    return [...this.toldBefore, ...notices.map(({ label, reason }) => `${label}: ${reason}`)];
+    return [...this.toldBefore, ...notices];
   }
 
   /** The rows that the server doesn't have yet. */

@@ -96,7 +96,15 @@ export async function adjustOpeningBalance(clerk: Clerk): Promise<void> {
   const known = partner(clerk, partnerType === 'customer' ? 'customers' : 'suppliers');
   if (!known) return;
   const targetAmount = clerk.random.between(0, 5) * 10;
-  await clerk.do('adjustPartnerOpeningBalance', partnerType, known.id, targetAmount);
+  const attempt = await clerk.do('adjustPartnerOpeningBalance', partnerType, known.id, targetAmount);
+  if (attempt.kind !== 'done') return;
+  const { name, rows } = clerk.till;
+  const [flow] = rows<{ id: string }>(
+    `select id from partner_ar_flows where partner_id = ? and reference_type = 'opening_balance_correction'
+     order by rowid desc limit 1`,
+    known.id,
+  );
+  if (flow) clerk.diary.adjustments.push({ till: name, flowId: flow.id });
 }
 
 /** Lets what a partner has paid settle the bills that are open. */

@@ -88,7 +88,7 @@ async function recover(database: Database, recovery: Recovery): Promise<void> {
   const reason = context?.reason;
   const makePlan = () => recovery.plan(database, recovery);
   try {
-    // An exchange takes the bills along that its credit has paid: all of them are kept, and their user is told.
+    // An exchange is lost as a whole, so the server keeps a copy of it.
     const removed =
       table === 'sales_exchanges'
         ? (await giveUpLocalWork(database, { reason: String(reason), message }, makePlan)).destroyRecords
