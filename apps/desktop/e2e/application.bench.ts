@@ -28,7 +28,8 @@ report(
 
 await signIn(await start(), server);
 await enlargeCatalog(home, { skus: 100_000, movements: 1_000_000 });
-report('start to the usable home dashboard', await measureStarts(waitForHome), { maxMs: 2000, beside });
+const measureHome = () => measureStarts((page) => page.evaluate(findHome));
+report('start to the usable home dashboard', await measureHome(), { maxMs: 2000, beside });
 
 const application = await start();
 await waitForHome(application.page);
@@ -40,10 +41,7 @@ report(
 await application.close();
 
 await server.leave();
-report('start to the usable home dashboard offline', await measureStarts(waitForHome), {
-  maxMs: 1500,
-  beside,
-});
+report('start to the usable home dashboard offline', await measureHome(), { maxMs: 1500, beside });
 await server.close();
 
 const gallery = await startApplication(home, '--gallery');
@@ -81,6 +79,18 @@ function findFirstPaint(): Promise<number> {
       const [paint] = list.getEntriesByName('first-contentful-paint');
       if (paint) resolve(performance.timeOrigin + paint.startTime);
     }).observe({ type: 'paint', buffered: true });
+  });
+}
+
+/** Looks at every frame: a test that waits for the text looks ever more seldom. */
+function findHome(): Promise<number> {
+  return new Promise((resolve) => {
+    const look = (): void => {
+      const home = document.querySelector('section[aria-label="首页销售预览"]');
+      if (home?.textContent?.includes('今日已开')) setTimeout(() => resolve(Date.now()));
+      else requestAnimationFrame(look);
+    };
+    look();
   });
 }
 
