@@ -82,7 +82,7 @@ class DesktopCatalogSession implements CatalogSession {
   private readonly database: Database;
   private readonly runtime: ClientRuntime;
   private readonly units: TenantUnits;
-  private readonly handlers: CatalogHandlers;
+  private readonly handlers: Omit<CatalogHandlers, 'recoverRetailPending'>;
   /** Since the start of this process: no open bill is older. */
   private mergedGoods: Readonly<Record<string, string>> | undefined;
   private isFresh = false;
@@ -117,7 +117,6 @@ class DesktopCatalogSession implements CatalogSession {
       sync: () => undefined,
       upload: () => undefined,
       readTill: (scope) => this.readTill(scope),
-      recoverRetailPending: async (scope) => (await this.recoverRetailPending(scope)).recoveredRetail,
     };
     setRewireCartHandler((merges) => {
       const ids = merges.flatMap(({ productBusinessIdMap = [], skuBusinessIdMap = [] }) => [
@@ -163,6 +162,10 @@ class DesktopCatalogSession implements CatalogSession {
     if (scope.tenantId !== this.tenantId) throw new Error('会话租户不匹配');
     // Asked while signing out: an empty catalog has nothing to keep anybody for.
     if (name !== 'assertNoPendingChanges') await this.prepareAuthorizedSession(scope, name, giveWay);
+    if (name === 'recoverRetailPending') {
+      const recovery = await this.recoverRetailPending(scope);
+      return await this.tellTill(scope, recovery.recoveredRetail, recovery);
+    }
     // The table is typed by name; here a name and its arguments have travelled together.
     const handle = this.handlers[name] as (scope: CatalogScope, ...args: readonly unknown[]) => unknown;
     const { writes, letsCounterPass } = actionRow(name);
@@ -174,7 +177,11 @@ class DesktopCatalogSession implements CatalogSession {
       return { answer };
     }
     const recovery = name === 'sync' ? await this.recoverRetailPending(scope) : undefined;
-    // What was written stands, whether or not the till can be read again.
+    return await this.tellTill(scope, answer, recovery);
+  }
+
+  /** What was written stands, whether or not the till can be read again. */
+  private async tellTill(scope: CatalogScope, answer: unknown, recovery?: Recovery): Promise<RunAnswer> {
     const till = await this.readTill(scope, recovery).catch(() => undefined);
     return { answer, ...(till && { till }) };
   }
