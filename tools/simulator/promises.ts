@@ -1,3 +1,4 @@
+import { EXPENSE_REVERSE_PREFIX, PAYMENT_PREFIXES, RECEIPT_PREFIXES } from '@marwinto/shared/vocabulary';
 import { VOID_BILLS } from './books.ts';
 import type { Diary, VoidedBill, WantedBill } from './diary.ts';
 import type { Till } from './till.ts';
@@ -7,9 +8,9 @@ const GIVEN_UP_HERE = 'inventory_checks';
 
 /** Of what was taken in or paid out, and of what takes it back. */
 const MONEY_PREFIXES = {
-  receipts: ['RCT-', 'RCT-CAN-'],
-  payments: ['PMT-', 'PMT-CAN-'],
-  expenses: ['', 'REV-'],
+  receipts: RECEIPT_PREFIXES,
+  payments: PAYMENT_PREFIXES,
+  expenses: { create: '', cancel: EXPENSE_REVERSE_PREFIX },
 } as const;
 
 const isMoney = (table: string): table is keyof typeof MONEY_PREFIXES => table in MONEY_PREFIXES;
@@ -69,7 +70,7 @@ function faultOfMoneyBack(
   const amounts = till
     .rows<{ amount: number }>(
       `select amount from ${table} where bill_no in (?, ?)`,
-      ...MONEY_PREFIXES[table].map((prefix) => prefix + billNo),
+      ...Object.values(MONEY_PREFIXES[table]).map((prefix) => prefix + billNo),
     )
     .map(({ amount }) => amount);
   const isRefused = refused.some(

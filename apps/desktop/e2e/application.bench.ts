@@ -5,7 +5,9 @@ import { measureEach, report, summarise } from '@marwinto/tools/bench';
 import type { Page } from 'playwright-core';
 import { createHome, removeHome, startApplication } from './application.ts';
 import { BusinessServer } from './business-server.ts';
-import { enlargeCatalog, signIn, waitForHome } from './large-business.ts';
+import { enlargeCatalog, waitForHome } from './large-business.ts';
+import { OWNER } from './open-business.ts';
+import { User } from './user.ts';
 
 const ROUNDS = 7;
 
@@ -26,7 +28,9 @@ report(
   { maxMs: 1500, beside },
 );
 
-await signIn(await start(), server);
+const first = await start();
+await new User(first.page).signIn(OWNER, server);
+await first.close();
 await enlargeCatalog(home, { skus: 100_000, movements: 1_000_000 });
 const measureHome = () => measureStarts((page) => page.evaluate(findHome));
 report('start to the usable home dashboard', await measureHome(), { maxMs: 2000, beside });

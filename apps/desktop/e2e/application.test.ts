@@ -12,6 +12,7 @@ import {
 } from './application.ts';
 import { BusinessServer } from './business-server.ts';
 import { findFaintTexts } from './contrast.ts';
+import { OWNER } from './open-business.ts';
 import { type HomeFigures, User } from './user.ts';
 
 // Other tests may keep the machine busy.
@@ -20,7 +21,6 @@ vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 /** Far below the time after which a request to the server is given up. */
 const PATIENCE_MS = 10_000;
 const FIRST_TIME_MS = 50_000;
-const OWNER = '13800000001';
 const BELT = '冬1036编织腰带';
 const BELT_PRICE = 33;
 

@@ -15,8 +15,6 @@ import { User } from './user.ts';
 const SALES = 6;
 const LONG_BILL = 200;
 const SERVER_DELAY_MS = 1000;
-/** In Chinese, pinyin and style numbers. */
-const KEYWORDS = ['niuzaiku', '衬衫', 'lianyiqun', '1024', '外套', 'weiyi'];
 const SEARCH_FIELD = '扫码或搜索商品';
 const BILL = 'section[aria-label="本单"]';
 
@@ -100,7 +98,7 @@ async function measureCounter(page: Page): Promise<Times> {
     await page.keyboard.press('Control+Enter');
     sales.push(await timeKey(page, 'Control+Enter', 'main', '销售开单已记账并保存'));
   }
-  return { searches: await timeSearches(page, SEARCH_FIELD, KEYWORDS), scans, sales };
+  return { searches: await timeSearches(page, SEARCH_FIELD), scans, sales };
 }
 
 async function fillBill(page: Page): Promise<void> {

@@ -1,64 +1,37 @@
-import { createServer, type Server } from 'node:net';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
 import { Desk } from '../../local-server/src/testing/desk.ts';
 import type { Till } from '../../local-server/src/testing/till.ts';
-import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
-import { BusinessServer } from './business-server.ts';
-import { User } from './user.ts';
+import { CLERK, type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
+import { ReceiptPrinter } from './receipt-printer.ts';
+import type { User } from './user.ts';
 
 // Other tests may keep the machine busy.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
 
-const OWNER = '13800000001';
-const CLERK = '13800000002';
 /** On file since the first day. The latest goods of the demo business come and go with the hour. */
 const SHIRT = '春1001打底衫';
-/** Where receipt printers listen; other tests have printers of their own on the first loopback address. */
-const PRINTER_PORT = 9100;
-const PRINTER_HOST = '127.0.0.2';
 
 describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
-  const home = createHome();
-  const tickets: Buffer[] = [];
-  let server: BusinessServer;
-  let printer: Server;
-  let application: RunningApplication;
+  let business: OpenBusiness;
+  let printer: ReceiptPrinter;
   let page: Page;
   let user: User;
   let otherTill: Till;
   let soldShirts: string;
 
   beforeAll(async () => {
-    printer = createServer((socket) => {
-      const parts: Buffer[] = [];
-      socket.on('data', (part) => parts.push(part)).on('end', () => tickets.push(Buffer.concat(parts)));
-    }).listen(PRINTER_PORT, PRINTER_HOST);
-    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
-    application = await startApplication(home, '--server', server.address);
-    page = application.page;
-    user = new User(page);
-    await user.signIn(OWNER, server);
-    otherTill = await server.signInElsewhere(CLERK);
-    await user.ask('saveDevicePreferences', {
-      printer: {
-        transport: 'tcp_escpos',
-        networkHost: PRINTER_HOST,
-        printerName: '',
-        paperWidthMm: 80,
-        silentPrint: true,
-      },
-      scanner: { mode: 'keyboard_wedge', suffixKey: 'Enter', prefix: '' },
-    });
+    business = await openBusiness();
+    ({ page, user } = business);
+    otherTill = await business.server.signInElsewhere(CLERK);
+    printer = await ReceiptPrinter.start('127.0.0.2');
+    await printer.connect(user);
     await user.openCounter();
   });
   afterAll(async () => {
-    application.process.kill();
     printer.close();
-    await server.close();
-    removeHome(home);
+    await business.end();
   });
 
   const stockOfShirt = async () => {
@@ -87,9 +60,9 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     // The next scan belongs to the next bill.
     await expect.poll(() => focusedLabel()).toBe('扫码或搜索商品');
     await page.getByRole('button', { name: '打印小票' }).click();
-    await expect.poll(() => tickets.length, { timeout: 10_000 }).toBe(1);
+    await expect.poll(() => printer.tickets.length, { timeout: 10_000 }).toBe(1);
 
-    const { lines, width, cuts } = readEscPos(tickets[0] ?? Buffer.alloc(0), 48);
+    const { lines, width, cuts } = readEscPos(printer.tickets[0] ?? Buffer.alloc(0), 48);
     const ticket = lines.join('\n');
     soldShirts = /单号: (\S+)/.exec(ticket)?.[1] ?? '';
     expect({ width, cuts }).toEqual({ width: 48, cuts: 1 });
@@ -124,6 +97,7 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
   });
 
   it('sells what another till has registered too, though its bill is older', async () => {
+    const { server } = business;
     server.failWith(503, '/sync/push');
     await user.ask('saveProduct', { code: 'W900', specMode: 'single', retailPrice: 88 });
     await user.scan('W900');
@@ -140,11 +114,11 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
   });
 
   it('finds the drawer open for cash', async () => {
-    const printed = tickets.length;
+    const printed = printer.tickets.length;
     await user.scan('冬1036编织腰带');
     await page.getByText('现金', { exact: true }).click();
     await user.checkOut();
-    await expect.poll(() => tickets.slice(printed).map(String)).toEqual(['\x1bp\x002\ufffd']);
+    await expect.poll(() => printer.tickets.slice(printed).map(String)).toEqual(['\x1bp\x002\ufffd']);
   });
 
   const focusedLabel = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? '');

@@ -1,33 +1,25 @@
 import { report, summarise } from '@marwinto/tools/bench';
 import type { Page } from 'playwright-core';
-import { openLargeBusiness, waitForHome } from './large-business.ts';
+import { openLargeBusiness } from './large-business.ts';
 import {
   findGoods,
   percentile95,
   submitCodes,
-  timeKey,
+  timeOpenings,
   timeSearches,
   timeTyping,
   watchFrames,
 } from './paint-times.ts';
 
-const OPENINGS = 5;
 const COUNTED_SKUS = 5000;
-/** In Chinese, pinyin and style numbers. */
-const KEYWORDS = ['niuzaiku', '衬衫', 'lianyiqun', '1024', '外套', 'weiyi'];
 const SEARCH_FIELD = '扫码或搜索商品';
 const COUNT = 'section[aria-label="盘点单"]';
 
 const { page, end } = await openLargeBusiness({ skus: 100_000, movements: 1_000_000 });
 
-const openings: number[] = [];
-for (let opening = 0; opening < OPENINGS; opening++) {
-  await page.reload();
-  await waitForHome(page);
-  openings.push(await timeKey(page, 'Control+5', '[data-found] li', '件'));
-}
+const openings = await timeOpenings(page, 'Control+5', '件');
 report('Ctrl 5 to the stock of 100,000 SKUs', summarise(openings), { maxMs: 100 });
-const searches = await timeSearches(page, '扫码，或输入款号、拼音', KEYWORDS);
+const searches = await timeSearches(page, '扫码，或输入款号、拼音');
 report('a keystroke to the stock that it finds', summarise(searches), { maxMs: 50 });
 
 const skus = await fillCount(page);

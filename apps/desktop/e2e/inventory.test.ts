@@ -1,64 +1,31 @@
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { changesOf, Desk } from '../../local-server/src/testing/desk.ts';
 import type { Till } from '../../local-server/src/testing/till.ts';
-import { createHome, removeHome } from './application.ts';
-import { BusinessServer } from './business-server.ts';
-import { MortalTill } from './mortal-till.ts';
-import { User } from './user.ts';
+import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
+import type { User } from './user.ts';
 
 // Other tests may keep the machine busy.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
-const OWNER = '13800000001';
 /** On file since the first day. */
 const SHIRT = '春1001打底衫';
 
 /** In the evening, while the counter goes on selling. */
 describe.runIf(process.platform === 'linux')('a stock keeper', () => {
-  const home = createHome();
-  let server: BusinessServer;
-  let application: MortalTill;
+  let business: OpenBusiness;
   let page: Page;
   let user: User;
   let otherTill: Till;
 
-  const show = () => {
-    ({ page } = application);
-    user = new User(page);
-  };
-
   beforeAll(async () => {
-    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
-    application = new MortalTill(home, server.address);
-    await application.start();
-    show();
-    await user.signIn(OWNER, server);
-    otherTill = await server.signInElsewhere(OWNER);
+    business = await openBusiness();
+    ({ page, user } = business);
+    otherTill = await business.server.signInElsewhere(OWNER);
     await user.ask('saveProduct', { code: 'N900', specMode: 'single', retailPrice: 20, singleInitStock: 30 });
   });
-  afterAll(async () => {
-    application.destroy();
-    await server.close();
-    removeHome(home);
-  });
+  afterAll(() => business.end());
 
-  const press = async (...keys: readonly string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
-  };
-  const expectFocus = (name: string) =>
-    expect
-      .poll(() =>
-        page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent),
-      )
-      .toContain(name);
-  const take = async (code: string, focus: string) => {
-    await expectFocus('扫码或搜索商品');
-    await page.keyboard.type(code);
-    await press('Enter');
-    await expectFocus(focus);
-  };
   const stockOf = async (code: string) => (await user.ask('stockOverview', code))[0]?.totalStock;
   /** What another till is told of the last document. */
   const seenElsewhere = async (table: string) => {
@@ -73,39 +40,36 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     return await otherTill.push(changesOf(new Desk(otherTill).sell(customer, goods, { quantity: 1 })));
   };
   const openTab = async (name: string) => {
-    await press('Control+5');
+    await user.press('Control+5');
     await page.getByRole('tab', { name, exact: true }).click();
-    await press('Control+k');
+    await user.press('Control+k');
   };
 
   it('counts a shelf over two days while its goods are sold, and books what is missing', async () => {
     await openTab('盘点');
-    await take(SHIRT, '数量');
-    await press('Enter');
-    await take('N900', 'N900数量');
+    await user.take(SHIRT, '数量');
+    await user.press('Enter');
+    await user.take('N900', 'N900数量');
     await page.keyboard.type('28');
 
     // A customer comes.
-    await press('Control+1');
-    await take('N900', '扫码或搜索商品');
+    await user.press('Control+1');
+    await user.take('N900', '扫码或搜索商品');
     await page.getByRole('button', { name: '结账收银' }).waitFor();
-    await press('Control+Enter', 'Control+Enter');
+    await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('销售开单已记账并保存').waitFor();
-    await application.kill('computer');
-    await application.start();
-    show();
-    await page.getByRole('region', { name: '首页销售预览' }).first().waitFor();
+    ({ page, user } = await business.losePower());
 
     await openTab('盘点');
     await page.getByText('已恢复未提交盘点草稿（2 款商品）').waitFor();
-    await press('Control+Enter', 'Control+Enter');
+    await user.press('Control+Enter', 'Control+Enter');
     await page.getByRole('alert').getByText('N900 账面：30 → 29（−1）').waitFor();
-    await press('Tab', 'Enter');
-    await expectFocus('N900数量');
+    await user.press('Tab', 'Enter');
+    await user.waitForFocus('N900数量');
     await page.keyboard.type('27');
-    await press('Control+Enter', 'Control+Enter');
+    await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('按最新库存重新算吗？').waitFor();
-    await press('Tab', 'Enter');
+    await user.press('Tab', 'Enter');
     await page.getByText('库存盘点单已保存').waitFor();
     expect(await stockOf('N900')).toBe(27);
     await expect
@@ -115,15 +79,15 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
 
   it('refuses a count whose goods another till has just sold, and keeps its lines', async () => {
     await openTab('盘点');
-    await take('N900', 'N900数量');
+    await user.take('N900', 'N900数量');
     await page.keyboard.type('20');
     expect(await sellElsewhere('N900')).toMatchObject({ success: true });
-    await press('Control+Enter', 'Control+Enter');
+    await user.press('Control+Enter', 'Control+Enter');
     // The news of the sale comes with the count, if it wasn't there before.
     const refusal = page.getByText('库存已变动，请刷新库存后重新核对盘点');
     const question = page.getByText('N900 账面：27 → 26（−1）');
     await refusal.or(question).waitFor();
-    if (await refusal.isVisible()) await press('Control+Enter', 'Control+Enter');
+    if (await refusal.isVisible()) await user.press('Control+Enter', 'Control+Enter');
     await question.waitFor();
     await page.getByRole('button', { name: '清空' }).click();
     await page.getByRole('button', { name: '确认清空' }).click();
@@ -131,16 +95,16 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
 
   it('moves ten pieces to the other shop, and asks before more leave than there are', async () => {
     await openTab('调拨');
-    await take('N900', '扫码或搜索商品');
+    await user.take('N900', '扫码或搜索商品');
     await page.getByText('1 款 · 1 件').waitFor();
-    await press('ArrowDown');
-    await expectFocus('N900数量');
+    await user.press('ArrowDown');
+    await user.waitForFocus('N900数量');
     await page.keyboard.type('100');
-    await press('Control+Enter', 'Control+Enter');
+    await user.press('Control+Enter', 'Control+Enter');
     await page.getByRole('dialog').getByText('库存不足，仍要调拨吗？').waitFor();
-    await press('Escape');
+    await user.press('Escape');
     await page.getByLabel('N900数量').fill('10');
-    await press('Control+Enter', 'Control+Enter');
+    await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('跨店调拨单已创建').waitFor();
     expect(await stockOf('N900')).toBe(16);
     await expect

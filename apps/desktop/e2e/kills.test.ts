@@ -9,13 +9,13 @@ import { BusinessServer } from './business-server.ts';
 import { Cashier, type Sight, type TypedBill } from './cashier.ts';
 import { ClosedBooks, type Totals } from './closed-books.ts';
 import { MortalTill } from './mortal-till.ts';
+import { OWNER } from './open-business.ts';
 import { ServerProcess } from './server-process.ts';
 import { User } from './user.ts';
 
 /** A few are enough for every day. Hundreds take minutes: `KILLS=300 KILLS_SEED=7 npx vitest run apps/desktop/e2e/kills.test.ts`. */
 const KILLS = Number(process.env.KILLS ?? 8);
 const SEED = Number(process.env.KILLS_SEED ?? 1);
-const OWNER = '13800000001';
 const REGULAR = '老王';
 const WALK_IN = '散户';
 const STOCK = 100_000;
@@ -133,19 +133,13 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
   }
 
   async function enterRetail(): Promise<void> {
-    const points = { earnYuan: 1, earnPoints: 1, redeemPoints: 10, redeemYuan: 1, maxRedeemPercent: 20 };
-    await user.ask('updateBusinessOptions', { kind: 'retail', value: { enabled: true } });
-    await user.ask('updateBusinessOptions', { kind: 'retailPoints', value: { enabled: true, ...points } });
+    await user.enterRetail(1);
     const { partners } = await user.ask('searchPartners', 'customer', REGULAR);
     const customerId = partners.find(({ name }) => name === REGULAR)?.id ?? '';
     const topUp = { customerId, amount: TOP_UP, isStoredValueTopUp: true, clientRequestId: random.id() };
     await user.ask('createReceipt', topUp);
     const gift = { customerId, delta: GIFT_POINTS, remark: '开业', clientRequestId: random.id() };
     await user.ask('adjustCustomerPoints', gift);
-    await vi.waitFor(async () => {
-      const { confirmedPointsVisible } = await user.ask('readTill');
-      expect(confirmedPointsVisible).toBe(true);
-    }, PATIENCE_MS);
     await till.page.keyboard.press('Control+0');
     await cashier.openCounter();
     isRetail = true;

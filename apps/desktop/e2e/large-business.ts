@@ -15,21 +15,7 @@ import { Database, Storage } from '@marwinto/object-store';
 import { cachedShopFile, type ShopFile, type ShopSize } from '@marwinto/tools/shop';
 import type { Page } from 'playwright-core';
 import { desktopSchema } from '../src/worker/storage.ts';
-import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
-import { BusinessServer } from './business-server.ts';
-import { User } from './user.ts';
-
-const OWNER = '13800000001';
-
-/** Signs the owner in, which pulls the demo business, and closes the window. */
-export async function signIn({ page, close }: RunningApplication, server: BusinessServer): Promise<void> {
-  await page.getByRole('form', { name: '登录' }).waitFor();
-  const user = new User(page);
-  await user.askForCode(OWNER);
-  await user.enterCode(server.lastCode);
-  await waitForHome(page);
-  await close();
-}
+import { openBusiness } from './open-business.ts';
 
 export async function waitForHome(page: Page): Promise<number> {
   await page
@@ -41,22 +27,12 @@ export async function waitForHome(page: Page): Promise<number> {
 
 /** The application over a generated business, at its home screen. */
 export async function openLargeBusiness(size: ShopSize) {
-  const home = createHome();
-  const server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
-  const start = () => startApplication(home, '--server', server.address);
-  await signIn(await start(), server);
+  const { home, server, till, end } = await openBusiness();
+  await till.close();
   await enlargeCatalog(home, size);
-  const { page, close } = await start();
-  await waitForHome(page);
-  return {
-    page,
-    server,
-    async end() {
-      await close();
-      await server.close();
-      removeHome(home);
-    },
-  };
+  await till.start();
+  await waitForHome(till.page);
+  return { page: till.page, server, end };
 }
 
 /** Puts a generated business in the place of the one that was pulled. It is the same one, with more goods and trade. */

@@ -1,6 +1,11 @@
 import type { Page } from 'playwright-core';
+import { waitForHome } from './large-business.ts';
 
 /** How long users wait for what they see, as the page itself measures it. */
+
+const OPENINGS = 5;
+/** In Chinese, pinyin and style numbers. */
+const KEYWORDS = ['niuzaiku', '衬衫', 'lianyiqun', '1024', '外套', 'weiyi'];
 
 /** From a key to the paint of a text that it brings about. */
 export async function timeKey(
@@ -16,15 +21,22 @@ export async function timeKey(
   return await page.evaluate(() => globalThis.painted);
 }
 
-/** From each letter of the words to the paint of what it finds. */
-export async function timeSearches(
-  page: Page,
-  label: string,
-  keywords: readonly string[],
-): Promise<readonly number[]> {
+/** From the key of a workspace to the paint of its list, with the text in it, each time in a new page. */
+export async function timeOpenings(page: Page, key: string, text: string): Promise<readonly number[]> {
+  const times: number[] = [];
+  for (let opening = 0; opening < OPENINGS; opening++) {
+    await page.reload();
+    await waitForHome(page);
+    times.push(await timeKey(page, key, '[data-found] li', text));
+  }
+  return times;
+}
+
+/** From each letter of some words to the paint of what it finds. */
+export async function timeSearches(page: Page, label: string): Promise<readonly number[]> {
   const search = page.getByLabel(label).filter({ visible: true });
   await page.evaluate(watchSearch);
-  for (const keyword of keywords) {
+  for (const keyword of KEYWORDS) {
     await search.fill('');
     await page.waitForTimeout(300);
     await search.pressSequentially(keyword, { delay: 120 });

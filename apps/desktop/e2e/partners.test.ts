@@ -1,73 +1,46 @@
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
-import { BusinessServer } from './business-server.ts';
-import { User } from './user.ts';
+import { type OpenBusiness, openBusiness } from './open-business.ts';
+import type { User } from './user.ts';
 
 // Other tests may keep the machine busy.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
 
-const OWNER = '13800000001';
 const NEW_CUSTOMER = '百丽服饰';
 const SUPPLIER = '恒昌制衣厂';
 
 /** The month ends. */
 describe.runIf(process.platform === 'linux')('an owner', () => {
-  const home = createHome();
-  let server: BusinessServer;
-  let application: RunningApplication;
+  let business: OpenBusiness;
   let page: Page;
   let user: User;
   let debtor: string;
 
   beforeAll(async () => {
-    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
-    application = await startApplication(home, '--server', server.address);
-    page = application.page;
-    page.setDefaultTimeout(10_000);
-    user = new User(page);
-    await user.signIn(OWNER, server);
+    business = await openBusiness();
+    ({ page, user } = business);
   });
-  afterAll(async () => {
-    application.process.kill();
-    await server.close();
-    removeHome(home);
-  });
+  afterAll(() => business.end());
 
-  const press = async (...keys: readonly string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
-  };
-  const choose = async (name: string) => {
-    await user.reach(name);
-    await press('Enter');
-  };
   /** What the partner in hand and the shop owe each other. */
   const readBalance = async () => {
     const text = await page.getByTitle('查看未结单据').filter({ visible: true }).innerText();
     return Number(text.replaceAll(/[^\d.]/g, ''));
   };
   const search = async (name: string) => {
-    await press('Control+k');
+    await user.press('Control+k');
     // A workspace that opens for the first time looks for its draft before it shows the search.
     await expect.poll(() => user.readFocus()).toContain('拼音、电话');
     await page.keyboard.type(name);
-    await press('Enter');
+    await user.press('Enter');
     await page.getByRole('heading', { name }).waitFor();
   };
-  const waitForSync = () =>
-    expect
-      .poll(async () => {
-        const { pendingFinance, pendingMasterData } = await user.ask('readTill');
-        return pendingFinance + pendingMasterData;
-      })
-      .toBe(0);
 
   it('sees who owes most and since when, and collects on the oldest bill', async () => {
-    await press('Control+3');
+    await user.press('Control+3');
     await page.getByRole('option').nth(1).waitFor();
     // The walk-in customer stands first.
-    await press('Control+k', 'ArrowDown', 'ArrowDown');
+    await user.press('Control+k', 'ArrowDown', 'ArrowDown');
     const balance = await readBalance();
     const { items } = await user.ask('listPartners', 'customer', '');
     debtor = items[1]?.name ?? '';
@@ -75,51 +48,51 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
 
     await page.getByTitle('查看未结单据').press('Enter');
     const [oldest] = (await user.ask('settlementPreview', 'receipt', items[1]?.id ?? '')).candidates;
-    await choose(oldest?.billNo ?? '');
+    await user.choose(oldest?.billNo ?? '');
     await page.getByRole('heading', { name: debtor }).waitFor();
     await user.reach('本次收款金额');
     await page.keyboard.type('1');
-    await press('Enter');
+    await user.press('Enter');
     await page.getByText('收款已记账').waitFor();
-    await press('Control+3');
+    await user.press('Control+3');
     await expect.poll(readBalance).toBe(balance - 1);
   });
 
   it('reads his account back to March, and sends it to him', async () => {
     await page.getByRole('tab', { name: '资料' }).focus();
-    await press('ArrowRight');
-    await choose('开始日期');
+    await user.press('ArrowRight');
+    await user.choose('开始日期');
     await page.keyboard.type('2026-3-1');
-    await press('Enter');
+    await user.press('Enter');
     await page.getByText('期末余额').waitFor();
-    await choose('复制对账单链接');
+    await user.choose('复制对账单链接');
     await page.getByText(`${debtor}对账单链接已复制`).waitFor();
   });
 
   it('takes in a customer with a debt from before, corrects it and lets him go', async () => {
-    await press('Control+k');
-    await choose('新增客户');
+    await user.press('Control+k');
+    await user.choose('新增客户');
     await expect.poll(() => user.readFocus()).toBe('名称');
     await page.keyboard.type(NEW_CUSTOMER);
     await user.reach('期初余额（元）');
     await page.keyboard.type('300');
-    await press('Enter');
+    await user.press('Enter');
     await page.getByText('新客户已保存').waitFor();
     expect(await readBalance()).toBe(300);
 
     await page.getByRole('button', { name: '删除' }).press('Enter');
-    await choose('确认删除');
+    await user.choose('确认删除');
     await page.getByText(`${NEW_CUSTOMER}还有未结清的往来 ¥300.00，结清后才能删除`).waitFor();
 
-    await waitForSync();
+    await user.waitForSync();
     await page.getByRole('button', { name: '调整期初余额' }).press('Enter');
     await expect.poll(() => user.readFocus()).toBe('调整为（元）');
     await page.keyboard.type('0');
-    await press('Enter');
+    await user.press('Enter');
     await page.getByText(`${NEW_CUSTOMER}期初余额已调整并重述历史账款`).waitFor();
     await expect.poll(readBalance).toBe(0);
     await page.getByRole('button', { name: '删除' }).press('Enter');
-    await choose('确认删除');
+    await user.choose('确认删除');
     await page.getByText('客户已删除').waitFor();
     expect((await user.ask('listPartners', 'customer', NEW_CUSTOMER)).items).toEqual([]);
   });
@@ -134,21 +107,20 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
       ...{ supplierId, paidAmount: 0, clientRequestId: 'goods' },
       items: [{ productBusinessId: goods?.businessId ?? '', quantity: 10, unitPrice: 50 }],
     });
-    await waitForSync();
-    await expect.poll(async () => (await user.ask('readTill')).pendingPurchases).toBe(0);
+    await user.waitForSync();
 
-    await press('Control+9', 'Control+k');
+    await user.press('Control+9', 'Control+k');
     await page.keyboard.type(billNo);
-    await press('Enter');
+    await user.press('Enter');
     await page.getByRole('button', { name: '现金付清余款 500 元' }).press('Enter');
     await page.getByText(`账上只欠${SUPPLIER} ¥0.00`).waitFor();
-    await press('Escape');
+    await user.press('Escape');
 
     await page.getByRole('button', { name: '供应商', exact: true }).press('Enter');
     await search(SUPPLIER);
-    await choose('历史核销预览');
+    await user.choose('历史核销预览');
     await page.getByText('可补分摊 ¥500.00').waitFor();
-    await choose('确认补分摊');
+    await user.choose('确认补分摊');
     await page.getByRole('dialog').getByRole('button', { name: '确认补分摊' }).press('Enter');
     await page.getByText('已补分摊 ¥500.00').waitFor();
     await page.getByText('暂无待补分摊的款项').waitFor();
@@ -156,18 +128,15 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
   });
 
   it('gives a regular customer points', async () => {
-    const points = { earnYuan: 1, earnPoints: 1, redeemPoints: 10, redeemYuan: 1, maxRedeemPercent: 20 };
-    await user.ask('updateBusinessOptions', { kind: 'retail', value: { enabled: true } });
-    await user.ask('updateBusinessOptions', { kind: 'retailPoints', value: { enabled: true, ...points } });
-    await expect.poll(async () => (await user.ask('readTill')).confirmedPointsVisible).toBe(true);
-    await press('Control+3');
+    await user.enterRetail(1);
+    await user.press('Control+3');
     await search(debtor);
     await page.getByText(/^现有 [\d,]+ 分$/).waitFor();
-    await choose('加减积分');
+    await user.choose('加减积分');
     await page.keyboard.type('20');
     await user.reach('原因');
     await page.keyboard.type('老客户');
-    await press('Enter');
+    await user.press('Enter');
     await page.getByText('客户积分已调整').waitFor();
     await page.getByRole('row', { name: /人工调整 老客户 .*\+20/ }).waitFor();
   });

@@ -1,65 +1,43 @@
-import { join } from 'node:path';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { Till } from '../../local-server/src/testing/till.ts';
-import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
-import { BusinessServer } from './business-server.ts';
-import { User } from './user.ts';
+import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
+import type { User } from './user.ts';
 
 // Other tests may keep the machine busy.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
 
-const OWNER = '13800000001';
 const COLOURS = ['奶咖', '雾霾蓝', '焦糖', '燕麦', '墨绿', '酒红'];
 
 /** The styles of a new season come in. */
 describe.runIf(process.platform === 'linux')('a stock keeper', () => {
-  const home = createHome();
-  let server: BusinessServer;
-  let application: RunningApplication;
+  let business: OpenBusiness;
   let page: Page;
   let user: User;
   let otherTill: Till;
 
   beforeAll(async () => {
-    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
-    application = await startApplication(home, '--server', server.address);
-    page = application.page;
-    page.setDefaultTimeout(10_000);
-    user = new User(page);
-    await user.signIn(OWNER, server);
-    otherTill = await server.signInElsewhere(OWNER);
+    business = await openBusiness();
+    ({ page, user } = business);
+    otherTill = await business.server.signInElsewhere(OWNER);
   });
-  afterAll(async () => {
-    application.process.kill();
-    await server.close();
-    removeHome(home);
-  });
+  afterAll(() => business.end());
 
-  const press = async (...keys: readonly string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
-  };
   const type = async (field: string, text: string) => {
     await user.reach(field);
     await page.keyboard.type(text);
   };
-  const choose = async (name: string) => {
-    await user.reach(name);
-    await press('Enter');
-  };
   const open = async (code: string) => {
-    await press('Control+2');
+    await user.press('Control+2');
     const search = page.getByLabel('扫码或搜索商品').filter({ visible: true });
     await search.waitFor();
-    await press('Control+k');
+    await user.press('Control+k');
     await page.keyboard.type(code);
-    await press('Enter');
+    await user.press('Enter');
     await page.getByRole('heading', { name: code }).waitFor();
   };
   const readProduct = async (code: string) => (await user.ask('searchProducts', code)).products[0];
-  const waitForSync = () =>
-    expect.poll(async () => (await user.ask('readTill')).pendingMasterData, { timeout: 10_000 }).toBe(0);
   /** A colleague sets another price at his till. */
   const priceElsewhere = async (code: string, retailPrice: number) => {
     const { rows } = await otherTill.pull();
@@ -69,29 +47,29 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
   };
 
   it('creates a style in six colours that a delivery brings, and goes on with the delivery', async () => {
-    await press('Control+4');
+    await user.press('Control+4');
     await page.getByLabel('扫码或搜索商品').fill('F596');
-    await choose('添加商品');
+    await user.choose('添加商品');
     await expect.poll(() => user.readFocus()).toBe('款号');
     await page.keyboard.type('F596');
     await user.reach('单规格');
-    await press('ArrowLeft');
+    await user.press('ArrowLeft');
     await type('零售价', '168');
     await type('进价', '96');
     await type('包装', '手');
     await type('每手件数', '4');
 
-    await choose('批量选颜色和尺码');
+    await user.choose('批量选颜色和尺码');
     await expect.poll(() => user.readFocus()).toBe('搜索或新增颜色');
     for (const colour of COLOURS) {
       await page.keyboard.type(colour);
-      await press('Enter');
+      await user.press('Enter');
     }
     await page.getByLabel('搜索或新增尺码').focus();
     await page.keyboard.type('加大');
-    await press('Enter', 'Control+Enter');
+    await user.press('Enter', 'Control+Enter');
     await page.getByText('已设 6 个规格').waitFor();
-    await press('Control+Enter', 'Enter');
+    await user.press('Control+Enter', 'Enter');
 
     await page.getByRole('region', { name: '本单' }).locator('li', { hasText: 'F596' }).waitFor();
     const { skus = [], ...product } = (await readProduct('F596')) ?? {};
@@ -100,14 +78,14 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
   });
 
   it('changes a price and the barcode of it, and hears that a colleague has set another price', async () => {
-    await waitForSync();
+    await user.waitForSync();
     await open('F596');
-    await choose('编辑');
+    await user.choose('编辑');
     await type('条码', '6923450081207');
     await type('零售价', '178');
     expect(await priceElsewhere('F596', 188)).toMatchObject({ success: true });
     await page.getByText('这款商品刚在别处改过：零售价 168 → 188').waitFor({ timeout: 15_000 });
-    await press('Enter', 'Enter');
+    await user.press('Enter', 'Enter');
     await page.getByText('商品资料已更新').waitFor();
     const product = await readProduct('F596');
     expect(product).toMatchObject({ retailPrice: 178, costPrice: 96, barcode: '6923450081207' });
@@ -116,7 +94,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
 
   it('puts a picture to it', async () => {
     await open('F596');
-    await choose('编辑');
+    await user.choose('编辑');
     await page
       .getByLabel('编辑商品')
       .locator('input[type=file]')
@@ -125,7 +103,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
         buffer: await page.screenshot({ clip: { x: 0, y: 0, width: 88, height: 88 } }),
       });
     await page.getByAltText('商品图片 1').waitFor();
-    await press('Control+Enter', 'Control+Enter');
+    await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('商品资料已更新').waitFor();
     const isShown = () =>
       page.getByAltText('商品图片 1').evaluate((image) => (image as HTMLImageElement).naturalWidth > 0);
@@ -135,16 +113,16 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
   it('takes last year’s styles off sale, and deletes what was never sold', async () => {
     await user.ask('saveProduct', { code: 'OLD1', specMode: 'single', singleInitStock: 2 });
     await user.ask('saveProduct', { code: 'OLD2', specMode: 'single' });
-    await press('Control+2');
-    await choose('批量管理商品');
+    await user.press('Control+2');
+    await user.choose('批量管理商品');
     await type('查找商品', 'OLD');
-    await press('Enter');
+    await user.press('Enter');
     await expect.poll(() => page.getByRole('checkbox').count()).toBe(2);
     await page.getByRole('checkbox').first().focus();
-    await press(' ', 'ArrowDown', ' ');
+    await user.press(' ', 'ArrowDown', ' ');
     await page.getByRole('button', { name: '下架所选' }).press('Enter');
     await page.getByText('选中的商品中有 1 个有库存（共 2 件），确定要下架吗？').waitFor();
-    await choose('确认继续');
+    await user.choose('确认继续');
     await page.getByText(/^已处理：OLD.、OLD.。未处理：无$/).waitFor();
 
     await page.getByRole('tab', { name: '已下架' }).click();
@@ -153,11 +131,11 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
       ['OLD1', true],
     ] as const) {
       await open(code);
-      await choose('删除');
-      await choose('确认删除');
+      await user.choose('删除');
+      await user.choose('确认删除');
       if (isStocked) {
         await page.getByRole('button', { name: '清零库存并删除' }).press('Enter');
-        await choose('清零库存并删除');
+        await user.choose('清零库存并删除');
       }
       await page.getByText(`商品「${code}」已删除`).waitFor();
     }

@@ -1,63 +1,33 @@
-import { createServer, type Server } from 'node:net';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
 import type { Till } from '../../local-server/src/testing/till.ts';
-import { createHome, removeHome } from './application.ts';
-import { BusinessServer } from './business-server.ts';
-import { MortalTill } from './mortal-till.ts';
-import { User } from './user.ts';
+import { CLERK, type OpenBusiness, openBusiness } from './open-business.ts';
+import { ReceiptPrinter } from './receipt-printer.ts';
+import type { User } from './user.ts';
 
 // Other tests may keep the machine busy.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
-const OWNER = '13800000001';
-const CLERK = '13800000002';
 const SUPPLIER = '石狮裕隆纺织有限公司';
 /** On file since the first day, like its supplier. */
 const SHIRT = '春1001打底衫';
-const PRINTER_PORT = 9100;
-const PRINTER_HOST = '127.0.0.3';
 
 /** A van stands at the door. */
 describe.runIf(process.platform === 'linux')('a stock keeper', () => {
-  const home = createHome();
-  const tickets: Buffer[] = [];
-  let server: BusinessServer;
-  let printer: Server;
-  let application: MortalTill;
+  let business: OpenBusiness;
+  let printer: ReceiptPrinter;
   let page: Page;
   let user: User;
   let otherTill: Till;
   let billNo: string;
 
-  const show = () => {
-    ({ page } = application);
-    user = new User(page);
-  };
-
   beforeAll(async () => {
-    printer = createServer((socket) => {
-      const parts: Buffer[] = [];
-      socket.on('data', (part) => parts.push(part)).on('end', () => tickets.push(Buffer.concat(parts)));
-    }).listen(PRINTER_PORT, PRINTER_HOST);
-    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
-    application = new MortalTill(home, server.address);
-    await application.start();
-    show();
-    await user.signIn(OWNER, server);
-    otherTill = await server.signInElsewhere(CLERK);
-    await user.ask('saveDevicePreferences', {
-      printer: {
-        transport: 'tcp_escpos',
-        networkHost: PRINTER_HOST,
-        printerName: '',
-        paperWidthMm: 80,
-        silentPrint: true,
-      },
-      scanner: { mode: 'keyboard_wedge', suffixKey: 'Enter', prefix: '' },
-    });
+    business = await openBusiness();
+    ({ page, user } = business);
+    otherTill = await business.server.signInElsewhere(CLERK);
+    printer = await ReceiptPrinter.start('127.0.0.3');
+    await printer.connect(user);
     // Nobody has entered what it costs.
     await user.ask('saveProduct', {
       code: 'N900',
@@ -67,43 +37,26 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     });
   });
   afterAll(async () => {
-    application.destroy();
     printer.close();
-    await server.close();
-    removeHome(home);
+    await business.end();
   });
 
   const stockOf = async (code: string) =>
     (await user.ask('searchProducts', code)).products[0]?.totalStock ?? 0;
-  const press = async (...keys: readonly string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
-  };
-  const expectFocus = (name: string) =>
-    expect
-      .poll(() =>
-        page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent),
-      )
-      .toContain(name);
-  const take = async (code: string, focus: string) => {
-    await expectFocus('扫码或搜索商品');
-    await page.keyboard.type(code);
-    await press('Enter');
-    await expectFocus(focus);
-  };
   const chooseSupplier = async () => {
-    await expectFocus('扫码或搜索商品');
-    await press('ArrowUp', 'Enter');
+    await user.waitForFocus('扫码或搜索商品');
+    await user.press('ArrowUp', 'Enter');
     await page.keyboard.type(SUPPLIER);
-    await press('ArrowDown');
-    await expectFocus(SUPPLIER);
-    await press('Enter');
+    await user.press('ArrowDown');
+    await user.waitForFocus(SUPPLIER);
+    await user.press('Enter');
   };
   /** A price on its way holds a bill up. */
   const submitUntil = (code: string, stock: number) =>
     expect
       .poll(
         async () => {
-          await press('Control+Enter');
+          await user.press('Control+Enter');
           return await stockOf(code);
         },
         { timeout: 10_000 },
@@ -117,43 +70,43 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
 
   it('takes in a delivery by the keys alone, pays a part of it and prints', async () => {
     const stock = await stockOf(SHIRT);
-    await press('Control+4');
+    await user.press('Control+4');
     await chooseSupplier();
 
-    await take(SHIRT, '数量');
+    await user.take(SHIRT, '数量');
     await page.keyboard.type('12');
-    await press('ArrowDown');
+    await user.press('ArrowDown');
     await page.keyboard.type('8');
-    await press('Enter');
-    await take('N900', '扫码或搜索商品');
+    await user.press('Enter');
+    await user.take('N900', '扫码或搜索商品');
     await page.getByText('2 款 · 1 包 · 20 件').waitFor();
 
     // It also comes in a colour that is new.
     const shirt = page.getByRole('region', { name: '本单' }).locator('li', { hasText: SHIRT });
-    await press('ArrowDown', 'ArrowDown');
-    await expectFocus(SHIRT);
-    await press('Tab', 'Enter');
-    await expectFocus('搜索或新增颜色');
+    await user.press('ArrowDown', 'ArrowDown');
+    await user.waitForFocus(SHIRT);
+    await user.press('Tab', 'Enter');
+    await user.waitForFocus('搜索或新增颜色');
     await page.keyboard.type('荧光绿');
-    await press('Enter', 'Control+Enter');
+    await user.press('Enter', 'Control+Enter');
     await shirt.getByRole('tab', { name: /荧光绿/ }).click();
     await shirt
       .getByRole('textbox', { name: /^荧光绿.+数量$/ })
       .nth(1)
       .fill('5');
-    await press('Enter');
+    await user.press('Enter');
 
-    await press('Control+Enter', 'Control+Enter');
+    await user.press('Control+Enter', 'Control+Enter');
     await page.getByRole('alert').getByText('款号 N900 缺少单价').waitFor();
     await page.keyboard.type('30');
     await page.getByRole('textbox', { name: '实付' }).fill('100');
-    await press('Control+Enter');
+    await user.press('Control+Enter');
     await page.getByText(/^进货单已创建（/).waitFor();
 
-    await expectFocus('扫码或搜索商品');
-    await press('ArrowDown', 'Enter');
-    await expect.poll(() => tickets.length, { timeout: 10_000 }).toBe(1);
-    const ticket = readEscPos(tickets[0] ?? Buffer.alloc(0), 48).lines.join('\n');
+    await user.waitForFocus('扫码或搜索商品');
+    await user.press('ArrowDown', 'Enter');
+    await expect.poll(() => printer.tickets.length, { timeout: 10_000 }).toBe(1);
+    const ticket = readEscPos(printer.tickets[0] ?? Buffer.alloc(0), 48).lines.join('\n');
     billNo = /PO-\S+/.exec(ticket)?.[0] ?? '';
     expect(ticket).toContain('N900');
     expect([await stockOf(SHIRT), await stockOf('N900')]).toEqual([stock + 25, 10]);
@@ -167,7 +120,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await page.getByRole('tab', { name: '采购退货' }).click();
     await page.getByLabel('扫码或搜索商品').focus();
     await chooseSupplier();
-    await take('N900', '扫码或搜索商品');
+    await user.take('N900', '扫码或搜索商品');
     await page.getByRole('textbox', { name: '退货原因' }).fill('起球');
     await submitUntil('N900', stock - 10);
   });
@@ -186,11 +139,8 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
 
     await page.getByRole('textbox', { name: '备注' }).fill('重开');
     await page.waitForTimeout(300);
-    await application.kill('computer');
-    await application.start();
-    show();
-    await page.getByRole('region', { name: '首页销售预览' }).first().waitFor();
-    await press('Control+4');
+    ({ page, user } = await business.losePower());
+    await user.press('Control+4');
     await page.getByText('上次没有提交的进货单还在，请核对后继续').waitFor();
     expect(await page.getByRole('textbox', { name: '备注' }).inputValue()).toBe('重开');
     await submitUntil(SHIRT, stock);

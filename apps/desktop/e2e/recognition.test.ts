@@ -4,30 +4,25 @@ import { RECORDED_GOODS, RECORDED_PURCHASE_NOTES } from '@marwinto/shared/ocr/te
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { orderLine, RECORDED_ANSWERS } from '../../local-server/src/testing/recorded-answers.ts';
-import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
-import { BusinessServer } from './business-server.ts';
-import { User } from './user.ts';
+import { type OpenBusiness, openBusiness } from './open-business.ts';
+import type { User } from './user.ts';
 
 // Other tests may keep the machine busy.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
-const OWNER = '13800000001';
 const PICTURE =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
 /** What is on paper becomes bills, and the owner asks how business goes. */
 describe.runIf(process.platform === 'linux')('a shop with a server that reads and answers', () => {
-  const home = createHome();
-  const photograph = join(home, '单据.png');
   const ids = new Map<string, string>();
-  let server: BusinessServer;
-  let application: RunningApplication;
+  let business: OpenBusiness;
+  let photograph: string;
   let page: Page;
   let user: User;
 
   beforeAll(async () => {
-    writeFileSync(photograph, Buffer.from(PICTURE, 'base64'));
-    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'), {
+    business = await openBusiness({
       empty: true,
       recorded: {
         ...RECORDED_ANSWERS,
@@ -50,11 +45,9 @@ describe.runIf(process.platform === 'linux')('a shop with a server that reads an
         }),
       },
     });
-    application = await startApplication(home, '--server', server.address);
-    page = application.page;
-    page.setDefaultTimeout(10_000);
-    user = new User(page);
-    await user.signIn(OWNER, server);
+    ({ page, user } = business);
+    photograph = join(business.home, '单据.png');
+    writeFileSync(photograph, Buffer.from(PICTURE, 'base64'));
     for (const {
       id,
       code,
@@ -82,17 +75,9 @@ describe.runIf(process.platform === 'linux')('a shop with a server that reads an
     }
     await user.ask('savePartner', { partnerType: 'supplier', name: '石狮恒泰制衣' });
   });
-  afterAll(async () => {
-    application.process.kill();
-    await server.close();
-    removeHome(home);
-  });
+  afterAll(() => business.end());
 
   const idOf = (id: string) => ids.get(id) ?? '';
-  const press = async (...keys: readonly string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
-  };
-  const expectFocus = (name: string) => expect.poll(() => user.readFocus()).toContain(name);
   const stockOf = async (code: string) =>
     (await user.ask('searchProducts', code)).products[0]?.totalStock ?? 0;
 
@@ -111,23 +96,23 @@ describe.runIf(process.platform === 'linux')('a shop with a server that reads an
   }
 
   it('takes in a delivery note: a figure is corrected, a new style created, and the prices are right', async () => {
-    await press('Control+4');
+    await user.press('Control+4');
     await page.getByText('石狮恒泰制衣').first().waitFor();
     await drop();
     await page.getByText('2 行要核对').waitFor();
-    await expectFocus('基础数量');
+    await user.waitForFocus('基础数量');
     await page.keyboard.type('22');
-    await press('Enter');
-    await expectFocus('匹配规格');
+    await user.press('Enter');
+    await user.waitForFocus('匹配规格');
     await page.getByRole('button', { name: '添加商品' }).click();
     await page.getByLabel('款号').fill('F596 短外套');
     await page.getByRole('button', { name: '保存商品' }).click();
     await expect.poll(() => page.getByLabel('基础单价').inputValue()).toBe('96.00');
     await page.getByLabel('基础单价').press('Enter');
-    await expectFocus('核对并填入空白单据');
-    await press('Enter');
+    await user.waitForFocus('核对并填入空白单据');
+    await user.press('Enter');
     await page.getByText('4 款 · 102 件 · 46 条').waitFor();
-    await press('Control+Enter', 'Control+Enter');
+    await user.press('Control+Enter', 'Control+Enter');
     await page.getByText(/^进货单已创建（/).waitFor();
 
     const { items } = await user.ask('listPurchaseOrders', '');
@@ -136,14 +121,14 @@ describe.runIf(process.platform === 'linux')('a shop with a server that reads an
   });
 
   it('sells a customer’s order: what may be several goods is asked for, what has no price costs what he pays', async () => {
-    await press('Control+1');
+    await user.press('Control+1');
     await page.getByText('新的一单').waitFor();
     await drop();
     await page.getByText('1 行要核对').waitFor();
-    await expectFocus('匹配规格');
+    await user.waitForFocus('匹配规格');
     await page.getByLabel('匹配规格').selectOption({ label: 'F590 灯芯绒阔腿裤 黑色 M（条）' });
     await page.getByLabel('匹配规格').press('Enter');
-    await press('Enter');
+    await user.press('Enter');
     await page.getByText('3 款 · 2 件 · 4 条').waitFor();
     await user.checkOut();
     const sold = 2 * 104 + 3 * 42 + 88;
@@ -152,9 +137,9 @@ describe.runIf(process.platform === 'linux')('a shop with a server that reads an
 
   it('tells its owner how business goes, and remembers it', async () => {
     await page.getByRole('button', { name: '经营分析' }).click();
-    await expectFocus('经营问题');
+    await user.waitForFocus('经营问题');
     await page.keyboard.type('哪些卖得好？');
-    await press('Enter');
+    await user.press('Enter');
     await page.getByRole('button', { name: '本周' }).click();
     await page.getByText('本周卖得最好的是外套。').waitFor();
     await page.getByText('¥12,800.00').waitFor();
@@ -166,7 +151,7 @@ describe.runIf(process.platform === 'linux')('a shop with a server that reads an
       .poll(readTexts)
       .toEqual(['哪些卖得好？', '您想看哪段时间？', '本周', '本周卖得最好的是外套。']);
     await page.getByLabel('经营问题').fill('上次呢？');
-    await press('Enter');
+    await user.press('Enter');
     await page.getByRole('button', { name: '本月', disabled: false }).click();
     await page.getByText('本月卖得最好的是外套。').waitFor();
   });

@@ -7,15 +7,12 @@ import { snakeToCamel } from '@marwinto/shared/text';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { Till } from '../../local-server/src/testing/till.ts';
-import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
-import { BusinessServer } from './business-server.ts';
-import { User } from './user.ts';
+import { CLERK, type OpenBusiness, openBusiness } from './open-business.ts';
+import type { User } from './user.ts';
 
 // Other tests may keep the machine busy.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
 
-const OWNER = '13800000001';
-const CLERK = '13800000002';
 const CUSTOMER = '老王';
 const SEARCH = '扫码或搜索商品';
 
@@ -32,9 +29,7 @@ interface Books {
 type Sum = (table: string, figure: string, column: string, value: string) => number;
 
 describe.runIf(process.platform === 'linux')('a regular customer', () => {
-  const home = createHome();
-  let server: BusinessServer;
-  let application: RunningApplication;
+  let business: OpenBusiness;
   let page: Page;
   let user: User;
   let otherTill: Till;
@@ -46,13 +41,9 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   let books: Books = { scarves: 50, shirts: 50, owes: 0, paid: 0, points: 0 };
 
   beforeAll(async () => {
-    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
-    application = await startApplication(home, '--server', server.address);
-    page = application.page;
-    page.setDefaultTimeout(10_000);
-    user = new User(page);
-    await user.signIn(OWNER, server);
-    otherTill = await server.signInElsewhere(CLERK);
+    business = await openBusiness();
+    ({ page, user } = business);
+    otherTill = await business.server.signInElsewhere(CLERK);
     for (const [code, retailPrice] of [
       ['W66', 100],
       ['T118', 30],
@@ -64,27 +55,23 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     customerId = partners[0]?.id ?? '';
     await user.openCounter();
   });
-  afterAll(async () => {
-    application.process.kill();
-    await server.close();
-    removeHome(home);
-  });
+  afterAll(() => business.end());
 
   it('pays a part and owes the rest; his price comes back with his name', async () => {
     await take('W66', 2);
     await chooseCustomer();
-    await press('ArrowDown', 'Tab');
-    await expectFocus('W66单价');
+    await user.press('ArrowDown', 'Tab');
+    await user.waitForFocus('W66单价');
     await page.keyboard.type('90');
-    await press('Enter');
-    await reach('实收');
+    await user.press('Enter');
+    await user.reach('实收');
     await page.keyboard.type('100');
-    await press('Enter', 'Enter');
+    await user.press('Enter', 'Enter');
     await page.getByText('销售开单已记账并保存').waitFor();
     await page.getByText('欠款 ¥80.00').waitFor();
     await expectBooks({ scarves: -2, owes: 80, paid: 100 });
 
-    await expectFocus(SEARCH);
+    await user.waitForFocus(SEARCH);
     await take('W66', 1);
     await corner('¥100.00').waitFor();
     await chooseCustomer();
@@ -94,37 +81,34 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   });
 
   it('is served while the server is gone, which then hears of it', async () => {
-    await server.leave();
+    await business.server.leave();
     await take('W66', 1);
     await chooseCustomer();
-    await reach('存为预订单');
-    await press('Enter');
+    await user.choose('存为预订单');
     await page.getByText('保存预订单需要联网').waitFor();
-    await press('Control+k');
+    await user.press('Control+k');
     await pay();
     await expectHere({ scarves: -1, paid: 90 });
-    await server.comeBack();
+    await business.server.comeBack();
     await expectBooks({});
   });
 
   it('orders ahead, and pays when he picks it up', async () => {
     await take('T118', 3);
     await chooseCustomer();
-    await reach('存为预订单');
-    await press('Enter');
+    await user.choose('存为预订单');
     await page.getByText('预订单已保存').waitFor();
-    await expectFocus(SEARCH);
+    await user.waitForFocus(SEARCH);
     await expectBooks({});
 
-    await reach('取单 1');
-    await press('Enter');
-    await expectFocus(CUSTOMER);
-    await press('Enter');
-    await expectFocus('取单');
-    await press('Enter');
+    await user.choose('取单 1');
+    await user.waitForFocus(CUSTOMER);
+    await user.press('Enter');
+    await user.waitForFocus('取单');
+    await user.press('Enter');
     await page.getByText(`已取单：${CUSTOMER}`).waitFor();
-    await expectFocus(SEARCH);
-    await press('Control+Enter', 'Control+Enter');
+    await user.waitForFocus(SEARCH);
+    await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('预订单已核对成交').waitFor();
     billNo = await readBillNo();
     await expectBooks({ shirts: -3, paid: 90 });
@@ -132,44 +116,41 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
 
   it('brings a part of it back', async () => {
     await openSale();
-    await reach('退回数量');
+    await user.reach('退回数量');
     await page.keyboard.type('1');
-    await press('Control+Enter');
+    await user.press('Control+Enter');
     await corner('确认退货').getByText('¥30.00').waitFor();
-    await press('Control+Enter');
+    await user.press('Control+Enter');
     await page.getByText('退货已完成').waitFor();
     await expectBooks({ shirts: 1, paid: -30 });
   });
 
   it('changes one of the others for something dearer', async () => {
-    await reach('退货可退 2');
-    await press('ArrowRight');
-    await reach('退回数量');
+    await user.reach('退货可退 2');
+    await user.press('ArrowRight');
+    await user.reach('退回数量');
     await page.keyboard.type('1');
-    await press('Tab');
+    await user.press('Tab');
     await page.keyboard.type('W66');
     await page.locator('[aria-invalid]').waitFor({ state: 'detached' });
-    await press('Enter', 'Control+Enter');
+    await user.press('Enter', 'Control+Enter');
     await corner('确认换货').getByText('¥70.00').waitFor();
-    await press('Control+Enter');
+    await user.press('Control+Enter');
     await page.getByText('换货已完成').waitFor();
     await expectBooks({ shirts: 1, scarves: -1, paid: 70 });
   });
 
   it('takes the same again, which is voided', async () => {
-    await reach('复制开单');
-    await press('Enter');
+    await user.choose('复制开单');
     await page.getByText('已复制销售单').waitFor();
-    await expectFocus(SEARCH);
+    await user.waitForFocus(SEARCH);
     await pay();
     billNo = await readBillNo();
     await expectBooks({ shirts: -3, paid: 90 });
 
     await openSale();
-    await reach('作废');
-    await press('Enter');
-    await reach('确认作废');
-    await press('Enter');
+    await user.choose('作废');
+    await user.choose('确认作废');
     await page.getByText('销售单已作废').waitFor();
     await expectBooks({ shirts: 3, paid: -90 });
   });
@@ -178,23 +159,20 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     await openTab('退换货');
     await chooseCustomer();
     await take('W66', 1);
-    await press('Shift+Tab', 'ArrowRight');
-    await expectFocus('换出');
-    await press('Control+k');
+    await user.press('Shift+Tab', 'ArrowRight');
+    await user.waitForFocus('换出');
+    await user.press('Control+k');
     await take('T118', 1);
     await corner('应退款').getByText('¥70.00').waitFor();
-    await press('Control+Enter', 'Control+Enter');
+    await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('销售退换货单已开具').waitFor();
-    await expectFocus(SEARCH);
+    await user.waitForFocus(SEARCH);
     await expectBooks({ scarves: 1, shirts: -1, paid: -70 });
   });
 
   it('collects points, which go back with the goods', async () => {
-    const points = { earnYuan: 1, earnPoints: 2, redeemPoints: 10, redeemYuan: 1, maxRedeemPercent: 20 };
-    await user.ask('updateBusinessOptions', { kind: 'retail', value: { enabled: true } });
-    await user.ask('updateBusinessOptions', { kind: 'retailPoints', value: { enabled: true, ...points } });
-    await expect.poll(async () => (await user.ask('readTill')).confirmedPointsVisible).toBe(true);
-    await press('Control+0');
+    await user.enterRetail(2);
+    await user.press('Control+0');
     await user.openCounter();
     await openTab('收银');
     await take('T118', 2);
@@ -205,54 +183,47 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     await expectBooks({ shirts: -2, paid: 60, points: 120 });
 
     await openSale();
-    await reach('退回数量');
-    await press('Control+Enter');
+    await user.reach('退回数量');
+    await user.press('Control+Enter');
     await corner('确认退货').getByText('¥60.00').waitFor();
-    await press('Control+Enter');
+    await user.press('Control+Enter');
     await page.getByText('退货已完成').waitFor();
     await expectBooks({ shirts: 2, paid: -60, points: -120 });
   });
 
-  const press = async (...keys: readonly string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
-  };
   const corner = (text: string) => page.locator('[data-corner]:not([data-state])', { hasText: text });
-
-  const expectFocus = (name: string) =>
-    expect.poll(() => user.readFocus(), { timeout: 10_000 }).toContain(name);
-  const reach = (name: string) => user.reach(name);
 
   async function take(code: string, quantity: number): Promise<void> {
     await page.keyboard.type(code);
-    await press('Enter');
+    await user.press('Enter');
     await page.getByRole('textbox', { name: `${code}数量` }).waitFor();
-    await press('ArrowDown');
-    await expectFocus(`${code}数量`);
+    await user.press('ArrowDown');
+    await user.waitForFocus(`${code}数量`);
     await page.keyboard.type(String(quantity));
-    await press('Enter');
-    await expectFocus(SEARCH);
+    await user.press('Enter');
+    await user.waitForFocus(SEARCH);
   }
 
   async function chooseCustomer(): Promise<void> {
-    await press('ArrowUp', 'Enter');
-    await expectFocus('搜索客户');
+    await user.press('ArrowUp', 'Enter');
+    await user.waitForFocus('搜索客户');
     await page.keyboard.type(CUSTOMER);
-    await press('ArrowDown');
-    await expectFocus(CUSTOMER);
-    await press('Enter');
+    await user.press('ArrowDown');
+    await user.waitForFocus(CUSTOMER);
+    await user.press('Enter');
     await page.getByRole('button', { name: `选择客户，当前：${CUSTOMER}` }).waitFor();
-    await expectFocus(SEARCH);
+    await user.waitForFocus(SEARCH);
   }
 
   async function pay(): Promise<void> {
     await corner('结账收银').waitFor();
-    await press('Control+Enter', 'Control+Enter');
+    await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('销售开单已记账并保存').waitFor();
   }
 
   async function openTab(name: string): Promise<void> {
     await page.getByRole('tab', { name }).press('Enter');
-    await press('Control+k');
+    await user.press('Control+k');
   }
 
   const readBillNo = async () => {
@@ -263,9 +234,9 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   /** By the number on its ticket. */
   async function openSale(): Promise<void> {
     await openTab('销售记录');
-    await expectFocus('查找销售单');
+    await user.waitForFocus('查找销售单');
     await page.keyboard.type(billNo);
-    await press('Enter');
+    await user.press('Enter');
     await page.getByRole('region', { name: '原单' }).getByText(billNo).waitFor();
   }
 
@@ -288,8 +259,8 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   }
 
   function readBooksHere(): Books {
-    const [file = ''] = globSync('lanpu/catalog/*/*/catalog.db', { cwd: home });
-    using database = new DatabaseSync(join(home, file), { readOnly: true });
+    const [file = ''] = globSync('lanpu/catalog/*/*/catalog.db', { cwd: business.home });
+    using database = new DatabaseSync(join(business.home, file), { readOnly: true });
     return readBooks((table, figure, column, value) => {
       const rows = database
         .prepare(`select ${figure} as figure from ${table} where ${column} = ?`)

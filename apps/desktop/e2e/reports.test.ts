@@ -1,45 +1,28 @@
-import { join } from 'node:path';
 import { shiftIsoDay } from '@marwinto/shared/calendar';
 import { safeAdd } from '@marwinto/shared/money';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
-import { BusinessServer } from './business-server.ts';
-import { User } from './user.ts';
+import { type OpenBusiness, openBusiness } from './open-business.ts';
+import type { User } from './user.ts';
 
 // Other tests may keep the machine busy.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
-const OWNER = '13800000001';
-
 describe.runIf(process.platform === 'linux')('an owner at the end of the month', () => {
-  const home = createHome();
-  let server: BusinessServer;
-  let application: RunningApplication;
+  let business: OpenBusiness;
   let page: Page;
   let user: User;
   let days: { readonly startDay: string; readonly endDay: string };
 
   beforeAll(async () => {
-    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
-    application = await startApplication(home, '--server', server.address);
-    page = application.page;
-    user = new User(page);
-    await user.signIn(OWNER, server);
+    business = await openBusiness();
+    ({ page, user } = business);
     const { today } = await user.ask('readTill');
     days = { startDay: shiftIsoDay(today, -30), endDay: today };
   });
-  afterAll(async () => {
-    application.process.kill();
-    await server.close();
-    removeHome(home);
-  });
+  afterAll(() => business.end());
 
   const report = () => page.getByRole('form', { name: '经营报表' });
-  const press = async (name: string) => {
-    await user.reach(name);
-    await page.keyboard.press('Enter');
-  };
   const moneyIn = (place: Locator) =>
     place.locator('data').evaluateAll((sums) => sums.map((sum) => Number(sum.getAttribute('value'))));
 
@@ -69,10 +52,10 @@ describe.runIf(process.platform === 'linux')('an owner at the end of the month',
 
     const sellers = await user.ask('readBusinessReports', { ...days, part: 'staff' });
     const seller = sellers.staffSales[0]?.staffName ?? '';
-    await press(seller);
+    await user.choose(seller);
     const bill = report().getByRole('table', { name: seller }).getByRole('rowheader').first();
     const billNo = await bill.innerText();
-    await press(billNo);
+    await user.choose(billNo);
     await page.getByRole('region', { name: new RegExp(billNo) }).waitFor();
 
     // He comes back to where he was.

@@ -1,47 +1,34 @@
-import { createServer, type Server } from 'node:net';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
 import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
-import { BusinessServer } from './business-server.ts';
+import { type OpenBusiness, openBusiness } from './open-business.ts';
+import { ReceiptPrinter } from './receipt-printer.ts';
 import { User } from './user.ts';
 
 // Other tests may keep the machine busy.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
-const OWNER = '13800000001';
 const CASHIER = '13922222222';
 const PAYMENT_CODE = 'wxp://f2f0ZkQ7mB2lQ4dN';
-const PRINTER_PORT = 9100;
-const PRINTER_HOST = '127.0.0.4';
 
 /** A shop that opened this morning, with a till for its owner and one for the cashier whom she hires. */
 describe.runIf(process.platform === 'linux')('an owner on the first day', () => {
-  const [home, counter] = [createHome(), createHome()];
-  const printed: Buffer[] = [];
-  let server: BusinessServer;
-  let printer: Server;
-  let office: RunningApplication;
+  const counter = createHome();
+  let business: OpenBusiness;
+  let printer: ReceiptPrinter;
   let till: RunningApplication;
   let page: Page;
   let owner: User;
   let cashier: User;
 
   beforeAll(async () => {
-    printer = createServer((socket) => {
-      const parts: Buffer[] = [];
-      socket.on('data', (part) => parts.push(part)).on('end', () => printed.push(Buffer.concat(parts)));
-    }).listen(PRINTER_PORT, PRINTER_HOST);
-    server = await BusinessServer.start(join(home, 'lanpu', 'local-server'), { empty: true });
-    [office, till] = (await Promise.all(
-      [home, counter].map((folder) => startApplication(folder, '--server', server.address)),
-    )) as [RunningApplication, RunningApplication];
-    for (const application of [office, till]) application.page.setDefaultTimeout(10_000);
-    page = office.page;
-    owner = new User(page);
+    printer = await ReceiptPrinter.start('127.0.0.4');
+    business = await openBusiness({ empty: true });
+    ({ page, user: owner } = business);
+    till = await startApplication(counter, '--server', business.server.address);
+    till.page.setDefaultTimeout(10_000);
     cashier = new User(till.page);
-    await owner.signIn(OWNER, server);
     await owner.ask('saveProduct', {
       code: 'W66',
       specMode: 'single',
@@ -51,106 +38,87 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await page.keyboard.press('Control+8');
   });
   afterAll(async () => {
-    for (const application of [office, till]) application?.process.kill();
+    till?.process.kill();
     printer.close();
-    await server.close();
-    for (const folder of [home, counter]) removeHome(folder);
+    await business.end();
+    removeHome(counter);
   });
 
-  const press = async (...keys: readonly string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
-  };
-  const focused = () =>
-    page.evaluate(() => {
-      const { ariaLabel, textContent, labels } = document.activeElement as HTMLInputElement;
-      return ariaLabel || labels?.[0]?.textContent || textContent;
-    });
-  /** Goes on with the Tab key until the keyboard is there. */
-  const reach = async (name: string) => {
-    for (let steps = 0; !(await focused())?.startsWith(name); steps++) {
-      if (steps > 80) throw new Error(`No key leads to ${name}`);
-      await page.keyboard.press('Tab');
-    }
-  };
   const openSection = async (name: string) => {
-    for (let steps = 0; (await focused()) !== name; steps++) {
+    for (let steps = 0; (await owner.readFocus()) !== name; steps++) {
       if (steps > 20) throw new Error(`No key leads to ${name}`);
-      await press(steps > 10 ? 'ArrowUp' : 'ArrowDown');
+      await owner.press(steps > 10 ? 'ArrowUp' : 'ArrowDown');
     }
-    await press('Enter');
+    await owner.press('Enter');
     await page.locator('[aria-current]', { hasText: name }).waitFor();
   };
   const backToIndex = () =>
     page.getByRole('region', { name: '设置' }).first().locator('[aria-current]').focus();
   const type = async (field: string, text: string) => {
-    await reach(field);
+    await owner.reach(field);
     await page.keyboard.insertText(text);
   };
 
   it('names the shop, finds the printer and puts her code on the receipts, all by the keys', async () => {
     await openSection('门店管理');
-    await reach('改名');
-    await press('Enter');
+    await owner.choose('改名');
     await page.keyboard.insertText('岚记女装');
-    await press('Enter');
+    await owner.press('Enter');
     await page.getByText('老板 · 岚记女装').waitFor();
 
     await backToIndex();
     await openSection('打印与扫码');
-    await reach('打印机');
-    await press('ArrowUp');
-    await type('打印机地址', PRINTER_HOST);
-    await reach('打印测试页');
-    await press('Enter');
-    await expect.poll(() => printed.length, { timeout: 10_000 }).toBe(1);
-    await press('Control+Enter', 'Control+Enter');
+    await owner.reach('打印机');
+    await owner.press('ArrowUp');
+    await type('打印机地址', printer.host);
+    await owner.choose('打印测试页');
+    await expect.poll(() => printer.tickets.length, { timeout: 10_000 }).toBe(1);
+    await owner.press('Control+Enter', 'Control+Enter');
     await page.getByText('设备设置已保存在这台电脑').waitFor();
 
     await backToIndex();
     await openSection('单位、规格与小票');
     await type('底部信息', '四季青一楼 1086 号');
     await type('收款码', PAYMENT_CODE);
-    await reach('保存小票设置');
-    await press('Enter');
+    await owner.choose('保存小票设置');
     await page.getByText('小票设置已保存到所有门店').waitFor();
 
     await owner.openCounter();
     await owner.scan('W66');
     await owner.checkOut();
     await page.getByRole('button', { name: '打印小票' }).first().click();
-    await expect.poll(() => printed.length, { timeout: 10_000 }).toBe(2);
-    const { lines } = readEscPos(printed[1] ?? Buffer.alloc(0), 48);
+    await expect.poll(() => printer.tickets.length, { timeout: 10_000 }).toBe(2);
+    const { lines } = readEscPos(printer.tickets[1] ?? Buffer.alloc(0), 48);
     expect(lines.map((line) => line.trim())).toEqual(
       expect.arrayContaining(['岚记女装', '四季青一楼 1086 号', '店主收款二维码']),
     );
   });
 
   it('hires a cashier, whose till closes with her right while she sells', async () => {
-    await press('Control+8');
+    await owner.press('Control+8');
     await backToIndex();
     await openSection('角色与权限');
-    await reach('新建角色');
-    await press('Enter');
+    await owner.choose('新建角色');
     for (const right of ['查看商品', '查看销售单', '销售开单']) {
-      await reach(right);
-      await press('Space');
+      await owner.reach(right);
+      await owner.press('Space');
     }
     await type('角色名称', '收银员');
-    await press('Enter');
+    await owner.press('Enter');
     await page.getByText('新角色已创建').waitFor();
 
     await backToIndex();
     await openSection('员工管理');
     await type('新员工姓名', '小李');
     await type('手机号', CASHIER);
-    await reach('角色');
-    await press('ArrowDown', 'ArrowDown', 'ArrowDown', 'Control+Enter');
+    await owner.reach('角色');
+    await owner.press('ArrowDown', 'ArrowDown', 'ArrowDown', 'Control+Enter');
     await page.getByText('员工已添加').waitFor();
 
     const { page: counterPage } = till;
     await counterPage.getByRole('form', { name: '登录' }).waitFor();
     await cashier.askForCode(CASHIER);
-    await cashier.enterCode(server.lastCode);
+    await cashier.enterCode(business.server.lastCode);
     await counterPage.getByLabel('新密码').fill('lanpu2026');
     await counterPage.keyboard.press('Enter');
     await counterPage.getByRole('region', { name: '首页销售预览' }).first().waitFor();
@@ -162,8 +130,8 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await backToIndex();
     await openSection('角色与权限');
     await page.getByRole('tab', { name: '收银员' }).click();
-    await reach('销售开单');
-    await press('Space', 'Control+Enter', 'Control+Enter');
+    await owner.reach('销售开单');
+    await owner.press('Space', 'Control+Enter', 'Control+Enter');
     await page.getByRole('button', { name: '继续保存' }).click();
     await counterPage
       .getByText('「销售」已关闭。您没有「销售 / 销售开单」权限，请联系管理员开通。')
@@ -177,9 +145,9 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
   it('switches the retail mode for both tills, opens a second shop and goes there', async () => {
     await backToIndex();
     await openSection('业务设置');
-    await reach('启用零售模式');
-    await press('Space', 'Enter');
-    await press('Tab', 'Enter');
+    await owner.reach('启用零售模式（禁用挂账与核销）');
+    await owner.press('Space', 'Enter');
+    await owner.press('Tab', 'Enter');
     await page.getByLabel('启用零售积分').waitFor();
     await expect.poll(async () => (await cashier.ask('readTill')).confirmedRetailMode).toBe(true);
     await expect.poll(async () => (await owner.ask('readTill')).confirmedRetailMode).toBe(true);
@@ -187,12 +155,12 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await backToIndex();
     await openSection('门店管理');
     await type('新门店名称', '二店');
-    await press('Enter');
+    await owner.press('Enter');
     await page.getByText('新门店已创建').waitFor();
     await backToIndex();
     await openSection('账号与门店');
-    await reach('切换到');
-    await press('ArrowDown', 'Tab', 'Enter');
+    await owner.reach('切换到');
+    await owner.press('ArrowDown', 'Tab', 'Enter');
     await page.getByText('已切换当前门店为 二店').waitFor();
     await page.getByText('老板 · 二店').waitFor();
   });

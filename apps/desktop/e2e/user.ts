@@ -1,5 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AccountBridge } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
+
+const PATIENCE_MS = 15_000;
 
 /** The day's figures on the home dashboard. */
 export interface HomeFigures {
@@ -69,12 +72,43 @@ export class User {
     await this.page.getByText('销售开单已记账并保存').waitFor();
   }
 
+  /** One key after the other. */
+  async press(...keys: readonly string[]): Promise<void> {
+    for (const key of keys) await this.page.keyboard.press(key);
+  }
+
+  /** Types a code into the search of a bill, which leads to the field or button named by `focus`. */
+  async take(code: string, focus: string): Promise<void> {
+    await this.waitForFocus('扫码或搜索商品');
+    await this.page.keyboard.type(code);
+    await this.press('Enter');
+    await this.waitForFocus(focus);
+  }
+
   /** What the field or button with the keys is called. */
   readFocus(): Promise<string> {
     return this.page.evaluate(() => {
-      const element = document.activeElement as HTMLInputElement;
-      return element.ariaLabel ?? element.labels?.[0]?.textContent ?? element.textContent ?? '';
+      const { ariaLabel, labels, textContent } = document.activeElement as HTMLInputElement;
+      // A label around a choice holds the options too.
+      const label = labels?.[0]?.textContent?.replace(textContent ?? '', '');
+      return ariaLabel ?? label ?? textContent ?? '';
     });
+  }
+
+  /** Nobody presses a key: the application itself leads to the field or button. */
+  async waitForFocus(name: string): Promise<void> {
+    await waitFor(
+      () => this.readFocus(),
+      (focus) => focus.includes(name),
+    );
+  }
+
+  /** Until the server has everything that was written here. */
+  async waitForSync(): Promise<void> {
+    await waitFor(
+      () => this.ask('assertNoPendingChanges'),
+      ({ ok }) => ok,
+    );
   }
 
   /** By the Tab key alone. */
@@ -89,6 +123,23 @@ export class User {
     throw new Error(`Tab doesn't lead to ${name}, but to ${passed.join(', ')}`);
   }
 
+  /** Goes to a button, an option or a field, and presses Enter there. */
+  async choose(name: string): Promise<void> {
+    await this.reach(name);
+    await this.press('Enter');
+  }
+
+  /** From now on the shop sells at retail, and customers collect so many points for a yuan. */
+  async enterRetail(earnPoints: number): Promise<void> {
+    const points = { earnYuan: 1, earnPoints, redeemPoints: 10, redeemYuan: 1, maxRedeemPercent: 20 };
+    await this.ask('updateBusinessOptions', { kind: 'retail', value: { enabled: true } });
+    await this.ask('updateBusinessOptions', { kind: 'retailPoints', value: { enabled: true, ...points } });
+    await waitFor(
+      () => this.ask('readTill'),
+      ({ confirmedPointsVisible }) => confirmedPointsVisible === true,
+    );
+  }
+
   /** Asks the application as the page does; a failure is answered by its message. */
   ask<Name extends keyof AccountBridge>(
     operation: Name,
@@ -99,5 +150,16 @@ export class User {
       [operation, ...args],
     );
     return answer as ReturnType<AccountBridge[Name]>;
+  }
+}
+
+async function waitFor<Value>(
+  read: () => Promise<Value>,
+  isExpected: (value: Value) => boolean,
+): Promise<void> {
+  const limit = Date.now() + PATIENCE_MS;
+  for (let value = await read(); !isExpected(value); value = await read()) {
+    if (Date.now() > limit) throw new Error(`It is still ${JSON.stringify(value)}`);
+    await sleep(50);
   }
 }

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
+import { sqliteErrorName } from '@marwinto/object-store';
 import { type Answer, HttpRequest, json } from './exchange.ts';
 import type { Fault, FaultPlan } from './faults.ts';
 import { readOwnAddress } from './own-address.ts';
@@ -11,7 +12,6 @@ import { Refusal } from './refusal.ts';
 export type Route = (request: HttpRequest, fault: Fault | undefined) => Promise<Answer>;
 
 const LOOPBACK = '127.0.0.1';
-const SQLITE_FULL = 13;
 const RUBBISH: Answer = { status: 200, headers: { 'content-type': 'text/html' }, body: '<html>登录无线网络' };
 const REDIRECT: Answer = { status: 302, headers: { location: 'http://127.0.0.1:9/' } };
 const FOREIGN = json(403, { code: 'FORBIDDEN', message: '本机业务服务不接受来自其他网页的请求' });
@@ -116,8 +116,7 @@ export class HttpServer {
 }
 
 function isDiskFull(error: unknown): boolean {
-  const { errcode, code } = Object(error);
-  return errcode === SQLITE_FULL || code === 'ENOSPC';
+  return sqliteErrorName(error) === 'SQLITE_FULL' || Object(error).code === 'ENOSPC';
 }
 
 async function send(

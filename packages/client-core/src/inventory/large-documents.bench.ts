@@ -1,9 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
-import type { CatalogScope } from '@marwinto/shared/bridge';
 import { longestWait, report, summarise } from '@marwinto/tools/bench';
-import { openShop } from '@marwinto/tools/shop';
-import { createDatabaseLocalStorage, createOfflineWritePolicy } from '../database/index.ts';
-import { createClientRuntime } from '../runtime/index.ts';
+import { openLargeShop } from '../runtime/testing/large-shop.ts';
 import { createInventoryCheckAdmin, type InventoryCheckInput } from './check-desk/index.ts';
 
 /** The largest counts of a shop with years of history, and for how long a sale has to wait meanwhile. */
@@ -11,32 +8,11 @@ import { createInventoryCheckAdmin, type InventoryCheckInput } from './check-des
 const ROUNDS = 3;
 const COUNTED_SKUS = 5000;
 
-const { database, tenantId, close } = openShop({ skus: 100_000, movements: 1_000_000 });
-const unreachable = () => Promise.reject(new Error('There is no server'));
-const runtime = createClientRuntime({
-  database,
-  storage: createDatabaseLocalStorage(database),
-  offlineWrites: createOfflineWritePolicy({
-    salesOnly: true,
-    pending: () => false,
-    isOffline: async () => false,
-  }),
-  transport: { pull: unreachable, push: unreachable },
-  syncOptions: { tenantId },
-  v2Executor: unreachable,
-});
-
-const user = database.storage.first<{ shopId: string; userId: string }>(
-  'select shop_id as shopId, created_by as userId from purchase_orders limit 1',
-);
-if (!user) throw new Error('The shop has never bought anything');
-const scope: CatalogScope = { online: true, tenantId, ...user, permissions: ['*'] };
+const { database, runtime, scope, close } = await openLargeShop();
 const styles = database.storage.all<{ id: string }>(
   `select business_id as id from products
   where spec_mode = 'multi' and status = 'active' and is_latest = 1 and is_deleted = 0`,
 );
-await runtime.inventory.ensureProjectionReadyForTenant(tenantId);
-
 const skus = database.storage.all<{ id: string; productId: string }>(
   `select business_id as id, product_business_id as productId from product_skus
   where product_business_id in (select value from json_each(?)) and is_latest = 1 and is_deleted = 0 limit ?`,
@@ -79,5 +55,4 @@ for (const [nth, name, maxWaitMs] of [
   report('  a sale waits for', summarise(waits), { maxMs: maxWaitMs });
 }
 
-runtime.dispose();
 close();

@@ -1,6 +1,5 @@
 export {
   getSuspectedReturnIssueMessage,
-  hasSuspectedReturnIssue,
   type PurchaseOcrIssue,
   type PurchaseOcrLeftOutRow,
   type PurchaseOcrParsedRow,

@@ -77,7 +77,3 @@ export interface PurchaseOcrParseResult {
 export function getSuspectedReturnIssueMessage({ issues }: PurchaseOcrParsedRow): string | undefined {
   return issues?.find(({ code }) => code === SUSPECTED_RETURN_ISSUE_CODE)?.message;
 }
-
-export function hasSuspectedReturnIssue(row: PurchaseOcrParsedRow): boolean {
-  return getSuspectedReturnIssueMessage(row) !== undefined;
-}

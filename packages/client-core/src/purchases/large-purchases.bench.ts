@@ -1,8 +1,6 @@
-import type { CatalogScope, PurchaseItem } from '@marwinto/shared/bridge';
+import type { PurchaseItem } from '@marwinto/shared/bridge';
 import { longestWait, type Measured, measureEach, report, summarise } from '@marwinto/tools/bench';
-import { openShop } from '@marwinto/tools/shop';
-import { createDatabaseLocalStorage, createOfflineWritePolicy } from '../database/index.ts';
-import { createClientRuntime } from '../runtime/index.ts';
+import { openLargeShop } from '../runtime/testing/large-shop.ts';
 import { createPurchaseOrderAdmin } from './desk/index.ts';
 
 /** A van full of goods: how long it takes to book them, and for how long a sale has to wait meanwhile. */
@@ -11,33 +9,7 @@ const ROUNDS = 5;
 const STYLES = 100;
 const CELLS = 20;
 
-const { database, tenantId, close } = openShop({ skus: 100_000, movements: 1_000_000 });
-const unreachable = () => Promise.reject(new Error('There is no server'));
-const runtime = createClientRuntime({
-  database,
-  storage: createDatabaseLocalStorage(database),
-  offlineWrites: createOfflineWritePolicy({
-    salesOnly: true,
-    pending: () => false,
-    isOffline: async () => false,
-  }),
-  transport: { pull: unreachable, push: unreachable },
-  syncOptions: { tenantId },
-  v2Executor: unreachable,
-});
-
-interface Place {
-  readonly shopId: string;
-  readonly userId: string;
-  readonly supplierId: string;
-}
-const place = database.storage.first<Place>(
-  `select shop_id as shopId, created_by as userId, supplier_id as supplierId from purchase_orders
-  where supplier_id in (select id from suppliers where is_deleted = 0) limit 1`,
-);
-if (!place) throw new Error('The shop has never bought anything');
-const { supplierId, ...user } = place;
-const scope: CatalogScope = { online: true, tenantId, ...user, permissions: ['*'] };
+const { database, runtime, scope, supplierId, close } = await openLargeShop();
 const skus = database.storage.all<{ id: string; productId: string }>(
   `select business_id as id, product_business_id as productId from product_skus
   where is_latest = 1 and is_deleted = 0 and product_business_id in
@@ -46,7 +18,6 @@ const skus = database.storage.all<{ id: string; productId: string }>(
   [STYLES * 2],
 );
 const styles = [...Map.groupBy(skus, ({ productId }) => productId)];
-await runtime.inventory.ensureProjectionReadyForTenant(tenantId);
 
 const waits: number[] = [];
 
@@ -93,5 +64,4 @@ const invented = await measurePurchase((round) =>
 report(`buy ${STYLES} styles in ${CELLS} new sizes each`, invented, { maxMs: 1000 });
 report('  a sale waits for', summarise(waits), { maxMs: 150 });
 
-runtime.dispose();
 close();

@@ -252,14 +252,6 @@ export function queryLinkedOrderBillNosBySource({ sourceBillNo, ...query }: Sour
   return queryLinkedOrderBillNosBySources({ ...query, sourceBillNos: [sourceBillNo] });
 }
 
-export function queryUnsyncedLinkedOrderBillNosBySource({
-  sourceBillNo,
-  ...query
-}: SourceQuery): LinkedOrderRef[] {
-  const rows = fetchAllocationsOfSources({ ...query, sourceBillNos: [sourceBillNo] });
-  return collectDistinctLinkedOrderRefs(rows.filter(isPending));
-}
-
 export function queryLinkedOrderBillNosBySources(query: SourcesQuery): LinkedOrderRef[] {
   return collectDistinctLinkedOrderRefs(fetchAllocationsOfSources(query));
 }

@@ -1,5 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import type { RestockReason } from '@marwinto/shared/bridge';
+import { DAY_MS } from '@marwinto/shared/calendar';
 import { buildEffectiveBusinessSql } from '@marwinto/shared/documents';
 import {
   QUANTITY_DECIMAL_PLACES,
@@ -33,7 +34,6 @@ interface Demand {
   readonly isMeasured: boolean;
 }
 
-const DAY_MS = 86_400_000;
 /** 1 for goods that went out, -1 for those that came back. */
 const SOLD_LINES = {
   sales_order_details: 1,

@@ -1,6 +1,5 @@
 import { z } from 'zod';
-import { isFiniteNumber } from '../money/decimal.ts';
-import { isRecord, type UnknownRecord } from '../text/values.ts';
+import { isRecord, numberOf, parseJson, type UnknownRecord } from '../text/values.ts';
 
 /** What a screen takes when the assistant opens it. Models write values in near forms, which are read leniently. */
 export type AiParamSchema = (
@@ -88,9 +87,9 @@ class ParamReader {
       case 'string':
         return typeof value === 'string' ? this.readChoice(value, schema.allowedValues, path) : undefined;
       case 'number': {
-        if (typeof value !== 'string') return isFiniteNumber(value) ? value : undefined;
-        const number = value.trim() === '' ? Number.NaN : Number(value);
-        return isFiniteNumber(number) ? this.coerce(number, path, 'string to number') : undefined;
+        const number = numberOf(value);
+        if (number === undefined || typeof value === 'number') return number;
+        return this.coerce(number, path, 'string to number');
       }
       case 'boolean':
         if (typeof value === 'boolean') return value;
@@ -137,14 +136,6 @@ class ParamReader {
 
   private refuse(fault: string, path: string, expected?: string): void {
     this.errors.push(`${fault} "${path}" for screen "${this.screen}"${expected ? `: ${expected}` : ''}`);
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }
 

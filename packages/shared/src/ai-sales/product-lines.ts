@@ -1,4 +1,5 @@
 import { decideVoiceProductMatch } from '../product-identity/voice-match.ts';
+import { numberOf } from '../text/values.ts';
 import {
   AI_DECISION_CREATE_NEW_OPTION_ID,
   AI_DECISION_NO_MATCH_OPTION_ID,
@@ -18,8 +19,6 @@ interface LineResolution {
   readonly item: ProductResolveItem;
   readonly resolved?: ResolvedSalesLine;
 }
-
-const ID_HINT_LENGTH = 8;
 
 /** What becomes of one line: the user's answer holds, else a product that is certain, else a question. */
 export function buildProductResolveItem(
@@ -125,6 +124,11 @@ function toOption(candidate: SalesProductCandidate, isOneOfSeveral: boolean): De
   return { id: businessId, label: code, subtitle: subtitleOf(candidate, isOneOfSeveral) };
 }
 
+/** As much of an id as a user can compare. */
+export function idHintOf(businessId: string): string {
+  return businessId.slice(0, 8);
+}
+
 /** Among several options the id tells two products of one code apart. */
 function subtitleOf(
   { businessId, code, activityHint }: SalesProductCandidate,
@@ -132,16 +136,11 @@ function subtitleOf(
 ): string | undefined {
   const codeLine = code && `款号 ${code}`;
   if (!isOneOfSeveral) return codeLine || undefined;
-  const idHint = businessId.slice(0, ID_HINT_LENGTH);
+  const idHint = idHintOf(businessId);
   return activityHint || (codeLine ? `${codeLine} · ${idHint}` : `可选 ${idHint}`);
 }
 
 /** The first value that is a number, or a text that is one. */
 export function coalesceNumeric(...values: readonly unknown[]): number | undefined {
-  return values.map(normalizeNumeric).find((value) => value !== undefined);
-}
-
-function normalizeNumeric(value: unknown): number | undefined {
-  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
-  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
+  return values.map(numberOf).find((value) => value !== undefined);
 }

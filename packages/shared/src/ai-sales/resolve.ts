@@ -15,6 +15,7 @@ import type {
   SalesProductCandidate,
   SpokenProductLine,
 } from './entity-types.ts';
+import { idHintOf } from './product-lines.ts';
 import { buildNothingFoundCard } from './resolver-cards.ts';
 import {
   cloneSalesResolveToolInput,
@@ -64,7 +65,6 @@ export interface SalesResolveOptions extends SalesEntityOptions {
 
 export const SALES_RESOLVE_DEFAULT_MATCH_LIMIT = 8;
 const MAX_MATCH_LIMIT = 20;
-const ID_HINT_LENGTH = 8;
 
 export function normalizeSalesMatchLimit(matchLimit: unknown): number {
   if (!isFiniteNumber(matchLimit)) return SALES_RESOLVE_DEFAULT_MATCH_LIMIT;
@@ -193,7 +193,7 @@ function buildLineFromReply(reply: SalesResolveReply): MatchedProductLine {
   const { itemId, selectedOptionId, selectedLabel, quantity, unit, priceUnit, color, size, unitPrice } =
     reply;
   const label = selectedLabel?.trim() ?? '';
-  const code = parseSpuCodeSegments(label).primary.trim() || selectedOptionId.slice(0, ID_HINT_LENGTH);
+  const code = parseSpuCodeSegments(label).primary.trim() || idHintOf(selectedOptionId);
   return {
     ...{ itemId, keyword: code, quantity, unit, priceUnit, color, size, unitPrice },
     matches: [{ id: selectedOptionId, businessId: selectedOptionId, code, name: label || code }],

@@ -1,6 +1,6 @@
 import type { CustomerAssetPeriod } from '../finance/customer-assets.ts';
 import type { PartnerType } from '../vocabulary/codes.ts';
-import type { DayRange, DocumentListPage, ListPage } from './lists.ts';
+import type { DayRange, DocumentListPage } from './lists.ts';
 
 export interface PartnerRef {
   readonly partnerType: PartnerType;
@@ -27,10 +27,6 @@ export interface PartnerListKpi {
   readonly totalCount: number;
   readonly totalOwed: number;
   readonly balancesReady: boolean;
-}
-
-export interface PartnerListPage extends ListPage {
-  readonly kpi: PartnerListKpi;
 }
 
 export interface AdminPartnerPage extends DocumentListPage<AdminPartnerItem> {

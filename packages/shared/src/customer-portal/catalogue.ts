@@ -1,3 +1,4 @@
+import type { OptionalText } from '../naming/product-code.ts';
 import { matchesTextContains, normalizeTextContainsQuery } from '../text/matching.ts';
 import {
   buildCustomerGoodsRankingFingerprint,
@@ -6,8 +7,6 @@ import {
   parseCursorOffset,
   parseCursorPayload,
 } from './paging.ts';
-
-type OptionalText = string | null | undefined;
 
 export const WECHAT_MINI_CATALOG_ALL_CATEGORY_ID = '__all__';
 export const WECHAT_MINI_CATALOG_UNCATEGORIZED_CATEGORY_ID = '__uncategorized__';

@@ -5,6 +5,7 @@ import {
   DecimalBoundsError,
 } from '../money/decimal-bounds.ts';
 import { addQuantities } from '../money/quantity.ts';
+import type { OptionalText } from '../naming/product-code.ts';
 import {
   type DetailBillingDisplay,
   type DetailBillingInput,
@@ -16,8 +17,6 @@ import { isValidProductQuantity } from '../units/measure-goods.ts';
 import { continuousUnitSymbol, resolveContinuousLineUnit } from '../units/measure-units.ts';
 import { DEFAULT_PACK_UNIT, isValidPackRatio } from '../units/pack.ts';
 import { PRODUCT_STATUS } from '../vocabulary/codes.ts';
-
-type OptionalText = string | null | undefined;
 
 const DEFAULT_SPEC_LABEL = '默认规格';
 /** Occurs in no id, so that no two fingerprints are equal by chance. */

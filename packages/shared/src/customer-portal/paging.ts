@@ -1,6 +1,6 @@
 import { isFiniteNumber } from '../money/decimal.ts';
-import { fnv1a32 } from '../text/digest.ts';
-import { isRecord, type UnknownRecord } from '../text/values.ts';
+import { fnv1a32Hex } from '../text/digest.ts';
+import { isRecord, parseJson, type UnknownRecord } from '../text/values.ts';
 
 /** A part of a list that stays in its order between two requests. */
 export interface FrozenRowsPage<Row> {
@@ -28,7 +28,7 @@ export function paginateFrozenRows<Row>(
 
 /** Stands for a list of ids in its order: another list has another one. */
 export function buildCustomerGoodsRankingFingerprint(ids: readonly string[]): string {
-  return fnv1a32(ids.join(ID_SEPARATOR)).toString(16).padStart(8, '0');
+  return fnv1a32Hex(ids.join(ID_SEPARATOR));
 }
 
 /** Whatever is no place in a list leads to its beginning. */
@@ -36,14 +36,8 @@ export function parseCursorOffset(value: unknown): number {
   return isFiniteNumber(value) ? Math.max(0, Math.floor(value)) : 0;
 }
 
-/** Nothing for a text that can't be a cursor. */
+/** Nothing for a text that can't be a cursor: portals of any age ask, and whoever edits a cursor begins anew. */
 export function parseCursorPayload(cursor: string | null | undefined): UnknownRecord | undefined {
-  if (!cursor) return undefined;
-  try {
-    const payload: unknown = JSON.parse(cursor);
-    return isRecord(payload) ? payload : undefined;
-  } catch {
-    // Portals of any age ask, and whoever edits a cursor begins anew.
-    return undefined;
-  }
+  const payload = parseJson(cursor ?? '');
+  return isRecord(payload) ? payload : undefined;
 }

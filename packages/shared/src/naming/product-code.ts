@@ -28,8 +28,10 @@ export class ProductCodeNormalizationError extends Error {
   }
 }
 
-const upperCaseAscii = (text: string): string =>
-  text.replace(ASCII_LOWER_CASE, (letters) => letters.toUpperCase());
+/** Other letters stay: ß would become two. */
+export function upperCaseAscii(text: string): string {
+  return text.replace(ASCII_LOWER_CASE, (letters) => letters.toUpperCase());
+}
 
 /** The form by which a product code is known: two codes are the same product when their forms are equal. */
 export function canonicalizeProductCodeIdentity(code: OptionalText): string {

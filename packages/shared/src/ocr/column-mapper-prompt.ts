@@ -1,6 +1,5 @@
-import { getMeasureDimensionSpecs } from '../units/measure-dimensions.ts';
 import { getPurchaseOcrTableHeaders, readTableCellText } from './column-roles.ts';
-import type { PurchaseOcrHeaderOptions } from './header-vocabulary.ts';
+import { measureQuantityWords, type PurchaseOcrHeaderOptions } from './header-vocabulary.ts';
 import type { OcrTableData } from './table.ts';
 
 const SAMPLE_ROWS = 3;
@@ -30,12 +29,9 @@ export function resolvePurchaseOcrColumnMapperSystemPrompt({
   enabledDimensions = [],
 }: PurchaseOcrHeaderOptions = {}): string {
   if (enabledDimensions.length === 0) return PURCHASE_OCR_COLUMN_MAPPER_SYSTEM_PROMPT;
-  const quantityWords = getMeasureDimensionSpecs(enabledDimensions).flatMap(
-    (spec) => spec.ocrHeaderQuantityAliases,
-  );
   return [
     ...RULES,
-    `- quantityColumn 也可匹配计量数量列（如 ${quantityWords.join('、')}）`,
+    `- quantityColumn 也可匹配计量数量列（如 ${measureQuantityWords(enabledDimensions).join('、')}）`,
     '- unitColumn：计量单位或计价单位列（如 单位、计量单位、计价单位），映射为「单位」；不得把 unitColumn 放入 nameColumns',
     JSON_ONLY,
   ].join('\n');

@@ -1,6 +1,9 @@
 import { MEASURE_DIMENSIONS } from '../units/measure-units.ts';
 import { PURCHASE_OCR_CANONICAL_DESCRIPTOR, PURCHASE_OCR_CANONICAL_STYLE } from './field-vocabulary.ts';
-import { normalizePurchaseOcrTableHeader } from './header-vocabulary.ts';
+import {
+  normalizePurchaseOcrTableHeader,
+  PURCHASE_OCR_BASE_UNIT_COLUMN_MAPPINGS,
+} from './header-vocabulary.ts';
 import type { OcrTableCell, OcrTableData } from './table.ts';
 
 export const PURCHASE_OCR_REQUIRED_CANONICAL_HEADERS = [
@@ -9,7 +12,9 @@ export const PURCHASE_OCR_REQUIRED_CANONICAL_HEADERS = [
   '单价',
 ] as const;
 const PURCHASE_OCR_SKU_ATTRIBUTE_CANONICAL_HEADERS: ReadonlySet<string> = new Set(['颜色', '尺码']);
-const PURCHASE_OCR_UNIT_CANONICAL_HEADERS: ReadonlySet<string> = new Set(['单位', '单价单位']);
+const PURCHASE_OCR_UNIT_CANONICAL_HEADERS: ReadonlySet<string> = new Set(
+  PURCHASE_OCR_BASE_UNIT_COLUMN_MAPPINGS.values(),
+);
 
 /** Which column of a table says what, as a language model answers it: columns by the text of their headers. */
 export interface PurchaseOcrColumnRoleMapping {

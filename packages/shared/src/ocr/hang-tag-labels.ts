@@ -1,3 +1,4 @@
+import { escapePattern } from '../text/matching.ts';
 import {
   PURCHASE_OCR_DESCRIPTOR_FIELD_NAMES,
   PURCHASE_OCR_STYLE_FIELD_NAMES,
@@ -59,13 +60,11 @@ export const OCR_FIELD_LABELS: ReadonlySet<string> = new Set([
   ...PURCHASE_OCR_FIELD_LABEL_CORRECTIONS,
 ]);
 
-const PATTERN_CHARACTERS = /[.*+?^${}()|[\]\\]/g;
-
 /** Longer labels first: "品牌英文：ABC" is no 品牌 of the value 英文. */
 export function buildOcrFieldLabelAlternation(labels: readonly string[]): string {
   return labels
     .toSorted((a, b) => b.length - a.length)
-    .map((label) => label.replace(PATTERN_CHARACTERS, '\\$&'))
+    .map(escapePattern)
     .join('|');
 }
 

@@ -1,4 +1,3 @@
-import { getMeasureDimensionSpecs } from '../units/measure-dimensions.ts';
 import { MEASURE_DIMENSIONS, type MeasureDimension } from '../units/measure-units.ts';
 import {
   PURCHASE_OCR_CANONICAL_DESCRIPTOR,
@@ -8,6 +7,7 @@ import {
 import { applyPurchaseOcrStyleHeaderFallbacks, type PurchaseOcrHeaderCell } from './header-inference.ts';
 import {
   isPurchaseOcrRejectedTableHeader,
+  measureQuantityWords,
   resolvePurchaseOcrAllowedTableHeader,
   splitEmbeddedHeaderBaseAndSuffix,
 } from './header-vocabulary.ts';
@@ -52,10 +52,7 @@ function chooseQuantityColumn(
   headerTexts: readonly string[],
   dimensions: readonly MeasureDimension[],
 ): void {
-  const substitutes = [
-    PIECE_COUNT,
-    ...getMeasureDimensionSpecs(dimensions).flatMap((spec) => spec.ocrHeaderQuantityAliases),
-  ];
+  const substitutes = [PIECE_COUNT, ...measureQuantityWords(dimensions)];
   const words = headerTexts.map((text) => splitEmbeddedHeaderBaseAndSuffix(text)?.base ?? text.trim());
   const isSubstitute = words.map((word) => substitutes.includes(word));
   const hasQuantity = headers.some((header, column) => header === QUANTITY && !isSubstitute[column]);

@@ -84,7 +84,7 @@ const EMBEDDED_UNIT_FORMS = [
 const CURRENCY_PREFIX = /^[元￥¥]\s*[/／]\s*/;
 const CURRENCY_ALONE = /^[元￥¥]?$/;
 
-function measureQuantityWords(dimensions: readonly MeasureDimension[]): readonly string[] {
+export function measureQuantityWords(dimensions: readonly MeasureDimension[]): readonly string[] {
   return getMeasureDimensionSpecs(dimensions).flatMap((spec) => spec.ocrHeaderQuantityAliases);
 }
 

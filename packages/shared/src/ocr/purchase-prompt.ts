@@ -1,6 +1,6 @@
 import { getMeasureDimensionSpecs } from '../units/measure-dimensions.ts';
 import type { MeasureDimension } from '../units/measure-units.ts';
-import type { PurchaseOcrHeaderOptions } from './header-vocabulary.ts';
+import { measureQuantityWords, type PurchaseOcrHeaderOptions } from './header-vocabulary.ts';
 
 export const PURCHASE_OCR_QWEN_SYSTEM_PROMPT = [
   '你是进货单识别助手，负责把图片中的进货单商品表格逐格转写为表格。',
@@ -46,7 +46,7 @@ export function buildPurchaseOcrMeasureSystemHint(dimensions: readonly MeasureDi
 
 export function buildPurchaseOcrMeasureUserHint(dimensions: readonly MeasureDimension[]): string {
   const specs = getMeasureDimensionSpecs(dimensions);
-  const columns = specs.flatMap((spec) => spec.ocrHeaderQuantityAliases).join('、');
+  const columns = measureQuantityWords(dimensions).join('、');
   const [quantity = '2.5'] = specs[0]?.ocrPromptQuantityExamples.split('、') ?? [];
   const [header = '数量(单位)'] = specs[0]?.ocrPromptHeaderExamples.split('、') ?? [];
   return `如果表格中有计量数量列（${columns}）或单位列，必须输出单位列；数量单元格带单位时（如 ${quantity}）拆成数字和单位文字；小数保留，不得四舍五入；表头带单位时（如 ${header}）保持原样，或把单位移到单位列。`;

@@ -66,7 +66,7 @@ interface CellAxes {
   readonly axis2Value?: string | undefined;
 }
 
-export const namesAnAxis = ({ axis1Value, axis2Value }: CellAxes): boolean =>
+const namesAnAxis = ({ axis1Value, axis2Value }: CellAxes): boolean =>
   axis1Value !== undefined || axis2Value !== undefined;
 
 const cellAxes = {

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../text/values.ts';
+import { isRecord, parseJson, type UnknownRecord } from '../text/values.ts';
 import type { ScreenAgentStep } from './steps.ts';
 
 /** The line of the screen that a step touched. */
@@ -98,18 +98,12 @@ export function resolveScreenAgentAppliedEffect(
   return { stepIndex, ...(itemId !== undefined && { itemId }), ...(label !== undefined && { label }) };
 }
 
-/** The record or list that an assistant's message holds as JSON. */
+/** The record or list that an assistant's message holds as JSON. Most messages are plain text. */
 export function parseAssistantJsonContent(
   content: string | null | undefined,
 ): UnknownRecord | readonly unknown[] | null {
-  if (!content) return null;
-  try {
-    const value: unknown = JSON.parse(content);
-    return isRecord(value) || Array.isArray(value) ? value : null;
-  } catch {
-    // Most messages are plain text.
-    return null;
-  }
+  const value = parseJson(content ?? '');
+  return isRecord(value) || Array.isArray(value) ? value : null;
 }
 
 /** Whether the message asks for a decision that nobody has called off. */

@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import { isOneOf } from '../text/values.ts';
 import type { ScreenAgentCollectionRef } from './collection-ref.ts';
 import { SCREEN_AGENT_CONTEXT_SCHEMAS } from './contexts.ts';
 import type { ProductLinePriceRole } from './parameter-blocks.ts';
@@ -187,7 +188,7 @@ export function allowedScreenAgentTools(screenId: ScreenAgentScreenId): readonly
 }
 
 export function screenAllowsTool(screenId: ScreenAgentScreenId, toolName: string): boolean {
-  return allowedScreenAgentTools(screenId).some((allowed) => allowed === toolName);
+  return isOneOf(allowedScreenAgentTools(screenId), toolName);
 }
 
 export function screenAgentCollections(
@@ -228,9 +229,7 @@ function validateLineEdit(
   if (quantityPlan && !capability.transactionQuantity) return 'transaction_quantity_unavailable';
   if (openingStockPlan && !capability.openingStock) return 'opening_stock_unavailable';
   if (productFields && !mayEditFields(capability, productFields)) return 'product_fields_unavailable';
-  const isPriceRefused = pricingPlan.some(
-    ({ role }) => !capability.priceRoles.some((allowed) => allowed === role),
-  );
+  const isPriceRefused = pricingPlan.some(({ role }) => !isOneOf(capability.priceRoles, role));
   return isPriceRefused ? 'price_role_unavailable' : undefined;
 }
 

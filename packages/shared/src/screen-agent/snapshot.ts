@@ -2,7 +2,7 @@ import { DEFAULT_SPEC_AXIS_LABELS, type SpecAxisLabels } from '../sku/spec-axis-
 import { PURCHASE_AGENT_TRANSCRIPT, type VoicePurposeId } from '../speech/purposes.ts';
 import type { SpecProfile } from '../speech/sku-attributes.ts';
 import { compareCodeUnits } from '../text/code-units.ts';
-import { fnv1a32 } from '../text/digest.ts';
+import { fnv1a32Hex } from '../text/digest.ts';
 import { isRecord, type UnknownRecord } from '../text/values.ts';
 import type { ScreenAgentPageSnapshot } from './page-snapshot.ts';
 import {
@@ -102,7 +102,7 @@ export function canonicalize(value: unknown): string {
 }
 
 export function stableHash(text: string): string {
-  return fnv1a32(text).toString(16).padStart(8, '0');
+  return fnv1a32Hex(text);
 }
 
 export function specAxesFromLabels({ color, size }: SpecAxisLabels): {

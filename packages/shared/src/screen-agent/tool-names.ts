@@ -1,3 +1,5 @@
+import { isOneOf } from '../text/values.ts';
+
 /** Every tool a model may invoke on a screen, in the order in which prompts list them. */
 export const SCREEN_AGENT_TOOL_NAMES = [
   'resolveTransferShop',
@@ -20,5 +22,5 @@ export const SCREEN_AGENT_TOOL_NAMES = [
 export type ScreenAgentToolName = (typeof SCREEN_AGENT_TOOL_NAMES)[number];
 
 export function isScreenAgentToolName(name: string): name is ScreenAgentToolName {
-  return SCREEN_AGENT_TOOL_NAMES.some((known) => known === name);
+  return isOneOf(SCREEN_AGENT_TOOL_NAMES, name);
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { createApiSuccessSchema, createDataParser, uuidSchema } from '../fields/fields.ts';
+import { parseJson } from '../text/values.ts';
 
 export const MAX_MEDIA_SIGNED_URL_EXPIRES_SECONDS = 7 * 24 * 60 * 60;
 export const MAX_MEDIA_ACCESS_URLS_BATCH_SIZE = 50;
@@ -102,12 +103,7 @@ export function parseFirstProductImageRef(field: unknown): MediaReference | unde
 }
 
 function readJsonText(value: unknown): unknown {
-  if (typeof value !== 'string') return value;
-  try {
-    return JSON.parse(value);
-  } catch {
-    return undefined;
-  }
+  return typeof value === 'string' ? parseJson(value) : value;
 }
 
 export type MediaKeySigner = (objectKey: string) => Promise<string>;

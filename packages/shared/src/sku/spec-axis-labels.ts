@@ -1,3 +1,5 @@
+import { textOf } from '../text/values.ts';
+
 /** The display names of a product's two spec axes; inside the system they are always `color` and `size`. */
 export interface SpecAxisLabels {
   readonly color: string;
@@ -50,22 +52,20 @@ const DEFAULT_SINGLE_ATTRIBUTE_NAMES: ReadonlySet<string> = new Set(['均色', '
 
 const APPAREL_SIZE_LABELS: ReadonlySet<string> = new Set(['尺码', '码数', '鞋码']);
 
-const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
-
 export function hasDuplicateSpecAxisLabels(labels: SpecAxisLabelsInput): boolean {
-  const color = trimmedText(labels?.color);
-  return color !== '' && color === trimmedText(labels?.size);
+  const color = textOf(labels?.color);
+  return color !== '' && color === textOf(labels?.size);
 }
 
 /** Both labels fall back together: one good label beside a bad one would read like a pair nobody chose. */
 export function resolveSpecAxisLabels(labels?: SpecAxisLabelsInput): SpecAxisLabels {
-  const color = trimmedText(labels?.color);
-  const size = trimmedText(labels?.size);
+  const color = textOf(labels?.color);
+  const size = textOf(labels?.size);
   return color === '' || size === '' || color === size ? DEFAULT_SPEC_AXIS_LABELS : { color, size };
 }
 
 export function normalizeProductSpecAxisLabel(raw: unknown): string | undefined {
-  return trimmedText(raw) || undefined;
+  return textOf(raw) || undefined;
 }
 
 /** The result may hold two equal labels; a caller that must refuse that checks it. */
@@ -88,11 +88,11 @@ export function isSkipSkuAttributeName(name: unknown): boolean {
 }
 
 export function isApparelColorAxisLabel(label: unknown): boolean {
-  return trimmedText(label).endsWith('色');
+  return textOf(label).endsWith('色');
 }
 
 export function isApparelSizeAxisLabel(label: unknown): boolean {
-  return APPAREL_SIZE_LABELS.has(trimmedText(label));
+  return APPAREL_SIZE_LABELS.has(textOf(label));
 }
 
 export function isApparelSpecAxisLabels(labels?: SpecAxisLabelsInput): boolean {
@@ -134,7 +134,7 @@ function isRealVisibleSpecAttribute(name: string): boolean {
 }
 
 export function formatVisibleSkuSpecParts(input: SkuSpecNames | null | undefined): string[] {
-  return [trimmedText(input?.colorName), trimmedText(input?.sizeName)].filter(isRealVisibleSpecAttribute);
+  return [textOf(input?.colorName), textOf(input?.sizeName)].filter(isRealVisibleSpecAttribute);
 }
 
 export function formatVisibleSkuSpecText(

@@ -1,7 +1,6 @@
+import type { OptionalText } from '../naming/product-code.ts';
 import { extractAndConvertNumbers } from './number-readings.ts';
 import { chineseToArabic } from './numbers.ts';
-
-type MaybeText = string | null | undefined;
 
 /** What a recogniser returns. */
 export interface AsrPayload {
@@ -16,15 +15,15 @@ const PUNCTUATION_TOKEN = /^[。.，,！!？?]+$/;
 const PLAIN_TEXT_PUNCTUATION = /[。.，,！!？?、；;'"]/g;
 const ADDRESS_SEPARATORS = /[点。．·，,\s]+/g;
 
-export function cleanAsrTrailingPunctuation(text: MaybeText): string {
+export function cleanAsrTrailingPunctuation(text: OptionalText): string {
   return (text ?? '').trim().replace(TRAILING_PUNCTUATION, '').trim();
 }
 
-export function compactAsrWhitespace(text: MaybeText): string {
+export function compactAsrWhitespace(text: OptionalText): string {
   return (text ?? '').replace(/\s+/g, '');
 }
 
-export function prepareCompactAsrText(text: MaybeText): string {
+export function prepareCompactAsrText(text: OptionalText): string {
   return compactAsrWhitespace(cleanAsrTrailingPunctuation(text));
 }
 
@@ -59,25 +58,25 @@ export function normalizeAsrPayload({
 }
 
 /** Empty when the text leaves open which number is meant. */
-export function filterVoiceDecimal(text: MaybeText): string {
+export function filterVoiceDecimal(text: OptionalText): string {
   return extractAndConvertNumbers(text);
 }
 
 /** A fraction stays one: a field for whole numbers has to refuse 1.5, not take it for 15. */
-export function filterVoiceInteger(text: MaybeText): string {
+export function filterVoiceInteger(text: OptionalText): string {
   return extractAndConvertNumbers(text);
 }
 
 /** All digits in their order, for telephone numbers and the like. */
-export function filterVoiceDigits(text: MaybeText): string {
+export function filterVoiceDigits(text: OptionalText): string {
   return chineseToArabic(text).replaceAll('.', '');
 }
 
-export function filterVoiceText(text: MaybeText): string {
+export function filterVoiceText(text: OptionalText): string {
   return (text ?? '').replace(PLAIN_TEXT_PUNCTUATION, '').trim();
 }
 
-export function normalizeIpv4AddressInput(text: MaybeText): string {
+export function normalizeIpv4AddressInput(text: OptionalText): string {
   const dotted = cleanAsrTrailingPunctuation(text).replace(ADDRESS_SEPARATORS, '.');
   return chineseToArabic(dotted).replace(/\.+/g, '.');
 }

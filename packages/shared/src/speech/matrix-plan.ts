@@ -2,7 +2,6 @@ import { addQuantities } from '../money/quantity.ts';
 import { isWritableUnitPrice } from '../pricing/unit-price.ts';
 import { cleanAttributeName } from '../sku/sku-code.ts';
 import {
-  isApparelSizeAxisLabel,
   isSkipSkuAttributeName,
   SKIP_SKU_ATTRIBUTE_NAMES,
   type SpecAxisLabels,
@@ -16,6 +15,7 @@ import {
   type SpecValueSource,
   type SpokenAxis,
   type SpokenAxisResolution,
+  semanticOfSpokenAxis,
 } from './sku-attributes.ts';
 import { normalizeSpokenSizeText } from './spoken-sizes.ts';
 
@@ -258,20 +258,11 @@ function planAxisValue(
     return { kind: 'existing', id, name, source, ...(sortOrder !== undefined && { sortOrder }) };
   }
   const spoken = cleanAttributeName((entry[`${axis}Value`] ?? '').trim());
-  const isSkipped = spoken === '' || isSkipSkuAttributeName(spoken);
-  const name = isSkipped ? '' : normalizeNewAxisValue(input, spoken, axis);
-  return name ? { kind: 'create', name } : { kind: 'default', name: SKIP_NAMES[axis] };
-}
-
-function normalizeNewAxisValue(
-  { profile = 'apparel', axisLabels }: SpokenMatrixPlanInput,
-  spoken: string,
-  axis: SpokenAxis,
-): string {
-  const isSizeAxis = axisLabels
-    ? isApparelSizeAxisLabel(axis === 'axis1' ? axisLabels.color : axisLabels.size)
-    : axis === 'axis2' && profile === 'apparel';
-  return isSizeAxis ? normalizeSpokenSizeText(spoken) : spoken;
+  const isSize = semanticOfSpokenAxis({ ...input, axis }) === 'size';
+  const name = isSize ? normalizeSpokenSizeText(spoken) : spoken;
+  return name === '' || isSkipSkuAttributeName(spoken)
+    ? { kind: 'default', name: SKIP_NAMES[axis] }
+    : { kind: 'create', name };
 }
 
 const nameKey = (name: string): string => cleanAttributeName(name).toLowerCase();

@@ -1,3 +1,4 @@
+import type { OptionalText } from '../naming/product-code.ts';
 import {
   CHINESE_DIGIT_SEQUENCE_MAP,
   CHINESE_MAGNITUDE_UNIT_REGEX,
@@ -6,8 +7,6 @@ import {
   SPOKEN_DIGITS,
   SPOKEN_MAGNITUDES,
 } from './numbers.ts';
-
-type MaybeText = string | null | undefined;
 
 const DIGIT = `[0-9${SPOKEN_DIGITS}]`;
 const WHOLE_NUMERAL = new RegExp(
@@ -36,7 +35,7 @@ export function writeYuanAsDecimals(text: string): string {
  * Every number that the text may mean. More than one is a question to the speaker: 两三件 is 2 or 3, 10到20件 leaves
  * it open.
  */
-export function readSpokenNumbers(text: MaybeText): readonly string[] {
+export function readSpokenNumbers(text: OptionalText): readonly string[] {
   const amounts = writeYuanAsDecimals(text ?? '').replace(THOUSANDS_COMMA, '');
   const numbers = readApproximations(amounts).flatMap(
     (reading) => normalizeNumericText(reading).match(NUMBER) ?? [],
@@ -45,7 +44,7 @@ export function readSpokenNumbers(text: MaybeText): readonly string[] {
 }
 
 /** The number of the text; empty when there is none, or more than one. */
-export function extractAndConvertNumbers(text: MaybeText): string {
+export function extractAndConvertNumbers(text: OptionalText): string {
   const [number = '', ...others] = readSpokenNumbers(text);
   return others.length === 0 ? number : '';
 }

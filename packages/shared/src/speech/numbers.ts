@@ -1,3 +1,4 @@
+import type { OptionalText } from '../naming/product-code.ts';
 /** The digits that people read out one by one, as recognisers and typists write them. */
 export const CHINESE_DIGIT_SEQUENCE_MAP: ReadonlyMap<string, string> = new Map(
   ['零〇', '一壹幺', '二两兩贰', '三叁', '四肆', '五伍', '六陆', '七柒拐', '八捌', '九玖'].flatMap(
@@ -35,15 +36,13 @@ const DECIMAL_MARKER = new RegExp(DECIMAL_MARKER_PATTERN);
 const MARK_BETWEEN_DIGITS = /(?<=[0-9])[点。．·](?=[0-9])/g;
 const PLAIN_ARABIC_NUMBER = /^[0-9.,\s]+$/;
 
-type MaybeText = string | null | undefined;
-
 /** Every other character keeps its place, so a match in the result can be cut from the original. */
-export function normalizeSpokenDigitSequences(text: MaybeText): string {
+export function normalizeSpokenDigitSequences(text: OptionalText): string {
   return (text ?? '').replace(SPOKEN_DIGIT, (spoken) => CHINESE_DIGIT_SEQUENCE_MAP.get(spoken) ?? spoken);
 }
 
 /** Writes the numerals of a text in Arabic digits, with at most one decimal point among them. */
-export function normalizeNumericText(text: MaybeText): string {
+export function normalizeNumericText(text: OptionalText): string {
   if (!text) return '';
   const [whole = '', fraction, ...more] = text.split(DECIMAL_MARKER);
   const isDecimal =
@@ -98,6 +97,6 @@ function withOwnMagnitude(digit: string, neighbour: string): string {
 }
 
 /** The digits and points of a text that is one number. */
-export function chineseToArabic(text: MaybeText): string {
+export function chineseToArabic(text: OptionalText): string {
   return normalizeNumericText(text).replace(/[^0-9.]/g, '');
 }

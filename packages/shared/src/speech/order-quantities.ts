@@ -1,4 +1,5 @@
 import { extractItemNoTokens } from '../naming/item-number.ts';
+import type { OptionalText } from '../naming/product-code.ts';
 import { hasChineseCharacter } from '../text/chinese.ts';
 import { normalizeNumericText, SPOKEN_DIGITS, SPOKEN_MAGNITUDES } from './numbers.ts';
 import {
@@ -6,8 +7,6 @@ import {
   normalizeSpokenCodeConnectors,
   PRODUCT_CODE_DIGIT_MAP,
 } from './voice-order.ts';
-
-type MaybeText = string | null | undefined;
 
 export interface TenPieceHomophoneResult {
   readonly text: string;
@@ -73,7 +72,7 @@ function isValidConnectedQuantity(value: string): boolean {
 }
 
 /** A quantity that was said right after a product code, in Arabic digits. */
-export function normalizeConnectedVoiceOrderQuantity(text: MaybeText): string | undefined {
+export function normalizeConnectedVoiceOrderQuantity(text: OptionalText): string | undefined {
   if (!text) return undefined;
   const validOrNone = (value: string) => (isValidConnectedQuantity(value) ? value : undefined);
   const mapped = Array.from(text, (character) => PRODUCT_CODE_DIGIT_MAP.get(character) ?? character).join('');
@@ -95,7 +94,7 @@ export function normalizeVoiceOrderUnitHomophonesAfterQuantity(text: string): st
   );
 }
 
-export function hasExplicitVoiceOrderQuantity(text: MaybeText): boolean {
+export function hasExplicitVoiceOrderQuantity(text: OptionalText): boolean {
   if (!text?.trim()) return false;
   if (EXPLICIT_PRESPLIT_QUANTITY.test(text)) return true;
   return text
@@ -111,7 +110,7 @@ function normalizeTenPieceHomophones(text: string): string {
 }
 
 /** Recognisers write 时间 for 十件. Where a quantity was said, time may be meant. */
-export function normalizeTenPieceHomophonesIfNeeded(text: MaybeText): TenPieceHomophoneResult {
+export function normalizeTenPieceHomophonesIfNeeded(text: OptionalText): TenPieceHomophoneResult {
   const original = text ?? '';
   const normalized = hasExplicitVoiceOrderQuantity(original)
     ? original

@@ -1,4 +1,5 @@
 import { specValuePinyinKey, stripColorSuffix } from '../naming/colour-name.ts';
+import type { OptionalText } from '../naming/product-code.ts';
 import { cleanAttributeName, isReservedSkuAttributeName } from '../sku/sku-code.ts';
 import {
   isApparelColorAxisLabel,
@@ -8,8 +9,6 @@ import {
   type SpecAxisLabels,
 } from '../sku/spec-axis-labels.ts';
 import { normalizeSpokenSizeText } from './spoken-sizes.ts';
-
-type MaybeText = string | null | undefined;
 
 /** A colour or a size of a product or of the shop. */
 export interface SpecValueEntry {
@@ -48,7 +47,7 @@ export type SpokenAxisResolution =
   | { readonly status: 'unresolved'; readonly spoken: string };
 
 export interface SpokenAxisQuery {
-  readonly raw?: MaybeText;
+  readonly raw?: OptionalText;
   readonly primaryCatalog: readonly SpecValueEntry[];
   readonly globalCatalog?: readonly SpecValueEntry[] | undefined;
   readonly axis: SpokenAxis;
@@ -73,10 +72,10 @@ export interface SpokenSkuAttributes {
 }
 
 interface SkuSpecValues {
-  readonly colorId?: MaybeText;
-  readonly colorName?: MaybeText;
-  readonly sizeId?: MaybeText;
-  readonly sizeName?: MaybeText;
+  readonly colorId?: OptionalText;
+  readonly colorName?: OptionalText;
+  readonly sizeId?: OptionalText;
+  readonly sizeName?: OptionalText;
 }
 
 export const SPOKEN_COLOR_MATCH_FLOOR = 80;
@@ -88,7 +87,7 @@ const FLOOR_OF_AXIS: Readonly<Record<SpokenAxis, number>> = {
   axis2: SPOKEN_SIZE_MATCH_FLOOR,
 };
 
-const cleanSpoken = (text: MaybeText): string => cleanAttributeName((text ?? '').trim());
+const cleanSpoken = (text: OptionalText): string => cleanAttributeName((text ?? '').trim());
 const isUnusedValue = (name: string): boolean =>
   isSkipSkuAttributeName(name) || isReservedSkuAttributeName(name);
 
@@ -99,8 +98,8 @@ function isStrictCodeSpecValue(value: string): boolean {
 
 /** 100 for the same name, 90 for one that lacks 色, 80 for one that sounds alike, else 0. */
 export function scoreSpokenSpecValueMatch(
-  spoken: MaybeText,
-  candidate: MaybeText,
+  spoken: OptionalText,
+  candidate: OptionalText,
   { axisSemantic }: { readonly axisSemantic: AxisSemantic },
 ): number {
   const left = cleanAttributeName(spoken ?? '');
@@ -117,11 +116,11 @@ export function scoreSpokenSpecValueMatch(
   return sound !== '' && sound === specValuePinyinKey(right, { stripColorSuffix: isColor }) ? 80 : 0;
 }
 
-export function scoreSpokenColorMatch(spoken: MaybeText, candidate: MaybeText): number {
+export function scoreSpokenColorMatch(spoken: OptionalText, candidate: OptionalText): number {
   return scoreSpokenSpecValueMatch(spoken, candidate, { axisSemantic: 'color' });
 }
 
-export function scoreSpokenSizeMatch(spoken: MaybeText, candidate: MaybeText): number {
+export function scoreSpokenSizeMatch(spoken: OptionalText, candidate: OptionalText): number {
   return scoreSpokenSpecValueMatch(spoken, candidate, { axisSemantic: 'size' });
 }
 
@@ -132,18 +131,26 @@ export function resolveAxisSemantic(dimension: SpecAxis, axisLabels?: SpecAxisLa
   return isApparelSizeAxisLabel(label) ? 'size' : 'generic';
 }
 
+/** A shop that has named its axes says by the names what they mean, any other by its profile. */
+export function semanticOfSpokenAxis({
+  axis,
+  profile,
+  axisLabels,
+}: Pick<SpokenAxisQuery, 'axis' | 'profile' | 'axisLabels'>): AxisSemantic {
+  return profile === 'general' && !axisLabels
+    ? 'generic'
+    : resolveAxisSemantic(DIMENSION_OF_AXIS[axis], axisLabels);
+}
+
 /** A tie is told, never decided. */
 export function resolveDeterministicSpokenAxis(query: SpokenAxisQuery): SpokenAxisResolution {
-  const { raw, primaryCatalog, globalCatalog = [], axis, profile, axisLabels } = query;
+  const { raw, primaryCatalog, globalCatalog = [], axis } = query;
   const spoken = cleanSpoken(raw);
   if (spoken === '' || isUnusedValue(spoken)) {
     const entry = primaryCatalog.find(({ name }) => isSkipSkuAttributeName(name));
     return entry ? { status: 'resolved', source: 'primary', entry, score: 100 } : { status: 'none' };
   }
-  const semantic =
-    profile === 'general' && !axisLabels
-      ? 'generic'
-      : resolveAxisSemantic(DIMENSION_OF_AXIS[axis], axisLabels);
+  const semantic = semanticOfSpokenAxis(query);
   const match = (catalog: readonly SpecValueEntry[], source: SpecValueSource) =>
     matchCatalogPool(spoken, catalog, source, semantic, FLOOR_OF_AXIS[axis]);
   return (
@@ -176,7 +183,7 @@ function matchCatalogPool(
 }
 
 export function resolveSpokenSkuAttributes(
-  { colorName, sizeName }: { readonly colorName?: MaybeText; readonly sizeName?: MaybeText },
+  { colorName, sizeName }: { readonly colorName?: OptionalText; readonly sizeName?: OptionalText },
   { colors, sizes }: ProductSpecCatalog,
   { axisLabels }: { readonly axisLabels?: SpecAxisLabels } = {},
 ): SpokenSkuAttributes {
@@ -218,7 +225,9 @@ export function deriveProductSpecCatalog(skus: readonly SkuSpecValues[] = []): P
   };
 }
 
-function collectValues(values: readonly (readonly [id: MaybeText, name: MaybeText])[]): SpecValueEntry[] {
+function collectValues(
+  values: readonly (readonly [id: OptionalText, name: OptionalText])[],
+): SpecValueEntry[] {
   const entries = new Map<string, SpecValueEntry>();
   for (const [id, name] of values) {
     if (id && name && !entries.has(id) && !isReservedSkuAttributeName(name)) entries.set(id, { id, name });

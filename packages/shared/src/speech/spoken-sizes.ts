@@ -1,19 +1,18 @@
+import { upperCaseAscii } from '../naming/product-code.ts';
 import { normalizeNumericText, SPOKEN_DIGITS, SPOKEN_MAGNITUDES } from './numbers.ts';
 import { normalizeProductCodeChars, normalizeSpokenCodeConnectors } from './voice-order.ts';
 
 const SPOKEN_X = /叉|[艾埃]克斯/g;
 const NUMERIC_RUN = new RegExp(`[0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}]+`, 'g');
-const ASCII_LOWER_CASE = /[a-z]+/g;
 const RANGE_MARK = /[～~—–−﹣到至]/g;
 
 /** 三叉l is 3XL, 四十二 is 42. */
 export function normalizeAttributeSizeChars(text: string): string {
-  return normalizeSpokenCodeConnectors(text.replace(SPOKEN_X, 'X'))
-    .replace(
-      NUMERIC_RUN,
-      (run) => normalizeNumericText(run).replace(/[^0-9]/g, '') || normalizeProductCodeChars(run),
-    )
-    .replace(ASCII_LOWER_CASE, (letters) => letters.toUpperCase());
+  const size = normalizeSpokenCodeConnectors(text.replace(SPOKEN_X, 'X')).replace(
+    NUMERIC_RUN,
+    (run) => normalizeNumericText(run).replace(/[^0-9]/g, '') || normalizeProductCodeChars(run),
+  );
+  return upperCaseAscii(size);
 }
 
 /** The form in which sizes are compared: "38码" is 38, "s到m" is S-M. */

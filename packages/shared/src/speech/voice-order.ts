@@ -1,4 +1,4 @@
-import { canonicalizeProductCodeIdentity } from '../naming/product-code.ts';
+import { canonicalizeProductCodeIdentity, upperCaseAscii } from '../naming/product-code.ts';
 
 export const PRODUCT_CODE_DIGIT_MAP: ReadonlyMap<string, string> = new Map([
   ...Array.from('零一二三四五六七八九', (spoken, digit) => [spoken, String(digit)] as const),
@@ -8,7 +8,6 @@ export const PRODUCT_CODE_DIGIT_MAP: ReadonlyMap<string, string> = new Map([
 
 const SPOKEN_DIGIT = [...PRODUCT_CODE_DIGIT_MAP.keys()].join('');
 const SPOKEN_DIGITS = new RegExp(`[${SPOKEN_DIGIT}]`, 'g');
-const ASCII_LOWER_CASE = /[a-z]+/g;
 const SPOKEN_CONNECTOR = new RegExp(
   `(?<=[A-Za-z0-9${SPOKEN_DIGIT}])(?:中横杠|横杠|中杠|杠)(?=[A-Za-z0-9${SPOKEN_DIGIT}])`,
   'g',
@@ -30,9 +29,9 @@ export function normalizeSpokenCodeConnectors(text: string): string {
 }
 
 export function normalizeProductCodeChars(text: string): string {
-  return text
-    .replace(SPOKEN_DIGITS, (spoken) => PRODUCT_CODE_DIGIT_MAP.get(spoken) ?? spoken)
-    .replace(ASCII_LOWER_CASE, (letters) => letters.toUpperCase());
+  return upperCaseAscii(
+    text.replace(SPOKEN_DIGITS, (spoken) => PRODUCT_CODE_DIGIT_MAP.get(spoken) ?? spoken),
+  );
 }
 
 export function isPureSpokenOrArabicDigitKeyword(text: string | null | undefined): boolean {

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { limitedText, uuidSchema } from '../fields/fields.ts';
-import { isRecord, textOf } from '../text/values.ts';
+import { isRecord, numberOf, parseJson, textOf } from '../text/values.ts';
 import { API_ENDPOINTS } from './endpoints.ts';
 import type { SyncRecord } from './payload.ts';
 
@@ -140,7 +140,7 @@ export function parseJpushSyncHintPayload(message: unknown): SyncHintPayload | n
     (record) => record?.type === JPUSH_SYNC_HINT_TYPE,
   );
   const tenantId = textOf(hint?.tenantId);
-  const hintAt = readTime(hint?.hintAt);
+  const hintAt = numberOf(hint?.hintAt);
   if (!tenantId || typeof hint?.excludeUserId !== 'string' || hintAt === undefined) return null;
   return buildJpushSyncHintPayload({
     tenantId,
@@ -153,19 +153,6 @@ export function parseJpushSyncHintPayload(message: unknown): SyncHintPayload | n
 function toRecord(value: unknown): SyncRecord | undefined {
   const record = typeof value === 'string' ? parseJson(value) : value;
   return isRecord(record) ? record : undefined;
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-function readTime(value: unknown): number | undefined {
-  const time = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
-  return typeof time === 'number' && Number.isFinite(time) ? time : undefined;
 }
 
 /** The name under which the notification service knows a user. Null for what is no user id. */

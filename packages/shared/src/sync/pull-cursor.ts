@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { wholeNumberSchema } from '../fields/fields.ts';
-import { fnv1a32 } from '../text/digest.ts';
+import { fnv1a32Hex } from '../text/digest.ts';
+import { isOneOf, textOf } from '../text/values.ts';
 
 export const SYNC_PULL_CURSOR_VERSION = 3;
 export const SYNC_PULL_PAGE_SIZE_DEFAULT = 2000;
@@ -49,7 +50,7 @@ export function normalizeSyncPullPageSize(size?: number | null): number {
 
 /** Names the tables of a pull in their order: a cursor of another plan can't be resumed. */
 export function buildSyncPullPlanKey(tables: readonly string[]): string {
-  return fnv1a32(tables.join('\0')).toString(16).padStart(8, '0');
+  return fnv1a32Hex(tables.join('\0'));
 }
 
 export function encodeSyncPullCursor(cursor: SyncPullCursor): string {
@@ -67,12 +68,12 @@ export function decodeSyncPullCursor(text: string): SyncPullCursor | null {
 }
 
 export function isSyncPullReason(value: unknown): value is SyncPullReason {
-  return SYNC_PULL_REASONS.some((reason) => reason === value);
+  return isOneOf(SYNC_PULL_REASONS, value);
 }
 
 /** Any well-formed reason: newer clients may know more of them. */
 export function normalizeSyncPullReason(value: unknown): string | undefined {
-  const reason = typeof value === 'string' ? value.trim() : '';
+  const reason = textOf(value);
   return reason.length <= SYNC_PULL_REASON_MAX_LENGTH && REASON_FORM.test(reason) ? reason : undefined;
 }
 

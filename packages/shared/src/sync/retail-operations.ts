@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { limitedText, uuidSchema } from '../fields/fields.ts';
-import { fnv1a32 } from '../text/digest.ts';
+import { fnv1a32Hex } from '../text/digest.ts';
 import { refineSyncPushPayload } from './conflicts.ts';
 import { syncPushFieldsSchema, syncPushResponseSchema } from './messages.ts';
 
@@ -65,9 +65,7 @@ export function deriveRetailOperationId(identity: string | null | undefined): st
   if (!text) throw new Error('deriveRetailOperationId requires a non-empty identity');
   if (uuidSchema.safeParse(text).success) return text.toLowerCase();
 
-  const digits = HASH_SEEDS.map((seed, index) =>
-    fnv1a32(`marwinto-op-${index}:${text}`, seed).toString(16).padStart(8, '0'),
-  ).join('');
+  const digits = HASH_SEEDS.map((seed, index) => fnv1a32Hex(`marwinto-op-${index}:${text}`, seed)).join('');
   const variant = ((Number.parseInt(digits.charAt(16), 16) & 0x3) | 0x8).toString(16);
   return [
     digits.slice(0, 8),

@@ -1,5 +1,5 @@
 import { toDate } from '../calendar/business-day.ts';
-import { isFiniteNumber } from '../money/decimal.ts';
+import { numberOf } from '../text/values.ts';
 import { keysToCamelPlain, type SyncRecord } from './payload.ts';
 
 /** What a column of the local database holds. A date is kept as epoch milliseconds. */
@@ -44,18 +44,13 @@ function toStoredValue(value: unknown, kind: ColumnKind): string | number | bool
     case 'boolean':
       return TRUTHS.get(value);
     case 'number':
-      return toStoredNumber(value);
+      return numberOf(value);
     case 'date':
-      return toStoredNumber(value) ?? (typeof value === 'string' ? toDate(value)?.getTime() : undefined);
+      return numberOf(value) ?? (typeof value === 'string' ? toDate(value)?.getTime() : undefined);
   }
 }
 
 function toStoredText(value: unknown): string {
   // The names inside were changed together with those of the columns.
   return typeof value === 'object' ? JSON.stringify(keysToCamelPlain(value)) : String(value);
-}
-
-function toStoredNumber(value: unknown): number | undefined {
-  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
-  return isFiniteNumber(number) ? number : undefined;
 }

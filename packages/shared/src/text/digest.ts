@@ -37,7 +37,7 @@ function digestInPlainCode(text: string): string {
   for (let offset = 0; offset < message.byteLength; offset += BLOCK_BYTES) {
     compress(state, schedule, message, offset);
   }
-  return Array.from(state, (word) => (word >>> 0).toString(16).padStart(8, '0')).join('');
+  return Array.from(state, hexOf).join('');
 }
 
 const FNV_OFFSET_BASIS = 2_166_136_261;
@@ -50,6 +50,14 @@ export function fnv1a32(text: string, initial: number = FNV_OFFSET_BASIS): numbe
     hash = Math.imul(hash ^ text.charCodeAt(index), FNV_PRIME);
   }
   return hash >>> 0;
+}
+
+export function fnv1a32Hex(text: string, initial?: number): string {
+  return hexOf(fnv1a32(text, initial));
+}
+
+function hexOf(word: number): string {
+  return (word >>> 0).toString(16).padStart(8, '0');
 }
 
 export function utf8ByteLength(text: string): number {

@@ -2,6 +2,11 @@ export function escapeSqlLikePattern(value: string): string {
   return value.replace(/[\\%_]/g, '\\$&');
 }
 
+/** For a text that stands in a regular expression as it is. */
+export function escapePattern(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+}
+
 export function normalizeTextContainsQuery(rawQuery: string): string {
   return rawQuery.trim().toLowerCase();
 }

@@ -26,3 +26,18 @@ export function isNonBlankText(value: unknown): value is string {
 export function textOf(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
+
+/** A number, or the one that a text holds; undefined for anything else. */
+export function numberOf(value: unknown): number | undefined {
+  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
+}
+
+/** Undefined for a text that is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,3 +1,4 @@
+import { escapePattern } from '../text/matching.ts';
 import { isValidPackRatio } from './pack.ts';
 
 export const MEASURE_DIMENSIONS = ['weight', 'length', 'area'] as const;
@@ -177,7 +178,7 @@ export function continuousUnitAliasPattern(
     return unit !== undefined && (unitIds === undefined || unitIds.includes(unit.id));
   });
   if (tokens.length === 0) return '(?!)';
-  return `(?:${tokens.map((token) => token.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|')})`;
+  return `(?:${tokens.map(escapePattern).join('|')})`;
 }
 
 function unitOrDefault(value: unknown): ContinuousUnit {

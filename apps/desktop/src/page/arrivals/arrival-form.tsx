@@ -5,6 +5,7 @@ import {
   Fields,
   FormPart,
   Messages,
+  OfferedNames,
   PanelBody,
   PanelHeader,
   Place,
@@ -89,25 +90,14 @@ export function ArrivalForm({ arrivals, draft }: ArrivalFormProps) {
               />
             </Field>
           </Fields>
-          <Names id="arrival-marketplaces" names={NEW_ARRIVAL_MARKETPLACES} />
-          <Names id="arrival-categories" names={NEW_ARRIVAL_CATEGORIES} />
+          <OfferedNames id="arrival-marketplaces" names={NEW_ARRIVAL_MARKETPLACES} />
+          <OfferedNames id="arrival-categories" names={NEW_ARRIVAL_CATEGORIES} />
         </FormPart>
       </PanelBody>
       <Messages>
         <DeskMessages desk={arrivals.desk} />
       </Messages>
     </Place>
-  );
-}
-
-/** Names that are offered; others may be typed. */
-function Names({ id, names }: { readonly id: string; readonly names: readonly string[] }) {
-  return (
-    <datalist id={id}>
-      {names.map((name) => (
-        <option key={name} value={name} />
-      ))}
-    </datalist>
   );
 }
 

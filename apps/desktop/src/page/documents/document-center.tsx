@@ -1,8 +1,7 @@
 import type { ScannerPreferences, TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { formatLocalClockHm } from '@marwinto/shared/calendar';
-import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
-import { permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
-import { type KeyboardEvent, memo, type Ref, useEffect, useRef } from 'react';
+import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
+import { memo, type Ref, useEffect, useRef } from 'react';
 import { DEFAULT_SCANNER, useScanGuard } from '../bills/index.ts';
 import {
   Check,
@@ -11,6 +10,7 @@ import {
   Days,
   LongList,
   type LongListHandle,
+  leadToList,
   Messages,
   Money,
   Notice,
@@ -31,8 +31,6 @@ export interface DocumentCenterProps extends Omit<DocumentDetailProps, 'document
   readonly initialBillNo?: string | undefined;
   readonly scanner?: ScannerPreferences | undefined;
 }
-
-const LIST_KEYS = ['ArrowDown', 'ArrowUp', 'PageDown', 'PageUp'];
 
 /** Every kind of document in one list, and beside it the one in hand. */
 export function DocumentCenter(props: DocumentCenterProps) {
@@ -84,10 +82,6 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
     ...permittedDocumentCenterCategories(permissions).map(({ id, name }) => ({ value: id, label: name })),
   ];
 
-  function leadToList(event: KeyboardEvent): void {
-    if (LIST_KEYS.includes(event.key)) rowsInView.current?.handleKey(event);
-  }
-
   return (
     <Place ref={ref} label="单据">
       <Command
@@ -99,7 +93,7 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
         value={keyword}
         onChange={(text) => list.type({ keyword: text })}
         onSubmit={() => void list.find()}
-        onKeyDown={leadToList}
+        onKeyDown={leadToList(rowsInView)}
       />
       <PanelFilters>
         <Choice

@@ -1,8 +1,9 @@
+import { CUSTOMERS } from '../partners/testing/partners.ts';
 import { Store } from '../state/index.ts';
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
 import { TILL_STATE } from '../testing/till.ts';
 import { FinanceAdmin, type FinanceAdminProps } from './finance-admin.tsx';
-import { ANSWERS, booked, CUSTOMERS, PAYMENTS, pageOf, RECEIPTS } from './testing/finance.ts';
+import { ANSWERS, booked, PAYMENTS, pageOf, RECEIPTS } from './testing/finance.ts';
 
 const finance = (props: Partial<FinanceAdminProps> = {}, answers: Answers = {}): Scene => ({
   render: () => (

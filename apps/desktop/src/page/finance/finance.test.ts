@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
+import { CUSTOMERS } from '../partners/testing/partners.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { sendKeys } from '../testing/send-keys.ts';
-import { CUSTOMERS } from './testing/finance.ts';
 
 const screens = openScenes(import.meta.dirname, 'finance.scenes.tsx');
 
@@ -28,6 +28,13 @@ it('takes money by the keys alone: the name, Enter, the amount, Enter', async ()
 
 it('leads to what is missing still', async () => {
   const page = await screens.show('收款');
+  // Another workspace stands before it, out of sight.
+  await page.locator('main').evaluate((main) => {
+    const other = document.createElement('div');
+    other.hidden = true;
+    other.innerHTML = '<main><form role="search"><input></form></main>';
+    main.before(other);
+  });
   const corner = page.getByRole('button', { name: /确认收款/ });
   const focused = () => page.evaluate(() => document.activeElement?.closest('label, form')?.textContent);
   await corner.click();

@@ -1,11 +1,12 @@
 import { describe, expect, it } from 'vitest';
+import { CUSTOMERS } from '../partners/testing/partners.ts';
 import type { FakeDesktop } from '../testing/fake-desktop.ts';
 import type { Answers } from '../testing/scene.ts';
 import { connectScene } from '../testing/show-scene.tsx';
 import { FinanceDesk } from './finance-desk.ts';
 import { ExpenseForm, ReceiptForm } from './money-form.ts';
 import type { MoneyKind } from './money-list.ts';
-import { ANSWERS, CUSTOMERS, EXPENSES, pageOf } from './testing/finance.ts';
+import { ANSWERS, EXPENSES, pageOf } from './testing/finance.ts';
 
 let desktop: FakeDesktop;
 

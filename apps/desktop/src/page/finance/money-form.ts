@@ -21,7 +21,7 @@ interface Fields {
 }
 
 /** A form for money. One bill comes of one request, however often it is sent. */
-export abstract class MoneyForm<More extends object> {
+abstract class MoneyForm<More extends object> {
   readonly store: Store<Fields & More>;
   protected readonly desk: FinanceDesk;
   protected readonly request = new FormRequestId();

@@ -2,7 +2,7 @@ import type { AdminPartnerItem, ManualPaymentListItem, ManualReceiptListItem } f
 import { resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
-import { memo, type Ref, useId } from 'react';
+import { memo, type Ref, useId, useRef } from 'react';
 import { account } from '../account.ts';
 import { standingOf } from '../bills/index.ts';
 import { confirmVoid, Gauge, Money, TablePart, Workspace } from '../controls/index.ts';
@@ -28,8 +28,6 @@ const WORDS = {
     effect: '作废后将撤销这笔付款，抵掉的欠款会恢复。',
   },
 } as const;
-
-const SEARCH = 'main:not([hidden]) form[role="search"] input';
 
 export interface MoneyRights {
   readonly permissions: readonly string[];
@@ -59,6 +57,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
   const { partner: chosen, amount, method, remark } = useStore(form.store);
   const { isBusy } = useStore(desk.store);
   const amountId = useId();
+  const search = useRef<HTMLInputElement>(null);
   const words = WORDS[kind];
   const isReceipt = kind === 'receipt';
   if (isReceipt) form.retailMode = retailMode;
@@ -75,7 +74,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
   const goToAmount = () => document.getElementById(amountId)?.focus();
 
   function submit(): void {
-    if (!partner) document.querySelector<HTMLElement>(SEARCH)?.focus();
+    if (!partner) search.current?.focus();
     else if (!amount) goToAmount();
     else void form.submit();
   }
@@ -85,6 +84,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
       <PartnerPanel
         noun={words.partner}
         list={desk.partners}
+        search={search}
         chosen={partner}
         isRetail={isTopUp}
         onChoose={(next) => form.store.set({ partner: next })}

@@ -1,11 +1,12 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import { type KeyboardEvent, useRef } from 'react';
+import { type RefObject, useRef } from 'react';
 import { PartnerCells } from '../bills/index.ts';
 import {
   Button,
   Command,
   LongList,
   type LongListHandle,
+  leadToList,
   Messages,
   PanelFilters,
   Place,
@@ -18,6 +19,7 @@ export interface PartnerPanelProps {
   /** 客户 or 供应商. */
   readonly noun: string;
   readonly list: PartnerList;
+  readonly search: RefObject<HTMLInputElement | null>;
   readonly chosen: AdminPartnerItem | undefined;
   readonly isRetail: boolean;
   readonly onChoose: (partner: AdminPartnerItem) => void;
@@ -26,11 +28,9 @@ export interface PartnerPanelProps {
   readonly onCreate: (() => void) | undefined;
 }
 
-const LIST_KEYS = ['ArrowDown', 'ArrowUp', 'PageDown', 'PageUp'];
-
 /** Whom the money is from or for. */
 export function PartnerPanel(props: PartnerPanelProps) {
-  const { noun, list, chosen, isRetail, onChoose, onTaken, onCreate } = props;
+  const { noun, list, search, chosen, isRetail, onChoose, onTaken, onCreate } = props;
   const { query, items, hasMore, selection } = useStore(list.store);
   const { keyword } = query;
   const rowsInView = useRef<LongListHandle>(null);
@@ -48,6 +48,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
   return (
     <Place label={noun}>
       <Command
+        ref={search}
         data-scan="search"
         icon="search"
         label={`${noun}、拼音、电话`}
@@ -56,9 +57,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
         value={keyword}
         onChange={(text) => list.type({ keyword: text })}
         onSubmit={() => void take()}
-        onKeyDown={(event: KeyboardEvent) => {
-          if (LIST_KEYS.includes(event.key)) rowsInView.current?.handleKey(event);
-        }}
+        onKeyDown={leadToList(rowsInView)}
       />
       <PanelFilters>
         <Toolbar ends>

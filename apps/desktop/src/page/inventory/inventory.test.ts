@@ -146,6 +146,8 @@ it('finds stock by the keys, and tells why there is so much of it', async () => 
   answers[1]?.resolve([]);
   answers[2]?.resolve(STOCK.filter(({ code }) => code.startsWith('M307')));
   await expect.poll(() => keywords).toEqual(['', 'M', 'M307']);
+  // The keys lead into the list that the answer has brought.
+  await page.locator('[data-found="M307"]').waitFor();
   await press(page, 'ArrowDown', 'Enter', 'ArrowDown', 'ArrowDown', 'Enter');
   await page.getByRole('heading', { name: 'M307 加绒连帽卫衣 藏青/L' }).waitFor();
   await page.getByText('石狮恒泰制衣 郑国辉').waitFor();

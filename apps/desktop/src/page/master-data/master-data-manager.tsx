@@ -20,7 +20,7 @@ import {
   Total,
 } from '../controls/index.ts';
 import { DeskMessages, useOnce, useStore } from '../state/index.ts';
-import { MasterData } from './master-data.ts';
+import { MasterData, type MasterDataState } from './master-data.ts';
 import styles from './names.module.css';
 
 const LONGEST_NAME = 32;
@@ -127,7 +127,7 @@ function Names({ data, entries, disabled }: NamesProps) {
       <ol className={styles.names} aria-label={`${data.noun}列表`}>
         {entries.map((entry) =>
           entry.id === renamed?.id ? (
-            <RenamedEntry key={entry.id} data={data} name={renamed.name} disabled={disabled} />
+            <RenamedEntry key={entry.id} data={data} renamed={renamed} disabled={disabled} />
           ) : (
             <Entry key={entry.id} data={data} entry={entry} disabled={disabled} />
           ),
@@ -177,11 +177,10 @@ function Entry({ data, entry, disabled }: EntryProps) {
 }
 
 interface RenamedEntryProps extends Omit<NamesProps, 'entries'> {
-  readonly name: string;
+  readonly renamed: NonNullable<MasterDataState['renamed']>;
 }
 
-function RenamedEntry({ data, name, disabled }: RenamedEntryProps) {
-  const { renamed } = data.store.get();
+function RenamedEntry({ data, renamed, disabled }: RenamedEntryProps) {
   const stop = () => data.store.set({ renamed: undefined });
   return (
     <li aria-current="true">
@@ -191,8 +190,8 @@ function RenamedEntry({ data, name, disabled }: RenamedEntryProps) {
         aria-label={`编辑${data.noun}名称`}
         maxLength={LONGEST_NAME}
         disabled={disabled}
-        value={name}
-        onChange={(text) => renamed && data.store.set({ renamed: { ...renamed, name: text } })}
+        value={renamed.name}
+        onChange={(text) => data.store.set({ renamed: { ...renamed, name: text } })}
         onKeyDown={(event) => {
           if (isComposing(event) || event.repeat) return;
           if (event.key === 'Enter') void data.rename();

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { openScenes } from '../testing/open-scenes.ts';
 import { sendKeys } from '../testing/send-keys.ts';
-import { CHEN, CUSTOMERS, pageOf, RECONCILIATION, STATEMENT } from './testing/partners.ts';
+import { CHEN, CUSTOMERS, pageOf, RANKING, RECONCILIATION, STATEMENT } from './testing/partners.ts';
 
 const screens = openScenes(import.meta.dirname, 'partners.scenes.tsx');
 const choose = (page: Page, name: string) =>
@@ -73,6 +73,24 @@ it('opens a balance and a ranked product down to their bills', async () => {
   // 36 pieces, 60 more, and 12 that came back.
   for (const sum of ['3,060.00', '5,100.00', '−1,020.00'])
     await page.getByRole('cell', { name: sum }).waitFor();
+});
+
+it('reads the bills of a ranked product again once there are others', async () => {
+  let documentCount = 2;
+  const page = await screens.show('客户', {
+    readPartnerProductRanking: async () => ({
+      ...RANKING,
+      items: RANKING.items.map((item) => ({ ...item, documentCount })),
+    }),
+  });
+  await choose(page, CHEN.name);
+  await page.getByRole('tab', { name: '拿货排行' }).click();
+  await page.getByRole('button', { name: 'M307' }).click();
+  await page.getByRole('cell', { name: '3,060.00' }).waitFor();
+  const before = (await screens.calls('readPartnerStatement')).length;
+  documentCount = 3;
+  await page.getByRole('button', { name: '查询' }).click();
+  await expect.poll(() => screens.calls('readPartnerStatement')).toHaveLength(before + 1);
 });
 
 it('saves a new customer by Ctrl Enter, and searches for the next one', async () => {

@@ -1,4 +1,4 @@
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { formatQuantityDisplay } from '@marwinto/shared/units';
 import { useMemo } from 'react';
 import {
@@ -146,7 +146,7 @@ function RowCells({ row, goods, scene }: RowCellsProps) {
           ? doubt
           : [specTextOf(row, goods), doubt].filter(Boolean).join(' · ')}
       </small>
-      <small>{goods && amount !== null && `¥${formatAmountFixed(amount, { grouping: true })}`}</small>
+      <small>{goods && amount !== null && formatCurrencyFixed(amount, { grouping: true })}</small>
     </>
   );
 }

@@ -2,6 +2,11 @@ import { formatSensitiveInventory } from '@marwinto/shared/access';
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import { resolveContinuousUnitInput, resolveProductBaseUnit } from '@marwinto/shared/units';
 
+export const SALE_STATUSES = [
+  { value: 'active', label: '已上架' },
+  { value: 'inactive', label: '已下架' },
+] as const;
+
 /** The number as it is stored, without cents that nobody has typed. */
 export function priceText(price: number | null): string {
   return price === null ? '—' : `¥${price}`;

@@ -1,16 +1,15 @@
-import { type RefObject, useMemo, useState } from 'react';
+import { type RefObject, useMemo } from 'react';
 import {
   type CartLines,
   focusFirstField,
   focusFirstProduct,
   focusParty,
+  lineActionsOf,
+  MultiPickerButton,
   type ProductCardActions,
   ProductCatalogPane,
   ProductCommand,
-  ProductMultiPicker,
-  setSingleProductQty,
 } from '../bills/index.ts';
-import { Button, focusSoon } from '../controls/index.ts';
 import { focusImportRows, ImportRows } from '../photo-import/index.ts';
 import { useStore } from '../state/index.ts';
 import type { PurchaseKind } from './purchase-desk.ts';
@@ -42,26 +41,18 @@ export function GoodsSide(props: GoodsSideProps) {
   const createProduct = onManageProducts && (() => onManageProducts(kind));
   useStore(desk.atHand);
   const suggestions = useRestock(desk.restock);
-  const [isPickerOpen, setIsPickerOpen] = useState(false);
 
-  const actions = useMemo<ProductCardActions>(() => {
-    const { bill } = form;
-    return {
+  const actions = useMemo<ProductCardActions>(
+    () => ({
       onAddProduct: (product) => {
         onLeave();
         if (isImporting) void photos.take(product);
         else void products.source.addProduct(product, true);
       },
-      onFocusLine: (productId) => {
-        bill.editLine(productId, (line) => ({ ...line, expanded: true }));
-        bill.want(productId);
-      },
-      onSetSingleQty: (productId, quantity) => {
-        if (quantity <= 0) onLeave();
-        bill.edit((all) => setSingleProductQty(all, productId, quantity));
-      },
-    };
-  }, [form, products, photos, isImporting, onLeave]);
+      ...lineActionsOf(form.bill, onLeave),
+    }),
+    [form, products, photos, isImporting, onLeave],
+  );
 
   return (
     <>
@@ -92,23 +83,15 @@ export function GoodsSide(props: GoodsSideProps) {
           tools={
             rights.canViewProducts &&
             !isImporting && (
-              <Button variant="ghost" size="sm" onClick={() => setIsPickerOpen(true)}>
-                选多款
-              </Button>
+              <MultiPickerButton
+                priceMode="cost"
+                search={search}
+                onAddProduct={async (product) => {
+                  if (!(await form.add(product))) throw new Error('加入商品失败，请重试');
+                }}
+              />
             )
           }
-        />
-      )}
-      {isPickerOpen && (
-        <ProductMultiPicker
-          priceMode="cost"
-          onClose={() => {
-            setIsPickerOpen(false);
-            focusSoon(search);
-          }}
-          onAddProduct={async (product) => {
-            if (!(await form.add(product))) throw new Error('加入商品失败，请重试');
-          }}
         />
       )}
     </>

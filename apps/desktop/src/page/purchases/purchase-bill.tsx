@@ -1,4 +1,4 @@
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useEffect, useState } from 'react';
 import {
@@ -160,7 +160,7 @@ function BillHead(props: PurchaseBillProps) {
 /** What the shop owes, or what it has paid ahead. */
 function Owed({ supplier: { balance } }: { readonly supplier: PartnerEntry }) {
   if (balance === undefined) return null;
-  const amount = `¥${formatAmountFixed(Math.abs(balance), { grouping: true })}`;
+  const amount = formatCurrencyFixed(Math.abs(balance), { grouping: true });
   return <Pill>{balance < 0 ? `预付款 ${amount}` : `欠款 ${amount}`}</Pill>;
 }
 

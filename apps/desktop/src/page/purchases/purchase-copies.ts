@@ -1,6 +1,6 @@
 import { COPY_FAILED_AFTER_VOID_MESSAGE, startDocumentReopen } from '@marwinto/shared/documents';
 import { account } from '../account.ts';
-import { fromAdminProduct, mapOrderPrefillToCartLines } from '../bills/index.ts';
+import { fromAdminProduct, mapOrderPrefillToCartLines, readGoods } from '../bills/index.ts';
 import type { Confirm } from '../controls/index.ts';
 import type { PurchaseDesk } from './purchase-desk.ts';
 import type { PurchaseForm } from './purchase-form.ts';
@@ -70,7 +70,7 @@ export class PurchaseCopies {
       : (form.supplier ?? null);
     const ids = [...new Set(prefill.lines.map((line) => line.productBusinessId))];
     // Without them the copy knows the sizes alone that were bought.
-    const products = await account.ocrProducts(ids).catch(() => []);
+    const products = await readGoods(ids);
     const lines = mapOrderPrefillToCartLines(
       prefill,
       products.map((product) => fromAdminProduct(product, 'cost')),

@@ -1,7 +1,7 @@
 import { MANUAL_RECEIPT_PAYMENT_METHODS } from '@marwinto/shared/finance';
 import { formatAmountFixed, safeSubtract } from '@marwinto/shared/money';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
-import { leadToCorner, sumCartLineTotals } from '../bills/index.ts';
+import { leadToCorner, sumCartLineTotals, TextGauge } from '../bills/index.ts';
 import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../controls/index.ts';
 import { useDelayed, useStore } from '../state/index.ts';
 import type { PurchaseForm } from './purchase-form.ts';
@@ -103,15 +103,12 @@ function ReturnReason({ form, amount }: { readonly form: PurchaseForm; readonly 
   const balance = form.supplier?.balance;
   return (
     <>
-      <Gauge label="退货原因" span="full">
-        <input
-          data-kind="text"
-          maxLength={500}
-          value={remark}
-          onChange={(event) => form.change({ remark: event.target.value })}
-          onKeyDown={leadToCorner}
-        />
-      </Gauge>
+      <TextGauge
+        label="退货原因"
+        span="full"
+        value={remark}
+        onChange={(text) => form.change({ remark: text })}
+      />
       {balance !== undefined && (
         <GaugeReading label="退货后欠款">{formatGrouped(safeSubtract(balance, amount))}</GaugeReading>
       )}

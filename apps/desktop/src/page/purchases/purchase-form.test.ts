@@ -92,6 +92,18 @@ describe('a bill that is being booked', () => {
     expect([calls('createPurchaseOrder').length, form.store.get().remark]).toEqual([1, '']);
   });
 
+  it('loses nothing that is scanned while its packs are looked at', async () => {
+    const packs = Promise.withResolvers<typeof GOODS>();
+    const { order, take } = await openPurchases({ ocrProducts: () => packs.promise });
+    await take('order', 'W66');
+    const booking = order.form.submit();
+    const scanned = take('order', 'T118');
+    await settled();
+    packs.resolve(GOODS);
+    await Promise.all([booking, scanned]);
+    expect(order.form.bill.lines.map(({ productId }) => productId)).toEqual(['T118']);
+  });
+
   it('stays as it is when it is refused, and is sent again under the same request', async () => {
     const createPurchaseOrder = vi
       .fn<() => Promise<BookedDocument>>()

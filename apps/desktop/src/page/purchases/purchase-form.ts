@@ -7,16 +7,17 @@ import {
   buildPurchaseLinesPayload,
   buildPurchaseReturnLinesPayload,
   type CartLines,
-  followPackChanges,
   type PartnerEntry,
   PartnerQuotes,
   type PickerProduct,
   partnerEntryOf,
+  REPLACE_BY_COPY,
+  Submission,
   sumCartLineTotals,
   validateCartLinesForSubmit,
 } from '../bills/index.ts';
 import type { Confirm } from '../controls/index.ts';
-import { FormRequestId, isCutOff, type ResumableForm, Store } from '../state/index.ts';
+import { FormRequestId, isCutOff, type ResumableForm, Store, subscribeAll } from '../state/index.ts';
 import type { PurchaseDesk, PurchaseKind } from './purchase-desk.ts';
 
 /** What is typed for the bill as a whole. Goods that go back are settled with what the shop owes. */
@@ -69,12 +70,6 @@ const WORDS = {
   },
 } as const;
 
-const REPLACE_DRAFT = {
-  title: '替换当前开单草稿？',
-  description: '当前清单还没有保存。复制单据会替换当前清单、金额和备注，取消可保留当前草稿。',
-  confirmLabel: '替换草稿',
-};
-
 /** Goods from a supplier, or back to him, until they are booked. */
 export class PurchaseForm implements ResumableForm<PurchaseDraft> {
   readonly kind: PurchaseKind;
@@ -92,8 +87,8 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
   writeDown: () => Promise<void> = async () => undefined;
   private readonly desk: PurchaseDesk;
   private readonly request = new FormRequestId();
-  /** Under way, or the last one: whether its bill was booked. */
-  private submission: Promise<boolean> = Promise.resolve(true);
+  /** Under way, or the last one. */
+  private submission: Submission = new Submission(() => undefined);
 
   constructor(desk: PurchaseDesk, kind: PurchaseKind) {
     this.desk = desk;
@@ -130,10 +125,7 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
   }
 
   subscribe(listener: () => void): () => void {
-    const ends = [this.store.subscribe(listener), this.bill.store.subscribe(listener)];
-    return () => {
-      for (const end of ends) end();
-    };
+    return subscribeAll([this.store, this.bill.store], listener);
   }
 
   /** Goes on with a bill that the program was ended over. If that was while it was booked, sending it again tells. */
@@ -174,7 +166,7 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
   /** Answers whether the product is on the bill. Its price follows. */
   async add(product: PickerProduct): Promise<boolean> {
     // What is taken while a bill is being submitted belongs to the next one.
-    if (this.store.get().isSubmitting && !(await this.submission)) return false;
+    if (this.store.get().isSubmitting && !(await this.submission.isBooked)) return false;
     this.desk.clearMessages();
     // From here on the bill is his, whoever comes first in the list later.
     this.store.set({ supplier: this.supplier ?? null, booked: '' });
@@ -194,18 +186,14 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
     if (problem) return desk.refuse(problem, this);
 
     const { isUnsettled } = this.store.get();
+    const submission = new Submission(() => this.store.set({ isSubmitting: false }));
+    this.submission = submission;
     this.store.set({ isSubmitting: true, booked: '' });
     // What may be booked already is sent again as it was.
-    const change = isUnsettled ? null : await this.followPacks();
-    if (change) {
-      this.store.set({ isSubmitting: false });
-      return desk.refuse(change, this);
-    }
-    const { promise, resolve } = Promise.withResolvers<boolean>();
-    this.submission = promise;
-    if (await this.book(supplier, () => resolve(true))) return;
-    resolve(false);
-    this.store.set({ isSubmitting: false });
+    const change = isUnsettled ? null : (await bill.followPacks()).problem;
+    if (!change) await this.book(supplier, submission);
+    submission.end(false);
+    if (change) desk.refuse(change, this);
   }
 
   /** An empty form, whose bill is a new one. The next delivery often comes from the same supplier. */
@@ -218,7 +206,7 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
 
   /** Whether other lines may take the place of those on the bill. */
   async mayBeReplaced(confirm: Confirm | null): Promise<boolean> {
-    return this.isEmpty || (await confirm?.(REPLACE_DRAFT)) === true;
+    return this.isEmpty || (await confirm?.(REPLACE_BY_COPY)) === true;
   }
 
   /** Another bill takes the place of this one, under a request of its own. */
@@ -229,9 +217,9 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
     this.bill.replace(lines);
   }
 
-  private async book(supplier: PartnerEntry, onAnswer: () => void): Promise<boolean> {
+  private async book(supplier: PartnerEntry, submission: Submission): Promise<void> {
     const { desk, noun } = this;
-    return await desk.book({
+    await desk.book({
       write: async () => {
         await this.writeDown();
         return await this.send(supplier.id);
@@ -239,15 +227,12 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
       success: `${noun}已创建`,
       onWritten: ({ billNo }) => {
         this.reset();
-        this.store.set({ booked: billNo, isSubmitting: false });
-        onAnswer();
+        this.store.set({ booked: billNo });
+        // The next bill can begin while the lists are read.
+        submission.end(true);
       },
       conflict: {
-        onReset: () => {
-          this.reset();
-          desk.clearMessages();
-          desk.setStatus('已清空，可以重新填单');
-        },
+        onReset: () => desk.startOver(this),
         onCreateNew: () => {
           this.request.rotate();
           void this.submit();
@@ -277,17 +262,6 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
       ...(remark && { remark }),
     };
     return account.createPurchaseOrder(input);
-  }
-
-  /** Says what the user has to look at again, because a colleague has changed how the goods are packed. */
-  private async followPacks(): Promise<string | null> {
-    const { bill } = this;
-    const ids = bill.lines.map(({ productId }) => productId);
-    // Without an answer the bill goes on with what it knows.
-    const products = await account.ocrProducts(ids).catch(() => []);
-    const { lines, problem } = followPackChanges(bill.lines, products);
-    if (lines.some((line, index) => line !== bill.lines[index])) bill.replace(lines);
-    return problem;
   }
 
   private followMerges(): void {

@@ -72,14 +72,7 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
   useScans(search, {
     scanner: models.scanner,
     remember: () => (isImporting ? models.photos : form).remember(),
-    onScan: (code) => {
-      if (showsRecords) {
-        list.narrow({ keyword: code });
-        return;
-      }
-      bill.search.store.set({ keyword: code });
-      bill.search.submit(code, true);
-    },
+    onScan: (code) => (showsRecords ? list.narrow({ keyword: code }) : bill.search.scan(code)),
     onTyping: () => {
       form.bill.want(undefined);
       bill.search.noteKey();

@@ -4,7 +4,7 @@ import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { DEFAULT_SCANNER, useFocusOnReturn, useScans } from '../bills/index.ts';
 import { Choice, ConfirmationContext, Workspace } from '../controls/index.ts';
 import { type KeptText, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
-import { useRefresh, type WorkspaceNavigation } from '../workspaces/index.ts';
+import { type Numbered, type OrderCopy, useRefresh, type WorkspaceNavigation } from '../workspaces/index.ts';
 import { CheckoutTab } from './counter/checkout-tab.tsx';
 import { rightsOf } from './desk/rights.ts';
 import { useCustomerSnapshotRefresh } from './desk/use-customer-snapshot-refresh.ts';
@@ -14,20 +14,14 @@ import { createSalesModels, type SalesModels } from './sales-models.ts';
 
 export type SalesSubTab = 'pos' | 'exchange' | 'history';
 
-/** Another screen's request to start a bill from a recorded sale. Each sequence is followed once. */
-export interface SaleCopyRequest {
-  readonly billNo: string;
-  readonly reopen: boolean;
-  readonly sequence: number;
-}
-
 export interface SalesWorkspaceProps {
   readonly till: Till;
   readonly initialSubTab: SalesSubTab;
   /** The recorded sale to begin with. */
   readonly originalBillNo?: string | undefined;
   readonly permissions: readonly string[];
-  readonly copyRequest?: SaleCopyRequest | undefined;
+  /** Another screen's request to start a bill from a recorded sale. Each is followed once. */
+  readonly copyRequest?: Numbered<OrderCopy> | undefined;
   /** Starts a bill from a recorded sale elsewhere; without it the copy lies in this workspace's own checkout. */
   readonly onCopySale?: ((billNo: string, reopen: boolean) => void) | undefined;
   /** Opens a new product's form. */
@@ -138,16 +132,13 @@ function scanTargetOf(
   const [form, productSearch] = tab === 'pos' ? [checkout, checkoutSearch] : [exchange, exchangeSearch];
   return {
     remember: () => (tab === 'pos' && photos.store.get().isOpen ? photos : form).remember(),
-    onScan: (code) => {
-      productSearch.store.set({ keyword: code });
-      productSearch.submit(code, true);
-    },
+    onScan: (code) => productSearch.scan(code),
   };
 }
 
 function useCopyRequest(
   { copies }: SalesModels,
-  request: SaleCopyRequest | undefined,
+  request: Numbered<OrderCopy> | undefined,
   showCheckout: () => void,
 ): void {
   const confirm = useContext(ConfirmationContext);

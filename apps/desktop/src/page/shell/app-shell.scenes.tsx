@@ -1,4 +1,5 @@
-import type { SessionSnapshot, TodayDashboard } from '@marwinto/shared/bridge';
+import type { SessionSnapshot } from '@marwinto/shared/bridge';
+import { DASHBOARD } from '../reports/testing/reports.ts';
 import { telling } from '../testing/fake-desktop.ts';
 import type { Answers, Scenes } from '../testing/scene.ts';
 import { TILL_STATE } from '../testing/till.ts';
@@ -23,29 +24,11 @@ const SESSION: SessionSnapshot = {
 
 const TILL = { ...TILL_STATE, pendingSales: 3 };
 
-const DAY: TodayDashboard = {
-  day: '2026-12-23',
-  shopId: 's1',
-  canViewSales: true,
-  canViewAccount: true,
-  canViewCost: true,
-  canViewProfit: true,
-  canViewInventory: true,
-  todaySalesAmount: 186_420.5,
-  todaySalesQuantity: 1286,
-  todaySalesOrderCount: 86,
-  todayGrossProfit: 60_000,
-  currentTotalStock: 18_432,
-  currentTotalStockText: '18432件',
-  todayIncome: 0,
-  todayExpense: 0,
-};
-
 const answers: Answers = {
   currentSession: async () => SESSION,
   getConnectivityState: async () => true,
   readTill: async () => TILL,
-  readTodayDashboard: async (day) => ({ ...DAY, day }),
+  readTodayDashboard: async (day) => ({ ...DASHBOARD, day }),
   readSettings: () => Promise.reject(new Error('网络不可用')),
   logout: async () => undefined,
   assertNoPendingChanges: async () => ({ ok: true }),

@@ -2,7 +2,7 @@ import { Button, Dialog, Key, PanelBody, Place, Sheet } from '../controls/index.
 import { SHORTCUT_HELP_ITEMS } from './shortcuts.ts';
 import styles from './shortcuts-help.module.css';
 
-export const SHORTCUTS_HELP_TITLE = '快捷键';
+const SHORTCUTS_HELP_TITLE = '快捷键';
 /** A plus, or just a blank; "1 ~ 9" stands for one key. */
 const BETWEEN_KEYS = / \+ |(?<!~) (?!~)/;
 

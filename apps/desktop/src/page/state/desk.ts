@@ -80,6 +80,13 @@ export class Desk implements Reporters {
     this.store.set(QUIET);
   }
 
+  /** Empties a form for another bill. */
+  startOver(form: { reset(): void }): void {
+    form.reset();
+    this.clearMessages();
+    this.setStatus('已清空，可以重新填单');
+  }
+
   /** Another record is in hand: what is still under way for the last one isn't told there. */
   changeSubject(): void {
     this.subject += 1;

@@ -8,6 +8,7 @@ export * from './request-id.ts';
 export * from './retail-recovery.ts';
 export * from './store.ts';
 export * from './till.ts';
+export * from './use-answer.ts';
 export * from './use-delayed.ts';
 export * from './use-kept-form.ts';
 export * from './use-kept-texts.ts';

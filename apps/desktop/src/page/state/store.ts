@@ -32,6 +32,17 @@ export class Store<State extends object> {
   }
 }
 
+/** Hears of all of them, until the returned function is called. */
+export function subscribeAll(
+  stores: readonly Pick<Store<object>, 'subscribe'>[],
+  listener: () => void,
+): () => void {
+  const ends = stores.map((store) => store.subscribe(listener));
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
 export function useStore<State extends object>(store: Store<State>): State;
 export function useStore<State extends object, Part>(
   store: Store<State>,

@@ -18,6 +18,7 @@ import {
   deleteProductWithInventoryZeroingAdmin,
   hydrateAdminProductsByBusinessIds,
   listProductsForAdmin,
+  lookUpTag,
   readPurchaseAttributeSuggestionsAdmin,
   saveProductAdmin,
 } from '@marwinto/client-core/products';
@@ -33,7 +34,6 @@ import type {
 } from '@marwinto/shared/bridge';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { processProductBatch, searchArchive } from './master-data-archive.ts';
-import { lookUpTag } from './scanned-goods.ts';
 
 /** Products, partners and the lists that they are described with. What is written leaves with the next synchronisation. */
 export function createMasterDataHandlers(deps: HandlerDeps) {

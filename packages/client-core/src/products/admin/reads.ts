@@ -9,6 +9,7 @@ import type {
   ProductCodeConflict,
   ProductSearchOptions,
 } from '@marwinto/shared/bridge';
+import { DAY_MS } from '@marwinto/shared/calendar';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
 import { fetchPurchaseAttributeFrequencyMaps } from '../../reads/index.ts';
 import {
@@ -21,7 +22,6 @@ import { findProductCodeConflict } from '../code-conflicts.ts';
 import { assertMayViewProducts, hydrateAdminProductsByBusinessIds } from './records.ts';
 
 const NO_CONFLICT_VIEW = '没有权限查看商品档案';
-const DAY_MS = 86_400_000;
 
 /** The products on sale that a keyword finds, or the newest without one. */
 export async function listProductsForAdmin(

@@ -1,12 +1,10 @@
-import { latestByTenant, ProductSku } from '@marwinto/client-core/database';
-import {
-  hydrateAdminProductsByBusinessIds,
-  lookupProductByBarcodeForAdmin,
-} from '@marwinto/client-core/products';
 import { type Database, oneOf } from '@marwinto/object-store';
 import type { AdminProductRecord, BarcodeLookup, CatalogScope } from '@marwinto/shared/bridge';
 import { canonicalBarcodeIdentitiesForLookup } from '@marwinto/shared/naming';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
+import { latestByTenant, ProductSku } from '../../database/index.ts';
+import { lookupProductByBarcodeForAdmin } from './reads.ts';
+import { hydrateAdminProductsByBusinessIds } from './records.ts';
 
 /**
  * What a tag stands for: a product, or one colour and size of it. Whoever sells has to scan, also without a right to the

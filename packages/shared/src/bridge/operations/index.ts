@@ -23,7 +23,6 @@ import { STOCK_OPERATIONS } from './stock.ts';
 
 export type { ShareTarget, ShopRights } from './from-shell.ts';
 export { INVALID_OPERATION, parseInput, presentArguments } from './record.ts';
-export type { AnswerOf, ArgumentsOf, SignatureOf } from './row.ts';
 
 /** Everything that the page can ask for. */
 export const PAGE_OPERATIONS = {

@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { PARTNER_TYPES, PAYMENT_METHODS } from '../../vocabulary/codes.ts';
 import type { LineAllocation, SaleItem, SpecRegistration } from '../lines.ts';
-import type { ListOptions } from '../lists.ts';
 import type { PartnerRef } from '../partners.ts';
 import { recordOf } from './record.ts';
 
@@ -43,5 +42,3 @@ export const pricedFields = {
 };
 
 export const saleItemSchema = recordOf<SaleItem>({ productId: idSchema, ...pricedFields });
-
-export type { ListOptions };

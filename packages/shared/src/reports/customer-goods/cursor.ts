@@ -1,9 +1,8 @@
 import { parseCursorOffset, parseCursorPayload } from '../../customer-portal/paging.ts';
+import type { OptionalText } from '../../naming/product-code.ts';
 import { normalizeTextContainsQuery } from '../../text/matching.ts';
 import { isOneOf } from '../../text/values.ts';
 import { normalizeLabel } from './details.ts';
-
-type OptionalText = string | null | undefined;
 
 /** What a customer asks for: one of the lists, its period and what narrows it. */
 export interface CustomerGoodsListRequest {

@@ -1,6 +1,5 @@
+import type { OptionalText } from '../../naming/product-code.ts';
 import { allocateSalesReportAmounts, type ReportLine, type SalesReportSlices } from '../amount-allocation.ts';
-
-type OptionalText = string | null | undefined;
 
 export interface CustomerGoodsLine extends ReportLine {
   readonly productBusinessId?: OptionalText;

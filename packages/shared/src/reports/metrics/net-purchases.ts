@@ -1,5 +1,4 @@
-import { safeAdd } from '../../money/amount.ts';
-import { addQuantities, subtractQuantities } from '../../money/quantity.ts';
+import { subtractQuantities } from '../../money/quantity.ts';
 import { formatContinuousTotal } from '../../units/measure-goods.ts';
 import { resolveContinuousLineUnit, resolveContinuousTotalUnit } from '../../units/measure-units.ts';
 import {
@@ -57,7 +56,7 @@ export function buildSupplierPurchaseRankingFromDetailSlices<Line extends Report
   ].filter(({ line }) => select(line.source));
   const bySupplier = Map.groupBy(delivered, ({ supplier }) => supplier.supplierId);
   return Array.from(bySupplier, ([supplierId, lines]) => {
-    const purchaseQuantity = lines.reduce((sum, { quantity }) => addQuantities(sum, quantity), 0);
+    const purchaseQuantity = sumQuantities(lines, ({ quantity }) => quantity);
     const unit = resolveContinuousTotalUnit(
       lines.map(({ line }) => resolveContinuousLineUnit(line.source)?.id),
     );
@@ -66,7 +65,7 @@ export function buildSupplierPurchaseRankingFromDetailSlices<Line extends Report
     return {
       supplierId,
       supplierName: lines[0]?.supplier.supplierName ?? '',
-      purchaseAmount: lines.reduce((sum, { line }) => safeAdd(sum, line.netAmount), 0),
+      purchaseAmount: sumAmounts(lines, ({ line }) => line.netAmount),
       purchaseQuantity,
       orderCount: new Set(orders).size,
       ...(weighedQuantityText && { weighedQuantityText }),

@@ -1,5 +1,4 @@
-import type { TillState } from '@marwinto/shared/bridge';
-import { account } from '../../account.ts';
+import type { AdminProductRecord, TillState } from '@marwinto/shared/bridge';
 import { Store } from '../../state/index.ts';
 import {
   addOrFocusCartProduct,
@@ -7,10 +6,12 @@ import {
   type CartLine,
   type CartLines,
   changeLine,
+  followPackChanges,
   followStock,
   isMatrixCartLine,
   numbersBySku,
   type PickerProduct,
+  readGoods,
   toggleCartLinePackUnit,
   toggleCheckCartLinePack,
 } from '../lines/index.ts';
@@ -124,10 +125,23 @@ export class BillModel {
 
   /** What other tills have sold of its goods meanwhile. Without an answer the old figures stay. */
   async readStock(): Promise<void> {
-    const productIds = this.lines.map(({ productId }) => productId);
-    if (productIds.length === 0) return;
-    const products = await account.ocrProducts(productIds).catch(() => []);
+    const products = await this.readGoods();
     this.replace(followStock(this.lines, products));
+  }
+
+  /** Takes in how its goods are packed now, and answers them with what the user has to look at again. */
+  async followPacks(): Promise<{
+    readonly products: readonly AdminProductRecord[];
+    readonly problem: string | null;
+  }> {
+    const products = await this.readGoods();
+    const { lines, problem } = followPackChanges(this.lines, products);
+    if (lines.some((line, index) => line !== this.lines[index])) this.replace(lines);
+    return { products, problem };
+  }
+
+  private readGoods(): Promise<readonly AdminProductRecord[]> {
+    return readGoods(this.lines.map(({ productId }) => productId));
   }
 
   /** Answers how to take back what is typed from now on. Pieces that are scanned meanwhile stay on the bill. */
@@ -169,6 +183,12 @@ export class BillModel {
     if (line && isMatrixCartLine(line) && !isTaken) this.want(businessId);
   }
 
+  /** Shows the colours and sizes of a line, and leads the keys there. */
+  openLine(productId: string): void {
+    this.editLine(productId, (line) => ({ ...line, expanded: true }));
+    this.want(productId);
+  }
+
   /** Leads the keys to a line, or to one SKU of it. */
   want(productId: string | undefined, skuId?: string): void {
     this.store.set({ wanted: productId, wantedSku: skuId });
@@ -176,7 +196,7 @@ export class BillModel {
 }
 
 /** The bill as it was before somebody typed into one of its fields; what came from elsewhere meanwhile stays. */
-export function withoutTyping(before: CartLines, now: CartLines): CartLines {
+function withoutTyping(before: CartLines, now: CartLines): CartLines {
   const oldOnes = new Map(before.map((line) => [line.productId, line]));
   return now.map((line) => {
     const old = oldOnes.get(line.productId);

@@ -6,4 +6,5 @@ export * from './line-quantity.tsx';
 export * from './line-specs-dialog.tsx';
 export * from './partner-quotes.ts';
 export * from './product-line.tsx';
+export * from './submission.ts';
 export * from './use-focus-on-return.ts';

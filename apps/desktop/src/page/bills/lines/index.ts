@@ -5,4 +5,5 @@ export * from './over-stock.ts';
 export * from './pack-changes.ts';
 export * from './pack-switch.ts';
 export * from './picker-product.ts';
+export * from './read-goods.ts';
 export * from './spec-registration.ts';

@@ -1,5 +1,5 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { memo } from 'react';
 import { Money } from '../../controls/index.ts';
 
@@ -48,7 +48,7 @@ export const PartnerCells = memo(({ partner, isRetail }: PartnerCellsProps) => {
   const { name, phone } = partner;
   const { caption, amount, label, storedValue } = standingOf(partner, isRetail);
   const stored =
-    storedValue !== undefined && `本店储值 ¥${formatAmountFixed(storedValue, { grouping: true })}`;
+    storedValue !== undefined && `本店储值 ${formatCurrencyFixed(storedValue, { grouping: true })}`;
   return (
     <>
       <i aria-hidden="true">{[...name][0]}</i>

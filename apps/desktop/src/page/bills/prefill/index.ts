@@ -1,2 +1,3 @@
 export * from './grouped-lines.ts';
 export * from './preorder-lines.ts';
+export * from './replace-by-copy.ts';

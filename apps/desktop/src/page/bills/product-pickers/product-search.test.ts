@@ -9,11 +9,7 @@ const hit = (id: string): BarcodeLookup => ({ kind: 'hit', identity: '', product
 const bill = ({ checkout }: ReturnType<typeof openDesk>) =>
   checkout.bill.lines.map(({ productId, qtyBySku }) => `${productId} ${Object.values(qtyBySku).join()}`);
 
-/** As the counter hears a scanner: the field shows the code, then it is submitted. */
-function scan({ checkoutSearch }: ReturnType<typeof openDesk>, code: string): void {
-  checkoutSearch.store.set({ keyword: code });
-  checkoutSearch.submit(code, true);
-}
+const scan = ({ checkoutSearch }: ReturnType<typeof openDesk>, code: string) => checkoutSearch.scan(code);
 
 describe('scans in quick succession', () => {
   it('are all added, in their order, whatever the field shows meanwhile', async () => {

@@ -115,6 +115,12 @@ export class ProductSearch {
     this.store.set({ missed: [] });
   }
 
+  /** The field shows the code until its goods are there. */
+  scan(code: string): void {
+    this.store.set({ keyword: code });
+    this.submit(code, true);
+  }
+
   /** Adds what the text names, after everything that was submitted before it. */
   submit(text: string, isScan = false): void {
     clearTimeout(this.timer);

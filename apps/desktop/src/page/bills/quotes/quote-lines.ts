@@ -3,7 +3,7 @@ import { resolvePartnerSwitchFallbackDisplayPrice } from '@marwinto/shared/prici
 import { type CartLine, type CartLines, changeLine, numbersBySku, typedPriceOf } from '../lines/index.ts';
 import { applyQuoteToCartLine } from './apply-quote.ts';
 
-export const MISSING_QUOTE = '未返回客户报价，请重试';
+const MISSING_QUOTE = '未返回客户报价，请重试';
 
 export function mergeQuoteIntoCartLines(
   lines: CartLines,

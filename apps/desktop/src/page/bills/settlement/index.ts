@@ -2,3 +2,4 @@ export * from './confirm-settlement.ts';
 export * from './document-options-panel.tsx';
 export * from './document-settlement-form.tsx';
 export * from './remark-gauge.tsx';
+export * from './text-gauge.tsx';

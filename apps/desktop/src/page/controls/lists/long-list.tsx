@@ -2,6 +2,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type Ref,
+  type RefObject,
   useId,
   useImperativeHandle,
   useLayoutEffect,
@@ -38,6 +39,16 @@ export interface LongListProps<Row> extends RowLook<Row> {
   readonly end?: ReactNode;
   readonly className?: string | undefined;
   readonly ref?: Ref<LongListHandle>;
+}
+
+/** Home and End stay with the text that is searched for, and Enter is the search's own. */
+const SEARCH_KEYS = ['ArrowDown', 'ArrowUp', 'PageDown', 'PageUp'];
+
+/** For a search above a list: its keys move the choice there. */
+export function leadToList(list: RefObject<LongListHandle | null>): (event: KeyboardEvent) => void {
+  return (event) => {
+    if (SEARCH_KEYS.includes(event.key)) list.current?.handleKey(event);
+  };
 }
 
 /** Any number of rows, of which only those in sight are rendered. */

@@ -1,50 +1,12 @@
 import type {
-  AdminPartnerItem,
   ExpenseListItem,
   FinanceReceipt,
   FinanceWriteActionKind,
   ManualPaymentListItem,
   ManualReceiptListItem,
 } from '@marwinto/shared/bridge';
-import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { CUSTOMERS, SUPPLIERS } from '../../partners/testing/partners.ts';
 import type { Answers } from '../../testing/scene.ts';
-
-type PartnerEntry = readonly [name: string, balance: number, phone?: string];
-
-const partnersOf = (
-  partnerType: PartnerType,
-  entries: readonly PartnerEntry[],
-): readonly AdminPartnerItem[] =>
-  entries.map(([name, balance, phone = null]) => ({
-    id: name,
-    partnerType,
-    name,
-    phone,
-    address: null,
-    remark: null,
-    balance,
-    ...(partnerType === 'customer' && balance < 0 && { balanceLabel: `储值余额 ${-balance}` }),
-    isDefaultWalkIn: name === '散客',
-  }));
-
-export const CUSTOMERS = partnersOf('customer', [
-  ['杭州丽人坊 陈秀兰', 12_680, '13857120468'],
-  ['散客', 0],
-  ['义乌恒泰服饰 周美琴', 48_260, '13905791122'],
-  ['绍兴柯桥中国轻纺城伊人服饰商行 王丽萍', 26_480, '13606750983'],
-  ['诸暨红袖服装店', -560, '13758203316'],
-  ['温州瑞安新新百货 林国庆', 8942.5, '13958871205'],
-  ['上海七浦路阿芬 周玉芬', 0, '13641880027'],
-  ['嘉兴衣锦坊 沈国强', 36_150, '13567312890'],
-  ['金华小青衣橱', 6318],
-  ['宁波天天女装 何敏', 0, '13805740639'],
-]);
-
-export const SUPPLIERS = partnersOf('supplier', [
-  ['广州沙河锦绣制衣厂', 48_600, '13902218846'],
-  ['石狮恒泰制衣 郑国辉', 46_200, '13505950731'],
-  ['东莞大朗織美毛织', -8000, '13712289064'],
-]);
 
 const state = { cancelled: false, synced: true, canVoid: true } as const;
 const METHODS = ['wechat', 'cash', 'wechat', 'other', 'cash', 'alipay'];

@@ -78,9 +78,7 @@ export class CheckForm extends StockForm {
   goBack(): void {
     const { drifts } = this.review.get();
     this.review.set({ drifts: [], reviewedBook: inventoryBookReviewKey(drifts) });
-    const productId = drifts[0]?.lineId ?? '';
-    this.bill.editLine(productId, (line) => ({ ...line, expanded: true }));
-    this.bill.want(productId);
+    this.bill.openLine(drifts[0]?.lineId ?? '');
   }
 
   rebaseCheckBookStock(): void {

@@ -34,10 +34,7 @@ export function FormTab({ models, kind, shopName, specAxisLabels, onManageProduc
   useScans(search, {
     scanner,
     remember: () => bill.form.remember(),
-    onScan: (code) => {
-      bill.search.store.set({ keyword: code });
-      bill.search.submit(code, true);
-    },
+    onScan: (code) => bill.search.scan(code),
     onTyping: () => {
       bill.form.bill.want(undefined);
       bill.search.noteKey();

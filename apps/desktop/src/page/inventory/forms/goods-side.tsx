@@ -2,6 +2,7 @@ import { type RefObject, useMemo } from 'react';
 import {
   focusFirstField,
   focusFirstProduct,
+  lineActionsOf,
   type ProductCardActions,
   ProductCatalogPane,
   ProductCommand,
@@ -35,10 +36,7 @@ export function GoodsSide({ models, kind, search, place, onCreateProduct, onLeav
         onLeave();
         void products.source.addProduct(product, true);
       },
-      onFocusLine: (productId) => {
-        form.bill.editLine(productId, (line) => ({ ...line, expanded: true }));
-        form.bill.want(productId);
-      },
+      ...lineActionsOf(form.bill, onLeave),
     }),
     [form, products, onLeave],
   );

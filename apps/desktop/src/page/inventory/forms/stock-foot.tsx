@@ -1,5 +1,4 @@
-import { leadToCorner } from '../../bills/index.ts';
-import { Gauge } from '../../controls/index.ts';
+import { TextGauge } from '../../bills/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { StockForm } from './stock-form.ts';
 
@@ -17,14 +16,6 @@ export function actionOf(isEmpty: boolean, isSubmitting: boolean, action: string
 export function StockRemark({ form, span }: { readonly form: StockForm; readonly span?: 'wide' }) {
   const { remark } = useStore(form.store);
   return (
-    <Gauge label="备注" span={span}>
-      <input
-        data-kind="text"
-        maxLength={500}
-        value={remark}
-        onChange={(event) => form.change({ remark: event.target.value })}
-        onKeyDown={leadToCorner}
-      />
-    </Gauge>
+    <TextGauge label="备注" span={span} value={remark} onChange={(text) => form.change({ remark: text })} />
   );
 }

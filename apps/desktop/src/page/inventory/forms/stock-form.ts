@@ -3,13 +3,12 @@ import {
   BillModel,
   type BillScene,
   type CartLines,
-  followPackChanges,
   type PickerProduct,
+  Submission,
 } from '../../bills/index.ts';
-import { FormRequestId, isCutOff, type ResumableForm, Store } from '../../state/index.ts';
+import { FormRequestId, isCutOff, type ResumableForm, Store, subscribeAll } from '../../state/index.ts';
 import type { InventoryDesk } from '../inventory-desk.ts';
 import type { CurrentStock } from './book-drift.ts';
-import { readGoods } from './read-goods.ts';
 
 export interface StockFields {
   readonly remark: string;
@@ -42,29 +41,6 @@ interface Booking {
 }
 
 const EMPTY = { remark: '', isUnsettled: false, restored: null } as const;
-
-/** From the key that submits a form until its bill is booked, or isn't. */
-class Submission {
-  readonly isBooked: Promise<boolean>;
-  private readonly settle: (isBooked: boolean) => void;
-  private readonly onEnd: () => void;
-  private isOver = false;
-
-  constructor(onEnd: () => void) {
-    const { promise, resolve } = Promise.withResolvers<boolean>();
-    this.isBooked = promise;
-    this.settle = resolve;
-    this.onEnd = onEnd;
-  }
-
-  /** Only the first word counts: the next submission may be under way already. */
-  end(isBooked: boolean): void {
-    if (this.isOver) return;
-    this.isOver = true;
-    this.onEnd();
-    this.settle(isBooked);
-  }
-}
 
 /** Goods of this shop that are counted or sent to another one, until that is booked. */
 export abstract class StockForm implements ResumableForm<StockDraft> {
@@ -104,12 +80,8 @@ export abstract class StockForm implements ResumableForm<StockDraft> {
     return { lines: bill.lines, remark, targetShopId, isSubmitting, requestId, updatedAt };
   }
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    const ends = [this.store.subscribe(listener), this.bill.store.subscribe(listener)];
-    return () => {
-      for (const end of ends) end();
-    };
-  };
+  readonly subscribe = (listener: () => void): (() => void) =>
+    subscribeAll([this.store, this.bill.store], listener);
 
   /** Goes on with what the program was ended over. If that was while it was booked, sending it again tells. */
   resume({ lines, requestId, isSubmitting, updatedAt, ...fields }: StockDraft): void {
@@ -171,10 +143,7 @@ export abstract class StockForm implements ResumableForm<StockDraft> {
 
   /** Takes in how the goods are packed now, and answers their stock as far as it can be read. */
   protected async readStock(): Promise<{ readonly stock: CurrentStock; readonly problem: string | null }> {
-    const { bill } = this;
-    const products = await readGoods(bill.lines.map(({ productId }) => productId));
-    const { lines, problem } = followPackChanges(bill.lines, products);
-    if (lines.some((line, index) => line !== bill.lines[index])) bill.replace(lines);
+    const { products, problem } = await this.bill.followPacks();
     const skus = products.flatMap((product) => product.skus);
     return { stock: new Map(skus.map(({ businessId, stock }) => [businessId, stock])), problem };
   }
@@ -194,11 +163,7 @@ export abstract class StockForm implements ResumableForm<StockDraft> {
         submission.end(true);
       },
       conflict: {
-        onReset: () => {
-          this.reset();
-          desk.clearMessages();
-          desk.setStatus('已清空，可以重新填单');
-        },
+        onReset: () => desk.startOver(this),
         onCreateNew: () => {
           request.rotate();
           again();

@@ -4,7 +4,7 @@ import type {
   InventoryTransferListItem,
 } from '@marwinto/shared/bridge';
 import { formatLocalClockHm, formatLocalDayChapterLabel } from '@marwinto/shared/calendar';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatSignedAmount } from '@marwinto/shared/money';
 import { formatUnifiedQuantityTotal, resolveUnifiedQuantityTotalUnit } from '@marwinto/shared/units';
 import { memo, type ReactNode } from 'react';
 import {
@@ -109,7 +109,9 @@ const CheckCells = memo(({ row }: { readonly row: InventoryCheckListItem }) => {
       <b>{momentOf(checkDate)}</b>
       <Delta inList value={diffQuantity} />
       <small>{[remark, `实盘 ${totalOf(lines, totalQuantity)}`].filter(Boolean).join(' · ')}</small>
-      <small>{cancelled ? '已作废' : diffAmount !== null && signedAmount(diffAmount)}</small>
+      <small>
+        {cancelled ? '已作废' : diffAmount !== null && formatSignedAmount(diffAmount).text.replace('-', '−')}
+      </small>
     </>
   );
 });
@@ -146,9 +148,4 @@ export function routeOf(transfer: InventoryTransferListItem, shopId: string): st
 
 function momentOf(instant: number): string {
   return `${formatLocalDayChapterLabel(instant)} ${formatLocalClockHm(instant)}`;
-}
-
-function signedAmount(amount: number): string {
-  const sign = amount < 0 ? '−' : amount > 0 ? '+' : '';
-  return `${sign}¥${formatAmountFixed(Math.abs(amount), { grouping: true })}`;
 }

@@ -1,10 +1,10 @@
 import { useEffect, useRef } from 'react';
 import { useFocusOnReturn, useScans } from '../../bills/index.ts';
+import { ListSearch } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { FormKind } from '../forms/goods-side.tsx';
 import type { RecordsQuery } from '../inventory-desk.ts';
 import type { InventoryModels } from '../inventory-models.ts';
-import { ListSearch } from '../list-search.tsx';
 import type { InventoryRights } from '../rights.ts';
 import { CheckRecord, TransferRecord } from './record-detail.tsx';
 import { RecordsPane } from './records-pane.tsx';
@@ -42,6 +42,7 @@ export function RecordsTab({ models, kind, onKindChange, rights, shopId }: Recor
         first='ul[tabindex="0"]'
         icon="search"
         label="单号、商品、备注"
+        maxLength={100}
         value={query.keyword}
         onChange={(keyword) => list.type({ keyword })}
         onSubmit={() => void list.apply()}

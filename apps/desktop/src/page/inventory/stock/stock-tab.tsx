@@ -1,9 +1,9 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useEffect, useRef } from 'react';
 import { useFocusOnReturn, useScans } from '../../bills/index.ts';
+import { ListSearch } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { InventoryModels } from '../inventory-models.ts';
-import { ListSearch } from '../list-search.tsx';
 import { MovementsPane } from './movements-pane.tsx';
 import { StockPane } from './stock-pane.tsx';
 
@@ -32,6 +32,7 @@ export function StockTab({ models, specAxisLabels }: StockTabProps) {
         search={search}
         first="[data-found] li button"
         label="扫码，或输入款号、拼音"
+        maxLength={100}
         value={keyword}
         onChange={(text) => stock.type(text)}
       />

@@ -1,9 +1,8 @@
 import { fromAdminProduct } from '../../bills/index.ts';
 import { findProduct } from '../../bills/testing/goods.ts';
-import { connectPage } from '../../desktop.ts';
 import { Store } from '../../state/index.ts';
-import { createFakeDesktop } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
+import { connectScene } from '../../testing/show-scene.tsx';
 import { TILL_STATE } from '../../testing/till.ts';
 import { createInventoryModels, type InventoryModels } from '../inventory-models.ts';
 import { ANSWERS } from './inventory.ts';
@@ -20,13 +19,7 @@ export async function openInventory(
   answers: Answers = {},
   permissions: readonly string[] = ['*'],
 ): Promise<TestInventory> {
-  const all: Readonly<Record<string, unknown>> = { ...ANSWERS, ...answers };
-  const desktop = createFakeDesktop(async (name, args) => {
-    const answer = all[name];
-    if (typeof answer !== 'function') throw new Error(`Nothing answers "${name}"`);
-    return await answer(...args);
-  });
-  connectPage(desktop);
+  const desktop = connectScene({ render: () => null, answers: { ...ANSWERS, ...answers } });
   const models = createInventoryModels(new Store(TILL_STATE), permissions);
   await models.desk.readLists();
   return {

@@ -2,7 +2,7 @@ import type { PointsFlow } from '@marwinto/shared/bridge';
 import { formatDate, formatLocalClockHm } from '@marwinto/shared/calendar';
 import { formatQuantityDisplay } from '@marwinto/shared/units';
 import { useEffect, useLayoutEffect } from 'react';
-import { Button, Field, Fields, FormPart, Notice, Sheet } from '../../controls/index.ts';
+import { Button, Field, Fields, FormPart, Notice, quantityText, Sheet } from '../../controls/index.ts';
 import { type Till, useOnce, useStore } from '../../state/index.ts';
 import { PointsForm } from './customer-points.ts';
 
@@ -87,13 +87,12 @@ const FLOW_NAMES: Readonly<Record<string, string>> = {
 
 function FlowRow({ flow }: { readonly flow: PointsFlow }) {
   const { flowType, referenceNo, remark, occurredAt, points } = flow;
-  const signed = formatQuantityDisplay(points, { decimals: 0, grouping: true, signed: true });
   return (
     <tr>
       <th scope="row">{FLOW_NAMES[flowType] ?? flowType}</th>
       <td data-kind="text">{flowType === 'adjust' ? remark : referenceNo}</td>
       <td>{`${formatDate(occurredAt, 'YYYY/MM/DD')} ${formatLocalClockHm(occurredAt)}`}</td>
-      <td>{signed.replace('-', '−')}</td>
+      <td>{quantityText(points, { decimals: 0, signed: true })}</td>
     </tr>
   );
 }

@@ -1,7 +1,10 @@
 import type { WechatBinding, WechatBindingInput } from '@marwinto/shared/bridge';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { account } from '../../account.ts';
-import { Button, FormPart, formatDesktopFriendlyError, Notice, Toolbar } from '../../controls/index.ts';
+import { Button, FormPart, Notice, Toolbar } from '../../controls/index.ts';
+import { Desk, useOnce, useStore } from '../../state/index.ts';
+
+const FAILURE = '公众号绑定操作失败';
 
 export interface CustomerWechatPanelProps {
   /** Also the key of the panel: whoever scans a code is bound to the customer that it was made for. */
@@ -13,23 +16,14 @@ export interface CustomerWechatPanelProps {
 /** How a customer's WeChat account is bound to the shop's official account. Nothing of it is kept on this computer. */
 export function CustomerWechatPanel({ customerId, canEdit }: CustomerWechatPanelProps) {
   const [binding, setBinding] = useState<WechatBinding>();
-  const [isBusy, setIsBusy] = useState(false);
-  const [error, setError] = useState('');
-  const isPending = useRef(false);
+  const desk = useOnce(() => new Desk(FAILURE));
+  const { isBusy, error } = useStore(desk.store);
 
   async function run(action: WechatBindingInput['action']): Promise<void> {
-    if (isPending.current) return;
-    isPending.current = true;
-    setIsBusy(true);
-    setError('');
-    try {
-      setBinding(await account.customerWechatBinding({ customerId, action }));
-    } catch (cause) {
-      setError(formatDesktopFriendlyError(cause, '公众号绑定操作失败'));
-    } finally {
-      isPending.current = false;
-      setIsBusy(false);
-    }
+    if (desk.isBusy) return;
+    await desk.run(FAILURE, async () =>
+      setBinding(await account.customerWechatBinding({ customerId, action })),
+    );
   }
 
   return (

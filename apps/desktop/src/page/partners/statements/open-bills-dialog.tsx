@@ -1,14 +1,13 @@
 import type { AdminPartnerItem, SettlementPreviewAnswer } from '@marwinto/shared/bridge';
 import { formatDate } from '@marwinto/shared/calendar';
-import { formatAmountFixed, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
-import { use, useEffect, useState } from 'react';
+import { formatCurrencyFixed, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
+import { use } from 'react';
 import { account } from '../../account.ts';
 import { DocumentLink, type DocumentWay, DocumentWayContext } from '../../bills/index.ts';
 import {
   Button,
   Dialog,
   EmptyState,
-  formatDesktopFriendlyError,
   LongList,
   Messages,
   Money,
@@ -16,6 +15,7 @@ import {
   PanelBody,
   Place,
 } from '../../controls/index.ts';
+import { useAnswer } from '../../state/index.ts';
 import { documentCategoryOf } from '../document-category.ts';
 
 export interface OpenBillsDialogProps {
@@ -25,14 +25,12 @@ export interface OpenBillsDialogProps {
 
 /** Which bills a partner's balance is made of, the oldest first. */
 export function OpenBillsDialog({ partner, onClose }: OpenBillsDialogProps) {
-  const { partnerType, id, name } = partner;
-  const [answer, setAnswer] = useState<SettlementPreviewAnswer>();
-  const [error, setError] = useState('');
-  useEffect(() => {
-    account
-      .settlementPreview(partnerType === 'customer' ? 'receipt' : 'payment', id)
-      .then(setAnswer, (cause) => setError(formatDesktopFriendlyError(cause, '读取未结单据失败')));
-  }, [partnerType, id]);
+  const { partnerType, id, name, balance } = partner;
+  const { answer, error } = useAnswer(
+    `${id} ${balance}`,
+    () => account.settlementPreview(partnerType === 'customer' ? 'receipt' : 'payment', id),
+    '读取未结单据失败',
+  );
   const wayTo = use(DocumentWayContext);
   const leaveFor: DocumentWay = (category, billNo) => {
     const open = wayTo(category, billNo);
@@ -90,7 +88,7 @@ export function OpenBillsDialog({ partner, onClose }: OpenBillsDialogProps) {
 function sumOf({ balance, candidates }: SettlementPreviewAnswer): string {
   const unpaid = safeAdd(...candidates.map(({ unpaidAmount }) => unpaidAmount));
   const others = safeSubtract(balance, unpaid);
-  const yuan = (amount: number): string => `¥${formatAmountFixed(amount, { grouping: true })}`;
+  const yuan = (amount: number): string => formatCurrencyFixed(amount, { grouping: true });
   const bills = `${candidates.length} 张单据共 ${yuan(unpaid)}`;
   if (toCents(others) === 0) return bills;
   return `${bills}，${others > 0 ? '期初等其他欠款' : '未分摊的款项'} ${yuan(Math.abs(others))}`;

@@ -1,6 +1,6 @@
 import type { PartnerStatementView } from '@marwinto/shared/bridge';
 import { describeOpeningBalance } from '@marwinto/shared/finance';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
 import {
   Button,
   Days,
@@ -80,7 +80,7 @@ export function PartnerStatementDetail(props: PartnerStatementDetailProps) {
   );
 }
 
-const yuan = (amount: number): string => `¥${formatAmountFixed(amount, { grouping: true })}`;
+const yuan = (amount: number): string => formatCurrencyFixed(amount, { grouping: true });
 
 function figuresOf(statement: PartnerStatementView): readonly NamedFigure[] {
   const { partnerType, openingBalance, closingBalance, storedValueSummary: stored } = statement;

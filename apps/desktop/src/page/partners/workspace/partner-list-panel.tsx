@@ -1,7 +1,7 @@
 import type { PartnerListKpi } from '@marwinto/shared/bridge';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { formatQuantityDisplay } from '@marwinto/shared/units';
-import { type KeyboardEvent, type Ref, use, useRef } from 'react';
+import { type Ref, use, useRef } from 'react';
 import { PartnerCells } from '../../bills/index.ts';
 import {
   Button,
@@ -10,6 +10,7 @@ import {
   ConfirmationContext,
   LongList,
   type LongListHandle,
+  leadToList,
   Messages,
   PanelFilters,
   Pill,
@@ -27,8 +28,6 @@ export interface PartnerListPanelProps {
   readonly isRetail: boolean;
   readonly ref?: Ref<HTMLElement>;
 }
-
-const LIST_KEYS = ['ArrowDown', 'ArrowUp', 'PageDown', 'PageUp'];
 
 /** Who trades with the shop, the largest debts first. */
 export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerListPanelProps) {
@@ -58,9 +57,7 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
         value={query.keyword}
         onChange={(keyword) => list.type({ keyword })}
         onSubmit={() => void openFirst()}
-        onKeyDown={(event: KeyboardEvent) => {
-          if (LIST_KEYS.includes(event.key)) rowsInView.current?.handleKey(event);
-        }}
+        onKeyDown={leadToList(rowsInView)}
       />
       <PanelFilters>
         {archive.partnerType === 'customer' && (

@@ -1,17 +1,17 @@
 import type {
   PartnerProductRankingItem,
   PartnerProductRankingView,
-  PartnerStatementView,
   StatementFlow,
   StatementLineSummary,
 } from '@marwinto/shared/bridge';
 import { formatDate } from '@marwinto/shared/calendar';
 import { addQuantities, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
-import { useEffect, useState } from 'react';
 import { account } from '../../account.ts';
 import { DocumentLink } from '../../bills/index.ts';
-import { formatDesktopFriendlyError, Money } from '../../controls/index.ts';
+import { Money } from '../../controls/index.ts';
+import { useAnswer } from '../../state/index.ts';
 import { documentCategoryOf } from '../document-category.ts';
+import { givenDays } from '../statements/partner-report.ts';
 
 export interface ProductBillsProps {
   readonly ranking: PartnerProductRankingView;
@@ -20,24 +20,17 @@ export interface ProductBillsProps {
 
 /** The bills behind the figures of a ranked product, as rows of the ranking. */
 export function ProductBills({ ranking, product }: ProductBillsProps) {
-  const [statement, setStatement] = useState<PartnerStatementView>();
-  const [error, setError] = useState('');
-  const { partnerType, partnerId, startDay, endDay } = ranking;
-  useEffect(() => {
-    let isCurrent = true;
-    const days = { ...(startDay && { startDay }), ...(endDay && { endDay }) };
-    account.readPartnerStatement(partnerType, partnerId, days).then(
-      (answer) => isCurrent && setStatement(answer),
-      (cause) => isCurrent && setError(formatDesktopFriendlyError(cause, '读取单据失败')),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [partnerType, partnerId, startDay, endDay]);
+  const { partnerType, partnerId, startDay = '', endDay = '' } = ranking;
+  const { documentCount, quantityText, amount: sum } = product;
+  const { answer: statement, error } = useAnswer(
+    [startDay, endDay, documentCount, quantityText, sum].join(),
+    () => account.readPartnerStatement(partnerType, partnerId, givenDays({ startDay, endDay })),
+    '读取单据失败',
+  );
 
   const bills = billsOf(statement?.flows ?? [], product.productCode);
   // What was taken off a whole bill is shared among its goods.
-  const discount = safeSubtract(product.amount ?? 0, safeAdd(...bills.map(({ amount }) => amount ?? 0)));
+  const discount = safeSubtract(sum ?? 0, safeAdd(...bills.map(({ amount }) => amount ?? 0)));
   return (
     <>
       {bills.map(({ flow, quantity, amount }) => (
@@ -55,7 +48,7 @@ export function ProductBills({ ranking, product }: ProductBillsProps) {
           </td>
         </tr>
       ))}
-      {statement && product.amount !== null && toCents(discount) !== 0 && (
+      {statement && sum !== null && toCents(discount) !== 0 && (
         <tr>
           <td colSpan={4}>整单优惠分摊</td>
           <td>

@@ -1,4 +1,4 @@
-import type { ProductBatchItem, SaleStatus } from '@marwinto/shared/bridge';
+import type { ProductBatchItem } from '@marwinto/shared/bridge';
 import { type KeyboardEvent, use, useEffect } from 'react';
 import {
   Button,
@@ -19,7 +19,7 @@ import {
   Toolbar,
 } from '../../controls/index.ts';
 import { DeskMessages, EmptyList, ListFailure, LoadMore, useStore } from '../../state/index.ts';
-import { stockText } from '../product-texts.ts';
+import { SALE_STATUSES, stockText } from '../product-texts.ts';
 import styles from '../products.module.css';
 import type { ProductRights } from '../rights.ts';
 import type { BatchFilter, ProductBatch } from './product-batch.ts';
@@ -31,10 +31,6 @@ export interface BatchProductsProps {
   readonly filter: BatchFilter;
 }
 
-const STATUSES: readonly { readonly value: SaleStatus; readonly label: string }[] = [
-  { value: 'active', label: '已上架' },
-  { value: 'inactive', label: '已下架' },
-];
 const MOST_NAMED = 10;
 
 /** Ticks products and puts all of them on sale, takes them off it, or deletes them. */
@@ -88,7 +84,7 @@ export function BatchProducts({ batch, rights, filter }: BatchProductsProps) {
           <Choice
             look="filter"
             label="商品状态"
-            options={STATUSES}
+            options={SALE_STATUSES}
             value={asked.status}
             disabled={isBusy}
             onChange={(status) => batch.show(status)}

@@ -1,7 +1,7 @@
 import { STORED_PRODUCT_CODE_MAX_LENGTH } from '@marwinto/shared/naming';
 import type { SpecMode } from '@marwinto/shared/sku';
 import { UNCATEGORIZED_CATEGORY_NAME } from '@marwinto/shared/tenant';
-import { getUnitsForDimensions, type MeasureDimension } from '@marwinto/shared/units';
+import { DEFAULT_BASE_UNIT, getUnitsForDimensions, type MeasureDimension } from '@marwinto/shared/units';
 import type { ComponentProps, RefObject } from 'react';
 import {
   Beside,
@@ -99,7 +99,7 @@ const SPEC_MODES: readonly Option<SpecMode>[] = [
 ];
 
 /** What a product keeps for good. */
-function KindFields({ form, defaultBaseUnit = '件', measureDimensions }: ProductFieldsProps) {
+function KindFields({ form, defaultBaseUnit = DEFAULT_BASE_UNIT, measureDimensions }: ProductFieldsProps) {
   const { draft } = useStore(form.store);
   const isMeasured = draft.measureUnit !== '';
   return (

@@ -19,7 +19,7 @@ import {
   numberText,
   type ProductFormDraft,
 } from './product-draft.ts';
-import { buildProductUpdate, buildSaveProductInput } from './save-input.ts';
+import { buildProductUpdate, buildSaveProductInput, isSame } from './save-input.ts';
 import type { SkuDraftRows } from './sku-rows.ts';
 import { validateProductFormDraft } from './validation.ts';
 
@@ -281,5 +281,3 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     return { ...input, requestId: id };
   }
 }
-
-const isSame = (left: unknown, right: unknown): boolean => JSON.stringify(left) === JSON.stringify(right);

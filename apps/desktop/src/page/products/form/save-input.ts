@@ -109,4 +109,6 @@ function changeOfSupplier(
   return (stored?.supplierPrice ?? 0) === supplierPrice ? choice : supplier;
 }
 
-const isSame = (left: unknown, right: unknown): boolean => JSON.stringify(left) === JSON.stringify(right);
+export function isSame(left: unknown, right: unknown): boolean {
+  return JSON.stringify(left) === JSON.stringify(right);
+}

@@ -8,6 +8,7 @@ import {
   FormPart,
   isComposing,
   Notice,
+  OfferedNames,
   Sheet,
   SkipLink,
   Tag,
@@ -133,8 +134,8 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
       )}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the fields within have the keys. */}
       <div ref={place} onKeyDown={moveInColumn}>
-        <Names id={`${id}color`} names={attributes.colors} />
-        <Names id={`${id}size`} names={attributes.sizes} />
+        <OfferedNames id={`${id}color`} names={attributes.colors} />
+        <OfferedNames id={`${id}size`} names={attributes.sizes} />
         <Sheet label={`${color}和${size}`} look="edit">
           <thead>
             <tr>
@@ -206,16 +207,6 @@ function QuickNames({ colors, sizes, labels, disabled, onPick }: QuickNamesProps
       {namesOf('size', sizes.toSorted(compareSizeNames))}
       <p>{`点常用${labels.color}和${labels.size}会自动配对组合，也可以直接点上方「批量选${labels.color}和${labels.size}」勾选`}</p>
     </Chips>
-  );
-}
-
-function Names({ id, names }: { readonly id: string; readonly names: readonly string[] }) {
-  return (
-    <datalist id={id}>
-      {names.map((name) => (
-        <option key={name} value={name} />
-      ))}
-    </datalist>
   );
 }
 

@@ -18,6 +18,7 @@ import {
 import { DeskMessages, type KeptText, useOnce, useStore } from '../../state/index.ts';
 import { useRefresh } from '../../workspaces/index.ts';
 import { BatchProducts } from '../batch/index.ts';
+import { SALE_STATUSES } from '../product-texts.ts';
 import { rightsOf } from '../rights.ts';
 import { DeleteProduct, ProductMessages } from './delete-product.tsx';
 import { KeptForm } from './kept-form.tsx';
@@ -37,11 +38,6 @@ export interface ProductAdminProps {
   /** Hears whether something isn't saved. */
   readonly onDirty?: (isDirty: boolean) => void;
 }
-
-const STATUSES = [
-  { value: 'active', label: '已上架' },
-  { value: 'inactive', label: '已下架' },
-] as const;
 
 /** The shop's products: found, looked at, created and changed. */
 export function ProductAdmin(props: ProductAdminProps) {
@@ -99,7 +95,7 @@ export function ProductAdmin(props: ProductAdminProps) {
       <Choice
         look="tabs"
         label="商品状态"
-        options={STATUSES}
+        options={SALE_STATUSES}
         value={query.status}
         onChange={(status) => list.narrow({ status })}
       />

@@ -1,4 +1,5 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, useRef } from 'react';
 import { leadToCorner, useScanGuard } from '../../bills/index.ts';
 import {
@@ -44,9 +45,7 @@ export function ProductEditor(props: ProductEditorProps) {
 
   /** A tag that is scanned while another field has the keys is the product's own all the same. */
   function takeTag(code: string): void {
-    const { prefix } = scanner;
-    const barcode = prefix && code.startsWith(prefix) ? code.slice(prefix.length) : code;
-    form.change({ barcode });
+    form.change({ barcode: parseKeyboardWedgeBarcodeInput(code, scanner).stripped });
     void form.checkBarcode();
   }
 

@@ -1,9 +1,8 @@
 import type { TillState } from '@marwinto/shared/bridge';
 import { fromAdminProduct } from '../../bills/index.ts';
-import { connectPage } from '../../desktop.ts';
 import { Store, type Till } from '../../state/index.ts';
-import { createFakeDesktop } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
+import { connectScene } from '../../testing/show-scene.tsx';
 import { TILL_STATE } from '../../testing/till.ts';
 import type { PurchaseKind } from '../purchase-desk.ts';
 import { createPurchaseModels, type PurchaseModels } from '../purchase-models.ts';
@@ -22,13 +21,7 @@ export async function openPurchases(
   answers: Answers = {},
   state: Partial<TillState> = {},
 ): Promise<TestPurchases> {
-  const all: Readonly<Record<string, unknown>> = { ...ANSWERS, ...answers };
-  const desktop = createFakeDesktop(async (name, args) => {
-    const answer = all[name];
-    if (typeof answer !== 'function') throw new Error(`Nothing answers "${name}"`);
-    return await answer(...args);
-  });
-  connectPage(desktop);
+  const desktop = connectScene({ render: () => null, answers: { ...ANSWERS, ...answers } });
   const till = new Store({ ...TILL_STATE, ...state });
   const models = createPurchaseModels(till, ['*']);
   await models.desk.readLists();

@@ -1,9 +1,9 @@
 import type { SlowSellerDocument } from '@marwinto/shared/bridge';
 import { type ReactNode, useState } from 'react';
 import { DocumentLink } from '../../bills/index.ts';
+import { useAnswer } from '../../state/index.ts';
 import styles from '../reports.module.css';
 import { CATEGORY_OF } from './bill-sheet.tsx';
-import { useBills } from './use-bills.ts';
 import { usePortion } from './use-portion.tsx';
 
 export interface ProductRowProps {
@@ -52,7 +52,7 @@ export interface ProductBillsProps<Bill> {
 /** What one product was sold on. */
 export function ProductBills<Bill extends SlowSellerDocument>(props: ProductBillsProps<Bill>) {
   const { figure, read, columns, nameColumns, children } = props;
-  const { bills, error } = useBills(figure, read, '商品单据读取失败，请稍后重试');
+  const { answer: bills, error } = useAnswer(figure, read, '商品单据读取失败，请稍后重试');
   const { shown, more } = usePortion(bills ?? []);
   const end = bills?.length === 0 ? '期间暂无销售' : (error ?? more);
   return (

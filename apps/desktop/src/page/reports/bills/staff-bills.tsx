@@ -1,9 +1,9 @@
 import type { ReportRange, StaffSales } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
 import { Notice } from '../../controls/index.ts';
+import { useAnswer } from '../../state/index.ts';
 import { Opened } from '../opened.tsx';
 import { BillSheet, CATEGORY_OF } from './bill-sheet.tsx';
-import { useBills } from './use-bills.ts';
 import { usePortion } from './use-portion.tsx';
 
 export interface StaffBillsProps {
@@ -14,7 +14,7 @@ export interface StaffBillsProps {
 /** What one member of the staff has sold, bill by bill. */
 export function StaffBills({ staff, range }: StaffBillsProps) {
   const { staffId, staffName, salesAmount, orderCount } = staff;
-  const { bills, error } = useBills(
+  const { answer: bills, error } = useAnswer(
     `${salesAmount} ${orderCount}`,
     () => account.staffDocuments({ ...range, staffId }),
     '店员单据读取失败，请稍后重试',

@@ -11,7 +11,7 @@ import {
   sumCartLineTotals,
   validateCartLinesForSubmit,
 } from '../../bills/index.ts';
-import { FormRequestId, type ResumableForm, Store } from '../../state/index.ts';
+import { FormRequestId, type ResumableForm, Store, subscribeAll } from '../../state/index.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import {
@@ -140,10 +140,7 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
   }
 
   subscribe(listener: () => void): () => void {
-    const ends = [this.store.subscribe(listener), this.bill.store.subscribe(listener)];
-    return () => {
-      for (const end of ends) end();
-    };
+    return subscribeAll([this.store, this.bill.store], listener);
   }
 
   /** Goes on with a draft that the program was ended over, unless it was sold before that. */
@@ -155,7 +152,7 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
     if (this.isEmpty) return;
     desk.setStatus('上次没有提交的单据还在，请核对后继续');
     bill.quoteLines('idle', 'loading');
-    void this.readPoints();
+    void this.desk.readPoints(this);
     void this.releaseCutOffSale();
   }
 
@@ -198,15 +195,7 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
     this.desk.clearMessages();
     this.store.set({ customer, customerPoints: null, points: null });
     void this.quotes.refreshQuotesForCustomer([this.bill]);
-    void this.readPoints();
-  }
-
-  /** What the customer may redeem. Without an answer he redeems nothing. */
-  async readPoints(): Promise<void> {
-    const { customer } = this;
-    if (!this.desk.till.get().confirmedPointsVisible || !customer || customer.isDefaultWalkIn) return;
-    const customerPoints = await account.customerPoints({ customerId: customer.id }).catch(() => null);
-    if (this.customer?.id === customer.id) this.store.set({ customerPoints });
+    void this.desk.readPoints(this);
   }
 
   /** Answers whether the product is on the bill. Its price follows. */
@@ -348,7 +337,7 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
     this.store.set(content);
     this.bill.replace(lines);
     void this.quotes.completeQuotes(this.bill);
-    void this.readPoints();
+    void this.desk.readPoints(this);
   }
 
   /** Everything on the bill is given up. What may have been sold keeps its request to itself. */

@@ -10,16 +10,16 @@ import {
   formatCartQuantityTotal,
   fromAdminProduct,
   LineSpecsDialog,
+  lineActionsOf,
+  MultiPickerButton,
   moveOnBill,
   type PartnerEntry,
   type ProductCardActions,
   ProductCatalogPane,
   ProductCommand,
-  ProductMultiPicker,
   type ProductSearch,
-  setSingleProductQty,
 } from '../../bills/index.ts';
-import { Bill, BillParty, Button, EmptyState, focusSoon, Key, Place } from '../../controls/index.ts';
+import { Bill, BillParty, EmptyState, focusSoon, Key, Place } from '../../controls/index.ts';
 import {
   DocumentImageImport,
   focusImportRows,
@@ -75,7 +75,6 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
   const isImporting = useStore(photos.store, ({ isOpen }) => isOpen) && canImport;
   const isSearching = useStore(checkoutSearch.store, ({ keyword }) => keyword.trim() !== '');
   useGivenPictures(search, canImport ? photos : undefined);
-  const [isPickerOpen, setIsPickerOpen] = useState(false);
   const [specsOf, setSpecsOf] = useState<string>();
   const bill = useRef<HTMLElement>(null);
   // The same function for all rows and cards: a new one would draw every one of them again.
@@ -100,23 +99,17 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
     focusSoon(search);
   }, [preorderId, search]);
 
-  const actions = useMemo<ProductCardActions>(() => {
-    return {
+  const actions = useMemo<ProductCardActions>(
+    () => ({
       onAddProduct: (product) => {
         goOn();
         if (photos.store.get().isOpen) void photos.take(product);
         else void checkoutSearch.source.addProduct(product, true);
       },
-      onFocusLine: (productId) => {
-        checkout.bill.editLine(productId, (line) => ({ ...line, expanded: true }));
-        checkout.bill.want(productId);
-      },
-      onSetSingleQty: (productId, quantity) => {
-        if (quantity <= 0) goOn();
-        checkout.bill.edit((all) => setSingleProductQty(all, productId, quantity));
-      },
-    };
-  }, [checkout, checkoutSearch, photos, goOn]);
+      ...lineActionsOf(checkout.bill, goOn),
+    }),
+    [checkout, checkoutSearch, photos, goOn],
+  );
 
   /** What the row of a photograph or the bill is missing. A new product only goes to the row by itself. */
   function createProduct(): void {
@@ -159,9 +152,13 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
           tools={
             rights.canViewProducts &&
             !isImporting && (
-              <Button variant="ghost" size="sm" onClick={() => setIsPickerOpen(true)}>
-                选多款
-              </Button>
+              <MultiPickerButton
+                priceMode="retail"
+                search={search}
+                onAddProduct={async (product) => {
+                  if (!(await checkout.handleAddPosProduct(product))) throw new Error(NO_NEXT_BILL);
+                }}
+              />
             )
           }
         />
@@ -246,18 +243,6 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
             <CheckoutFoot checkout={checkout} till={till} onSearch={goOn} />
           )}
         </>
-      )}
-      {isPickerOpen && (
-        <ProductMultiPicker
-          priceMode="retail"
-          onClose={() => {
-            setIsPickerOpen(false);
-            focusSoon(search);
-          }}
-          onAddProduct={async (product) => {
-            if (!(await checkout.handleAddPosProduct(product))) throw new Error(NO_NEXT_BILL);
-          }}
-        />
       )}
       {specsOf && (
         <LineSpecsDialog

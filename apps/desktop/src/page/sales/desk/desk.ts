@@ -1,10 +1,16 @@
-import type { CounterLists } from '@marwinto/shared/bridge';
+import type { CounterLists, CustomerPoints } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
+import type { PartnerEntry } from '../../bills/index.ts';
 import { Desk, Store, type Till } from '../../state/index.ts';
 
 export interface CounterState extends CounterLists {
   /** How many preorders wait for their pickup; null while nobody knows. */
   readonly preorderCount: number | null;
+}
+
+interface PointsForm {
+  readonly customer: PartnerEntry | undefined;
+  readonly store: { set(change: { readonly customerPoints: CustomerPoints | null }): void };
 }
 
 const STOCK_PAUSE_MS = 1000;
@@ -59,6 +65,14 @@ export class SalesDesk extends Desk {
       // Without an answer the old figures stay until the next one.
       this.readCounter().catch(() => undefined);
     }, STOCK_PAUSE_MS);
+  }
+
+  /** The points of a bill's customer. Without an answer he has none to redeem. */
+  async readPoints(form: PointsForm): Promise<void> {
+    const { customer } = form;
+    if (!this.till.get().confirmedPointsVisible || !customer || customer.isDefaultWalkIn) return;
+    const customerPoints = await account.customerPoints({ customerId: customer.id }).catch(() => null);
+    if (form.customer?.id === customer.id) form.store.set({ customerPoints });
   }
 
   async readPreorderCount(): Promise<void> {

@@ -1,18 +1,17 @@
 import type { DocumentPrefill } from '@marwinto/shared/bridge';
 import { COPY_FAILED_AFTER_VOID_MESSAGE, startDocumentReopen } from '@marwinto/shared/documents';
 import { account } from '../../account.ts';
-import { fromPreorderProduct, mapOrderPrefillToCartLines, type PickerProduct } from '../../bills/index.ts';
+import {
+  fromPreorderProduct,
+  mapOrderPrefillToCartLines,
+  type PickerProduct,
+  REPLACE_BY_COPY,
+} from '../../bills/index.ts';
 import type { Confirm } from '../../controls/index.ts';
 import type { Checkout } from '../checkout/checkout.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import { ownProductsOf } from '../desk/own-products.ts';
-
-const REPLACE_DRAFT = {
-  title: '替换当前开单草稿？',
-  description: '当前清单还没有保存。复制单据会替换当前清单、金额和备注，取消可保留当前草稿。',
-  confirmLabel: '替换草稿',
-};
 
 /** Starts a new bill from a recorded sale, which may give way to it. */
 export class SaleCopies {
@@ -40,7 +39,7 @@ export class SaleCopies {
       desk.setError('请先完成或清空当前取单，再复制单据');
       return false;
     }
-    if (!checkout.isEmpty && !(await confirm?.(REPLACE_DRAFT))) return false;
+    if (!checkout.isEmpty && !(await confirm?.(REPLACE_BY_COPY))) return false;
     const copy = (status: string): Promise<void> => this.copySale(billNo, status);
     const work = async (): Promise<void> => {
       const isRetry = !voidFirst && billNo === this.retryBillNo;

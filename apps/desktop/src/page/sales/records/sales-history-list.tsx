@@ -1,5 +1,5 @@
 import type { SalesBrowseRow } from '@marwinto/shared/bridge';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import {
   Choice,
@@ -103,7 +103,7 @@ function SaleRow({ row, isCurrent, onClick }: SaleRowProps) {
       <Money amount={amount} />
       <small>{billNo.replace(/^[A-Z]+-\d{8}-/, '')}</small>
       <small {...(isOpen && { 'data-tone': 'warning' })}>
-        {isOpen ? `未收 ¥${formatAmountFixed(unpaid, { grouping: true })}` : state}
+        {isOpen ? `未收 ${formatCurrencyFixed(unpaid, { grouping: true })}` : state}
       </small>
     </RecordRow>
   );

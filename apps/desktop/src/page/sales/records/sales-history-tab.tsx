@@ -1,9 +1,8 @@
 import { type RefObject, useContext, useEffect } from 'react';
 import {
-  Command,
   ConfirmationContext,
   EmptyState,
-  isComposing,
+  ListSearch,
   Messages,
   Place,
   Settle,
@@ -48,20 +47,14 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
 
   return (
     <>
-      <Command
-        ref={search}
+      <ListSearch
+        search={search}
+        first="ul > li > button"
         icon="search"
         label="查找销售单"
         placeholder="单号，或客户姓名、拼音"
         value={text}
         onChange={(next) => history.store.set({ text: next })}
-        onFocus={(event) => event.target.select()}
-        onKeyDown={(event) => {
-          const first = search.current?.closest('main')?.querySelector<HTMLElement>('ul > li > button');
-          if (event.key !== 'ArrowDown' || isComposing(event) || !first) return;
-          event.preventDefault();
-          first.focus();
-        }}
         onSubmit={(submitted) => {
           search.current?.select();
           void history.search(submitted);

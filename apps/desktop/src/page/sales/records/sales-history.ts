@@ -1,6 +1,6 @@
 import type { OriginalSale, SalesBrowsePage, SalesBrowseRow } from '@marwinto/shared/bridge';
 import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import { confirmSettlement, type PickerProduct } from '../../bills/index.ts';
 import type { Confirm } from '../../controls/index.ts';
@@ -249,5 +249,5 @@ export class SalesHistory {
 /** The corner shows the next step by now, and the money still has to be counted. */
 function moneyText(cash = 0): string {
   if (cash === 0) return '';
-  return `，${cash < 0 ? '应退' : '应收'} ¥${formatAmountFixed(Math.abs(cash), { grouping: true })}`;
+  return `，${cash < 0 ? '应退' : '应收'} ${formatCurrencyFixed(Math.abs(cash), { grouping: true })}`;
 }

@@ -19,7 +19,7 @@ import {
   sumCartLineTotals,
   validateCartLinesForSubmit,
 } from '../../bills/index.ts';
-import { FormRequestId, type ResumableForm, Store } from '../../state/index.ts';
+import { FormRequestId, type ResumableForm, Store, subscribeAll } from '../../state/index.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
@@ -134,12 +134,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
   }
 
   subscribe(listener: () => void): () => void {
-    const ends = [this.store, this.returned.store, this.given.store].map((store) =>
-      store.subscribe(listener),
-    );
-    return () => {
-      for (const end of ends) end();
-    };
+    return subscribeAll([this.store, this.returned.store, this.given.store], listener);
   }
 
   /** Goes on with a form that the program was ended over. If that was while it was booked, sending it again tells. */
@@ -154,7 +149,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
     if (isSubmitting) desk.setError('退换货单提交时程序中断，请原样再提交一次，不会重复入账');
     else desk.setStatus('上次没有提交的退换货单还在，请核对后继续');
     for (const bill of [this.returned, this.given]) bill.quoteLines('loading');
-    void this.readPoints();
+    void this.desk.readPoints(this);
   }
 
   billOf(target: ExchangeTarget): BillModel {
@@ -187,7 +182,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
     this.desk.clearMessages();
     this.store.set({ customer, customerPoints: null, booked: null });
     void this.quotes.refreshQuotesForCustomer([this.returned, this.given]);
-    void this.readPoints();
+    void this.desk.readPoints(this);
   }
 
   settle(): ExchangeSettlement {
@@ -273,11 +268,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
       },
       refresh: this.readRecords,
       conflict: {
-        onReset: () => {
-          this.reset();
-          desk.clearMessages();
-          desk.setStatus('已清空，可以重新填单');
-        },
+        onReset: () => desk.startOver(this),
         onCreateNew: () => {
           this.requestId.rotate();
           void this.submitDualExchange();
@@ -337,12 +328,5 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
       netAmount: policy.netAmount,
     });
     return notice?.message ?? '储值余额不足';
-  }
-
-  private async readPoints(): Promise<void> {
-    const { customer } = this;
-    if (!this.desk.till.get().confirmedPointsVisible || !customer || customer.isDefaultWalkIn) return;
-    const customerPoints = await account.customerPoints({ customerId: customer.id }).catch(() => null);
-    if (this.customer?.id === customer.id) this.store.set({ customerPoints });
   }
 }

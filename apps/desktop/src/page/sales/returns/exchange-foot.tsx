@@ -1,5 +1,5 @@
 import { safeSubtract } from '@marwinto/shared/money';
-import { leadToCorner } from '../../bills/index.ts';
+import { leadToCorner, TextGauge } from '../../bills/index.ts';
 import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
@@ -38,15 +38,12 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
         />
       }
     >
-      <Gauge label="备注" span="wide">
-        <input
-          data-kind="text"
-          maxLength={500}
-          value={remark}
-          onChange={(event) => exchange.change({ remark: event.target.value })}
-          onKeyDown={leadToCorner}
-        />
-      </Gauge>
+      <TextGauge
+        label="备注"
+        span="wide"
+        value={remark}
+        onChange={(text) => exchange.change({ remark: text })}
+      />
       {fullSettlement ? (
         <GaugeReading label={isRefund ? '实退' : '实收'} span="wide">
           {formatGrouped(Math.abs(paidAmount))}

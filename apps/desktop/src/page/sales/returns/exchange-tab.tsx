@@ -1,4 +1,4 @@
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
@@ -9,15 +9,15 @@ import {
   focusFirstField,
   focusFirstProduct,
   focusParty,
+  lineActionsOf,
+  MultiPickerButton,
   moveOnBill,
   PartnerPicker,
   type ProductCardActions,
   ProductCatalogPane,
   ProductCommand,
-  ProductMultiPicker,
   type ProductSearch,
   SearchMessages,
-  setSingleProductQty,
   sumCartLineTotals,
 } from '../../bills/index.ts';
 import {
@@ -71,7 +71,6 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
   const { target, isSubmitting } = useStore(exchange.store);
   const { lines } = useStore(exchange.billOf(target).store);
   const [showsRecords, setShowsRecords] = useState(false);
-  const [isPickerOpen, setIsPickerOpen] = useState(false);
   const bill = useRef<HTMLElement>(null);
   const goOn = useCallback(() => search.current?.focus(), [search]);
 
@@ -82,23 +81,16 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
     wasSubmitting.current = isSubmitting;
   }, [exchange, isSubmitting, goOn]);
 
-  const actions = useMemo<ProductCardActions>(() => {
-    const current = exchange.billOf(target);
-    return {
+  const actions = useMemo<ProductCardActions>(
+    () => ({
       onAddProduct: (product) => {
-        search.current?.focus();
+        goOn();
         void exchangeSearch.source.addProduct(product, true);
       },
-      onFocusLine: (productId) => {
-        current.editLine(productId, (line) => ({ ...line, expanded: true }));
-        current.want(productId);
-      },
-      onSetSingleQty: (productId, quantity) => {
-        if (quantity <= 0) search.current?.focus();
-        current.edit((all) => setSingleProductQty(all, productId, quantity));
-      },
-    };
-  }, [exchange, exchangeSearch, search, target]);
+      ...lineActionsOf(exchange.billOf(target), goOn),
+    }),
+    [exchange, exchangeSearch, goOn, target],
+  );
 
   return (
     <>
@@ -131,9 +123,13 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
           onLeave={goOn}
           tools={
             rights.canViewProducts && (
-              <Button variant="ghost" size="sm" onClick={() => setIsPickerOpen(true)}>
-                选多款
-              </Button>
+              <MultiPickerButton
+                priceMode="retail"
+                search={search}
+                onAddProduct={(product) => {
+                  exchange.handleAddExchangeProduct(product, target);
+                }}
+              />
             )
           }
         />
@@ -157,18 +153,6 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
         <ExchangeMessages models={models} rights={rights} />
       </Place>
       <ExchangeFoot exchange={exchange} onSearch={goOn} />
-      {isPickerOpen && (
-        <ProductMultiPicker
-          priceMode="retail"
-          onClose={() => {
-            setIsPickerOpen(false);
-            focusSoon(search);
-          }}
-          onAddProduct={(product) => {
-            exchange.handleAddExchangeProduct(product, target);
-          }}
-        />
-      )}
     </>
   );
 }
@@ -293,6 +277,6 @@ function ExchangeMessages({ models, rights }: Pick<ExchangeTabProps, 'models' | 
 /** What changes hands now. */
 function moneyText({ paidAmount, paymentMethod }: BookedExchange): string {
   if (paidAmount === 0) return '，不用收退款';
-  const amount = `¥${formatAmountFixed(Math.abs(paidAmount), { grouping: true })}`;
+  const amount = formatCurrencyFixed(Math.abs(paidAmount), { grouping: true });
   return `，${paidAmount < 0 ? '应退' : '应收'} ${amount}（${formatSalesSettlementMethod(paymentMethod)}）`;
 }

@@ -2,10 +2,10 @@ import type { CounterLists, TillState } from '@marwinto/shared/bridge';
 import { onAccountEvent } from '../../account.ts';
 import { DEFAULT_SCANNER, fromAdminProduct } from '../../bills/index.ts';
 import { findProduct } from '../../bills/testing/goods.ts';
-import { connectPage } from '../../desktop.ts';
 import { Store } from '../../state/index.ts';
-import { createFakeDesktop, type FakeDesktop } from '../../testing/fake-desktop.ts';
+import type { FakeDesktop } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
+import { connectScene } from '../../testing/show-scene.tsx';
 import { TILL_STATE } from '../../testing/till.ts';
 import { createSalesModels, type SalesModels } from '../sales-models.ts';
 import { LISTS, TILL } from './till.ts';
@@ -24,13 +24,7 @@ export function openDesk(
   state: Partial<TillState> = {},
   lists: Partial<CounterLists> = {},
 ): TestDesk {
-  const all: Readonly<Record<string, unknown>> = { ...TILL, ...answers };
-  const desktop = createFakeDesktop(async (name, args) => {
-    const answer = all[name];
-    if (typeof answer !== 'function') throw new Error(`Nothing answers "${name}"`);
-    return await answer(...args);
-  });
-  connectPage(desktop);
+  const desktop = connectScene({ render: () => null, answers: { ...TILL, ...answers } });
   const till = new Store({ ...TILL_STATE, ...state });
   onAccountEvent('till-updated', (news) => till.replace(news));
   const models = createSalesModels(till, ['*'], () => DEFAULT_SCANNER);

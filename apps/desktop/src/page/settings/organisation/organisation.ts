@@ -1,6 +1,11 @@
 import type { ChangedShops, OrgAdminData, SessionSnapshot } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
-import { type Confirm, type ConfirmationRequest, formatDesktopFriendlyError } from '../../controls/index.ts';
+import {
+  type Confirm,
+  type ConfirmationRequest,
+  confirmDelete,
+  formatDesktopFriendlyError,
+} from '../../controls/index.ts';
 import { type Desk, Store } from '../../state/index.ts';
 import {
   isPostChanged,
@@ -222,12 +227,7 @@ export class Organisation {
   }
 
   async deleteRole({ id, name }: Role): Promise<void> {
-    const question = {
-      title: `删除角色「${name}」？`,
-      description: '删除后不能恢复。',
-      confirmLabel: '确认删除',
-    };
-    if (!(await this.confirm?.(question))) return;
+    if (!(await this.confirm?.(confirmDelete(`角色「${name}」`, '删除后不能恢复。')))) return;
     await this.run('删除角色失败', async () => {
       this.store.set({ record: await account.deleteOrgRole(id), roleId: undefined });
       this.dropRoleDraft(id);

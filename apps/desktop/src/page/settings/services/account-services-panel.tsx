@@ -1,4 +1,5 @@
 import type { Invitation } from '@marwinto/shared/bridge';
+import { formatShortMoment } from '@marwinto/shared/calendar';
 import { useEffect } from 'react';
 import {
   Button,
@@ -12,7 +13,7 @@ import {
 } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { AccountServicesModel } from './account-services.ts';
-import { describeOperation, formatLogTime, LOG_MODULES } from './log-texts.ts';
+import { describeOperation, LOG_MODULES } from './log-texts.ts';
 
 export interface AccountServicesPanelProps {
   readonly model: AccountServicesModel;
@@ -146,7 +147,7 @@ function OperationLogs({ model }: Pick<AccountServicesPanelProps, 'model'>) {
                 <td data-kind="text">{entry.resourceName ?? `${entry.resourceType} ${entry.resourceId}`}</td>
                 <td data-kind="text">{entry.userName ?? entry.userId}</td>
                 <td>
-                  <time dateTime={entry.operatedAt}>{formatLogTime(entry.operatedAt)}</time>
+                  <time dateTime={entry.operatedAt}>{formatShortMoment(entry.operatedAt)}</time>
                 </td>
               </tr>
             ))}

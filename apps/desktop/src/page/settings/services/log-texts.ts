@@ -1,5 +1,4 @@
 import type { OperationLogEntry } from '@marwinto/shared/bridge';
-import { formatDate, formatLocalClockHm } from '@marwinto/shared/calendar';
 
 export const LOG_MODULES: Readonly<Record<string, string>> = {
   product: '商品',
@@ -24,10 +23,4 @@ export function describeOperation({ action, operationType, module }: OperationLo
   const operation = OPERATIONS[operationType];
   const subject = LOG_MODULES[module];
   return ACTIONS[action] ?? (operation && subject ? operation + subject : action || operationType);
-}
-
-/** "12-23 10:52", with the year where it is another one. */
-export function formatLogTime(operatedAt: string): string {
-  const isThisYear = formatDate(operatedAt, 'YYYY') === formatDate(new Date(), 'YYYY');
-  return `${formatDate(operatedAt, isThisYear ? 'MM-DD' : 'YYYY-MM-DD')} ${formatLocalClockHm(operatedAt)}`;
 }

@@ -1,8 +1,8 @@
 import type { KeyboardEvent, RefObject } from 'react';
-import { Command, type CommandProps, isComposing } from '../controls/index.ts';
+import { Command, type CommandProps } from './command.tsx';
+import { isComposing } from './composing.ts';
 
-export interface ListSearchProps
-  extends Pick<CommandProps, 'label' | 'value' | 'onChange' | 'onSubmit' | 'icon'> {
+export interface ListSearchProps extends Omit<CommandProps, 'ref' | 'onFocus' | 'onKeyDown'> {
   readonly search: RefObject<HTMLInputElement | null>;
   /** Where down leads: the first of these beside the search. */
   readonly first: string;
@@ -12,11 +12,10 @@ export interface ListSearchProps
 export function ListSearch({ search, first, label, ...props }: ListSearchProps) {
   return (
     <Command
+      placeholder={label}
       {...props}
       ref={search}
       label={label}
-      placeholder={label}
-      maxLength={100}
       onFocus={(event) => event.target.select()}
       onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
         const target = event.currentTarget.closest('main')?.querySelector<HTMLElement>(first);

@@ -12,7 +12,7 @@ export async function readGoods(productIds: readonly string[]): Promise<readonly
       products.push(...(await account.ocrProducts(productIds.slice(from, from + BATCH))));
     }
   } catch {
-    // Whoever may not see the archive counts and moves goods all the same.
+    // The bill goes on with what it knows, as for whoever may not see the archive.
   }
   return products;
 }

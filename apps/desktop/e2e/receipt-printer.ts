@@ -1,0 +1,46 @@
+import { once } from 'node:events';
+import { createServer, type Server } from 'node:net';
+import type { User } from './user.ts';
+
+/** Where receipt printers listen. */
+const PORT = 9100;
+
+/** A receipt printer in the shop's network. Tests run side by side, so each has a printer at an address of its own. */
+export class ReceiptPrinter {
+  /** What has come out, as it was sent. */
+  readonly tickets: Buffer[] = [];
+  readonly host: string;
+  private readonly server: Server;
+
+  private constructor(host: string) {
+    this.host = host;
+    this.server = createServer((socket) => {
+      const parts: Buffer[] = [];
+      socket.on('data', (part) => parts.push(part)).on('end', () => this.tickets.push(Buffer.concat(parts)));
+    });
+  }
+
+  static async start(host: string): Promise<ReceiptPrinter> {
+    const printer = new ReceiptPrinter(host);
+    await once(printer.server.listen(PORT, host), 'listening');
+    return printer;
+  }
+
+  /** Makes it the printer of the user's till. */
+  async connect(user: User): Promise<void> {
+    await user.ask('saveDevicePreferences', {
+      printer: {
+        transport: 'tcp_escpos',
+        networkHost: this.host,
+        printerName: '',
+        paperWidthMm: 80,
+        silentPrint: true,
+      },
+      scanner: { mode: 'keyboard_wedge', suffixKey: 'Enter', prefix: '' },
+    });
+  }
+
+  close(): void {
+    this.server.close();
+  }
+}
