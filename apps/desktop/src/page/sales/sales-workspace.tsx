@@ -68,8 +68,19 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   }, [desk]);
 
   const canSearchCustomers = rights.canSearchCustomers || rights.canSearchCustomersFallback;
-  useCustomerSnapshotRefresh(desk, checkout.store, canSearchCustomers);
-  useCustomerSnapshotRefresh(desk, exchange.store, canSearchCustomers);
+  const customer = useStore(checkout.store, (form) => form.customer);
+  const sold = useStore(checkout.store, (form) => form.sold);
+  const returning = useStore(exchange.store, (form) => form.customer);
+  useCustomerSnapshotRefresh(desk, customer, canSearchCustomers, (found) =>
+    checkout.store.set({ customer: found }),
+  );
+  // He is told what he owes since.
+  useCustomerSnapshotRefresh(desk, sold?.customer, canSearchCustomers, (found) =>
+    checkout.store.set({ sold: sold && { ...sold, customer: found } }),
+  );
+  useCustomerSnapshotRefresh(desk, returning, canSearchCustomers, (found) =>
+    exchange.store.set({ customer: found }),
+  );
   useCopyRequest(models, copyRequest, () => setTab('pos'));
   useDirty(models, onDirtyChange);
   useKeptForm(checkout, props.kept?.checkout);
