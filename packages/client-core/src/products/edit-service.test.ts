@@ -229,6 +229,17 @@ describe('an edited product', () => {
     expect(packs()).toEqual([['盒', 6, true]]);
   });
 
+  it('that is off sale takes the right to take it off', async () => {
+    const productBusinessId = await catalogue.addProduct('A1');
+    await update(productBusinessId, { spu: { status: 'inactive' } });
+    const edit = (...permissions: readonly string[]) =>
+      run('UPDATE_PRODUCT', { productBusinessId, spu: { barcode: '1' } }, { permissions });
+    await expect(edit('goods.product.edit')).resolves.toMatch('无权限操作：编辑已下架商品');
+    await expect(edit('goods.product.edit', 'goods.product.disable')).resolves.toMatchObject({
+      success: true,
+    });
+  });
+
   it('is left alone by an edit that changes nothing', async () => {
     const id = await catalogue.addProduct('A1', matrix);
     const before = catalogue.product(id);

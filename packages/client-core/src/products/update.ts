@@ -113,7 +113,7 @@ export async function handleUpdateProduct(
       const edit = readEdit(database, tenantId, payload, newCode);
       assertCanBecome(edit);
       const changes = [
-        ...prepareHeadChange(database, edit),
+        ...prepareHeadChange(database, context, edit),
         ...prepareSkuChanges(services, edit),
         ...prepareSupplierChanges(database, edit),
       ];
@@ -221,8 +221,19 @@ function packOf(pack: ProductUnitConversion | null): PackConversionInput | undef
   return pack ? { packUnitName: pack.packUnitName, packRatio: pack.packRatio } : undefined;
 }
 
-function prepareHeadChange(database: Database, { head, current, patch }: ProductEdit): Model[] {
+function prepareHeadChange(
+  database: Database,
+  { permissions }: ProductCommandContext,
+  { head, current, patch, next }: ProductEdit,
+): Model[] {
   if (!hasSpuChanges(current, patch)) return [];
+  // Goods that are off sale take another right, whatever changes about them.
+  assertCanWriteSyncTable(permissions, {
+    table: 'products',
+    operation: 'update',
+    record: { eventType: 'updated', status: next.status },
+    label: '编辑已下架商品',
+  });
   return [prepareNextProductVersion(database, head, { eventType: 'updated', updates: patch })];
 }
 

@@ -18,7 +18,11 @@ it.each([
     });
   const canDisable = permissions.includes('goods.product.disable');
   expect(rightsOf(permissions)).toMatchObject({
-    canEdit: canStore({}),
+    canEdit: {
+      active: canStore({ status: 'active' }),
+      discontinued: canStore({ status: 'discontinued' }),
+      inactive: canStore({}) && canStore({ status: 'inactive' }),
+    },
     canSetStatus: {
       active: canDisable && canStore({ status: 'active' }),
       inactive: canDisable && canStore({ status: 'inactive' }),

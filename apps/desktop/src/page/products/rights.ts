@@ -1,10 +1,12 @@
 import { matchesPermission, SENSITIVE_INVENTORY_VIEW_PERMISSION } from '@marwinto/shared/access';
 import type { SaleStatus } from '@marwinto/shared/bridge';
+import type { ProductStatus } from '@marwinto/shared/vocabulary';
 
 /** What the user may do with products. The application refuses the rest on its own. */
 export interface ProductRights {
   readonly canCreate: boolean;
-  readonly canEdit: boolean;
+  /** Goods that are off sale stay in the hands of those who take them off. */
+  readonly canEdit: Readonly<Record<ProductStatus, boolean>>;
   readonly canDelete: boolean;
   /** May count the stock of goods to zero, so that they can be deleted. */
   readonly canZero: boolean;
@@ -21,7 +23,7 @@ export function rightsOf(permissions: readonly string[]): ProductRights {
   const canDisable = may('goods.product.disable');
   return {
     canCreate: may('goods.product.create'),
-    canEdit,
+    canEdit: { active: canEdit, discontinued: canEdit, inactive: canEdit && canDisable },
     canDelete: may('goods.product.delete'),
     canZero: may('goods.inventory_check.create'),
     canSetStatus: { active: canDisable && canEdit, inactive: canDisable },

@@ -33,7 +33,7 @@ export function ProductDetail(props: ProductDetailProps) {
   const { archive, rights, product } = props;
   const { desk } = archive;
   const { isBusy } = useStore(desk.store);
-  const { code, images, specMode } = product;
+  const { code, images, specMode, status } = product;
   return (
     <Place label={code} surface="workspace">
       <PanelHeader
@@ -41,7 +41,7 @@ export function ProductDetail(props: ProductDetailProps) {
         actions={
           <>
             <DeleteProduct {...{ archive, rights, product }} />
-            {rights.canEdit && (
+            {rights.canEdit[status] && (
               <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => archive.edit(product)}>
                 编辑
               </Button>
