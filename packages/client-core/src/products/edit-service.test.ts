@@ -196,6 +196,10 @@ describe('an edited product', () => {
       ['C3__蓝__M', 12],
     ]);
     expect(rowsOf(OperationLog).map((log) => log.action)).toEqual(['update_product', 'rename_product_code']);
+    const rename = { productBusinessId: id, newCode: 'D4' };
+    await expect(run('RENAME_PRODUCT_CODE', rename, { permissions: [] })).resolves.toMatch(
+      '无权限操作：重命名商品',
+    );
   });
 
   it('has the suppliers given, the first of them as its usual one', async () => {

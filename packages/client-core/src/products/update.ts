@@ -94,19 +94,22 @@ interface ProductEdit extends UpdateProductPayload {
   readonly existingPack: ProductUnitConversion | null;
 }
 
+/** The actions of the operation log, as users know them. */
+const ACTIONS = { update_product: '编辑商品', rename_product_code: '重命名商品' } as const;
+
 /** Stores all changes that a user has made to a product, or none. */
 export async function handleUpdateProduct(
   services: ProductCommandServices,
   permit: OfflineWritePermit,
   context: ProductCommandContext,
   payload: UpdateProductPayload,
-  action = 'update_product',
+  action: keyof typeof ACTIONS = 'update_product',
 ): Promise<ProductCommandSuccess> {
   const { database, log } = services;
   const { tenantId, userId } = context;
   const { productBusinessId } = payload;
   const newCode = payload.rename && normalizeStoredProductCode(payload.rename.newCode);
-  assertValidPayload(context, payload);
+  assertValidPayload(context, payload, ACTIONS[action]);
   return dbWriteTransaction(database, {
     authority: authorizeCommand(permit, context),
     writeSync: (_, tx) => {
@@ -152,7 +155,11 @@ export function handleRenameProductCode(
   return handleUpdateProduct(services, permit, context, payload, 'rename_product_code');
 }
 
-function assertValidPayload(context: ProductCommandContext, payload: UpdateProductPayload): void {
+function assertValidPayload(
+  context: ProductCommandContext,
+  payload: UpdateProductPayload,
+  action: string,
+): void {
   const { productBusinessId, spu, packConversion } = payload;
   const suppliers = payload.suppliers ?? payload.supplierUpdates ?? [];
   const { permissions } = context;
@@ -166,7 +173,7 @@ function assertValidPayload(context: ProductCommandContext, payload: UpdateProdu
     table: 'products',
     operation: 'update',
     record: { eventType: 'updated', status },
-    label: status ? '商品上下架' : '编辑商品',
+    label: status && action === ACTIONS.update_product ? '商品上下架' : action,
   });
   const touchesSkus =
     payload.rename ||
@@ -179,7 +186,7 @@ function assertValidPayload(context: ProductCommandContext, payload: UpdateProdu
       table: 'product_skus',
       operation: 'update',
       record: { eventType: 'updated' },
-      label: '编辑商品 SKU',
+      label: `${action} SKU`,
     });
   }
   assertValidSupplierLinks(productBusinessId, suppliers);

@@ -38,7 +38,9 @@ describe('the pack context of a product', () => {
     await storeCurrentRows(
       database,
       ProductUnitConversion,
-      { product_business_id: 'socks', pack_ratio: 10, pack_unit_name: '包' },
+      { product_business_id: 'socks', pack_ratio: 10, pack_unit_name: '包', last_modified: 2 },
+      // Another device has given the same product a pack before.
+      { product_business_id: 'socks', pack_ratio: 12, pack_unit_name: '盒', last_modified: 1 },
       { product_business_id: 'cloth', pack_ratio: 10, pack_unit_name: '包' },
       { product_business_id: 'odd', pack_ratio: 2.5, pack_unit_name: '包' },
       { product_business_id: 'deleted', pack_ratio: 6, pack_unit_name: '盒' },

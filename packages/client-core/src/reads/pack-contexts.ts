@@ -48,9 +48,11 @@ export function fetchPackUnitConversionsBatch(
     productBusinessIds,
     [eq('is_deleted', false)],
   );
+  // Of two packs that devices have given one product, the newest counts. It is also the one that an edit changes.
   return new Map(
     conversions
       .filter((row) => isValidPackRatio(row.pack_ratio))
+      .sort((left, right) => left.last_modified - right.last_modified)
       .map((row) => [
         row.product_business_id,
         { packRatio: row.pack_ratio, packUnitName: row.pack_unit_name },

@@ -37,6 +37,17 @@ describe('the SKU creation pipeline', () => {
     expect(ops).toEqual([]);
   });
 
+  it('takes no SKU whose colour was deleted for the default one', async () => {
+    const catalogue = await TestCatalogue.open();
+    const skus = ['红/均码', '均色/均码'];
+    const productBusinessId = await catalogue.addProduct('A1', { specMode: 'multi', skus });
+    await catalogue.database.write(() =>
+      catalogue.database.storage.run(`update colors set is_deleted = 1 where name = '红'`),
+    );
+    const found = await create(catalogue, [{ productBusinessId }]);
+    expect([...found.skus.values()]).toMatchObject([{ sku: 'A1__默认' }]);
+  });
+
   it('gives a SKU a code of its own when a renamed colour has left its old name behind', async () => {
     const catalogue = await TestCatalogue.open();
     const productBusinessId = await catalogue.addProduct('A1', { specMode: 'multi', skus: ['红/M'] });

@@ -25,15 +25,19 @@ export function fetchNamedSkus(
 
 /**
  * The same SKUs by product, colour and size. Names decide, not ids: when two devices have created the same colour,
- * both are the SKU's.
+ * both are the SKU's. One whose colour or size was deleted comes last: it must not stand in for the default one.
  */
 export function fetchSkusByMaterializationKey(
   database: Database,
   tenantId: string,
   productBusinessIds: readonly string[],
 ): Map<string, SkuRow> {
+  const isNameless = ({ colorName, sizeName }: NamedSku) => colorName === '' || sizeName === '';
+  const namedFirst = fetchNamedSkus(database, tenantId, productBusinessIds).toSorted(
+    (left, right) => Number(isNameless(left)) - Number(isNameless(right)),
+  );
   const skus = new Map<string, SkuRow>();
-  for (const { sku, ...spec } of fetchNamedSkus(database, tenantId, productBusinessIds)) {
+  for (const { sku, ...spec } of namedFirst) {
     const key = buildSkuMaterializationKey(sku.product_business_id, spec);
     if (!skus.has(key)) skus.set(key, sku);
   }

@@ -226,6 +226,17 @@ describe('an edit', () => {
     expect(link).toMatchObject({ isPackPrice: true, packRatio: 12 });
   });
 
+  it('brings a new cost to all colours that cost the same, unless one is priced by hand', async () => {
+    const id = await save(coat);
+    const costs = () => record(id).skus.map(({ costPrice }) => costPrice);
+    await save({ businessId: id, costPrice: 22 });
+    expect(costs()).toEqual([22, 22]);
+    await save({ businessId: id, costPrice: 24, skus: [{ colorName: '红', sizeName: 'M', costPrice: 30 }] });
+    expect(costs()).toEqual([22, 30]);
+    await save({ businessId: id, costPrice: 26 });
+    expect(costs()).toEqual([22, 30]);
+  });
+
   it('takes a new code, new colours and new prices at once', async () => {
     const id = await save(coat);
     const skus = [

@@ -76,6 +76,7 @@ function toUpdate(
   // Who may not see what goods cost has empty fields before him, and doesn't mean to clear them.
   const seesCosts = matchesPermission(permissions, 'sensitive.price.purchase');
   const fields = productFieldsOf(input);
+  const skuChanges = toSkuChanges(database, tenantId, productBusinessId, seesCosts, input.skus);
   const {
     isPackPrice = product.is_pack_price,
     packConversion = fetchActiveProductUnitConversion(database, { tenantId, productBusinessId }),
@@ -84,7 +85,9 @@ function toUpdate(
     productBusinessId,
     spu: seesCosts ? fields : { ...fields, costPrice: undefined },
     rename: code === product.code ? undefined : { newCode: code },
-    ...toSkuChanges(database, tenantId, productBusinessId, seesCosts, input.skus),
+    ...skuChanges,
+    // What goods cost is read from their SKUs first, so the cost of the product alone would change nothing.
+    pricingPolicy: skuChanges.skuPriceUpdates.length > 0 ? undefined : { costCascade: 'when_uniform' },
     supplierUpdates:
       suppliers &&
       defaultFirst(suppliers).map((supplier) => {
@@ -123,7 +126,7 @@ function toSkuChanges(
   productBusinessId: string,
   seesCosts: boolean,
   rows: readonly ProductSaveSku[] = [],
-): Pick<UpdateProductPayload, 'skuPriceUpdates' | 'skuUpserts'> {
+): Required<Pick<UpdateProductPayload, 'skuPriceUpdates' | 'skuUpserts'>> {
   const stored = fetchNamedSkus(database, tenantId, [productBusinessId]);
   const changes = rows.map(({ businessId = '', ...row }) => {
     const { colorName, sizeName, retailPrice, costPrice } = trimSpec(row);
