@@ -36,10 +36,7 @@ export const DOCUMENT_TABLES = {
 export interface DocumentTimelineQuery {
   readonly tenantId: string;
   /** One for each kind, in the order of the categories. */
-  readonly sources: readonly {
-    readonly documentType: DocumentCenterType;
-    readonly query: DocumentListQuery;
-  }[];
+  readonly sources: readonly (TimelineKind & { readonly query: DocumentListQuery })[];
   /** The money that was booked with a document shows only where the document itself doesn't. */
   readonly embeddedSettlementPolicy: 'hide-when-parent-matches';
 }
@@ -53,8 +50,13 @@ export interface DocumentTimelineOptions
   readonly searchText?: string | undefined;
 }
 
-export interface TimelineSource {
+export interface TimelineKind {
   readonly documentType: DocumentCenterType;
+  /** Whose sales alone may show through their receipts: a user who may not see those of others. */
+  readonly salesOf?: string | undefined;
+}
+
+export interface TimelineSource extends TimelineKind {
   readonly spec: DocumentListFilter;
 }
 
@@ -71,6 +73,7 @@ export function buildDocumentTimelineQuery(
 ): DocumentTimelineQuery | undefined {
   const { tenantId, permissions, documentType } = options;
   if (!tenantId) return undefined;
+  const salesOf = ownSalesOnly(options);
   const categories = permittedDocumentCenterCategories(permissions).filter(
     ({ id }) => !documentType || id === documentType,
   );
@@ -80,30 +83,33 @@ export function buildDocumentTimelineQuery(
     sources: categories.map(({ id }) => {
       const query = buildQueryOf(id, tenantId, options);
       if (!query) throw new Error(`Missing timeline query for ${id}`);
-      return { documentType: id, query };
+      return { documentType: id, query, ...(id === 'receipt' && { salesOf }) };
     }),
     embeddedSettlementPolicy: 'hide-when-parent-matches',
   };
 }
 
+function ownSalesOnly({ permissions, userId }: DocumentTimelineOptions): string | undefined {
+  return matchesPermission(permissions, 'sensitive.order.view_others') ? undefined : userId;
+}
+
 function buildQueryOf(
   documentType: DocumentCenterType,
   tenantId: string,
-  { searchText, permissions, userId, shopId, startDate, endDate, hideVoided }: DocumentTimelineOptions,
+  options: DocumentTimelineOptions,
 ): DocumentListQuery | undefined {
+  const { searchText, shopId, startDate, endDate, hideVoided } = options;
   const common = { searchQuery: searchText, startDate, endDate, hideVoided };
   const ofShop = { ...common, shopId };
   const order = { ...ofShop, tenantId, isLatestOnly: true };
   switch (documentType) {
-    case 'sales': {
-      const seesOthers = matchesPermission(permissions, 'sensitive.order.view_others');
+    case 'sales':
       return buildBaseOrderListQuery(DOCUMENT_TABLES.sales, {
         ...order,
         partnerMasterEntity: 'customers',
         detailTableName: 'sales_order_details',
-        createdBy: seesOthers ? undefined : userId,
+        createdBy: ownSalesOnly(options),
       });
-    }
     case 'purchase':
       return buildBaseOrderListQuery(DOCUMENT_TABLES.purchase, {
         ...order,
@@ -229,10 +235,11 @@ function selectEach(
 }
 
 function selectDocuments(
-  { documentType, spec }: TimelineSource,
+  { documentType, spec, salesOf }: TimelineSource,
   sources: readonly TimelineSource[],
 ): SqlFragment {
   const source = buildDocumentListSourceSql(spec);
+  const visible = salesOf ? [isOfNoOtherSale(spec.tenantId, salesOf)] : [];
   const embedded = EMBEDDED_FINANCIAL_SOURCE_RULES.flatMap(
     ({ financialTable, sourceTable, referenceTypes }) => {
       const parent = sources.find((other) => other.spec.table === sourceTable);
@@ -243,9 +250,25 @@ function selectDocuments(
     sql: [
       `SELECT ? AS document_type, h.bill_no AS bill_no, h.id AS record_id,
   h.${sqlIdentifier(spec.dateColumn)} AS business_date, h.created_at AS created_at ${source.sql}`,
+      ...visible.map(({ sql }) => `AND ${sql}`),
       ...embedded.map(({ sql }) => `AND NOT ${sql}`),
     ].join('\n  '),
-    params: [documentType, ...source.params, ...embedded.flatMap(({ params }) => params)],
+    params: [documentType, ...source.params, ...[...visible, ...embedded].flatMap(({ params }) => params)],
+  };
+}
+
+const SALE_RECEIPT_TYPES = EMBEDDED_FINANCIAL_SOURCE_RULES.flatMap(
+  ({ financialTable, sourceTable, referenceTypes }) =>
+    financialTable === DOCUMENT_TABLES.receipt && sourceTable === DOCUMENT_TABLES.sales ? referenceTypes : [],
+);
+
+/** The receipt tells who has bought, and for how much. */
+function isOfNoOtherSale(tenantId: string, userId: string): SqlFragment {
+  return {
+    sql: `(COALESCE(h.reference_type, '') NOT IN (${SALE_RECEIPT_TYPES.map(() => '?').join(', ')})
+    OR EXISTS (SELECT 1 FROM ${DOCUMENT_TABLES.sales} s
+      WHERE s.bill_no = h.reference_no AND +s.tenant_id = ? AND s.created_by = ?))`,
+    params: [...SALE_RECEIPT_TYPES, tenantId, userId],
   };
 }
 

@@ -120,6 +120,12 @@ describe('the timeline', () => {
     ]);
     const ownSales = await read(database, { permissions: ['sales.view'], documentType: 'sales' });
     expect(ownSales.billNos).toEqual(['SO1']);
+    const sale = { receipt_date: at(3), reference_type: 'sales', reference_no: 'SO2' } as const;
+    await storeCurrentRows(database, Receipt, { ...sale, bill_no: 'RCT-SO2' });
+    const receiptsFor = async (...permissions: string[]) =>
+      (await read(database, { permissions, documentType: 'receipt' })).billNos;
+    expect(await receiptsFor('sales.view')).toEqual(['RCT-CAN-9', 'RCT-9', 'RCT-SO1']);
+    expect(await receiptsFor('sales.view', 'sensitive.order.view_others')).toContain('RCT-SO2');
     expect(buildDocumentTimelineQuery({ ...ALL, permissions: [] })).toBeUndefined();
     expect(buildDocumentTimelineQuery({ ...ALL, permissions: [], documentType: 'sales' })).toBeUndefined();
   });

@@ -102,8 +102,8 @@ export function fetchDocumentTimelinePage(
       query.sources.map(({ documentType, query }) => ({ documentType, ...query })),
     );
     const hitsOf = rememberPartnerHits(database);
-    const sources = query.sources.map(({ documentType, query }) => ({
-      documentType,
+    const sources = query.sources.map(({ query, ...kind }) => ({
+      ...kind,
       spec: withKeywordLines(database, toPageSpec(query, window, hitsOf(query))),
     }));
     const limit = window.anchor ? reachAnchor(database, sources, window, window.anchor) : window.limit;

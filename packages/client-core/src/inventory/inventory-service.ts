@@ -19,7 +19,6 @@ import {
 } from '../reads/index.ts';
 import {
   addNewCheck,
-  assertBooksUnchanged,
   type InventoryCheckDependencies,
   type InventoryCheckHeaderInput,
   type InventoryCheckSource,
@@ -148,8 +147,8 @@ export class InventoryService extends BaseOrderService {
       neverReads: COUNTER_TABLES,
       read: (transaction) =>
         addNewCheck({ ...this.dependencies, service: this }, tenantId, header, source, transaction),
-      writeSync: ({ check, details }) => {
-        assertBooksUnchanged(database, tenantId, shopId, details);
+      writeSync: ({ check, assertBooksStillUnchanged }) => {
+        assertBooksStillUnchanged();
         return check;
       },
     });

@@ -8,6 +8,7 @@ import {
   forEachChunk,
   InventoryCheck,
   ProductSku,
+  StockMovement,
   ValidationError,
 } from '../../database/index.ts';
 import {
@@ -58,7 +59,8 @@ interface CheckReads extends Pick<BaseOrderService, 'checkDuplicateBillNo'> {
 
 export interface NewCheck {
   readonly check: InventoryCheck;
-  readonly details: readonly InventoryCheckSubmitDetail[];
+  /** Compares the books once more, if any goods have moved since. */
+  readonly assertBooksStillUnchanged: () => void;
 }
 
 /** So many SKUs are read at a time: the counter goes on in between. */
@@ -81,6 +83,8 @@ export async function addNewCheck(
   assertInventoryCheckForPersistence(header, details);
   service.checkDuplicateBillNo(InventoryCheck, billNo, tenantId);
 
+  const movements = database.collection(StockMovement).sql;
+  const compared = movements.changeCount;
   assertBooksUnchanged(database, tenantId, shopId, details);
   const snapshotBySkuBusinessId = new Map<string, LoadedLineSnapshot>();
   const costs = new Map<string, number>();
@@ -104,7 +108,12 @@ export async function addNewCheck(
   });
   const lines = await mapInSlices(begun.details, begun.prepareLine);
   transaction.add(begun.check, lines.flat());
-  return begun;
+  return {
+    check: begun.check,
+    assertBooksStillUnchanged: () => {
+      if (movements.changeCount !== compared) assertBooksUnchanged(database, tenantId, shopId, details);
+    },
+  };
 }
 
 async function materializeDetails(
@@ -124,7 +133,7 @@ async function materializeDetails(
 }
 
 /** A count says what is there, not what was sold meanwhile: booked on other books, it would undo the sale. */
-export function assertBooksUnchanged(
+function assertBooksUnchanged(
   database: Database,
   tenantId: string,
   shopId: string,
