@@ -177,6 +177,16 @@ describe('the order of equal hits', () => {
     expect((await find('裙'))[0]).toBe('5裙');
   });
 
+  it('follows a movement that got the row number of a deleted one', async () => {
+    const shop = await SearchableShop.with('1裙', '2裙', '3裙');
+    const { find } = searcher(shop);
+    await shop.move('2裙 均色/均码', -1);
+    expect(await find('裙')).toEqual(['2裙', '1裙', '3裙']);
+    shop.database.storage.run(`delete from stock_movements where sku_business_id like '2裙%'`);
+    await shop.move('3裙 均色/均码', -1);
+    expect(await find('裙')).toEqual(['3裙', '1裙', '2裙']);
+  });
+
   it('is the same when the movements were read beforehand', async () => {
     const shop = await SearchableShop.with('1裙', '2裙');
     const sale = { reference_type: 'sales', reference_no: 'SO-1', occurred_at: Date.now() - 2 * DAY };

@@ -49,6 +49,7 @@ class ShopActivityIndex {
   readonly tenantId: string;
   private readonly database: Database;
   private readonly withdrawals: ChangeNotes;
+  private readonly deletions: ChangeNotes;
   /** By shop and then by product. */
   private readonly shops = new Map<string, Map<string, ProductShopActivity>>();
   private building: Generator<void> | undefined;
@@ -66,6 +67,9 @@ class ShopActivityIndex {
         // Other new movements only add to what is known.
         newRows: `new.reference_type in (${Array.from(CANCELLATIONS, sqlStringLiteral).join(', ')})`,
       },
+    ]);
+    this.deletions = new ChangeNotes(database, 'deleted_movements', [
+      { table: 'stock_movements', noted: 'rowid', columns: ['id'], newRows: '0' },
     ]);
   }
 
@@ -118,6 +122,10 @@ class ShopActivityIndex {
   /** Answers the SKUs of which movements were withdrawn since the last call, once all are read. */
   private takeWithdrawals(since: number): readonly string[] {
     const withdrawn = this.withdrawals.take();
+    // A new movement may get the row number of a deleted one.
+    for (const row of this.deletions.take() ?? []) {
+      this.lastMovement = Math.min(this.lastMovement, Number(row) - 1);
+    }
     const canGoOn = withdrawn && (withdrawn.length === 0 || !this.building);
     if (canGoOn) return withdrawn;
     this.shops.clear();

@@ -58,7 +58,8 @@ function triggersOf(name: string, { table, noted, columns, newRows }: WatchedTab
   const trigger = (event: string, rows: readonly string[], when = '') => {
     // Without `or ignore`: the statement that fires a trigger decides over conflicts inside it.
     const notes = rows.map((row) => {
-      const id = `${row}.${noted}`;
+      // As text also a number is looked up by the key of the notes.
+      const id = `cast(${row}.${noted} as text)`;
       return `insert into ${name} select ${id} where ${id} is not null and ${id} not in (select id from ${name});`;
     });
     const [kind] = event.split(' ');
