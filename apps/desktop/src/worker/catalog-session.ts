@@ -138,7 +138,15 @@ class DesktopCatalogSession implements CatalogSession {
       userId,
       shopId,
     };
-    return withWriteContext(context, () => this.answer(scope, action, giveWay));
+    return withWriteContext(context, async () => {
+      try {
+        return await this.answer(scope, action, giveWay);
+      } catch (error) {
+        // The trades that wait for an answer are known to this catalog alone, which is about to be left behind.
+        if (error instanceof Error && error.message === CURSOR_EXPIRED) await this.settlePendingTrades(scope);
+        throw error;
+      }
+    });
   }
 
   /** What the page will ask for first. Nothing in it asks the server: nobody would pass the request on yet. */
@@ -199,23 +207,17 @@ class DesktopCatalogSession implements CatalogSession {
 
     if (!this.isFilled()) {
       if (!actionRow(name).isSync) throw new Error('请先完成首次同步');
-      await this.synchronise(scope, 'post_login');
+      await this.synchronise('post_login');
     } else if (name === 'sync' || name === 'upload') {
-      await this.synchronise(scope, name === 'upload' ? 'manual' : 'peer_write', giveWay);
+      await this.synchronise(name === 'upload' ? 'manual' : 'peer_write', giveWay);
       // What is read then takes a moment too.
       await giveWay?.(setImmediate());
     }
   }
 
-  private async synchronise(scope: CatalogScope, reason: string, giveWay?: GiveWay): Promise<void> {
-    try {
-      await this.runtime.syncManager.sync({ reason, giveWay });
-      this.isFresh = true;
-    } catch (error) {
-      // The trades that wait for an answer are known to this catalog alone, which is about to be left behind.
-      if (error instanceof Error && error.message === CURSOR_EXPIRED) await this.settlePendingTrades(scope);
-      throw error;
-    }
+  private async synchronise(reason: string, giveWay?: GiveWay): Promise<void> {
+    await this.runtime.syncManager.sync({ reason, giveWay });
+    this.isFresh = true;
   }
 
   private async settlePendingTrades(scope: CatalogScope): Promise<void> {

@@ -173,6 +173,16 @@ describe('a request of the page', () => {
     expect(actions).toEqual([]);
   });
 
+  it.each([
+    ['getPreorderDetail', '查看预订单需要联网'],
+    ['cancelPreorder', '取消预订单需要联网'],
+    ['printPreorder', '打印配货单需要联网'],
+  ])('%s without the server says what needs it', async (operation, message) => {
+    const { ask, server } = openBridge();
+    Object.assign(server, { 'preorder.get': offline, 'preorder.cancel': offline });
+    await expect(ask(operation, SALE.requestId)).rejects.toThrow(new Error(message));
+  });
+
   it('fails with the sentence for the user', async () => {
     const failures = [
       Object.assign(new Error('UNIQUE constraint failed'), { userMessage: '该款号已存在' }),

@@ -34,7 +34,7 @@ export function preorderServices(
     getPreorderDetail: (requestId) => getPreorderDetailInSession(host(), requestId),
     cancelPreorder: (requestId) => cancelPreorderInSession(host(), requestId),
     printPreorder: async (requestId) =>
-      await printPreorder(await getPreorderDetailInSession(host(), requestId)),
+      await printPreorder(await getPreorderDetailInSession(host(), requestId, '打印配货单需要联网')),
     savePreorder: (input) => savePreorderInSession(host(), input),
     async confirmPreorderSale(input, preorderId) {
       const { billNo } = await session.confirmPreorderCheckout(

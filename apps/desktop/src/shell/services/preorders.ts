@@ -27,8 +27,9 @@ export function listPreordersInSession(
 export function getPreorderDetailInSession(
   host: SharePreordersHost,
   requestId: string,
+  offline = READ.offline,
 ): Promise<PreorderDetail> {
-  return inActiveShop(host, READ, (shopId) => host.preorderApi.getDetail(shopId, requestId));
+  return inActiveShop(host, { ...READ, offline }, (shopId) => host.preorderApi.getDetail(shopId, requestId));
 }
 
 export function cancelPreorderInSession(host: SharePreordersHost, requestId: string): Promise<void> {
