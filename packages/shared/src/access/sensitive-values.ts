@@ -10,7 +10,8 @@ import {
 
 export const SENSITIVE_INVENTORY_VIEW_PERMISSION = 'sensitive.inventory.view';
 
-const TEXT_MASK = '****';
+/** Stands for a figure or a text that the user may not see. */
+export const HIDDEN_VALUE = '****';
 
 export type SensitiveValueKind = 'currency' | 'percent' | 'phone' | 'text';
 
@@ -45,8 +46,8 @@ export function formatSensitiveValue({ kind, allowed, value, mask }: SensitiveVa
 function maskedForm(kind: SensitiveValueKind, text: string): string {
   if (kind === 'currency') return '¥**';
   if (kind === 'percent') return '**%';
-  if (kind === 'phone' && text.length > 7) return text.slice(0, 3) + TEXT_MASK + text.slice(-4);
-  return TEXT_MASK;
+  if (kind === 'phone' && text.length > 7) return text.slice(0, 3) + HIDDEN_VALUE + text.slice(-4);
+  return HIDDEN_VALUE;
 }
 
 export function formatSensitiveInventory(

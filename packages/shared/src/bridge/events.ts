@@ -1,5 +1,6 @@
 import type { AnalyticsEvent } from './analytics.ts';
 import type { FirstSyncProgress, SessionSnapshot } from './session.ts';
+import type { BusinessSettings } from './settings.ts';
 import type { TillState } from './till.ts';
 
 /** What the shell tells the page of its own accord, and what comes with it. */
@@ -10,6 +11,8 @@ export interface AccountEvents {
   'till-updated': TillState;
   /** A synchronisation in the background has succeeded. */
   'remote-updated': undefined;
+  /** Somebody has set the business otherwise, also at another till. */
+  'settings-updated': BusinessSettings;
   /** Why the login has ended without the user; "session-changed" follows. */
   'session-ended': string;
   /** Null: nobody is signed in any more. */

@@ -10,7 +10,14 @@ import type { MediaReference } from '@marwinto/shared/server-api';
 import { account } from '../account.ts';
 import { formatDesktopFriendlyError } from '../controls/index.ts';
 import { referenceOf } from '../images/index.ts';
-import { createRequestId, Desk, PagedList, Store } from '../state/index.ts';
+import {
+  createRequestId,
+  Desk,
+  type KeptDraft,
+  PagedList,
+  type ResumableForm,
+  Store,
+} from '../state/index.ts';
 
 export type ArrivalTab = 'feed' | 'mine';
 
@@ -40,8 +47,12 @@ export interface ArrivalsState {
   readonly isChanged: boolean;
 }
 
+interface KeptPost extends KeptDraft {
+  readonly post: ArrivalDraft;
+}
+
 /** What other shops have newly in stock, and what this one shows them. */
-export class Arrivals {
+export class Arrivals implements ResumableForm<KeptPost> {
   readonly store = new Store<ArrivalsState>({
     tab: 'feed',
     settings: undefined,
@@ -55,6 +66,23 @@ export class Arrivals {
     feed: createList((query, cursor) => account.arrivalFeed({ ...query, ...(cursor && { cursor }) })),
     mine: createList((_, cursor) => account.myArrivals(cursor)),
   };
+  writeDown = (): Promise<void> => Promise.resolve();
+
+  // The post outlives the program.
+
+  get draft(): KeptPost | null {
+    const { draft: post, isChanged } = this.store.get();
+    return post && isChanged ? { lines: [], post } : null;
+  }
+
+  subscribe(listener: () => void): () => void {
+    return this.store.subscribe(listener);
+  }
+
+  resume({ post }: KeptPost): void {
+    this.store.set({ draft: post, isChanged: true });
+    this.desk.setStatus('上次没有发布的新款还在，请核对后发布');
+  }
 
   /** What the open tab shows. */
   get list(): PostList {
@@ -111,6 +139,7 @@ export class Arrivals {
     await desk.run(
       '发布失败，请重试',
       async () => {
+        await this.writeDown();
         const post = await account.saveArrival({ ...(id && { id }), body: bodyOf(draft) });
         store.set({ tab: 'mine', opened: post.id, post, draft: undefined, isChanged: false });
         void this.list.apply();

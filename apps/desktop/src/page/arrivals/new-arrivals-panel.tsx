@@ -26,7 +26,15 @@ import {
   Toolbar,
   Workspace,
 } from '../controls/index.ts';
-import { EmptyList, ListFailure, LoadMore, useOnce, useStore } from '../state/index.ts';
+import {
+  EmptyList,
+  type KeptText,
+  ListFailure,
+  LoadMore,
+  useKeptForm,
+  useOnce,
+  useStore,
+} from '../state/index.ts';
 import { ArrivalForm, ArrivalFormFoot } from './arrival-form.tsx';
 import { ArrivalView } from './arrival-view.tsx';
 import styles from './arrivals.module.css';
@@ -37,6 +45,10 @@ export interface NewArrivalsPanelProps {
   /** Reads the posts at once. */
   readonly initiallyOpen: boolean;
   readonly scanner?: ScannerPreferences;
+  /** What was written down of the post; absent where nothing is kept. */
+  readonly kept?: KeptText | undefined;
+  /** Hears whether something isn't published. */
+  readonly onDirty?: (isDirty: boolean) => void;
 }
 
 const TABS: readonly { readonly value: ArrivalTab; readonly label: string }[] = [
@@ -46,7 +58,7 @@ const TABS: readonly { readonly value: ArrivalTab; readonly label: string }[] = 
 
 /** What other shops have newly in stock, and what this one shows them. */
 export function NewArrivalsPanel(props: NewArrivalsPanelProps) {
-  const { permissions, initiallyOpen, scanner = DEFAULT_SCANNER } = props;
+  const { permissions, initiallyOpen, scanner = DEFAULT_SCANNER, kept, onDirty } = props;
   const arrivals = useOnce(() => new Arrivals());
   const { draft, isChanged, opened, settings } = useStore(arrivals.store);
   const confirm = use(ConfirmationContext);
@@ -54,6 +66,8 @@ export function NewArrivalsPanel(props: NewArrivalsPanelProps) {
 
   const list = useRef<HTMLElement>(null);
   useScanGuard(list, () => scanner);
+  useKeptForm(arrivals, kept);
+  useEffect(() => onDirty?.(isChanged), [onDirty, isChanged]);
 
   useEffect(() => {
     if (initiallyOpen) arrivals.start();

@@ -20,7 +20,7 @@ function Documents({ settings, till }: TillScreenProps) {
       permissions={permissions}
       initialCategory={request?.category}
       initialBillNo={request?.billNo}
-      // The settings are read once; the till follows what other tills change.
+      // The till is the first to know what other tills have changed.
       retail={confirmedRetailMode ?? settings?.retailMode}
       pointsVisible={(confirmedPointsVisible ?? settings?.pointsVisible) === true}
       onCopy={(kind) => {

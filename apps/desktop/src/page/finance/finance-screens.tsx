@@ -22,7 +22,7 @@ function FinanceScreen({ initialTab, ...props }: TillScreenProps & { readonly in
       initialTab={initialTab}
       permissions={permissions}
       isSuperAdmin={session.isSuperAdmin}
-      // The settings are read once; the till follows what other tills change.
+      // The till is the first to know what other tills have changed.
       retailMode={confirmedRetailMode ?? settings?.retailMode}
       onManageCustomers={leadTo('partners', 'customer.create')}
       onManageSuppliers={leadTo('suppliers', 'goods.purchase.manage_supplier')}

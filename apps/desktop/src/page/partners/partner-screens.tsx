@@ -29,7 +29,7 @@ function PartnerScreen({ id, partnerType, session, settings, till }: PartnerScre
         initialPartnerType={partnerType}
         permissions={permissions}
         till={till}
-        // The settings are read once; the till follows what other tills change.
+        // The till is the first to know what other tills have changed.
         retailMode={confirmedRetailMode ?? settings?.retailMode}
         pointsVisible={confirmedPointsVisible ?? settings?.pointsVisible}
         kept={kept.partner}

@@ -1,3 +1,4 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { PurchaseOrderListItem, PurchaseReturnListItem } from '@marwinto/shared/bridge';
 import { shouldShowVoidAndReopenAction } from '@marwinto/shared/documents';
 import { formatAmountFixed } from '@marwinto/shared/money';
@@ -150,12 +151,12 @@ const RecordCells = memo(({ row }: { readonly row: Row }) => {
 
 /** A sum that not everybody may see. */
 function Hidden({ amount }: { readonly amount: number | null }) {
-  return <Money amount={amount}>{amount === null ? '****' : undefined}</Money>;
+  return <Money amount={amount}>{amount === null ? HIDDEN_VALUE : undefined}</Money>;
 }
 
 function Unpaid({ order: { unpaidAmount, cancelled } }: { readonly order: PurchaseOrderListItem }) {
   const isOpen = !cancelled && unpaidAmount !== null && unpaidAmount > 0;
-  return <small {...(isOpen && { 'data-tone': 'warning' })}>{`欠款 ${unpaidAmount ?? '****'}`}</small>;
+  return <small {...(isOpen && { 'data-tone': 'warning' })}>{`欠款 ${unpaidAmount ?? HIDDEN_VALUE}`}</small>;
 }
 
 /** More lines than these are looked at in the document centre. */

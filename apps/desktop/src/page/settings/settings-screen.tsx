@@ -1,9 +1,9 @@
 import type { SessionSnapshot, SettingsView } from '@marwinto/shared/bridge';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { useScanGuard } from '../bills/index.ts';
 import { EmptyState, Index, Messages, PanelHeader, Place, Workspace } from '../controls/index.ts';
 import { MasterDataManager } from '../master-data/index.ts';
-import { DeskMessages, useOnce, useStore } from '../state/index.ts';
+import { DeskMessages, type KeptText, useKeptForm, useKeptTexts, useOnce, useStore } from '../state/index.ts';
 import { type Screen, type ScreenProps, useRefresh, useWorkspaceNavigation } from '../workspaces/index.ts';
 import { AccountSection } from './account-section.tsx';
 import { BusinessOptionsPanel } from './business-options-panel.tsx';
@@ -15,27 +15,15 @@ import { AccountServicesModel } from './services/account-services.ts';
 import { AccountServicesPanel } from './services/account-services-panel.tsx';
 import { Settings } from './settings.ts';
 import { TenantSection } from './tenant-section.tsx';
-
-const SECTIONS = {
-  account: '账号与门店',
-  business: '业务设置',
-  pricing: '售价设置',
-  device: '打印与扫码',
-  tenant: '单位、规格与小票',
-  master: '基础资料',
-  'org-staff': '员工管理',
-  'org-roles': '角色与权限',
-  'org-shops': '门店管理',
-  services: '账号服务',
-} as const;
-
-export type SettingsSection = keyof typeof SECTIONS;
+import { SECTIONS, type SettingsSection, UnsavedSettings } from './unsaved-settings.ts';
 
 export interface SettingsAdminProps {
   readonly session: SessionSnapshot;
   readonly initialSection?: SettingsSection;
   /** Shown until the first answer. */
   readonly initialView?: SettingsView;
+  /** What was written down of it; absent where nothing is kept. */
+  readonly kept?: KeptText | undefined;
   readonly onAccountUpdated: (session: SessionSnapshot, notice?: string) => void;
   readonly onSettingsLoaded: (view: SettingsView) => void;
   /** Something is changed and not saved. */
@@ -44,12 +32,13 @@ export interface SettingsAdminProps {
 
 /** Everything that a shop sets for itself. */
 export function SettingsAdmin(props: SettingsAdminProps) {
-  const { session, initialSection, initialView, onAccountUpdated, onSettingsLoaded, onDirty } = props;
-  const [section, setSection] = useState(initialSection);
+  const { session, initialSection, initialView, kept, onAccountUpdated, onSettingsLoaded, onDirty } = props;
   const settings = useOnce(() => new Settings(initialView));
   const { desk } = settings;
   const organisation = useOnce(() => new Organisation(desk));
   const services = useOnce(() => new AccountServicesModel(desk));
+  const unsaved = useOnce(() => new UnsavedSettings(settings, organisation, initialSection));
+  const { section } = useStore(unsaved.store);
   const index = useRef<HTMLElement>(null);
   settings.onLoaded = onSettingsLoaded;
   organisation.onAccountUpdated = onAccountUpdated;
@@ -59,6 +48,7 @@ export function SettingsAdmin(props: SettingsAdminProps) {
     await Promise.all([settings.read(), page && organisation.read()]);
   });
 
+  useKeptForm(unsaved, kept);
   const isChanged = useStore(settings.store, ({ drafts }) => Object.keys(drafts).length > 0);
   const isDirty = useStore(organisation.store, holdsDrafts) || isChanged;
   useEffect(() => onDirty?.(isDirty), [onDirty, isDirty]);
@@ -66,7 +56,7 @@ export function SettingsAdmin(props: SettingsAdminProps) {
 
   function open(next: SettingsSection): void {
     desk.clearMessages();
-    setSection(next);
+    unsaved.store.set({ section: next });
   }
 
   return (
@@ -136,9 +126,12 @@ function MasterData({ settings }: { readonly settings: Settings }) {
 
 function SettingsScreen({ session }: ScreenProps) {
   const { settingsLoaded, updateSession, setDirty } = useWorkspaceNavigation();
+  const kept = useKeptTexts(session.shopId, { settings: 'settings' });
+  if (!kept) return null;
   return (
     <SettingsAdmin
       session={session}
+      kept={kept.settings}
       onAccountUpdated={updateSession}
       onSettingsLoaded={settingsLoaded}
       onDirty={(isDirty) => setDirty('settings', isDirty)}

@@ -184,6 +184,7 @@ it('asks before an account gives up its business', async () => {
   expect(await screens.calls('respondInvitation')).toEqual([]);
   await press(page, '确认离开并加入');
   await page.getByText('暂无待处理团队邀请').waitFor();
+  await page.getByText('待处理邀请 0').waitFor();
   expect(await screens.calls('respondInvitation')).toEqual([[{ invitationId: 'i1', accept: true }]]);
 
   await page.getByLabel('操作人').selectOption('陈立');

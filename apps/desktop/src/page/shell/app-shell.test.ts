@@ -1,6 +1,9 @@
-import type { FirstSyncProgress, SessionSnapshot } from '@marwinto/shared/bridge';
+import type { BusinessSettings, FirstSyncProgress, SessionSnapshot } from '@marwinto/shared/bridge';
 import { expect, it } from 'vitest';
+import { RECORD } from '../settings/testing/organisation.ts';
+import { BUSINESS } from '../settings/testing/settings.ts';
 import { openScenes } from '../testing/open-scenes.ts';
+import type { Answers } from '../testing/scene.ts';
 import { TILL_STATE } from '../testing/till.ts';
 
 const screens = openScenes(import.meta.dirname, 'app-shell.scenes.tsx');
@@ -165,4 +168,43 @@ it('keeps the window when a screen can not be loaded, and tries again', async ()
   await page.unrouteAll();
   await page.getByRole('button', { name: '重试' }).click();
   await page.getByLabel('单号、客户、备注').waitFor();
+});
+
+it('calls colours and sizes as they were renamed at another till', async () => {
+  const page = await screens.show('首页');
+  await page.getByText('今日净销售额').waitFor();
+  await page.keyboard.press('Control+2');
+  await page.getByRole('button', { name: '添加商品' }).first().click();
+  await page.getByRole('radio', { name: '多规格' }).click();
+  await page.getByRole('heading', { name: '颜色和尺码' }).waitFor();
+  const tenantSpecAxisLabels = { color: '花色', size: '规格' };
+  await screens.emit('settings-updated', { ...BUSINESS, tenantSpecAxisLabels } satisfies BusinessSettings);
+  await page.getByRole('heading', { name: '花色和规格' }).waitFor();
+});
+
+it.each([
+  ['设置', '打印与扫码', '条码前缀', '上次没有保存的设置还在，请核对后保存'],
+  ['设置', '门店管理', '新门店名称', '上次没有保存的设置还在，请核对后保存'],
+  ['看新款', '发布新款', '标题', '上次没有发布的新款还在，请核对后发布'],
+])('goes on in %s, %s after a crash', async (workspace, way, field, notice) => {
+  const files: Record<string, string> = {};
+  const answers: Answers = {
+    readDraft: async (_shopId, form) => files[form] ?? '',
+    async keepDraft(_shopId, form, text, isContinued) {
+      files[form] = isContinued ? files[form] + text : text;
+    },
+    readOrgAdmin: async () => RECORD,
+  };
+  const open = async () => {
+    const page = await screens.show('首页', answers);
+    await page.getByRole('navigation').getByRole('button', { name: workspace }).click();
+    return page;
+  };
+  const page = await open();
+  await page.getByRole('button', { name: way }).click();
+  await page.getByLabel(field).fill('岚');
+  await expect.poll(() => Object.values(files).join()).toContain('岚');
+  const next = await open();
+  await next.getByText(notice).waitFor();
+  expect(await next.getByLabel(field).inputValue()).toBe('岚');
 });

@@ -110,6 +110,14 @@ function AppShellSession({ session, notice = '', isLeaving, onSessionUpdated, on
     account.readSettings().then(takeSettings, () => undefined);
   }, [refresh, takeSettings]);
 
+  useEffect(
+    () =>
+      onAccountEvent('settings-updated', (business) =>
+        setSettings((previous) => applyLoadedShellBusinessSettings(previous, business)),
+      ),
+    [],
+  );
+
   // Somebody has taken the right to it away.
   useEffect(() => {
     if (canOpen(current)) return;

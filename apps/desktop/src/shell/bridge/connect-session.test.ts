@@ -17,16 +17,22 @@ const WORKER = `process.on('message', ({ kind, runId, scope, action }) => {
 let directory: string;
 let server: Server;
 let isRefused: boolean;
+let specAxisLabels: { readonly color: string; readonly size: string };
 let close: () => void;
 
 beforeEach(async () => {
   directory = mkdtempSync(join(tmpdir(), 'shell-'));
   writeFileSync(join(directory, 'worker.mjs'), WORKER);
   isRefused = false;
+  specAxisLabels = { color: '颜色', size: '尺码' };
   server = createServer((request, response) => {
     const data = request.url?.endsWith('/auth.loginSms')
       ? loginData
-      : { ...bootstrap, shops: loginData.user.shops };
+      : {
+          ...bootstrap,
+          shops: loginData.user.shops,
+          settings: { ...bootstrap.settings, 'spec-axis-labels': specAxisLabels },
+        };
     response.statusCode = isRefused ? 401 : 200;
     response.end(JSON.stringify(answered(data).body));
   });
@@ -80,4 +86,20 @@ it('takes a user from the code to the data of the shop, and out again when the s
   await expect(next.ask('voidSale', 'XS1')).rejects.toThrow();
   await vi.waitFor(() => expect(next.send).toHaveBeenCalledWith('session-changed', null));
   expect(await next.ask('currentSession')).toBeNull();
+});
+
+it('tells the page what somebody has set at another till, once', async () => {
+  const { ask, send } = openShell();
+  await ask('login', PHONE, '1234');
+  const told = () =>
+    send.mock.calls.flatMap(([event, settings]) => (event === 'settings-updated' ? settings : []));
+  const synchronise = () => ask('voidSale', 'XS1');
+  await synchronise();
+  await vi.waitFor(() => expect(told()).toMatchObject([{ tenantSpecAxisLabels: { color: '颜色' } }]), 5000);
+  specAxisLabels = { color: '花色', size: '规格' };
+  await synchronise();
+  await vi.waitFor(
+    () => expect(told()).toMatchObject([{}, { online: true, tenantSpecAxisLabels: specAxisLabels }]),
+    5000,
+  );
 });

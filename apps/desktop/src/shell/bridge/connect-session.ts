@@ -4,7 +4,8 @@ import type { AccountEvents, TicketPrintContext } from '@marwinto/shared/bridge'
 import { CatalogRuns } from '../catalog-scope/index.ts';
 import { createCommandDiagnostics } from '../diagnostics/index.ts';
 import { Connectivity, createHttpSenders } from '../http/index.ts';
-import { DesktopSession } from '../session/index.ts';
+import { isCompleteLogin, lastBusinessSettings } from '../services/index.ts';
+import { DesktopSession, settingsHostOf } from '../session/index.ts';
 import { SyncSchedule } from '../sync-schedule/index.ts';
 import { createShellServices } from './account.ts';
 import { CatalogClient } from './catalog-client.ts';
@@ -86,6 +87,11 @@ async function openAccount(
     () => session.snapshot(),
     (snapshot) => tell('session-changed', snapshot),
   );
+  // Each check of the login brings them along.
+  const settingsNews = new SessionNews(
+    () => (isCompleteLogin(session.loginData) ? lastBusinessSettings(settingsHostOf(session)) : null),
+    (settings) => settings && tell('settings-updated', settings),
+  );
   const checkSession = async (): Promise<void> => {
     await session.check();
     news.announce();
@@ -114,7 +120,11 @@ async function openAccount(
     deviceId,
     getAuthContext: () => session.getAuthContext(),
     // Whoever has lost the shop is told although nothing can be synchronised any more.
-    synchronise: () => catalog.run('sync', []).finally(() => news.announce()),
+    synchronise: () =>
+      catalog.run('sync', []).finally(() => {
+        news.announce();
+        settingsNews.announce();
+      }),
     checkSession,
     onRemoteUpdated: () => tell('remote-updated', undefined),
   });

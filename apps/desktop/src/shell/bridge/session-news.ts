@@ -9,13 +9,13 @@ export function whyEnded(refusal: unknown): string {
   return ERROR_MESSAGES[code === ERROR_CODES.AUTH_USER_DISABLED ? code : ERROR_CODES.AUTH_EXPIRED];
 }
 
-/** Tells the page about its account when something else than the page has changed it. */
-export class SessionNews {
-  private readonly snapshot: () => SessionSnapshot | null;
-  private readonly tell: (snapshot: SessionSnapshot | null) => void;
+/** Tells the page about its account, or the settings there, when something else than the page has changed them. */
+export class SessionNews<Snapshot = SessionSnapshot | null> {
+  private readonly snapshot: () => Snapshot;
+  private readonly tell: (snapshot: Snapshot) => void;
   private known: string;
 
-  constructor(snapshot: () => SessionSnapshot | null, tell: (snapshot: SessionSnapshot | null) => void) {
+  constructor(snapshot: () => Snapshot, tell: (snapshot: Snapshot) => void) {
     this.snapshot = snapshot;
     this.tell = tell;
     this.known = JSON.stringify(snapshot());

@@ -41,7 +41,8 @@ export async function checkLogin(session: CheckedSession): Promise<UnansweredChe
     });
     if (!guard.isGenerationCurrent(generation)) throw new SessionChangedError();
     user = refreshedUser(login.user, data);
-    if (data.settings) rememberSettings(caches, user.tenantId, data.settings);
+    const shopId = data.currentShop?.id ?? user.shopId;
+    if (data.settings) rememberSettings(caches, { tenantId: user.tenantId, shopId }, data.settings);
   } catch (error) {
     if (!guard.isGenerationCurrent(generation)) throw new SessionChangedError();
     if (error instanceof Error && isServerUnreachable(error)) return error;

@@ -20,11 +20,9 @@ const EDIT_PRICING = 'settings.pricing.edit';
 export async function readBusinessSettingsFromSession(host: SessionSettingsHost): Promise<BusinessSettings> {
   const generation = host.getGeneration();
   const context = host.getPermissionContext();
-  const { tenantId, shopId } = context.data.user;
   try {
     const settings = await inSameSession(host, generation, () => host.v2Client.getAllSettings());
-    rememberSettings(host.caches, tenantId, settings);
-    host.caches.lastReadByShop.set(shopId, settings);
+    rememberSettings(host.caches, context.data.user, settings);
     return onlineSettings(settings, context);
   } catch (error) {
     if (!isServerUnreachable(error)) throw error;

@@ -36,7 +36,12 @@ export function createTenantCaches(): TenantCaches {
   };
 }
 
-export function rememberSettings(caches: TenantCaches, tenantId: string, settings: AllTenantSettings): void {
+export function rememberSettings(
+  caches: TenantCaches,
+  { tenantId, shopId }: { readonly tenantId: string; readonly shopId: string },
+  settings: AllTenantSettings,
+): void {
+  caches.lastReadByShop.set(shopId, settings);
   caches.retailSettlementByTenant.set(tenantId, settings['retail-settlement']);
   caches.retailPointsByTenant.set(tenantId, settings['retail-points']);
   caches.tenantPrintByTenant.set(tenantId, settings.print);
@@ -48,15 +53,12 @@ export function rememberSettings(caches: TenantCaches, tenantId: string, setting
 /** Puts a saved section into what was last read: the next ticket goes by it already. */
 export function rememberSavedSection<Section extends SettingsSection>(
   caches: TenantCaches,
-  { tenantId, shopId }: { readonly tenantId: string; readonly shopId: string },
+  owner: { readonly tenantId: string; readonly shopId: string },
   section: Section,
   value: SettingsValue<Section>,
 ): void {
-  const lastRead = caches.lastReadByShop.get(shopId);
-  if (!lastRead) return;
-  const settings = { ...lastRead, [section]: value };
-  caches.lastReadByShop.set(shopId, settings);
-  rememberSettings(caches, tenantId, settings);
+  const lastRead = caches.lastReadByShop.get(owner.shopId);
+  if (lastRead) rememberSettings(caches, owner, { ...lastRead, [section]: value });
 }
 
 export function clearTenantCaches(caches: TenantCaches): void {

@@ -1,3 +1,4 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import { useEffect, useRef, useState } from 'react';
 import { account } from '../../account.ts';
 import {
@@ -132,7 +133,7 @@ export function ProductMultiPicker({ priceMode, onAddProduct, onClose }: Product
                 <b>{product.code}</b>
                 <Price product={product} priceMode={priceMode} />
                 <small>
-                  {`${product.specMode === 'multi' ? '多规格' : '单规格'} · 库存 ${product.totalStock ?? '****'}`}
+                  {`${product.specMode === 'multi' ? '多规格' : '单规格'} · 库存 ${product.totalStock ?? HIDDEN_VALUE}`}
                 </small>
               </RecordRow>
             ))}

@@ -1,3 +1,4 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import { memo } from 'react';
 import { type ProductCardProps, summarizeCartLine } from '../../bills/index.ts';
 import { Button, Product, Tag } from '../../controls/index.ts';
@@ -24,7 +25,7 @@ function StockCard(props: ProductCardProps & { readonly words: (typeof WORDS)[ke
       name={code}
       picture={picture}
       price={specMode === 'multi' ? '多规格' : '单规格'}
-      stock={`库存 ${totalStock ?? '****'}`}
+      stock={`库存 ${totalStock ?? HIDDEN_VALUE}`}
       isLow={totalStock !== null && totalStock <= 0}
       tags={line && <Tag>{`${words.taken} ${summarizeCartLine(line).totalQty}`}</Tag>}
       action={

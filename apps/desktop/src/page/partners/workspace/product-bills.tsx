@@ -1,3 +1,4 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type {
   PartnerProductRankingItem,
   PartnerProductRankingView,
@@ -43,7 +44,7 @@ export function ProductBills({ ranking, product }: ProductBillsProps) {
           <td>{String(quantity).replace('-', '−')}</td>
           <td>
             <Money sign={false} amount={amount}>
-              {amount === null ? '****' : undefined}
+              {amount === null ? HIDDEN_VALUE : undefined}
             </Money>
           </td>
         </tr>

@@ -1,3 +1,4 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminPartnerItem, PartnerProductRankingItem, RankingSort } from '@marwinto/shared/bridge';
 import { type ReactNode, useState } from 'react';
 import {
@@ -120,7 +121,7 @@ function RankedProduct({ item, place, children }: RankedProductProps) {
         <td>{documentCount}</td>
         <td>{quantityText}</td>
         <td>
-          <Money amount={amount}>{amount === null ? '****' : undefined}</Money>
+          <Money amount={amount}>{amount === null ? HIDDEN_VALUE : undefined}</Money>
         </td>
       </tr>
       {isOpen && children}

@@ -1,6 +1,7 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { Figures, ReportColumns, Sums } from '../../controls/index.ts';
-import { HIDDEN, Sum } from '../sum.tsx';
+import { Sum } from '../sum.tsx';
 import { salesTiles } from './tiles.tsx';
 
 /** One day of the shop, the last one of the period. */
@@ -31,7 +32,7 @@ export function DayReport({ dashboard }: { readonly dashboard: TodayDashboard })
         </section>
         <section>
           <h3>当前库存</h3>
-          <Sums items={[{ label: '数量', value: dashboard.currentTotalStockText ?? HIDDEN }]} />
+          <Sums items={[{ label: '数量', value: dashboard.currentTotalStockText ?? HIDDEN_VALUE }]} />
         </section>
       </ReportColumns>
     </>

@@ -1,3 +1,4 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { ReportRange } from '@marwinto/shared/bridge';
 import { safeAdd } from '@marwinto/shared/money';
 import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
@@ -13,7 +14,7 @@ import {
   SUPPLIER_RANKING,
 } from '../breakdowns/purchase-breakdown.tsx';
 import { Hint, WAITING } from '../hint.tsx';
-import { HIDDEN, Sum } from '../sum.tsx';
+import { Sum } from '../sum.tsx';
 import type { ReportView } from './reports.ts';
 
 export interface PeriodSumsProps {
@@ -91,7 +92,7 @@ export function PeriodSums({ view, range, permissions }: PeriodSumsProps) {
           {({ totalValue }) => (
             <Sums
               items={[
-                { label: '数量', value: view.dashboard?.currentTotalStockText ?? HIDDEN },
+                { label: '数量', value: view.dashboard?.currentTotalStockText ?? HIDDEN_VALUE },
                 sum('货值', totalValue),
               ]}
             />

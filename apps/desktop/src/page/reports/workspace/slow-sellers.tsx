@@ -1,8 +1,8 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import { formatDate } from '@marwinto/shared/calendar';
 import { account } from '../../account.ts';
 import { EmptyState, Money, Sheet } from '../../controls/index.ts';
 import { ProductBills, ProductRow } from '../bills/product-bills.tsx';
-import { HIDDEN } from '../sum.tsx';
 import { quantityText } from './quantity-text.ts';
 import type { RankingTableProps } from './ranking-table.ts';
 
@@ -39,7 +39,7 @@ export function SlowSellers({ ranking, opensBills }: RankingTableProps) {
                   <td>{quantityText(inventory)}</td>
                   <td>{quantityText(salesQuantity)}</td>
                   <td>{arrivalDays}</td>
-                  <td>{permissions.canViewCost ? <Money sign={false} amount={price} /> : HIDDEN}</td>
+                  <td>{permissions.canViewCost ? <Money sign={false} amount={price} /> : HIDDEN_VALUE}</td>
                   <td>{formatDate(product.lastPurchaseDate, 'MM-DD')}</td>
                 </>
               }

@@ -1,7 +1,8 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import { formatQuantityNumber } from '@marwinto/shared/units';
 import type { ReactNode } from 'react';
 import type { NamedFigure } from '../../controls/index.ts';
-import { HIDDEN, Sum } from '../sum.tsx';
+import { Sum } from '../sum.tsx';
 
 /** Null: the user may not see it. Absent: it is on its way. */
 export interface Sales {
@@ -33,5 +34,5 @@ export function salesTiles(sales: Sales): readonly NamedFigure[] {
 
 function countText(count: number | null | undefined): string {
   if (count === undefined) return '—';
-  return count === null ? HIDDEN : formatQuantityNumber(count, { grouping: true });
+  return count === null ? HIDDEN_VALUE : formatQuantityNumber(count, { grouping: true });
 }

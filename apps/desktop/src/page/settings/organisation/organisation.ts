@@ -54,7 +54,7 @@ export function holdsDrafts({
   newShop,
   shop,
   roleDrafts,
-}: OrganisationState): boolean {
+}: Omit<OrganisationState, 'record'>): boolean {
   const drafts = Object.keys(staffDrafts).length + Object.keys(roleDrafts).length;
   return drafts > 0 || shop !== undefined || [newStaff.name, newStaff.phone, newShop].some(Boolean);
 }

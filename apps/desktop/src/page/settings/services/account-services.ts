@@ -44,7 +44,10 @@ export class AccountServicesModel {
     await this.run(async () => {
       const invitations = await account.respondInvitation({ invitationId: id, accept });
       const { services } = this.store.get();
-      if (services) this.store.set({ services: { ...services, invitations } });
+      if (services) {
+        const status = { ...services.status, pendingInvitationsCount: invitations.length };
+        this.store.set({ services: { ...services, status, invitations } });
+      }
       this.desk.setStatus(accept ? '邀请已接受，请重新登录' : '已拒绝邀请');
     });
   }

@@ -1,10 +1,9 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { formatQuantityTotal } from '@marwinto/shared/units';
 import type { ReactNode } from 'react';
 import { Icon, type IconName, Money, Ridges } from '../../controls/index.ts';
 import styles from './home.module.css';
-
-const HIDDEN = '****';
 
 export interface QuickAction {
   readonly id: string;
@@ -33,19 +32,19 @@ export function HomeDashboard({ today, day, onReports, onProducts, quickActions 
         <Ridges />
         <p>{today}</p>
         <Headline size="l" onClick={onReports}>
-          <Money amount={amount}>{amount === null ? HIDDEN : undefined}</Money>
+          <Money amount={amount}>{amount === null ? HIDDEN_VALUE : undefined}</Money>
           <span>今日净销售额</span>
           {day && showsOrderCount(day) && <span>{`今日已开 ${day.todaySalesOrderCount} 单`}</span>}
         </Headline>
         <Headline onClick={onReports}>
-          <b>{day ? quantityText(day) : HIDDEN}</b>
+          <b>{day ? quantityText(day) : HIDDEN_VALUE}</b>
           <span>
             今日净销量
             {onReports && <Icon name="next" size={14} />}
           </span>
         </Headline>
         <Headline onClick={onProducts}>
-          <b>{day ? stockText(day) : HIDDEN}</b>
+          <b>{day ? stockText(day) : HIDDEN_VALUE}</b>
           <span>
             当前库存
             {onProducts && <Icon name="next" size={14} />}
@@ -96,13 +95,13 @@ function showsOrderCount(day: TodayDashboard): boolean {
 }
 
 function quantityText({ todaySalesQuantity, todayWeighedQuantityText }: TodayDashboard): string {
-  if (todaySalesQuantity === null) return HIDDEN;
+  if (todaySalesQuantity === null) return HIDDEN_VALUE;
   return todayWeighedQuantityText || formatQuantityTotal({ quantity: todaySalesQuantity }, { spaced: true });
 }
 
 function stockText(day: TodayDashboard): string {
   if (day.currentTotalStockText !== undefined) return day.currentTotalStockText;
-  if (day.currentTotalStock === null) return HIDDEN;
+  if (day.currentTotalStock === null) return HIDDEN_VALUE;
   const unit = day.currentTotalStockUnit ?? day.currentTotalStockBaseUnitName ?? '';
   return `${day.currentTotalStock}${unit}`;
 }

@@ -1,0 +1,61 @@
+import { type KeptDraft, type ResumableForm, Store, subscribeAll } from '../state/index.ts';
+import { holdsDrafts, type Organisation, type OrganisationState } from './organisation/organisation.ts';
+import type { Settings } from './settings.ts';
+import type { SettingsDrafts } from './settings-values.ts';
+
+export const SECTIONS = {
+  account: '账号与门店',
+  business: '业务设置',
+  pricing: '售价设置',
+  device: '打印与扫码',
+  tenant: '单位、规格与小票',
+  master: '基础资料',
+  'org-staff': '员工管理',
+  'org-roles': '角色与权限',
+  'org-shops': '门店管理',
+  services: '账号服务',
+} as const;
+
+export type SettingsSection = keyof typeof SECTIONS;
+
+interface OpenSection {
+  /** The one in hand; undefined before one is chosen. */
+  readonly section: SettingsSection | undefined;
+}
+
+interface UnsavedDraft extends KeptDraft, OpenSection {
+  readonly drafts: SettingsDrafts;
+  readonly organisation: Omit<OrganisationState, 'record'>;
+}
+
+/** What is typed in any section of the settings and not saved. It outlives the program. */
+export class UnsavedSettings implements ResumableForm<UnsavedDraft> {
+  readonly store: Store<OpenSection>;
+  writeDown = (): Promise<void> => Promise.resolve();
+  private readonly settings: Settings;
+  private readonly organisation: Organisation;
+
+  constructor(settings: Settings, organisation: Organisation, section: SettingsSection | undefined) {
+    this.settings = settings;
+    this.organisation = organisation;
+    this.store = new Store<OpenSection>({ section });
+  }
+
+  get draft(): UnsavedDraft | null {
+    const { drafts } = this.settings.store.get();
+    const { record: _, ...organisation } = this.organisation.store.get();
+    if (Object.keys(drafts).length === 0 && !holdsDrafts(organisation)) return null;
+    return { lines: [], ...this.store.get(), drafts, organisation };
+  }
+
+  subscribe(listener: () => void): () => void {
+    return subscribeAll([this.store, this.settings.store, this.organisation.store], listener);
+  }
+
+  resume({ section, drafts, organisation }: UnsavedDraft): void {
+    this.settings.store.set({ drafts });
+    this.organisation.store.set(organisation);
+    this.store.set({ section });
+    this.settings.desk.setStatus('上次没有保存的设置还在，请核对后保存');
+  }
+}
