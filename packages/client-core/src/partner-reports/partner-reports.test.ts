@@ -2,7 +2,14 @@ import { safeAdd } from '@marwinto/shared/money';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { openShop } from '@marwinto/tools/shop';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
-import { PartnerArFlow, SalesExchange, SalesExchangeReturnDetail } from '../database/index.ts';
+import {
+  PartnerArFlow,
+  ProductSku,
+  SalesExchange,
+  SalesExchangeReturnDetail,
+  SalesOrder,
+  SalesOrderDetail,
+} from '../database/index.ts';
 import { CUSTOMER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { executeFinanceWriteCommand } from '../finance/index.ts';
@@ -213,6 +220,19 @@ describe('the trade with a partner', () => {
     expect(await partnerReports.getBusinessDocs(customer)).toMatchObject([
       { title: '销售退换货', subtitle: '退货', balanceAmount: -20, exchangePieces: { returnQuantity: 1 } },
       { title: '销售单', subtitle: '待收 ¥60' },
+    ]);
+    // Old lines name their SKU alone, which may be gone.
+    await storeCurrentRows(room.database, ProductSku, {
+      ...{ business_id: 'gone', product_business_id: bag, is_deleted: true },
+    });
+    const header = { bill_no: 'old', bill_date: Date.now(), customer_id: CUSTOMER, status: 'confirmed' };
+    await storeCurrentRows(room.database, SalesOrder, { ...header, total_amount: 5, final_amount: 5 });
+    await storeCurrentRows(room.database, SalesOrderDetail, {
+      ...{ bill_no: 'old', line_business_id: 'old', sku_business_id: 'gone', quantity: 1, amount: 5 },
+    });
+    expect(await partnerReports.getProductRanking(customer)).toMatchObject([
+      { productBusinessId: bag },
+      { productBusinessId: 'gone', documentCount: 1 },
     ]);
     const product = { customerId: CUSTOMER, productBusinessId: bag };
     expect(await customerSalesReports.getPartnerSkuBreakdown(TENANT, product)).toMatchObject([

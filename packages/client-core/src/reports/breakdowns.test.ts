@@ -21,9 +21,10 @@ import {
 import { openTestDatabase } from '../database/testing/test-database.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { readReportAccountFlows } from './account-flows.ts';
+import { readBusinessReports } from './business-reports.ts';
 import { readPurchaseBreakdown } from './purchase-breakdown.ts';
 import { readStaffDocuments } from './staff-documents.ts';
-import { DAY, line, NOON, order, scopeOf } from './testing/documents.ts';
+import { DAY, line, NOON, order, runtimeOf, scopeOf } from './testing/documents.ts';
 
 const TODAY = { startDay: DAY, endDay: DAY };
 const OWNER = scopeOf(['*']);
@@ -167,8 +168,9 @@ describe('the documents of a user', () => {
       SalesOrder,
       order('1', 100, by),
       order('2', 70, { created_by: 'other' }),
+      order('3', 30, { created_by: '' }),
     );
-    await storeCurrentRows(database, SalesOrderDetail, line('1', 100, 2), line('2', 70, 1));
+    await storeCurrentRows(database, SalesOrderDetail, line('1', 100, 2), line('2', 70, 1), line('3', 30, 1));
     await storeCurrentRows(
       database,
       SalesExchange,
@@ -185,13 +187,16 @@ describe('the documents of a user', () => {
     );
     await storeCurrentRows(database, SalesExchangeOutDetail, line('X', 80, 4));
     await storeCurrentRows(database, SalesExchangeReturnDetail, line('Y', 20, 1));
-    const read = (permissions: readonly string[]) =>
-      readStaffDocuments(database, scopeOf(permissions), TODAY, 'U');
+    const read = (permissions: readonly string[], staffId = 'U') =>
+      readStaffDocuments(database, scopeOf(permissions), TODAY, staffId);
     expect(read(['*'])).toMatchObject([
       { billNo: 'X', customerName: '何静', salesAmount: 80, profit: 60 },
       { billNo: '1', customerName: '散客', salesAmount: 100, profit: 90 },
       { billNo: 'Y', documentType: 'sales_exchange', salesAmount: 0, profit: 0 },
     ]);
+    const { staffSales } = await readBusinessReports(database, scopeOf(['*']), runtimeOf(database), TODAY);
+    const unknown = staffSales.find(({ staffName }) => staffName === '未知');
+    expect(read(['*'], unknown?.staffId)).toMatchObject([{ billNo: '3', salesAmount: 30 }]);
     expect(read(['reports.sales.view']).every(({ profit }) => profit === null)).toBe(true);
     expect(() => read(['sales.view'])).toThrow('无权查看店员单据');
   });

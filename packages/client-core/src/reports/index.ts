@@ -17,6 +17,7 @@ export * from './sales-overview.ts';
 export * from './seller-ranking.ts';
 export { collectSalesSkuAggregates } from './sku-sales.ts';
 export { readSlowSellerDocuments } from './slow-sellers.ts';
+export { PRODUCT_OF_LINE } from './sold-lines.ts';
 export * from './staff-documents.ts';
 export { getInventoryBalance, type InventoryBalanceItem } from './stock-values.ts';
 export * from './today-dashboard.ts';

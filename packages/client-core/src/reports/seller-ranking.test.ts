@@ -176,6 +176,12 @@ describe('the top sellers', () => {
     const database = await openShop();
     await storeCurrentRows(database, SalesOrder, order('bad', 10));
     await expect(read(database)).rejects.toMatchObject({ billNo: 'bad' });
+    await storeCurrentRows(database, SalesOrderDetail, lineOf('bad', 'A', 10, 1));
+    await expect(read(database)).resolves.toBeDefined();
+    // Its lines come to the total, but the customer was asked for less without a discount.
+    await storeCurrentRows(database, SalesOrder, order('worse', 10, { final_amount: 9 }));
+    await storeCurrentRows(database, SalesOrderDetail, lineOf('worse', 'A', 10, 1));
+    await expect(read(database)).rejects.toMatchObject({ billNo: 'worse' });
   });
 });
 

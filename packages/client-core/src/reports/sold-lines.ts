@@ -47,7 +47,7 @@ export interface SoldLine extends SoldGoods {
 }
 
 /** Very old lines name their SKU alone. */
-const PRODUCT_OF_LINE = `coalesce(nullif(d.product_business_id, ''), (
+export const PRODUCT_OF_LINE = `coalesce(nullif(d.product_business_id, ''), (
   select nullif(k.product_business_id, '') from product_skus k
   where k.business_id = d.sku_business_id and +k.tenant_id = d.tenant_id and +k.is_latest = 1 and +k.is_deleted = 0
 ), d.sku_business_id)`;
@@ -69,7 +69,7 @@ const GROUPINGS = {
 type Grouping = keyof typeof GROUPINGS;
 
 interface SoldFamily {
-  readonly headers: string;
+  readonly headers: keyof typeof DISCOUNTED;
   readonly details: string;
   /** What the headers say that their lines come to. */
   readonly total: string;
@@ -85,6 +85,12 @@ const FAMILIES = {
   returnDetails: { ...RETURNED, total: 'return_total_amount', isReturn: true },
   outDetails: { ...HANDED_OUT, total: 'out_total_amount', isReturn: false },
 } as const satisfies Readonly<Record<string, SoldFamily>>;
+
+/** Also of documents that come to something else without a discount: the allocation refuses them. */
+const DISCOUNTED = {
+  sales_orders: '(h.discount_amount <> 0 or h.final_amount <> h.total_amount)',
+  sales_exchanges: '(h.discount_amount <> 0 or h.net_amount <> h.out_total_amount - h.return_total_amount)',
+} as const;
 
 /** The goods of a period's sales and exchanges. Only the lines of discounted documents are loaded one by one. */
 export function readSoldLines(database: Database, scope: DocumentScope, grouping: Grouping): SoldLine[] {
@@ -206,14 +212,14 @@ function readDiscounts(database: Database, scope: DocumentScope, grouping: Group
 function readDiscounted<Header extends object>(
   { storage }: Database,
   scope: DocumentScope,
-  headers: string,
+  headers: keyof typeof DISCOUNTED,
   amounts: Readonly<Record<string, string>>,
 ): Header[] {
   const isActive = activeHeaderWhere(scope);
   const columns = Object.entries(amounts).map(([name, column]) => `h.${column} as ${name}`);
   return storage.all<Header>(
     `select h.tenant_id as tenantId, h.bill_no as billNo, h.discount_amount as discountAmount, ${columns.join(', ')}
-    from ${headers} h where ${isActive.sql} and h.discount_amount <> 0`,
+    from ${headers} h where ${isActive.sql} and ${DISCOUNTED[headers]}`,
     isActive.params,
   );
 }
@@ -227,7 +233,7 @@ function readDiscountedLines(
   const lines = linesOf(family, scope);
   return storage.all<ReportLine & SoldGoods>(
     `select d.tenant_id as tenantId, d.bill_no as billNo, d.line_business_id as lineBusinessId, d.amount,
-      ${GROUPINGS[grouping].goods} ${lines.sql} and h.discount_amount <> 0`,
+      ${GROUPINGS[grouping].goods} ${lines.sql} and ${DISCOUNTED[family.headers]}`,
     lines.params,
   );
 }

@@ -6,6 +6,7 @@ import { exchangeOutNetAmount } from '@marwinto/shared/reports';
 import { readBillCosts } from './bill-costs.ts';
 import { activeHeaderWhere, type DocumentScope, sumDocuments } from './document-sums.ts';
 import { resolveReportScope } from './range.ts';
+import { UNKNOWN_STAFF } from './staff-sales.ts';
 
 interface HeaderRow {
   readonly billNo: string;
@@ -22,7 +23,8 @@ export function readStaffDocuments(
 ): StaffDocument[] {
   const may = (permission: string) => matchesPermission(scope.permissions, permission);
   if (!may('reports.sales.view')) throw new Error('无权查看店员单据');
-  const period = { ...resolveReportScope(scope, range), createdByStaffId: staffId };
+  const createdByStaffId = staffId === UNKNOWN_STAFF ? '' : staffId;
+  const period = { ...resolveReportScope(scope, range), createdByStaffId };
   // Fails if a document doesn't add up.
   sumDocuments(database, 'sales', period);
   const showsProfit = may('sensitive.price.profit');

@@ -5,13 +5,14 @@ import { exchangeOutNetAmount, reportSqlHeaderNetCents } from '@marwinto/shared/
 import { User } from '../database/index.ts';
 import { activeHeaderWhere, type DocumentScope } from './document-sums.ts';
 
-const UNKNOWN = 'unknown';
+/** Stands for whoever wrote the documents that name nobody. */
+export const UNKNOWN_STAFF = 'unknown';
 
 /** Who sold how much. Goods that come back are nobody's loss, and an exchange counts if goods went out in it. */
 export function getStaffSalesRanking(database: Database, scope: DocumentScope): StaffSales[] {
   const totals = new Map<string, Omit<StaffSales, 'staffId' | 'staffName'>>();
   for (const { staffId, ...sold } of [...readOrders(database, scope), ...readExchanges(database, scope)]) {
-    const key = staffId || UNKNOWN;
+    const key = staffId || UNKNOWN_STAFF;
     const total = totals.get(key) ?? { salesAmount: 0, orderCount: 0 };
     totals.set(key, {
       salesAmount: safeAdd(total.salesAmount, sold.salesAmount),
@@ -22,7 +23,7 @@ export function getStaffSalesRanking(database: Database, scope: DocumentScope): 
     .collection(User)
     .query(oneOf('id', [...totals.keys()]))
     .rows();
-  const names = new Map([[UNKNOWN, '未知'], ...users.map(({ id, name }) => [id, name] as const)]);
+  const names = new Map([[UNKNOWN_STAFF, '未知'], ...users.map(({ id, name }) => [id, name] as const)]);
   return Array.from(totals, ([staffId, total]) => ({
     staffId,
     staffName: names.get(staffId) || staffId,

@@ -5,7 +5,7 @@ import {
   buildProductSearchRecallPlan,
   flattenProductSearchRecallPlan,
 } from '@marwinto/shared/product-identity';
-import { activeHeaderWhere, getSpuSalesRanking } from '../../reports/index.ts';
+import { activeHeaderWhere, getSpuSalesRanking, PRODUCT_OF_LINE } from '../../reports/index.ts';
 import { documentScopeOf, type PartnerReportScope } from '../partner-scope.ts';
 import { type RankedProduct, rankPurchasedProducts } from './purchased-products.ts';
 
@@ -57,10 +57,7 @@ const SOLD_LINES = [
 function countDocuments({ storage }: Database, scope: PartnerReportScope): ReadonlyMap<string, number> {
   const isActive = activeHeaderWhere(documentScopeOf(scope));
   const lines = SOLD_LINES.map(
-    ([headers, details]) => `select d.bill_no, coalesce(nullif(d.product_business_id, ''), (
-        select k.product_business_id from product_skus k
-        where k.business_id = d.sku_business_id and +k.tenant_id = d.tenant_id and +k.is_latest = 1
-      ), d.sku_business_id) as id
+    ([headers, details]) => `select d.bill_no, ${PRODUCT_OF_LINE} as id
     from ${headers} h cross join ${details} d on d.bill_no = h.bill_no
       and +d.tenant_id = h.tenant_id and +d.is_latest = 1 and +d.is_deleted = 0
     where ${isActive.sql}`,
