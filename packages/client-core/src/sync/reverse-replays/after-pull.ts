@@ -22,33 +22,50 @@ export const FinancialReverseDedup = {
     { changes, isInitialPull }: Pick<DidPullContext, 'changes' | 'isInitialPull'>,
   ): Promise<{ readonly deduped: number }> {
     if (!changes || isInitialPull) return { deduped: 0 };
-    const duplicates = [...findHeaderDuplicates(database, changes), ...findFlowDuplicates(database, changes)];
-    const deduped = await retireDuplicates(database, duplicates);
+    const duplicates = new Set<Model>();
+    for (const { table, id, find } of [...pulledHeaders(changes), ...pulledFlows(changes)]) {
+      const kept = database.collectionNamed(table).findOptional(id);
+      // One that isn't there, or goes itself, can't stand for those that go.
+      if (!kept || kept.raw.is_deleted === true || duplicates.has(kept)) continue;
+      for (const row of find(database)) duplicates.add(row);
+    }
+    const deduped = await retireDuplicates(database, [...duplicates]);
     if (deduped > 0) log.info('[DEDUP] Removed orphan financial reverse rows after pull', { deduped });
     return { deduped };
   },
 };
 
-function findHeaderDuplicates(database: Database, changes: PulledChanges): Model[] {
+/** A reversal that has come, and how to find the others of the same receipt or payment. */
+interface PulledReversal {
+  readonly table: string;
+  readonly id: string;
+  readonly find: (database: Database) => readonly Model[];
+}
+
+function pulledHeaders(changes: PulledChanges): PulledReversal[] {
   return [...FINANCIAL_REVERSE_HEADER_TABLES].flatMap((table) =>
     pulledRows(changes, table).flatMap((row) => {
       const id = readStringField(row, 'id');
       const tenantId = readStringField(row, 'tenant_id');
       const billNo = readStringField(row, 'bill_no');
       if (!id || !tenantId || !billNo || !isDeterministicReverseBillNo(billNo)) return [];
-      return queryHeaderDuplicates(database, table, { tenantId, billNo }, id);
+      return {
+        table,
+        id,
+        find: (database) => queryHeaderDuplicates(database, table, { tenantId, billNo }, id),
+      };
     }),
   );
 }
 
-function findFlowDuplicates(database: Database, changes: PulledChanges): Model[] {
+function pulledFlows(changes: PulledChanges): PulledReversal[] {
   return [...FINANCIAL_REVERSE_SIDE_EFFECT_REFERENCE_TYPES_BY_TABLE.keys()].flatMap((table) =>
     pulledRows(changes, table).flatMap((row) => {
       const id = readStringField(row, 'id');
       const key = readFinancialReverseSideEffectBusinessKey(row);
       if (!id || !key || !isAllowedFinancialReverseSideEffectReferenceType(table, key.referenceType))
         return [];
-      return querySideEffectDuplicates(database, table, key, id);
+      return { table, id, find: (database) => querySideEffectDuplicates(database, table, key, id) };
     }),
   );
 }

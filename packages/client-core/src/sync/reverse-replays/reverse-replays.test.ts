@@ -68,6 +68,29 @@ describe('a receipt that two devices have reversed', () => {
     ]);
   });
 
+  it.each([
+    ['the server has two of them', [{ id: 'a' }, { id: 'b' }], ['a']],
+    ['the server has deleted the other', [{ id: 'a', is_deleted: true }], ['b']],
+    ['the other could not be stored', [{ id: 'x' }], ['b']],
+  ])('never loses its last reversal: %s', async (_, came, expected) => {
+    const pulled = came.map((row) => ({ ...reversal, ...row }));
+    const pulledFlows = came.map((row) => ({ ...flow, ...row }));
+    const stored = pulled.some(({ id }) => id === 'b') ? [] : [{ id: 'b' }];
+    const rows = (kind: object, those: readonly { readonly id: string }[]) =>
+      [...those.filter(({ id }) => id !== 'x'), ...stored].map((row) => ({
+        ...kind,
+        ...row,
+        _status: 'synced',
+      }));
+    const { database, live } = await openWith({
+      receipts: rows(reversal, pulled),
+      partner_ar_flows: rows(flow, pulledFlows),
+    });
+    const changes = { ...updated('receipts', ...pulled), ...updated('partner_ar_flows', ...pulledFlows) };
+    await FinancialReverseDedup.reconcileFromPull(database, { changes, isInitialPull: false });
+    expect([live('receipts'), live('partner_ar_flows')]).toEqual([expected, expected]);
+  });
+
   it('loses our rows when the server has skipped them', async () => {
     const { database, live } = await openWith({
       receipts: [{ ...reversal, id: 'ours', _status: 'created' }],
