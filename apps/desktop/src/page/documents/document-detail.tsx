@@ -112,9 +112,11 @@ function DocumentActions({ document, permissions, onCopy, row, detail }: Documen
   const { isBusy } = useStore(document.desk.store);
   const { billNo, printDocKind: docKind } = row;
   const may = (permission: string) => matchesPermission(permissions, permission);
+  // The copy of a purchase shows what the goods cost.
+  const canCopyPurchases = may('goods.purchase.create') && may('sensitive.price.purchase');
   const copy =
     (docKind === 'salesOrder' && may('sales.create') && onCopy(docKind)) ||
-    (docKind === 'purchaseOrder' && may('goods.purchase.create') && onCopy(docKind));
+    (docKind === 'purchaseOrder' && canCopyPurchases && onCopy(docKind));
   const action = { variant: 'ghost', size: 'sm', disabled: isBusy } as const;
   return (
     <>

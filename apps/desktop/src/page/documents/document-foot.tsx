@@ -97,9 +97,9 @@ function SettledTotal({ detail }: { readonly detail: DocumentDetail }) {
   );
 }
 
-function stateOf({ unpaid, direction }: DocumentDetail): string {
-  if (!direction) return '已记账';
-  return toCents(unpaid ?? 0) > 0 ? '未结清' : '已结清';
+function stateOf({ unpaid = null }: DocumentDetail): string {
+  if (unpaid === null) return '已记账';
+  return toCents(unpaid) > 0 ? '未结清' : '已结清';
 }
 
 function Remark({ text }: { readonly text: string | null }) {

@@ -1,6 +1,6 @@
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
 import { DocumentCenter, type DocumentCenterProps } from './document-center.tsx';
-import { ANSWERS, pageOf, THOUSANDS } from './testing/documents.ts';
+import { ANSWERS, HIDDEN_COSTS, pageOf, THOUSANDS } from './testing/documents.ts';
 
 const center = (answers: Answers = {}, props: Partial<DocumentCenterProps> = {}): Scene => ({
   render: () => (
@@ -20,5 +20,6 @@ export const scenes: Scenes = {
   五千张单据: center({ listDocumentTimeline: async (options) => pageOf(THOUSANDS, options) }),
   没有单据: center({}, { initialCategory: 'sales' }),
   读取很慢: center({ listDocumentTimeline: () => new Promise(() => undefined) }),
+  看不到进价: center(HIDDEN_COSTS, { permissions: ['goods.purchase.view', 'goods.purchase.create'] }),
   读取失败: center({ listDocumentTimeline: () => Promise.reject(new Error('数据库忙')) }),
 };

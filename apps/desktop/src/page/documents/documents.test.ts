@@ -76,6 +76,20 @@ it('asks before it pays a supplier whose account is settled', async () => {
   expect(await screens.calls('createPayment')).toEqual([]);
 });
 
+it('calls no sale settled that is still owed, though nobody can collect it here', async () => {
+  const { settlementTarget: _, ...sale } = SALE;
+  const page = await screens.show('一天的单据', { lookup: async () => sale });
+  await option(page, /陈秀兰/).click();
+  await page.getByRole('button', { name: '¥17,840.00 未结清' }).waitFor();
+});
+
+it('tells nothing of the money of a purchase to whoever may not see it, and copies none of its prices', async () => {
+  const page = await screens.show('看不到进价');
+  await option(page, /^进货 /).click();
+  await page.getByRole('button', { name: '已记账' }).waitFor();
+  expect(await page.getByRole('button', { name: '复制开单' }).count()).toBe(0);
+});
+
 it('pays once, however often it is tried', async () => {
   const page = await screens.show('一天的单据', {
     createReceipt: () => Promise.reject(new Error('数据库忙')),

@@ -45,6 +45,7 @@ export interface DocumentDetail {
   /** Whether the shop is paid or pays, where a document is settled. */
   readonly direction?: 'receipt' | 'payment';
   readonly paid?: number;
+  /** Null for a user who may not see it. */
   readonly unpaid?: number | null;
   /** The documents that this money has settled. */
   readonly allocations?: readonly AllocatedOrder[];
@@ -149,7 +150,7 @@ async function readSale({
 }: TimelineDocumentRow): Promise<DocumentDetail> {
   const original = await account.lookup(billNo);
   if (original.billNo !== billNo) throw notFound();
-  const { cancelled = false, settlementTarget: target } = original;
+  const { cancelled = false, settled, settlementTarget: target } = original;
   return {
     billNo,
     cancelled,
@@ -162,8 +163,9 @@ async function readSale({
     })),
     amount,
     direction: 'receipt',
-    paid: original.settled ?? original.paid,
-    unpaid: target?.expectedUnpaid ?? null,
+    paid: settled,
+    // Also where nobody can collect it here and now.
+    unpaid: amount === null ? null : safeSubtract(amount, settled),
     remark,
     linkedReceipts: original.voidLinkedReceipts,
     ...(target && {

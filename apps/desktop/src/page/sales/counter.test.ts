@@ -110,6 +110,16 @@ it('an exchange that was booked says what is paid out, and has its ticket', asyn
   await page.getByText('EX-9').waitFor({ state: 'detached' });
 });
 
+it('a customer who is refunded owes nothing, whatever sum is typed', async () => {
+  const page = await openCounter('退换货');
+  await scan(page, 'W66');
+  await field(page, 'W66 羊绒围巾数量').waitFor();
+  await page.getByRole('button', { name: /^选择客户/ }).click();
+  await page.getByRole('button', { name: /陈秀兰/ }).click();
+  await field(page, '实退').fill('100');
+  await expect.poll(() => corner(page).textContent()).toContain('应退款¥');
+});
+
 it('a sale that was voided on another day is shown as such, and offers no second void', async () => {
   const page = await screens.show('销售记录', {
     lookup: async (billNo) => ({ ...ORIGINAL, billNo, cancelled: true }),

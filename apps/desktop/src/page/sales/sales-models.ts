@@ -25,7 +25,7 @@ export function createSalesModels(
 ): SalesModels {
   const desk = new SalesDesk(till);
   const checkout = new Checkout(desk);
-  const records = new ExchangeRecords(desk);
+  const records = new ExchangeRecords(desk, (billNo) => exchange.noteVoided(billNo));
   const exchange = new ExchangeDesk(desk, records.refresh);
   const history = new SalesHistory(desk);
   const searchFor = (addProduct: ProductSearch['source']['addProduct']): ProductSearch =>

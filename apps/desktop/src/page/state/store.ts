@@ -43,6 +43,24 @@ export function subscribeAll(
   };
 }
 
+/** Hears only of changes that make `read` answer something else. */
+export function changesOf(
+  store: Pick<Store<object>, 'subscribe'>,
+  read: () => string,
+): Pick<Store<object>, 'subscribe'> {
+  return {
+    subscribe(listener) {
+      let known = read();
+      return store.subscribe(() => {
+        const now = read();
+        if (now === known) return;
+        known = now;
+        listener();
+      });
+    },
+  };
+}
+
 export function useStore<State extends object>(store: Store<State>): State;
 export function useStore<State extends object, Part>(
   store: Store<State>,

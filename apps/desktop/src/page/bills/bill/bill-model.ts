@@ -67,6 +67,11 @@ export class BillModel {
     return this.store.get().lines;
   }
 
+  /** How its lines are priced by now. */
+  get prices(): readonly unknown[] {
+    return this.lines.map(({ quoteStatus, priceBySku }) => [quoteStatus, priceBySku]);
+  }
+
   /** Goods that were scanned for it aren't on it yet. */
   get isExpecting(): boolean {
     return this.search?.isLookingUp === true;

@@ -22,17 +22,17 @@ export async function confirmSettlement(
   if (!confirm || !preview || preview.retail || !isFiniteNumber(preview.balance) || preview.balance >= amount)
     return true;
   const owed = `¥${formatAmountFixed(Math.max(0, preview.balance))}`;
-  const advice = '之前的付款还没有分摊到单据，可在其资料的「历史核销」中分摊。';
+  const adviceOn = (money: string) => `之前的${money}还没有分摊到单据，可在其资料的「历史核销」中分摊。`;
   return await confirm(
     direction === 'payment'
       ? {
           title: '这笔钱可能已经付过',
-          description: `账上只欠${name} ${owed}，${advice}`,
+          description: `账上只欠${name} ${owed}，${adviceOn('付款')}`,
           confirmLabel: '仍要付款',
         }
       : {
           title: '这笔钱可能已经收过',
-          description: `${name}账上只欠 ${owed}，${advice}`,
+          description: `${name}账上只欠 ${owed}，${adviceOn('收款')}`,
           confirmLabel: '仍要收款',
         },
   );

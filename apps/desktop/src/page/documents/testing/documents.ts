@@ -178,6 +178,15 @@ const both = <Item extends { readonly billNo: string }>(item: Item): DocumentLis
   nextOffset: 2,
 });
 
+/** As whoever may not see what goods cost is told of it. */
+const purchaseOf = (billNo: string) => ({
+  ...{ ...listed, billNo, supplierId: 'jinxiu', supplierName: '广州沙河锦绣制衣厂', billDate: 0 },
+  ...{ totalQuantity: 50, lines: [trade('', 20), trade('藏青', 30)] },
+  ...{ finalAmount: null, paidAmount: 600, unpaidAmount: null },
+});
+
+export const HIDDEN_COSTS: Answers = { listPurchaseOrders: async (billNo) => both(purchaseOf(billNo)) };
+
 const money = { ...listed, paymentMethod: 'wechat', amount: 12_000 };
 
 export const ANSWERS: Answers = {
@@ -194,9 +203,8 @@ export const ANSWERS: Answers = {
   lookup: async (billNo) => ({ ...SALE, billNo }),
   listPurchaseOrders: async (billNo) =>
     both({
-      ...{ ...listed, billNo, supplierId: 'jinxiu', supplierName: '广州沙河锦绣制衣厂', billDate: 0 },
-      ...{ totalQuantity: 50, lines: [trade('', 20), trade('藏青', 30)] },
-      ...{ finalAmount: 2600, paidAmount: 600, unpaidAmount: 2000 },
+      ...purchaseOf(billNo),
+      ...{ finalAmount: 2600, unpaidAmount: 2000 },
       settlementTarget: { orderTable: 'purchase_orders', orderId: 'p1', billNo, expectedUnpaid: 2000 },
     }),
   listPurchaseReturns: async (billNo) =>

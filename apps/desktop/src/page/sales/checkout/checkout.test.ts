@@ -3,6 +3,7 @@ import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import { describe, expect, it } from 'vitest';
 import {
   countOverStock,
+  fromAdminProduct,
   partnerEntryOf,
   registerCartLineSpecs,
   updateCartLineSkuPrice,
@@ -203,6 +204,33 @@ describe('what keeps a bill back', () => {
     await desk.take(...products);
     await desk.checkout.submitPosCheckout();
     expect([message(desk), desk.calls('submit')]).toEqual([expected, []]);
+  });
+
+  it('is told until the bill is another one, whatever is read anew of its goods and its customer', async () => {
+    const refusal = '实收金额不能大于应收金额';
+    const refuse = () => Promise.reject(new Error(refusal));
+    const scarf = findProduct('W66');
+    const desk = openDesk({
+      submit: refuse,
+      createSalesExchange: refuse,
+      ocrProducts: async () => [{ ...scarf, skus: scarf.skus.map((sku) => ({ ...sku, stock: 1 })) }],
+    });
+    const { checkout, exchange } = desk;
+    await desk.take('W66');
+    exchange.handleAddExchangeProduct(fromAdminProduct(scarf), 'return');
+    exchange.handleAddExchangeProduct(fromAdminProduct(scarf), 'exchange');
+    await settled();
+    for (const [form, bill, submit] of [
+      [checkout, checkout.bill, () => checkout.submitPosCheckout()],
+      [exchange, exchange.given, () => exchange.submitDualExchange()],
+    ] as const) {
+      await submit();
+      await bill.readStock();
+      form.store.set({ customer: { ...customer('walk-in'), balance: 5 } });
+      expect(message(desk)).toBe(refusal);
+      form.change({ paid: 5 });
+      expect(message(desk)).toBe('');
+    }
   });
 
   it('a price that did not come, until somebody types one', async () => {

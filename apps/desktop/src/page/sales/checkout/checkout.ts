@@ -11,7 +11,7 @@ import {
   sumCartLineTotals,
   validateCartLinesForSubmit,
 } from '../../bills/index.ts';
-import { FormRequestId, type ResumableForm, Store, subscribeAll } from '../../state/index.ts';
+import { changesOf, FormRequestId, type ResumableForm, Store, subscribeAll } from '../../state/index.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import {
@@ -75,6 +75,8 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
   readonly bill: BillModel;
   writeDown: () => Promise<void> = async () => undefined;
   private readonly desk: SalesDesk;
+  /** What a refusal speaks of. The stock of the goods and what the customer owes are read anew meanwhile. */
+  private readonly content = changesOf(this, () => JSON.stringify([this.typed, this.bill.prices]));
   private readonly requestId = new FormRequestId();
   /** The request whose sale has been told to the cashier: later news must not wipe what he has begun since. */
   private settledId = '';
@@ -217,11 +219,11 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
     if (bill.isExpecting && !(await bill.wait())) return;
     if (quotes.isQuoting && !(await quotes.wait(() => this.typed))) return;
     const { customer } = this;
-    if (!customer) return desk.refuse('请先选择客户', this);
+    if (!customer) return desk.refuse('请先选择客户', this.content);
     const problem = validateCartLinesForSubmit(bill.lines, undefined, { requiredCustomerId: customer.id });
-    if (problem) return desk.refuse(problem, this);
+    if (problem) return desk.refuse(problem, this.content);
     const settlement = this.settle();
-    if (settlement.policy.confirmDisabled) return desk.refuse(whyBlocked(desk.till.get()), this);
+    if (settlement.policy.confirmDisabled) return desk.refuse(whyBlocked(desk.till.get()), this.content);
 
     const { preorder, requestId, ...draft } = this.store.get();
     const input = buildSaleInput(requestId, customer.id, bill.lines, draft, settlement);
@@ -260,7 +262,7 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
         },
       ),
     );
-    if (!isDone && !this.store.get().isUnsettled) desk.bindError(this);
+    if (!isDone && !this.store.get().isUnsettled) desk.bindError(this.content);
   }
 
   /** Does something with the bill as a whole. What is scanned meanwhile comes after it. */

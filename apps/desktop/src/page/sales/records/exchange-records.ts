@@ -20,9 +20,11 @@ export class ExchangeRecords {
   /** The bill whose payment form is open. */
   readonly store = new Store({ collecting: '' });
   private readonly desk: SalesDesk;
+  private readonly onVoided: (billNo: string) => void;
 
-  constructor(desk: SalesDesk) {
+  constructor(desk: SalesDesk, onVoided: (billNo: string) => void) {
     this.desk = desk;
+    this.onVoided = onVoided;
   }
 
   /** Nobody has looked at them yet: then they are read when somebody does. */
@@ -34,6 +36,7 @@ export class ExchangeRecords {
     void this.desk.write({
       write: () => account.voidSalesExchange(billNo),
       success: '退换货单已作废',
+      onWritten: () => this.onVoided(billNo),
       refresh: this.refresh,
     });
   }

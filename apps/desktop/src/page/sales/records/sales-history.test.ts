@@ -159,7 +159,7 @@ it('asks before it takes more than the customer owes at all, and collects once',
   expect(questions).toHaveLength(2);
   expect(questions[0]).toMatchObject({
     title: '这笔钱可能已经收过',
-    description: expect.stringMatching(/^温州锦绣阁 王海燕账上只欠 ¥0\.00，/),
+    description: expect.stringMatching(/^温州锦绣阁 王海燕账上只欠 ¥0\.00，之前的收款还没有分摊/),
   });
 });
 

@@ -37,6 +37,19 @@ describe('an exchange', () => {
     expect([desk.exchange.isEmpty, message(desk)]).toEqual([true, '销售退换货单已开具']);
   });
 
+  it('that is voided at once asks for no money any more', async () => {
+    const desk = openDesk({
+      createSalesExchange: async () => BOOKED,
+      voidSalesExchange: async () => undefined,
+    });
+    await fill(desk, ['W66'], ['T118']);
+    await desk.exchange.submitDualExchange();
+    const { booked } = desk.exchange.store.get();
+    desk.records.void(BOOKED.billNo);
+    await settled();
+    expect([booked?.paidAmount, desk.exchange.store.get().booked]).toEqual([104.5, null]);
+  });
+
   it('needs something that comes back', async () => {
     const desk = openDesk();
     await fill(desk, [], ['W66']);

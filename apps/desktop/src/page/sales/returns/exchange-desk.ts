@@ -19,7 +19,7 @@ import {
   sumCartLineTotals,
   validateCartLinesForSubmit,
 } from '../../bills/index.ts';
-import { FormRequestId, type ResumableForm, Store, subscribeAll } from '../../state/index.ts';
+import { changesOf, FormRequestId, type ResumableForm, Store, subscribeAll } from '../../state/index.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
@@ -85,6 +85,10 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
   readonly given: BillModel;
   writeDown: () => Promise<void> = async () => undefined;
   private readonly desk: SalesDesk;
+  /** What a refusal speaks of. The stock of the goods and what the customer owes are read anew meanwhile. */
+  private readonly content = changesOf(this, () =>
+    JSON.stringify([this.typed, this.returned.prices, this.given.prices]),
+  );
   private readonly requestId = new FormRequestId();
   private readonly readRecords: () => Promise<unknown>;
 
@@ -252,7 +256,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
     if (quotes.isQuoting && !(await quotes.wait(() => this.typed))) return;
     const { customer } = this;
     const problem = customer ? this.findProblem(customer) : '请先选择客户';
-    if (!customer || problem) return desk.refuse(problem ?? '', this);
+    if (!customer || problem) return desk.refuse(problem ?? '', this.content);
 
     this.store.set({ isSubmitting: true, isUnsettled: false });
     const isDone = await desk.write({
@@ -280,7 +284,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
       },
     });
     this.store.set({ isSubmitting: false });
-    if (!isDone && !this.store.get().isUnsettled) desk.bindError(this);
+    if (!isDone && !this.store.get().isUnsettled) desk.bindError(this.content);
   }
 
   /** The form is empty by then, and the money still has to be counted. */
@@ -288,6 +292,11 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
     const { paidAmount, paymentMethod } = this.settle();
     this.reset();
     this.store.set({ booked: { billNo, paidAmount, paymentMethod } });
+  }
+
+  /** No money changes hands for it any more. */
+  noteVoided(billNo: string): void {
+    if (this.store.get().booked?.billNo === billNo) this.store.set({ booked: null });
   }
 
   /** An empty form, whose bill is a new one. */

@@ -22,6 +22,7 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
   const { netAmount, fixedPaymentLabel, fullSettlement } = policy;
   const { isEmpty } = exchange;
   const isRefund = netAmount < 0;
+  const owed = isRefund ? 0 : safeSubtract(netAmount, paidAmount);
   const sum = outTotal > 0 ? `换出 ${formatGrouped(outTotal)} − 退回 ${formatGrouped(returnTotal)}` : '';
 
   return (
@@ -30,7 +31,7 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
       total={
         <Total
           label={isRefund ? '应退款' : netAmount > 0 ? '需补差' : '平账'}
-          note={warningsOf(safeSubtract(netAmount, paidAmount), exchange.given.lines) ?? sum}
+          note={warningsOf(owed, exchange.given.lines) ?? sum}
           figure={<Money amount={Math.abs(netAmount)} />}
           isWaiting={isEmpty || isQuoteSlow}
           onClick={() => (isEmpty ? onSearch() : void exchange.submitDualExchange())}
