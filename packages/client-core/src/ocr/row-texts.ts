@@ -1,4 +1,4 @@
-import { extractPurchaseOcrQuantityAndUnit } from '@marwinto/shared/ocr';
+import { extractPurchaseOcrQuantityAndUnit, repeatsTextAbove } from '@marwinto/shared/ocr';
 import type { PurchaseOcrColumn } from './columns.ts';
 
 /** The texts of a row by what their columns say. */
@@ -39,11 +39,17 @@ function canSplitCellTextAcrossFollowingColumns(
   });
 }
 
+export function namesGoods(texts: RowTexts): boolean {
+  return GOODS_HEADERS.some((header) => texts.get(header));
+}
+
 /** A style is written once for its colours and sizes: their rows take it from the row above. */
 export function inheritGoods(texts: RowTexts, above: RowTexts | undefined): RowTexts {
-  const isNamed = GOODS_HEADERS.some((header) => texts.get(header));
   const isVariant = Boolean(texts.get('颜色') || texts.get('尺码'));
-  if (!above || isNamed || !isVariant) return texts;
+  const isSame = GOODS_HEADERS.every((header) =>
+    repeatsTextAbove(texts.get(header) ?? '', above?.get(header)),
+  );
+  if (!above || !isSame || !isVariant) return texts;
   const goods = GOODS_HEADERS.flatMap((header) => {
     const text = above.get(header);
     return text === undefined ? [] : [[header, text] as const];

@@ -14,7 +14,7 @@ import { MEASURE_DIMENSIONS, type MeasureDimension } from '@marwinto/shared/unit
 import { type PurchaseOcrColumn, readPurchaseOcrColumns } from './columns.ts';
 import type { PurchaseOcrCorrection, PurchaseOcrParseResult } from './parse-result.ts';
 import { AMOUNT_HEADERS, parsePurchaseRow } from './row-parser.ts';
-import { inheritGoods, type RowTexts, readRowTexts } from './row-texts.ts';
+import { inheritGoods, namesGoods, type RowTexts, readRowTexts } from './row-texts.ts';
 import { layOutPurchaseOcrTable } from './table-layout.ts';
 
 /** The goods of a photographed delivery note. Whatever is wrong with it is told in the result. */
@@ -94,7 +94,7 @@ function readLines(
     const row = rows[rowIndex] ?? [];
     if (isTotalOrRemark(row, columns)) continue;
     const texts = inheritGoods(readRowTexts(row, columns), above);
-    if (texts.get('款号')) above = texts;
+    if (namesGoods(texts)) above = texts;
     lines.push({ rowIndex, texts });
   }
   const statesAmounts = lines.some(({ texts }) => texts.get('数量') && amountTextOf(texts));

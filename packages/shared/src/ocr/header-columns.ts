@@ -37,10 +37,10 @@ export function resolvePurchaseOcrColumns(
 function resolveHeader(text: string, enabledDimensions: readonly MeasureDimension[]): string | undefined {
   if (isPurchaseOcrRejectedTableHeader(text)) return undefined;
   const options = { enabledDimensions };
-  const base = splitEmbeddedHeaderBaseAndSuffix(text)?.base ?? text;
+  const base = splitEmbeddedHeaderBaseAndSuffix(text)?.base ?? text.split(/[及、]/, 1).join();
   return (
     resolvePurchaseOcrAllowedTableHeader(text, options) ??
-    // "金额(元)" and "规格/型号" say what their first words say.
+    // "金额(元)", "规格/型号" and "品名及规格" say what their first words say.
     resolvePurchaseOcrAllowedTableHeader(base, options) ??
     text.trim()
   );

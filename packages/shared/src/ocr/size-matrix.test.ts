@@ -23,6 +23,24 @@ describe('a size matrix', () => {
     ]);
   });
 
+  it('keeps apart what has no size, no number of its own, or went back', () => {
+    const rows = rowsOf(`
+      款号 | 名称 | 颜色 | S | M | 数量 | 单价
+      A100 | 卫衣 | 红 | 2 | -1 | 1 | 50
+      ^ | 卫衣 | 蓝 | | 1 | 1 | 50
+      〃 | 同上 | 黑 | 3 | | 3 | 50
+      | 围巾 | 灰 | | | 10 | 20
+      | | | | | 12 | `);
+    expect(rows.map((row) => row.slice(0, 5).join(' '))).toEqual([
+      '款号 名称 颜色 尺码 数量',
+      'A100 卫衣 红 S 2',
+      'A100 卫衣 红 M -1',
+      'A100 卫衣 蓝 M 1',
+      'A100 卫衣 黑 S 3',
+      '围巾  灰 不分码 10',
+    ]);
+  });
+
   it('keeps the rows above its header', () => {
     const { table, headerDetection } = preparePurchaseOcrMatrixTable(
       ocrTableOf('恒泰|<|<\n^|<|<\n款号|M|L\nA1|1|2'),
@@ -36,7 +54,7 @@ describe('a size matrix', () => {
     ['none in the column for them', '款号|尺码|S|M|单价\nA1|不分码|1||5', true],
     ['one letter', '款号|XL|单价\nA1|1|5', true],
     ['one number', '款号|110|单价\nA1|1|5', false],
-    ['no pieces', '款号|S|M|单价\nA1|0|-1|5', false],
+    ['no pieces', '款号|S|M|单价\nA1|0|—|5', false],
   ])('is one with %s: %s', (_, text, isMatrix) => {
     const table = ocrTableOf(text);
     expect(unpivotPurchaseOcrSizeMatrixTable(table) !== table).toBe(isMatrix);

@@ -4,7 +4,7 @@ import { resolvePurchaseOcrColumns } from './header-columns.ts';
 import { extractPriceHeaderEmbeddedUnit } from './header-vocabulary.ts';
 import { isUnambiguousPurchaseOcrLetterSizeHeader, matchPurchaseOcrSizeMatrixHeader } from './identity.ts';
 import { isNonDataRow } from './non-data-rows.ts';
-import { type OcrTableData, readOcrTableRows, rebuildOcrTable } from './table.ts';
+import { type OcrTableData, readOcrTableRows, rebuildOcrTable, repeatsTextAbove } from './table.ts';
 import { parsePurchaseOcrPrice, parsePurchaseOcrQuantity } from './units.ts';
 import { isEmptyAmount, writeAmount } from './written-number.ts';
 
@@ -87,21 +87,22 @@ export function unpivotPurchaseOcrSizeMatrixRows(
     const textAt = (column: number): string => row[column] ?? '';
     const { unitPrice, unit: priceUnit = priceHeaderUnit } = parsePurchaseOcrPrice(textAt(columns.price));
     const goods = row.filter((_, column) => normalizedHeaders[column] !== '备注');
-    const hasQuantity = sizes.some(
+    const counted = chooseQuantityColumns(row, sizes, columns);
+    const hasQuantity = counted.some(
       ({ column }) => parsePurchaseOcrQuantity(textAt(column)).quantity !== undefined,
     );
     if (isNonDataRow(goods, { hasQuantity, hasPrice: unitPrice !== undefined })) continue;
-    // A style is written once for all of its colours.
-    style = readStyleAndName(textAt(columns.style), textAt(columns.name)) ?? style;
+    style = readStyleAndName(textAt(columns.style), textAt(columns.name), style);
     if (!style) continue;
 
     const extraFields = collectExtraFields(row, normalizedHeaders, sizes);
     if (priceUnit && !extraFields.has(PRICE_UNIT_HEADER)) extraFields.set(PRICE_UNIT_HEADER, priceUnit);
-    for (const { column, sizeName } of sizes) {
+    for (const { column, sizeName } of counted) {
       const text = textAt(column);
       if (isEmptyAmount(text)) continue;
       const { quantity, unit = '' } = parsePurchaseOcrQuantity(text);
-      if (quantity !== undefined && quantity <= 0) continue;
+      // What went back has a minus, and is told.
+      if (quantity === 0) continue;
       expanded.push({
         ...style,
         colorName: textAt(columns.color) || SKIP_SKU_ATTRIBUTE_NAMES.COLOR,
@@ -127,7 +128,19 @@ function columnsOf(headers: readonly string[]) {
     name: headers.includes('名称') || product === style ? headers.indexOf('名称') : product,
     color: headers.indexOf('颜色'),
     price: headers.indexOf('单价'),
+    quantity: headers.findIndex((header) => QTY_HEADER_NAMES.includes(header)),
   };
+}
+
+/** Scarves between the coats have no size: their quantity stands where the coats have their sum. */
+function chooseQuantityColumns(
+  row: readonly string[],
+  sizes: readonly SizeColumn[],
+  { style, name, color, quantity }: ReturnType<typeof columnsOf>,
+): readonly SizeColumn[] {
+  const isSized = sizes.some(({ column }) => !isEmptyAmount(row[column] ?? ''));
+  const namesGoods = [style, name, color].some((column) => row[column]);
+  return isSized || !namesGoods ? sizes : [{ column: quantity, sizeName: SKIP_SKU_ATTRIBUTE_NAMES.SIZE }];
 }
 
 function detectSizeMatrixColumns(
@@ -160,11 +173,20 @@ function isPlaceholderSizeColumnValue(text: string): boolean {
   return text === '' || isSkipSkuAttributeName(text);
 }
 
-/** "[2]A100/短袖T恤" is the style A100; a name of its own column goes first. */
-function readStyleAndName(styleText: string, nameText: string): StyleContext | undefined {
-  const [styleCode = '', ...names] = styleText.replace(ROW_MARKER, '').split('/');
-  if (styleCode.trim() === '') return undefined;
-  return { styleCode: styleCode.trim(), name: nameText || names.join('/').trim() || undefined };
+/**
+ * "[2]A100/短袖T恤" is the style A100; a name of its own column goes first. A style is written once for all of its
+ * colours, and goods without a number are known by their name.
+ */
+function readStyleAndName(
+  styleText: string,
+  nameText: string,
+  above: StyleContext | undefined,
+): StyleContext | undefined {
+  const [code = '', ...names] = styleText.replace(ROW_MARKER, '').split('/');
+  const styleCode = code.trim();
+  const name = nameText || names.join('/').trim();
+  if (repeatsTextAbove(styleCode, above?.styleCode) && repeatsTextAbove(name, above?.name)) return above;
+  return styleCode ? { styleCode, name: name || undefined } : { styleCode: name, name: undefined };
 }
 
 function collectExtraFields(

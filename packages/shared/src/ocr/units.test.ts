@@ -53,6 +53,8 @@ it.each([
   ['6元每斤', 6, '斤'],
   ['￥1,280.00', 1280, undefined],
   ['46。5元', 46.5, undefined],
+  ['三块五', 3.5, undefined],
+  ['5毛/个', 0.5, '个'],
   ['52/46', undefined, undefined],
   ['12,5', undefined, undefined],
   ['面议', undefined, undefined],

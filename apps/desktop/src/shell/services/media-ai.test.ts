@@ -137,6 +137,7 @@ describe('a photographed document', () => {
       recognized,
       { ...recognized, rawQuantity: null, unitConversionStatus: 'incompatible' },
       { ...recognized, rawQuantity: null, quantityDenomination: 'screen' },
+      { ...recognized, rawQuantity: null, quantity: 0 },
       { ...recognized, matchConfidence: 'ambiguous', candidateBusinessIds: ['q', 'p'] },
     ];
     const { host, sent } = open({ 'ocr.recognizeSalesOrder': answered({ items, metadata }) });
@@ -153,6 +154,7 @@ describe('a photographed document', () => {
       },
       { quantity: 2, unit: null, matchedBasePrice: null },
       { quantity: null, unit: '件', matchedBasePrice: null },
+      { quantity: null },
       { productId: null, candidateIds: ['p', 'q'] },
     ]);
     expect(sent('ocr.recognizeSalesOrder')).toMatchObject([{ timeoutMs: 90_000 }]);

@@ -89,6 +89,8 @@ function toSalesRow(item: SalesOrderOcrRecognizedItem): RecognizedDocumentRow {
   const isCertain = item.matchConfidence !== 'ambiguous';
   const isInBaseUnits = item.quantityDenomination === 'base';
   const isPriceKnown = isInBaseUnits && item.unitConversionStatus !== 'incompatible';
+  // The server answers 0 for a quantity that it can't read.
+  const quantity = item.rawQuantity ?? (isInBaseUnits ? item.quantity : 0);
   return {
     label: item.rawName,
     code: '',
@@ -99,7 +101,7 @@ function toSalesRow(item: SalesOrderOcrRecognizedItem): RecognizedDocumentRow {
         : [...new Set([matchedId, ...candidateBusinessIds])],
     color: item.colorName,
     size: item.sizeName,
-    quantity: item.rawQuantity ?? (isInBaseUnits ? item.quantity : null),
+    quantity: quantity > 0 ? quantity : null,
     price: item.rawUnitPrice ?? null,
     matchedBasePrice: isPriceKnown ? (item.unitPrice ?? null) : null,
     priceUnit: item.rawPriceUnit,
