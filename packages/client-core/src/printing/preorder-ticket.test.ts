@@ -52,6 +52,13 @@ describe('the ticket of a preorder', () => {
     ]);
   });
 
+  it.each([{ paperWidthMm: 58 }, { paperWidthMm: 80 }, { deviceKind: 'escp2' }] as const)(
+    'says on %o for whom the goods are',
+    (printContext) => {
+      expect(renderPreorderTicket(preorder, printContext).ticket).toContain('客户: 张三');
+    },
+  );
+
   it('never comes to less than nothing', () => {
     const settlement = { discount: 300, paidAmount: null, paymentMethod: 'cash' } as const;
     const { ticket } = renderPreorderTicket({ ...preorder, settlement }, { deviceKind: 'escp2' });

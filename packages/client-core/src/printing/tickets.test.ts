@@ -1,6 +1,6 @@
 import type { DocKind, TicketPrintContext } from '@marwinto/shared/bridge';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { PartnerArFlow, PrintTemplate } from '../database/index.ts';
+import { PartnerArFlow, Payment, PrintTemplate } from '../database/index.ts';
 import { CUSTOMER, OTHER_SHOP, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { TestCounter, WALK_IN } from '../sales/testing/counter.ts';
@@ -230,6 +230,21 @@ describe('any other document', () => {
     expect(await body(kind, billNo)).toEqual(lines);
     const { ticket } = await render(kind, billNo, { shopName: '一号店', deviceKind: 'escp2' });
     expect(ticket).toContain(`一号店 ${title}\n`);
+  });
+
+  it.each([
+    ['PM-1', 'manual_payment', []],
+    ['PO-1', 'purchase', ['关联单号: PO-1']],
+  ])('the payment of %s names its purchase, never itself', async (source, type, related) => {
+    await storeCurrentRows(counter.catalogue.database, Payment, {
+      bill_no: `PMT-${source}`,
+      payment_date: Date.now(),
+      amount: 80,
+      reference_type: type,
+      reference_no: source,
+    });
+    const lines = await body('payment', `PMT-${source}`);
+    expect(lines).toEqual(['供应商: 未知供应商', ...related, '付款金额: ￥80']);
   });
 
   it.each<[DocKind, string, string]>([

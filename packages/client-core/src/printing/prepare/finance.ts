@@ -1,10 +1,15 @@
 import { type Database, eq, type ModelClass, oneOf, type RowOf } from '@marwinto/object-store';
-import { buildReverseFlowBillNo, resolveReceiptLinkedBillNos } from '@marwinto/shared/documents';
+import {
+  buildReverseFlowBillNo,
+  isPaymentSelfLink,
+  resolveReceiptLinkedBillNos,
+} from '@marwinto/shared/documents';
 import {
   buildEmbeddedReceiptOpening,
   type DocumentDebtRequest,
   type EmbeddedReceiptSource,
   type EmbeddedReceiptTable,
+  embeddedFinancialSourceTable,
   embeddedReceiptSourceTable,
   resolveDocumentPrintPolicy,
 } from '@marwinto/shared/finance';
@@ -154,6 +159,9 @@ export function preparePaymentPrint(
   { isVoided }: { readonly isVoided: boolean },
 ): PaymentPrintOptions {
   const { bill_no: billNo, reference_no: referenceNo } = payment;
+  // The number of a payment that was made with a purchase is that of the purchase.
+  const isOfPurchase = embeddedFinancialSourceTable('payments', payment.reference_type) !== null;
+  const namesItself = !isOfPurchase && isPaymentSelfLink(billNo, undefined, referenceNo);
   return {
     billNo,
     billDate: resolveRequiredPrintBillDate(payment.payment_date, undefined),
@@ -161,7 +169,7 @@ export function preparePaymentPrint(
     supplierName: payment.supplier_name || '未知供应商',
     partnerDeleted: isPartnerDeleted(database, 'payments', payment.tenant_id, payment.supplier_id),
     amount: payment.amount,
-    relatedBillNo: referenceNo === billNo ? undefined : referenceNo,
+    relatedBillNo: namesItself ? undefined : referenceNo,
     remark: payment.remark,
   };
 }

@@ -66,7 +66,8 @@ function appendWholesaleBody(draft: SalesOrderDraft): void {
   const { page, context, options } = draft;
   const { subtotal, total, pointsUsed = 0, pointsDiscountAmount = 0 } = options;
   const showsSubtotal = isPreorder(draft) || Math.trunc(pointsUsed) > 0 || pointsDiscountAmount > 0;
-  if (context.medium === 'share') appendCustomerLines(draft);
+  // A preorder has no template by which its header would name the customer.
+  if (context.medium === 'share' || isPreorder(draft)) appendCustomerLines(draft);
   const appendTotal = appendSalesOrderItemTable(draft, showsSubtotal ? subtotal : total, {
     ruleBetweenItems: true,
   });
