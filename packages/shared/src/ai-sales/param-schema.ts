@@ -60,7 +60,20 @@ class ParamReader {
     this.screen = screen;
   }
 
-  readRecord(record: UnknownRecord, schemas: AiParamSchemas, path: string): UnknownRecord {
+  /** Tells the faults in the order of the parameters, and last what is missing. */
+  readParams(params: UnknownRecord, schemas: AiParamSchemas): UnknownRecord {
+    const values = Object.entries(params).map(([name, value]) => {
+      const schema = Object.hasOwn(schemas, name) ? schemas[name] : undefined;
+      if (!schema) this.refuse('Unexpected param', name);
+      return [name, schema && this.read(value, schema, name)];
+    });
+    for (const [name, { required }] of Object.entries(schemas)) {
+      if (required && !Object.hasOwn(params, name)) this.refuse('Missing required param', name);
+    }
+    return Object.fromEntries(values.filter(([, value]) => value !== undefined));
+  }
+
+  private readRecord(record: UnknownRecord, schemas: AiParamSchemas, path: string): UnknownRecord {
     const values = Object.entries(schemas).map(([name, schema]) => [
       name,
       this.read(record[name], schema, path + name),
@@ -146,7 +159,7 @@ export function normalizeAiParamsBySchema(
   params?: UnknownRecord | null,
 ): AiParamsNormalization {
   const reader = new ParamReader(screen);
-  const normalizedParams = reader.readRecord(params ?? {}, schemas, '');
+  const normalizedParams = reader.readParams(params ?? {}, schemas);
   const { errors, coercions } = reader;
   return { valid: errors.length === 0, errors, normalizedParams, coercionsApplied: coercions };
 }

@@ -30,6 +30,15 @@ it.each([
     ['Missing required param "handoffItems[0].skuBusinessId" for screen "Sales"'],
     [],
   ],
+  [
+    { initialDiscount: '', initialPaymentMethod: 'balance' },
+    { initialPaymentMethod: 'balance' },
+    [
+      'Invalid param "initialDiscount" for screen "Sales": expected number',
+      'Invalid param "initialPaymentMethod" for screen "Sales": expected one of cash, wechat, alipay',
+    ],
+    [],
+  ],
 ])('opens the sale with %j as %j', (params, normalizedParams, errors, coercionsApplied) => {
   expect(normalizeAiScreenParams('Sales', params)).toEqual({
     valid: errors.length === 0,

@@ -33,6 +33,7 @@ const axisChangeSchema = z.discriminatedUnion('op', [
 ]);
 
 const holdsAny = (record: object): boolean => Object.keys(record).length > 0;
+const isEmptyList = (value: unknown): boolean => Array.isArray(value) && value.length === 0;
 
 const packPlanSchema = z
   .strictObject({
@@ -96,7 +97,7 @@ export const configureProductLineParamsSchema = z
   )
   .refine(
     ({ collectionRef: _collection, lineRef: _line, targetIdentity: _identity, ...changes }) =>
-      holdsAny(changes),
+      Object.values(changes).some((change) => !isEmptyList(change)),
     'configure_product_requires_change',
   );
 export { configureProductLineParamsSchema as configureLineSpecsParamsSchema };

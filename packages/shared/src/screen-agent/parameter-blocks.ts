@@ -11,8 +11,8 @@ export const filledText = z.string().trim().min(1);
 
 export const productLinePriceValueSchema = z
   .number()
-  .min(0, { abort: true })
-  .refine(isWritableUnitPrice, 'invalid_price');
+  .min(0)
+  .refine((price) => price < 0 || isWritableUnitPrice(price), 'invalid_price');
 export const productLineQuantityValueSchema = z.number().min(0);
 
 const SPOKEN_AXIS_NAMES: ReadonlyMap<string, string> = new Map([

@@ -69,7 +69,13 @@ describe('the parameters of a tool', () => {
       },
       ['price_cell_requires_axis_value', 'price_cell_requires_one_operation', 'invalid_price'],
     ],
+    [
+      'configureProductLine',
+      { lineRef: 'l1', axisChanges: [] },
+      [expect.stringContaining('>=1 items'), 'configure_product_requires_change'],
+    ],
     ['addProduct', { productCode: '  ' }, ['productCode_required']],
+    ['addProduct', { costPrice: -1 }, [expect.stringContaining('>=0'), 'productCode_required']],
     ['addProduct', { attach: 'line', lineRef: 'l1' }, []],
     ['addProduct', { lineRef: 'l1' }, ['lineRef_requires_attach_line', 'productCode_required']],
     [

@@ -34,6 +34,7 @@ it.each([
   ['192 168，1 1。', '192.168.1.1'],
   ['192..168.1.1', '192.168.1.1'],
   ['.192.168.1.1', '.192.168.1.1'],
+  ['地址，192.168.1.1', '192.168.1.1'],
   ['', ''],
 ])('%j is the address %s', (text, address) => {
   expect(normalizeIpv4AddressInput(text)).toBe(address);

@@ -1,6 +1,6 @@
 import type { OptionalText } from '../naming/product-code.ts';
 import { extractAndConvertNumbers } from './number-readings.ts';
-import { chineseToArabic } from './numbers.ts';
+import { chineseToArabic, SPOKEN_DIGITS, SPOKEN_MAGNITUDES } from './numbers.ts';
 
 /** What a recogniser returns. */
 export interface AsrPayload {
@@ -13,7 +13,11 @@ export interface AsrPayload {
 const TRAILING_PUNCTUATION = /[。.，,！!？?]+$/;
 const PUNCTUATION_TOKEN = /^[。.，,！!？?]+$/;
 const PLAIN_TEXT_PUNCTUATION = /[。.，,！!？?、；;'"]/g;
-const ADDRESS_SEPARATORS = /[点。．·，,\s]+/g;
+/** Only between numbers: what is said before an address belongs to none of its groups. */
+const ADDRESS_SEPARATORS = new RegExp(
+  `(?<=[0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}])[点。．·，,\\s]+(?=[0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}])`,
+  'g',
+);
 
 export function cleanAsrTrailingPunctuation(text: OptionalText): string {
   return (text ?? '').trim().replace(TRAILING_PUNCTUATION, '').trim();

@@ -27,6 +27,7 @@ it.each<[string, VoicePurposeHandler, string, string]>([
   ['幺三八-零零一三', normalizePartnerSearchField, '1380013', 'extractInteger partnerSearchDigits'],
   ['7', normalizePartnerSearchField, '7', 'extractInteger partnerSearchDigits'],
   ['幺二', normalizePartnerSearchField, '幺二', 'compactPlainText partnerSearchName'],
+  ['万达', normalizePartnerSearchField, '万达', 'compactPlainText partnerSearchName'],
   ['王 姐，', normalizePartnerSearchField, '王姐', 'compactPlainText partnerSearchName'],
   ['xs一二三', normalizeStatementSearchField, 'XS123', 'compactAsr statementBillKeyword'],
   ['上次 的货', normalizeStatementSearchField, '上次的货', 'compactPlainText statementRemark'],

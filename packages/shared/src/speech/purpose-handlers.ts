@@ -8,6 +8,7 @@ import {
 import { filterVoiceProductCode } from './code-spans.ts';
 import { normalizeMeasuredPriceText, normalizeMeasuredQuantityText } from './measured-decimals.ts';
 import { readSpokenNumbers } from './number-readings.ts';
+import { CHINESE_MAGNITUDE_UNIT_REGEX } from './numbers.ts';
 import {
   PRICE_DECIMAL,
   QUANTITY_DECIMAL,
@@ -80,7 +81,10 @@ function normalizeNumber({ rawText }: VoiceNormalizeInput, step: string): VoiceN
 }
 
 export function isDigitHeavySpokenText(compact: string): boolean {
-  if (!Array.from(compact).some((character) => SPOKEN_DIGIT_HINT.has(character))) return false;
+  // A magnitude without a digit belongs to a name: 万达 asks for nobody's number 10000.
+  const isDigit = (character: string) =>
+    SPOKEN_DIGIT_HINT.has(character) && !CHINESE_MAGNITUDE_UNIT_REGEX.test(character);
+  if (!Array.from(compact).some(isDigit)) return false;
   return filterVoiceDigits(compact).length >= Math.max(3, Math.ceil((compact.length * 9) / 20));
 }
 
