@@ -2,12 +2,12 @@ import type { Database } from '@marwinto/object-store';
 import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
 import { OPENING_BALANCE_ADJUSTMENT, OPENING_BALANCE_RESOURCE } from '@marwinto/shared/finance';
 import type { RejectedMutation } from '@marwinto/shared/sync';
+import { PartnerArFlow } from '../../database/index.ts';
 import {
   addSyncNotices,
   buildConflictKey,
   type NewSyncNotice,
   noticeOfAdjustment,
-  noticeOfRow,
   type RestoreResult,
   resolveRejectedOpeningBalanceAdjustment,
   restoreRejectedDeletes,
@@ -20,7 +20,7 @@ import {
   type IntentOutcome,
   serverMessageOf,
 } from '../escalation/index.ts';
-import { giveUpLocalWork } from '../give-up/index.ts';
+import { giveUpLocalWork, noticeOfRecord } from '../give-up/index.ts';
 import type { PendingIntent } from '../intents/index.ts';
 import { planRefusedProductRollback } from '../products/identity-merge/index.ts';
 import { ActionFailure } from './handled.ts';
@@ -63,9 +63,11 @@ function isOpeningBalanceAdjustment({ code, localRecord }: RejectedMutation): bo
 /** Nothing is lost when the server has the adjustment in another form. */
 function noticesOfAdjustment(
   database: Database,
-  { table, recordId, serverRecord, message }: RejectedMutation,
+  { table, recordId, localRecord, serverRecord, message }: RejectedMutation,
 ): NewSyncNotice[] {
-  const flow = table === 'partner_ar_flows' ? database.collectionNamed(table).findRow(recordId) : null;
+  // The log that says why goes with the adjustment, and takes it along.
+  const flowId = table === 'operation_logs' ? String(localRecord?.resourceId) : recordId;
+  const flow = database.collection(PartnerArFlow).findRow(flowId);
   return flow && !serverRecord ? [noticeOfAdjustment(database, flow, message)] : [];
 }
 
@@ -128,8 +130,8 @@ function assertRestored({ failures }: RestoreResult, reason: string, message: st
 
 function tellOfRestoredRows(database: Database, rejections: readonly RejectedMutation[]): void {
   const notices = rejections.flatMap(({ table, recordId, message = REFUSED }) => {
-    const row = database.collectionNamed(table).findRow(recordId);
-    return row ? [noticeOfRow(table, row, message)] : [];
+    const record = database.collectionNamed(table).findOptional(recordId);
+    return record ? [noticeOfRecord(record, message)] : [];
   });
   addSyncNotices(database, notices);
 }

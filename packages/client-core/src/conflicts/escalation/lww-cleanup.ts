@@ -25,6 +25,7 @@ import {
   rollbackOrderKeysServerWinsWithArchive,
 } from '../orders/index.ts';
 import { planReversalsWithout } from '../settlements/linked/index.ts';
+import { isOpeningFlow } from '../unique-merge/index.ts';
 
 type LwwScope = Extract<DirtyScope, { readonly kind: 'lww' }>;
 
@@ -105,11 +106,18 @@ function documentsToRollBack(database: Database, row: Model) {
 
 function planDestruction(database: Database, row: Model): DbMutationPlan {
   const allocations = row instanceof SettlementAllocation ? [row.raw] : [];
+  const lost = [row, ...collectRowsOfMoney(database, row), ...collectOpeningBalance(database, row)];
   const plan = mergeDbMutationPlans(
-    { ...emptyDbMutationPlan(), destroyRecords: [row, ...collectRowsOfMoney(database, row)] },
+    { ...emptyDbMutationPlan(), destroyRecords: lost },
     planReversalsWithout(database, allocations),
   );
   return mergeLinkedTargetRollbacksForPlan(database, plan);
+}
+
+/** What a partner owed before the books, whom the server doesn't take: nobody owes it. */
+function collectOpeningBalance(database: Database, { id, raw }: Model): Model[] {
+  const flows = fetchUnsyncedRecords(database, 'partner_ar_flows', 'partner_id', id, String(raw.tenant_id));
+  return flows.filter(isOpeningFlow);
 }
 
 /** All that a receipt or payment has moved, with what takes it back. A reversal that goes leaves the money in place. */

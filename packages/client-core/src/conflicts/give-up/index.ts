@@ -1,2 +1,2 @@
 export * from './give-up.ts';
-export { noticesOfPlan } from './notices.ts';
+export { noticeOfRecord, noticesOfPlan } from './notices.ts';

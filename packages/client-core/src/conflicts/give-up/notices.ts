@@ -1,9 +1,10 @@
-import type { Model } from '@marwinto/object-store';
+import { eq, type Model } from '@marwinto/object-store';
 import {
   getSyncStrategy,
   isDocumentEventSourcedHeaderTable,
   PRODUCT_AGGREGATE_CHILD_TABLE_LIST,
 } from '@marwinto/shared/tables';
+import { Product } from '../../database/index.ts';
 import { type DbMutationPlan, type NewSyncNotice, noticeOfRow } from '../../sync/index.ts';
 import { ownOrderKey } from '../orders/aggregate/index.ts';
 
@@ -20,11 +21,33 @@ export function noticesOfPlan(
 ): NewSyncNotice[] {
   const lost = [...destroyRecords, ...syncStatusRestores.map(({ record }) => record)];
   const named = lost.filter(isKnownToUser);
-  const notices = (named.length > 0 ? named : lost.slice(0, 1)).map(({ collection, raw }) =>
-    noticeOfRow(collection.table.name, raw, message, archiveId),
+  const notices = (named.length > 0 ? named : lost.slice(0, 1)).map((record) =>
+    noticeOfRecord(record, message, archiveId),
   );
   const byLabel = new Map(notices.toReversed().map((notice) => [notice.label, notice]));
   return [...byLabel.values()].toReversed();
+}
+
+/** As the user knows the row: a price, a pack or an opening stock is one of a product. */
+export function noticeOfRecord(record: Model, reason: string, archiveId?: string): NewSyncNotice {
+  const { collection, raw } = record;
+  const notice = noticeOfRow(collection.table.name, raw, reason, archiveId);
+  const businessId = productBusinessIdOf(record);
+  const product = businessId
+    ? collection.database
+        .collection(Product)
+        .query(eq('business_id', String(businessId)))
+        .firstRow()
+    : null;
+  return product ? { ...notice, label: product.code } : notice;
+}
+
+function productBusinessIdOf({ collection, raw }: Model): unknown {
+  const { name: table } = collection.table;
+  if (raw.reference_type === 'product_init') return raw.reference_no;
+  return PRODUCT_PARTS.has(table) || table === 'product_unit_conversions'
+    ? raw.product_business_id
+    : undefined;
 }
 
 /** Lines, movements and flows are lost with something that has a name. */

@@ -2,7 +2,9 @@ import type { AnyRow } from '@marwinto/object-store';
 import type { IdentityConflict, SyncConflict, SyncRecord } from '@marwinto/shared/sync';
 import { describe, expect, it } from 'vitest';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
-import { columnOf, idsIn, storeWaiting, TENANT } from '../testing/rows.ts';
+import { readUnseenSyncNotices } from '../../sync/notices/index.ts';
+import { resolveSyncConflicts } from '../run/index.ts';
+import { columnOf, idsIn, type RowsByTable, storeWaiting, TENANT } from '../testing/rows.ts';
 import { ProductConflictAutoResolver } from './plan/index.ts';
 
 const mine = (id: string, values: Partial<AnyRow> = {}): Partial<AnyRow> => ({
@@ -159,5 +161,103 @@ describe('conflicts of products', () => {
     expect(columnOf(database, 'products', 'code')).toEqual(codes);
     expect(columnOf(database, 'products', '_status')).toEqual({ known: status });
     expect(columnOf(database, 'product_skus', 'id')).toEqual({});
+  });
+});
+
+describe('what the server refuses of a product', () => {
+  const ofProduct = { product_business_id: 'b-p' };
+  const known = (changes: Partial<AnyRow> = {}) =>
+    mine('p', { code: 'A1', _status: 'updated', _changed: 'retail_price', ...changes });
+  const colour = (id: string) => mine(id, { ...ofProduct, sku: `A1__${id}` });
+  const supplierOf = (sku: string) => mine(`of-${sku}`, { ...ofProduct, sku_business_id: `b-${sku}` });
+  const openingStockOf = (sku: string) => ({
+    id: `stock-${sku}`,
+    sku_business_id: `b-${sku}`,
+    reference_type: 'product_init',
+    reference_no: 'b-p',
+  });
+  const counted = { bill_no: 'IC-1', event_type: 'created', sequence: 1, is_latest: true };
+  const colours: RowsByTable = {
+    product_skus: [colour('red'), colour('blue')],
+    product_sku_suppliers: [supplierOf('red'), supplierOf('blue')],
+    stock_movements: [openingStockOf('red'), openingStockOf('blue')],
+  };
+
+  it.each<[string, RowsByTable, readonly [string, string], Readonly<Record<string, readonly string[]>>]>([
+    [
+      'a new price: the new colours stay',
+      { products: [known()], ...colours },
+      ['products', 'p'],
+      {
+        products: ['p'],
+        product_skus: ['blue', 'red'],
+        product_sku_suppliers: ['of-blue', 'of-red'],
+        stock_movements: ['stock-blue', 'stock-red'],
+      },
+    ],
+    [
+      'a new colour: it goes with its supplier and its stock',
+      { products: [known()], ...colours },
+      ['product_skus', 'red'],
+      {
+        products: ['p'],
+        product_skus: ['blue'],
+        product_sku_suppliers: ['of-blue'],
+        stock_movements: ['stock-blue'],
+      },
+    ],
+    [
+      'all of it: nothing has stock that is not there',
+      { products: [known({ _status: 'created' })], ...colours },
+      ['products', 'p'],
+      {},
+    ],
+    [
+      'its deletion: the goods are still on the shelf',
+      {
+        products: [known({ is_deleted: true, _changed: 'is_deleted' })],
+        inventory_checks: [
+          { id: 'zero', ...counted, remark: '删除自动盘点: A1' },
+          { id: 'real', ...counted, bill_no: 'CHK-1' },
+        ],
+        inventory_check_details: [
+          { id: 'zero', ...counted, ...ofProduct },
+          { id: 'real', ...counted, ...ofProduct, bill_no: 'CHK-1' },
+        ],
+        stock_movements: [{ id: 'zero', reference_no: 'IC-1', reference_type: 'inventory_check' }],
+      },
+      ['products', 'p'],
+      { products: ['p'], inventory_checks: ['real'], inventory_check_details: ['real'] },
+    ],
+    [
+      'its pack',
+      { products: [known()], product_unit_conversions: [{ id: 'pack', ...ofProduct }] },
+      ['product_unit_conversions', 'pack'],
+      { products: ['p'] },
+    ],
+    [
+      'its opening stock',
+      { products: [known()], stock_movements: [openingStockOf('red')] },
+      ['stock_movements', 'stock-red'],
+      { products: ['p'] },
+    ],
+  ])('%s', async (_, rows, [table, recordId], left) => {
+    const database = openTestDatabase();
+    await storeWaiting(database, rows);
+    const row = database.collectionNamed(table).findRow(recordId);
+    const isNew = row?._status === 'created';
+    const conflict: SyncConflict = {
+      type: 'rejected_mutation',
+      table,
+      recordId,
+      operation: isNew ? 'create' : 'update',
+      code: 'PERMISSION_DENIED',
+      localRecord: { ...row },
+      ...(!isNew && { serverRecord: theirs('p', { code: 'A1' }) }),
+    };
+    expect(await resolveSyncConflicts(database, [conflict], 'push')).toMatchObject({ resolved: 1 });
+    expect(idsIn(database)).toEqual(left);
+    const notices = readUnseenSyncNotices(database, { tenantId: TENANT, shopId: '' });
+    expect(notices.map(({ label }) => label)).toContain('A1');
   });
 });

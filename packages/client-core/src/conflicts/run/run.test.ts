@@ -124,6 +124,19 @@ describe('a refused row', () => {
       { expenses: ['EXP-2'] },
       ['费用单 EXP-1', '费用单 REV-EXP-1'],
     ],
+    [
+      'of a customer takes along what he owed before the books',
+      {
+        customers: [{ id: 'c', name: '王芳' }],
+        partner_ar_flows: [
+          { id: 'open', partner_id: 'c', reference_no: 'OPEN' },
+          { id: 'sale', partner_id: 'c', reference_no: 'SO-A' },
+        ],
+      },
+      refused('customers', 'c'),
+      { partner_ar_flows: ['sale'] },
+      ['王芳'],
+    ],
     ['that is gone already needs nothing', {}, refused('expenses', 'e'), {}, []],
     [
       'that the server has by now stays',
@@ -270,7 +283,10 @@ describe('a change that the server refuses', () => {
     },
   );
 
-  it('of an opening balance is taken back with its log', async () => {
+  it.each([
+    ['partner_ar_flows', 'f', {}],
+    ['operation_logs', 'l', { resourceType: 'opening_balance_adjustment', resourceId: 'f' }],
+  ])('of an opening balance is taken back with its log: %s', async (table, recordId, localRecord) => {
     const flow = {
       id: 'f',
       reference_type: 'opening_balance_correction',
@@ -282,7 +298,7 @@ describe('a change that the server refuses', () => {
       partner_ar_flows: [flow],
       operation_logs: [{ id: 'l', resource_type: 'opening_balance_adjustment', resource_id: 'f' }],
     });
-    const conflict = refused('partner_ar_flows', 'f', { code: 'OPENING_BALANCE_STALE' });
+    const conflict = refused(table, recordId, { code: 'OPENING_BALANCE_STALE', localRecord });
     await resolveSyncConflicts(database, [conflict], 'push');
     expect(idsIn(database)).toEqual({ customers: ['c'] });
     expect(told()).toEqual(['王芳']);

@@ -1,2 +1,2 @@
 export { handleMergeConflicts, type MergeResult } from './merge.ts';
-export { type MergeConflict, partitionLocalOpeningArFlows } from './read.ts';
+export { isOpeningFlow, type MergeConflict, partitionLocalOpeningArFlows } from './read.ts';

@@ -62,16 +62,20 @@ function tenantConditions({ tenantId, tenant_id = tenantId }: SyncRecord) {
 export function partitionLocalOpeningArFlows(
   dependants: readonly Dependants[],
 ): Pick<PreparedMerge, 'dependants' | 'openingFlows'> {
-  const isOpening = ({ raw }: Model) => raw.reference_no === OPENING_BALANCE_REFERENCE_NO;
   const arFlows = dependants.find(({ table }) => table === 'partner_ar_flows')?.rows ?? [];
-  const openingFlows = arFlows.filter((row) => isOpening(row) && row.raw._status === 'created');
+  const openingFlows = arFlows.filter((row) => isOpeningFlow(row) && row.raw._status === 'created');
   if (openingFlows.length === 0) return { dependants, openingFlows };
   return {
     dependants: dependants.map((dependency) =>
       dependency.table === 'partner_ar_flows'
-        ? { ...dependency, rows: dependency.rows.filter((row) => !isOpening(row)) }
+        ? { ...dependency, rows: dependency.rows.filter((row) => !isOpeningFlow(row)) }
         : dependency,
     ),
     openingFlows,
   };
+}
+
+/** What a partner owed before the books. */
+export function isOpeningFlow({ raw }: Model): boolean {
+  return raw.reference_no === OPENING_BALANCE_REFERENCE_NO;
 }

@@ -1,13 +1,20 @@
-import type { Database } from '@marwinto/object-store';
+import type { Database, Model } from '@marwinto/object-store';
+import { isDeleteInducedInventoryCheckRemark } from '@marwinto/shared/stock';
 import type { SyncConflict, SyncRecord } from '@marwinto/shared/sync';
+import { InventoryCheck, InventoryCheckDetail, Product } from '../../../database/index.ts';
 import {
   applyDbMutationPlanWithConflictRecording,
   type ConflictPhase,
   type DbMutationPlan,
   mergeDbMutationPlans,
+  readPendingRows,
   runSyncMutationWrite,
 } from '../../../sync/index.ts';
+import type { OrderAggregateKey } from '../../orders/aggregate/index.ts';
+import { handledIdsOf } from '../../orders/cases/records.ts';
+import { planOrderKeysServerWinsRollback } from '../../orders/rollback/orders.ts';
 import { isProductTable, type ProductTable } from '../../product-heads/index.ts';
+import { readLocalProductInitDiscardPlan } from '../references/index.ts';
 import { childHeadsOf, planProductRestoreUpsert } from './server-record.ts';
 import { planProductAggregateRollback } from './server-wins.ts';
 
@@ -48,7 +55,46 @@ export function planRefusalsThenUpsert(
   const syncStatusRestores = rollback.syncStatusRestores?.filter(
     ({ record }) => !isProductTable(record.collection.table.name) || settled.has(record.id),
   );
-  return planRollbackThenUpsert(database, { ...rollback, syncStatusRestores }, serverHeads);
+  const destroyRecords = withoutUnrefusedParts(rollback.destroyRecords, conflicts);
+  const refusedIds = refusals.map(({ recordId }) => recordId);
+  return mergeDbMutationPlans(
+    planRollbackThenUpsert(database, { ...rollback, destroyRecords, syncStatusRestores }, serverHeads),
+    planOrderKeysServerWinsRollback(database, findZeroingChecks(database, refusedIds)),
+  );
+}
+
+/** The counts that took the stock of deleted products away: whatever isn't deleted after all is still on the shelf. */
+function findZeroingChecks(database: Database, productIds: readonly string[]): OrderAggregateKey[] {
+  const products = productIds.flatMap((id) => database.collection(Product).findRow(id) ?? []);
+  const deleted = new Set<string | null>(
+    products.filter((row) => row.is_deleted).map((row) => row.business_id),
+  );
+  if (deleted.size === 0) return [];
+  const lines = readPendingRows(database, InventoryCheckDetail);
+  const billNos = new Set(
+    lines.filter((line) => deleted.has(line.product_business_id)).map((line) => line.bill_no),
+  );
+  return readPendingRows(database, InventoryCheck)
+    .filter(({ bill_no, remark }) => billNos.has(bill_no) && isDeleteInducedInventoryCheckRemark(remark))
+    .map(({ bill_no: billNo, tenant_id: tenantId }) => ({
+      orderTable: 'inventory_checks',
+      billNo,
+      tenantId,
+    }));
+}
+
+/** What was added to a known product stays unless it is refused itself: bills name the new colours already. */
+function withoutUnrefusedParts(records: readonly Model[], conflicts: readonly SyncConflict[]): Model[] {
+  const refused = new Set(conflicts.flatMap(handledIdsOf));
+  const isGone = ({ id, collection }: Model) => collection.table.name === 'products' || refused.has(id);
+  const gone = new Set(records.filter(isGone).map(({ raw }) => raw.business_id));
+  return records.filter(
+    (record) =>
+      !isProductTable(record.collection.table.name) ||
+      isGone(record) ||
+      gone.has(record.raw.product_business_id) ||
+      gone.has(record.raw.sku_business_id),
+  );
 }
 
 /** Gives up local changes, and takes what the server has in their place. */
@@ -58,8 +104,13 @@ export function planRollbackThenUpsert(
   serverHeads: readonly ServerHead[],
 ): DbMutationPlan {
   const destroyed = new Set(rollback.destroyRecords);
+  const skus = rollback.destroyRecords.filter(({ collection }) => collection.table.name === 'product_skus');
   return mergeDbMutationPlans(
     rollback,
+    // Goods that there are not have no stock.
+    ...skus.map(({ raw }) =>
+      readLocalProductInitDiscardPlan(database, String(raw.tenant_id), [String(raw.business_id)]),
+    ),
     ...serverHeads.map(({ table, serverRecord }) =>
       planProductRestoreUpsert(database, table, serverRecord, destroyed),
     ),
