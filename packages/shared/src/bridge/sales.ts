@@ -155,6 +155,7 @@ export interface OriginalSale {
   readonly cancelled?: true;
   readonly lines: readonly OriginalSaleLine[];
   readonly paid: number;
+  readonly paymentMethod?: string;
   readonly settled: number;
   readonly settlementTarget?: DocumentSettlementTarget & { readonly customerId: string };
   readonly voidLinkedReceipts: readonly VoidLinkedReceipt[];

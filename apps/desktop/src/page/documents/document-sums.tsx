@@ -1,3 +1,4 @@
+import { describeOrderListPaidLabel } from '@marwinto/shared/finance';
 import { addQuantities, isFiniteNumber, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
 import { formatDocumentQuantityTotal } from '@marwinto/shared/units';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
@@ -34,11 +35,18 @@ function goodsOf(detail: DocumentDetail): readonly Addend[] {
   ];
 }
 
-function moneyOf({ linkedReceipts = [], paid = 0, direction }: DocumentDetail): readonly Addend[] {
+function moneyOf({
+  linkedReceipts = [],
+  paid = 0,
+  direction,
+  paymentMethod,
+}: DocumentDetail): readonly Addend[] {
   const receipts = linkedReceipts.filter(({ isAlreadyVoided }) => !isAlreadyVoided);
   const received = safeAdd(...receipts.map(({ allocatedToOrderAmount }) => allocatedToOrderAmount));
   if (receipts.length === 0 || receipts.length > MOST_RECEIPTS || toCents(received) > toCents(paid)) {
-    return deduction(paid < 0 ? '已退' : direction === 'payment' ? '已付' : '已收', paid);
+    const documentType = direction === 'payment' ? 'purchase' : 'sales';
+    const paidLabel = describeOrderListPaidLabel({ documentType, paymentMethod });
+    return deduction(paid < 0 ? '已退' : paidLabel, paid);
   }
   return [
     ...deduction('开单时已收', safeSubtract(paid, received)),

@@ -83,6 +83,14 @@ it('calls no sale settled that is still owed, though nobody can collect it here'
   await page.getByRole('button', { name: '¥17,840.00 未结清' }).waitFor();
 });
 
+it('names what stored value has paid as such: no money came in for it', async () => {
+  const { settlementTarget: _, ...sale } = SALE;
+  const paid = { paymentMethod: 'balance', settled: 17_840, voidLinkedReceipts: [] };
+  const page = await screens.show('一天的单据', { lookup: async () => ({ ...sale, ...paid }) });
+  await option(page, /陈秀兰/).click();
+  await page.getByText('储值支付').waitFor();
+});
+
 it('tells nothing of the money of a purchase to whoever may not see it, and copies none of its prices', async () => {
   const page = await screens.show('看不到进价');
   await option(page, /^进货 /).click();

@@ -88,7 +88,7 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
   async salesReturn({ billNo }) {
     const exchange = find(await account.listSalesExchanges(billNo, exactly(billNo)), billNo);
     const { settlementTarget, customerId, customerName, netAmount, paidAmount, unpaidAmount } = exchange;
-    const { pointsRefunded, pointsClawedBack, pointsEarned } = exchange;
+    const { paymentMethod, pointsRefunded, pointsClawedBack, pointsEarned } = exchange;
     return {
       ...recordOf(exchange),
       lines: [
@@ -98,6 +98,7 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
       amount: netAmount,
       direction: 'receipt',
       paid: paidAmount,
+      paymentMethod,
       unpaid: unpaidAmount,
       points: { pointsRefunded, pointsClawedBack, pointsEarned },
       ...(settlementTarget && {
@@ -150,7 +151,7 @@ async function readSale({
 }: TimelineDocumentRow): Promise<DocumentDetail> {
   const original = await account.lookup(billNo);
   if (original.billNo !== billNo) throw notFound();
-  const { cancelled = false, settled, settlementTarget: target } = original;
+  const { cancelled = false, settled, paymentMethod, settlementTarget: target } = original;
   return {
     billNo,
     cancelled,
@@ -164,6 +165,7 @@ async function readSale({
     amount,
     direction: 'receipt',
     paid: settled,
+    ...(paymentMethod && { paymentMethod }),
     // Also where nobody can collect it here and now.
     unpaid: amount === null ? null : safeSubtract(amount, settled),
     remark,

@@ -26,6 +26,28 @@ it('takes money by the keys alone: the name, Enter, the amount, Enter', async ()
   expect(input).toMatchObject({ customerId: '义乌恒泰服饰 周美琴', amount: 500, paymentMethod: 'cash' });
 });
 
+it('tells beforehand which debts the money settles, and takes all that is owed', async () => {
+  const page = await screens.show('收款');
+  await page.getByRole('option', { name: /陈秀兰/ }).click();
+  const preview = page.getByRole('status', { name: '核销预览' });
+  await preview.getByText('输入金额后将优先结清最早欠款').waitFor();
+  const amount = page.getByRole('textbox', { name: '收款金额' });
+  await amount.fill('5000');
+  await preview.getByText('客户仍欠 ¥7680，优先结清最早 1 笔欠款，另 1 笔还欠 ¥7680').waitFor();
+  await amount.fill('');
+  await preview.getByRole('button', { name: '填入欠款 ¥12,680.00' }).click();
+  await preview.getByText('客户欠款将全部结清，结清 2 笔单据').waitFor();
+  expect(await amount.evaluate((field) => field === document.activeElement)).toBe(true);
+  expect(await amount.inputValue()).toMatch(/^12,?680/);
+});
+
+it.each(['零售充值', '经营模式待确认'])('settles no debts, and tells of none: %s', async (scene) => {
+  const page = await screens.show(scene);
+  await page.getByRole('option', { name: /陈秀兰/ }).click();
+  await page.getByRole('textbox', { name: '收款金额' }).fill('100');
+  expect(await screens.calls('settlementPreview')).toEqual([]);
+});
+
 it('leads to what is missing still', async () => {
   const page = await screens.show('收款');
   // Another workspace stands before it, out of sight.

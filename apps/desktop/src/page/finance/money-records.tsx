@@ -27,11 +27,13 @@ export interface MoneyRecordsProps<Row extends MoneyRow> {
   readonly voidLabel: (row: Row) => string;
   readonly confirmation: (row: Row) => ConfirmationRequest;
   readonly onVoid: (row: Row) => void;
+  /** What the bill in the foot will do. */
+  readonly preview?: ReactNode;
 }
 
 /** The bills of late, and what can be done with the one in hand. */
 export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>) {
-  const { ref, desk, noun, className, cells } = props;
+  const { ref, desk, noun, className, cells, preview } = props;
   const { records } = desk;
   const { query, items, hasMore, chosen, selection } = useStore(records.store);
   const { keyword, hideVoided } = query;
@@ -73,6 +75,7 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
       <Messages>
         <DeskMessages desk={desk} status="passes" />
         <ListFailure list={records} />
+        {preview}
       </Messages>
     </Place>
   );

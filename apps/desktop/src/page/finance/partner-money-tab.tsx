@@ -1,5 +1,5 @@
 import type { AdminPartnerItem, ManualPaymentListItem, ManualReceiptListItem } from '@marwinto/shared/bridge';
-import { resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
+import { deriveReceiptCreatePolicy, resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
 import { memo, type Ref, useId, useRef } from 'react';
@@ -13,6 +13,7 @@ import { MoneyFoot } from './money-foot.tsx';
 import type { PaymentForm, ReceiptForm } from './money-form.ts';
 import { MoneyRecords } from './money-records.tsx';
 import { PartnerPanel } from './partner-panel.tsx';
+import { SettlementPreview } from './settlement-preview.tsx';
 
 const WORDS = {
   receipt: {
@@ -67,6 +68,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
   const { allowedPaymentMethods: methods, shouldResetPaymentMethod } = isReceipt
     ? capability
     : resolveReceiptWorkspaceCapability({});
+  const { shouldComputeAutoPlan } = deriveReceiptCreatePolicy({ direction: kind, retailMode });
   const { items: partners } = useStore(desk.partners.store);
   // With what is owed now.
   const partner = partners.find(({ id }) => id === chosen?.id) ?? chosen;
@@ -105,6 +107,21 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
             write: () => (isReceipt ? account.voidReceiptDoc(billNo) : account.voidPaymentDoc(billNo)),
             success: `已作废${words.noun} ${billNo}`,
           })
+        }
+        preview={
+          partner &&
+          shouldComputeAutoPlan && (
+            <SettlementPreview
+              key={partner.id}
+              direction={kind}
+              partner={partner}
+              amount={amount}
+              onFill={(whole) => {
+                form.store.set({ amount: whole });
+                goToAmount();
+              }}
+            />
+          )
         }
       />
       <MoneyFoot

@@ -94,6 +94,13 @@ it.each([
   await expect.poll(() => corner(page).textContent()).toContain(expected);
 });
 
+it('names what stored value pays as such: no money comes in for it', async () => {
+  const page = await openCounter('零售');
+  await page.getByRole('status', { name: '实收' }).waitFor();
+  await page.getByText('储值¥').click();
+  await page.getByRole('status', { name: '已结' }).waitFor();
+});
+
 it('an exchange that was booked says what is paid out, and has its ticket', async () => {
   const page = await openCounter('退换货', {
     createSalesExchange: async () => ({ billNo: 'EX-9' }),

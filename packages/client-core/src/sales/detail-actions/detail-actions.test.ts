@@ -49,6 +49,7 @@ it('a past sale is looked up, settled and voided with its receipts', async () =>
   expect(await act({ kind: 'lookup', billNo })).toMatchObject({
     lines: [{ code: 'A1', quantity: 2, unitPrice: 10 }],
     paid: 15,
+    paymentMethod: 'cash',
     settled: 15,
     settlementTarget: { expectedUnpaid: 5 },
     returnQuantity: 2,

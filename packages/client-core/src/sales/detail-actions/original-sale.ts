@@ -55,6 +55,7 @@ export function readOriginalSale(
     ...(isCancelledRow(order) && { cancelled: true }),
     lines: readLines(database, tenantId, billNo),
     paid: order.paid_amount,
+    ...(order.payment_method && { paymentMethod: order.payment_method }),
     settled,
     ...(target && { settlementTarget: { ...target, customerId: order.customer_id } }),
     voidLinkedReceipts: loadSalesOrderVoidLinkedReceiptContext({ database, tenantId, shopId, billNo }).items,

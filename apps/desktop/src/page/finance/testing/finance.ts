@@ -5,7 +5,7 @@ import type {
   ManualPaymentListItem,
   ManualReceiptListItem,
 } from '@marwinto/shared/bridge';
-import { CUSTOMERS, SUPPLIERS } from '../../partners/testing/partners.ts';
+import { CUSTOMERS, ANSWERS as PARTNER_ANSWERS, SUPPLIERS } from '../../partners/testing/partners.ts';
 import type { Answers } from '../../testing/scene.ts';
 
 const state = { cancelled: false, synced: true, canVoid: true } as const;
@@ -80,6 +80,7 @@ export const ANSWERS: Answers = {
       name.includes(keyword),
     ),
   }),
+  settlementPreview: PARTNER_ANSWERS.settlementPreview,
   createReceipt: booked('createReceipt', 'RC-20261223-145208-k3v'),
   createPayment: booked('createPayment', 'PM-20261223-145208-k3v'),
   createExpense: booked('createExpense', 'EXP-20261223-145208-k3v'),

@@ -1,4 +1,5 @@
 import type { TillState } from '@marwinto/shared/bridge';
+import { describeSalesCheckoutLabels } from '@marwinto/shared/finance';
 import { formatAmountFixed, safeSubtract, toCents } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '@marwinto/shared/retail';
 import type { ReactNode } from 'react';
@@ -45,6 +46,7 @@ export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
   const isUnconfirmed = till.confirmedRetailMode === undefined;
   const hasPoints = state.customerPoints?.effectiveEnabled === true;
   const paid = isEmpty ? null : settlement.paid;
+  const { paidLabel } = describeSalesCheckoutLabels({ ...settlement, defaultPaidLabel: '实收' });
   const warnings = warningsOf(safeSubtract(receivable, settlement.paid), lines);
 
   return (
@@ -89,11 +91,11 @@ export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
         </Gauge>
       )}
       {policy.fullSettlement ? (
-        <GaugeReading label="实收" span={hasPoints ? undefined : 'wide'}>
+        <GaugeReading label={paidLabel} span={hasPoints ? undefined : 'wide'}>
           {formatGrouped(paid ?? 0)}
         </GaugeReading>
       ) : (
-        <Gauge label="实收" span={hasPoints ? undefined : 'wide'}>
+        <Gauge label={paidLabel} span={hasPoints ? undefined : 'wide'}>
           <NumberInput
             value={paid}
             placeholder="0.00"

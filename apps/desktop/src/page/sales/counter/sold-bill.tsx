@@ -1,4 +1,5 @@
 import type { SaleAttempt } from '@marwinto/shared/bridge';
+import { describeOrderListPaidLabel, describeOriginalSaleSummaryLabels } from '@marwinto/shared/finance';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { useEffect, useState } from 'react';
 import { account } from '../../account.ts';
@@ -94,7 +95,7 @@ export function SoldFoot({ attempt, isSeen, onNext }: SoldFootProps) {
       label="结算"
       total={
         <Total
-          label="已收"
+          label={describeOrderListPaidLabel({ documentType: 'sales', paymentMethod })}
           figure={<Money amount={cash} />}
           action="开始下一单"
           isWaiting={!isSeen}
@@ -103,7 +104,7 @@ export function SoldFoot({ attempt, isSeen, onNext }: SoldFootProps) {
       }
     >
       <GaugeReading label="优惠">{formatGrouped(discountAmount)}</GaugeReading>
-      <GaugeReading label="实收" span="wide">
+      <GaugeReading label={describeOriginalSaleSummaryLabels(paymentMethod).paidLabel} span="wide">
         {formatGrouped(cash)}
       </GaugeReading>
       <GaugeReading label="日期" kind="text">

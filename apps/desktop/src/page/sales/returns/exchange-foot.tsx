@@ -1,3 +1,4 @@
+import { describeSalesExchangePaidLabels } from '@marwinto/shared/finance';
 import { safeSubtract } from '@marwinto/shared/money';
 import { leadToCorner, TextGauge } from '../../bills/index.ts';
 import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../../controls/index.ts';
@@ -22,6 +23,7 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
   const { netAmount, fixedPaymentLabel, fullSettlement } = policy;
   const { isEmpty } = exchange;
   const isRefund = netAmount < 0;
+  const { paidLabel } = describeSalesExchangePaidLabels({ paymentMethod, paidAmount: netAmount });
   const owed = isRefund ? 0 : safeSubtract(netAmount, paidAmount);
   const sum = outTotal > 0 ? `换出 ${formatGrouped(outTotal)} − 退回 ${formatGrouped(returnTotal)}` : '';
 
@@ -46,11 +48,11 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
         onChange={(text) => exchange.change({ remark: text })}
       />
       {fullSettlement ? (
-        <GaugeReading label={isRefund ? '实退' : '实收'} span="wide">
+        <GaugeReading label={paidLabel} span="wide">
           {formatGrouped(Math.abs(paidAmount))}
         </GaugeReading>
       ) : (
-        <Gauge label={isRefund ? '实退' : '实收'} span="wide">
+        <Gauge label={paidLabel} span="wide">
           <NumberInput
             value={isEmpty ? null : Math.abs(paidAmount)}
             placeholder="0.00"

@@ -1,0 +1,37 @@
+import type { AdminPartnerItem } from '@marwinto/shared/bridge';
+import { describeAutoSettlementPreview, planAutoSettlementAllocation } from '@marwinto/shared/finance';
+import { formatCurrencyFixed, toCents } from '@marwinto/shared/money';
+import { account } from '../account.ts';
+import { Button, Notice } from '../controls/index.ts';
+import { useAnswer } from '../state/index.ts';
+
+export interface SettlementPreviewProps {
+  readonly direction: 'receipt' | 'payment';
+  readonly partner: AdminPartnerItem;
+  readonly amount: number | null;
+  /** Takes all that is owed for the amount. */
+  readonly onFill: (amount: number) => void;
+}
+
+/** Which debts the money will settle. Who may not see them, or when they can't be read, does without. */
+export function SettlementPreview({ direction, partner, amount, onFill }: SettlementPreviewProps) {
+  const { id, balance } = partner;
+  const { answer } = useAnswer(
+    `${id} ${balance}`,
+    () => account.settlementPreview(direction, id),
+    '读取未结单据失败',
+  );
+  if (!answer || answer.retail) return null;
+  const { balance: owed, candidates } = answer;
+  const plan = planAutoSettlementAllocation({ amount: amount ?? 0, partnerBalance: owed, candidates });
+  return (
+    <Notice tone="info" label="核销预览">
+      <p>{describeAutoSettlementPreview(direction, plan)}</p>
+      {amount === null && toCents(owed) > 0 && (
+        <Button size="sm" onClick={() => onFill(owed)}>
+          填入欠款 {formatCurrencyFixed(owed, { grouping: true })}
+        </Button>
+      )}
+    </Notice>
+  );
+}
