@@ -1,7 +1,7 @@
 import { createMatrixSkuState, createSkuAllocation, type MatrixSkuState } from '@marwinto/shared/sku';
 import { asPiecePrice } from '@marwinto/shared/units';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { Color, ProductSku } from '../database/index.ts';
+import { Color, Product, ProductSku } from '../database/index.ts';
 import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { TestCatalogue } from '../products/testing/catalogue.ts';
 import type { CartItem, MaterializationScene } from './cart-item.ts';
@@ -155,6 +155,37 @@ describe('the SKUs of a document', () => {
       items: [{ unitPrice: 0 }],
     });
   });
+});
+
+it('refuses goods that were deleted while they stood on the bill, by their name', async () => {
+  const { database } = catalogue;
+  const one = await catalogue.addProduct('A1');
+  const many = await catalogue.addProduct('A2', { specMode: 'multi', skus: ['红/M'] });
+  const { business_id: skuBusinessId } = Object.values(catalogue.skus(one))[0] ?? {};
+  const sold = { quantity: 1, unitPrice: 9 };
+  const single: CartItem = {
+    ...sold,
+    productBusinessId: one,
+    productCode: 'A1',
+    skuBusinessId,
+    specMode: 'single',
+  };
+  const multi: CartItem = {
+    ...sold,
+    productBusinessId: many,
+    specMode: 'multi',
+    skuState: matrix({ '红/M': 1 }),
+  };
+  const remove = (model: typeof ProductSku | typeof Product) =>
+    database.storage.run(`update ${model.table.name} set is_deleted = 1`, []);
+
+  remove(ProductSku);
+  await expect(materialize('sales', [single])).rejects.toThrow('商品「A1」的规格已删除，请移除该商品。');
+  remove(Product);
+  await expect(materialize('sales', [single])).rejects.toThrow('商品「A1」已删除，请移除该商品。');
+  await expect(materialize('purchase', [{ ...multi, productCode: 'A2' }])).rejects.toThrow(
+    '商品「A2」已删除，请移除该商品。',
+  );
 });
 
 describe('a line on the one SKU of its product', () => {

@@ -1,4 +1,5 @@
 import type { Database } from '@marwinto/object-store';
+import { CatalogUnavailableError } from '@marwinto/shared/documents';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import type { StockWriteCostPolicyService } from '../cost/index.ts';
 import {
@@ -103,6 +104,7 @@ export class SkuMaterializer {
         ? bindInventoryQuantityUnits(database, tenantId, analyzed, registry, scene)
         : analyzed;
     await this.ensureEntities(lines, registry, context);
+    assertNamedSkusAreLive(database, tenantId, lines, registry);
     return {
       items: assembleMaterializedItems(lines, registry, scene),
       skusByBusinessId: new Map(Array.from(registry.values(), (sku) => [sku.business_id, sku])),
@@ -223,6 +225,25 @@ function registerNamedSkus(
   );
 }
 
+/** Goods can be deleted at another till while they stand on a bill here. */
+function assertNamedSkusAreLive(
+  database: Database,
+  tenantId: string,
+  lines: readonly AnalyzedLine[],
+  registry: SkuRegistry,
+): void {
+  const gone = lines.find(
+    ({ item: { productBusinessId }, requirement }) =>
+      requirement.type === 'resolved' &&
+      !registry.has(requirement.skuBusinessId) &&
+      !registry.has(buildSkuMaterializationKey(productBusinessId ?? '')),
+  );
+  if (!gone) return;
+  const isProductLive =
+    fetchProductsByBusinessIds(database, tenantId, [gone.item.productBusinessId]).length > 0;
+  throw new CatalogUnavailableError({ ...gone.item, kind: isProductLive ? 'sku' : 'product' });
+}
+
 function findProducts(
   database: Database,
   cells: readonly SkuCell[],
@@ -235,6 +256,10 @@ function findProducts(
     others.delete(product.business_id);
   }
   if (others.size === 0) return products;
+  const gone = cells.find(
+    ({ item, productBusinessId }) => others.has(productBusinessId) && !item.isNewProduct,
+  );
+  if (gone) throw new CatalogUnavailableError({ ...gone.item, kind: 'product' });
   throw new Error(
     `SkuMaterializer: SPU not found for productBusinessId=[${[...others].join(', ')}]；请确保在 ensureSkuEntities 之前由 ProductCreationPipeline 建档草稿新品，或传入现有商品的 productBusinessId`,
   );

@@ -59,6 +59,10 @@ it('takes a scanned tag as the barcode, wherever the keys are, and says whose it
   await page.getByText('Q210 已用').waitFor();
   expect(await page.getByLabel('零售价', { exact: true }).inputValue()).toBe('85');
   expect(await screens.calls('saveProduct')).toEqual([]);
+  // Its own field takes another tag in place of the first, and of a code in the GS1 form what a till will look for.
+  await barcode.focus();
+  await sendKeys(page, [...'(01)06900000000021(17)260101', 'Enter']);
+  await expect.poll(() => barcode.inputValue()).toBe('6900000000021');
 
   await page.getByRole('button', { name: '取消' }).click();
   await page.getByRole('dialog').getByRole('button', { name: '放弃修改' }).click();

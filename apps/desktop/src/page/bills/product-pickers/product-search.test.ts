@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { later, openDesk, settled } from '../../sales/testing/desk.ts';
 import { TILL_STATE } from '../../testing/till.ts';
 import { findProduct, PRODUCTS, tagOf } from '../testing/goods.ts';
+import { ProductSearch } from './product-search.ts';
 
 const barcode = (id: string) => findProduct(id).barcode ?? '';
 const hit = (id: string): BarcodeLookup => ({ kind: 'hit', identity: '', product: findProduct(id) });
@@ -96,6 +97,16 @@ it('what is left of a damaged tag opens no other style, though it is a part of i
   await settled();
   await settled();
   expect(bill(desk)).toEqual(['W66 1']);
+});
+
+it('a style number on a tag is found behind what the scanner puts before every code', async () => {
+  const desk = openDesk();
+  const scanner = { mode: 'keyboard_wedge', suffixKey: 'Enter', prefix: '~' } as const;
+  const search = new ProductSearch({ ...desk.checkoutSearch.source, scanner: () => scanner });
+  search.scan('~W66 羊绒围巾');
+  await settled();
+  await settled();
+  expect([bill(desk), search.store.get().missed]).toEqual([['W66 1'], []]);
 });
 
 describe('words and Enter', () => {

@@ -115,8 +115,10 @@ export class ProductSearch {
     this.store.set({ missed: [] });
   }
 
-  /** The field shows the code until its goods are there. */
-  scan(code: string): void {
+  /** The field shows the code until its goods are there. What the scanner puts before it is on no tag. */
+  scan(scanned: string): void {
+    const { prefix } = this.source.scanner();
+    const code = scanned.startsWith(prefix) ? scanned.slice(prefix.length) : scanned;
     this.store.set({ keyword: code });
     this.submit(code, true);
   }
@@ -155,7 +157,7 @@ export class ProductSearch {
   private async lookUp({ text, isScan }: Submission): Promise<Outcome> {
     const isCurrent = (): boolean => this.keyword === text;
     try {
-      const barcode = await this.lookUpBarcode(text);
+      const barcode = await this.lookUpBarcode(text, isScan);
       if (barcode.kind === 'hit') return await this.add(text, this.taggedOf(barcode));
       if (barcode.kind === 'ambiguous') {
         if (isCurrent()) this.showCandidates(text, barcode.candidates.map(this.toPicker));
@@ -173,11 +175,11 @@ export class ProductSearch {
     return 'missing';
   }
 
-  private async lookUpBarcode(text: string): Promise<BarcodeLookup> {
+  private async lookUpBarcode(text: string, isScan: boolean): Promise<BarcodeLookup> {
     const { lookupBarcode, scanner } = this.source;
     const { mode, prefix } = scanner();
     if (mode !== 'keyboard_wedge') return { kind: 'miss' };
-    return await lookupBarcode(text, prefix || undefined);
+    return await lookupBarcode(text, isScan ? undefined : prefix || undefined);
   }
 
   /** What is typed may be a part of a name. What is scanned is whole: a damaged tag must not sell another style. */

@@ -43,9 +43,10 @@ export function ProductEditor(props: ProductEditorProps) {
     void lists.readForForm(rights.seesSuppliers);
   }, [subject]);
 
-  /** A tag that is scanned while another field has the keys is the product's own all the same. */
+  /** A tag is the product's own, whichever field has the keys, and is kept as the next scan of it will read. */
   function takeTag(code: string): void {
-    form.change({ barcode: parseKeyboardWedgeBarcodeInput(code, scanner).stripped });
+    const { identity, stripped } = parseKeyboardWedgeBarcodeInput(code, scanner);
+    form.change({ barcode: identity ?? stripped });
     void form.checkBarcode();
   }
 
