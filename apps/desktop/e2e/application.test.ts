@@ -1,6 +1,8 @@
 import { globSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { businessDayRangeFromIso, formatBusinessCalendarDay } from '@marwinto/shared/calendar';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import {
@@ -21,6 +23,8 @@ vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 /** Far below the time after which a request to the server is given up. */
 const PATIENCE_MS = 10_000;
 const FIRST_TIME_MS = 50_000;
+/** More than all of these tests take on a busy machine. */
+const LONGEST_RUN_MS = 180_000;
 const BELT = '冬1036编织腰带';
 const BELT_PRICE = 33;
 
@@ -46,6 +50,12 @@ describe.runIf(process.platform === 'linux')('the application', () => {
     figures = { ...figures, amount: figures.amount + BELT_PRICE, orders: figures.orders + 1 };
   }
 
+  // The figures of one day are followed from test to test: a day that is about to end is let pass first.
+  beforeAll(async () => {
+    const today = formatBusinessCalendarDay(new Date());
+    const remainingMs = businessDayRangeFromIso(today, today).endDate.getTime() - Date.now();
+    if (remainingMs < LONGEST_RUN_MS) await sleep(remainingMs + 1);
+  }, LONGEST_RUN_MS + 10_000);
   afterAll(() => {
     // A test that failed has left its window open.
     application.process.kill();

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { shiftIsoDay } from '@marwinto/shared/calendar';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { Random } from '../../../tools/shop/random.ts';
 import { differencesFromServer } from '../../../tools/simulator/agreement.ts';
@@ -291,7 +292,9 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
 
   async function findInRecords(due: number): Promise<string> {
     const { today } = await user.ask('readTill');
-    const filter = { day: today, customerName: '', offset: 0, dayClose: false, hideVoided: false };
+    // It may have been sold just before midnight.
+    const days = { day: shiftIsoDay(today, -1), endDay: today };
+    const filter = { ...days, customerName: '', offset: 0, dayClose: false, hideVoided: false };
     const known = new Set(sold.map(({ billNo }) => billNo));
     return await vi.waitFor(async () => {
       const { rows } = await user.ask('browse', filter);

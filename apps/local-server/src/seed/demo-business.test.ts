@@ -7,20 +7,23 @@ import { readSettlement } from '../trades/settlement.ts';
 import { fillDatabase } from './fill.ts';
 import { listSignIns } from './sign-ins.ts';
 
-it('is a business that trades up to this hour, with staff who can sign in', () => {
+it.each([
+  ['in the middle of a working day', '2026-03-10T12:00', 1],
+  ['before the first customer of the year', '2027-01-01T00:01', 7],
+  ['on the last evening of a leap February', '2028-02-29T23:59', 7],
+])('trades up to this hour, with staff who can sign in: %s', (_, moment, hoursSinceSale) => {
   const database = new ServerDatabase(':memory:');
   const random = new Randomness();
-  // In the middle of a working day.
-  const noon = Date.parse('2026-03-10T12:00:00+08:00');
+  const now = Date.parse(`${moment}+08:00`);
   const progress: number[] = [];
   const options = { isEmpty: false, onProgress: (share: number) => progress.push(share) };
-  fillDatabase({ database, random, now: () => noon }, options);
+  fillDatabase({ database, random, now: () => now }, options);
   expect(progress.at(-1)).toBe(1);
   expect(progress).toEqual(progress.toSorted((left, right) => left - right));
 
-  const rows = new RowStore(database, () => noon);
-  expect(rows.newestStamp).toBeLessThan(noon);
-  const backend = new Backend({ database, rows, random, now: () => noon });
+  const rows = new RowStore(database, () => now);
+  expect(rows.newestStamp).toBeLessThan(now);
+  const backend = new Backend({ database, rows, random, now: () => now });
   expect(listSignIns(backend).map(({ role }) => role)).toEqual([
     '老板',
     '店员',
@@ -32,8 +35,8 @@ it('is a business that trades up to this hour, with staff who can sign in', () =
   const [tenant] = database.all('select id from tenants');
   const tenantId = String(tenant?.id);
   const dates = rows.select('sales_orders', tenantId).map(({ billDate }) => Number(billDate));
-  expect(Math.max(...dates)).toBeLessThanOrEqual(noon);
-  expect(Math.max(...dates)).toBeGreaterThan(noon - 60 * 60 * 1000);
+  expect(Math.max(...dates)).toBeLessThanOrEqual(now);
+  expect(Math.max(...dates)).toBeGreaterThan(now - hoursSinceSale * 60 * 60 * 1000);
 
   for (const table of ['customers', 'products', 'sales_orders', 'sales_order_details', 'receipts']) {
     for (const record of rows.select(table, tenantId)) parseSyncRecord(table, record);

@@ -1,6 +1,5 @@
 import type { SalesBrowseFilter } from '@marwinto/shared/bridge';
-import { localDayKey } from '@marwinto/shared/calendar';
-import { beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { SalesOrder } from '../database/index.ts';
 import { CUSTOMER, SELLER } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
@@ -8,11 +7,12 @@ import { executeLinkedReceipt, MoneyFlowService } from '../finance/index.ts';
 import { COUNTER_SCOPE, TestCounter } from '../sales/testing/counter.ts';
 import { browseSales } from './sales-browse.ts';
 
-const today = localDayKey(new Date()) ?? '';
-const yesterday = new Date(Date.now() - 24 * 60 * 60 * 1000);
+const today = '2026-03-10';
+const yesterday = new Date(2026, 2, 9, 12);
 let counter: TestCounter;
 
 beforeEach(async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 10, 12), toFake: ['Date'] });
   counter = await TestCounter.open();
   const shirt = { ...(await counter.stock('A1', 20, 20)), unitPrice: 10 };
   await counter.sell([{ ...shirt, quantity: 3 }], { billNo: 'SO-1', paidAmount: 10, customerName: '张三' });
@@ -31,6 +31,7 @@ beforeEach(async () => {
     created_by: 'another',
   });
 });
+afterEach(() => void vi.useRealTimers());
 
 function browse(filter: Partial<SalesBrowseFilter> = {}, permissions: readonly string[] = ['sales.view']) {
   const all = { day: today, customerName: '', offset: 0, dayClose: false, hideVoided: false, ...filter };
@@ -63,7 +64,7 @@ it('a cashier sees her own sales of some days, and others only if she may', asyn
   expect(await billNosOf(browse())).toEqual(['SO-1', 'SO-2', 'SO-VOID']);
   expect(await billNosOf(browse({ hideVoided: true, customerName: 'a1' }))).toEqual(['SO-1', 'SO-2']);
   expect(await billNosOf(browse({}, ['sales.view', 'sensitive.order.view_others']))).toContain('SO-OTHER');
-  expect(await billNosOf(browse({ day: localDayKey(yesterday) ?? '', endDay: today }))).toContain('SO-OLD');
+  expect(await billNosOf(browse({ day: '2026-03-09', endDay: today }))).toContain('SO-OLD');
   await expect(browse({}, [])).rejects.toThrow('当前账号无权查询销售单');
   await expect(browse({ day: '2024-02-30' })).rejects.toThrow('营业日期无效');
 });

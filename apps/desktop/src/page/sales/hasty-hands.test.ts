@@ -105,10 +105,10 @@ describe('a scan', () => {
     await sendKeys(page, [...code, 'Enter']);
     await answer();
     await expect.poll(quantity).toBe('1');
-    await sendKeys(page, [...code, 'Enter', ...code.slice(0, 6)]);
+    const next = await sendKeys(page, [...code, 'Enter', ...code.slice(0, 6)]);
     await answer();
     await expect.poll(quantity).toBe('2');
-    await sendKeys(page, [...code.slice(6), 'Enter']);
+    await sendKeys(page, [...code.slice(6), 'Enter'], next);
     await answer();
     await expect.poll(quantity).toBe('3');
   });

@@ -1,16 +1,24 @@
 import type { Page } from 'playwright-core';
 
-/** Sends keys as a scanner does, in one go: the time between them is the scanner's, however busy the machine is. */
-export async function sendKeys(page: Page, keys: readonly string[]): Promise<void> {
+const KEYS_PER_SECOND = 200;
+
+/**
+ * Sends keys as a scanner does, in one go: the time between them is the scanner's, however busy the machine is.
+ * Answers when its next key is due, for a code that is sent in two parts.
+ */
+export async function sendKeys(
+  page: Page,
+  keys: readonly string[],
+  start = Date.now() / 1000,
+): Promise<number> {
   const session = await page.context().newCDPSession(page);
-  const start = Date.now() / 1000;
   const sent = keys.flatMap((key, index) => {
     const text = key === 'Enter' ? '\r' : key;
     const event = {
       key,
       code: key,
       windowsVirtualKeyCode: text.charCodeAt(0),
-      timestamp: start + index / 200,
+      timestamp: start + index / KEYS_PER_SECOND,
     };
     return [
       session.send('Input.dispatchKeyEvent', { ...event, type: 'keyDown', text }),
@@ -19,4 +27,5 @@ export async function sendKeys(page: Page, keys: readonly string[]): Promise<voi
   });
   await Promise.all(sent);
   await session.detach();
+  return start + keys.length / KEYS_PER_SECOND;
 }

@@ -1,8 +1,7 @@
 import { SalesOrder } from '@marwinto/client-core/database';
 import { MANAGER, OTHER_MANAGER, StockRoom } from '@marwinto/client-core/inventory/testing';
 import type { CatalogScope } from '@marwinto/shared/bridge';
-import { formatDate } from '@marwinto/shared/calendar';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createDocumentHandlers } from './documents.ts';
 import type { HandlerDeps } from './family.ts';
 
@@ -14,6 +13,7 @@ const syncAfterOnlineWrite = vi.fn<() => Promise<void>>();
 const sync = vi.fn<() => Promise<never>>();
 
 beforeEach(async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 10, 12), toFake: ['Date'] });
   room = await StockRoom.open();
   const bag = await room.catalogue.addProduct('B1');
   purchase = await room.buy([{ productBusinessId: bag, quantity: 3, unitPrice: 10 }]);
@@ -24,6 +24,7 @@ beforeEach(async () => {
   const { database, runtime } = room;
   handlers = createDocumentHandlers({ database, runtime, syncAfterOnlineWrite } as unknown as HandlerDeps);
 });
+afterEach(() => void vi.useRealTimers());
 
 const as = (...permissions: readonly string[]): CatalogScope => ({ ...MANAGER, permissions });
 
@@ -110,7 +111,7 @@ describe('what is shared', () => {
 });
 
 it('shows the figures of the day', async () => {
-  expect(await handlers.readTodayDashboard(MANAGER, formatDate(new Date()))).toMatchObject({
+  expect(await handlers.readTodayDashboard(MANAGER, '2026-03-10')).toMatchObject({
     ...{ todaySalesAmount: 40, todayGrossProfit: 20, currentTotalStock: 1, todayIncome: 0 },
   });
 });

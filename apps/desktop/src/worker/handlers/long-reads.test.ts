@@ -4,8 +4,7 @@ import { OperationLogService } from '@marwinto/client-core/master-data';
 import { PartnerReportService } from '@marwinto/client-core/partner-reports';
 import { Database, Storage } from '@marwinto/object-store';
 import type { ActionArguments, CatalogScope, LongReadName } from '@marwinto/shared/bridge';
-import { formatDate } from '@marwinto/shared/calendar';
-import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createLongReads } from './long-reads.ts';
 
 let room: StockRoom;
@@ -16,6 +15,7 @@ let sale: string;
 let reads: ReturnType<typeof createLongReads>;
 
 beforeEach(async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 10, 12), toFake: ['Date'] });
   room = await StockRoom.open();
   customerId = room.rows(Customer)[0]?.id ?? '';
   const bag = await room.catalogue.addProduct('B1');
@@ -33,10 +33,10 @@ beforeEach(async () => {
   };
   reads = createLongReads({ database, runtime });
 });
+afterEach(() => void vi.useRealTimers());
 
 const as = (...permissions: readonly string[]): CatalogScope => ({ ...MANAGER, permissions });
-const today = formatDate(new Date());
-const range = { startDay: today, endDay: today };
+const range = { startDay: '2026-03-10', endDay: '2026-03-10' };
 const search = (keyword: string) => ({ keyword, hideVoided: true, offset: 0 });
 
 const REQUESTS: { readonly [Name in LongReadName]: ActionArguments<Name> } = {
