@@ -11,7 +11,7 @@ import {
   SearchField,
   Toolbar,
 } from '../controls/index.ts';
-import { DeskMessages, EmptyList, ListFailure, LoadMore, useStore } from '../state/index.ts';
+import { DeskMessages, EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../state/index.ts';
 import type { FinanceDesk } from './finance-desk.ts';
 import type { MoneyRow } from './money-list.ts';
 
@@ -70,7 +70,7 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
           {cells}
         </LongList>
       ) : (
-        <EmptyList list={records} title={`暂无${noun}`} />
+        <EmptyList list={records} title={emptyTitleOf(noun, keyword)} />
       )}
       <Messages>
         <DeskMessages desk={desk} status="passes" />

@@ -158,6 +158,24 @@ it('takes last year’s styles off sale, and asks once more for those in stock',
   expect(asked).toBe(3);
 });
 
+it('shows which product has the keys, and keeps them once the ticked ones are off the list', async () => {
+  const page = await screens.show('商品管理', {
+    batchProducts: async ({ ids }) => ({ processed: ids, skipped: [] }),
+  });
+  const card = page.getByRole('list', { name: '商品' }).getByRole('listitem').filter({ hasText: M307.code });
+  await card.locator('img').evaluate((picture) => (picture as HTMLImageElement).decode());
+  const unmarked = await card.screenshot();
+  await page.getByRole('searchbox').press('ArrowDown');
+  await card.getByRole('button').focus();
+  expect((await card.screenshot()).equals(unmarked)).toBe(false);
+
+  await page.getByRole('button', { name: '批量管理商品' }).press('Enter');
+  await page.getByRole('checkbox').first().press(' ');
+  await page.getByRole('button', { name: '下架所选' }).press('Enter');
+  await page.getByText(/^已处理：/).waitFor();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT');
+});
+
 it.each(['没有保存的商品', '没有保存的新商品'])('goes on where the program ended: %s', async (scene) => {
   const page = await screens.show(scene);
   await page.getByText('上次没有保存的商品资料还在，请核对后保存').waitFor();

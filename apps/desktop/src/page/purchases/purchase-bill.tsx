@@ -67,7 +67,7 @@ export function PurchaseBill(props: PurchaseBillProps) {
           title={`新的${form.noun}`}
           description={
             props.isBesideRecords ? (
-              '左侧选一张可以复制'
+              `左侧选一张可以${form.kind === 'order' ? '复制' : '查看'}`
             ) : (
               <>
                 扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>

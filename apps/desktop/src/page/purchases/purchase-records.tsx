@@ -23,7 +23,7 @@ import {
   RecordActions,
   Tag,
 } from '../controls/index.ts';
-import { EmptyList, ListFailure, LoadMore, useStore } from '../state/index.ts';
+import { EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../state/index.ts';
 import type { PurchaseDesk, PurchaseKind, RecordList } from './purchase-desk.ts';
 import styles from './purchases.module.css';
 import type { PurchaseRights } from './rights.ts';
@@ -115,7 +115,7 @@ function Records<Item extends Row>({ kind, onKindChange, list, detailsOf }: Reco
           {(row) => <RecordCells row={row} />}
         </LongList>
       ) : (
-        <EmptyList list={list} title={`暂无${noun}`} reading={`正在读取${noun}…`} />
+        <EmptyList list={list} title={emptyTitleOf(noun, query.keyword)} reading={`正在读取${noun}…`} />
       )}
       <Messages>
         <ListFailure list={list} />

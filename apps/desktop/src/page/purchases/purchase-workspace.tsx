@@ -1,6 +1,6 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useCallback, useContext, useEffect, useRef, useState } from 'react';
-import { isUnpriced, SearchMessages, useFocusOnReturn, useScans } from '../bills/index.ts';
+import { isUnpriced, SearchMessages, summarizeCartLine, useFocusOnReturn, useScans } from '../bills/index.ts';
 import {
   BillParty,
   Choice,
@@ -94,8 +94,10 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
 
   async function submit(): Promise<void> {
     await form.submit();
-    // What nobody has a price for comes next.
-    if (form.bill.lines.some(isUnpriced)) place.current?.querySelector<HTMLElement>(MISSING_PRICE)?.focus();
+    const { lines } = form.bill;
+    // What nobody has a price for comes next, unless a quantity is asked for: it must not become a price.
+    if (lines.every((line) => summarizeCartLine(line).totalQty > 0) && lines.some(isUnpriced))
+      place.current?.querySelector<HTMLElement>(MISSING_PRICE)?.focus();
   }
 
   const copy = useCopies(models, rights, copyRequest, () => {

@@ -73,6 +73,27 @@ it('takes a delivery by the keys alone: the supplier, goods by size and by pack,
   await page.getByText('已提交打印').waitFor();
 });
 
+it('leads to a missing price when it is what the message asks for, and out from under that', async () => {
+  const page = await screens.show('一单进货');
+  const field = page.getByLabel('W66 羊绒围巾单价');
+  await field.fill('');
+  await press(page, 'Enter');
+  await field.evaluate((element) => element.scrollIntoView({ block: 'end' }));
+  await press(page, 'Control+Enter', 'Control+Enter');
+  const message = page.getByRole('alert').getByText('款号 W66 羊绒围巾 缺少单价');
+  await message.waitFor();
+  await expectFocus(page, 'W66 羊绒围巾单价');
+  const [price, covering] = [await field.boundingBox(), await message.boundingBox()];
+  expect((price?.y ?? 0) + (price?.height ?? 0)).toBeLessThan(covering?.y ?? 0);
+
+  await page.getByLabel('扫码或搜索商品').fill('Q210');
+  await press(page, 'Enter');
+  await expectFocus(page, '黑色S数量');
+  await press(page, 'Control+Enter', 'Control+Enter');
+  await page.getByRole('alert').getByText('款号 Q210 高腰A字半身裙 数量为 0').waitFor();
+  expect(await focused(page)).toContain('保存进货单');
+});
+
 it('pays a part of an order, and asks first where the account owes less than that', async () => {
   const page = await screens.show('新的进货单', {
     settlementPreview: async () => ({ retail: false, balance: 500, candidates: [] }),
@@ -89,6 +110,17 @@ it('pays a part of an order, and asks first where the account owes less than tha
   await page.getByText('进货单付款已记账').waitFor();
   const [[payment]] = (await screens.calls('createPayment')) as [[object]];
   expect(payment).toMatchObject({ amount: 2000, documentTarget: { expectedUnpaid: 48_600 } });
+});
+
+it('says what was not found among the records, and promises no copy of a return', async () => {
+  const page = await screens.show('采购退货', {
+    listPurchaseReturns: async () => ({ items: [], hasMore: false, nextOffset: 0 }),
+  });
+  await page.getByRole('tab', { name: '进货记录' }).click();
+  await page.getByText('暂无采购退货单').waitFor();
+  await page.getByText('左侧选一张可以查看').waitFor();
+  await page.getByLabel('单号、供应商、备注').fill('7ce');
+  await page.getByText('没有找到「7ce」').waitFor();
 });
 
 it('searches the records by the keys, and voids the one in hand', async () => {

@@ -36,6 +36,12 @@ export interface EmptyListProps<Item, Query extends object, Found extends Page<I
   readonly action?: EmptyStateProps['action'] | false;
 }
 
+/** Nothing was found, or there is nothing at all. */
+export function emptyTitleOf(noun: string, keyword: string): string {
+  const searched = keyword.trim();
+  return searched ? `没有找到「${searched}」` : `暂无${noun}`;
+}
+
 /** Stands where the items will: nothing is there, or not yet. */
 export function EmptyList<Item, Query extends object, Found extends Page<Item>>(
   props: EmptyListProps<Item, Query, Found>,

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import { ProductUnitConversion, SalesOrderDetail } from '../../database/index.ts';
+import { Product, ProductUnitConversion, SalesOrderDetail } from '../../database/index.ts';
 import { TENANT } from '../../database/testing/shop.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import { TestCounter } from '../../sales/testing/counter.ts';
@@ -38,6 +38,13 @@ it('packs are sold as pieces', async () => {
   const sku = skuOf(productBusinessId);
   expect(await sell(line, 20)).toEqual([[sku, '均色', '均码', 6, 3.33333333]]);
   expect(counter.rows(SalesOrderDetail)).toMatchObject([{ is_pack_price: true, pack_ratio: 3 }]);
+});
+
+it('goods that were deleted since are named', async () => {
+  const { database } = counter.catalogue;
+  await storeCurrentRows(database, Product, { business_id: 'gone', code: 'N502', is_deleted: true });
+  const line = { productBusinessId: 'gone', quantity: 1, unitPrice: 10 };
+  await expect(resolve(line)).rejects.toThrow('商品「N502」已删除，请移除该商品。');
 });
 
 it('goods with one SKU can note colours and sizes', async () => {

@@ -1,6 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import type { LineAllocation } from '@marwinto/shared/bridge';
 import { calculateSubmitCartLineAmount } from '@marwinto/shared/checks';
+import { CatalogUnavailableError } from '@marwinto/shared/documents';
 import { addQuantities, hasQuantityPrecision } from '@marwinto/shared/money';
 import {
   type CartLinePricing,
@@ -16,7 +17,12 @@ import {
   withSkuQuantityModeLocked,
 } from '@marwinto/shared/sku';
 import { isValidPackRatio, isValidProductQuantity, toBaseQty, toPiecePrice } from '@marwinto/shared/units';
-import { findLatestByBusinessId, Product, ValidationError } from '../../database/index.ts';
+import {
+  findLatestByBusinessId,
+  findLatestByBusinessIdIncludingDeleted,
+  Product,
+  ValidationError,
+} from '../../database/index.ts';
 import {
   fetchProductPackContext,
   type ProductPackContext,
@@ -102,7 +108,11 @@ export async function resolvePricedProductLine(
 ): Promise<PricedProductLine> {
   const { productBusinessId, allocations } = line;
   const product = findLatestByBusinessId(database, Product, tenantId, productBusinessId);
-  if (!product) throw new ValidationError('商品不存在或已删除，请重新选择');
+  if (!product) {
+    const deleted = findLatestByBusinessIdIncludingDeleted(database, Product, tenantId, productBusinessId);
+    const productCode = deleted && resolveStoredProductIdentity(deleted).code;
+    throw new CatalogUnavailableError({ kind: 'product', productCode, productBusinessId });
+  }
 
   const productCode = resolveStoredProductIdentity(product).code;
   const context = fetchProductPackContext(database, tenantId, productBusinessId);

@@ -85,6 +85,12 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   const isMissing =
     query !== '' && found?.keyword === keyword.trim() && found.isWhole && products.length === 0;
 
+  // With the products at hand those that were searched for are read anew.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when they were.
+  useEffect(() => {
+    void search.readAgain();
+  }, [search, own]);
+
   const place = useRef<HTMLElement>(null);
   const body = useRef<HTMLDivElement>(null);
   const shownFor = query && found?.keyword;

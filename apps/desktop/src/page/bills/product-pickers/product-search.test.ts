@@ -171,11 +171,38 @@ it('shows the first products at once and the others when the typing pauses', asy
   expect([bill(desk), shown()]).toEqual([[], 20]);
 });
 
+it('what was missing is found once it is there, and what was found is read anew', async () => {
+  let products: typeof PRODUCTS = [];
+  const desk = openDesk({ searchProducts: async () => ({ products }) });
+  const { checkoutSearch } = desk;
+  const submit = async () => {
+    checkoutSearch.submit('羊绒');
+    await settled();
+    await settled();
+  };
+  checkoutSearch.type('羊绒');
+  await submit();
+  expect(checkoutSearch.store.get().found?.products).toEqual([]);
+  products = [findProduct('W66')];
+  await checkoutSearch.readAgain();
+  expect(checkoutSearch.store.get().found?.products).toMatchObject([{ businessId: 'W66' }]);
+
+  products = [];
+  await checkoutSearch.readAgain();
+  products = [findProduct('W66')];
+  await submit();
+  expect(bill(desk)).toEqual(['W66 1']);
+});
+
 it('an ambiguous code shows its products and adds none', async () => {
   const candidates = [findProduct('W66'), findProduct('T118')];
-  const desk = openDesk({ lookupBarcode: async () => ({ kind: 'ambiguous', identity: '', candidates }) });
+  const desk = openDesk({
+    lookupBarcode: async () => ({ kind: 'ambiguous', identity: '', candidates }),
+    searchProducts: async () => ({ products: [] }),
+  });
   scan(desk, '690000');
   await settled();
+  await desk.checkoutSearch.readAgain();
   expect([bill(desk), desk.checkoutSearch.store.get().found?.products.length]).toEqual([[], 2]);
 });
 

@@ -77,6 +77,8 @@ export class ProductSearch {
   private running:
     | { readonly keyword: string; readonly limit: number; readonly answer: Promise<void> }
     | undefined;
+  /** What a search has answered; the products of an ambiguous barcode are found by no other one. */
+  private searched: FoundProducts | null = null;
 
   constructor(source: ProductSource) {
     this.source = source;
@@ -136,6 +138,14 @@ export class ProductSearch {
     if (!this.current) void this.lookUpAll();
   }
 
+  /** Goods are sold, changed and created while the answer stands there. */
+  async readAgain(): Promise<void> {
+    const { found } = this.store.get();
+    if (!found || found !== this.searched || found.keyword !== this.keyword) return;
+    // Without a new answer the old one stays.
+    await this.search(found.keyword, found.isWhole ? LIMIT : FIRST_LIMIT).catch(() => undefined);
+  }
+
   /** Ends once what has been submitted by now is looked up, and answers whether all of it has been added. */
   async settle(): Promise<boolean> {
     const named = [this.current, ...this.waiting].map((each) => each?.isAdded.promise);
@@ -184,7 +194,9 @@ export class ProductSearch {
 
   /** What is typed may be a part of a name. What is scanned is whole: a damaged tag must not sell another style. */
   private async findOne(text: string, isWhole: boolean): Promise<PickerProduct | undefined> {
-    if (this.store.get().found?.keyword !== text) await this.search(text, FIRST_LIMIT);
+    const { found: shown } = this.store.get();
+    // What was missing may have been created since.
+    if (shown?.keyword !== text || shown.products.length === 0) await this.search(text, FIRST_LIMIT);
     // The only one among the first may be one of several.
     if (this.hasMore(text)) await this.search(text, LIMIT);
     const { found, filter } = this.store.get();
@@ -277,7 +289,9 @@ export class ProductSearch {
       const products = await this.source.searchProducts(keyword, limit);
       // The quick catalogue knows no limit.
       const isWhole = limit === LIMIT || products.length !== limit;
-      if (this.keyword === keyword) this.showCandidates(keyword, products, isWhole);
+      if (this.keyword !== keyword) return;
+      this.showCandidates(keyword, products, isWhole);
+      this.searched = this.store.get().found;
     } finally {
       clearTimeout(slow);
       this.store.set({ isSlow: false });

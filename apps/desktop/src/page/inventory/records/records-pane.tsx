@@ -17,7 +17,7 @@ import {
   Place,
   quantityText,
 } from '../../controls/index.ts';
-import { EmptyList, ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import { EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../../state/index.ts';
 import type { FormKind } from '../forms/goods-side.tsx';
 import type { InventoryDesk, RecordList } from '../inventory-desk.ts';
 import type { InventoryRights } from '../rights.ts';
@@ -74,7 +74,7 @@ interface RecordsProps<Item extends StockRecord> {
 }
 
 function Records<Item extends StockRecord>({ list, label, cells }: RecordsProps<Item>) {
-  const { items, hasMore, chosen, selection } = useStore(list.store);
+  const { query, items, hasMore, chosen, selection } = useStore(list.store);
   return (
     <>
       {items.length > 0 ? (
@@ -92,7 +92,7 @@ function Records<Item extends StockRecord>({ list, label, cells }: RecordsProps<
           {cells}
         </LongList>
       ) : (
-        <EmptyList list={list} title={`暂无${label}`} reading={`正在读取${label}…`} />
+        <EmptyList list={list} title={emptyTitleOf(label, query.keyword)} reading={`正在读取${label}…`} />
       )}
       <Messages>
         <ListFailure list={list} />

@@ -18,7 +18,7 @@ import {
   RecordRow,
   Toolbar,
 } from '../../controls/index.ts';
-import { DeskMessages, EmptyList, ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import { DeskMessages, EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../../state/index.ts';
 import { SALE_STATUSES, stockText } from '../product-texts.ts';
 import styles from '../products.module.css';
 import type { ProductRights } from '../rights.ts';
@@ -122,7 +122,7 @@ export function BatchProducts({ batch, rights, filter }: BatchProductsProps) {
           </Toolbar>
         </PanelBody>
       ) : (
-        <EmptyList list={list} title="暂无商品" />
+        <EmptyList list={list} title={emptyTitleOf('商品', asked.keyword)} />
       )}
       <Messages>
         <ListFailure list={list} />

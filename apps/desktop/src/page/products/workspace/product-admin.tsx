@@ -65,6 +65,7 @@ export function ProductAdmin(props: ProductAdminProps) {
 
   useRefresh(archive.refresh);
   useFocusOnReturn(search, 'products', desk);
+  useFocusOnReturn(search, 'products', archive.batch.desk);
   useEffect(() => onDirty?.(isDirty), [onDirty, isDirty]);
   // A form that is given up takes the keys along.
   useEffect(() => {

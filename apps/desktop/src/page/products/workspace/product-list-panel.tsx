@@ -9,7 +9,7 @@ import {
   SelectChoice,
   Toolbar,
 } from '../../controls/index.ts';
-import { EmptyList, ListFailure, useStore } from '../../state/index.ts';
+import { EmptyList, emptyTitleOf, ListFailure, useStore } from '../../state/index.ts';
 import type { ProductRights } from '../rights.ts';
 import { ProductCards, type ProductCardsProps } from './product-cards.tsx';
 
@@ -85,7 +85,7 @@ export function ProductListPanel({ rights, ...props }: ProductListPanelProps) {
       ) : (
         <EmptyList
           list={list}
-          title={keyword ? `没有找到「${keyword}」` : '暂无商品'}
+          title={emptyTitleOf('商品', keyword)}
           reading="正在读取商品…"
           action={
             query.status === 'active' &&
