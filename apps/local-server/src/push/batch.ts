@@ -45,20 +45,22 @@ export function readBatch({ backend, tenantId }: PushContext, changes: SyncChang
   };
   return getOrderedSyncManifestTables().flatMap((table) => {
     const { created = [], updated = [], deleted = [] } = changes[table] ?? {};
-    const pushed = (records: readonly SyncRecord[], isListedAsNew: boolean) =>
-      records.map((record): PushedRow => {
-        const id = String(record.id);
-        const known = read(table, id);
-        const operation = known.stored ? 'update' : 'create';
-        return { table, id, operation, record, ...known, isListedAsNew };
-      });
+    const isNew = new Set(created.map(({ id }) => id));
+    // A row that is named twice is as it was named last.
+    const named = new Map([...created, ...updated].map((record) => [record.id, record]));
+    const pushed = Array.from(named.values(), (record): PushedRow => {
+      const id = String(record.id);
+      const known = read(table, id);
+      const operation = known.stored ? 'update' : 'create';
+      return { table, id, operation, record, ...known, isListedAsNew: isNew.has(id) };
+    });
     const removed = deleted.flatMap((id): PushedRow[] => {
       const known = read(table, id);
       // What isn't here needs no deletion.
       if (!known.stored) return [];
       return [{ table, id, operation: 'delete', record: known.stored, ...known, isListedAsNew: false }];
     });
-    return [...pushed(created, true), ...pushed(updated, false), ...removed];
+    return [...pushed, ...removed];
   });
 }
 

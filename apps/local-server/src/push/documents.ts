@@ -1,9 +1,11 @@
 import { isDocumentTerminalCancelled } from '@marwinto/shared/documents';
+import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import {
   getDetailTablesForHeader,
   getDocumentCancelSideEffectReferenceTypes,
   getEntityTypeForTable,
+  getHeaderTableForDetail,
   getSyncManifestEntry,
   isDocumentEventSourcedHeaderTable,
   isTerminalDocumentEventType,
@@ -11,8 +13,15 @@ import {
 } from '@marwinto/shared/tables';
 import { snakeToCamel } from '@marwinto/shared/text';
 import type { RowStore } from '../store/index.ts';
+import { findLatest } from '../trades/settlement.ts';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
 import type { Verdict } from './verdict.ts';
+
+const OTHER_SHOP = {
+  code: SYNC_ERROR_CODES.SHOP_MISMATCH,
+  field: 'shopId',
+  message: '该单据属于其他门店，不能在当前门店更改',
+} as const;
 
 /** A document as it stands while its new versions are judged one after the other. */
 interface Chain {
@@ -65,6 +74,8 @@ function judgeVersion(row: PushedRow, chain: Chain, batch: readonly PushedRow[],
     if (latest) verdict.refuse(row, () => ({ type: 'init_conflict', ...bill, serverHead: latest }));
   } else if (!latest) {
     verdict.refuse(row, () => ({ type: 'orphan_conflict', ...bill, serverHead: null }));
+  } else if (isOfOtherShop(record, latest)) {
+    verdict.reject(row, OTHER_SHOP);
   } else if (sequences.has(record.sequence)) {
     verdict.refuse(row, () => ({
       type: 'sequence_conflict',
@@ -116,6 +127,29 @@ function skipVoid(
     canonicalRecordId,
     skippedRecordId: header.id,
   });
+}
+
+/** Lines count only as a part of a document of their shop, one that is here or has come with them. */
+export function checkLines(
+  { backend, tenantId }: PushContext,
+  batch: readonly PushedRow[],
+  verdict: Verdict,
+): void {
+  for (const row of batch) {
+    const headerTable = getHeaderTableForDetail(row.table);
+    if (!headerTable || row.operation !== 'create' || !verdict.isOpen(row)) continue;
+    const header = findLatest(backend.rows, tenantId, headerTable, textField(row, 'billNo'));
+    if (!header) {
+      const message = '单据明细缺少所属的单据';
+      verdict.reject(row, { code: SYNC_ERROR_CODES.FK_VIOLATION, field: 'billNo', message });
+    } else if (isOfOtherShop(row.record, header)) {
+      verdict.reject(row, OTHER_SHOP);
+    }
+  }
+}
+
+function isOfOtherShop({ shopId }: SyncRecord, document: SyncRecord): boolean {
+  return Boolean(shopId && document.shopId) && shopId !== document.shopId;
 }
 
 /** Of a document, and of each of its lines, the last version is the latest one. */

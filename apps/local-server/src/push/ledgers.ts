@@ -25,9 +25,12 @@ interface AdjustmentFlow extends OpeningBalanceFlow {
 export function checkLedgers(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
   checkCauses(batch, verdict);
   const isNew = (row: PushedRow) => verdict.isOpen(row) && row.operation === 'create';
+  // Where several are too much, the last ones go until the others fit.
+  for (const row of batch.filter(isNew).toReversed()) {
+    if (row.table === 'settlement_allocations') checkAllocation(context, row, batch, verdict);
+  }
   for (const row of batch.filter(isNew)) {
     const referenceType = textField(row, 'referenceType');
-    if (row.table === 'settlement_allocations') checkAllocation(context, row, batch, verdict);
     if (referenceType === REFERENCE_TYPES.AUTO_RECEIPT_CANCELLATION) checkAutoReceipt(context, row, verdict);
     if (referenceType === OPENING_BALANCE_ADJUSTMENT) checkOpeningBalance(context, row, batch, verdict);
   }
@@ -73,6 +76,8 @@ function checkAllocation(
     field: 'paid_amount',
     message: settlement.message,
   });
+  // The push is undone anyway. Until then the others are judged without it.
+  backend.rows.remove(row.table, row.id);
 }
 
 /** Its bill was voided afterwards, by the same till or together with the money: it pays nothing any more. */

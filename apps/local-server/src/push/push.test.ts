@@ -84,6 +84,23 @@ describe('a repeated push', () => {
   });
 });
 
+it('takes a row that a push names twice as one, and a deletion once', async () => {
+  const changes = changesOf(desk.sell(customer, goods));
+  const isTwice = Object.entries(changes).map(([table, { created: rows }]) => [
+    table,
+    { created: [...rows, ...rows], updated: rows, deleted: [] },
+  ]);
+  await accept(Object.fromEntries(isTwice));
+
+  const brand = desk.row('brands', { name: '旧牌' });
+  await accept(created({ brands: [brand] }));
+  const deletion = { brands: { created: [], updated: [], deleted: [String(brand.id)] } };
+  await accept(deletion);
+  const { timestamp } = (await till.pull()).last;
+  await accept(deletion);
+  expect((await till.pull()).last.timestamp).toBe(timestamp);
+});
+
 describe('a refused push', () => {
   it('leaves nothing behind', async () => {
     const before = await till.pull();
@@ -235,11 +252,41 @@ describe('a refused push', () => {
       { table: 'stock_movements', code: 'CAUSALITY_CONFLICT', message: '财务流水缺少同批新建单据' },
       () => till,
     ],
+    [
+      'lines without their sale',
+      () => {
+        const { bill, rows } = desk.sell(customer, goods);
+        return changesOf({ bill, rows: rows.filter(({ table }) => table === 'sales_order_details') });
+      },
+      { table: 'sales_order_details', code: 'FK_VIOLATION', field: 'billNo' },
+      () => till,
+    ],
   ])('for %s', async (_, changes, expected, by) => {
     const conflicts = await conflictsOf(changes(), by());
     expect(conflicts).toMatchObject([expected]);
     const { message } = conflicts[0] as { readonly message?: string };
     if (message) expect(message).toMatch(/\p{Script=Han}/u);
+  });
+
+  it('for a change of another shop’s sale, also when it names the own shop', async () => {
+    const once = { ...inShop(), idempotencyKey: randomUUID() };
+    const shop = await till.client.command('org.createShop', { name: '二店' }, once);
+    const branch = await server.signIn('d');
+    branch.shopId = (shop as { readonly id: string }).id;
+    const sale = await sellAndPush();
+    const { bill, rows } = new Desk(branch).void(sale);
+    const moved = rows.map(({ table, values }) => ({
+      table,
+      values: { ...values, shop_id: branch.shopId },
+    }));
+    const isLine = ({ table }: { readonly table: string }) => table === 'sales_order_details';
+    for (const [written, table] of [
+      [moved, 'sales_orders'],
+      [moved.filter(isLine), 'sales_order_details'],
+    ] as const) {
+      const conflicts = await conflictsOf(changesOf({ bill, rows: written }), branch);
+      expect(conflicts).toMatchObject([{ table, code: 'SHOP_MISMATCH', field: 'shopId' }]);
+    }
   });
 
   it('for any change of what is never changed', async () => {
@@ -282,7 +329,25 @@ describe('a refused push', () => {
     expect(await conflictsOf(allocation.changes)).toMatchObject([
       { table: 'settlement_allocations', code: 'CAUSALITY_CONFLICT', field: 'paid_amount' },
     ]);
+    const [first, second] = [desk.allocation(sale, 7), desk.allocation(sale, 4)];
+    const both = [first, second].map(({ changes }) => changes);
+    const rowsOf = (table: string) => both.flatMap((changes) => changes[table]?.created ?? []);
+    const changes = {
+      receipts: rowsOf('receipts'),
+      settlement_allocations: rowsOf('settlement_allocations'),
+    };
+    expect(await conflictsOf(created(changes))).toMatchObject([{ recordId: second.allocation.id }]);
     await accept(desk.allocation(sale, 10).changes);
+  });
+
+  it('for money that has been taken back', async () => {
+    const sale = await sellAndPush({ quantity: 1, unitPrice: 10 });
+    const { source, changes, allocation } = desk.allocation(sale, 10);
+    await accept(created({ receipts: changes.receipts?.created ?? [] }));
+    await accept(changesOf(desk.cancelReceipt(source, customer, 10, false)));
+    expect(await conflictsOf(created({ settlement_allocations: [allocation] }))).toMatchObject([
+      { table: 'settlement_allocations', message: `核销金额超过 ${source} 的可用余额` },
+    ]);
   });
 });
 

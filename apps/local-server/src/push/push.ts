@@ -6,7 +6,7 @@ import {
 } from '@marwinto/shared/tables';
 import type { Backend, Writer } from '../backend.ts';
 import { type PushContext, type PushedRow, type PushScope, readBatch, textField } from './batch.ts';
-import { followChains, settleLatestVersions } from './documents.ts';
+import { checkLines, followChains, settleLatestVersions } from './documents.ts';
 import { checkGuards } from './guards.ts';
 import { checkInvariants } from './invariants.ts';
 import { checkLedgers } from './ledgers.ts';
@@ -46,6 +46,7 @@ export function push(
 
       // The rest is judged by how things would be: where something is refused, nothing of this stays.
       store(context, batch, verdict);
+      checkLines(context, batch, verdict);
       checkUniqueValues(context, batch, verdict);
       checkLedgers(context, batch, verdict);
       checkInvariants(context, batch, verdict);

@@ -14,6 +14,8 @@ export function settleKnownRows(batch: readonly PushedRow[], verdict: Verdict): 
     if (!row.stored) continue;
     const strategy = getSyncStrategy(row.table);
     if (row.operation === 'delete') {
+      // What is gone already needs no right to go.
+      if (row.stored.isDeleted === true) verdict.skip(row);
       if (strategy === 'DOCUMENT_EVENT_SOURCED') {
         verdict.reject(row, {
           code: SYNC_ERROR_CODES.DOCUMENT_HARD_DELETE,

@@ -119,16 +119,15 @@ function readTable(backend: Backend, pull: Pull, table: string, room: number): T
     after: place ?? (isWhole ? 0 : lastPulledAt),
     until: isWhole ? Number.MAX_SAFE_INTEGER : until,
   };
-  if (room === 0) {
-    const next = hasRows(backend, range) ? { table, afterLastModifiedMs: place } : undefined;
-    return { count: 0, changes: undefined, next };
+  if (room === 0 && hasRows(backend, range)) {
+    return { count: 0, changes: undefined, next: { table, afterLastModifiedMs: place } };
   }
 
   const { count, last, created, updated } = readChunk(backend, range, {
     limit: room,
     bornAfter: lastPulledAt,
   });
-  const isCut = count === room && hasRows(backend, { ...range, after: last });
+  const isCut = count > 0 && count === room && hasRows(backend, { ...range, after: last });
   // A client without any rows has none to remove.
   const removed =
     lastPulledAt > 0 ? readRemovedIds(backend, { ...range, until: isCut ? last : range.until }) : [];

@@ -1,6 +1,6 @@
 import { resolveServerBusinessBillDate } from '@marwinto/shared/calendar';
 import type { PreciseCost } from '@marwinto/shared/cost';
-import { BillNumberGenerator } from '@marwinto/shared/documents';
+import { BillNumberGenerator, receiptBillNoAliases } from '@marwinto/shared/documents';
 import type { LedgerLineItem } from '@marwinto/shared/ledger';
 import { addQuantities, safeAdd } from '@marwinto/shared/money';
 import { resolveTenantRetailPolicySnapshot, type TenantRetailPolicySnapshot } from '@marwinto/shared/retail';
@@ -52,9 +52,14 @@ export class Counter {
   bill(prefix: string, table: string, businessDate?: string): Bill {
     const { rows, random, now } = this.backend;
     const submittedAt = new Date(now());
+    // A receipt's row has a prefix before its number.
+    const isTaken = (billNo: string) =>
+      (table === 'receipts' ? receiptBillNoAliases(billNo) : [billNo]).some(
+        (bill_no) => rows.select(table, this.tenantId, { bill_no }).length > 0,
+      );
     let billNo: string;
     do billNo = BillNumberGenerator.generate(prefix, submittedAt, () => random.fraction());
-    while (rows.select(table, this.tenantId, { bill_no: billNo }).length > 0);
+    while (isTaken(billNo));
     return this.entry(billNo, resolveServerBusinessBillDate(businessDate, submittedAt));
   }
 

@@ -111,6 +111,7 @@ function amountOfSource(rows: RowStore, tenantId: string, allocation: SyncRecord
   if (isReturnCreditAllocationSource(String(direction), sourceBillNo, String(sourceType ?? ''))) {
     return creditOf(rows, tenantId, String(direction), sourceBillNo);
   }
+  if (isSourceCancelled(rows, tenantId, allocation)) return 0;
   const table = financeTableOf(direction);
   const flows = sourceNumbersOf(allocation).flatMap((bill_no) =>
     rows.selectLive(table, tenantId, { bill_no }),

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import type { TradeLine, V2EndpointInput } from '@marwinto/shared/server-api';
 import { parseSyncRecord, type SyncRecord } from '@marwinto/shared/sync';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
@@ -349,4 +349,24 @@ it('makes a sale of a preorder, once', async () => {
   const rest = await till.client.query('preorder.list', { cursor: String(first.nextCursor) }, inShop);
   expect(rest).toMatchObject({ list: [{ requestId: oldest }], nextCursor: null });
   expect(await till.client.query('preorder.count', {}, inShop)).toEqual({ count: 2 });
+});
+
+it('gives each receipt a number of its own, also when chance repeats itself', async () => {
+  const now = Date.now();
+  const draws: number[] = [];
+  const other = await openServer({
+    now: () => now,
+    randomBytes: (size) => (size === 4 ? Buffer.of(draws.shift() ?? 0, 0, 0, 0) : randomBytes(size)),
+  });
+  const owner = await other.signIn();
+  const { client, shopId } = owner;
+  await client.patchSettings({ section: 'retail-settlement', patch: { enabled: true } }, { shopId });
+  const customer = new Desk(owner).customer('王芳', '13700000000');
+  await owner.push(created({ customers: [customer] }));
+  const input = { customerId: String(customer.id), amount: 5, paymentMethod: 'cash' } as const;
+  const next = () => client.command('retail.topUp', input, { shopId, idempotencyKey: randomUUID() });
+  const first = await next();
+  draws.push(0, 0, 0, 99);
+  expect((await next()).billNo).not.toBe(first.billNo);
+  await other.close();
 });
