@@ -119,11 +119,14 @@ const NEVER = [
     ) as money
   ) where given > amount`,
   // The void of a sale takes only those receipts along that have paid nothing else. Two may have one number.
-  `select r.bill_no || ' went with a sale, and had paid ' || group_concat(distinct a.order_bill_no) as fault
-    from receipts r join settlement_allocations a on 'RCT-CAN-' || a.source_bill_no = r.bill_no
+  `select r.bill_no || ' went with a sale, and had paid ' || group_concat(a.order_bill_no) as fault
+    from receipts r join (
+      select source_bill_no, order_bill_no from settlement_allocations where is_deleted = 0
+      group by source_bill_no, order_bill_no having round(sum(amount), 2) > 0
+    ) a on 'RCT-CAN-' || a.source_bill_no = r.bill_no
     where r.reference_type = 'auto_receipt_cancellation'
       and (select count(*) from receipts twin where twin.bill_no = 'RCT-' || a.source_bill_no) = 1
-    group by r.bill_no having count(distinct a.order_bill_no) > 1`,
+    group by r.bill_no having count(*) > 1`,
   // Nothing is paid twice. Money that was taken back pays nothing.
   `select 'Bill ' || order_bill_no || ' is settled with ' || paid || ' of ' || final_amount as fault from (
     select a.order_bill_no, o.final_amount, round(sum(a.amount), 2) as paid

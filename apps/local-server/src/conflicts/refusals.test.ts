@@ -1,4 +1,5 @@
-import { describe, expect, it } from 'vitest';
+import { BillNumberGenerator } from '@marwinto/shared/documents';
+import { describe, expect, it, vi } from 'vitest';
 import {
   changesOf,
   created,
@@ -48,6 +49,19 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
     await shop.agree();
     expect(other.values('customers', 'phone')).toContain(customer.phone);
   });
+});
+
+it('a sale gets no number that another one has which comes with the same pull', async () => {
+  const { one, other, customer, goods, agree } = await openShop();
+  const [first, second] = [one.desk.sell(customer, goods), one.desk.sell(customer, goods)];
+  await one.write(changesOf(first), changesOf(second));
+  await one.sync();
+  await other.write(changesOf(withBillNo(other.desk.sell(customer, goods), first.bill.billNo)));
+  vi.spyOn(BillNumberGenerator, 'generate').mockReturnValueOnce(second.bill.billNo);
+  other.beforePush = () => Promise.reject(new Error('offline'));
+  await expect(other.sync()).rejects.toThrow('offline');
+  expect(new Set(other.values('sales_orders', 'bill_no')).size).toBe(3);
+  await agree();
 });
 
 describe('what the server refuses', () => {

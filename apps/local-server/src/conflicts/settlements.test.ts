@@ -5,8 +5,18 @@ import { changesOf, openShop, told } from '../../../../packages/client-core/src/
 import type { Desk, Written } from '../testing/desk.ts';
 import { MOMENTS, pushInTurn, type Shop } from './testing/two-tills.ts';
 
+interface Payment {
+  readonly source: string;
+  readonly changes: readonly SyncChangeSet[];
+}
+
+function pay(desk: Desk, sale: Written, amount: number): Payment {
+  const { source, changes } = desk.allocation(sale, amount);
+  return { source, changes: [changes] };
+}
+
 /** A receipt as older clients put it on a sale: with a version of the sale that it has paid. */
-function payWithVersion(desk: Desk, sale: Written, amount: number): SyncChangeSet[] {
+function payWithVersion(desk: Desk, sale: Written, amount: number): Payment {
   const first = sale.rows.find(({ table }) => table === 'sales_orders');
   if (!first) throw new Error('A sale has a header');
   const eventId = randomUUID();
@@ -19,7 +29,7 @@ function payWithVersion(desk: Desk, sale: Written, amount: number): SyncChangeSe
     prev_event_id: first.values.event_id ?? null,
     paid_amount: amount,
   };
-  const { changes, allocation } = desk.allocation(sale, amount);
+  const { source, changes, allocation } = desk.allocation(sale, amount);
   const anchored = {
     ...allocation,
     orderSequence: 2,
@@ -27,27 +37,50 @@ function payWithVersion(desk: Desk, sale: Written, amount: number): SyncChangeSe
     allocationKey: `legacy:sales_orders:${sale.bill.billNo}:2`,
   };
   const replaced = [{ table: 'sales_orders', values: { ...first.values, is_latest: false } }];
-  return [
-    changesOf({ bill: sale.bill, rows: [{ table: 'sales_orders', values: paid }], replaced }),
-    { ...changes, settlement_allocations: { created: [anchored], updated: [], deleted: [] } },
-  ];
+  return {
+    source,
+    changes: [
+      changesOf({ bill: sale.bill, rows: [{ table: 'sales_orders', values: paid }], replaced }),
+      { ...changes, settlement_allocations: { created: [anchored], updated: [], deleted: [] } },
+    ],
+  };
 }
 
-it('puts the whole price on a sale after the receipt that had paid it was taken back', async () => {
+it.each([
+  ['in the ledger', pay],
+  ['with a version of the sale', payWithVersion],
+])(
+  'puts the whole price on a sale after the receipt that had paid it %s was taken back',
+  async (_, payBy) => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    const sale = one.desk.sell(customer, goods);
+    await one.write(changesOf(sale));
+    await one.sync();
+    const { source, changes } = payBy(one.desk, sale, 15);
+    await one.write(...changes);
+    await one.sync();
+    // Whoever takes it back doesn't know what it has paid.
+    await other.write(changesOf(other.desk.cancelReceipt(source, customer, 15, false)));
+    await other.sync();
+    await other.write(other.desk.allocation(sale, 20).changes);
+    await shop.agree();
+    expect(told(other)).toEqual([]);
+    expect(one.values('settlement_allocations', 'amount').toSorted()).toEqual([15, 20]);
+  },
+);
+
+it('puts money on a sale without the version of it that the server refuses every time', async () => {
   const shop = await openShop();
-  const { one, other, customer, goods } = shop;
+  const { one, customer, goods, refuse } = shop;
   const sale = one.desk.sell(customer, goods);
   await one.write(changesOf(sale));
-  const { source, changes } = one.desk.allocation(sale, 15);
-  await one.write(changes);
   await one.sync();
-  // Whoever takes it back doesn't know what it has paid.
-  await other.write(changesOf(other.desk.cancelReceipt(source, customer, 15, false)));
-  await other.sync();
-  await other.write(other.desk.allocation(sale, 20).changes);
+  refuse({ table: 'sales_orders', as: 'orphan' });
+  await one.write(...payWithVersion(one.desk, sale, 15).changes);
   await shop.agree();
-  expect(told(other)).toEqual([]);
-  expect(one.values('settlement_allocations', 'amount').toSorted()).toEqual([15, 20]);
+  expect(told(one)).toEqual([]);
+  expect(one.values('settlement_allocations', 'amount')).toEqual([15]);
 });
 
 it.each<[string, { known?: true; meanwhile?: (shop: Shop, sale: Written) => unknown; notices?: number }]>([
@@ -96,8 +129,8 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
     await one.write(changesOf(sale));
     await one.sync();
     await other.sync();
-    await one.write(...payWithVersion(one.desk, sale, mine));
-    await other.write(...payWithVersion(other.desk, sale, theirs));
+    await one.write(...payWithVersion(one.desk, sale, mine).changes);
+    await other.write(...payWithVersion(other.desk, sale, theirs).changes);
     await pushInTurn(shop, moment);
     await shop.agree();
     const { storage } = one.database;

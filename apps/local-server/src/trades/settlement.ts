@@ -7,14 +7,19 @@ import {
   tryBuildReceiptBillNo,
 } from '@marwinto/shared/documents';
 import {
+  buildSettlementBreakdownFromLedger,
   getAllocatablePurchaseReturnCredit,
   getAllocatableSalesExchangeReturnCredit,
   isReturnCreditAllocationSource,
+  type SettlementLedgerRow,
+  sumHeaderBakedLinked,
 } from '@marwinto/shared/finance';
-import { safeAdd, toCents } from '@marwinto/shared/money';
+import { safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import type { Backend } from '../backend.ts';
 import type { RowStore } from '../store/index.ts';
+
+type LedgerRecord = SyncRecord & SettlementLedgerRow;
 
 export type SettlementVerdict =
   { readonly isCovered: true } | { readonly isCovered: false; readonly message: string };
@@ -53,14 +58,17 @@ export function findLatest(
 
 /** What is still to be paid of a document. Money that came later may be in its header or in the ledger alone. */
 export function openAmountOf(rows: RowStore, tenantId: string, table: string, order: SyncRecord): number {
-  const ledgerOnly = rows
-    .selectLive('settlement_allocations', tenantId, { order_bill_no: String(order.billNo) })
-    .filter(({ orderTable, orderSequence }) => orderTable === table && orderSequence == null)
-    // Whoever took the money back may not have known what it had paid.
-    .filter((allocation) => !isSourceCancelled(rows, tenantId, allocation));
+  const ledger = rows
+    .selectLive<LedgerRecord>('settlement_allocations', tenantId, { order_bill_no: String(order.billNo) })
+    .filter(({ orderTable }) => orderTable === table);
+  // Whoever took the money back may not have known what it had paid.
+  const cancelled = ledger.filter((allocation) => isSourceCancelled(rows, tenantId, allocation));
+  const cancelledSources = new Set(cancelled.map(({ sourceBillNo }) => sourceBillNo));
+  const direction = table === 'purchase_orders' ? 'payment' : 'receipt';
+  const { linkedTotal } = buildSettlementBreakdownFromLedger(ledger, direction, { cancelledSources });
+  const paidByItself = safeSubtract(Number(order.paidAmount), sumHeaderBakedLinked(ledger, direction));
   const amount = Number(table === 'sales_exchanges' ? order.netAmount : order.finalAmount);
-  const paid = safeAdd(Number(order.paidAmount), ...ledgerOnly.map((row) => Number(row.amount)));
-  return safeAdd(amount, -paid);
+  return safeSubtract(amount, safeAdd(paidByItself, linkedTotal));
 }
 
 export function isSourceCancelled(rows: RowStore, tenantId: string, allocation: SyncRecord): boolean {
@@ -106,6 +114,7 @@ function allocatedFrom(rows: RowStore, tenantId: string, allocation: SyncRecord)
 }
 
 function amountOfSource(rows: RowStore, tenantId: string, allocation: SyncRecord): number {
+  if (isSourceCancelled(rows, tenantId, allocation)) return 0;
   const { direction, sourceType } = allocation;
   const sourceBillNo = String(allocation.sourceBillNo);
   if (isReturnCreditAllocationSource(String(direction), sourceBillNo, String(sourceType ?? ''))) {

@@ -4,6 +4,7 @@ import { resolveMigrationFullBackfillTables } from '@marwinto/shared/tenant';
 import { healPreparedModelsFromDisk } from '../../database/index.ts';
 import { createLogger, measureSessionDiagnostic, recordSessionDiagnostic } from '../../diagnostics/index.ts';
 import { pauseProjectionRebuilds, recordProjectionHints } from '../../projections/index.ts';
+import { buildConflictKey } from '../conflict-key.ts';
 import {
   APPEND_ONLY_TABLES,
   collectAffectedTenantIds,
@@ -201,12 +202,18 @@ async function settleConflicts(
   { options: { conflictResolver } }: SyncEngine,
   changes: PulledChanges,
 ): Promise<void> {
-  const startedAt = performance.now();
-  const conflicts = (await conflictResolver?.detectPullConflicts(changes)) ?? [];
-  logSyncPerf('pull-conflict-detect', startedAt, { conflicts: conflicts.length });
-  if (conflicts.length === 0) return;
-  log.warn(`[PULL] Detected ${conflicts.length} conflict(s) with local changes`);
-  await conflictResolver?.handleConflicts(conflicts, 'pull');
+  const settled = new Set<string>();
+  // A document that gets another number may meet the next one that has come.
+  for (;;) {
+    const startedAt = performance.now();
+    const found = (await conflictResolver?.detectPullConflicts(changes)) ?? [];
+    const conflicts = found.filter((conflict) => !settled.has(buildConflictKey(conflict)));
+    logSyncPerf('pull-conflict-detect', startedAt, { conflicts: conflicts.length });
+    if (conflicts.length === 0) return;
+    log.warn(`[PULL] Detected ${conflicts.length} conflict(s) with local changes`);
+    await conflictResolver?.handleConflicts(conflicts, 'pull');
+    for (const conflict of conflicts) settled.add(buildConflictKey(conflict));
+  }
 }
 
 interface ApplyContext {

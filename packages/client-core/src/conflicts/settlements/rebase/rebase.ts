@@ -1,6 +1,10 @@
 import type { Database, Model } from '@marwinto/object-store';
 import { type DocumentVersionState, isDocumentTerminalCancelled } from '@marwinto/shared/documents';
-import { buildLegacySettlementAllocationKey, type SettlementOrderTable } from '@marwinto/shared/finance';
+import {
+  buildLegacySettlementAllocationKey,
+  buildSettlementAllocationKey,
+  type SettlementOrderTable,
+} from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
 import { SettlementAllocation } from '../../../database/index.ts';
 import { createLogger } from '../../../diagnostics/index.ts';
@@ -107,7 +111,9 @@ function rebaseGroup(database: Database, order: OrphanGroup): Promise<RebasedGro
     );
     const revoked = rebased.filter(({ isRevoked }) => isRevoked).map(({ row }) => row);
     commitPreparedMutationBatch(database, [
-      ...prepareVersions(database, group, head, rebased),
+      ...(rebased.every(isRepeated)
+        ? prepareWithoutVersions(database, rebased)
+        : prepareVersions(database, group, head, rebased)),
       ...prepareDrop(database, [...dropped, ...revoked]),
     ]);
     return { rebased: rebased.length, dropped: dropped.length + revoked.length, unplaced: dropped };
@@ -151,6 +157,35 @@ function prepareDrop(database: Database, rows: readonly AllocationRow[]): Model[
     ...plan.destroyRecords.map((record) => record.prepareDestroyPermanently()),
     ...prepareDbMutationPlanUpdateOps(plan),
   ];
+}
+
+/** Made once more, the version would be refused once more, with all that is pushed beside it. */
+function isRepeated({ row, amount, version }: RebasedAllocation<DocumentVersionState>): boolean {
+  return row.order_sequence === version.sequence && row.amount === amount;
+}
+
+/** Allocations that stand alone are judged one by one. */
+function prepareWithoutVersions(
+  database: Database,
+  rebased: readonly RebasedAllocation<DocumentVersionState>[],
+): Model[] {
+  return rebased.map(({ row }) =>
+    database
+      .collection(SettlementAllocation)
+      .modelOf(row)
+      .prepareUpdate((allocation) => {
+        allocation.orderSequence = null;
+        allocation.orderEventId = null;
+        allocation.allocationKey = buildSettlementAllocationKey({
+          sourceType: row.source_type,
+          sourceBillNo: row.source_bill_no,
+          orderTable: row.order_table,
+          orderBillNo: row.order_bill_no,
+          action: row.action,
+          operationId: row.id,
+        });
+      }),
+  );
 }
 
 /** The versions first: the allocations name them. */
