@@ -116,7 +116,9 @@ it('says what the void of a sale has left undone, and shows the sale as it is no
   let cancelled = {};
   const page = await screens.show('一天的单据', {
     lookup: async () => ({ ...SALE, ...cancelled }),
+    // Long enough to be drawn as at work.
     voidSale: async () => {
+      await new Promise((resolve) => setTimeout(resolve, 100));
       cancelled = { cancelled: true, settlementTarget: undefined };
       return { ...SALE, message: '销售单已作废，1 笔收款未作废' };
     },
@@ -128,6 +130,8 @@ it('says what the void of a sale has left undone, and shows the sale as it is no
   await page.getByText('1 笔收款未作废').waitFor();
   await page.getByRole('region', { name: /SO-/ }).getByText('已作废').first().waitFor();
   expect(await page.getByRole('button', { name: '作废', exact: true }).count()).toBe(0);
+  // The button took the keys with it.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('单号、客户、备注');
 });
 
 it('keeps its place while another workspace is shown', async () => {

@@ -51,6 +51,7 @@ export const scenes: Scenes = {
   收款: finance(),
   零售充值: finance({ retailMode: true }, { searchPartners: async () => ({ partners: RETAIL }) }),
   经营模式待确认: finance({ retailMode: undefined }),
+  无权收款: finance({ permissions: ['sales.view'] }),
   五千张收款单: finance({}, { listReceipts: pageOf(THOUSANDS) }),
   还没有单据: finance({}, { listReceipts: async () => ({ items: [], hasMore: false, nextOffset: 0 }) }),
   付款: finance({ initialTab: 'payment' }),

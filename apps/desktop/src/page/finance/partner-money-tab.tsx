@@ -65,6 +65,8 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
 
   const capability = resolveReceiptWorkspaceCapability({ permissions, isSuperAdmin, retailMode });
   const isTopUp = isReceipt && capability.isRetailTopUp;
+  const refusal = isTopUp ? '当前账号无权客户充值' : '当前账号无权开具收款单';
+  const mayBook = !isReceipt || capability.canCreateForCurrentMode;
   const { allowedPaymentMethods: methods, shouldResetPaymentMethod } = isReceipt
     ? capability
     : resolveReceiptWorkspaceCapability({});
@@ -126,7 +128,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
       />
       <MoneyFoot
         label={isTopUp ? '客户充值' : words.verb}
-        action={`确认${words.verb}`}
+        action={mayBook ? `确认${words.verb}` : refusal}
         amountLabel={`${words.verb}金额`}
         amountId={amountId}
         amount={amount}
@@ -134,7 +136,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         methods={methods}
         method={shouldResetPaymentMethod(method) ? 'cash' : method}
         onMethod={(next) => form.store.set({ method: next })}
-        disabled={isBusy || (isReceipt && !capability.canCreateForCurrentMode)}
+        disabled={isBusy || !mayBook}
         isWaiting={!partner || !amount}
         onSubmit={submit}
         before={

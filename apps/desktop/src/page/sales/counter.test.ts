@@ -137,6 +137,17 @@ it('a sale that was voided on another day is shown as such, and offers no second
   expect(await page.getByRole('button', { name: /^作废/ }).allTextContents()).toEqual(['作废收款']);
 });
 
+it('a receipt that paid other sales too names its whole sum before it is voided', async () => {
+  const [receipt] = ORIGINAL.voidLinkedReceipts;
+  const shared = { ...receipt, receiptAmount: 5350, scope: 'multi' } as typeof receipt;
+  const answer = async () => ({ ...ORIGINAL, voidLinkedReceipts: [shared] }) as typeof ORIGINAL;
+  const page = await screens.show('销售记录', { lookup: answer });
+  await page.getByLabel('查找销售单').fill(ORIGINAL.billNo);
+  await press(page, 'Enter');
+  await page.getByRole('button', { name: '作废收款' }).click();
+  await page.getByRole('dialog').getByText('整笔收款 5350.00 元都会作废').waitFor();
+});
+
 it('nothing moves when prices arrive, and who is typing goes on typing', async () => {
   const answer = later<{ readonly quote: PartnerProductQuote }>();
   const page = await openCounter('新的一单', { quote: () => answer.promise });

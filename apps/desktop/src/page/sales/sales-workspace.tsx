@@ -48,7 +48,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   const search = useRef<HTMLInputElement>(null);
   const latestScanner = useRef(scanner);
   const models = useOnce(() => createSalesModels(till, permissions, () => latestScanner.current));
-  const { desk, checkout, exchange, history } = models;
+  const { desk, checkout, exchange, records, history } = models;
   const rights = rightsOf(permissions);
 
   useLayoutEffect(() => {
@@ -57,7 +57,15 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
 
   useRefresh(async () => {
     await desk.readCounter();
-    await Promise.all([checkout.bill.readStock(), exchange.given.readStock()]);
+    await Promise.all([
+      checkout.bill.readStock(),
+      exchange.given.readStock(),
+      // He may have spent them at another till.
+      desk.readPoints(checkout),
+      desk.readPoints(exchange),
+      tab === 'exchange' && records.refresh(),
+      tab === 'history' && history.refresh(),
+    ]);
   });
   useEffect(() => {
     if (originalBillNo) void history.lookup(originalBillNo);

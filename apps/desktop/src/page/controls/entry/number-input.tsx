@@ -1,6 +1,7 @@
 import { isFiniteNumber } from '@marwinto/shared/money';
 import { formatQuantityDisplay } from '@marwinto/shared/units';
 import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react';
+import { isComposing } from './composing.ts';
 import { type NumberRule, readTypedNumber } from './number-text.ts';
 
 export interface NumberInputProps
@@ -30,6 +31,7 @@ export function NumberInput({
   allowNegative = false,
   format = (number) => formatQuantityDisplay(number, { decimals }),
   onFocus,
+  onKeyDown,
   onBlur,
   ...attributes
 }: NumberInputProps) {
@@ -103,6 +105,11 @@ export function NumberInput({
       onFocus={(event) => {
         event.target.select();
         onFocus?.(event);
+      }}
+      // What was sent stays when it is refused, and gives way to the next figure.
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && !isComposing(event)) event.currentTarget.select();
+        onKeyDown?.(event);
       }}
       onBlur={(event) => {
         setDraft(undefined);

@@ -54,7 +54,9 @@ export function ListRow<Row>(props: ListRowProps<Row>) {
   if (details) {
     return (
       <li {...attributes} className={tableStyles.tableOpen}>
-        <p className={tableStyles.tableRow}>{cells}</p>
+        <p className={tableStyles.tableRow} data-tone={attributes['data-tone']}>
+          {cells}
+        </p>
         {details}
       </li>
     );

@@ -11,31 +11,30 @@ export function useKeptKeys(place: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const workspace = place.current;
     if (!workspace) return;
-    let working: EventTarget | undefined;
+    let working: Element | undefined;
 
-    const giveTo = (field: HTMLElement | null): void => {
+    /** Without a field to the search. */
+    const giveTo = (field: Element | null = workspace.querySelector(SEARCH)): void => {
       const isFree = document.activeElement === document.body && !document.querySelector('dialog[open]');
-      if (isFree && field?.checkVisibility()) field.focus();
+      if (isFree && field instanceof HTMLElement && field.checkVisibility()) field.focus();
     };
-    const observer = new MutationObserver((changes) => {
-      for (const { target } of changes) {
-        if (!(target instanceof HTMLElement)) continue;
-        const isOff = target.matches(':disabled');
-        // It keeps them until the page is drawn.
-        if (isOff && target === document.activeElement) working = target;
-        if (isOff || target !== working) continue;
-        working = undefined;
-        setTimeout(() => giveTo(target));
-      }
+    const observer = new MutationObserver(() => {
+      const { activeElement } = document;
+      // It keeps them until the page is drawn.
+      if (activeElement?.matches(':disabled') && workspace.contains(activeElement)) working = activeElement;
+      if (!working || (working.isConnected && working.matches(':disabled'))) return;
+      const last = working;
+      working = undefined;
+      setTimeout(() => giveTo(last.isConnected ? last : undefined));
     });
     const followRemoval = ({ target, relatedTarget }: FocusEvent): void => {
       if (relatedTarget) return;
       setTimeout(() => {
-        if (!(target as Node).isConnected) giveTo(workspace.querySelector(SEARCH));
+        if (!(target as Node).isConnected) giveTo();
       });
     };
 
-    observer.observe(workspace, { subtree: true, attributeFilter: ['disabled'] });
+    observer.observe(workspace, { subtree: true, childList: true, attributeFilter: ['disabled'] });
     workspace.addEventListener('focusout', followRemoval);
     return () => {
       observer.disconnect();

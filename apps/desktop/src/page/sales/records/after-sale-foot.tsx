@@ -52,7 +52,7 @@ export function AfterSaleFoot({ desk, history, sale }: AfterSaleFootProps) {
       label="售后"
       total={
         <Total
-          {...(figure === null ? NEXT[work] : cornerOf(sale, work, isAwaiting))}
+          {...(figure === null && canSubmit ? NEXT[work] : cornerOf(sale, work, isAwaiting))}
           {...(canSubmit && { keys: 'Ctrl Enter' })}
           isWaiting={!canSubmit || isBusy || figure === null || !isSeen}
           onClick={({ currentTarget }) => {

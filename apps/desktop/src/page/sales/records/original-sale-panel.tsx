@@ -1,6 +1,6 @@
-import type { OriginalSale } from '@marwinto/shared/bridge';
+import type { OriginalSale, VoidLinkedReceipt } from '@marwinto/shared/bridge';
 import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
-import { safeAdd } from '@marwinto/shared/money';
+import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { formatShownPrice } from '../../bills/index.ts';
 import {
@@ -77,10 +77,7 @@ export function OriginalSalePanel(props: OriginalSalePanelProps) {
               <Button
                 variant="danger"
                 size="xs"
-                confirmation={confirmVoid(
-                  `收款 ${receipt.receiptBillNo}`,
-                  '作废后这笔钱不再算作已收，销售单的余款随之变动。',
-                )}
+                confirmation={confirmVoid(`收款 ${receipt.receiptBillNo}`, voidEffectOf(receipt))}
                 onClick={() => history.voidReceipt(sale, receipt.receiptBillNo)}
               >
                 作废收款
@@ -92,6 +89,13 @@ export function OriginalSalePanel(props: OriginalSalePanelProps) {
       </Bill>
     </>
   );
+}
+
+/** The row shows only what the sale got of the money. */
+function voidEffectOf({ receiptAmount, allocatedToOrderAmount }: VoidLinkedReceipt): string {
+  const [whole, part] = [receiptAmount, allocatedToOrderAmount].map((sum) => formatAmountFixed(sum));
+  const more = whole === part ? '' : `整笔收款 ${whole} 元都会作废，不只是抵这张销售单的 ${part} 元。`;
+  return `${more}作废后这笔钱不再算作已收，销售单的余款随之变动。`;
 }
 
 function SaleActions(props: OriginalSalePanelProps) {

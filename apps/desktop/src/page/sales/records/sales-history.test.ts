@@ -120,7 +120,10 @@ it('another quantity needs another quote', async () => {
 it('an exchange sends the quote back as it was seen', async () => {
   const quote = { productId: 'W66', skuId: 'W66-', code: 'W66', unitPrice: 35.5, quantity: 2, cash: -99 };
   const desk = openSale({
-    previewExchange: async () => ({ ...ORIGINAL, exchangeQuote: quote }),
+    previewExchange: async () => ({
+      ...{ ...ORIGINAL, exchangeQuote: quote },
+      returnQuote: { quantity: 2, paymentMethod: 'balance' },
+    }),
     exchange: answer,
   });
   desk.history.change({ work: 'exchange', pieces: 2 });
@@ -131,7 +134,7 @@ it('an exchange sends the quote back as it was seen', async () => {
   await desk.history.submit();
   const { code: _, ...seen } = quote;
   expect(desk.calls('exchange')).toEqual([[billNo, { ...seen, expectedRemaining: 90 }]]);
-  expect(message(desk)).toBe('换货已完成，应退 ¥99.00');
+  expect(message(desk)).toBe('换货已完成，应退 ¥99.00（储值）');
 });
 
 it.each([
@@ -193,6 +196,20 @@ it('a payment shows in the list, which stays as long as it was', async () => {
     ],
     '收款已记账',
   ]);
+});
+
+it('what another till was paid shows here too, but a quote stays until it is answered', async () => {
+  const { settlementTarget: _, ...paid } = ORIGINAL;
+  const quoted = { ...ORIGINAL, returnQuote: { quantity: 1, cash: -10 } };
+  const desk = openSale({ lookup: async () => paid, previewReturn: async () => quoted, returnSale: answer });
+  const { history } = desk;
+  history.change({ work: 'return', pieces: 1 });
+  await history.submit();
+  await history.refresh();
+  expect(history.original).toEqual(quoted);
+  await history.submit();
+  await history.refresh();
+  expect([desk.calls('returnSale').length, history.original]).toEqual([1, paid]);
 });
 
 it('nothing is left to collect of a sale that gives way to its copy', () => {

@@ -1,6 +1,7 @@
-import type { OriginalSale, SalesBrowsePage, SalesBrowseRow } from '@marwinto/shared/bridge';
+import type { OriginalSale, ReturnQuote, SalesBrowsePage, SalesBrowseRow } from '@marwinto/shared/bridge';
 import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
 import { confirmSettlement, type PickerProduct } from '../../bills/index.ts';
 import type { Confirm } from '../../controls/index.ts';
@@ -141,11 +142,21 @@ export class SalesHistory {
   /** A sale has given way to its copy. */
   noteVoided(billNo: string): void {
     if (this.original?.billNo !== billNo) return;
-    // It is shown as it was if it can't be read now.
-    account.lookup(billNo).then(
-      (original) => this.original?.billNo === billNo && this.store.set({ original }),
-      () => undefined,
-    );
+    this.store.set({ awaiting: '' });
+    void this.readAgain();
+  }
+
+  /** Another till may have sold since, or been paid. */
+  async refresh(): Promise<void> {
+    await Promise.all([this.list.refresh(), this.readAgain()]);
+  }
+
+  /** The sale in hand, which is shown as it was if it can't be read now. A quote stays until it is answered. */
+  private async readAgain(): Promise<void> {
+    const { original, turn } = this;
+    if (!original || this.store.get().awaiting) return;
+    const read = await account.lookup(original.billNo).catch(() => undefined);
+    if (read && turn === this.turn && this.original === original) this.store.set({ original: read });
   }
 
   /** What can be done first with the sale: its money, else its goods. */
@@ -213,11 +224,14 @@ export class SalesHistory {
     if (this.work === 'exchange' && exchangeQuote) {
       const { productId, skuId, unitPrice, cash, quantity } = exchangeQuote;
       const confirmed = { productId, skuId, unitPrice, cash, quantity, expectedRemaining };
-      await this.write(() => account.exchange(billNo, confirmed), `换货已完成${moneyText(cash)}`);
+      await this.write(
+        () => account.exchange(billNo, confirmed),
+        `换货已完成${moneyText(cash, returnQuote)}`,
+      );
     } else if (returnQuote) {
       await this.write(
         () => account.returnSale(billNo, returnQuote.quantity, expectedRemaining),
-        `退货已完成${moneyText(returnQuote.cash)}`,
+        `退货已完成${moneyText(returnQuote.cash, returnQuote)}`,
       );
     }
   }
@@ -246,8 +260,10 @@ export class SalesHistory {
   }
 }
 
-/** The corner shows the next step by now, and the money still has to be counted. */
-function moneyText(cash = 0): string {
+/** The corner shows the next step by now, and the money still has to be counted, unless it went to an account. */
+function moneyText(cash = 0, { paymentMethod }: Partial<ReturnQuote> = {}): string {
   if (cash === 0) return '';
-  return `，${cash < 0 ? '应退' : '应收'} ${formatCurrencyFixed(Math.abs(cash), { grouping: true })}`;
+  const amount = formatCurrencyFixed(Math.abs(cash), { grouping: true });
+  if (cash > 0) return `，应收 ${amount}`;
+  return `，应退 ${amount}${paymentMethod ? `（${formatSalesSettlementMethod(paymentMethod)}）` : ''}`;
 }
