@@ -7,7 +7,7 @@ import {
   recoverRetailPendingWithAttempts,
 } from '@marwinto/client-core/pending-recovery';
 import { prepareStockCosts } from '@marwinto/client-core/projections';
-import { registerDefaultBaseUnitReader } from '@marwinto/client-core/reads';
+import { readDefaultBaseUnit, registerDefaultBaseUnitReader } from '@marwinto/client-core/reads';
 import { type ClientRuntime, createClientRuntime } from '@marwinto/client-core/runtime';
 import { readSaleAttemptStatus } from '@marwinto/client-core/sales';
 import { ProductSearchService, prepareProductSearch } from '@marwinto/client-core/search';
@@ -259,6 +259,7 @@ class DesktopCatalogSession implements CatalogSession {
       ...(recovery && { recoveredRetail: recovery.recoveredRetail }),
       ...(settlement && { confirmedRetailMode: settlement.enabled }),
       ...(settlement && points && { confirmedPointsVisible: settlement.enabled && points.enabled }),
+      defaultBaseUnit: readDefaultBaseUnit(scope.tenantId),
       syncNotices: readUnseenSyncNotices(database, scope),
       ...(this.mergedGoods && { mergedGoods: this.mergedGoods }),
     };

@@ -66,6 +66,8 @@ export interface TillState {
   /** Absent while the mode is not confirmed. */
   readonly confirmedRetailMode?: boolean;
   readonly confirmedPointsVisible?: boolean;
+  /** What goods are counted in that have no unit of their own. */
+  readonly defaultBaseUnit?: string;
   readonly syncNotices: readonly SyncNotice[];
   /** Products and SKUs of an open bill may since have become others: from the old id to the new, in that order. */
   readonly mergedGoods?: Readonly<Record<string, string>>;

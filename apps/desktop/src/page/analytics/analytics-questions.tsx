@@ -7,7 +7,17 @@ import {
 } from '@marwinto/shared/analytics';
 import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { onAccountEvent } from '../account.ts';
-import { Button, EmptyState, Gauge, Key, Notice, Settle, Toolbar, Total } from '../controls/index.ts';
+import {
+  Button,
+  EmptyState,
+  Gauge,
+  Key,
+  Messages,
+  Notice,
+  Settle,
+  Toolbar,
+  Total,
+} from '../controls/index.ts';
 import { useOnce, useStore } from '../state/index.ts';
 import { AnalyticsChat, type DecisionItem } from './analytics-chat.ts';
 import { CardValues } from './card-values.tsx';
@@ -45,6 +55,22 @@ export function AnalyticsQuestions({ initiallyOpen = false }: { readonly initial
     >
       <summary>AI 经营问答</summary>
       <Talk chat={chat} />
+      <Messages>
+        {error && (
+          <Notice tone="error">
+            {state.conversationId ? (
+              error
+            ) : (
+              <>
+                <p>{error}</p>
+                <Button size="sm" onClick={() => void chat.load()}>
+                  重试
+                </Button>
+              </>
+            )}
+          </Notice>
+        )}
+      </Messages>
       <Settle
         label="提问"
         rows={1}
@@ -72,20 +98,6 @@ export function AnalyticsQuestions({ initiallyOpen = false }: { readonly initial
           />
         </Gauge>
       </Settle>
-      {error && (
-        <Notice tone="error">
-          {state.conversationId ? (
-            error
-          ) : (
-            <>
-              <p>{error}</p>
-              <Button size="sm" onClick={() => void chat.load()}>
-                重试
-              </Button>
-            </>
-          )}
-        </Notice>
-      )}
     </details>
   );
 }

@@ -77,8 +77,10 @@ it.each<[string, readonly AiStreamEvent[] | Error, string]>([
       return events;
     },
   });
+  const place = await field(page).boundingBox();
   await ask(page, '今天卖了多少？');
   await page.getByRole('alert').getByText(message).waitFor();
+  expect(await field(page).boundingBox()).toEqual(place);
   expect(await field(page).inputValue()).toBe('今天卖了多少？');
   expect(await screens.calls('appendAnalyticsMessage')).toHaveLength(1);
 });

@@ -77,6 +77,7 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
   const { query, items, hasMore, selection, chosen } = useStore(list.store);
   const rowsInView = useRef<LongListHandle>(null);
   const { category, keyword, startDay, endDay, hideVoided } = query;
+  const isNarrowed = category !== 'all' || Boolean(keyword.trim() || startDay || endDay || hideVoided);
   const categories = [
     { value: 'all' as const, label: '全部' },
     ...permittedDocumentCenterCategories(permissions).map(({ id, name }) => ({ value: id, label: name })),
@@ -132,7 +133,11 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
           {(row) => <DocumentCells row={row} />}
         </LongList>
       ) : (
-        <EmptyList list={list} title="没有符合条件的单据" reading="正在读取单据…" />
+        <EmptyList
+          list={list}
+          title={isNarrowed ? '没有符合条件的单据' : '开单后，单据会列在这里'}
+          reading="正在读取单据…"
+        />
       )}
       <Messages>
         <Notice tone="error">{problemOf(query)}</Notice>

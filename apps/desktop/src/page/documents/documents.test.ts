@@ -49,6 +49,15 @@ it('opens the one document that a number finds', async () => {
   await page.getByRole('region', { name: '进货单 PO-20261222-125557-7fv' }).getByText('2,000').waitFor();
 });
 
+it('names no condition to a shop that has no documents yet', async () => {
+  const page = await screens.show('一天的单据', {
+    listDocumentTimeline: async () => ({ rows: [], hasMore: false, nextOffset: 0 }),
+  });
+  await page.getByText('开单后，单据会列在这里').waitFor();
+  await page.getByText('隐藏作废').click();
+  await page.getByText('没有符合条件的单据').waitFor();
+});
+
 it('goods that are scanned here book no money', async () => {
   const page = await screens.show('一天的单据');
   await option(page, /陈秀兰/).click();

@@ -20,8 +20,8 @@ export type RecordList<Item> = PagedList<Item, RecordsQuery>;
 
 export interface AtHand {
   readonly products: readonly PickerProduct[];
-  /** Goods go to the first of them unless another one is chosen. */
-  readonly shops: readonly TransferTargetShop[];
+  /** Goods go to the first of them unless another one is chosen. Absent until they are read. */
+  readonly shops?: readonly TransferTargetShop[];
 }
 
 const LIMIT = 50;
@@ -33,7 +33,7 @@ type ListOf<Item> = (keyword: string, options: ListOptions) => Promise<DocumentL
 export class InventoryDesk extends Desk {
   readonly till: Till;
   /** What there is before anything is searched for. */
-  readonly atHand = new Store<AtHand>({ products: [], shops: [] });
+  readonly atHand = new Store<AtHand>({ products: [] });
   readonly stock = new StockList();
   readonly movements = new SkuMovements(this);
   readonly checks = createRecords<InventoryCheckListItem>((...query) =>

@@ -75,6 +75,7 @@ export const scenes: Scenes = {
   五千个规格: inventory({ initialTab: 'check', lines: SHELF }, { ocrProducts: async () => [] }),
   五千款: inventory({ initialTab: 'check', lines: BOXES }, { ocrProducts: async () => [] }),
   新的调拨: inventory({ initialTab: 'transfer' }),
+  只有一家店: inventory({ initialTab: 'transfer' }, { transferShops: async () => [] }),
   调拨中: inventory({ initialTab: 'transfer', lines: TRANSFER }),
   记录: inventory({ initialTab: 'records' }),
   没有记录: inventory(

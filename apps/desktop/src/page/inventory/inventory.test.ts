@@ -155,6 +155,11 @@ it('finds stock by the keys, and tells why there is so much of it', async () => 
   await page.getByRole('heading', { name: 'M307 加绒连帽卫衣 藏青/L' }).waitFor({ state: 'detached' });
 });
 
+it('says in the only shop why nothing can be sent to another one', async () => {
+  const page = await screens.show('只有一家店');
+  await page.getByLabel('调入门店').getByText('先在设置里新建第二家门店').waitFor();
+});
+
 it('voids a count, and reads the records again by what was asked for last', async () => {
   const page = await screens.show('记录');
   await page.getByText('隐藏作废').click();

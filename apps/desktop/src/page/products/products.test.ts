@@ -75,6 +75,29 @@ it('takes a scanned tag as the barcode, wherever the keys are, and says whose it
     .waitFor();
 });
 
+it('takes a tag that is scanned over the colours for no colour', async () => {
+  const page = await screens.show('添加商品');
+  await page.getByLabel('款号').fill('F596');
+  await page.getByRole('radio', { name: '多规格' }).click();
+  await page.getByRole('button', { name: '批量选颜色和尺码' }).click();
+  await page.getByLabel('搜索或新增颜色').focus();
+  await sendKeys(page, TAG);
+  await expect.poll(() => page.getByLabel('条码').inputValue()).toBe('6900000000017');
+  expect(await page.getByLabel('搜索或新增颜色').inputValue()).toBe('');
+  expect(await page.getByRole('checkbox', { name: '6900000000017' }).count()).toBe(0);
+});
+
+it('counts in the usual pack when only its pieces are typed, and says that prices are those of a piece', async () => {
+  const page = await screens.show('添加商品', { saveProduct: async () => ({ businessId: 'F596' }) });
+  await page.getByLabel('款号').fill('F596');
+  await page.getByLabel('每手件数').fill('10');
+  await expect.poll(() => page.getByText('每件', { exact: true }).count()).toBe(3);
+  await page.getByRole('button', { name: '保存商品' }).click();
+  await expect
+    .poll(() => screens.calls('saveProduct'))
+    .toMatchObject([[{ packConversion: { packUnitName: '手', packRatio: 10 } }]]);
+});
+
 it('adds a picture to those that the product has', async () => {
   const page = await screens.show('商品管理', {
     uploadImage: async () => ({ ...PICTURES[0], id: 'new' }) as MediaAsset,

@@ -1,6 +1,6 @@
 import type { SaleInput, TillState } from '@marwinto/shared/bridge';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
-import { QUICK_PRODUCTS } from '../bills/testing/goods.ts';
+import { findProduct, QUICK_PRODUCTS } from '../bills/testing/goods.ts';
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
 import { TILL_STATE } from '../testing/till.ts';
 import { useToldTill } from '../testing/use-told-till.ts';
@@ -17,7 +17,7 @@ function Counter({ state, ...props }: CounterProps) {
       till={till}
       initialSubTab="pos"
       permissions={['*']}
-      onManageProducts={() => undefined}
+      onManageProducts={(onCreated) => onCreated?.(findProduct('W66'))}
       {...props}
     />
   );

@@ -1,4 +1,4 @@
-import type { PartnerProductQuote } from '@marwinto/shared/bridge';
+import type { AdminProductRecord, PartnerProductQuote } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { findProduct, quoteOf } from '../bills/testing/goods.ts';
@@ -51,6 +51,27 @@ it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next
   await cornerReady(page, '开始下一单');
   await press(page, 'Enter');
   await page.getByText('新的一单').waitFor();
+});
+
+it.each(['新的一单', '退换货'])('finds goods that were missing once they are created: %s', async (scene) => {
+  let products: readonly AdminProductRecord[] = [];
+  const page = await openCounter(scene, { searchProducts: async () => ({ products }) });
+  await type(page, 'W66');
+  await page.getByText('没有找到「W66」').waitFor();
+  products = [findProduct('W66')];
+  await page.getByRole('button', { name: '添加商品' }).click();
+  await page.getByText('W66 羊绒围巾').waitFor();
+});
+
+it('leaves the keys with a ticket that has not come out, for another try', async () => {
+  const page = await openCounter('已收银', {
+    // A printer that is off isn't given up at once.
+    printDocumentTicket: () =>
+      new Promise((_, reject) => setTimeout(() => reject(new Error('连接不上打印机')), 300)),
+  });
+  await page.getByRole('button', { name: '打印小票' }).press('Enter');
+  await page.getByText('连接不上打印机').waitFor();
+  await expect.poll(() => focused(page)).toBe('打印小票');
 });
 
 it('a preorder that was handed over has its ticket, and is followed by the next bill', async () => {

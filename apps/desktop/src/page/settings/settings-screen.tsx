@@ -1,7 +1,7 @@
 import type { SessionSnapshot, SettingsView } from '@marwinto/shared/bridge';
 import { type ReactNode, useEffect, useRef } from 'react';
 import { useScanGuard } from '../bills/index.ts';
-import { EmptyState, Index, Messages, PanelHeader, Place, Workspace } from '../controls/index.ts';
+import { EmptyState, Index, Key, Messages, PanelHeader, Place, Workspace } from '../controls/index.ts';
 import { MasterDataManager } from '../master-data/index.ts';
 import { DeskMessages, type KeptText, useKeptForm, useKeptTexts, useOnce, useStore } from '../state/index.ts';
 import { type Screen, type ScreenProps, useRefresh, useWorkspaceNavigation } from '../workspaces/index.ts';
@@ -81,7 +81,16 @@ export function SettingsAdmin(props: SettingsAdminProps) {
         return (
           <Place label="设置" surface="workspace">
             <PanelHeader title="设置" />
-            <EmptyState ridges size="l" title="选一项设置" description="改动只在保存后生效" />
+            <EmptyState
+              ridges
+              size="l"
+              title="选一项设置"
+              description={
+                <>
+                  改动只在保存后生效。按 <Key>Ctrl /</Key> 查看快捷键
+                </>
+              }
+            />
           </Place>
         );
       case 'device':

@@ -187,6 +187,17 @@ it('whoever opens a workspace types into its search at once, or goes on where it
   }
 });
 
+it('begins each new product with its code', async () => {
+  const page = await screens.show('首页');
+  const code = page.getByLabel('款号');
+  for (const _ of ['the first', 'the next']) {
+    await page.getByRole('button', { name: '添加商品' }).press('Enter');
+    await expect.poll(() => code.evaluate((field) => field === document.activeElement)).toBe(true);
+    await page.keyboard.press('Control+0');
+    await page.getByText('今日净销售额').waitFor();
+  }
+});
+
 it('opens and closes the help with one key, and leaves the others alone meanwhile', async () => {
   const page = await screens.show('首页');
   await page.getByText('今日净销售额').waitFor();
@@ -207,6 +218,17 @@ it('keeps the window when a screen can not be loaded, and tries again', async ()
   await page.unrouteAll();
   await page.getByRole('button', { name: '重试' }).click();
   await page.getByLabel('单号、客户、备注').waitFor();
+});
+
+it('counts goods in the unit that the shop has chosen', async () => {
+  const shoe = { id: 'p', label: '布鞋', specMode: 'single', retailPrice: 59, baseUnitName: null } as const;
+  const page = await screens.show('首页', {
+    readTill: async () => ({ ...TILL_STATE, defaultBaseUnit: '双' }),
+    readCounter: async () => ({ products: [shoe], customers: [] }),
+  });
+  await page.getByText('今日净销售额').waitFor();
+  await page.keyboard.press('Control+1');
+  await page.getByText('¥59.00/双').waitFor();
 });
 
 it('calls colours and sizes as they were renamed at another till', async () => {

@@ -1,7 +1,7 @@
 import type { TillState } from '@marwinto/shared/bridge';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { account, onAccountEvent } from '../account.ts';
-import { Store, type Till } from '../state/index.ts';
+import { Store, setDefaultUnit, type Till } from '../state/index.ts';
 
 /** The till once it is known, and the way to ask for it. */
 export function useTill(): { readonly till: Till | undefined; readonly readTill: () => Promise<void> } {
@@ -12,6 +12,7 @@ export function useTill(): { readonly till: Till | undefined; readonly readTill:
   const known = useRef<Till>(undefined);
 
   const take = useCallback((state: TillState) => {
+    setDefaultUnit(state.defaultBaseUnit);
     if (known.current) {
       known.current.replace(state);
       return;

@@ -21,3 +21,14 @@ export function countPending(till: TillState): number {
   const { pendingSales, pendingMasterData, pendingPurchases, pendingInventory, pendingFinance } = till;
   return pendingSales + pendingMasterData + pendingPurchases + pendingInventory + pendingFinance;
 }
+
+let defaultUnit: string | undefined;
+
+/** What goods are counted in that have no unit of their own: the same on every screen, so that no record carries it. */
+export function readDefaultUnit(): string | undefined {
+  return defaultUnit;
+}
+
+export function setDefaultUnit(unit: string | undefined): void {
+  defaultUnit = unit;
+}

@@ -12,12 +12,7 @@ import {
   SUPPLIER_PARTNER_QUOTE_POLICY,
   unitPriceValue,
 } from '@marwinto/shared/pricing';
-import {
-  DEFAULT_BASE_UNIT,
-  displayUnitPrice,
-  isValidPackRatio,
-  resolveProductMeasureUnit,
-} from '@marwinto/shared/units';
+import { displayUnitPrice, isValidPackRatio, resolveProductMeasureUnit } from '@marwinto/shared/units';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import {
   Customer,
@@ -31,6 +26,7 @@ import {
   fetchProductsByBusinessIds,
   type ProductPackContext,
   queryInventoryBySkuBusinessIds,
+  readDefaultBaseUnit,
 } from '../../reads/index.ts';
 import {
   DEFAULT_COLOR,
@@ -89,6 +85,7 @@ interface Offer {
   /** Absent for a user who may not see the stock. */
   readonly stock: ReadonlyMap<string, number> | undefined;
   readonly showsPrices: boolean;
+  readonly defaultUnit: string;
   readonly history: PartnerQuoteLookup;
 }
 
@@ -122,6 +119,7 @@ function readOffer(
       ? queryInventoryBySkuBusinessIds(database, tenantId, shopId, skuIdsOf(named))
       : undefined,
     showsPrices,
+    defaultUnit: readDefaultBaseUnit(tenantId),
     history: loadPartnerHistoryLookup(
       database,
       { ...policy, tenantId, shopId, partnerId },
@@ -149,7 +147,7 @@ function quoteProduct(offer: Offer, productId: string): PartnerProductQuote {
     code,
     specMode,
     measureUnit: unit?.id ?? null,
-    baseUnitName: unit?.symbol ?? context?.baseUnitName ?? DEFAULT_BASE_UNIT,
+    baseUnitName: unit?.symbol ?? context?.baseUnitName ?? offer.defaultUnit,
     pack,
     defaultSellByPack: pack !== null && context?.productIsPackPrice === true,
     hasCustomerHistory: skus.some(({ historyPiecePrice }) => historyPiecePrice !== null),

@@ -18,6 +18,7 @@ import {
 import { OTHER_SHOP, SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import { TestCatalogue } from '../../products/testing/catalogue.ts';
+import { registerDefaultBaseUnitReader } from '../../reads/index.ts';
 import { loadPartnerProductQuote, loadSaleProductQuoteBatch } from './index.ts';
 
 const scope: CatalogScope = {
@@ -182,6 +183,12 @@ describe('a batch', () => {
       { code: '米', measureUnit: 'jin', baseUnitName: '斤', pack: null },
       { code: 'A1', measureUnit: null, baseUnitName: '件' },
     ]);
+  });
+
+  it('counts in the unit that the shop has chosen', () => {
+    registerDefaultBaseUnitReader(() => '双');
+    expect(batch([coat])).toMatchObject([{ baseUnitName: '双' }]);
+    registerDefaultBaseUnitReader(() => '件');
   });
 
   it('fails as a whole', async () => {

@@ -3,7 +3,8 @@ import type { Desk } from '../../state/index.ts';
 
 /**
  * A workspace that was left and is opened again has the keys where they were, a new one in its search. Work that is
- * done gives them back as well: the button that began it was off meanwhile, and has lost them.
+ * done gives them back as well: the button that began it was off meanwhile, and has lost them. After a failure it has
+ * them again by itself, for another try.
  */
 export function useFocusOnReturn(
   search: RefObject<HTMLInputElement | null>,
@@ -29,8 +30,8 @@ export function useFocusOnReturn(
     observer.observe(workspace);
     let wasBusy = false;
     const unsubscribe = store.subscribe(() => {
-      const { isBusy } = store.get();
-      if (wasBusy && !isBusy) setTimeout(takeKeys);
+      const { isBusy, error } = store.get();
+      if (wasBusy && !isBusy && !error) setTimeout(takeKeys);
       wasBusy = isBusy;
     });
     return () => {

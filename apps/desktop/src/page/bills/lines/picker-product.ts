@@ -8,6 +8,7 @@ import type {
 import { resolveCatalogDefaultPiecePrice } from '@marwinto/shared/pricing';
 import { DEFAULT_SKU_IDENTIFIERS, type SpecMode } from '@marwinto/shared/sku';
 import { resolveContinuousUnitInput, resolveProductBaseUnit } from '@marwinto/shared/units';
+import { readDefaultUnit } from '../../state/index.ts';
 
 export type PriceMode = 'retail' | 'cost';
 
@@ -73,7 +74,10 @@ export function resolveProductDisplayUnit(product: {
   readonly baseUnitName?: string | null;
 }): string {
   const measured = resolveContinuousUnitInput(product.measureUnit);
-  return measured?.symbol ?? resolveProductBaseUnit(product.baseUnitName).unitName;
+  return (
+    measured?.symbol ??
+    resolveProductBaseUnit(product.baseUnitName, { defaultUnit: readDefaultUnit() }).unitName
+  );
 }
 
 function packOf(product: {

@@ -104,6 +104,12 @@ export class ProductSearch {
     else void this.showFound();
   }
 
+  /** What was missing may have been created since. */
+  readonly searchAgain = (): void => {
+    this.store.set({ found: null });
+    void this.showFound();
+  };
+
   /** Hears of every key that writes, wherever it does. */
   noteKey(): void {
     this.isTyping = true;

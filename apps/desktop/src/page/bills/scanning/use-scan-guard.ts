@@ -7,7 +7,7 @@ import { ScanDetector } from './scan-detector.ts';
  * Goods that are scanned into a form change nothing: the field gets back what it held, and the key
  * that ends the code submits no form and presses no button. A field that wants what is scanned has `data-scan`, and a
  * search, which looks for it at once, `data-scan="search"`; a form that knows where it belongs takes it with `onScan`.
- * `place` is one of the workspace.
+ * `place` is one of the workspace, whose dialogs are guarded as well.
  */
 export function useScanGuard(
   place: RefObject<HTMLElement | null>,
@@ -23,8 +23,7 @@ export function useScanGuard(
 
     function listen(event: KeyboardEvent): void {
       const { target, key, timeStamp } = event;
-      const isHere = place.current?.parentElement?.contains(target as Node) === true;
-      if (!isHere || event.isComposing) return;
+      if (!place.current || !isWithin(place.current, target as Element) || event.isComposing) return;
       if (event.ctrlKey || event.metaKey || event.altKey) return;
       const heard = detector.read(key, timeStamp, suffixKey());
       if (heard === 'begins') {
@@ -44,4 +43,9 @@ export function useScanGuard(
     window.addEventListener('keydown', listen, { capture: true });
     return () => window.removeEventListener('keydown', listen, { capture: true });
   }, [place]);
+}
+
+function isWithin(place: Element, target: Element): boolean {
+  if (place.parentElement?.contains(target)) return true;
+  return target.closest('dialog') !== null && place.checkVisibility();
 }

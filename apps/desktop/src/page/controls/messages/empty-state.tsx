@@ -40,7 +40,7 @@ export function EmptyState({
       <h3 id={titleId}>{title}</h3>
       {description && <p>{description}</p>}
       {action && (
-        <Button disabled={action.disabled} onClick={action.onClick}>
+        <Button disabled={action.disabled} onClick={() => action.onClick()}>
           {action.label}
         </Button>
       )}

@@ -1,6 +1,14 @@
 import { use } from 'react';
 import { sumCartLineTotals } from '../../bills/index.ts';
-import { Choice, ConfirmationContext, Gauge, quantityText, Settle, Total } from '../../controls/index.ts';
+import {
+  Choice,
+  ConfirmationContext,
+  Gauge,
+  GaugeReading,
+  quantityText,
+  Settle,
+  Total,
+} from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { InventoryDesk } from '../inventory-desk.ts';
 import { actionOf, type StockFootProps, StockRemark } from './stock-foot.tsx';
@@ -19,7 +27,7 @@ export function TransferFoot(props: StockFootProps<TransferForm> & { readonly de
   const { target } = form;
   const isEmpty = lines.length === 0;
   const { totalQty } = sumCartLineTotals(lines);
-  const options = shops.map(({ id, name }) => ({ value: id, label: `调到${name}` }));
+  const options = shops?.map(({ id, name }) => ({ value: id, label: `调到${name}` })) ?? [];
   const choose = (targetShopId: string) => form.change({ targetShopId });
   return (
     <Settle
@@ -37,7 +45,11 @@ export function TransferFoot(props: StockFootProps<TransferForm> & { readonly de
         />
       }
     >
-      {options.length > MOST_KEYS ? (
+      {shops?.length === 0 ? (
+        <GaugeReading label="调入门店" span="wide" kind="text">
+          先在设置里新建第二家门店
+        </GaugeReading>
+      ) : options.length > MOST_KEYS ? (
         <Gauge label="调入门店" span="wide">
           <select value={target?.id} onChange={(event) => choose(event.target.value)}>
             {options.map(({ value, label }) => (

@@ -21,7 +21,7 @@ export class TransferForm extends StockForm {
 
   get target(): TransferTargetShop | undefined {
     const { targetShopId } = this.store.get();
-    const { shops } = this.desk.atHand.get();
+    const { shops = [] } = this.desk.atHand.get();
     return shops.find(({ id }) => id === targetShopId) ?? shops[0];
   }
 

@@ -20,6 +20,7 @@ import type { ProductRights } from '../rights.ts';
 import { NumberField } from './number-field.tsx';
 import { effectiveSpecMode } from './product-draft.ts';
 import type { ProductForm } from './product-form.ts';
+import { priceUnitOf } from './save-input.ts';
 
 export interface ProductFieldsProps {
   readonly form: ProductForm;
@@ -52,6 +53,7 @@ export function BasicFields(props: BasicFieldsProps) {
           >
             <input
               ref={codeField}
+              data-autofocus
               autoComplete="off"
               maxLength={STORED_PRODUCT_CODE_MAX_LENGTH}
               value={draft.code}
@@ -133,7 +135,8 @@ function KindFields({ form, defaultBaseUnit = DEFAULT_BASE_UNIT, measureDimensio
   );
 }
 
-function OriginFields({ form, lists, rights, measureDimensions }: ProductFieldsProps) {
+function OriginFields(props: ProductFieldsProps) {
+  const { form, lists, rights, measureDimensions, defaultBaseUnit = DEFAULT_BASE_UNIT } = props;
   const { draft, product } = useStore(form.store);
   const { categories, suppliers } = useStore(lists.store);
   const seesPrice = rights.seesCosts || !product;
@@ -165,7 +168,7 @@ function OriginFields({ form, lists, rights, measureDimensions }: ProductFieldsP
             />
           </Field>
           {seesPrice && (
-            <Field label="供货价" size={size}>
+            <Field label="供货价" size={size} hint={priceUnitOf(draft, defaultBaseUnit)}>
               <NumberField
                 disabled={!draft.supplierId}
                 text={draft.supplierPrice}

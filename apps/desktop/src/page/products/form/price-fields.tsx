@@ -4,7 +4,7 @@ import { useStore } from '../../state/index.ts';
 import type { ProductFieldsProps } from './basic-fields.tsx';
 import { NumberField } from './number-field.tsx';
 import { effectiveSpecMode } from './product-draft.ts';
-import { packOf } from './save-input.ts';
+import { packOf, priceUnitOf } from './save-input.ts';
 
 const LONGEST_UNIT = 6;
 const [USUAL_PACK] = PACK_UNIT_PRESETS;
@@ -16,15 +16,16 @@ export function PriceFields({ form, rights, defaultBaseUnit = DEFAULT_BASE_UNIT 
   const unit = draft.baseUnitName.trim() || defaultBaseUnit;
   const pack = draft.packUnitName.trim();
   const hasPack = packOf(draft) !== undefined;
+  const priceUnit = priceUnitOf(draft, defaultBaseUnit);
   const hasOpeningStock = !product && effectiveSpecMode(draft) === 'single';
   return (
     <FormPart title={isMeasured ? '价格' : '价格与包装'}>
       <Fields>
-        <Field label="零售价" size="s">
+        <Field label="零售价" size="s" hint={priceUnit}>
           <NumberField text={draft.retailPrice} onText={(retailPrice) => form.change({ retailPrice })} />
         </Field>
         {(rights.seesCosts || !product) && (
-          <Field label="进价" size="s">
+          <Field label="进价" size="s" hint={priceUnit}>
             <NumberField text={draft.costPrice} onText={(costPrice) => form.change({ costPrice })} />
           </Field>
         )}
@@ -50,9 +51,11 @@ export function PriceFields({ form, rights, defaultBaseUnit = DEFAULT_BASE_UNIT 
             </Field>
             <Field label={`每${pack || USUAL_PACK}${unit}数`} size="s">
               <NumberField
-                disabled={!pack}
                 text={draft.packRatio}
-                onText={(packRatio) => form.change({ packRatio })}
+                onText={(packRatio) =>
+                  // The usual pack stands there already, if only as a hint.
+                  form.change({ packRatio, ...(!pack && packRatio && { packUnitName: USUAL_PACK }) })
+                }
               />
             </Field>
             <Check

@@ -54,6 +54,11 @@ export function packOf({ measureUnit, packUnitName, packRatio }: ProductFormDraf
   return isPack ? { packUnitName: name, packRatio: ratio } : undefined;
 }
 
+/** Said where it could be taken for another: prices are those of a piece, also of goods that are sold by the pack. */
+export function priceUnitOf(draft: ProductFormDraft, defaultBaseUnit: string): string | undefined {
+  return packOf(draft) && `每${draft.baseUnitName.trim() || defaultBaseUnit}`;
+}
+
 function skuOf({ businessId, colorName, sizeName, initialQty, ...prices }: SkuDraftRow): ProductSaveSku {
   return {
     ...(businessId && { businessId }),

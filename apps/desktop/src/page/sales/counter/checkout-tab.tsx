@@ -114,7 +114,9 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
   /** What the row of a photograph or the bill is missing. A new product only goes to the row by itself. */
   function createProduct(): void {
     onManageProducts?.(
-      isImporting ? (product) => void photos.take(fromAdminProduct(product, 'retail')) : undefined,
+      isImporting
+        ? (product) => void photos.take(fromAdminProduct(product, 'retail'))
+        : checkoutSearch.searchAgain,
     );
   }
 

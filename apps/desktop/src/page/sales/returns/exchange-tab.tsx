@@ -36,6 +36,7 @@ import {
   TableGroup,
 } from '../../controls/index.ts';
 import { DeskMessages, useStore } from '../../state/index.ts';
+import type { WorkspaceNavigation } from '../../workspaces/index.ts';
 import { customerBalanceText } from '../desk/customer-balance.ts';
 import { customersOf } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
@@ -61,7 +62,7 @@ export interface ExchangeTabProps {
   readonly models: ExchangeModels;
   readonly rights: CounterRights;
   readonly specAxisLabels?: SpecAxisLabelsInput;
-  readonly onManageProducts?: (() => void) | undefined;
+  readonly onManageProducts?: WorkspaceNavigation['createProduct'] | undefined;
   readonly search: RefObject<HTMLInputElement | null>;
 }
 
@@ -119,7 +120,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
           covers={covers}
           lines={lines}
           actions={actions}
-          onCreateProduct={onManageProducts}
+          onCreateProduct={onManageProducts && (() => onManageProducts(exchangeSearch.searchAgain))}
           onLeave={goOn}
           tools={
             rights.canViewProducts && (
