@@ -118,14 +118,18 @@ const NEVER = [
       ) where bill_no like 'RCT-RC-%' or bill_no like 'PMT-PM-%' group by bill_no
     ) as money
   ) where given > amount`,
-  // The void of a sale takes only those receipts along that have paid nothing else. Two may have one number.
+  ...['receipts', 'payments', 'expenses'].map(
+    (table) =>
+      `select count(*) || ' rows of ${table} have the number ' || bill_no as fault from ${table}
+      group by bill_no having count(*) > 1`,
+  ),
+  // The void of a sale takes only those receipts along that have paid nothing else.
   `select r.bill_no || ' went with a sale, and had paid ' || group_concat(a.order_bill_no) as fault
     from receipts r join (
       select source_bill_no, order_bill_no from settlement_allocations where is_deleted = 0
       group by source_bill_no, order_bill_no having round(sum(amount), 2) > 0
     ) a on 'RCT-CAN-' || a.source_bill_no = r.bill_no
     where r.reference_type = 'auto_receipt_cancellation'
-      and (select count(*) from receipts twin where twin.bill_no = 'RCT-' || a.source_bill_no) = 1
     group by r.bill_no having count(*) > 1`,
   // Nothing is paid twice. Money that was taken back pays nothing.
   `select 'Bill ' || order_bill_no || ' is settled with ' || paid || ' of ' || final_amount as fault from (
@@ -154,12 +158,18 @@ export function findMissing(till: Pick<Till, 'rows'>): string[] {
   return findFaults(till, MISSING);
 }
 
-/** Between two parts of a pull somebody may open a bill. What is missing for good has been refused by the server. */
+/** Between two parts of a pull somebody may open a bill. What never comes has been refused by the server. */
 export function faultsInOrder(till: Till): string[] {
   // A sale that the server has booked itself may be there before its new goods.
   if (till.isRetail) return [];
-  const missing = findMissing(till);
-  const late = [...till.missedMeanwhile].filter((name) => !missing.includes(name));
+  const known = new Set(
+    till
+      .rows<{ name: string }>(
+        `select 'the goods ' || business_id as name from product_skus union all select 'the customer ' || id from customers`,
+      )
+      .map(({ name }) => name),
+  );
+  const late = [...till.missedMeanwhile].filter((name) => known.has(name));
   return late.map((name) => `${till.name} had bills without ${name}`);
 }
 

@@ -67,12 +67,13 @@ function faultOfMoneyBack(
   { billNo, withSale }: VoidedBill,
   { refused }: Diary,
 ): string | undefined {
-  const amounts = till
-    .rows<{ amount: number }>(
-      `select amount from ${table} where bill_no in (?, ?)`,
-      ...Object.values(MONEY_PREFIXES[table]).map((prefix) => prefix + billNo),
-    )
-    .map(({ amount }) => amount);
+  const leftOf = (number: string) =>
+    till
+      .rows<{ amount: number }>(
+        `select amount from ${table} where bill_no in (?, ?)`,
+        ...Object.values(MONEY_PREFIXES[table]).map((prefix) => prefix + number),
+      )
+      .reduce((sum, { amount }) => sum + amount, 0);
   const isRefused = refused.some(
     (refusal) =>
       refusal.code === 'PERMISSION_DENIED' &&
@@ -84,10 +85,8 @@ function faultOfMoneyBack(
     `select 1 from settlement_allocations where source_bill_no = ? and order_bill_no not in (${VOID_BILLS})`,
     billNo,
   );
-  // Two tills may have given one number to their receipts.
-  const isUnique = amounts.filter((amount) => amount > 0).length < 2;
-  const left = amounts.reduce((sum, amount) => sum + amount, 0);
-  if (left === 0 || isRefused || isSaleRestored || hasPaid.length > 0 || !isUnique) return undefined;
+  const left = Math.min(...numbersOf(till, billNo).map(leftOf));
+  if (left === 0 || isRefused || isSaleRestored || hasPaid.length > 0) return undefined;
   return `${left} of ${billNo} is still in the books, and was given back`;
 }
 

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { BillNumberGenerator } from '@marwinto/shared/documents';
 import { describe, expect, it, vi } from 'vitest';
 import {
@@ -79,6 +80,48 @@ describe('what the server refuses', () => {
     expect(told(one)).toEqual([`销售单 ${sale.bill.billNo}: 服务器拒绝了该记录`]);
     expect(TABLES.map((name) => one.count(name))).toEqual([0, 0, 0, 0, 0]);
     await agree();
+  });
+
+  it.each([
+    { table: 'receipts', stands: false },
+    { table: 'partner_ar_flows', stands: false },
+    { table: 'settlement_allocations', stands: true },
+  ])('of the void of a receipt: $table, and the whole void stands: $stands', async ({ table, stands }) => {
+    const { one, customer, goods, agree, refuse } = await openShop();
+    const sale = one.desk.sell(customer, goods);
+    const { source, allocation, changes } = one.desk.allocation(sale, 15);
+    await one.write(changesOf(sale), changes);
+    await one.sync();
+    const released = one.desk.row('settlement_allocations', {
+      ...allocation,
+      ...{ id: randomUUID(), allocationKey: `v2:${source}`, action: 'cancel', amount: -15 },
+    });
+    const reversal = one.desk.cancelReceipt(source, customer, 15, false);
+    await one.write(changesOf(reversal), created({ settlement_allocations: [released] }));
+    refuse({ table, as: 'conflict' });
+    await one.sync();
+    expect(told(one)).toEqual(stands ? [] : [`收款单 RCT-CAN-${source}: 服务器拒绝了该记录`]);
+    await agree();
+    expect(one.values('receipts', 'amount').map(Number).toSorted()).toEqual(stands ? [-15, 15] : [15]);
+    expect(one.values('settlement_allocations', 'amount')).toEqual([15]);
+  });
+
+  it('of a new product takes the stock along that was counted of it, and leaves what was sold', async () => {
+    const { one, customer, agree, refuse } = await openShop();
+    const { goods, changes } = one.desk.product('A200');
+    const sale = one.desk.sell(customer, goods);
+    const openingStock = one.desk.row('stock_movements', {
+      ...{ shopId: one.till.shopId, operatedBy: one.till.userId, skuBusinessId: goods.skuId, sku: 'A200' },
+      ...{ referenceType: 'product_init', referenceNo: goods.productId, type: 'init', quantity: 20 },
+      ...{ operatedAt: Date.now(), occurredAt: Date.now() },
+    });
+    await one.write(changes, created({ stock_movements: [openingStock] }), changesOf(sale));
+    refuse({ table: 'products', as: 'conflict' });
+    await one.sync();
+    expect(told(one)).toEqual(['A200: 服务器拒绝了该记录']);
+    await agree();
+    expect(one.values('stock_movements', 'reference_no')).toEqual([sale.bill.billNo]);
+    expect(one.values('sales_order_details', 'product_code')).toEqual(['A200']);
   });
 
   it.each([

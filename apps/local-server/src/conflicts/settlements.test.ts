@@ -144,4 +144,22 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
     // The money is told of that found no place on the sale.
     expect(told(other)).toHaveLength(2 - settled.length);
   });
+
+  it('have given one number to two receipts: both stand, and each knows what it has paid', async () => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    const sale = one.desk.sell(customer, goods, { unitPrice: 30 });
+    await one.write(changesOf(sale));
+    for (const till of [one, other]) await till.sync();
+    const [mine, theirs] = [one.desk.allocation(sale, 10), other.desk.allocation(sale, 15)];
+    await one.write(mine.changes);
+    await other.write(JSON.parse(JSON.stringify(theirs.changes).replaceAll(theirs.source, mine.source)));
+    await pushInTurn(shop, moment);
+    await shop.agree();
+    const { storage } = one.database;
+    const settled = storage.all(`select r.amount, a.amount as settled from receipts r
+      join settlement_allocations a on r.bill_no = 'RCT-' || a.source_bill_no order by r.amount`);
+    expect(settled).toEqual([10, 15].map((amount) => ({ amount, settled: amount })));
+    expect(told(other)).toEqual([expect.stringContaining(`单号 ${mine.source} 已被其他设备使用`)]);
+  });
 });

@@ -9,7 +9,7 @@ import {
 import { camelToSnake } from '@marwinto/shared/text';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
 import { readProductWithHeads } from './product-heads.ts';
-import type { Verdict } from './verdict.ts';
+import { isStandaloneMoney, type Verdict } from './verdict.ts';
 
 /** What only one live row of the tenant may have, and what the user calls it. */
 const UNIQUE_VALUES: Readonly<Record<string, { readonly field: string; readonly label: string }>> = {
@@ -30,6 +30,7 @@ export function checkUniqueValues(context: PushContext, batch: readonly PushedRo
   for (const row of batch) {
     if (!verdict.isOpen(row) || row.operation === 'delete' || row.record.isDeleted === true) continue;
     if (row.table in UNIQUE_VALUES) checkValue(context, row, verdict);
+    else if (isStandaloneMoney(row)) checkMoneyBillNo(context, row, verdict);
     else checkProductIdentity(context, row, verdict, toCome);
     if (verdict.isOpen(row)) toCome.delete(row.id);
   }
@@ -58,6 +59,14 @@ function checkValue({ backend, tenantId }: PushContext, row: PushedRow, verdict:
     localRecord: record,
     serverRecord: backend.rows.get(table, tenantId, holder.id) ?? holder,
   }));
+}
+
+/** Whoever takes money back names it by its number alone. */
+function checkMoneyBillNo({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
+  const billNo = textField(row, 'billNo');
+  const holders = backend.rows.selectLive(row.table, tenantId, { bill_no: billNo });
+  if (row.operation !== 'create' || holders.every(({ id }) => id === row.id)) return;
+  rejectTakenValue(row, 'bill_no', `单号“${billNo}”已被使用`, verdict);
 }
 
 function rejectTakenValue(row: PushedRow, field: string, message: string, verdict: Verdict): void {

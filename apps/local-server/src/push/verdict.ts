@@ -12,6 +12,7 @@ import {
   isDocumentEventSourcedHeaderTable,
   isProductAggregateTable,
 } from '@marwinto/shared/tables';
+import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
 import { readProductWithHeads } from './product-heads.ts';
 
@@ -76,7 +77,7 @@ export class Verdict {
 
   conflicts(): SyncConflict[] {
     return [...this.refused.values()]
-      .filter(({ row }) => headKeyOf(row) !== undefined || !this.belongsToRefusedHead(row))
+      .filter(({ row }) => !this.belongsToRefusedHead(row, headKeyOf(row)))
       .map(({ describe }) => describe());
   }
 
@@ -101,8 +102,9 @@ export class Verdict {
     return record && table === 'products' ? readProductWithHeads(backend.rows, tenantId, record) : record;
   }
 
-  private belongsToRefusedHead(row: PushedRow): boolean {
-    return this.refusedHeads.size > 0 && this.headKeysOf(row).some((key) => this.refusedHeads.has(key));
+  private belongsToRefusedHead(row: PushedRow, ownKey?: string): boolean {
+    const isOfOther = (key: string) => key !== ownKey && this.refusedHeads.has(key);
+    return this.refusedHeads.size > 0 && this.headKeysOf(row).some(isOfOther);
   }
 
   private headKeysOf(row: PushedRow): string[] {
@@ -124,9 +126,20 @@ const productKey = (businessId: string) => `product ${businessId}`;
 
 function headKeyOf(row: PushedRow): string | undefined {
   if (isDocumentEventSourcedHeaderTable(row.table)) return billKey(textField(row, 'billNo'));
+  if (isStandaloneMoney(row)) return billNosOf(row).map(billKey)[0];
   // What is wrong with a change of a known product says nothing about its other rows.
   const isNewProduct = row.table === 'products' && row.operation === 'create';
   return isNewProduct ? productKey(textField(row, 'businessId')) : undefined;
+}
+
+/** Entered by itself, and not with a document. */
+export function isStandaloneMoney({ table, record }: Pick<PushedRow, 'table' | 'record'>): boolean {
+  const { MANUAL_RECEIPT, MANUAL_PAYMENT } = REFERENCE_TYPES;
+  if (table === 'expenses') return Number(record.amount) > 0;
+  return (
+    (table === 'receipts' && record.referenceType === MANUAL_RECEIPT) ||
+    (table === 'payments' && record.referenceType === MANUAL_PAYMENT)
+  );
 }
 
 function isOpeningStock(row: PushedRow): boolean {

@@ -17,6 +17,7 @@ import {
   acceptTerminalCancel,
   executeCompositeOrderResolution,
   rebaseLinkedSettlement,
+  renumberMoney,
   renumberOrder,
 } from './orders.ts';
 import {
@@ -42,6 +43,7 @@ const ACTIONS: Readonly<Record<IntentAction, Action>> = {
   terminalCancelAccept: acceptTerminalCancel,
   compositeOrderResolution: executeCompositeOrderResolution,
   orderRenumber: renumberOrder,
+  moneyRenumber: renumberMoney,
   orderAcceptServer: acceptServerOrder,
   restoreRejectedDelete: restoreRejectedDeleteMutation,
   discardRejectedCreate,

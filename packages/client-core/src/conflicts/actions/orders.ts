@@ -1,6 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import type { SyncConflict } from '@marwinto/shared/sync';
-import { findOrderRenumberConflict } from '../decisions/index.ts';
+import { findMoneyWithTakenBillNo, findOrderRenumberConflict } from '../decisions/index.ts';
 import type { PendingIntent } from '../intents/index.ts';
 import {
   discardLocalOrderConflict,
@@ -9,6 +9,7 @@ import {
   normalizeOrderRenumberCase,
   renumberOrderConflict,
 } from '../orders/cases/index.ts';
+import { renumberUnsyncedMoney } from '../orders/renumber/index.ts';
 import {
   isDocumentTerminalCancelCandidate,
   normalizeDocumentTerminalCancelConflict,
@@ -98,6 +99,11 @@ export async function renumberOrder(database: Database, intent: PendingIntent): 
   }
   const { orderTable, billNo, tenantId } = found;
   await renumberOrderConflict(database, { orderTable, oldBillNo: billNo, tenantId });
+}
+
+export async function renumberMoney(database: Database, intent: PendingIntent): Promise<void> {
+  const money = findMoneyWithTakenBillNo(intent);
+  if (money) await renumberUnsyncedMoney(database, money.table, money.id);
 }
 
 /** For each conflict the first road that is open to it, and the roads in this order. */

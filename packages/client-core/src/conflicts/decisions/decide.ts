@@ -2,6 +2,7 @@ import { resolveRejectedUpdateRecoveryStrategy } from '@marwinto/shared/sync';
 import { isDocumentEventSourcedTable } from '@marwinto/shared/tables';
 import type { PendingIntent } from '../intents/index.ts';
 import {
+  findMoneyWithTakenBillNo,
   firstRejectedUpdateConflict,
   hasAmbiguousCreateCollision,
   hasOrderCreateCollision,
@@ -18,6 +19,7 @@ export type IntentAction =
   | 'terminalCancelAccept'
   | 'compositeOrderResolution'
   | 'orderRenumber'
+  | 'moneyRenumber'
   | 'orderAcceptServer'
   | 'restoreRejectedDelete'
   | 'discardRejectedCreate'
@@ -119,6 +121,9 @@ function decideRejectedMutation(intent: PendingIntent): IntentDecision {
     case 'delete':
       return decision('acceptServer', 'restoreRejectedDelete', 'rejected_delete_restore_tombstone', 'L4');
     case 'create':
+      if (findMoneyWithTakenBillNo(intent)) {
+        return decision('transformAndReplay', 'moneyRenumber', 'preserve_money_by_renumbering', 'L3');
+      }
       return decision(
         'fatalCleanup',
         'discardRejectedCreate',

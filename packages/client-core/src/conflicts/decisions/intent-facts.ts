@@ -1,6 +1,8 @@
+import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
 import type { RejectedMutation, SyncConflict } from '@marwinto/shared/sync';
 import { isOrderIntentKind, type PendingIntent } from '../intents/index.ts';
 import { isOrderTable } from '../orders/aggregate/index.ts';
+import { isMoneyTable, type MoneyTable } from '../orders/renumber/index.ts';
 
 /** What a new number can answer. */
 const ORDER_RENUMBER_ATTEMPT_TYPES: ReadonlySet<SyncConflict['type']> = new Set([
@@ -23,6 +25,19 @@ export function firstRejectedUpdateConflict({ conflicts }: PendingIntent): Rejec
     (conflict): conflict is RejectedMutation =>
       conflict.type === 'rejected_mutation' && conflict.operation === 'update',
   );
+}
+
+/** A receipt, payment or expense that was created here, under a number that another one has on the server. */
+export function findMoneyWithTakenBillNo({
+  conflicts,
+}: PendingIntent): { readonly table: MoneyTable; readonly id: string } | undefined {
+  for (const conflict of conflicts) {
+    if (conflict.type !== 'rejected_mutation' || conflict.operation !== 'create') continue;
+    const { table, recordId, code, field } = conflict;
+    const isTaken = code === SYNC_ERROR_CODES.UNIQUE_VIOLATION && field === 'bill_no';
+    if (isTaken && isMoneyTable(table)) return { table, id: recordId };
+  }
+  return undefined;
 }
 
 /** Whether conflicts of several kinds have met in one document. */

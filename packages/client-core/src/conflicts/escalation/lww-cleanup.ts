@@ -1,9 +1,5 @@
 import type { Database, Model } from '@marwinto/object-store';
-import {
-  buildExpenseReverseBillNo,
-  financeDocumentBillNoAliases,
-  isDeterministicReverseBillNo,
-} from '@marwinto/shared/documents';
+import { financeDocumentBillNoAliases } from '@marwinto/shared/documents';
 import { keysToSnakePlain, type SyncRecord } from '@marwinto/shared/sync';
 import { SettlementAllocation } from '../../database/index.ts';
 import {
@@ -15,7 +11,7 @@ import {
 import { type GivingUp, giveUpLocalWork } from '../give-up/index.ts';
 import type { DirtyScope, PendingIntent } from '../intents/index.ts';
 import {
-  collectFinanceKeyedSideEffectsForRecords,
+  collectRowsOfMoney,
   fetchUnsyncedRecords,
   hasSyncedOrderCreatedRoot,
   isStandaloneMoney,
@@ -30,7 +26,6 @@ import { isOpeningFlow } from '../unique-merge/index.ts';
 type LwwScope = Extract<DirtyScope, { readonly kind: 'lww' }>;
 
 const FINANCE_TABLES: ReadonlySet<string> = new Set(['receipts', 'payments']);
-const MONEY_TABLES: ReadonlySet<string> = new Set([...FINANCE_TABLES, 'expenses']);
 const FLOW_TABLES: ReadonlySet<string> = new Set([
   'partner_ar_flows',
   'customer_asset_flows',
@@ -118,27 +113,6 @@ function planDestruction(database: Database, row: Model): DbMutationPlan {
 function collectOpeningBalance(database: Database, { id, raw }: Model): Model[] {
   const flows = fetchUnsyncedRecords(database, 'partner_ar_flows', 'partner_id', id, String(raw.tenant_id));
   return flows.filter(isOpeningFlow);
-}
-
-/** All that a receipt or payment has moved, with what takes it back. A reversal that goes leaves the money in place. */
-function collectRowsOfMoney(database: Database, row: Model): Model[] {
-  const { collection, raw } = row;
-  const rows = collectFinanceKeyedSideEffectsForRecords(database, [row]);
-  const [table, billNo] = [collection.table.name, String(raw.bill_no)];
-  if (!MONEY_TABLES.has(table)) return rows;
-  if (isDeterministicReverseBillNo(billNo)) {
-    return rows.filter((other) =>
-      other.collection.table.name === 'settlement_allocations'
-        ? other.raw.action !== 'allocate'
-        : other.raw.reference_type === raw.reference_type,
-    );
-  }
-  const numbers =
-    table === 'expenses' ? [buildExpenseReverseBillNo(billNo)] : financeDocumentBillNoAliases(table, billNo);
-  const reversals = numbers
-    .filter(isDeterministicReverseBillNo)
-    .flatMap((number) => fetchUnsyncedRecords(database, table, 'bill_no', number, String(raw.tenant_id)));
-  return [...rows, ...reversals];
 }
 
 /** The server's copy of the row itself. */

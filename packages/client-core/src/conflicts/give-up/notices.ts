@@ -19,7 +19,8 @@ export function noticesOfPlan(
   message = SERVER_WINS,
   archiveId?: string,
 ): NewSyncNotice[] {
-  const lost = [...destroyRecords, ...syncStatusRestores.map(({ record }) => record)];
+  const taken = [...destroyRecords, ...syncStatusRestores.map(({ record }) => record)];
+  const lost = taken.filter((record) => !isReleaseOfMoney(record));
   const named = lost.filter(isKnownToUser);
   const notices = (named.length > 0 ? named : lost.slice(0, 1)).map((record) =>
     noticeOfRecord(record, message, archiveId),
@@ -48,6 +49,11 @@ function productBusinessIdOf({ collection, raw }: Model): unknown {
   return PRODUCT_PARTS.has(table) || table === 'product_unit_conversions'
     ? raw.product_business_id
     : undefined;
+}
+
+/** What was paid with money that is void counts no longer, whether or not a row says so: nobody loses anything by it. */
+function isReleaseOfMoney({ collection, raw }: Model): boolean {
+  return collection.table.name === 'settlement_allocations' && raw.action !== 'allocate';
 }
 
 /** Lines, movements and flows are lost with something that has a name. */

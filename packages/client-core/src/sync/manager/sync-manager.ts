@@ -116,6 +116,7 @@ export class SyncManager implements SyncEngine {
 
   /** The handlers follow every attempt that has applied its pull, whether or not it went on to succeed. */
   private async runAttempts(traceId: string, call: SyncCall, giveWay: SyncCall['giveWay']): Promise<void> {
+    const isInitialPull = !getLastPulledAt(this.database);
     let pulled: DidPullContext | undefined;
     const followPull = async () => {
       const context = pulled;
@@ -133,6 +134,17 @@ export class SyncManager implements SyncEngine {
       onAfterFailedAttempt: followPull,
     });
     await followPull();
+    if (isInitialPull) await this.catchUp(traceId, call, giveWay);
+  }
+
+  /** All pages of a first pull show the moment in which it began: goods that others have changed since are in none. */
+  private async catchUp(traceId: string, call: SyncCall, giveWay: SyncCall['giveWay']): Promise<void> {
+    try {
+      await this.runAttempts(traceId, call, giveWay);
+    } catch (error) {
+      // The first pull is done all the same, and the next synchronisation begins where this one has.
+      log.warn(`[${traceId}] The changes since the initial pull could not be fetched`, error);
+    }
   }
 
   private async runPullApplyPostPullAndPush(

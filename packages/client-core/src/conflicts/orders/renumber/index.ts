@@ -1,2 +1,3 @@
+export * from './money.ts';
 export * from './plan.ts';
 export * from './renumber.ts';

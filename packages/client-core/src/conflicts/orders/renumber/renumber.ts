@@ -32,7 +32,7 @@ export async function renumberUnsyncedOrderAggregate(
     tenantId,
     prefix: billNoPrefixForOrderTable(orderTable),
   });
-  const reason = `单号 ${oldBillNo} 已被其他设备使用，本单已改为 ${newBillNo}`;
+  const reason = reasonOfNewBillNo(oldBillNo, newBillNo);
   await runSyncMutationWrite(database, () => {
     const aggregate = collectRowsNamingOrder(database, { orderTable, billNo: oldBillNo, tenantId });
     const [first] = aggregate.headerRecords;
@@ -47,6 +47,11 @@ export async function renumberUnsyncedOrderAggregate(
     );
   });
   return { oldBillNo, newBillNo, tenantId };
+}
+
+/** What the user is told: the ticket has the old number. */
+export function reasonOfNewBillNo(oldBillNo: string, newBillNo: string): string {
+  return `单号 ${oldBillNo} 已被其他设备使用，本单已改为 ${newBillNo}`;
 }
 
 /** Whoever has written the document goes on to look for it by its number, also if the program is killed now. */
