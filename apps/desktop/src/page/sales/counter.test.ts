@@ -169,6 +169,15 @@ it('a receipt that paid other sales too names its whole sum before it is voided'
   await page.getByRole('dialog').getByText('整笔收款 5350.00 元都会作废').waitFor();
 });
 
+it('a search among the sales that finds none does not say that the day has none', async () => {
+  const page = await screens.show('销售记录', {
+    browse: async () => ({ rows: [], hasMore: false, nextOffset: 0 }),
+  });
+  await page.getByText('这一天还没有销售单').waitFor();
+  await scan(page, 'W66');
+  await page.getByText(`这一天没有找到「${findProduct('W66').barcode}」`).waitFor();
+});
+
 it('nothing moves when prices arrive, and who is typing goes on typing', async () => {
   const answer = later<{ readonly quote: PartnerProductQuote }>();
   const page = await openCounter('新的一单', { quote: () => answer.promise });

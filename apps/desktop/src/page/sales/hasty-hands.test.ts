@@ -134,6 +134,35 @@ describe('a scan', () => {
     expect(scarves).toEqual(sold ? [sold] : []);
   });
 
+  it('for the next customer is paid by the keys that follow it, though the last sale is still in sight', async () => {
+    const answers: (() => void)[] = [];
+    const page = await openCounter('一单商品', {
+      lookupBarcode: (code) => new Promise((resolve) => answers.push(() => resolve(lookUpTag(code)))),
+    });
+    await press(page, 'Control+Enter Control+Enter');
+    await page.getByText('销售开单已记账并保存').waitFor();
+    await scan(page, 'W66');
+    await press(page, 'Control+Enter Control+Enter');
+    await expect.poll(() => answers.length).toBe(1);
+    answers[0]?.();
+    await expect.poll(() => screens.calls('submit')).toHaveLength(2);
+    expect((await screens.calls('submit'))[1]).toMatchObject([
+      { items: [{ productId: 'W66', quantity: 1 }] },
+    ]);
+  });
+
+  it('is followed by the keys when Down was pressed before it was on the bill', async () => {
+    const answers: (() => void)[] = [];
+    const page = await openCounter('新的一单', {
+      lookupBarcode: (code) => new Promise((resolve) => answers.push(() => resolve(lookUpTag(code)))),
+    });
+    await scan(page, 'W66');
+    await press(page, 'ArrowDown');
+    await expect.poll(() => answers.length).toBe(1);
+    answers[0]?.();
+    await expect.poll(() => focused(page)).toBe('W66 羊绒围巾数量');
+  });
+
   it('stays on the bill when what is typed meanwhile is taken back', async () => {
     const answers: (() => void)[] = [];
     const page = await openCounter('一单商品', {

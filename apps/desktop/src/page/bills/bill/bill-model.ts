@@ -28,6 +28,7 @@ export interface BillState {
 
 interface Lookups {
   readonly isLookingUp: boolean;
+  readonly isFollowed: boolean;
   /** Answers whether all that was named has been added. */
   settle(): Promise<boolean>;
 }
@@ -185,7 +186,8 @@ export class BillModel {
   leadToSizes({ businessId, scannedSkuId }: PickerProduct): void {
     const line = this.lines.find(({ productId }) => productId === businessId);
     const isTaken = scannedSkuId !== undefined && line?.specMode === 'multi';
-    if (line && isMatrixCartLine(line) && !isTaken) this.want(businessId);
+    const hasSizes = line && isMatrixCartLine(line) && !isTaken;
+    if (hasSizes || this.search?.isFollowed) this.want(businessId);
   }
 
   /** Shows the colours and sizes of a line, and leads the keys there. */

@@ -1,6 +1,6 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { account } from '../../account.ts';
 import {
   Button,
@@ -85,7 +85,8 @@ export function PartnerDialog({
   useEffect(() => () => archive.close(), [archive]);
 
   const place = useRef<HTMLElement>(null);
-  const wantsList = useRef(false);
+  /** What was pressed before there was anybody to go to or to take. */
+  const early = useRef<{ readonly key: string; readonly query: string }>(undefined);
 
   // The search stays where it is, however few are found.
   useLayoutEffect(() => {
@@ -93,13 +94,15 @@ export function PartnerDialog({
     if (list) list.style.minHeight = `${list.offsetHeight}px`;
   }, []);
 
-  // Down was pressed before there was anything to go to.
+  const followEarlyKey = useEffectEvent(() => {
+    // What is scanned meanwhile is typed here, and taken back.
+    if (early.current?.query !== query) return;
+    if (early.current.key === 'Enter') selectOnly();
+    else place.current?.querySelector<HTMLElement>('li > button')?.focus();
+    early.current = undefined;
+  });
   useLayoutEffect(() => {
-    const first =
-      !isSearching && wantsList.current && place.current?.querySelector<HTMLElement>('li > button');
-    if (!first) return;
-    wantsList.current = false;
-    first.focus();
+    if (!isSearching) followEarlyKey();
   }, [isSearching]);
 
   function select(partner: PartnerEntry): void {
@@ -111,7 +114,7 @@ export function PartnerDialog({
   /** Whoever is the only one found needs no further key. */
   function selectOnly(): void {
     const [only, ...others] = shown;
-    if (query && only && others.length === 0 && !isSearching && !failure) select(only);
+    if (query && only && others.length === 0 && !failure) select(only);
   }
 
   /** Up and down lead through the list; above it is the search. */
@@ -120,13 +123,14 @@ export function PartnerDialog({
     const isSearch = event.target instanceof HTMLInputElement;
     if (event.key === 'Enter' && isSearch) {
       event.preventDefault();
-      selectOnly();
+      if (isSearching) early.current = { key: event.key, query };
+      else selectOnly();
     }
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!step) return;
     event.preventDefault();
     const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('input, li > button:enabled')];
-    wantsList.current = step > 0 && isSearching;
+    early.current = step > 0 && isSearching ? { key: event.key, query } : undefined;
     entries[entries.indexOf(event.target as HTMLElement) + step]?.focus();
   }
 
@@ -159,10 +163,7 @@ export function PartnerDialog({
             placeholder={placeholderOf(kind, canSearchAll, canSearchFallback)}
             maxLength={60}
             value={keyword}
-            onChange={(text) => {
-              wantsList.current = false;
-              setKeyword(text);
-            }}
+            onChange={setKeyword}
           />
         </PanelHeader>
         <PanelBody>

@@ -31,6 +31,13 @@ it('Enter takes the only one that was found', async () => {
   await page.getByRole('button', { name: '选择客户，当前：杭州丽人坊 陈秀兰' }).waitFor();
 });
 
+it('Enter that is pressed before the answer takes him as soon as he is found', async () => {
+  const page = await screens.show('可查档案');
+  await search(page, '方');
+  await page.getByLabel('搜索客户').press('Enter');
+  await page.getByRole('button', { name: '选择客户，当前：金华美衣汇 方志强' }).waitFor();
+});
+
 it('a failed search says so and can be tried again; Enter chooses nobody of several', async () => {
   let tries = 0;
   const page = await screens.show('可查档案', {

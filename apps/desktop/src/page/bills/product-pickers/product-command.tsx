@@ -49,6 +49,7 @@ export function ProductCommand(props: ProductCommandProps) {
       submit();
     } else if (event.key === 'ArrowDown') {
       event.preventDefault();
+      search.isFollowed = search.isLookingUp;
       onDown(keyword.trim() !== '');
     } else if (event.key === 'ArrowUp') {
       event.preventDefault();

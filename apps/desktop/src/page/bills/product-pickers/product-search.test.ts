@@ -134,6 +134,21 @@ describe('words and Enter', () => {
     expect(bill(desk)).toEqual(['W66 1']);
   });
 
+  it('take every style number, though the next one is typed before the answer is there', async () => {
+    const desk = openDesk();
+    const { checkoutSearch } = desk;
+    const codeOf = (id: string) => findProduct(id).code;
+    for (const id of ['W66', 'W66', 'T118', 'W66']) {
+      checkoutSearch.type(codeOf(id));
+      checkoutSearch.submit(codeOf(id));
+    }
+    checkoutSearch.type(codeOf('T118'));
+    await checkoutSearch.settle();
+    expect(bill(desk)).toEqual(['T118 1', 'W66 3']);
+    // The last one was typed again, and Enter is still to come.
+    expect(checkoutSearch.store.get()).toMatchObject({ keyword: codeOf('T118'), missed: [] });
+  });
+
   it('drop the answer when something else has been typed since', async () => {
     const answer = later<{ readonly products: typeof PRODUCTS }>();
     const desk = openDesk({ searchProducts: () => answer.promise });

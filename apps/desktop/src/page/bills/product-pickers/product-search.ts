@@ -67,11 +67,15 @@ export class ProductSearch {
     missed: [],
   });
   readonly source: ProductSource;
+  /** Down was pressed before the product was on the bill: the keys follow it there. */
+  isFollowed = false;
   private readonly waiting: Submission[] = [];
   private current: Submission | undefined;
   private isShowing = false;
   /** Keys were pressed since the last submission: another code may be on its way. */
   private isTyping = false;
+  /** The field was typed in since the last submission, be it the same words. */
+  private isRetyped = false;
   private lastKeyAt = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private running:
@@ -97,6 +101,7 @@ export class ProductSearch {
     const now = performance.now();
     const isScanned = now - this.lastKeyAt < SCANNED_KEY_GAP_MS;
     this.lastKeyAt = now;
+    this.isRetyped = true;
     this.store.set({ keyword: text, error: '' });
     clearTimeout(this.timer);
     if (!text.trim()) this.store.set({ found: null, isSlow: false });
@@ -135,10 +140,13 @@ export class ProductSearch {
   submit(text: string, isScan = false): void {
     clearTimeout(this.timer);
     const trimmed = text.trim();
-    // Enter that is pressed twice means the same piece; each scan is another one.
-    const isRepeated = [this.current, ...this.waiting].some((each) => each?.text === trimmed);
+    // Enter that is pressed twice means the same piece; what is typed or scanned again is another one.
+    const last = this.waiting.at(-1) ?? this.current;
+    const isRepeated = last?.text === trimmed && !this.isRetyped;
     if (!trimmed || (isRepeated && !isScan)) return;
     this.isTyping = false;
+    this.isRetyped = false;
+    this.isFollowed = false;
     this.waiting.push({ text: trimmed, isScan, isAdded: Promise.withResolvers() });
     this.store.set(isScan ? { error: '' } : { error: '', missed: [] });
     if (!this.current) void this.lookUpAll();
@@ -168,6 +176,7 @@ export class ProductSearch {
         isAdded.resolve(false);
       }
     }
+    this.isFollowed = false;
   }
 
   private async lookUp({ text, isScan }: Submission): Promise<Outcome> {
@@ -182,6 +191,9 @@ export class ProductSearch {
       }
       const product = isCurrent() ? await this.findOne(text, isScan) : undefined;
       if (product && isCurrent()) return await this.add(text, product);
+      // Whoever types or scans on at once still means what he has named in full.
+      const named = isCurrent() ? undefined : findNamed(await this.source.searchProducts(text, LIMIT), text);
+      if (named) return await this.add(text, named);
       if (isScan || !isCurrent()) this.miss(text);
     } catch (cause) {
       if (isCurrent())
@@ -207,12 +219,8 @@ export class ProductSearch {
     if (this.hasMore(text)) await this.search(text, LIMIT);
     const { found, filter } = this.store.get();
     if (found?.keyword !== text) return undefined;
-    const key = text.toLowerCase();
     const candidates = filterProducts(found.products, filter);
-    const named = candidates.find(({ code, barcode }) =>
-      [code, barcode].some((name) => name?.toLowerCase() === key),
-    );
-    return named ?? (candidates.length === 1 && !isWhole ? candidates[0] : undefined);
+    return findNamed(candidates, text) ?? (candidates.length === 1 && !isWhole ? candidates[0] : undefined);
   }
 
   /** The one size of a style needs no tag of its own. */
@@ -230,7 +238,7 @@ export class ProductSearch {
     }
     const { missed } = this.store.get();
     if (missed.includes(text)) this.store.set({ missed: missed.filter((code) => code !== text) });
-    if (this.keyword === text) this.store.set({ keyword: '', found: null, isSlow: false });
+    if (this.keyword === text && !this.isRetyped) this.store.set({ keyword: '', found: null, isSlow: false });
     return 'added';
   }
 
@@ -303,6 +311,11 @@ export class ProductSearch {
       this.store.set({ isSlow: false });
     }
   }
+}
+
+function findNamed(products: readonly PickerProduct[], text: string): PickerProduct | undefined {
+  const key = text.toLowerCase();
+  return products.find(({ code, barcode }) => [code, barcode].some((name) => name?.toLowerCase() === key));
 }
 
 export function filterProducts(

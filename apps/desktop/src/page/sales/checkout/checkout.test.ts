@@ -178,6 +178,25 @@ describe('a sale', () => {
     await Promise.all([submission, next]);
     expect([codes(desk), desk.calls('next').length]).toEqual([['T118'], 1]);
   });
+
+  it('is followed by the next one, though that was scanned and paid while it was being booked', async () => {
+    const answer = later<void>();
+    const desk = openDesk({
+      submit: async (input) => {
+        await answer.promise;
+        return telling(soldTill(input), { input, billNo: 'SO-1', completed: true } as SaleAttempt);
+      },
+    });
+    await desk.take('W66');
+    const presses = [desk.checkout.submitPosCheckout(), desk.checkout.submitPosCheckout()];
+    desk.checkoutSearch.scan(findProduct('T118').barcode ?? '');
+    presses.push(desk.checkout.submitPosCheckout(), desk.checkout.submitPosCheckout());
+    await settled();
+    answer.resolve();
+    await Promise.all(presses);
+    const sold = desk.calls('submit') as readonly (readonly [SaleInput])[];
+    expect(sold.map(([{ items }]) => items?.map(({ productId }) => productId))).toEqual([['W66'], ['T118']]);
+  });
 });
 
 it('a ticket that hangs in the printer does not hold up the next sale', async () => {
@@ -270,25 +289,39 @@ describe('whoever pays while a price is on its way', () => {
     expect(desk.calls('submit')).toMatchObject([[{ cash: 17.75 }]]);
   });
 
-  it.each([
-    ['takes another piece meanwhile', (desk: TestDesk) => desk.take('W66')],
-    ['types another sum meanwhile', (desk: TestDesk) => desk.checkout.change({ paid: 10 })],
-  ])('but %s, presses again', async (_, change) => {
-    const answers: ReturnType<typeof later<typeof scarf>>[] = [];
-    const quote = () => {
-      const answer = later<typeof scarf>();
-      answers.push(answer);
-      return answer.promise;
-    };
-    const desk = openDesk({ quote });
+  it('but types another sum meanwhile, presses again', async () => {
+    const answer = later<typeof scarf>();
+    const desk = openDesk({ quote: () => answer.promise });
     await desk.take('W66');
     const press = desk.checkout.submitPosCheckout();
-    await change(desk);
-    for (const answer of answers) answer.resolve(scarf);
+    desk.checkout.change({ paid: 10 });
+    answer.resolve(scarf);
     await press;
     expect(desk.calls('submit')).toEqual([]);
     await desk.checkout.submitPosCheckout();
     expect(desk.calls('submit')).toHaveLength(1);
+  });
+
+  it.each([
+    ['has the next customer’s goods on a bill of their own', scarf, 1, ['T118']],
+    ['and gets none, keeps them off his bill', {}, 0, ['W66']],
+  ])('%s', async (_, answered, sales, left) => {
+    const answer = later<Partial<typeof scarf>>();
+    const desk = openDesk({
+      quote: async (_customer, id) => (id === 'W66' ? await answer.promise : scarf),
+    });
+    await desk.take('W66');
+    const press = desk.checkout.submitPosCheckout();
+    const taken = desk.take('T118');
+    await settled();
+    expect(codes(desk)).toEqual(['W66']);
+    answer.resolve(answered);
+    await Promise.all([press, taken]);
+    const sold = desk.calls('submit') as readonly (readonly [SaleInput])[];
+    expect(sold.map(([{ items }]) => items?.map(({ productId }) => productId))).toEqual(
+      sales ? [['W66']] : [],
+    );
+    expect(codes(desk)).toEqual(left);
   });
 });
 

@@ -81,6 +81,8 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
   /** The request whose sale has been told to the cashier: later news must not wipe what he has begun since. */
   private settledId = '';
   private closing: Promise<boolean> | undefined;
+  /** Somebody has paid, and a price is still on its way. */
+  private payment: Promise<boolean> | undefined;
   /** Under way, or the last one: whether its sale was recorded. */
   private submission: Promise<boolean> = Promise.resolve(true);
 
@@ -202,23 +204,40 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
 
   /** Answers whether the product is on the bill. Its price follows. */
   async handleAddPosProduct(product: PickerProduct): Promise<boolean> {
-    // What is taken while a bill is being submitted belongs to the next one, which may be held up again by then.
+    // What is taken once a bill is paid belongs to the next one, which may be held up again by then.
     do {
+      if (this.payment && !(await this.payment)) return false;
       if (this.store.get().isSubmitting && !(await this.submission)) return false;
       if (!(await this.clearCompletedAttemptForNewBill())) return false;
-    } while (this.store.get().isSubmitting);
+    } while (this.payment || this.store.get().isSubmitting);
     this.desk.clearMessages();
     this.bill.add(product);
     return true;
   }
 
   async submitPosCheckout(): Promise<void> {
-    const { desk, quotes, bill } = this;
-    // A printer or a list that hangs elsewhere in the workspace doesn't hold up the sale.
-    if (this.store.get().isSubmitting) return;
+    const { quotes, bill } = this;
+    // A printer or a list that hangs elsewhere in the workspace doesn't hold up the sale. The last sale does while it is
+    // being booked: whoever has scanned goods since pays for them after it.
+    if (this.store.get().isSubmitting && !bill.isExpecting) return;
     if (bill.isExpecting && !(await bill.wait())) return;
-    if (quotes.isQuoting && !(await quotes.wait(() => this.typed))) return;
-    const { customer } = this;
+    if (this.payment) return;
+    if (!quotes.isQuoting) return await this.book();
+    this.payment = this.bookOncePriced().finally(() => {
+      this.payment = undefined;
+    });
+    await this.payment;
+  }
+
+  /** Answers whether the counter is free for what is taken next. */
+  private async bookOncePriced(): Promise<boolean> {
+    if (!(await this.quotes.wait(() => this.typed))) return true;
+    await this.book();
+    return this.isEmpty;
+  }
+
+  private async book(): Promise<void> {
+    const { desk, bill, customer } = this;
     if (!customer) return desk.refuse('请先选择客户', this.content);
     const problem = validateCartLinesForSubmit(bill.lines, undefined, { requiredCustomerId: customer.id });
     if (problem) return desk.refuse(problem, this.content);

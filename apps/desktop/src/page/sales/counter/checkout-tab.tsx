@@ -240,7 +240,12 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
             />
           </Place>
           {sold ? (
-            <SoldFoot attempt={sold} isSeen={isSaleSeen} onNext={startNextBill} />
+            <SoldFoot
+              attempt={sold}
+              isSeen={isSaleSeen}
+              // Whoever has scanned for the next customer already pays for that, though it isn't in sight yet.
+              onNext={() => (checkout.bill.isExpecting ? void checkout.submitPosCheckout() : startNextBill())}
+            />
           ) : (
             <CheckoutFoot checkout={checkout} till={till} onSearch={goOn} />
           )}

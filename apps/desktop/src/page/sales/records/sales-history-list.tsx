@@ -31,7 +31,7 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
   const { list } = history;
   const { query, items, page, isRead } = useStore(list.store);
   const { original } = useStore(history.store);
-  const { day, hideVoided, isDayClose } = query;
+  const { day, customerName, hideVoided, isDayClose } = query;
   const shown = isDayClose ? 'close' : hideVoided ? 'valid' : 'all';
   const summary = page?.summary;
   return (
@@ -70,7 +70,10 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
           />
         )}
         {isRead && (
-          <RecordList label="销售单" empty="这一天还没有销售单">
+          <RecordList
+            label="销售单"
+            empty={customerName ? `这一天没有找到「${customerName}」` : '这一天还没有销售单'}
+          >
             {items.map((row) => (
               <SaleRow
                 key={row.billNo}
