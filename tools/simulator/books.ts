@@ -123,14 +123,14 @@ const NEVER = [
       `select count(*) || ' rows of ${table} have the number ' || bill_no as fault from ${table}
       group by bill_no having count(*) > 1`,
   ),
-  // The void of a sale takes only those receipts along that have paid nothing else.
+  // The void of a sale takes only those receipts along that have paid nothing else which still stands.
   `select r.bill_no || ' went with a sale, and had paid ' || group_concat(a.order_bill_no) as fault
     from receipts r join (
       select source_bill_no, order_bill_no from settlement_allocations where is_deleted = 0
       group by source_bill_no, order_bill_no having round(sum(amount), 2) > 0
     ) a on 'RCT-CAN-' || a.source_bill_no = r.bill_no
     where r.reference_type = 'auto_receipt_cancellation'
-    group by r.bill_no having count(*) > 1`,
+    group by r.bill_no having count(*) > 1 and sum(a.order_bill_no not in (${VOID_BILLS})) > 0`,
   // Nothing is paid twice. Money that was taken back pays nothing.
   `select 'Bill ' || order_bill_no || ' is settled with ' || paid || ' of ' || final_amount as fault from (
     select a.order_bill_no, o.final_amount, round(sum(a.amount), 2) as paid
