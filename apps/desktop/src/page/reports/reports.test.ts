@@ -75,8 +75,12 @@ it('ranks by what is asked for, and opens a style into its bills', async () => {
   await expect
     .poll(async () => (await headings.allInnerTexts()).slice(4))
     .toEqual(['件数', '销售额', '毛利', '库存']);
+  const edges = () =>
+    headings.evaluateAll((cells) => cells.map((cell) => cell.getBoundingClientRect().right));
+  const closed = await edges();
   await press(page, 'M307 加绒连帽卫衣');
   await page.getByRole('button', { name: 'SO-20261223-110524-4em' }).waitFor();
+  expect(await edges()).toEqual(closed);
   expect(await screens.calls('productDocuments')).toEqual([
     [{ startDay: '2026-12-23', endDay: '2026-12-23', productBusinessId: 'M307 加绒连帽卫衣' }],
   ]);

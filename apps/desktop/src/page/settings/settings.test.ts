@@ -191,6 +191,8 @@ it('asks before an account gives up its business', async () => {
   await press(page, '查询日志');
   const deletion = page.getByRole('row', { name: /删除供应商/ });
   expect(await deletion.innerText()).toContain('supplier 7d1c9e5a');
+  // However long the words are, the time is in sight.
+  expect(await deletion.evaluate((row) => row.getBoundingClientRect().right <= innerWidth)).toBe(true);
   await page.getByRole('row', { name: /修改商品.*M307.*陈立/ }).waitFor();
   expect(await screens.calls('listOperationLogs')).toEqual([[{ userId: '陈立', limit: 100 }]]);
 });

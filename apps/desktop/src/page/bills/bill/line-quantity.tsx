@@ -1,5 +1,5 @@
 import { groupSkusByColor } from '@marwinto/shared/sku';
-import { resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
+import { formatQuantityDisplay, resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
 import type { ReactNode } from 'react';
 import { Figure, FigureInput, LineQuantity, Tag } from '../../controls/index.ts';
 import {
@@ -51,6 +51,8 @@ export function LineQuantityField({ bill, line }: Pick<RowProps, 'bill' | 'line'
   const [sku] = line.skus;
   const canSwitch = pack !== null && pack.ratio > 1;
   const isCount = line.scene === 'check';
+  const decimals = resolveProductQuantityDecimals(line.measureUnit);
+  const format = (quantity: number): string => formatQuantityDisplay(quantity, { decimals, grouping: true });
   return (
     <LineQuantity
       unit={sellByPack && pack ? pack.unitName : baseUnitName}
@@ -60,12 +62,13 @@ export function LineQuantityField({ bill, line }: Pick<RowProps, 'bill' | 'line'
       })}
     >
       {isMatrixCartLine(line) || !sku ? (
-        <Figure>{summarizeCartLine(line).totalQty}</Figure>
+        <Figure>{format(summarizeCartLine(line).totalQty)}</Figure>
       ) : (
         <FigureInput
           aria-label={`${productCode}数量`}
           value={line.qtyBySku[sku.skuBusinessId] ?? (isCount ? null : 0)}
-          decimals={resolveProductQuantityDecimals(line.measureUnit)}
+          decimals={decimals}
+          format={format}
           allowNegative={isCount}
           onChange={(quantity) =>
             bill.edit((lines) =>

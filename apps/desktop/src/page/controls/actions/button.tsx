@@ -38,11 +38,11 @@ export function Button({
 
   return (
     <button
+      data-size={size === 'md' ? undefined : size}
       {...attributes}
       type={type}
       className={classNames(styles.button, className)}
       data-variant={variant}
-      data-size={size === 'md' ? undefined : size}
       onClick={confirmation ? (event) => askFirst(event, confirmation) : onClick}
     >
       {icon && <Icon name={icon} size={size === 'md' ? 17 : 15} />}

@@ -60,21 +60,19 @@ export function StockBill(props: StockBillProps) {
         actions={
           <>
             {fact && <Pill>{fact}</Pill>}
-            {lines.length > 0 && (
-              <Button
-                variant="ghost"
-                size="sm"
-                disabled={isSubmitting}
-                confirmation={confirmClear(form.noun, `${lines.length} 款商品和已填的备注都会清掉。`)}
-                onClick={() => {
-                  form.reset();
-                  desk.clearMessages();
-                  focusSoon(search);
-                }}
-              >
-                清空
-              </Button>
-            )}
+            <Button
+              variant="ghost"
+              size="sm"
+              disabled={lines.length === 0 || isSubmitting}
+              confirmation={confirmClear(form.noun, `${lines.length} 款商品和已填的备注都会清掉。`)}
+              onClick={() => {
+                form.reset();
+                desk.clearMessages();
+                focusSoon(search);
+              }}
+            >
+              清空
+            </Button>
           </>
         }
       />

@@ -66,7 +66,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
   }
 
   return (
-    <Place label={name} surface="workspace">
+    <Place label={name} surface="workspace" className={styles.detail}>
       <PanelHeader
         title={name}
         actions={

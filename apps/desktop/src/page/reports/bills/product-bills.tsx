@@ -45,13 +45,15 @@ export interface ProductBillsProps<Bill> {
   /** How many columns the table has, and how many of them hold the number and the customer. */
   readonly columns: number;
   readonly nameColumns: number;
+  /** What ends the cell of the names. */
+  readonly note?: (bill: Bill) => ReactNode;
   /** The cells after those. */
   readonly children: (bill: Bill) => ReactNode;
 }
 
 /** What one product was sold on. */
 export function ProductBills<Bill extends SlowSellerDocument>(props: ProductBillsProps<Bill>) {
-  const { figure, read, columns, nameColumns, children } = props;
+  const { figure, read, columns, nameColumns, note, children } = props;
   const { answer: bills, error } = useAnswer(figure, read, '商品单据读取失败，请稍后重试');
   const { shown, more } = usePortion(bills ?? []);
   const end = bills?.length === 0 ? '期间暂无销售' : (error ?? more);
@@ -60,8 +62,11 @@ export function ProductBills<Bill extends SlowSellerDocument>(props: ProductBill
       {shown.map((bill) => (
         <tr key={bill.billNo}>
           <td colSpan={nameColumns} className={styles.bill}>
-            <DocumentLink category={CATEGORY_OF[bill.documentType]} billNo={bill.billNo} />
-            {` · ${bill.customerName}`}
+            <div>
+              <DocumentLink category={CATEGORY_OF[bill.documentType]} billNo={bill.billNo} />
+              <span>{` · ${bill.customerName}`}</span>
+              {note?.(bill)}
+            </div>
           </td>
           {children(bill)}
         </tr>

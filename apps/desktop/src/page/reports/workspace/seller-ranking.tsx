@@ -3,6 +3,7 @@ import type { SellerRankingReport, SellerSort } from '@marwinto/shared/bridge';
 import type { ReactNode } from 'react';
 import { Choice, FromTo, Notice, Toolbar } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
+import styles from '../reports.module.css';
 import { buildReportDateFilter } from './report-filter.ts';
 import type { RankingSection, Reports } from './reports.ts';
 import { SlowSellers } from './slow-sellers.tsx';
@@ -36,7 +37,7 @@ export function SellerRanking({ reports, permissions, waiting }: SellerRankingPr
   const Table = isSlow ? SlowSellers : TopSellers;
   return (
     <>
-      <Toolbar ends>
+      <Toolbar ends className={styles.sections}>
         <Choice
           look="filter"
           label="榜单"

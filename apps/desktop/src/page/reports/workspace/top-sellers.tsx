@@ -92,11 +92,11 @@ export function TopSellers({ ranking, opensBills }: RankingTableProps) {
                   read={() => account.productDocuments({ startDay, endDay, productBusinessId })}
                   figure={`${product.quantity} ${product.salesAmount}`}
                   columns={4 + measures.length + (showsStock ? 1 : 0)}
-                  nameColumns={3}
+                  nameColumns={4}
+                  note={(bill) => formatDate(bill.billDate, 'MM-DD')}
                 >
                   {(bill) => (
                     <>
-                      <td>{formatDate(bill.billDate, 'MM-DD')}</td>
                       {figuresOf(bill, measureUnit)}
                       {showsStock && <td />}
                     </>
