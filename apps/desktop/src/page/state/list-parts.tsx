@@ -52,7 +52,7 @@ export function EmptyList<Item, Query extends object, Found extends Page<Item>>(
   return (
     <PanelBody>
       {isSlow && reading ? (
-        <EmptyState title={reading} />
+        <EmptyState description={reading} />
       ) : (
         isRead && !isBusy && !error && <EmptyState title={title} {...(action && { action })} />
       )}

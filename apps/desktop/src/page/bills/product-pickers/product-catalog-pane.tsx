@@ -16,7 +16,7 @@ import {
   Place,
   Products,
 } from '../../controls/index.ts';
-import { useStore } from '../../state/index.ts';
+import { useDelayed, useStore } from '../../state/index.ts';
 import type { CartLines, PickerProduct } from '../lines/index.ts';
 import type { Covers } from './covers.ts';
 import { ProductCard, type ProductCardActions, type ProductCardProps } from './product-card.tsx';
@@ -82,6 +82,8 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   }, [query, own, found, error]);
   const products = useMemo(() => filterProducts(listed, filter), [listed, filter]);
   const lineOf = useMemo(() => new Map(lines.map((line) => [line.productId, line])), [lines]);
+  // Before the first answer nobody knows it, and on opening that comes at once.
+  const isEmpty = useDelayed(!query && products.length === 0 && !suggestions?.products.length);
   const isMissing =
     query !== '' && found?.keyword === keyword.trim() && found.isWhole && products.length === 0;
 
@@ -157,7 +159,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
             {...create}
           />
         )}
-        {!query && products.length === 0 && !suggested?.products.length && (
+        {isEmpty && (
           <EmptyState
             title={own.length > 0 ? '没有符合条件的商品' : '暂无商品'}
             {...(own.length === 0 && create)}
@@ -172,7 +174,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
             {products.length > 0 && <PanelHeader title="全部商品" level={3} />}
           </>
         )}
-        {isSlow && <EmptyState title="" description="正在读取商品…" />}
+        {isSlow && <EmptyState description="正在读取商品…" />}
         {!isMissing && !isSlow && (
           <Products label="商品">{products.map((product) => card(product))}</Products>
         )}

@@ -28,10 +28,11 @@ export interface GaugeReadingProps extends GaugeProps {
 
 /** The same in print. */
 export function GaugeReading({ label, note, span, kind, children }: GaugeReadingProps) {
+  const isLong = !kind && typeof children === 'string' && children.length > 9;
   return (
     <div className={styles.gauge} {...placeOf(span)}>
       <GaugeName label={label} note={note} />
-      <output data-kind={kind} aria-label={label}>
+      <output data-kind={kind} data-long={isLong || undefined} aria-label={label}>
         {children}
       </output>
     </div>

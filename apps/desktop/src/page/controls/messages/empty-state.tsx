@@ -5,7 +5,8 @@ import { Ridges } from '../marks/ridges.tsx';
 import styles from './empty-state.module.css';
 
 export interface EmptyStateProps {
-  readonly title: string;
+  /** Without it the description stands alone, such as while something is read. */
+  readonly title?: string;
   readonly description?: ReactNode;
   readonly action?: { readonly label: string; readonly onClick: () => void; readonly disabled?: boolean };
   /** It fills the place of a bill or a record. */
@@ -33,11 +34,11 @@ export function EmptyState({
       className={styles.emptyState}
       data-size={size}
       role={isDone ? 'status' : undefined}
-      aria-labelledby={titleId}
+      aria-labelledby={title ? titleId : undefined}
     >
       {ridges && <Ridges />}
       {isDone && <Icon name="done" size={40} />}
-      <h3 id={titleId}>{title}</h3>
+      {title && <h3 id={titleId}>{title}</h3>}
       {description && <p>{description}</p>}
       {action && (
         <Button disabled={action.disabled} onClick={() => action.onClick()}>

@@ -65,7 +65,7 @@ export function StockPane({ desk, specAxisLabels, onLeave }: StockPaneProps) {
             />
           ))}
         </ul>
-        {!isWhole && <EmptyState title="" description={`只显示前 ${MOST_PRODUCTS} 款，请搜索款号`} />}
+        {!isWhole && <EmptyState description={`只显示前 ${MOST_PRODUCTS} 款，请搜索款号`} />}
         {error && (
           <Notice tone="error">
             <p>{error}</p>

@@ -99,7 +99,7 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
           </>
         ) : (
           <PanelBody>
-            <EmptyState title="" description="选择左侧预订单查看商品明细或取单开单" />
+            <EmptyState description="选择左侧预订单查看商品明细或取单开单" />
           </PanelBody>
         )}
         <Messages>
