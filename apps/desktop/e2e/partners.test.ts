@@ -62,8 +62,10 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await page.getByRole('tab', { name: '资料' }).focus();
     await user.press('ArrowRight');
     await user.choose('开始日期');
-    await page.keyboard.type('2026-3-1');
+    // As fast as the test types otherwise, only a scanner is.
+    await page.keyboard.type('2026-3-1', { delay: 70 });
     await user.press('Enter');
+    await expect.poll(() => page.getByRole('textbox', { name: '开始日期' }).inputValue()).toBe('2026-03-01');
     await page.getByText('期末余额').waitFor();
     await user.choose('复制对账单链接');
     await page.getByText(`${debtor}对账单链接已复制`).waitFor();

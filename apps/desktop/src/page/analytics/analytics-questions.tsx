@@ -88,6 +88,7 @@ export function AnalyticsQuestions({ initiallyOpen = false }: { readonly initial
         <Gauge label="经营问题" span="full">
           <input
             ref={field}
+            data-autofocus
             data-kind="text"
             maxLength={MAX_QUESTION}
             autoComplete="off"

@@ -52,6 +52,8 @@ it('keeps its figures to itself when somebody else is opened', async () => {
   await page.waitForTimeout(100);
   expect(await page.getByText('确认补分摊').count()).toBe(0);
   await page.getByRole('button', { name: '历史核销预览' }).click();
+  await page.getByText('收款单 RCT-RC-20261211-143322-c5h').waitFor();
+  await page.getByText('退换货单 EX-20261221-170816-m2z').waitFor();
   await page.getByRole('button', { name: '确认补分摊' }).dblclick();
   await page.getByRole('dialog').getByText('共 55000.00 元').waitFor();
   await page.getByRole('dialog').getByRole('button', { name: '确认补分摊' }).click();

@@ -13,6 +13,8 @@ export interface OcrImportRow {
   readonly source: RecognizedDocumentRow;
   /** What looks like a return was bought all the same. */
   readonly acknowledged: boolean;
+  /** What fits the words on the paper, though maybe in no colour and size of theirs. */
+  readonly productId?: string | undefined;
   /** The id of the chosen SKU, or empty. */
   readonly sku: string;
   /** In the base unit of the goods, as the price is. */
@@ -34,10 +36,10 @@ export function isReturnPending({ source, acknowledged }: OcrImportRow): boolean
 
 /** Why somebody has to look at the row; empty when nothing speaks against it. */
 export function doubtOf(row: OcrImportRow, scene: ImportScene): string {
-  const { source, sku, quantity, price, isChecked } = row;
+  const { source, productId, sku, quantity, price, isChecked } = row;
   if (source.isReturned) return '';
   if (isReturnPending(row)) return source.suspectedReturnWarning ?? '';
-  if (!sku) return '没有匹配的商品';
+  if (!sku) return productId ? '颜色尺码对不上' : '没有匹配的商品';
   if (quantity === null) return source.quantity === null ? '数量看不清' : '单位对不上';
   // The counter knows what its customers pay.
   if (price === null && scene === 'purchase') return '单价看不清';

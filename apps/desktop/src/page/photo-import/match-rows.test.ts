@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { fromAdminProduct } from '../bills/index.ts';
 import { GOODS } from '../purchases/testing/purchases.ts';
+import { doubtOf } from './import-row.ts';
 import { matchRows, readRows } from './match-rows.ts';
 import * as rules from './matching.ts';
 
@@ -26,6 +27,9 @@ it('one search matches all colours of a new style, and no other goods', () => {
     // A colour that it doesn't come in is the user's to choose.
     ['', 2, 50],
     ['', null, null],
+  ]);
+  expect(matched.map((row) => doubtOf(row, 'purchase'))).toEqual([
+    ...['', '数量看不清', '颜色尺码对不上', '没有匹配的商品'],
   ]);
   const chosen = matchRows(rules, matched, 3, product('M307'), 'purchase', 'M307-黑色M');
   expect(chosen.map(({ sku }) => sku)).toEqual(['M307-藏青M', 'M307-酒红M', 'M307-黑色M', '']);

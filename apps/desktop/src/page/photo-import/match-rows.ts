@@ -49,12 +49,13 @@ function fitProduct(
   source: RecognizedDocumentRow,
   product: PickerProduct | undefined,
   scene: ImportScene,
-): Pick<OcrImportRow, 'sku' | 'quantity' | 'price'> {
+): Pick<OcrImportRow, 'productId' | 'sku' | 'quantity' | 'price'> {
   const skus = product?.skus.map((sku) => ({ ...sku, businessId: sku.skuBusinessId })) ?? [];
   const { quantity } = reviewOcrAmounts(source, product, scene);
   // Whoever reads the quantity from the photograph needn't type the price as well.
   const { price } = reviewOcrAmounts({ ...source, quantity: source.quantity || 1 }, product, scene);
   return {
+    productId: product?.businessId,
     sku: matchOcrSku(product && { ...product, skus }, source.color, source.size),
     quantity: quantity === '' ? null : Number(quantity),
     price: price === '' ? null : Number(price),

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import { openScenes } from '../testing/open-scenes.ts';
-import { NOTE } from './testing/notes.ts';
+import { NOTE, NOTE_ANSWERS } from './testing/notes.ts';
 
 const screens = openScenes(import.meta.dirname, 'photo-import.scenes.tsx');
 const field = (page: Page, name: RegExp) => page.getByRole('textbox', { name });
@@ -137,6 +137,27 @@ describe('a picture', () => {
     await page.getByRole('dialog').getByRole('button', { name: '取消' }).click();
     expect(await screens.calls('recognizeDocument')).toHaveLength(3);
   });
+});
+
+it('the rows take the place of an old search, and leave a new one alone', async () => {
+  const { promise, resolve } = Promise.withResolvers<typeof NOTE>();
+  const answers = [Promise.resolve(NOTE), promise];
+  const page = await screens.show('还没有照片', {
+    ...NOTE_ANSWERS,
+    recognizeDocument: async () => (await answers.shift()) ?? [],
+  });
+  const search = page.getByLabel('扫码或搜索商品');
+  await search.fill('K2419');
+  await choose(page);
+  await rows(page).waitFor();
+  expect(await search.inputValue()).toBe('');
+
+  await choose(page);
+  await search.pressSequentially('W6', { delay: 60 });
+  resolve(NOTE.slice(0, 2));
+  await corner(page).getByText('40 件').waitFor();
+  await page.keyboard.type('6');
+  expect(await search.inputValue()).toBe('W66');
 });
 
 it('the rows wait while somebody else is served', async () => {

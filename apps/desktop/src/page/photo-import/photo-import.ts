@@ -132,6 +132,7 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
   }
 
   open(): void {
+    this.showRows();
     this.store.set({ isOpen: true, lead: this.store.get().lead + 1 });
   }
 
@@ -153,7 +154,13 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
     if (failed && !this.store.get().isBusy) await this.read(async () => failed);
   }
 
+  /** They stand where the search shows what it has found. */
+  private showRows(): void {
+    this.search.type('');
+  }
+
   private async read(take: () => Promise<Photograph>): Promise<void> {
+    this.showRows();
     this.store.set({ isOpen: true, isBusy: true, error: '', remedy: null });
     this.failed = undefined;
     let photograph: Photograph | undefined;
@@ -163,7 +170,9 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
       const recognized = await this.recognize(photograph);
       this.show(photograph);
       this.isEdited = false;
-      this.store.set({ ...recognized, lead: this.store.get().lead + 1 });
+      // Whoever has begun a search meanwhile goes on there.
+      const { lead } = this.store.get();
+      this.store.set({ ...recognized, lead: this.search.keyword ? lead : lead + 1 });
     } catch (cause) {
       this.failed = photograph;
       const error = formatDesktopFriendlyError(cause, '识别单据失败');
@@ -282,8 +291,7 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
     const { rows, current, lead } = this.store.get();
     if (!rows.some(({ place }) => place === current)) return false;
     await this.match(current, product);
-    // The rows stand where its search has shown what it found.
-    this.search.type('');
+    this.showRows();
     this.store.set({ lead: lead + 1 });
     return true;
   }

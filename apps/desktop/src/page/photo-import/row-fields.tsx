@@ -16,7 +16,7 @@ const PRICE_DECIMALS = 8;
 
 /** The row in hand: what stands on the paper, and what it becomes on the bill. */
 export function RowFields({ photos, row }: RowFieldsProps) {
-  const { place, source, sku, quantity, price } = row;
+  const { place, source, productId = '', sku, quantity, price } = row;
   useStore(photos.search.store, ({ found }) => found);
   const { offered } = photos;
   const goods = useMemo(() => indexGoods(offered), [offered]);
@@ -39,7 +39,7 @@ export function RowFields({ photos, row }: RowFieldsProps) {
           onKeyDown={goOn}
         >
           <option value="">选择对应规格</option>
-          {useOptions(goods, source.candidateIds)}
+          {useOptions(goods, [productId, ...source.candidateIds])}
         </select>
       </Gauge>
       <Gauge label="基础数量" note={unit}>
@@ -78,9 +78,9 @@ export function goOnWithEnter(event: KeyboardEvent<HTMLElement>, photos: PhotoIm
   if (!event.repeat && !photos.goOn()) leadToCorner(event);
 }
 
-/** Thousands of them, which a keystroke in another field must not draw again. Those that the server proposes come first. */
-function useOptions(goods: ReturnType<typeof indexGoods>, candidateIds: readonly string[]) {
-  const candidates = candidateIds.join(' ');
+/** Thousands of them, which a keystroke in another field must not draw again. Those that may be meant come first. */
+function useOptions(goods: ReturnType<typeof indexGoods>, ids: readonly string[]) {
+  const candidates = ids.join(' ');
   return useMemo(() => {
     const isProposed = (id: string): number => (candidates.split(' ').includes(id) ? 0 : 1);
     return [...goods]

@@ -58,6 +58,26 @@ it('opens the money into its flows, page by page, and each flow into its documen
   await flows.waitFor({ state: 'detached' });
 });
 
+it('what is open follows the figures above it', async () => {
+  const page = await screens.show('经营报表');
+  await press(page, '开单');
+  await press(page, '账户变动明细');
+  await press(page, '更多资金明细');
+  await press(page, '供应商进货排行');
+  await page.getByRole('table', { name: '销售单' }).waitFor();
+  const reads = async () =>
+    Promise.all(
+      ['listDocumentTimeline', 'accountFlows', 'purchaseBreakdown'].map(
+        async (name) => (await screens.calls(name)).length,
+      ),
+    );
+  expect(await reads()).toEqual([1, 2, 1]);
+  // Somebody has sold and paid something meanwhile.
+  await press(page, '查询');
+  await expect.poll(reads).toEqual([2, 4, 2]);
+  await expect.poll(() => page.getByRole('list', { name: '账户变动明细' }).locator('> li').count()).toBe(8);
+});
+
 it('says that a period has no purchases', async () => {
   const page = await screens.show('经营报表', {
     purchaseBreakdown: async () => ({ suppliers: [], orders: [] }),

@@ -1,6 +1,7 @@
 import type { BusinessSettings, FirstSyncProgress, SessionSnapshot } from '@marwinto/shared/bridge';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import { expect, it } from 'vitest';
+import { HISTORY } from '../analytics/testing/conversation.ts';
 import { SALES_PAGE } from '../sales/testing/records.ts';
 import { LISTS, TILL as SALES_TILL } from '../sales/testing/till.ts';
 import { RECORD } from '../settings/testing/organisation.ts';
@@ -170,16 +171,22 @@ it('whoever opens a workspace types into its search at once, or goes on where it
   const page = await screens.show('首页', {
     // A screen that looks for its draft isn't there at once.
     readDraft: () => new Promise((resolve) => setTimeout(resolve, 150, '')),
+    loadAnalyticsHistory: async () => HISTORY,
   });
   await page.getByText('今日净销售额').waitFor();
   const readFocus = () =>
-    page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
+    page.evaluate(() => {
+      const { ariaLabel, labels, textContent } = document.activeElement as HTMLInputElement;
+      return ariaLabel ?? labels?.[0]?.textContent ?? textContent;
+    });
   await expect.poll(readFocus).toContain('开单收银');
   for (const [name, field] of [
     ['收款', '客户、拼音、电话'],
     ['单据中心', '单号、客户、备注'],
     ['收款', '客户、拼音、电话'],
+    ['经营分析', '经营问题'],
     ['设置', '账号与门店'],
+    ['经营分析', '经营问题'],
     ['首页', '开单收银'],
   ] as const) {
     await page.getByRole('navigation').getByRole('button', { name }).click();

@@ -61,10 +61,17 @@ export async function exchange<Answer>(
       throw error;
     });
     publishConnectivity(true);
-    return await read(response);
+    return await read(response).catch((error: unknown) => {
+      throw isCutOff(error) ? new TypeError('fetch failed', { cause: error }) : error;
+    });
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** The line was lost in the middle of the body, which is the same to whoever waits as one that was never there. */
+function isCutOff(error: unknown): boolean {
+  return error instanceof TypeError && error.message === 'terminated';
 }
 
 function resolveTarget(serverAddress: string, { url, params = {} }: OutgoingRequest): URL {

@@ -239,4 +239,12 @@ describe('the analytics chat', () => {
     );
     await expect(request(chat)).rejects.toThrow('经营问答响应中断');
   });
+
+  it('needs the line to its end', async () => {
+    const { request, onAnalyticsEvent } = await connect((response) => {
+      response.writeHead(200).write(line(delta), () => response.destroy());
+    });
+    await expect(request(chat)).rejects.toSatisfy(isNetworkUnreachableError);
+    expect(onAnalyticsEvent).toHaveBeenCalledOnce();
+  });
 });

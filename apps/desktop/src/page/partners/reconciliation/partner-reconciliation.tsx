@@ -1,4 +1,5 @@
 import type { BackfillSettlementPlan, PartnerRef, ReconciliationPreview } from '@marwinto/shared/bridge';
+import { isReturnCreditAllocationSource } from '@marwinto/shared/finance';
 import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { DocumentLink } from '../../bills/index.ts';
@@ -7,14 +8,26 @@ import { useOnce, useStore } from '../../state/index.ts';
 import { documentCategoryOf } from '../document-category.ts';
 import { Reconciliation } from './reconciliation.ts';
 
-const WORDS: Readonly<Record<PartnerType, { readonly source: string; readonly intro: string }>> = {
+interface Words {
+  readonly direction: 'receipt' | 'payment';
+  readonly money: string;
+  /** What came back is worth money too. */
+  readonly goods: string;
+  readonly intro: string;
+}
+
+const WORDS: Readonly<Record<PartnerType, Words>> = {
   customer: {
-    source: '收款单',
-    intro: '这些收款还没对到单据上。补上后冲减单据欠款，客户总欠款不变。',
+    direction: 'receipt',
+    money: '收款单',
+    goods: '退换货单',
+    intro: '这些款项还没对到单据上。补上后冲减单据欠款，客户总欠款不变。',
   },
   supplier: {
-    source: '付款单',
-    intro: '这些付款还没对到单据上。补上后冲减单据欠款，欠供应商的总额不变。',
+    direction: 'payment',
+    money: '付款单',
+    goods: '采购退货单',
+    intro: '这些款项还没对到单据上。补上后冲减单据欠款，欠供应商的总额不变。',
   },
 };
 
@@ -54,7 +67,7 @@ interface PlanProps extends ReconciliationPreview, Pick<PartnerRef, 'partnerType
 function Plan({ partnerType, balance, plan, canExecute, isBusy, onConfirm }: PlanProps) {
   const { steps, totalAllocated } = plan;
   const total = formatAmountFixed(totalAllocated);
-  const { intro, source } = WORDS[partnerType];
+  const { direction, money, goods, intro } = WORDS[partnerType];
   return (
     <>
       {steps.length > 0 && (
@@ -63,14 +76,18 @@ function Plan({ partnerType, balance, plan, canExecute, isBusy, onConfirm }: Pla
           <Sheet label="补分摊">
             <thead>
               <tr>
-                <th>{source} → 抵到单据</th>
+                <th>款项 → 抵到单据</th>
                 <th />
                 <th>金额</th>
               </tr>
             </thead>
             <tbody>
               {sourcesOf(steps).map(([billNo, ofSource]) => (
-                <Source key={billNo} name={`${source} ${billNo}`} steps={ofSource} />
+                <Source
+                  key={billNo}
+                  name={`${isReturnCreditAllocationSource(direction, billNo) ? goods : money} ${billNo}`}
+                  steps={ofSource}
+                />
               ))}
             </tbody>
           </Sheet>

@@ -174,8 +174,8 @@ export const RECONCILIATION: ReconciliationPreview = {
     steps: [
       step('RCT-RC-20261211-143322-c5h', 'SO-20261106-101522-k8d', 16_480, true),
       step('RCT-RC-20261211-143322-c5h', 'SO-20261118-152036-r3n', 8520, false),
-      step('RCT-RC-20261221-170816-m2z', 'SO-20261118-152036-r3n', 9240, true),
-      step('RCT-RC-20261221-170816-m2z', 'SO-20261203-094411-t6b', 20_760, false),
+      step('EX-20261221-170816-m2z', 'SO-20261118-152036-r3n', 9240, true),
+      step('EX-20261221-170816-m2z', 'SO-20261203-094411-t6b', 20_760, false),
     ],
   },
 };

@@ -19,10 +19,12 @@ export type BillKind = keyof typeof HEADINGS;
 export interface PeriodBillsProps {
   readonly kind: BillKind;
   readonly range: ReportRange;
+  /** What the bills add up to: once they are others, so are the bills. */
+  readonly figures: unknown;
 }
 
 /** All bills of one kind, without what was voided. */
-export function PeriodBills({ kind, range }: PeriodBillsProps) {
+export function PeriodBills({ kind, range, figures }: PeriodBillsProps) {
   const { title, ...headings } = HEADINGS[kind];
   const { startDay, endDay } = range;
   const list = useOnce(
@@ -44,6 +46,10 @@ export function PeriodBills({ kind, range }: PeriodBillsProps) {
     void list.apply();
     return () => list.close();
   }, [list]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other figures have other bills.
+  useEffect(() => {
+    if (list.store.get().isRead) void list.retry();
+  }, [list, figures]);
   const { items, isRead } = useStore(list.store);
   return (
     <Opened title={title}>

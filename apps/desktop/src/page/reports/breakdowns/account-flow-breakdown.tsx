@@ -22,7 +22,13 @@ export class AccountFlows extends Breakdown<AccountFlowPage> {
   private readonly range: ReportRange;
 
   constructor(range: ReportRange) {
-    super('读取资金明细失败', () => account.accountFlows(range));
+    super('读取资金明细失败', async (shown) => {
+      let page = await account.accountFlows(range);
+      while (shown && page.nextCursor && page.items.length < shown.items.length) {
+        page = append(page, await account.accountFlows({ ...range, cursor: page.nextCursor }));
+      }
+      return page;
+    });
     this.range = range;
   }
 
@@ -37,7 +43,7 @@ export class AccountFlows extends Breakdown<AccountFlowPage> {
     if (!cursor) return;
     void this.desk.run(this.failure, async () => {
       const next = await account.accountFlows({ ...this.range, cursor });
-      this.store.set({ answer: { ...next, items: [...page.items, ...next.items] } });
+      this.store.set({ answer: append(page, next) });
     });
   }
 
@@ -52,6 +58,14 @@ export class AccountFlows extends Breakdown<AccountFlowPage> {
   }
 }
 
+function append(page: AccountFlowPage, next: AccountFlowPage): AccountFlowPage {
+  return { ...next, items: [...page.items, ...next.items] };
+}
+
+function keyOf({ documentKind, id }: AccountFlow): string {
+  return `${documentKind} ${id}`;
+}
+
 /** Where money came from and went to. */
 export function AccountFlowBreakdown({ flows }: { readonly flows: AccountFlows }) {
   const { answer: page } = useStore(flows.store);
@@ -64,8 +78,8 @@ export function AccountFlowBreakdown({ flows }: { readonly flows: AccountFlows }
           <RecordList label={ACCOUNT_FLOWS} empty="期间暂无资金变动">
             {page.items.map((flow) => (
               <RecordRow
-                key={`${flow.documentKind} ${flow.id}`}
-                details={original?.flow === flow && <Original {...original} />}
+                key={keyOf(flow)}
+                details={original && keyOf(original.flow) === keyOf(flow) && <Original {...original} />}
               >
                 <b>{`${flow.typeName} · ${flow.paymentMethodName}`}</b>
                 <Money amount={flow.amount} />

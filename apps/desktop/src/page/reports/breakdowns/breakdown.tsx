@@ -1,4 +1,5 @@
-import { Button } from '../../controls/index.ts';
+import { useEffect } from 'react';
+import { Button, formatDesktopFriendlyError } from '../../controls/index.ts';
 import { Desk, Store, useStore } from '../../state/index.ts';
 
 /** What stands behind a sum: read when somebody opens it, dropped when it is closed. */
@@ -6,9 +7,10 @@ export class Breakdown<Answer extends object> {
   readonly desk: Desk;
   readonly store = new Store<{ readonly answer: Answer | undefined }>({ answer: undefined });
   protected readonly failure: string;
-  private readonly read: () => Promise<Answer>;
+  private readonly read: (shown?: Answer) => Promise<Answer>;
 
-  constructor(failure: string, read: () => Promise<Answer>) {
+  /** `read` hears what is shown already when it reads it again. */
+  constructor(failure: string, read: (shown?: Answer) => Promise<Answer>) {
     this.failure = failure;
     this.desk = new Desk(failure);
     this.read = read;
@@ -18,6 +20,26 @@ export class Breakdown<Answer extends object> {
     if (this.store.get().answer) this.store.set({ answer: undefined });
     else void this.desk.run(this.failure, async () => this.store.set({ answer: await this.read() }));
   }
+
+  /** Unless it was closed or went on meanwhile. */
+  async refresh(): Promise<void> {
+    const { answer: shown } = this.store.get();
+    if (!shown) return;
+    try {
+      const answer = await this.read(shown);
+      if (this.store.get().answer === shown) this.store.set({ answer });
+    } catch (cause) {
+      this.desk.setError(formatDesktopFriendlyError(cause, this.failure));
+    }
+  }
+}
+
+/** Once the figures above are others, so is what they are made of. */
+export function useFiguresOf(breakdown: Pick<Breakdown<object>, 'refresh'>, figures: unknown): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other figures are read again.
+  useEffect(() => {
+    void breakdown.refresh();
+  }, [breakdown, figures]);
 }
 
 export interface BreakdownToggleProps {

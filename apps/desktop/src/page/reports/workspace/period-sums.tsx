@@ -7,7 +7,7 @@ import { type Addend, ReportColumns, Sums, Toolbar } from '../../controls/index.
 import { useOnce } from '../../state/index.ts';
 import { type BillKind, PeriodBills } from '../bills/period-bills.tsx';
 import { ACCOUNT_FLOWS, AccountFlowBreakdown, AccountFlows } from '../breakdowns/account-flow-breakdown.tsx';
-import { BreakdownToggle } from '../breakdowns/breakdown.tsx';
+import { BreakdownToggle, useFiguresOf } from '../breakdowns/breakdown.tsx';
 import {
   createPurchaseBreakdown,
   PurchaseBreakdown,
@@ -34,6 +34,8 @@ export function PeriodSums({ view, range, permissions }: PeriodSumsProps) {
     purchaseOverview: purchases,
     inventorySummary: stock,
   } = view;
+  useFiguresOf(flows, money);
+  useFiguresOf(suppliers, purchases);
   const permitted = new Set<DocumentCenterType>(
     permittedDocumentCenterCategories(permissions).map(({ id }) => id),
   );
@@ -99,7 +101,14 @@ export function PeriodSums({ view, range, permissions }: PeriodSumsProps) {
           )}
         </Part>
       </ReportColumns>
-      {open && <PeriodBills key={open} kind={open} range={range} />}
+      {open && (
+        <PeriodBills
+          key={open}
+          kind={open}
+          range={range}
+          figures={open.startsWith('sales') ? sales : purchases}
+        />
+      )}
       <ReportColumns>
         <PurchaseBreakdown breakdown={suppliers} />
         <AccountFlowBreakdown flows={flows} />
