@@ -114,7 +114,6 @@ function allocatedFrom(rows: RowStore, tenantId: string, allocation: SyncRecord)
 }
 
 function amountOfSource(rows: RowStore, tenantId: string, allocation: SyncRecord): number {
-  if (isSourceCancelled(rows, tenantId, allocation)) return 0;
   const { direction, sourceType } = allocation;
   const sourceBillNo = String(allocation.sourceBillNo);
   if (isReturnCreditAllocationSource(String(direction), sourceBillNo, String(sourceType ?? ''))) {

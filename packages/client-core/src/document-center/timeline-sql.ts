@@ -50,7 +50,7 @@ export interface DocumentTimelineOptions
   readonly searchText?: string | undefined;
 }
 
-export interface TimelineKind {
+interface TimelineKind {
   readonly documentType: DocumentCenterType;
   /** Whose sales alone may show through their receipts: a user who may not see those of others. */
   readonly salesOf?: string | undefined;

@@ -1,6 +1,6 @@
 import type { OptionalText } from '../naming/product-code.ts';
 import { extractAndConvertNumbers } from './number-readings.ts';
-import { chineseToArabic, SPOKEN_DIGITS, SPOKEN_MAGNITUDES } from './numbers.ts';
+import { chineseToArabic, NUMERAL_CHARACTERS } from './numbers.ts';
 
 /** What a recogniser returns. */
 export interface AsrPayload {
@@ -15,7 +15,7 @@ const PUNCTUATION_TOKEN = /^[。.，,！!？?]+$/;
 const PLAIN_TEXT_PUNCTUATION = /[。.，,！!？?、；;'"]/g;
 /** Only between numbers: what is said before an address belongs to none of its groups. */
 const ADDRESS_SEPARATORS = new RegExp(
-  `(?<=[0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}])[点。．·，,\\s]+(?=[0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}])`,
+  `(?<=[${NUMERAL_CHARACTERS}])[点。．·，,\\s]+(?=[${NUMERAL_CHARACTERS}])`,
   'g',
 );
 

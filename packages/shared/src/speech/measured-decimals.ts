@@ -16,7 +16,7 @@ import {
 } from '../units/measure-units.ts';
 import { cleanAsrTrailingPunctuation } from './asr-text.ts';
 import { writeYuanAsDecimals } from './number-readings.ts';
-import { normalizeNumericText, SPOKEN_DIGITS, SPOKEN_MAGNITUDES } from './numbers.ts';
+import { NUMERAL_CHARACTERS, normalizeNumericText, SPOKEN_DIGITS } from './numbers.ts';
 
 const GRAMS_PER_LIANG = 50;
 const LIANG = '[两兩]';
@@ -26,7 +26,7 @@ const CURRENCY = '(?:元|块[钱錢]?)';
 const HALF = '半';
 
 const DIGIT = `[0-9${SPOKEN_DIGITS}]`;
-const INTEGER = `[0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}亿]+`;
+const INTEGER = `[${NUMERAL_CHARACTERS}亿]+`;
 const NUMBER = `(?:${INTEGER}(?:\\s*[.点·]\\s*${DIGIT}+)?|\\.[0-9]+)`;
 
 const QUANTITY_LABEL = /^数量\s*:?\s*/;

@@ -3,6 +3,7 @@ import {
   CHINESE_DIGIT_SEQUENCE_MAP,
   CHINESE_MAGNITUDE_UNIT_REGEX,
   DECIMAL_MARKER_PATTERN,
+  NUMERAL_CHARACTERS,
   normalizeNumericText,
   SPOKEN_DIGITS,
   SPOKEN_MAGNITUDES,
@@ -19,7 +20,7 @@ const THOUSANDS_COMMA = /(?<=[0-9]),(?=[0-9]{3}(?![0-9]))/g;
 /** What may follow an amount: "6块1斤" and "6块1kg" go on with a unit, so their 1 is no tenth of a yuan. */
 const END_OF_AMOUNT = '钱?(?=$|[^0-9a-z\\p{Script=Han}]|每|[一1]\\p{Script=Han})';
 const YUAN_AND_TENTHS = new RegExp(
-  `([0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}]+)[块元](${DIGIT})(?:[毛角](${DIGIT})?)?${END_OF_AMOUNT}`,
+  `([${NUMERAL_CHARACTERS}]+)[块元](${DIGIT})(?:[毛角](${DIGIT})?)?${END_OF_AMOUNT}`,
   'giu',
 );
 const TENTHS = new RegExp(`(?<![块元])(${DIGIT})[毛角](${DIGIT})?${END_OF_AMOUNT}`, 'giu');

@@ -20,11 +20,12 @@ const TEN_THOUSAND = 10_000;
 /** For character classes of patterns. */
 export const SPOKEN_DIGITS = [...CHINESE_DIGIT_SEQUENCE_MAP.keys()].join('');
 export const SPOKEN_MAGNITUDES = [...MAGNITUDES.keys()].join('');
+export const NUMERAL_CHARACTERS = `0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}`;
 
 const SPOKEN_DIGIT = new RegExp(`[${SPOKEN_DIGITS}]`, 'g');
 const NUMERIC_CHARACTER = new RegExp(`[0-9${SPOKEN_DIGITS}]`);
 const COUNTED_NUMERAL = new RegExp(
-  `[0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}]*[${SPOKEN_MAGNITUDES}][0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}]*`,
+  `[${NUMERAL_CHARACTERS}]*[${SPOKEN_MAGNITUDES}][${NUMERAL_CHARACTERS}]*`,
   'g',
 );
 

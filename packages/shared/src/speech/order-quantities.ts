@@ -1,7 +1,7 @@
 import { extractItemNoTokens } from '../naming/item-number.ts';
 import type { OptionalText } from '../naming/product-code.ts';
 import { hasChineseCharacter } from '../text/chinese.ts';
-import { normalizeNumericText, SPOKEN_DIGITS, SPOKEN_MAGNITUDES } from './numbers.ts';
+import { NUMERAL_CHARACTERS, normalizeNumericText } from './numbers.ts';
 import {
   isVoiceOrderCodeLike,
   normalizeSpokenCodeConnectors,
@@ -34,7 +34,7 @@ const VOICE_ORDER_NON_PRODUCT_CJK_KEYWORDS: ReadonlySet<string> = new Set(
 const MAX_CONNECTED_QUANTITY_DIGITS = 5;
 const MAX_CONNECTED_QUANTITY_VALUE = 99_999;
 
-const QUANTITY = `[0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}]+`;
+const QUANTITY = `[${NUMERAL_CHARACTERS}]+`;
 const UNIT = VOICE_ORDER_CANONICAL_UNITS.join('|');
 const HOMOPHONE = [...UNITS_BY_HOMOPHONE.keys()].join('|');
 const PRESPLIT_QUANTITY = `${VOICE_ORDER_PRESPLIT_DELIMITER_PATTERN}+[0-9]{1,${MAX_CONNECTED_QUANTITY_DIGITS}}(?:${UNIT})`;

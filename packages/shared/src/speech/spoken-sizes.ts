@@ -1,9 +1,9 @@
 import { upperCaseAscii } from '../naming/product-code.ts';
-import { normalizeNumericText, SPOKEN_DIGITS, SPOKEN_MAGNITUDES } from './numbers.ts';
+import { NUMERAL_CHARACTERS, normalizeNumericText } from './numbers.ts';
 import { normalizeProductCodeChars, normalizeSpokenCodeConnectors } from './voice-order.ts';
 
 const SPOKEN_X = /叉|[艾埃]克斯/g;
-const NUMERIC_RUN = new RegExp(`[0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}]+`, 'g');
+const NUMERIC_RUN = new RegExp(`[${NUMERAL_CHARACTERS}]+`, 'g');
 const RANGE_MARK = /[～~—–−﹣到至]/g;
 
 /** 三叉l is 3XL, 四十二 is 42. */

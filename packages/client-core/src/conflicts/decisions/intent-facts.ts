@@ -1,8 +1,7 @@
 import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
 import type { RejectedMutation, SyncConflict } from '@marwinto/shared/sync';
 import { isOrderIntentKind, type PendingIntent } from '../intents/index.ts';
-import { isOrderTable } from '../orders/aggregate/index.ts';
-import { isMoneyTable, type MoneyTable } from '../orders/renumber/index.ts';
+import { isMoneyTable, isOrderTable, type MoneyTable } from '../orders/aggregate/index.ts';
 
 /** What a new number can answer. */
 const ORDER_RENUMBER_ATTEMPT_TYPES: ReadonlySet<SyncConflict['type']> = new Set([

@@ -6,11 +6,10 @@ import {
 } from '@marwinto/shared/tables';
 import { Product } from '../../database/index.ts';
 import { type DbMutationPlan, type NewSyncNotice, noticeOfRow } from '../../sync/index.ts';
-import { ownOrderKey } from '../orders/aggregate/index.ts';
+import { isMoneyTable, ownOrderKey } from '../orders/aggregate/index.ts';
 
 const SERVER_WINS = '与服务器上的数据冲突，本机未上传的修改已撤回';
 
-const MONEY_DOCUMENTS: ReadonlySet<string> = new Set(['receipts', 'payments', 'expenses']);
 const PRODUCT_PARTS: ReadonlySet<string> = new Set(PRODUCT_AGGREGATE_CHILD_TABLE_LIST);
 
 /** One for each bill or record whose local changes a plan takes back. */
@@ -58,7 +57,7 @@ function isReleaseOfMoney({ collection, raw }: Model): boolean {
 
 /** Lines, movements and flows are lost with something that has a name. */
 function isKnownToUser({ collection: { table }, raw }: Model): boolean {
-  if (MONEY_DOCUMENTS.has(table.name)) return !ownOrderKey(raw, table.name);
+  if (isMoneyTable(table.name)) return !ownOrderKey(raw, table.name);
   if (isDocumentEventSourcedHeaderTable(table.name)) return true;
   return getSyncStrategy(table.name) === 'LWW' && !PRODUCT_PARTS.has(table.name);
 }

@@ -12,6 +12,10 @@ export const ORDER_TABLES = [
 export type OrderTable = (typeof ORDER_TABLES)[number];
 export type FinanceTable = 'receipts' | 'payments';
 
+/** What money is entered in, with a document or by itself. */
+const MONEY_TABLES = ['receipts', 'payments', 'expenses'] as const;
+export type MoneyTable = (typeof MONEY_TABLES)[number];
+
 export const FINANCE_TABLE_MAP: Readonly<Record<OrderTable, FinanceTable | undefined>> = {
   sales_orders: 'receipts',
   purchase_orders: 'payments',
@@ -50,6 +54,10 @@ const REFERENCE_TYPE_TO_ORDER_TABLE: ReadonlyMap<unknown, OrderTable> = new Map<
 
 export function isOrderTable(table: string): table is OrderTable {
   return ORDER_TABLES.some((orderTable) => orderTable === table);
+}
+
+export function isMoneyTable(table: string): table is MoneyTable {
+  return MONEY_TABLES.some((moneyTable) => moneyTable === table);
 }
 
 export function billNoPrefixForOrderTable(orderTable: OrderTable): string {

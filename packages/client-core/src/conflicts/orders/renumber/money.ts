@@ -1,29 +1,15 @@
 import type { Database, Model } from '@marwinto/object-store';
-import {
-  commitPreparedMutationBatch,
-  emptyDbMutationPlan,
-  noticeOfRow,
-  prepareDbMutationPlanUpdateOps,
-  runSyncMutationWrite,
-  writeWithSyncNotices,
-} from '../../../sync/index.ts';
-import { drawBillNo, renumberCommandAttempt } from '../../../trading/index.ts';
-import { financeSourceBillNo } from '../aggregate/index.ts';
+import { emptyDbMutationPlan, runSyncMutationWrite } from '../../../sync/index.ts';
+import { type CommandAttemptAction, drawBillNo } from '../../../trading/index.ts';
+import { financeSourceBillNo, type MoneyTable } from '../aggregate/index.ts';
 import { collectRowsOfMoney } from '../side-effects/index.ts';
-import { reasonOfNewBillNo } from './renumber.ts';
+import { commitNewBillNo } from './renumber.ts';
 
-const CREATED_BY = {
+const CREATED_BY: Readonly<Record<MoneyTable, CommandAttemptAction>> = {
   receipts: 'createReceipt',
   payments: 'createPayment',
   expenses: 'createExpense',
-} as const;
-
-/** The tables of money that is entered by itself, and not with a document. */
-export type MoneyTable = keyof typeof CREATED_BY;
-
-export function isMoneyTable(table: string): table is MoneyTable {
-  return Object.hasOwn(CREATED_BY, table);
-}
+};
 
 /** Keeps a receipt, payment or expense whose number another device has used first. */
 export async function renumberUnsyncedMoney(
@@ -34,25 +20,13 @@ export async function renumberUnsyncedMoney(
   await runSyncMutationWrite(database, () => {
     const row = database.collectionNamed(table).findOptional(id);
     if (row?.raw._status !== 'created') return;
-    const scope = { tenantId: String(row.raw.tenant_id), shopId: String(row.raw.shop_id) };
     const oldBillNo = financeSourceBillNo(String(row.raw.bill_no), table);
-    const newBillNo = drawBillNo(database, scope.tenantId, CREATED_BY[table]);
-    const notice = noticeOfRow(
-      table,
-      { ...row.raw, bill_no: newBillNo },
-      reasonOfNewBillNo(oldBillNo, newBillNo),
-    );
+    const newBillNo = drawBillNo(database, String(row.raw.tenant_id), CREATED_BY[table]);
     const fieldUpdates = [row, ...collectRowsOfMoney(database, row)].map((record) => ({
       record,
       assignments: renamed(record, oldBillNo, newBillNo),
     }));
-    writeWithSyncNotices(database, [notice], () =>
-      commitPreparedMutationBatch(
-        database,
-        prepareDbMutationPlanUpdateOps({ ...emptyDbMutationPlan(), fieldUpdates }),
-        () => renumberCommandAttempt(database, scope, oldBillNo, newBillNo),
-      ),
-    );
+    commitNewBillNo(row, { ...emptyDbMutationPlan(), fieldUpdates }, oldBillNo, newBillNo);
   });
 }
 

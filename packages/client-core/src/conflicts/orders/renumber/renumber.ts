@@ -2,6 +2,7 @@ import { type Database, eq, type Model, notEq } from '@marwinto/object-store';
 import { generateFreeBillNo } from '../../../documents/index.ts';
 import {
   commitPreparedMutationBatch,
+  type DbMutationPlan,
   noticeOfRow,
   prepareDbMutationPlanUpdateOps,
   readModelTenantId,
@@ -32,32 +33,32 @@ export async function renumberUnsyncedOrderAggregate(
     tenantId,
     prefix: billNoPrefixForOrderTable(orderTable),
   });
-  const reason = reasonOfNewBillNo(oldBillNo, newBillNo);
   await runSyncMutationWrite(database, () => {
     const aggregate = collectRowsNamingOrder(database, { orderTable, billNo: oldBillNo, tenantId });
     const [first] = aggregate.headerRecords;
     if (!first) throw new Error(`[OrderAggregate] no unsynced header for ${orderTable}/${oldBillNo}`);
-    const notice = noticeOfRow(orderTable, { ...first.raw, bill_no: newBillNo }, reason);
-    writeWithSyncNotices(database, [notice], () =>
-      commitPreparedMutationBatch(
-        database,
-        prepareDbMutationPlanUpdateOps(planRenumberOrderAggregate(aggregate, newBillNo)),
-        () => moveAttempts(database, first, oldBillNo, newBillNo),
-      ),
-    );
+    commitNewBillNo(first, planRenumberOrderAggregate(aggregate, newBillNo), oldBillNo, newBillNo);
   });
   return { oldBillNo, newBillNo, tenantId };
 }
 
-/** What the user is told: the ticket has the old number. */
-export function reasonOfNewBillNo(oldBillNo: string, newBillNo: string): string {
-  return `单号 ${oldBillNo} 已被其他设备使用，本单已改为 ${newBillNo}`;
-}
-
-/** Whoever has written the document goes on to look for it by its number, also if the program is killed now. */
-function moveAttempts(database: Database, { raw }: Model, oldBillNo: string, newBillNo: string): void {
+/** Stores a document's new number, and tells the user, whose ticket has the old one. */
+export function commitNewBillNo(
+  { collection, raw }: Model,
+  plan: DbMutationPlan,
+  oldBillNo: string,
+  newBillNo: string,
+): void {
+  const { database, table } = collection;
+  const reason = `单号 ${oldBillNo} 已被其他设备使用，本单已改为 ${newBillNo}`;
+  const notice = noticeOfRow(table.name, { ...raw, bill_no: newBillNo }, reason);
   const scope = { tenantId: String(raw.tenant_id), shopId: String(raw.shop_id ?? raw.source_shop_id) };
-  renumberCommandAttempt(database, scope, oldBillNo, newBillNo);
+  writeWithSyncNotices(database, [notice], () =>
+    commitPreparedMutationBatch(database, prepareDbMutationPlanUpdateOps(plan), () =>
+      // Whoever has written the document goes on to look for it by its number, also if the program is killed now.
+      renumberCommandAttempt(database, scope, oldBillNo, newBillNo),
+    ),
+  );
 }
 
 function resolveOrderAggregateTenantId(

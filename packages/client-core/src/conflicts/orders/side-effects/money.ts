@@ -4,17 +4,16 @@ import {
   financeDocumentBillNoAliases,
   isDeterministicReverseBillNo,
 } from '@marwinto/shared/documents';
+import { isMoneyTable } from '../aggregate/index.ts';
 import { collectFinanceKeyedSideEffectsForRecords } from './collect.ts';
 import { fetchUnsyncedRecords } from './records.ts';
-
-const MONEY_TABLES: ReadonlySet<string> = new Set(['receipts', 'payments', 'expenses']);
 
 /** All that a receipt or payment has moved, with what takes it back. A reversal that goes leaves the money in place. */
 export function collectRowsOfMoney(database: Database, row: Model): Model[] {
   const { collection, raw } = row;
   const rows = collectFinanceKeyedSideEffectsForRecords(database, [row]);
   const [table, billNo] = [collection.table.name, String(raw.bill_no)];
-  if (!MONEY_TABLES.has(table)) return rows;
+  if (!isMoneyTable(table)) return rows;
   if (isDeterministicReverseBillNo(billNo)) {
     return rows.filter((other) =>
       other.collection.table.name === 'settlement_allocations'

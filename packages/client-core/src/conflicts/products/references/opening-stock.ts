@@ -20,7 +20,7 @@ function fetchUnsyncedProductInitMovements(
     .models();
 }
 
-/** Both devices have counted the same goods: the stock of the one that was first holds. */
+/** For SKUs that another device has counted first, or that there are not after all. */
 export function readLocalProductInitDiscardPlan(
   database: Database,
   tenantId: string,
