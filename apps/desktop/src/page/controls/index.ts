@@ -47,6 +47,7 @@ export * from './marks/money.tsx';
 export * from './marks/pill.tsx';
 export * from './marks/progress.tsx';
 export * from './marks/ridges.tsx';
+export * from './marks/sum.tsx';
 export * from './marks/tag.tsx';
 export * from './messages/banner.tsx';
 export * from './messages/empty-state.tsx';

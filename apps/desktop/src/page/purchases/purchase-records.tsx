@@ -15,12 +15,12 @@ import {
   Days,
   LongList,
   Messages,
-  Money,
   PanelFilters,
   PanelHeader,
   Place,
   printDesktopDocument,
   RecordActions,
+  Sum,
   Tag,
 } from '../controls/index.ts';
 import { EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../state/index.ts';
@@ -134,7 +134,7 @@ const RecordCells = memo(({ row }: { readonly row: Row }) => {
   return (
     <>
       <b>{supplierName}</b>
-      <Hidden amount={isOrder ? row.finalAmount : row.totalAmount} />
+      <Sum amount={isOrder ? row.finalAmount : row.totalAmount} />
       <small>{billNo}</small>
       {isOrder ? <Unpaid order={row} /> : <small />}
       <small>{quantity}</small>
@@ -148,11 +148,6 @@ const RecordCells = memo(({ row }: { readonly row: Row }) => {
     </>
   );
 });
-
-/** A sum that not everybody may see. */
-function Hidden({ amount }: { readonly amount: number | null }) {
-  return <Money amount={amount}>{amount === null ? HIDDEN_VALUE : undefined}</Money>;
-}
 
 function Unpaid({ order: { unpaidAmount, cancelled } }: { readonly order: PurchaseOrderListItem }) {
   const isOpen = !cancelled && unpaidAmount !== null && unpaidAmount > 0;

@@ -11,11 +11,12 @@ import { DeviceSection } from './device/device-section.tsx';
 import { OrgAdminPanel, type OrganisationPage } from './organisation/org-admin-panel.tsx';
 import { holdsDrafts, Organisation } from './organisation/organisation.ts';
 import { PricingSection } from './pricing-section.tsx';
+import { SECTIONS, type SettingsSection } from './sections.ts';
 import { AccountServicesModel } from './services/account-services.ts';
 import { AccountServicesPanel } from './services/account-services-panel.tsx';
 import { Settings } from './settings.ts';
 import { TenantSection } from './tenant-section.tsx';
-import { SECTIONS, type SettingsSection, UnsavedSettings } from './unsaved-settings.ts';
+import { UnsavedSettings } from './unsaved-settings.ts';
 
 export interface SettingsAdminProps {
   readonly session: SessionSnapshot;

@@ -1,22 +1,8 @@
 import { type KeptDraft, type ResumableForm, Store, subscribeAll } from '../state/index.ts';
 import { holdsDrafts, type Organisation, type OrganisationState } from './organisation/organisation.ts';
+import type { SettingsSection } from './sections.ts';
 import type { Settings } from './settings.ts';
 import type { SettingsDrafts } from './settings-values.ts';
-
-export const SECTIONS = {
-  account: '账号与门店',
-  business: '业务设置',
-  pricing: '售价设置',
-  device: '打印与扫码',
-  tenant: '单位、规格与小票',
-  master: '基础资料',
-  'org-staff': '员工管理',
-  'org-roles': '角色与权限',
-  'org-shops': '门店管理',
-  services: '账号服务',
-} as const;
-
-export type SettingsSection = keyof typeof SECTIONS;
 
 interface OpenSection {
   /** The one in hand; undefined before one is chosen. */

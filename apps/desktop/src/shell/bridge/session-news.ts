@@ -1,4 +1,3 @@
-import type { SessionSnapshot } from '@marwinto/shared/bridge';
 import { ERROR_CODES, ERROR_MESSAGES } from '@marwinto/shared/errors';
 
 /** Why somebody finds herself before the login. */
@@ -10,7 +9,7 @@ export function whyEnded(refusal: unknown): string {
 }
 
 /** Tells the page about its account, or the settings there, when something else than the page has changed them. */
-export class SessionNews<Snapshot = SessionSnapshot | null> {
+export class SessionNews<Snapshot> {
   private readonly snapshot: () => Snapshot;
   private readonly tell: (snapshot: Snapshot) => void;
   private known: string;

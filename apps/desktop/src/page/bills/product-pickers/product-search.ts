@@ -109,12 +109,6 @@ export class ProductSearch {
     else void this.showFound();
   }
 
-  /** What was missing may have been created since. */
-  readonly searchAgain = (): void => {
-    this.store.set({ found: null });
-    void this.showFound();
-  };
-
   /** Hears of every key that writes, wherever it does. */
   noteKey(): void {
     this.isTyping = true;
@@ -153,12 +147,12 @@ export class ProductSearch {
   }
 
   /** Goods are sold, changed and created while the answer stands there. */
-  async readAgain(): Promise<void> {
+  readonly readAgain = async (): Promise<void> => {
     const { found } = this.store.get();
     if (!found || found !== this.searched || found.keyword !== this.keyword) return;
     // Without a new answer the old one stays.
     await this.search(found.keyword, found.isWhole ? LIMIT : FIRST_LIMIT).catch(() => undefined);
-  }
+  };
 
   /** Ends once what has been submitted by now is looked up, and answers whether all of it has been added. */
   async settle(): Promise<boolean> {

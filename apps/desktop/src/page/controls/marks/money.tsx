@@ -20,12 +20,12 @@ export function Money({ amount, sign = true, label, className, children }: Money
   return (
     <data className={classNames(styles.money, className)} value={isFiniteNumber(amount) ? amount : ''}>
       {label && <small>{label} </small>}
-      {children ?? (isFiniteNumber(amount) ? <Sum amount={amount} sign={sign} /> : '—')}
+      {children ?? (isFiniteNumber(amount) ? <Digits amount={amount} sign={sign} /> : '—')}
     </data>
   );
 }
 
-function Sum({ amount, sign }: { readonly amount: number; readonly sign: boolean }) {
+function Digits({ amount, sign }: { readonly amount: number; readonly sign: boolean }) {
   const [whole, cents] = formatAmountFixed(Math.abs(amount), { grouping: true }).split('.');
   return (
     <>

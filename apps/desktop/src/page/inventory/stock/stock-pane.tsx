@@ -12,7 +12,7 @@ import {
   RecordRow,
   Sheet,
 } from '../../controls/index.ts';
-import { useDelayed, useStore } from '../../state/index.ts';
+import { emptyTitleOf, useDelayed, useStore } from '../../state/index.ts';
 import type { InventoryDesk } from '../inventory-desk.ts';
 import type { SkuMovements } from './sku-movements.ts';
 import { filterStock, MOST_PRODUCTS, type StockListState } from './stock-list.ts';
@@ -50,10 +50,7 @@ export function StockPane({ desk, specAxisLabels, onLeave }: StockPaneProps) {
       <PanelBody key={loadedKeyword}>
         {isSlow && <EmptyState title="正在读取库存…" />}
         {isRead && products.length === 0 && (
-          <EmptyState
-            title={keyword.trim() ? `没有找到「${keyword.trim()}」` : '暂无商品'}
-            description="换个款号、拼音或条码再试。"
-          />
+          <EmptyState title={emptyTitleOf('商品', keyword)} description="换个款号、拼音或条码再试。" />
         )}
         <ul>
           {products.map((product) => (

@@ -1,4 +1,3 @@
-import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type {
   PartnerProductRankingItem,
   PartnerProductRankingView,
@@ -9,7 +8,7 @@ import { formatDate } from '@marwinto/shared/calendar';
 import { addQuantities, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import { DocumentLink } from '../../bills/index.ts';
-import { Money } from '../../controls/index.ts';
+import { Money, Sum } from '../../controls/index.ts';
 import { useAnswer } from '../../state/index.ts';
 import { documentCategoryOf } from '../document-category.ts';
 import { givenDays } from '../statements/partner-report.ts';
@@ -43,9 +42,7 @@ export function ProductBills({ ranking, product }: ProductBillsProps) {
           <td>{formatDate(flow.occurredAt, 'YYYY/MM/DD')}</td>
           <td>{String(quantity).replace('-', '−')}</td>
           <td>
-            <Money sign={false} amount={amount}>
-              {amount === null ? HIDDEN_VALUE : undefined}
-            </Money>
+            <Sum sign={false} amount={amount} />
           </td>
         </tr>
       ))}

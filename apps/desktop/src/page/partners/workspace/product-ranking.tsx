@@ -1,4 +1,3 @@
-import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminPartnerItem, PartnerProductRankingItem, RankingSort } from '@marwinto/shared/bridge';
 import { type ReactNode, useState } from 'react';
 import {
@@ -7,10 +6,10 @@ import {
   Days,
   EmptyState,
   FormPart,
-  Money,
   PanelBody,
   SearchField,
   Sheet,
+  Sum,
   Toolbar,
 } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
@@ -121,7 +120,7 @@ function RankedProduct({ item, place, children }: RankedProductProps) {
         <td>{documentCount}</td>
         <td>{quantityText}</td>
         <td>
-          <Money amount={amount}>{amount === null ? HIDDEN_VALUE : undefined}</Money>
+          <Sum amount={amount} />
         </td>
       </tr>
       {isOpen && children}

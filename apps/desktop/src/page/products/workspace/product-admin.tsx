@@ -67,10 +67,6 @@ export function ProductAdmin(props: ProductAdminProps) {
   useFocusOnReturn(search, 'products', desk);
   useFocusOnReturn(search, 'products', archive.batch.desk);
   useEffect(() => onDirty?.(isDirty), [onDirty, isDirty]);
-  // A form that is given up takes the keys along.
-  useEffect(() => {
-    if (!isFormOpen && document.activeElement === document.body) search.current?.focus();
-  }, [isFormOpen]);
 
   const find = (isScan: boolean): void => {
     const { prefix } = scanner;

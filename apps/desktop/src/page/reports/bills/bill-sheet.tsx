@@ -2,8 +2,7 @@ import type { StaffDocument } from '@marwinto/shared/bridge';
 import { formatDate } from '@marwinto/shared/calendar';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { DocumentLink } from '../../bills/index.ts';
-import { Sheet } from '../../controls/index.ts';
-import { Sum } from '../sum.tsx';
+import { Sheet, Sum } from '../../controls/index.ts';
 
 export interface BillRow {
   readonly category: DocumentCenterType;

@@ -5,6 +5,7 @@ import { account } from '../../account.ts';
 import { Toolbar } from '../../controls/index.ts';
 import { ListFailure, LoadMore, PagedList, useOnce, useStore } from '../../state/index.ts';
 import { Opened } from '../opened.tsx';
+import { useOtherFigures } from '../use-other-figures.ts';
 import { BillSheet } from './bill-sheet.tsx';
 
 /** How each kind of bills is headed. An exchange has the difference between what came back and what went out. */
@@ -46,10 +47,9 @@ export function PeriodBills({ kind, range, figures }: PeriodBillsProps) {
     void list.apply();
     return () => list.close();
   }, [list]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other figures have other bills.
-  useEffect(() => {
-    if (list.store.get().isRead) void list.retry();
-  }, [list, figures]);
+  useOtherFigures(figures, async () => {
+    if (list.store.get().isRead) await list.retry();
+  });
   const { items, isRead } = useStore(list.store);
   return (
     <Opened title={title}>

@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import { Button, formatDesktopFriendlyError } from '../../controls/index.ts';
 import { Desk, Store, useStore } from '../../state/index.ts';
 
@@ -32,14 +31,6 @@ export class Breakdown<Answer extends object> {
       this.desk.setError(formatDesktopFriendlyError(cause, this.failure));
     }
   }
-}
-
-/** Once the figures above are others, so is what they are made of. */
-export function useFiguresOf(breakdown: Pick<Breakdown<object>, 'refresh'>, figures: unknown): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other figures are read again.
-  useEffect(() => {
-    void breakdown.refresh();
-  }, [breakdown, figures]);
 }
 
 export interface BreakdownToggleProps {

@@ -1,7 +1,6 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { TodayDashboard } from '@marwinto/shared/bridge';
-import { Figures, ReportColumns, Sums } from '../../controls/index.ts';
-import { Sum } from '../sum.tsx';
+import { Figures, ReportColumns, Sum, Sums } from '../../controls/index.ts';
 import { salesTiles } from './tiles.tsx';
 
 /** One day of the shop, the last one of the period. */

@@ -3,18 +3,18 @@ import type { ReportRange } from '@marwinto/shared/bridge';
 import { safeAdd } from '@marwinto/shared/money';
 import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
 import { type ReactNode, useState } from 'react';
-import { type Addend, ReportColumns, Sums, Toolbar } from '../../controls/index.ts';
+import { type Addend, ReportColumns, Sum, Sums, Toolbar } from '../../controls/index.ts';
 import { useOnce } from '../../state/index.ts';
 import { type BillKind, PeriodBills } from '../bills/period-bills.tsx';
 import { ACCOUNT_FLOWS, AccountFlowBreakdown, AccountFlows } from '../breakdowns/account-flow-breakdown.tsx';
-import { BreakdownToggle, useFiguresOf } from '../breakdowns/breakdown.tsx';
+import { BreakdownToggle } from '../breakdowns/breakdown.tsx';
 import {
   createPurchaseBreakdown,
   PurchaseBreakdown,
   SUPPLIER_RANKING,
 } from '../breakdowns/purchase-breakdown.tsx';
 import { Hint, WAITING } from '../hint.tsx';
-import { Sum } from '../sum.tsx';
+import { useOtherFigures } from '../use-other-figures.ts';
 import type { ReportView } from './reports.ts';
 
 export interface PeriodSumsProps {
@@ -34,8 +34,8 @@ export function PeriodSums({ view, range, permissions }: PeriodSumsProps) {
     purchaseOverview: purchases,
     inventorySummary: stock,
   } = view;
-  useFiguresOf(flows, money);
-  useFiguresOf(suppliers, purchases);
+  useOtherFigures(money, () => flows.refresh());
+  useOtherFigures(purchases, () => suppliers.refresh());
   const permitted = new Set<DocumentCenterType>(
     permittedDocumentCenterCategories(permissions).map(({ id }) => id),
   );

@@ -1,8 +1,7 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import { formatQuantityNumber } from '@marwinto/shared/units';
 import type { ReactNode } from 'react';
-import type { NamedFigure } from '../../controls/index.ts';
-import { Sum } from '../sum.tsx';
+import { type NamedFigure, Sum } from '../../controls/index.ts';
 
 /** Null: the user may not see it. Absent: it is on its way. */
 export interface Sales {

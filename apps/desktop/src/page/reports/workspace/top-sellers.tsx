@@ -2,9 +2,8 @@ import type { ProductDocument, SellerSort, TopSeller } from '@marwinto/shared/br
 import { formatDate } from '@marwinto/shared/calendar';
 import type { ReactNode } from 'react';
 import { account } from '../../account.ts';
-import { Bar, EmptyState, Sheet } from '../../controls/index.ts';
+import { Bar, EmptyState, Sheet, Sum } from '../../controls/index.ts';
 import { ProductBills, ProductRow } from '../bills/product-bills.tsx';
-import { Sum } from '../sum.tsx';
 import { quantityText } from './quantity-text.ts';
 import type { RankingTableProps } from './ranking-table.ts';
 

@@ -116,7 +116,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
     onManageProducts?.(
       isImporting
         ? (product) => void photos.take(fromAdminProduct(product, 'retail'))
-        : checkoutSearch.searchAgain,
+        : checkoutSearch.readAgain,
     );
   }
 

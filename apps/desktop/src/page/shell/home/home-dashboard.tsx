@@ -2,7 +2,7 @@ import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { formatQuantityTotal } from '@marwinto/shared/units';
 import type { ReactNode } from 'react';
-import { Icon, type IconName, Money, Ridges } from '../../controls/index.ts';
+import { Icon, type IconName, Ridges, Sum } from '../../controls/index.ts';
 import styles from './home.module.css';
 
 export interface QuickAction {
@@ -32,7 +32,7 @@ export function HomeDashboard({ today, day, onReports, onProducts, quickActions 
         <Ridges />
         <p>{today}</p>
         <Headline size="l" onClick={onReports}>
-          <Money amount={amount}>{amount === null ? HIDDEN_VALUE : undefined}</Money>
+          <Sum amount={amount} />
           <span>今日净销售额</span>
           {day && showsOrderCount(day) && <span>{`今日已开 ${day.todaySalesOrderCount} 单`}</span>}
         </Headline>

@@ -1,5 +1,5 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
-import { Money, type MoneyProps } from '../controls/index.ts';
+import { Money, type MoneyProps } from './money.tsx';
 
 /** A sum that the user may not see is null. */
 export function Sum({ amount, ...look }: Omit<MoneyProps, 'children'>) {
