@@ -1,4 +1,8 @@
-import { extractPurchaseOcrQuantityAndUnit, repeatsTextAbove } from '@marwinto/shared/ocr';
+import {
+  extractPurchaseOcrQuantityAndUnit,
+  plainWrittenAmount,
+  repeatsTextAbove,
+} from '@marwinto/shared/ocr';
 import type { PurchaseOcrColumn } from './columns.ts';
 
 /** The texts of a row by what their columns say. */
@@ -6,6 +10,7 @@ export type RowTexts = ReadonlyMap<string, string>;
 
 /** What names the goods; the rows of a style's other colours leave it out. */
 const GOODS_HEADERS = ['款号', '名称', '商品'];
+const FIGURE_HEADERS = ['数量', '单价', '金额', '小计', '合计'];
 
 export function readRowTexts(row: readonly string[], columns: readonly PurchaseOcrColumn[]): RowTexts {
   const texts = new Map<string, string>();
@@ -33,9 +38,12 @@ function canSplitCellTextAcrossFollowingColumns(
   if (words.length < 2 || holdsPhrases) return false;
   const saysUnit = header === '数量' && extractPurchaseOcrQuantityAndUnit(row[column]).unit !== null;
   if (saysUnit && columns[column + 1]?.header !== '单位') return false;
-  return words.slice(1).every((_, offset) => {
+  return words.slice(1).every((word, offset) => {
     const target = column + 1 + offset;
-    return columns[target]?.header !== undefined && (row[target] ?? '') === '';
+    const { header: targetHeader } = columns[target] ?? {};
+    if (targetHeader === undefined || row[target]) return false;
+    // "D905 灯芯绒衬衫" beside a quantity that nobody has written is still the name of the goods.
+    return !FIGURE_HEADERS.includes(targetHeader) || /\d/.test(plainWrittenAmount(word));
   });
 }
 

@@ -28,9 +28,12 @@ it.each([
   expect(items).toMatchObject([{ rawQuantity, rawUnit }]);
 });
 
-it('keeps a name whole', () => {
-  const { items } = parsePurchaseOcrTable(ocrTableOf('品名 | 颜色 | 数量 | 单价\n圆领 T恤 | | 5 | 46'));
-  expect(items).toMatchObject([{ productIdentifier: '圆领 T恤', colorName: undefined }]);
+it.each([
+  ['品名 | 颜色 | 数量 | 单价\n圆领 T恤 | | 5 | 46', '圆领 T恤'],
+  ['款号 | 数量 | 单价\nD905 灯芯绒衬衫 | | 43', 'D905 灯芯绒衬衫'],
+])('keeps a name whole: %s', (note, productIdentifier) => {
+  const { items } = parsePurchaseOcrTable(ocrTableOf(note));
+  expect(items).toMatchObject([{ productIdentifier, colorName: undefined }]);
 });
 
 it('tells what it has changed and left out', () => {
