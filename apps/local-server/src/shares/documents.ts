@@ -21,7 +21,7 @@ import type { AssetHolder } from '../trades/assets.ts';
 export type StatementDocument = CustomerStatementSnapshot['documents'][number];
 
 const TABLES = { sales_order: 'sales_orders', sales_exchange: 'sales_exchanges' } as const;
-const MOST_LINES = 200;
+export const MOST_LINES = 200;
 
 /** What was traded and paid between a customer and a shop, as the rules of statements take it; on request of one bill. */
 export function readStatementSources(

@@ -35,10 +35,14 @@ describe.skipIf(process.platform === 'win32')('the print system', () => {
     expect(document.match(/\/Type \/Page\b/g)).toHaveLength(1);
   });
 
-  it('is heard when it refuses', async () => {
-    installCommand('lp', 'echo "lp: no such printer" >&2; exit 1');
-    const print = printSilently('<p>小票', { title: '小票', silent: true }, {});
-    await expect(print).rejects.toThrow('lp: no such printer');
+  it.each([
+    ['lp: Error - No default destination.', '没有默认打印机，请在设置中选择一台'],
+    ['lp: The printer or class does not exist.', '找不到打印机 前台'],
+    ['lp: out of memory', 'lp: out of memory'],
+  ])('is heard when it refuses: %s', async (complaint, message) => {
+    installCommand('lp', `echo "${complaint}" >&2; exit 1`);
+    const print = printSilently('<p>小票', { title: '小票', printer: '前台', silent: true }, {});
+    await expect(print).rejects.toThrow(message);
   });
 
   it('names its printers and the default one', async () => {

@@ -88,7 +88,21 @@ async function printDocument(session: Session, { title, printer }: PrintOptions)
     printBackground: true,
   });
   const queue = printer === undefined ? [] : ['-d', printer];
-  await run('lp', [...queue, '-t', title], { input: Buffer.from(data, 'base64') });
+  try {
+    await run('lp', [...queue, '-t', title], { input: Buffer.from(data, 'base64') });
+  } catch (error) {
+    throw explain(error, printer);
+  }
+}
+
+/** What a shop can mend itself is said as on Windows. */
+function explain(error: unknown, printer: string | undefined): unknown {
+  const complaint = String(error);
+  if (/no default destination/i.test(complaint)) {
+    return new Error('没有默认打印机，请在设置中选择一台', { cause: error });
+  }
+  if (/does not exist/.test(complaint)) return new Error(`找不到打印机 ${printer}`, { cause: error });
+  return error;
 }
 
 /** Windows has no program of its own that prints a document unasked, but it prints pictures. */

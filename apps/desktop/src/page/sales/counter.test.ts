@@ -5,7 +5,7 @@ import { findProduct, quoteOf } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { later } from './testing/desk.ts';
 import { corner, cornerReady, field, focused, press, scan, type } from './testing/hands.ts';
-import { ORIGINAL } from './testing/records.ts';
+import { ORIGINAL, PREORDER } from './testing/records.ts';
 
 const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
 
@@ -120,6 +120,54 @@ it('names what stored value pays as such: no money comes in for it', async () =>
   await page.getByRole('status', { name: '实收' }).waitFor();
   await page.getByText('储值¥').click();
   await page.getByRole('status', { name: '已结' }).waitFor();
+});
+
+it('a preorder tells the colours of its goods apart, however long their names are', async () => {
+  const items = ['墨绿 M', '焦糖 M'].map((specLabel) => ({
+    ...(PREORDER.detail.items[0] as (typeof PREORDER.detail.items)[number]),
+    ...{
+      specLabel,
+      skuBusinessId: specLabel,
+      productCode: '2026秋冬新款加厚羊毛呢子大衣女中长款双面手工缝制',
+    },
+  }));
+  const getPreorderDetail = async () => ({ ...PREORDER, detail: { ...PREORDER.detail, items } });
+  const page = await openCounter('新的一单', { getPreorderDetail });
+  await page.getByRole('button', { name: /^取单/ }).click();
+  await page
+    .getByRole('list', { name: '待取单列表' })
+    .getByRole('button', { name: /沈丽华/ })
+    .click();
+  const goods = page.getByRole('list', { name: '预订单商品明细' });
+  for (const { specLabel } of items) {
+    const place = goods.getByText(specLabel);
+    expect(await place.evaluate((text) => text.scrollWidth - text.clientWidth)).toBe(0);
+  }
+});
+
+it('the whole ticket of a sale can be read, on dot-matrix paper too, and a long line of it', async () => {
+  const rule = '-'.repeat(100);
+  const row = ['商品'.padEnd(46), '数量'.padStart(20), '小计'.padStart(20)].join(' | ');
+  const remark = `备注: ${'周五前送到沙河，'.repeat(12)}`;
+  const answers = { documentTicket: async () => ({ ticket: [rule, row, rule, remark].join('\n') }) as never };
+  const page = await openCounter('新的一单', answers);
+  await scan(page, 'W66');
+  await cornerReady(page, '结账收银');
+  await press(page, 'Control+Enter Control+Enter');
+  const title = page.getByText('销售开单已记账并保存');
+  await title.waitFor();
+  const ticket = page.getByRole('region', { name: '小票' });
+  await ticket.hover();
+  await page.mouse.wheel(1000, 0);
+  const readHidden = () =>
+    ticket.evaluate((paper) => {
+      const text = document.createRange();
+      text.selectNodeContents(paper);
+      const ends = [...text.getClientRects()].map(({ right }) => right);
+      return Math.max(...ends) - paper.getBoundingClientRect().right;
+    });
+  await expect.poll(readHidden).toBeLessThan(0);
+  expect((await title.boundingBox())?.width).toBeGreaterThan(150);
 });
 
 it('an exchange that was booked says what is paid out, and has its ticket', async () => {

@@ -17,7 +17,7 @@ export function counterServices(catalog: CatalogClient, { openDrawer }: Pick<Tic
     },
     async createSalesExchange(exchange) {
       const booked = await catalog.run('createSalesExchange', [exchange]);
-      if (isInCash(exchange)) openDrawer();
+      if (exchange.paidAmount && isInCash(exchange)) openDrawer();
       return booked;
     },
   } satisfies Partial<ShellServices>;

@@ -261,9 +261,12 @@ describe('a run', () => {
     await ask('submit', { ...SALE, cash: 0 });
     readCatalog.mockRejectedValueOnce(new Error('库存不足'));
     await expect(ask('submit', SALE)).rejects.toThrow('库存不足');
+    const exchange = { customerId: 'chen', returnItems: [], clientRequestId: 'exchange' };
+    await ask('createSalesExchange', { ...exchange, paidAmount: 0 });
     expect(openDrawer).not.toHaveBeenCalled();
     await ask('submit', SALE);
-    expect(openDrawer).toHaveBeenCalledOnce();
+    await ask('createSalesExchange', { ...exchange, paidAmount: -20 });
+    expect(openDrawer).toHaveBeenCalledTimes(2);
   });
 
   it('leaves what a failed migration has to say for the user to save', async () => {

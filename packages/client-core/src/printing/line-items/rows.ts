@@ -1,10 +1,10 @@
 import { formatPrintQuantityColumn } from '@marwinto/shared/pricing';
 import {
+  DEFAULT_BASE_UNIT,
   formatPackUnitSuffix,
   isValidPackRatio,
   packQuantityFromBase,
   resolveContinuousLineUnit,
-  UNNAMED_PIECE_UNIT,
 } from '@marwinto/shared/units';
 
 /** Goods with a quantity in base units, as documents store them. */
@@ -66,11 +66,11 @@ export function resolvePrintedPackQuantity(quantity: number, goods: PrintedGoods
   return goods.isPackPrice === false ? undefined : packQuantityFromBase(quantity, goods.packRatio);
 }
 
-/** How much a pack holds; empty for goods without packs. */
+/** How much a pack holds; empty for goods without packs. A unit that isn't named beside figures is the usual one. */
 export function formatPackConversion({ packRatio, packUnitName, baseUnitName }: PrintedGoods): string {
   const pack = packUnitName?.trim();
   return pack && isValidPackRatio(packRatio)
-    ? `${packRatio}${baseUnitName ?? UNNAMED_PIECE_UNIT}/${pack}`
+    ? `${packRatio}${baseUnitName ?? DEFAULT_BASE_UNIT}/${pack}`
     : '';
 }
 

@@ -180,9 +180,16 @@ function Items({ items }: Pick<PreorderDetail['detail'], 'items'>) {
     <RecordList label="预订单商品明细" empty="无商品明细">
       {items.map((item) => (
         <RecordRow key={`${item.skuBusinessId} ${item.colorName} ${item.sizeName}`}>
-          <b>{`${item.productCode} ${item.specLabel || `${item.colorName} ${item.sizeName}`}`}</b>
+          <b>{item.productCode}</b>
           <Money amount={item.amount} />
-          <small>{`${item.quantityText ?? item.quantity} × ¥${formatAmountFixed(item.unitPrice)}`}</small>
+          <small>
+            {[
+              item.specLabel || `${item.colorName} ${item.sizeName}`.trim(),
+              `${item.quantityText ?? item.quantity} × ¥${formatAmountFixed(item.unitPrice)}`,
+            ]
+              .filter(Boolean)
+              .join(' · ')}
+          </small>
         </RecordRow>
       ))}
     </RecordList>
