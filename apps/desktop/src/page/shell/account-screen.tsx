@@ -1,5 +1,5 @@
 import type { SessionSnapshot } from '@marwinto/shared/bridge';
-import { use, useEffect, useState } from 'react';
+import { use, useCallback, useEffect, useRef, useState } from 'react';
 import { account, onAccountEvent } from '../account.ts';
 import {
   ConfirmationContext,
@@ -7,7 +7,7 @@ import {
   formatDesktopFriendlyError,
   Progress,
 } from '../controls/index.ts';
-import { mayLeaveShop } from '../workspaces/index.ts';
+import { LEFT_BEHIND, mayLeaveShop } from '../workspaces/index.ts';
 import { AppShell } from './app-shell.tsx';
 import { LoginCard, type LoginCardProps } from './login-card.tsx';
 import { LoginLayout } from './login-layout.tsx';
@@ -33,7 +33,18 @@ function Account() {
   /** What the next screen has to say first. */
   const [notice, setNotice] = useState<string>();
 
-  useEffect(() => onAccountEvent('session-ended', setNotice), []);
+  const isWaiting = useRef(false);
+  const noteWaiting = useCallback((isNow: boolean) => {
+    isWaiting.current = isNow;
+  }, []);
+
+  useEffect(
+    () =>
+      onAccountEvent('session-ended', (reason) =>
+        setNotice(isWaiting.current ? `${reason}。${LEFT_BEHIND}` : reason),
+      ),
+    [],
+  );
 
   useEffect(() => {
     const stop = onAccountEvent('session-changed', setSession);
@@ -87,6 +98,7 @@ function Account() {
       notice={notice}
       isLeaving={isLeaving}
       onSessionUpdated={update}
+      onWaiting={noteWaiting}
       onLogout={() => void logout()}
     />
   );

@@ -57,11 +57,50 @@ it('says that all is synchronised only once it is, and lets the user upload what
   expect(await screens.calls('upload')).toHaveLength(1);
 });
 
+it('says nothing more of an upload once that is no longer true', async () => {
+  let isDown = true;
+  const page = await screens.show('首页', {
+    upload: async () => {
+      if (isDown) throw new Error('fetch failed');
+    },
+  });
+  const upload = async (message: string) => {
+    await screens.emit('connectivity-updated', false);
+    await screens.emit('till-updated', { ...TILL_STATE, pendingSales: 2 });
+    await page.getByRole('button', { name: '补传待同步单据' }).click();
+    await page.getByText(message).waitFor();
+  };
+  await upload('网络不太稳定，请检查网络后重试');
+  await screens.emit('till-updated', TILL_STATE);
+  await expect.poll(() => page.getByText('网络不太稳定').count()).toBe(0);
+
+  isDown = false;
+  await upload('待同步单据已补传');
+  await screens.emit('till-updated', TILL_STATE);
+  await page.getByText('已全部同步').waitFor();
+  expect(await page.getByText('待同步单据已补传').count()).toBe(1);
+  await screens.emit('till-updated', { ...TILL_STATE, pendingSales: 1 });
+  await expect.poll(() => page.getByText('待同步单据已补传').count()).toBe(0);
+});
+
 it('returns to the login when the session ends elsewhere', async () => {
   const page = await screens.show('首页');
   await page.getByText('今日净销售额').waitFor();
   await screens.emit('session-changed', null satisfies SessionSnapshot | null);
   await page.getByRole('form', { name: '登录' }).waitFor();
+});
+
+it.each([
+  [0, '登录已过期，请重新登录'],
+  [2, '登录已过期，请重新登录。还有单据未上传，只有本人在本机重新登录该门店后才会补传'],
+])('says with %i bills on this computer why the session has ended: %s', async (pendingSales, reason) => {
+  const page = await screens.show('首页');
+  await page.getByText('待同步 3 笔').waitFor();
+  await screens.emit('till-updated', { ...TILL_STATE, pendingSales });
+  await page.getByText(pendingSales ? '待同步 2 笔' : '已全部同步').waitFor();
+  await screens.emit('session-ended', '登录已过期，请重新登录');
+  await screens.emit('session-changed', null);
+  await page.getByRole('form', { name: '登录' }).getByText(reason, { exact: true }).waitFor();
 });
 
 it('asks the server again for the rights that a cashier lacked', async () => {

@@ -40,6 +40,8 @@ export interface AppShellProps {
   /** The user has asked to sign out. */
   readonly isLeaving: boolean;
   readonly onSessionUpdated: WorkspaceNavigation['updateSession'];
+  /** Whether anything on this computer waits to be uploaded. */
+  readonly onWaiting: (isWaiting: boolean) => void;
   readonly onLogout: () => void;
 }
 
@@ -60,7 +62,14 @@ const LONG_WAIT_MS = 1500;
 const QUIET_MS = 500;
 const LONGEST_PAUSE_MS = 5000;
 
-function AppShellSession({ session, notice = '', isLeaving, onSessionUpdated, onLogout }: AppShellProps) {
+function AppShellSession({
+  session,
+  notice = '',
+  isLeaving,
+  onSessionUpdated,
+  onWaiting,
+  onLogout,
+}: AppShellProps) {
   const [current, setCurrent] = useState<WorkspaceId>(DEFAULT_WORKSPACE);
   const [visited, setVisited] = useState<readonly WorkspaceId[]>([DEFAULT_WORKSPACE]);
   const [isBusy, setIsBusy] = useState(false);
@@ -240,8 +249,8 @@ function AppShellSession({ session, notice = '', isLeaving, onSessionUpdated, on
                 till={till}
                 busy={isBusy}
                 refresh={() => refresh(current)}
-                onDone={setMessage}
-                onError={setMessage}
+                setMessage={setMessage}
+                onWaiting={onWaiting}
               />
             </>
           )}

@@ -1,5 +1,5 @@
 import type { SessionSnapshot } from '@marwinto/shared/bridge';
-import { useEffect, useState } from 'react';
+import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from 'react';
 import { account, onAccountEvent } from '../account.ts';
 import { PendingSyncBar, type PendingSyncBarProps } from '../banners/index.ts';
 import {
@@ -116,12 +116,39 @@ function PendingPill({ till, isOnline }: PendingPillProps) {
 
 const UPLOADS_BY_ITSELF_MS = 30_000;
 
+export interface WaitingUploadsProps extends Omit<PendingSyncBarProps, 'showCount' | 'onDone' | 'onError'> {
+  readonly setMessage: Dispatch<SetStateAction<string>>;
+  readonly onWaiting: (isWaiting: boolean) => void;
+}
+
 /** What a synchronisation takes along within a moment needs nobody's hand. */
-export function WaitingUploads(props: Omit<PendingSyncBarProps, 'showCount'>) {
+export function WaitingUploads({ setMessage, onWaiting, ...props }: WaitingUploadsProps) {
   const isOnline = useOnline();
   const isWaiting = useStore(props.till, (state) => countPending(state) > 0);
   const isStuck = useDelayed(isWaiting, UPLOADS_BY_ITSELF_MS);
-  return isStuck || (isWaiting && isOnline === false) ? <PendingSyncBar {...props} showCount /> : null;
+  const told = useRef({ done: '', error: '' });
+  useEffect(() => onWaiting(isWaiting), [isWaiting, onWaiting]);
+
+  // Neither a failure is true once nothing waits any more, nor a success once something waits again.
+  useEffect(() => {
+    const outdated = isWaiting ? told.current.done : told.current.error;
+    setMessage((shown) => (shown === outdated ? '' : shown));
+  }, [isWaiting, setMessage]);
+
+  function tell(outcome: 'done' | 'error', message: string): void {
+    told.current[outcome] = message;
+    setMessage(message);
+  }
+
+  if (!isStuck && (!isWaiting || isOnline !== false)) return null;
+  return (
+    <PendingSyncBar
+      {...props}
+      showCount
+      onDone={(message) => tell('done', message)}
+      onError={(message) => tell('error', message)}
+    />
+  );
 }
 
 function connectivityText(isOnline: boolean | null): string {

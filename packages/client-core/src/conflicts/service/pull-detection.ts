@@ -86,17 +86,21 @@ export class PullConflictDetection {
 
   /**
    * Two devices have created one partner. A known one that only got the name or number of another stays who he is: the
-   * server refuses the change and gives his record back. A deleted one has nothing that others couldn't take.
+   * server refuses the change and gives his record back. A deleted one has nothing that others couldn't take, also while
+   * the server has yet to hear of it.
    */
   private detectLwwConflict(
     table: string,
     field: string,
     incomingRecord: SyncRecord,
   ): SyncConflict | undefined {
-    if (!textOf(incomingRecord.id) || !isActiveIncomingSyncRecord(incomingRecord)) return undefined;
-    const localRecords = this.pendingWith(table, field, incomingRecord).filter(
-      ({ _status }) => _status === 'created',
-    );
+    const id = textOf(incomingRecord.id);
+    if (!id || !isActiveIncomingSyncRecord(incomingRecord)) return undefined;
+    const waiting = this.pendingWith(table, field, incomingRecord);
+    const localRecords = waiting.filter(({ _status }) => _status === 'created');
+    if (localRecords.length === 0) return undefined;
+    const known = this.database.collectionNamed(table).findRow(id);
+    if (known?.is_deleted && known._status !== 'synced') return undefined;
     return detectUniqueConstraintConflict({ table, localRecords, incomingRecord, uniqueFields: [field] });
   }
 
