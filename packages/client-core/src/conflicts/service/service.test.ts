@@ -50,7 +50,7 @@ describe('what a pull brings', () => {
 
 it('a customer who was deleted here is not merged with the one who got his number', async () => {
   const database = openTestDatabase();
-  const deleted = { id: 'x', phone: '__del_x', is_deleted: true, _status: 'updated' };
+  const deleted = { id: 'x', phone: '__del_x', is_deleted: true, _status: 'updated' } as const;
   await storeWaiting(database, { customers: [deleted, { id: 'c', phone: '138' }] });
   const changes = { customers: { created: [], updated: [customer], deleted: [] } };
   expect(new ConflictResolutionService(database).detectPullConflicts(changes)).toEqual([]);
