@@ -62,8 +62,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await page.getByRole('tab', { name: '资料' }).focus();
     await user.press('ArrowRight');
     await user.choose('开始日期');
-    // As fast as the test types otherwise, only a scanner is.
-    await page.keyboard.type('2026-3-1', { delay: 70 });
+    await user.write('2026-3-1');
     await user.press('Enter');
     await expect.poll(() => page.getByRole('textbox', { name: '开始日期' }).inputValue()).toBe('2026-03-01');
     await page.getByText('期末余额').waitFor();
@@ -112,7 +111,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await user.waitForSync();
 
     await user.press('Control+9', 'Control+k');
-    await page.keyboard.type(billNo);
+    await user.write(billNo);
     await user.press('Enter');
     await page.getByRole('button', { name: '现金付清余款 500 元' }).press('Enter');
     await page.getByText(`账上只欠${SUPPLIER} ¥0.00`).waitFor();

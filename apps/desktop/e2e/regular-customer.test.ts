@@ -235,7 +235,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   async function openSale(): Promise<void> {
     await openTab('销售记录');
     await user.waitForFocus('查找销售单');
-    await page.keyboard.type(billNo);
+    await user.write(billNo);
     await user.press('Enter');
     await page.getByRole('region', { name: '原单' }).getByText(billNo).waitFor();
   }

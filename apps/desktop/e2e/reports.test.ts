@@ -44,7 +44,7 @@ describe.runIf(process.platform === 'linux')('an owner at the end of the month',
     await page.keyboard.press('Control+7');
     await user.reach('开始日期');
     await page.keyboard.press('Control+a');
-    await page.keyboard.type(days.startDay);
+    await user.write(days.startDay);
     await page.keyboard.press('Enter');
     const headline = report().locator('dl').first();
     const netSales = await sumBills();

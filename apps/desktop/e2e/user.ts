@@ -77,6 +77,11 @@ export class User {
     for (const key of keys) await this.page.keyboard.press(key);
   }
 
+  /** Types as a person does: what comes as fast as tests type otherwise, and is as long as a code, is a scan. */
+  async write(text: string): Promise<void> {
+    await this.page.keyboard.type(text, { delay: 70 });
+  }
+
   /** Types a code into the search of a bill, which leads to the field or button named by `focus`. */
   async take(code: string, focus: string): Promise<void> {
     await this.waitForFocus('扫码或搜索商品');

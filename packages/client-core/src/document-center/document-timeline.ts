@@ -1,5 +1,9 @@
 import type { Database } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import {
+  HIDDEN_VALUE,
+  matchesPermission,
+  SENSITIVE_INVENTORY_VIEW_PERMISSION,
+} from '@marwinto/shared/access';
 import type {
   CatalogScope,
   DocKind,
@@ -55,10 +59,11 @@ export async function listDocumentTimelineAdmin(
   if (!query) return { rows: [], hasMore: false, nextOffset: window.offset };
   const { rows, hasMore, nextOffset } = await fetchDocumentTimelinePage(database, query, window);
   const showsCosts = matchesPermission(permissions, 'sensitive.price.purchase');
+  const showsStock = matchesPermission(permissions, SENSITIVE_INVENTORY_VIEW_PERMISSION);
   return {
     rows: buildDocumentTimelineRows(rows).map((row) => {
       if (row.kind === 'date') return row;
-      const document = toDocumentRow(row);
+      const document = toDocumentRow(row, showsStock);
       return showsCosts || !PURCHASES.has(document.documentType) ? document : { ...document, amount: null };
     }),
     hasMore,
@@ -66,7 +71,7 @@ export async function listDocumentTimelineAdmin(
   };
 }
 
-function toDocumentRow(document: DocumentTimelineDocument): TimelineDocumentRow {
+function toDocumentRow(document: DocumentTimelineDocument, showsStock: boolean): TimelineDocumentRow {
   const { id, documentType, billNo, businessDate, fields, isVoidedOriginal } = document;
   const typeLabel = documentCenterTypeLabel(documentType);
   const partnerName = fields.customerName ?? fields.supplierName ?? fields.payee ?? null;
@@ -81,7 +86,7 @@ function toDocumentRow(document: DocumentTimelineDocument): TimelineDocumentRow 
     dayKey: localDayKey(businessDate) ?? '',
     partnerName,
     amount: resolveTimelineAmount(documentType, fields),
-    summaryText: resolveTimelineSummaryText(documentType, fields, partnerName || typeLabel),
+    summaryText: resolveTimelineSummaryText(documentType, fields, partnerName || typeLabel, showsStock),
     remark: fields.remark ?? null,
     isVoided: isVoidedOriginal || isDocumentTerminalCancelled(fields),
   };
@@ -113,10 +118,11 @@ function resolveTimelineSummaryText(
   documentType: DocumentCenterType,
   fields: DocumentCardData,
   common: string,
+  showsStock: boolean,
 ): string {
   switch (documentType) {
     case 'inventoryCheck':
-      return `盘盈亏 ${fields.diffQuantity ?? 0}`;
+      return `盘盈亏 ${showsStock ? (fields.diffQuantity ?? 0) : HIDDEN_VALUE}`;
     case 'inventoryTransfer': {
       const { sourceShopName = '调出门店', targetShopName = '调入门店', totalQuantity = 0 } = fields;
       return `${sourceShopName} → ${targetShopName} · ${totalQuantity}`;

@@ -98,8 +98,8 @@ function buildQueryOf(
   tenantId: string,
   options: DocumentTimelineOptions,
 ): DocumentListQuery | undefined {
-  const { searchText, shopId, startDate, endDate, hideVoided } = options;
-  const common = { searchQuery: searchText, startDate, endDate, hideVoided };
+  const { searchText, shopId, permissions, startDate, endDate, hideVoided } = options;
+  const common = { searchQuery: searchText, permissions, startDate, endDate, hideVoided };
   const ofShop = { ...common, shopId };
   const order = { ...ofShop, tenantId, isLatestOnly: true };
   switch (documentType) {

@@ -1,5 +1,4 @@
 import type { Database } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
 import type {
   AdminPartnerItem,
   AdminPartnerPage,
@@ -15,6 +14,7 @@ import type { PartnerType } from '@marwinto/shared/vocabulary';
 import {
   mayPickPartners,
   mayViewPartners,
+  mayViewPhones,
   PARTNER_NOUNS,
   queryCustomerAssetBalancesByCustomerIds,
   queryPartnerAccountBalances,
@@ -33,13 +33,6 @@ const ENTITY: Readonly<Record<PartnerType, PartnerEntity>> = { customer: 'custom
 const MAX_PAGE_SIZE = 200;
 /** Of the search for everybody who may owe something. */
 const MIN_SUM_LIMIT = 5000;
-
-/** Who may pick partners for a document doesn't see how to reach them. A supplier's phone is a secret of its own. */
-export function mayViewPhones(scope: CatalogScope, partnerType: PartnerType): boolean {
-  const isOpen =
-    partnerType === 'customer' || matchesPermission(scope.permissions, 'sensitive.supplier.phone');
-  return isOpen && mayViewPartners(scope, partnerType);
-}
 
 /** The partners that a keyword finds, with what they owe or are owed in the shop. */
 export function listPartnersPageForAdmin(
@@ -148,6 +141,7 @@ function describePartners(
       partnerType,
       name,
       phone: (showsPhone && !isDefaultWalkIn && !isPlaceholderPhone(phone) && phone) || null,
+      ...(!showsPhone && !isDefaultWalkIn && { isPhoneHidden: true as const }),
       address: (showsContact && address) || null,
       remark: (showsContact && remark) || null,
       balance,

@@ -3,9 +3,9 @@ import type { CatalogScope, PartnerSaveInput } from '@marwinto/shared/bridge';
 import { unformatPhoneNumber } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { ValidationError } from '../database/index.ts';
+import { mayViewPhones } from '../reads/index.ts';
 import type { CustomerService } from './customers.ts';
 import { assertLiveCustomerPhoneUnique } from './duplicates.ts';
-import { mayViewPhones } from './partner-list.ts';
 import type { SupplierService } from './suppliers.ts';
 
 export interface PartnerRuntime {

@@ -18,6 +18,7 @@ export interface QuickCatalogOptions {
   readonly limit?: number | undefined;
   /** The shop whose stock and stored value count. */
   readonly shopId?: string | undefined;
+  readonly allowPhoneSearch?: boolean | undefined;
 }
 
 interface NamedPartner {
@@ -34,13 +35,13 @@ export async function searchQuickCatalog(
   database: Database,
   tenantId: string,
   rawKeyword: string,
-  { limit = 30, shopId }: QuickCatalogOptions = {},
+  { limit = 30, shopId, allowPhoneSearch }: QuickCatalogOptions = {},
 ): Promise<QuickCatalog> {
   const keyword = rawKeyword.trim();
   const products = await searchProducts(database, tenantId, keyword, limit, shopId);
   const customers = shopId
-    ? searchShopCustomers(database, tenantId, keyword, limit, shopId)
-    : searchCustomers(database, tenantId, keyword, limit).map(toCustomer);
+    ? searchShopCustomers(database, tenantId, keyword, limit, shopId, allowPhoneSearch)
+    : searchCustomers(database, tenantId, keyword, limit, allowPhoneSearch).map(toCustomer);
   return { products, customers };
 }
 
@@ -87,6 +88,7 @@ function searchShopCustomers(
   keyword: string,
   limit: number,
   shopId: string,
+  allowPhoneSearch?: boolean,
 ): QuickCustomer[] {
   const { rows } = searchPartnerPage(database, {
     entity: 'customers',
@@ -97,6 +99,7 @@ function searchShopCustomers(
     limit,
     sortMode: resolvePartnerListSortMode(database, tenantId).sortMode,
     pinDefaultCustomer: true,
+    allowPhoneSearch,
   });
   const customers = keyword ? rows : withWalkIn(database, tenantId, rows).slice(0, limit);
   const ids = customers.map(({ id }) => id);
@@ -127,10 +130,12 @@ function searchCustomers(
   tenantId: string,
   keyword: string,
   limit: number,
+  allowPhoneSearch?: boolean,
 ): readonly NamedPartner[] {
   if (keyword) {
     return searchPartnersByKeyword(database, tenantId, 'customers', keyword, {
       limit,
+      allowPhoneSearch,
       allowAsciiPinyin: true,
     });
   }

@@ -56,6 +56,8 @@ export interface DocumentTicketRequest {
   readonly kind: DocKind;
   readonly billNo: string;
   readonly printContext?: TicketPrintContext | undefined;
+  /** For a user who may not see stock. */
+  readonly hidesStock?: boolean | undefined;
 }
 
 interface TicketScope {
@@ -69,6 +71,7 @@ interface Wanted extends TicketScope {
   readonly billNo: string;
   readonly printContext: TicketPrintContext;
   readonly retailMode: boolean;
+  readonly hidesStock: boolean;
 }
 
 interface TicketKind {
@@ -148,7 +151,9 @@ const KINDS: Readonly<Record<DocKind, TicketKind>> = {
       InventoryCheckFormatter,
       (wanted) => {
         const check = findHeader(wanted, InventoryCheck);
-        return check && prepareInventoryCheckPrint(wanted.database, check, stockTexts(wanted));
+        return (
+          check && prepareInventoryCheckPrint(wanted.database, check, stockTexts(wanted), wanted.hidesStock)
+        );
       },
       // Without a template nobody has asked to leave lines out.
       { inventoryCheck: { diffOnly: false } },
@@ -174,14 +179,14 @@ export function renderDocumentTicketByBillNo(
   { tenantId, shopId }: TicketScope,
   request: DocumentTicketRequest,
 ): Promise<DocumentTicket<PrintCommand>> {
-  const { kind, printContext = {} } = request;
+  const { kind, printContext = {}, hidesStock = false } = request;
   const billNo = request.billNo.trim();
   return database.read(() => {
     if (!billNo) throw new ValidationError('单据编号不能为空');
     if (!Object.hasOwn(KINDS, kind)) throw new ValidationError(`不支持的单据打印类型: ${kind}`);
     const { title, name, render } = KINDS[kind];
     const retailMode = printContext.retailMode ?? confirmedRetailMode(tenantId);
-    const rendered = render({ database, tenantId, shopId, billNo, printContext, retailMode });
+    const rendered = render({ database, tenantId, shopId, billNo, printContext, retailMode, hidesStock });
     if (!rendered) throw new ValidationError(`未找到${name} ${billNo}`);
     const isReceipt = kind === 'salesOrder' && isNarrowThermal(printContext);
     return { kind, billNo, title: isReceipt ? '销售小票' : title, ...rendered };

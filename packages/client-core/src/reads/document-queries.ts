@@ -6,6 +6,7 @@ import type {
   DocumentKeyword,
   DocumentListSource,
 } from './document-sql.ts';
+import { mayViewPhones } from './partner-access.ts';
 
 /** What the filters of each list of documents ask of the database. */
 
@@ -14,6 +15,7 @@ export interface DocumentListQuery extends DocumentListSource {
     | (DocumentKeyword & {
         /** Where partners are looked for whose documents the keyword means. */
         readonly partnerMasterEntity?: PartnerEntity | undefined;
+        readonly allowPhoneSearch?: boolean | undefined;
         readonly allowAsciiPinyin?: boolean | undefined;
       })
     | undefined;
@@ -54,6 +56,8 @@ export interface DocumentListOptions {
   readonly endDate?: DateValue;
   readonly hideVoided?: boolean | undefined;
   readonly allowAsciiPinyin?: boolean | undefined;
+  /** Of whoever searches: a phone that he may not see finds no documents, or it could be guessed digit by digit. */
+  readonly permissions?: readonly string[] | undefined;
   readonly status?: string | undefined;
   readonly productBusinessId?: string | undefined;
 }
@@ -85,10 +89,20 @@ function toListQuery(shape: ListShape, options: DocumentListOptions): DocumentLi
     comparisons: shape.comparisons ?? [],
     dateRange: toInclusiveDayRangeMs(options.startDate, options.endDate),
     ...(hideVoided && { excludeVoided: true }),
-    ...(text !== '' && { keyword: { text, detailTables, ...search, allowAsciiPinyin } }),
+    ...(text !== '' && {
+      keyword: {
+        ...{ text, detailTables, ...search, allowAsciiPinyin },
+        allowPhoneSearch: mayFindByPhone(search, options),
+      },
+    }),
     ...(productBusinessId &&
       detailTables.length > 0 && { productFilter: { productBusinessId, detailTables } }),
   };
+}
+
+function mayFindByPhone(search: ListShape['search'], { permissions }: DocumentListOptions): boolean {
+  if (!permissions || !('partnerMasterEntity' in search)) return true;
+  return mayViewPhones({ permissions }, search.partnerMasterEntity === 'customers' ? 'customer' : 'supplier');
 }
 
 export function toInclusiveDayRangeMs(

@@ -1,6 +1,10 @@
 import type { AnyRow, Database } from '@marwinto/object-store';
 // Not through the folder, which builds on this one.
-import { type PartnerEntity, searchPartnersByKeyword } from '../text-search/index.ts';
+import {
+  type PartnerEntity,
+  type PartnerKeywordOptions,
+  searchPartnersByKeyword,
+} from '../text-search/index.ts';
 import { BusinessReadContext } from './context.ts';
 import type { DocumentListQuery } from './document-queries.ts';
 import {
@@ -38,8 +42,9 @@ export function resolvePartnerHits(
 ): PartnerSearchMatch {
   if (!keyword?.partnerMasterEntity || !keyword.partnerIdField || !keyword.partnerNameField)
     return EMPTY_MATCH;
-  const { partnerMasterEntity, text, allowAsciiPinyin } = keyword;
-  return fetchPartnersByPinyinKeyword(database, tenantId, partnerMasterEntity, text, { allowAsciiPinyin });
+  const { partnerMasterEntity, text, allowAsciiPinyin, allowPhoneSearch } = keyword;
+  const options = { allowAsciiPinyin, allowPhoneSearch };
+  return fetchPartnersByPinyinKeyword(database, tenantId, partnerMasterEntity, text, options);
 }
 
 export function fetchPartnersByPinyinKeyword(
@@ -47,7 +52,7 @@ export function fetchPartnersByPinyinKeyword(
   tenantId: string,
   entity: PartnerEntity,
   keyword: string,
-  options: { readonly allowAsciiPinyin?: boolean | undefined } = {},
+  options: Omit<PartnerKeywordOptions, 'limit'> = {},
 ): PartnerSearchMatch {
   const partners = searchPartnersByKeyword(database, tenantId, entity, keyword, {
     ...options,

@@ -144,12 +144,12 @@ export async function listExpensesPage(
 
 /** Asked for by its number, money is found whoever has booked it, and whichever way it went. */
 function buildMoneyQuery(
-  { scope: { tenantId, shopId }, keyword, options }: ListRequest,
+  { scope: { tenantId, shopId, permissions }, keyword, options }: ListRequest,
   build: (tenantId: string, options: ListedMoney) => DocumentListQuery | undefined,
   listed: ListedMoney,
 ): DocumentListQuery | undefined {
   const { startDay, endDay, hideVoided } = options;
-  const common = { ...resolveAdminDayRange(startDay, endDay), shopId, hideVoided };
+  const common = { ...resolveAdminDayRange(startDay, endDay), shopId, permissions, hideVoided };
   const value = options.exactBillNo?.trim();
   if (!value) {
     return build(tenantId, { ...common, ...listed, searchQuery: keyword, minAmountExclusive: 0 });

@@ -1,4 +1,4 @@
-import { hasAnyPermission } from '@marwinto/shared/access';
+import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope } from '@marwinto/shared/bridge';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 
@@ -20,6 +20,13 @@ const NAMES = {
 /** The archive tells how partners are reached. */
 export function mayViewPartners({ permissions }: Viewer, partnerType: PartnerType): boolean {
   return hasAnyPermission(permissions, ARCHIVE[partnerType]);
+}
+
+/** Who may pick partners for a document doesn't see how to reach them. A supplier's phone is a secret of its own. */
+export function mayViewPhones(viewer: Viewer, partnerType: PartnerType): boolean {
+  const isOpen =
+    partnerType === 'customer' || matchesPermission(viewer.permissions, 'sensitive.supplier.phone');
+  return isOpen && mayViewPartners(viewer, partnerType);
 }
 
 /** What is traded with a partner, and what is owed. */

@@ -33,6 +33,7 @@ export async function browseSales(
     ...dayRangeOf(filter),
     tenantId,
     shopId,
+    permissions,
     searchQuery: dayClose ? '' : filter.customerName,
     partnerMasterEntity: 'customers',
     allowAsciiPinyin: true,

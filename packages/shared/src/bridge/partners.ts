@@ -13,6 +13,8 @@ export interface AdminPartnerItem {
   readonly partnerType: PartnerType;
   readonly name: string;
   readonly phone: string | null;
+  /** The user may not see whether there is one. */
+  readonly isPhoneHidden?: true;
   readonly address: string | null;
   readonly remark: string | null;
   /** Positive: the customer owes the shop, or the shop owes the supplier. */

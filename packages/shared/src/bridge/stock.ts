@@ -104,9 +104,10 @@ interface StockDocumentItem {
 
 export interface InventoryCheckListLine extends DocumentLineGoods {
   readonly skuBusinessId: string;
-  readonly bookQuantity: number;
+  /** Null for a user who may not see stock, as the difference is. */
+  readonly bookQuantity: number | null;
   readonly actualQuantity: number;
-  readonly diffQuantity: number;
+  readonly diffQuantity: number | null;
   /** Null for a user who may not see what goods cost. */
   readonly costPrice: number | null;
 }
@@ -114,7 +115,7 @@ export interface InventoryCheckListLine extends DocumentLineGoods {
 export interface InventoryCheckListItem extends StockDocumentItem {
   /** Epoch milliseconds. */
   readonly checkDate: number;
-  readonly diffQuantity: number;
+  readonly diffQuantity: number | null;
   readonly diffAmount: number | null;
   readonly lines: readonly InventoryCheckListLine[];
 }

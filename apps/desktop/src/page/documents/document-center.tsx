@@ -1,3 +1,4 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { ScannerPreferences, TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { formatLocalClockHm } from '@marwinto/shared/calendar';
 import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
@@ -78,10 +79,12 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
   const rowsInView = useRef<LongListHandle>(null);
   const { category, keyword, startDay, endDay, hideVoided } = query;
   const isNarrowed = category !== 'all' || Boolean(keyword.trim() || startDay || endDay || hideVoided);
+  const permitted = permittedDocumentCenterCategories(permissions);
   const categories = [
     { value: 'all' as const, label: '全部' },
-    ...permittedDocumentCenterCategories(permissions).map(({ id, name }) => ({ value: id, label: name })),
+    ...permitted.map(({ id, name }) => ({ value: id, label: name })),
   ];
+  const emptyTitle = isNarrowed ? '没有符合条件的单据' : '开单后，单据会列在这里';
 
   return (
     <Place ref={ref} label="单据">
@@ -135,7 +138,7 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
       ) : (
         <EmptyList
           list={list}
-          title={isNarrowed ? '没有符合条件的单据' : '开单后，单据会列在这里'}
+          title={permitted.length > 0 ? emptyTitle : '当前账号无权查看单据'}
           reading="正在读取单据…"
         />
       )}
@@ -147,6 +150,9 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
   );
 }
 
+/** Not everybody may see what goods cost. */
+const HIDDEN_AMOUNTS: ReadonlySet<DocumentCenterType> = new Set(['purchase', 'purchaseReturn']);
+
 /** Drawn once: neither scrolling nor another choice changes what a row says. */
 const DocumentCells = memo(({ row }: { readonly row: TimelineDocumentRow }) => (
   <>
@@ -154,6 +160,10 @@ const DocumentCells = memo(({ row }: { readonly row: TimelineDocumentRow }) => (
     <b>{row.partnerName || row.summaryText}</b>
     <code>{row.billNo}</code>
     <time>{formatLocalClockHm(row.businessDateIso)}</time>
-    {row.amount !== null && <Money amount={row.amount} />}
+    {row.amount !== null ? (
+      <Money amount={row.amount} />
+    ) : (
+      HIDDEN_AMOUNTS.has(row.documentType) && <Money amount={null}>{HIDDEN_VALUE}</Money>
+    )}
   </>
 ));

@@ -1,5 +1,5 @@
 import { matchesPermission } from '@marwinto/shared/access';
-import type { PrefillDocKind, TimelineDocumentRow } from '@marwinto/shared/bridge';
+import type { DocKind, PrefillDocKind, TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
@@ -102,6 +102,8 @@ export function DocumentDetail(props: DocumentDetailProps) {
   );
 }
 
+const PURCHASES: ReadonlySet<DocKind> = new Set(['purchaseOrder', 'purchaseReturn']);
+
 interface DocumentActionsProps extends DocumentDetailProps {
   readonly row: TimelineDocumentRow;
   readonly detail: Detail;
@@ -113,17 +115,23 @@ function DocumentActions({ document, permissions, onCopy, row, detail }: Documen
   const { billNo, printDocKind: docKind } = row;
   const may = (permission: string) => matchesPermission(permissions, permission);
   // The copy of a purchase shows what the goods cost.
-  const canCopyPurchases = may('goods.purchase.create') && may('sensitive.price.purchase');
+  const seesCosts = may('sensitive.price.purchase');
+  const canCopyPurchases = may('goods.purchase.create') && seesCosts;
+  // So does its ticket.
+  const canRead = seesCosts || !PURCHASES.has(docKind);
+  const canVoid = detail.canVoid && (docKind !== 'salesOrder' || may('sales.create'));
   const copy =
     (docKind === 'salesOrder' && may('sales.create') && onCopy(docKind)) ||
     (docKind === 'purchaseOrder' && canCopyPurchases && onCopy(docKind));
   const action = { variant: 'ghost', size: 'sm', disabled: isBusy } as const;
   return (
     <>
-      <Button {...action} aria-pressed={ticket !== ''} onClick={() => void document.preview()}>
-        预览
-      </Button>
-      {may('settings.print.view') && (
+      {canRead && (
+        <Button {...action} aria-pressed={ticket !== ''} onClick={() => void document.preview()}>
+          预览
+        </Button>
+      )}
+      {canRead && may('settings.print.view') && (
         <Button
           {...action}
           onClick={() => void printDesktopDocument({ ...document.desk.reporters, docKind, billNo })}
@@ -146,7 +154,7 @@ function DocumentActions({ document, permissions, onCopy, row, detail }: Documen
           复制开单
         </Button>
       )}
-      {detail.canVoid && !detail.cancelled && (
+      {canVoid && !detail.cancelled && (
         <Button
           {...action}
           variant="danger"

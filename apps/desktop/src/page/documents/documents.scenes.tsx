@@ -21,5 +21,10 @@ export const scenes: Scenes = {
   没有单据: center({}, { initialCategory: 'sales' }),
   读取很慢: center({ listDocumentTimeline: () => new Promise(() => undefined) }),
   看不到进价: center(HIDDEN_COSTS, { permissions: ['goods.purchase.view', 'goods.purchase.create'] }),
+  只收尾款: center({}, { permissions: ['sales.view', 'sales.final_payment', 'settings.print.view'] }),
+  无权查看: center(
+    { listDocumentTimeline: async () => ({ rows: [], hasMore: false, nextOffset: 0 }) },
+    { permissions: ['sales.create'] },
+  ),
   读取失败: center({ listDocumentTimeline: () => Promise.reject(new Error('数据库忙')) }),
 };

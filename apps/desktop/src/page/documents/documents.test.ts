@@ -104,7 +104,17 @@ it('tells nothing of the money of a purchase to whoever may not see it, and copi
   const page = await screens.show('看不到进价');
   await option(page, /^进货 /).click();
   await page.getByRole('button', { name: '已记账' }).waitFor();
-  expect(await page.getByRole('button', { name: '复制开单' }).count()).toBe(0);
+  // Its ticket is refused: nobody offers it.
+  expect(await page.getByRole('button', { name: /复制开单|预览|打印/ }).count()).toBe(0);
+});
+
+it('offers no void to whoever may only collect, and promises no documents to whoever may see none', async () => {
+  const page = await screens.show('只收尾款');
+  await option(page, /陈秀兰/).click();
+  await page.getByRole('button', { name: '打印' }).waitFor();
+  expect(await page.getByRole('button', { name: '作废' }).count()).toBe(0);
+  await screens.show('无权查看');
+  await page.getByText('当前账号无权查看单据').waitFor();
 });
 
 it('pays once, however often it is tried', async () => {

@@ -120,7 +120,7 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
       ...recordOf(check),
       lines: check.lines.map((line) => stockLine(line, line.actualQuantity)),
       amount: null,
-      difference: check.diffQuantity,
+      ...(check.diffQuantity !== null && { difference: check.diffQuantity }),
     };
   },
   async inventoryTransfer({ billNo }) {

@@ -160,6 +160,15 @@ it('says in the only shop why nothing can be sent to another one', async () => {
   await page.getByLabel('调入门店').getByText('先在设置里新建第二家门店').waitFor();
 });
 
+it('offers nothing that would tell the stock to whoever may not see it', async () => {
+  const page = await screens.show('不看库存');
+  await page.getByText('当前账号无权查看库存流水').waitFor();
+  expect(await page.getByRole('button', { name: /查看流水/ }).count()).toBe(0);
+  await page.getByRole('tab', { name: '盘点' }).click();
+  const filters = page.getByRole('group', { name: '筛选商品' });
+  await expect.poll(() => filters.textContent()).toBe('全部多规格单规格');
+});
+
 it('voids a count, and reads the records again by what was asked for last', async () => {
   const page = await screens.show('记录');
   await page.getByText('隐藏作废').click();

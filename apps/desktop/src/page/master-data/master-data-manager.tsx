@@ -22,11 +22,13 @@ import {
 import { DeskMessages, useOnce, useStore } from '../state/index.ts';
 import { MasterData, type MasterDataState } from './master-data.ts';
 import styles from './names.module.css';
+import { type MasterDataRights, rightsOf } from './rights.ts';
 
 const LONGEST_NAME = 32;
 
 export interface MasterDataManagerProps {
   readonly title: string;
+  readonly permissions: readonly string[];
   /** In the order of the tabs; one alone has none. */
   readonly types: readonly [DictionaryType, ...DictionaryType[]];
   /** How the tenant calls colours and sizes. */
@@ -38,13 +40,14 @@ export interface MasterDataManagerProps {
 
 /** The names that a shop keeps: a place of the workspace, and its foot, whose corner adds one. */
 export function MasterDataManager(props: MasterDataManagerProps) {
-  const { title, types, specAxisLabels, disabled = false, onChanged } = props;
+  const { title, permissions, types, specAxisLabels, disabled = false, onChanged } = props;
   const data = useOnce(() => new MasterData(types[0], () => onChanged?.()));
   data.specAxisLabels = specAxisLabels;
   const { type, entries, newName } = useStore(data.store);
   const { isBusy } = useStore(data.desk.store);
   const isLocked = disabled || isBusy;
   const { noun } = data;
+  const rights = rightsOf(type, permissions);
 
   useEffect(() => {
     void data.read();
@@ -78,7 +81,7 @@ export function MasterDataManager(props: MasterDataManagerProps) {
             <EmptyState title={`暂无${noun}`} />
           </PanelBody>
         ) : (
-          <Names data={data} entries={entries ?? []} disabled={isLocked} />
+          <Names data={data} entries={entries ?? []} rights={rights} disabled={isLocked} />
         )}
         <Messages>
           <DeskMessages desk={data.desk} status="passes" />
@@ -94,7 +97,7 @@ export function MasterDataManager(props: MasterDataManagerProps) {
             type="submit"
             label={newName.trim() || `新${noun}`}
             action="添加"
-            disabled={isLocked || !newName.trim()}
+            disabled={isLocked || !rights.canAdd || !newName.trim()}
           />
         }
       >
@@ -102,9 +105,9 @@ export function MasterDataManager(props: MasterDataManagerProps) {
           <input
             data-kind="text"
             autoComplete="off"
-            placeholder={`输入${noun}名称`}
+            placeholder={rights.canAdd ? `输入${noun}名称` : `当前账号无权新增${noun}`}
             maxLength={LONGEST_NAME}
-            disabled={disabled}
+            disabled={disabled || !rights.canAdd}
             value={newName}
             onChange={(event) => data.store.set({ newName: event.target.value })}
           />
@@ -117,10 +120,11 @@ export function MasterDataManager(props: MasterDataManagerProps) {
 interface NamesProps {
   readonly data: MasterData;
   readonly entries: readonly MasterDataEntry[];
+  readonly rights: MasterDataRights;
   readonly disabled: boolean;
 }
 
-function Names({ data, entries, disabled }: NamesProps) {
+function Names({ data, entries, rights, disabled }: NamesProps) {
   const { renamed } = useStore(data.store);
   return (
     <PanelBody>
@@ -129,7 +133,7 @@ function Names({ data, entries, disabled }: NamesProps) {
           entry.id === renamed?.id ? (
             <RenamedEntry key={entry.id} data={data} renamed={renamed} disabled={disabled} />
           ) : (
-            <Entry key={entry.id} data={data} entry={entry} disabled={disabled} />
+            <Entry key={entry.id} data={data} entry={entry} rights={rights} disabled={disabled} />
           ),
         )}
       </ol>
@@ -141,7 +145,7 @@ interface EntryProps extends Omit<NamesProps, 'entries'> {
   readonly entry: MasterDataEntry;
 }
 
-function Entry({ data, entry, disabled }: EntryProps) {
+function Entry({ data, entry, rights, disabled }: EntryProps) {
   const { id, name, isSystemSeed } = entry;
   return (
     <li>
@@ -150,33 +154,37 @@ function Entry({ data, entry, disabled }: EntryProps) {
         <Tag>系统预设</Tag>
       ) : (
         <>
-          <Button
-            variant="ghost"
-            size="xs"
-            disabled={disabled}
-            onClick={() => data.store.set({ renamed: { id, name } })}
-          >
-            重命名
-          </Button>
-          <Button
-            variant="danger"
-            size="xs"
-            disabled={disabled}
-            confirmation={confirmDelete(
-              `${data.noun}「${name}」`,
-              '删除后将不再出现在可选资料中，已有单据记录会保留。',
-            )}
-            onClick={() => void data.delete(entry)}
-          >
-            删除
-          </Button>
+          {rights.canRename && (
+            <Button
+              variant="ghost"
+              size="xs"
+              disabled={disabled}
+              onClick={() => data.store.set({ renamed: { id, name } })}
+            >
+              重命名
+            </Button>
+          )}
+          {rights.canDelete && (
+            <Button
+              variant="danger"
+              size="xs"
+              disabled={disabled}
+              confirmation={confirmDelete(
+                `${data.noun}「${name}」`,
+                '删除后将不再出现在可选资料中，已有单据记录会保留。',
+              )}
+              onClick={() => void data.delete(entry)}
+            >
+              删除
+            </Button>
+          )}
         </>
       )}
     </li>
   );
 }
 
-interface RenamedEntryProps extends Omit<NamesProps, 'entries'> {
+interface RenamedEntryProps extends Omit<NamesProps, 'entries' | 'rights'> {
   readonly renamed: NonNullable<MasterDataState['renamed']>;
 }
 

@@ -11,11 +11,15 @@ const entriesOf = (type: MasterDataEntry['type'], names: string): readonly Maste
     isSystemSeed: name === '不分色' || name === '均色',
   }));
 
-const manager = (props: MasterDataManagerProps, items: readonly MasterDataEntry[]): Scene => ({
+const manager = (
+  props: Omit<MasterDataManagerProps, 'permissions'>,
+  items: readonly MasterDataEntry[],
+  permissions: readonly string[] = ['*'],
+): Scene => ({
   render: () => (
     <Workspace aside="narrow">
       <Place label="设置" />
-      <MasterDataManager {...props} />
+      <MasterDataManager {...props} permissions={permissions} />
     </Workspace>
   ),
   answers: {
@@ -28,6 +32,9 @@ const manager = (props: MasterDataManagerProps, items: readonly MasterDataEntry[
 
 export const scenes: Scenes = {
   基础资料: manager({ title: '基础资料', types: ['color', 'size', 'category'] }, entriesOf('color', COLOURS)),
+  只卖货: manager({ title: '基础资料', types: ['category', 'color'] }, entriesOf('category', 'T恤 裤装'), [
+    'sales.create',
+  ]),
   客户标签: manager({ title: '客户标签', types: ['customer_tag'] }, entriesOf('customer_tag', '老客户 月结')),
   还没有标签: manager({ title: '客户标签', types: ['customer_tag'] }, []),
 };

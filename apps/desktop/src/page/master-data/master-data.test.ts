@@ -38,6 +38,17 @@ it('adds, renames and deletes by the keys alone', async () => {
   expect(await screens.calls('listMasterData')).toHaveLength(4);
 });
 
+it('says who may add no name before it is typed, and offers nothing else that is refused', async () => {
+  const page = await screens.show('只卖货');
+  const field = page.getByRole('textbox', { name: '新增分类' });
+  expect(await field.isDisabled()).toBe(true);
+  expect(await field.getAttribute('placeholder')).toBe('当前账号无权新增分类');
+  expect(await page.getByRole('listitem').getByRole('button').count()).toBe(0);
+  // Whoever sells a new colour names it.
+  await page.getByRole('tab', { name: '颜色' }).click();
+  await page.getByPlaceholder('输入颜色名称').fill('军绿');
+});
+
 it('keeps what was typed when it is refused, and nothing of another kind', async () => {
   const page = await screens.show('基础资料', {
     createMasterData: () => Promise.reject(new Error('「军绿」已存在，不可重复添加')),

@@ -2,7 +2,15 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { openScenes } from '../testing/open-scenes.ts';
 import { sendKeys } from '../testing/send-keys.ts';
-import { CHEN, CUSTOMERS, pageOf, RANKING, RECONCILIATION, STATEMENT } from './testing/partners.ts';
+import {
+  CHEN,
+  CUSTOMERS,
+  pageOf,
+  RANKING,
+  RECONCILIATION,
+  STATEMENT,
+  SUPPLIERS,
+} from './testing/partners.ts';
 
 const screens = openScenes(import.meta.dirname, 'partners.scenes.tsx');
 const choose = (page: Page, name: string) =>
@@ -148,6 +156,13 @@ it('reads the statement that is shown once more, also after the other kind was c
   await expect.poll(() => screens.calls('readPartnerStatement')).toHaveLength(2);
   const [first, second] = await screens.calls('readPartnerStatement');
   expect(second).toEqual(first);
+});
+
+it('does not call a phone missing that the user may not see', async () => {
+  const hidden = SUPPLIERS.map((supplier) => ({ ...supplier, phone: null, isPhoneHidden: true as const }));
+  const page = await screens.show('供应商', { listPartners: async () => pageOf(hidden) });
+  await page.getByRole('option').first().getByText('****').waitFor();
+  expect(await page.getByText('未填联系电话').count()).toBe(0);
 });
 
 it('names stored value and an advance apart', async () => {

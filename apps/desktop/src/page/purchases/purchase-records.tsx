@@ -50,7 +50,7 @@ export function PurchaseRecords(props: PurchaseRecordsProps) {
   return kind === 'order' ? (
     <Records {...props} list={desk.orders} detailsOf={(row) => <OrderDetails {...props} order={row} />} />
   ) : (
-    <Records {...props} list={desk.returns} detailsOf={(row) => <ReturnDetails desk={desk} row={row} />} />
+    <Records {...props} list={desk.returns} detailsOf={(row) => <ReturnDetails {...props} row={row} />} />
   );
 }
 
@@ -204,7 +204,7 @@ function OrderDetails({
     <>
       <Lines lines={order.lines} />
       <RecordActions>
-        <PrintButton desk={desk} docKind="purchaseOrder" billNo={billNo} />
+        {seesPrices && <PrintButton desk={desk} docKind="purchaseOrder" billNo={billNo} />}
         <Button {...action} disabled={isBusy || !canCopy} onClick={() => onCopy(billNo, false)}>
           复制进货
         </Button>
@@ -252,14 +252,18 @@ function OrderDetails({
   );
 }
 
-function ReturnDetails({ desk, row }: { readonly desk: PurchaseDesk; readonly row: PurchaseReturnListItem }) {
+interface ReturnDetailsProps extends Pick<PurchaseRecordsProps, 'desk' | 'rights'> {
+  readonly row: PurchaseReturnListItem;
+}
+
+function ReturnDetails({ desk, rights, row }: ReturnDetailsProps) {
   const { billNo, canVoid } = row;
   const subject = `采购退货单 ${billNo}`;
   return (
     <>
       <Lines lines={row.lines} />
       <RecordActions>
-        <PrintButton desk={desk} docKind="purchaseReturn" billNo={billNo} />
+        {rights.seesPrices && <PrintButton desk={desk} docKind="purchaseReturn" billNo={billNo} />}
         {canVoid && (
           <VoidButton
             desk={desk}

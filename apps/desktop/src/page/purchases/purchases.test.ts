@@ -150,7 +150,7 @@ it('shows neither prices nor a copy to whoever may not see what goods cost', asy
   await page.getByRole('tab', { name: '进货记录' }).click();
   await page.getByText('欠款 ****').click();
   expect(await page.getByRole('button', { name: '复制进货' }).isDisabled()).toBe(true);
-  expect(await page.getByRole('button', { name: '作废重开' }).count()).toBe(0);
+  expect(await page.getByRole('button', { name: /作废重开|打印/ }).count()).toBe(0);
 });
 
 it('tells what the chosen supplier is owed, also one that the list lacks', async () => {

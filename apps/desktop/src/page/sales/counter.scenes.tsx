@@ -74,8 +74,14 @@ export const scenes: Scenes = {
   ),
   销售记录: counter({ initialSubTab: 'history' }),
   原单售后: counter({ initialSubTab: 'history', originalBillNo: ORIGINAL.billNo }),
+  只卖不退: counter({
+    initialSubTab: 'history',
+    originalBillNo: ORIGINAL.billNo,
+    permissions: ['sales.create', 'sales.view'],
+  }),
   只会开单: counter(
     { permissions: ['sales.create'] },
     { readCounter: async () => QUICK, catalog: async () => QUICK },
   ),
+  只会开单已收银: counter({ permissions: ['sales.create'], state: soldTill(SOLD_INPUT) }),
 };

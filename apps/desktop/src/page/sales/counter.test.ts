@@ -115,6 +115,18 @@ it.each([
   await expect.poll(() => corner(page).textContent()).toContain(expected);
 });
 
+it('a cashier who may only sell is told so before she counts what comes back', async () => {
+  const page = await screens.show('只卖不退');
+  await page.getByText('当前账号无权开具销售退换货单').first().waitFor();
+  expect(
+    await page.getByText('退货', { exact: false }).locator('xpath=ancestor-or-self::button').isDisabled(),
+  ).toBe(true);
+  expect(await page.getByRole('button', { name: '作废收款' }).count()).toBe(0);
+  await screens.show('只会开单已收银');
+  await page.getByText('销售开单已记账并保存').waitFor();
+  expect(await page.getByRole('button', { name: '复制电子小票链接' }).count()).toBe(0);
+});
+
 it('names what stored value pays as such: no money comes in for it', async () => {
   const page = await openCounter('零售');
   await page.getByRole('status', { name: '实收' }).waitFor();

@@ -129,8 +129,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
       {tab === 'history' && (
         <SalesHistoryTab
           {...models}
-          canCreate={rights.canCreate}
-          canPrint={rights.canPrint}
+          rights={rights}
           search={search}
           onCopied={() => setTab('pos')}
           onCopySale={props.onCopySale}

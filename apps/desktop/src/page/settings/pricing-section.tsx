@@ -14,10 +14,11 @@ const TAIL_DIGITS: readonly (readonly [value: SettingsValues['pricing']['tailDig
 export function PricingSection({ settings }: { readonly settings: Settings }) {
   const { view } = useStore(settings.store);
   const isLocked = view?.business.permissions.canEditPricing !== true;
+  const isHidden = isLocked && view?.business.shopPurchasePricing === null;
   return (
     <>
       <PanelHeader title="售价设置" note={view && isLocked && '当前账号无权修改门店售价设置'} />
-      <PanelBody>
+      <PanelBody hidden={isHidden}>
         <SectionForm
           settings={settings}
           section="pricing"

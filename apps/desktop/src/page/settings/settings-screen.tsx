@@ -97,7 +97,7 @@ export function SettingsAdmin(props: SettingsAdminProps) {
       case 'device':
         return <DeviceSection settings={settings} />;
       case 'master':
-        return <MasterData settings={settings} />;
+        return <MasterData settings={settings} permissions={session.permissions} />;
       case 'org-staff':
       case 'org-roles':
       case 'org-shops':
@@ -123,11 +123,16 @@ export function SettingsAdmin(props: SettingsAdminProps) {
   }
 }
 
-function MasterData({ settings }: { readonly settings: Settings }) {
+interface MasterDataProps extends Pick<SessionSnapshot, 'permissions'> {
+  readonly settings: Settings;
+}
+
+function MasterData({ settings, permissions }: MasterDataProps) {
   const { view } = useStore(settings.store);
   return (
     <MasterDataManager
       title="基础资料"
+      permissions={permissions}
       types={['category', 'color', 'size']}
       specAxisLabels={view?.business.tenantSpecAxisLabels ?? undefined}
     />

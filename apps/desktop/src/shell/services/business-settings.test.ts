@@ -56,6 +56,17 @@ describe('the business settings', () => {
     }
   });
 
+  it.each([
+    [['sales.create'], null],
+    [['sensitive.price.purchase'], { markupRatePercent: 50 }],
+    [['settings.pricing.edit'], { markupRatePercent: 50 }],
+  ])('tell the markup, and so what goods cost, with %j: %j', async (permissions, pricing) => {
+    const { host } = open({ 'settings.get': allSettings }, { isOwner: false, permissions });
+    const { shopPurchasePricing } = await readBusinessSettingsFromSession(host);
+    if (pricing) expect(shopPurchasePricing).toMatchObject(pricing);
+    else expect(shopPurchasePricing).toBeNull();
+  });
+
   it('are not taken over after a change of shop, nor with a refused login', async () => {
     const { host, session, server, onRevoked } = open({});
     server['settings.get'] = async () => {

@@ -170,7 +170,11 @@ function onlineSettings(settings: AllTenantSettings, context: PermissionContext)
     tenantPrint: settings.print,
     tenantBaseUnit: settings['base-unit'],
     tenantPackUnit: settings['pack-unit'],
-    shopPurchasePricing: settings['purchase-pricing'],
+    // With the markup, a retail price tells what the goods cost.
+    shopPurchasePricing:
+      isGranted(context, EDIT_PRICING) || isGranted(context, 'sensitive.price.purchase')
+        ? settings['purchase-pricing']
+        : null,
     retailSettlement: settings['retail-settlement'],
     retailPoints: settings['retail-points'],
     tenantSpecAxisLabels: settings['spec-axis-labels'],

@@ -1,7 +1,12 @@
 import { findLatestHeaderByBillNo, Receipt, SalesExchange, SalesOrder } from '@marwinto/client-core/database';
 import { type PrintCommand, renderDocumentTicketByBillNo } from '@marwinto/client-core/printing';
 import { eq } from '@marwinto/object-store';
-import { hasAllPermissions, hasAnyPermission } from '@marwinto/shared/access';
+import {
+  hasAllPermissions,
+  hasAnyPermission,
+  matchesPermission,
+  SENSITIVE_INVENTORY_VIEW_PERMISSION,
+} from '@marwinto/shared/access';
 import type { CatalogScope, DocKind, DocumentTicket, TicketPrintContext } from '@marwinto/shared/bridge';
 import { embeddedFinancialSourceTable } from '@marwinto/shared/finance';
 import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
@@ -30,7 +35,8 @@ export async function readDocumentTicket(
   printContext: TicketPrintContext,
 ): Promise<DocumentTicket<PrintCommand>> {
   if (!(await canViewTicket(deps, scope, kind, billNo.trim()))) throw new Error('当前账号无权查看该单据');
-  return renderDocumentTicketByBillNo(deps.database, scope, { kind, billNo, printContext });
+  const hidesStock = !matchesPermission(scope.permissions, SENSITIVE_INVENTORY_VIEW_PERMISSION);
+  return renderDocumentTicketByBillNo(deps.database, scope, { kind, billNo, printContext, hidesStock });
 }
 
 async function canViewTicket(

@@ -7,7 +7,7 @@ import {
 import { loadPartnerProductQuote, loadSaleProductQuoteBatch } from '@marwinto/client-core/partner-reports';
 import { listPartnersPageForAdmin, searchQuickCatalog } from '@marwinto/client-core/partners';
 import { listProductsForAdmin } from '@marwinto/client-core/products';
-import { browseSales } from '@marwinto/client-core/reads';
+import { browseSales, mayPickPartners, mayViewPhones } from '@marwinto/client-core/reads';
 import {
   executeSalesOrderDetailAction,
   finishAttempt,
@@ -18,7 +18,7 @@ import {
 import { findConfirmedRetailSettlement } from '@marwinto/client-core/tenant-settings';
 import { executeCommandAttempt } from '@marwinto/client-core/trading';
 import { matchesPermission } from '@marwinto/shared/access';
-import type { CatalogScope, CounterLists, OriginalSale } from '@marwinto/shared/bridge';
+import type { CatalogScope, CounterLists, OriginalSale, QuickCatalog } from '@marwinto/shared/bridge';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { adjustCustomerPoints, readCustomerPoints } from './points.ts';
 import { readPreorderProducts } from './preorder-products.ts';
@@ -27,12 +27,19 @@ import { readPreorderProducts } from './preorder-products.ts';
 export function createSalesHandlers(deps: HandlerDeps) {
   const { database, runtime, archiveSearch, syncAfterOnlineWrite } = deps;
 
+  async function searchCatalog(scope: CatalogScope, keyword: string): Promise<QuickCatalog> {
+    const { tenantId, shopId } = scope;
+    const allowPhoneSearch = mayViewPhones(scope, 'customer');
+    const found = await searchQuickCatalog(database, tenantId, keyword, { shopId, allowPhoneSearch });
+    return mayPickPartners(scope, 'customer') ? found : { ...found, customers: [] };
+  }
+
   /** The archive's lists only for those who may see them. */
   async function readCounter(scope: CatalogScope): Promise<CounterLists> {
-    const { tenantId, shopId, permissions } = scope;
+    const { permissions } = scope;
     const may = (permission: string) => matchesPermission(permissions, permission);
     return {
-      ...(await searchQuickCatalog(database, tenantId, '', { shopId })),
+      ...(await searchCatalog(scope, '')),
       ...(may('goods.product.view') && {
         adminProducts: await listProductsForAdmin(database, scope, archiveSearch, ''),
       }),
@@ -73,7 +80,7 @@ export function createSalesHandlers(deps: HandlerDeps) {
 
   return {
     readCounter,
-    catalog: ({ tenantId, shopId }, keyword) => searchQuickCatalog(database, tenantId, keyword, { shopId }),
+    catalog: searchCatalog,
     async submit(scope, input) {
       const isExternallyPending = deps.isRetailPendingForBill(scope);
       const attempt = await submitSale(database, scope, input, runtime, { isExternallyPending });

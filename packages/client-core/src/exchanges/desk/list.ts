@@ -38,6 +38,7 @@ export async function listSalesExchangesPage(
     ? buildSalesExchangeListQuery(tenantId, {
         ...resolveAdminDayRange(options.startDay, options.endDay),
         shopId,
+        permissions,
         searchQuery: keyword,
         hideVoided: options.hideVoided,
         allowAsciiPinyin: true,

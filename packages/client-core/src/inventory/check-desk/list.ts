@@ -1,5 +1,5 @@
 import type { Database, RowOf } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, SENSITIVE_INVENTORY_VIEW_PERMISSION } from '@marwinto/shared/access';
 import type {
   CatalogScope,
   DocumentListPage,
@@ -45,6 +45,8 @@ function toItems(
   checks: readonly RowOf<InventoryCheck>[],
 ): InventoryCheckListItem[] {
   const seesCosts = matchesPermission(permissions, 'sensitive.price.purchase');
+  // Who counts without knowing the stock must not read it in the count.
+  const seesStock = matchesPermission(permissions, SENSITIVE_INVENTORY_VIEW_PERMISSION);
   const mayVoid = matchesPermission(permissions, 'goods.inventory_check.void');
   const billNos = checks.map((check) => check.bill_no);
   const linesOf = loadListedLines(
@@ -53,9 +55,9 @@ function toItems(
     { tenantId, shopId, billNos },
     (detail) => ({
       skuBusinessId: detail.sku_business_id,
-      bookQuantity: detail.book_quantity,
+      bookQuantity: seesStock ? detail.book_quantity : null,
       actualQuantity: detail.actual_quantity,
-      diffQuantity: subtractQuantities(detail.actual_quantity, detail.book_quantity),
+      diffQuantity: seesStock ? subtractQuantities(detail.actual_quantity, detail.book_quantity) : null,
       costPrice: seesCosts ? detail.cost_price : null,
     }),
   );
@@ -68,8 +70,8 @@ function toItems(
       billNo: check.bill_no,
       checkDate: check.check_date,
       totalQuantity: check.total_quantity,
-      diffQuantity: check.diff_quantity,
-      diffAmount: seesCosts ? check.diff_amount : null,
+      diffQuantity: seesStock ? check.diff_quantity : null,
+      diffAmount: seesCosts && seesStock ? check.diff_amount : null,
       eventType,
       cancelled: isCancelledRow(check),
       synced: isSynced,

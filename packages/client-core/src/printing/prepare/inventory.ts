@@ -18,6 +18,7 @@ export function prepareInventoryCheckPrint(
   database: Database,
   check: RowOf<InventoryCheck>,
   texts: GoodsTexts,
+  hidesStock: boolean,
 ): InventoryCheckPrintOptions {
   const { tenant_id: tenantId, bill_no: billNo } = check;
   const lines = listLatestDetailsByBillNo(database, InventoryCheckDetail, { tenantId, billNo });
@@ -28,13 +29,13 @@ export function prepareInventoryCheckPrint(
     isVoided: isCancelledRow(check),
     items: lines.map((line) => ({
       ...describe(line),
-      bookQuantity: line.book_quantity,
+      bookQuantity: hidesStock ? null : line.book_quantity,
       actualQuantity: line.actual_quantity,
-      diffQuantity: subtractQuantities(line.actual_quantity, line.book_quantity),
+      diffQuantity: hidesStock ? null : subtractQuantities(line.actual_quantity, line.book_quantity),
     })),
-    totalBookQuantity: addQuantities(...lines.map((line) => line.book_quantity)),
+    totalBookQuantity: hidesStock ? null : addQuantities(...lines.map((line) => line.book_quantity)),
     totalActualQuantity: addQuantities(...lines.map((line) => line.actual_quantity)),
-    totalDiffQuantity: check.diff_quantity,
+    totalDiffQuantity: hidesStock ? null : check.diff_quantity,
     remark: check.remark ?? undefined,
   };
 }

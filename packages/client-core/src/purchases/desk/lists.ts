@@ -109,10 +109,11 @@ function maySeePrices({ permissions }: CatalogScope): boolean {
   return matchesPermission(permissions, 'sensitive.price.purchase');
 }
 
-function filtersOf({ shopId }: CatalogScope, searchQuery: string, options: ListOptions) {
+function filtersOf({ shopId, permissions }: CatalogScope, searchQuery: string, options: ListOptions) {
   return {
     ...resolveAdminDayRange(options.startDay, options.endDay),
     shopId,
+    permissions,
     searchQuery,
     hideVoided: options.hideVoided,
     allowAsciiPinyin: true,

@@ -1,3 +1,4 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { memo } from 'react';
@@ -38,6 +39,11 @@ export function standingOf(
   return isDefaultWalkIn ? standing : { ...standing, storedValue };
 }
 
+/** What isn't shown need not be missing. */
+export function phoneTextOf({ phone, isPhoneHidden }: AdminPartnerItem): string {
+  return phone ?? (isPhoneHidden ? HIDDEN_VALUE : '未填联系电话');
+}
+
 export interface PartnerCellsProps {
   readonly partner: AdminPartnerItem;
   readonly isRetail: boolean;
@@ -45,7 +51,7 @@ export interface PartnerCellsProps {
 
 /** A partner in a list of records. Drawn once: neither scrolling nor another choice changes what a row says. */
 export const PartnerCells = memo(({ partner, isRetail }: PartnerCellsProps) => {
-  const { name, phone } = partner;
+  const { name } = partner;
   const { caption, amount, label, storedValue } = standingOf(partner, isRetail);
   const stored =
     storedValue !== undefined && `本店储值 ${formatCurrencyFixed(storedValue, { grouping: true })}`;
@@ -54,7 +60,7 @@ export const PartnerCells = memo(({ partner, isRetail }: PartnerCellsProps) => {
       <i aria-hidden="true">{[...name][0]}</i>
       <b>{name}</b>
       <Money amount={amount}>{label}</Money>
-      <small>{phone ?? '未填联系电话'}</small>
+      <small>{phoneTextOf(partner)}</small>
       <small>{!label && [caption, stored].filter(Boolean).join(' · ')}</small>
     </>
   );

@@ -75,6 +75,8 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   const { urls } = useStore(covers.store);
   const own = search.source.ownProducts();
   const query = keyword.trim().toLowerCase();
+  // Who may not see stock is told none of any product.
+  const showsStock = own.some(({ totalStock }) => totalStock !== null);
   const listed = useMemo(() => {
     if (!query) return own;
     // Without an answer the products at hand still help.
@@ -146,7 +148,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
         <Choice
           look="filter"
           label="筛选商品"
-          options={FILTERS}
+          options={showsStock ? FILTERS : FILTERS.filter(({ value }) => value !== 'inStock')}
           value={filter}
           onChange={(next) => search.setFilter(next)}
         />

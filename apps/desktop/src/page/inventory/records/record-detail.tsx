@@ -102,7 +102,7 @@ export function CheckRecord({ desk }: { readonly desk: InventoryDesk }) {
       {chosen && (
         <>
           <CheckLines key={chosen.billNo} check={chosen} />
-          {chosen.diffAmount !== null && (
+          {chosen.diffQuantity !== null && chosen.diffAmount !== null && (
             <Sums
               align="end"
               items={[
@@ -119,8 +119,9 @@ export function CheckRecord({ desk }: { readonly desk: InventoryDesk }) {
   );
 }
 
-function titleOf({ checkDate, diffQuantity, lines }: InventoryCheckListItem): string {
+function titleOf({ checkDate, diffQuantity, totalQuantity, lines }: InventoryCheckListItem): string {
   const day = `${formatLocalDayChapterLabel(checkDate)}盘点`;
+  if (diffQuantity === null) return `${day}，实盘 ${totalOf(lines, totalQuantity)}`;
   if (diffQuantity === 0) return `${day}，总数相符`;
   return `${day}，${diffQuantity < 0 ? '少了' : '多了'} ${totalOf(lines, Math.abs(diffQuantity))}`;
 }

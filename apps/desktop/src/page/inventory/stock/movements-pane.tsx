@@ -26,6 +26,7 @@ export function MovementsPane({ desk }: { readonly desk: InventoryDesk }) {
   const isSlow = useDelayed(isBusy);
   const product = products.find(({ skus }) => skus.some((sku) => sku.skuBusinessId === skuBusinessId));
   const isShown = product && history?.skuBusinessId === skuBusinessId;
+  const isHidden = products.length > 0 && products.every(({ totalStock }) => totalStock === null);
   return (
     <Place label="库存流水" accent="inventory" surface="workspace">
       {isShown ? (
@@ -58,6 +59,8 @@ export function MovementsPane({ desk }: { readonly desk: InventoryDesk }) {
             <EmptyState size="l" title="还没有库存流水" />
           )}
         </>
+      ) : isHidden ? (
+        <EmptyState size="l" ridges title="当前账号无权查看库存流水" />
       ) : (
         <EmptyState
           size="l"

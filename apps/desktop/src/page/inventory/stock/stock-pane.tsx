@@ -144,15 +144,18 @@ function SkuRow({ sku, product, movements }: SkuRowProps) {
       <th scope="row">{name}</th>
       <td>{stockText(stock, product)}</td>
       <td>
-        <Button
-          variant="ghost"
-          size="xs"
-          disabled={isBusy}
-          aria-label={`查看流水 ${product.code} ${name}`}
-          onClick={() => void movements.show(skuBusinessId)}
-        >
-          查看流水
-        </Button>
+        {/* They would tell the stock. */}
+        {stock !== null && (
+          <Button
+            variant="ghost"
+            size="xs"
+            disabled={isBusy}
+            aria-label={`查看流水 ${product.code} ${name}`}
+            onClick={() => void movements.show(skuBusinessId)}
+          >
+            查看流水
+          </Button>
+        )}
       </td>
     </tr>
   );

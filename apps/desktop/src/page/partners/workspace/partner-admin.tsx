@@ -51,6 +51,7 @@ export function PartnerAdmin(props: PartnerAdminProps) {
       ) : view === 'tags' ? (
         <MasterDataManager
           title="客户标签"
+          permissions={permissions}
           types={['customer_tag']}
           onChanged={() => void archive.readTags().catch(() => undefined)}
         />

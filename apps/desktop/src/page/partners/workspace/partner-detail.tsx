@@ -1,7 +1,7 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { formatAmountFixed, toCents } from '@marwinto/shared/money';
 import { useRef, useState } from 'react';
-import { standingOf } from '../../bills/index.ts';
+import { phoneTextOf, standingOf } from '../../bills/index.ts';
 import {
   Button,
   Choice,
@@ -54,7 +54,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
   const { isBusy } = useStore(desk.store);
   const nameField = useRef<HTMLInputElement>(null);
   const opening = useOnce(() => new OpeningBalanceForm(partner));
-  const { id, partnerType, name, phone, address, isDefaultWalkIn } = partner;
+  const { id, partnerType, name, address, isDefaultWalkIn } = partner;
   const isCustomer = partnerType === 'customer';
   const isNamedCustomer = isCustomer && !isDefaultWalkIn;
   const canEdit = rights.canEdit && !isDefaultWalkIn;
@@ -93,7 +93,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
             </>
           )
         }
-        note={[phone ?? '未填联系电话', address, storedTextOf(partner, isRetail)].filter(Boolean).join(' · ')}
+        note={[phoneTextOf(partner), address, storedTextOf(partner, isRetail)].filter(Boolean).join(' · ')}
       />
       <PanelTabs>
         <Choice

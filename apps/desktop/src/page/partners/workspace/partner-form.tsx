@@ -1,3 +1,4 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import type { ComponentProps, Ref } from 'react';
 import { Button, Field, Fields, FormPart } from '../../controls/index.ts';
@@ -54,7 +55,11 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
           />
         </Field>
         <Field label="电话" size="m">
-          <input {...input('phone', 20)} inputMode="tel" />
+          <input
+            {...input('phone', 20)}
+            inputMode="tel"
+            {...(partner?.isPhoneHidden && { placeholder: HIDDEN_VALUE })}
+          />
         </Field>
         <Field label="地址" wide>
           <input {...input('address', 200)} />

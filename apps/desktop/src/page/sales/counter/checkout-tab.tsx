@@ -205,6 +205,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
                 isCancelled={till.attemptCancelled}
                 soldText={summary?.text ?? ''}
                 canPrint={rights.canPrint}
+                canShare={rights.canViewSales}
               />
             )}
             {!sold && lines.length === 0 && (

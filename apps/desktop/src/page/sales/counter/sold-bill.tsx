@@ -26,10 +26,11 @@ export interface SoldBillProps {
   /** What was sold, such as 9 款 · 236 件. */
   readonly soldText: string;
   readonly canPrint: boolean;
+  readonly canShare: boolean;
 }
 
 /** The sale that was just recorded, until the next bill begins. */
-export function SoldBill({ desk, attempt, isCancelled, soldText, canPrint }: SoldBillProps) {
+export function SoldBill({ desk, attempt, isCancelled, soldText, canPrint, canShare }: SoldBillProps) {
   const { isBusy } = useStore(desk.store);
   const { billNo } = attempt;
   const ticket = useTicket(billNo);
@@ -50,13 +51,15 @@ export function SoldBill({ desk, attempt, isCancelled, soldText, canPrint }: Sol
             打印小票
           </Button>
         )}
-        <Button
-          variant="ghost"
-          disabled={isBusy}
-          onClick={() => shareDocumentTicketLink({ ...desk.reporters, table: 'sales_orders', billNo })}
-        >
-          复制电子小票链接
-        </Button>
+        {canShare && (
+          <Button
+            variant="ghost"
+            disabled={isBusy}
+            onClick={() => shareDocumentTicketLink({ ...desk.reporters, table: 'sales_orders', billNo })}
+          >
+            复制电子小票链接
+          </Button>
+        )}
       </EmptyState>
       {ticket && <Paper label="小票" text={ticket} />}
     </Beside>

@@ -7,11 +7,12 @@ export interface CounterRights {
   readonly canSearchCustomers: boolean;
   readonly canSearchCustomersFallback: boolean;
   readonly canViewProducts: boolean;
+  readonly canViewSales: boolean;
 }
 
 export interface SalesRights extends CounterRights {
   readonly canReturn: boolean;
-  readonly canViewSales: boolean;
+  readonly canVoidReceipts: boolean;
 }
 
 export function rightsOf(permissions: readonly string[]): SalesRights {
@@ -19,6 +20,7 @@ export function rightsOf(permissions: readonly string[]): SalesRights {
   return {
     canCreate: has('sales.create'),
     canReturn: has('sales.return'),
+    canVoidReceipts: has('sales.final_payment'),
     canViewSales: has('sales.view'),
     canPrint: has('settings.print.view'),
     canViewProducts: canViewArchive(permissions),

@@ -26,18 +26,19 @@ export interface AfterSaleFootProps {
   readonly desk: SalesDesk;
   readonly history: SalesHistory;
   readonly sale: OriginalSale;
+  readonly mayReturn: boolean;
 }
 
 /** What can still be done with a recorded sale: collect, take back, change. */
-export function AfterSaleFoot({ desk, history, sale }: AfterSaleFootProps) {
+export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootProps) {
   const confirm = use(ConfirmationContext);
   const { isBusy } = useStore(desk.store);
   const { pieces, replacement, awaiting } = useStore(history.store);
   const { work, figure } = history;
   const { returnQuantity, settlementTarget, settled } = sale;
   const unpaid = settlementTarget?.expectedUnpaid ?? 0;
-  const canReturn = !sale.cancelled && returnQuantity > 0;
-  const refusal = canReturn ? '' : (sale.returnRefusal ?? '没有可退的商品');
+  const canReturn = mayReturn && !sale.cancelled && returnQuantity > 0;
+  const refusal = mayReturn ? (sale.returnRefusal ?? '没有可退的商品') : '当前账号无权开具销售退换货单';
   const options: readonly Option<AfterSale>[] = [
     { value: 'collect', label: '收余款', disabled: unpaid <= 0 },
     { value: 'return', label: <Returnable quantity={returnQuantity} />, disabled: !canReturn },

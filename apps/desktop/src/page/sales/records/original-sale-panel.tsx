@@ -20,6 +20,7 @@ import {
 } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
+import type { SalesRights } from '../desk/rights.ts';
 import { soldProductsOf } from './original-sale.ts';
 import type { SalesHistory } from './sales-history.ts';
 
@@ -27,14 +28,13 @@ export interface OriginalSalePanelProps {
   readonly desk: SalesDesk;
   readonly history: SalesHistory;
   readonly sale: OriginalSale;
-  readonly canCreate: boolean;
-  readonly canPrint: boolean;
+  readonly rights: SalesRights;
   readonly onCopy: (billNo: string, voidFirst: boolean) => void;
 }
 
 /** A recorded sale: its goods, and the money that has come in for it. */
 export function OriginalSalePanel(props: OriginalSalePanelProps) {
-  const { history, sale } = props;
+  const { history, sale, rights } = props;
   const { billNo, customerName, cancelled } = sale;
   const receipts = sale.voidLinkedReceipts.filter(({ isAlreadyVoided }) => !isAlreadyVoided);
   return (
@@ -74,14 +74,16 @@ export function OriginalSalePanel(props: OriginalSalePanelProps) {
             name={formatSalesSettlementMethod(receipt.paymentMethod)}
             facts={<span>{receipt.receiptBillNo}</span>}
             quantity={
-              <Button
-                variant="danger"
-                size="xs"
-                confirmation={confirmVoid(`收款 ${receipt.receiptBillNo}`, voidEffectOf(receipt))}
-                onClick={() => history.voidReceipt(sale, receipt.receiptBillNo)}
-              >
-                作废收款
-              </Button>
+              rights.canVoidReceipts && (
+                <Button
+                  variant="danger"
+                  size="xs"
+                  confirmation={confirmVoid(`收款 ${receipt.receiptBillNo}`, voidEffectOf(receipt))}
+                  onClick={() => history.voidReceipt(sale, receipt.receiptBillNo)}
+                >
+                  作废收款
+                </Button>
+              )
             }
             sum={<Money amount={receipt.allocatedToOrderAmount} />}
           />
@@ -99,7 +101,8 @@ function voidEffectOf({ receiptAmount, allocatedToOrderAmount }: VoidLinkedRecei
 }
 
 function SaleActions(props: OriginalSalePanelProps) {
-  const { desk, history, sale, canCreate, canPrint, onCopy } = props;
+  const { desk, history, sale, rights, onCopy } = props;
+  const { canCreate, canPrint } = rights;
   const { isBusy } = useStore(desk.store);
   const { billNo, cancelled } = sale;
   const effect = describeSalesOrderVoidLinkedReceiptsEffect(sale.voidLinkedReceipts);
@@ -135,7 +138,7 @@ function SaleActions(props: OriginalSalePanelProps) {
           作废重开
         </Button>
       )}
-      {!cancelled && (
+      {canCreate && !cancelled && (
         <Button
           {...action}
           variant="danger"

@@ -10,6 +10,7 @@ import {
 } from '../../controls/index.ts';
 import { DeskMessages, ListFailure, useStore } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
+import type { SalesRights } from '../desk/rights.ts';
 import type { SaleCopies } from '../preorders/index.ts';
 import { AfterSaleFoot } from './after-sale-foot.tsx';
 import { OriginalSalePanel } from './original-sale-panel.tsx';
@@ -20,8 +21,7 @@ export interface SalesHistoryTabProps {
   readonly desk: SalesDesk;
   readonly history: SalesHistory;
   readonly copies: SaleCopies;
-  readonly canCreate: boolean;
-  readonly canPrint: boolean;
+  readonly rights: SalesRights;
   readonly search: RefObject<HTMLInputElement | null>;
   /** Copies sales elsewhere than into this workspace's checkout. */
   readonly onCopySale?: ((billNo: string, reopen: boolean) => void) | undefined;
@@ -31,7 +31,7 @@ export interface SalesHistoryTabProps {
 
 /** The recorded sales, and what can still be done with one of them. */
 export function SalesHistoryTab(props: SalesHistoryTabProps) {
-  const { desk, history, copies, canCreate, canPrint, search, onCopySale, onCopied } = props;
+  const { desk, history, copies, rights, search, onCopySale, onCopied } = props;
   const { text, original } = useStore(history.store);
   const confirm = useContext(ConfirmationContext);
 
@@ -64,7 +64,7 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
       <Place label="原单" surface="workspace">
         {original ? (
           <OriginalSalePanel
-            {...{ desk, history, canCreate, canPrint }}
+            {...{ desk, history, rights }}
             sale={original}
             onCopy={(billNo, voidFirst) => void copy(billNo, voidFirst)}
           />
@@ -77,7 +77,12 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
         </Messages>
       </Place>
       {original ? (
-        <AfterSaleFoot key={original.billNo} desk={desk} history={history} sale={original} />
+        <AfterSaleFoot
+          key={original.billNo}
+          {...{ desk, history }}
+          sale={original}
+          mayReturn={rights.canReturn}
+        />
       ) : (
         <Settle
           label="售后"

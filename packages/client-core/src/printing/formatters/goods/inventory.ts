@@ -1,3 +1,4 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import { formatPrintQuantityColumn } from '@marwinto/shared/pricing';
 import { formatDocumentQuantityTotal } from '@marwinto/shared/units';
 import {
@@ -16,17 +17,18 @@ interface StockPrintItem extends PrintedGoods {
   readonly colorSize?: string | undefined;
 }
 
+/** Null is what the user may not see. */
 export interface InventoryCheckPrintItem extends StockPrintItem {
-  readonly bookQuantity: number;
+  readonly bookQuantity: number | null;
   readonly actualQuantity: number;
-  readonly diffQuantity: number;
+  readonly diffQuantity: number | null;
 }
 
 export interface InventoryCheckPrintOptions extends DocumentPrintOptions {
   readonly items: readonly InventoryCheckPrintItem[];
-  readonly totalBookQuantity: number;
+  readonly totalBookQuantity: number | null;
   readonly totalActualQuantity: number;
-  readonly totalDiffQuantity: number;
+  readonly totalDiffQuantity: number | null;
 }
 
 export interface InventoryTransferPrintOptions extends DocumentPrintOptions {
@@ -54,7 +56,7 @@ export class InventoryCheckFormatter extends BaseFormatter<InventoryCheckPrintOp
     const totals = [
       totalText(options.items, options.totalBookQuantity),
       totalText(options.items, options.totalActualQuantity),
-      plusSign(options.totalDiffQuantity) + totalText(options.items, options.totalDiffQuantity),
+      totalText(options.items, options.totalDiffQuantity, true),
     ];
     if (isDotMatrix(draft)) {
       const rows = items.map((item) => ({
@@ -118,16 +120,19 @@ function checkedQuantities(
   format: (quantity: number, goods: PrintedGoods) => string,
 ): string[] {
   const { bookQuantity, actualQuantity, diffQuantity } = item;
+  const actual = format(actualQuantity, item);
+  if (bookQuantity === null || diffQuantity === null) return [HIDDEN_VALUE, actual, HIDDEN_VALUE];
   const difference = diffQuantity === 0 ? '0' : plusSign(diffQuantity) + format(diffQuantity, item);
-  return [format(bookQuantity, item), format(actualQuantity, item), difference];
+  return [format(bookQuantity, item), actual, difference];
 }
 
 function formatStockQuantity(quantity: number, goods: PrintedGoods): string {
   return formatPrintQuantityColumn({ ...goods, baseQty: quantity, ratio: goods.packRatio });
 }
 
-function totalText(items: readonly PrintedGoods[], total: number): string {
-  return formatDocumentQuantityTotal(items, total) ?? String(total);
+function totalText(items: readonly PrintedGoods[], total: number | null, signed = false): string {
+  if (total === null) return HIDDEN_VALUE;
+  return (signed ? plusSign(total) : '') + (formatDocumentQuantityTotal(items, total) ?? String(total));
 }
 
 function plusSign(quantity: number): string {
