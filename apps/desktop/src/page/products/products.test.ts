@@ -99,8 +99,9 @@ it('counts in the usual pack when only its pieces are typed, and says that price
 });
 
 it('adds a picture to those that the product has', async () => {
+  const id = '5f0c1d52-8a3b-4c1e-9f6d-2b7a4e8c1d03';
   const page = await screens.show('商品管理', {
-    uploadImage: async () => ({ ...PICTURES[0], id: 'new' }) as MediaAsset,
+    uploadImage: async () => ({ ...PICTURES[0], id }) as MediaAsset,
   });
   await openM307(page);
   await page.getByRole('button', { name: '编辑' }).click();
@@ -109,7 +110,7 @@ it('adds a picture to those that the product has', async () => {
   await page.getByAltText('商品图片 2').waitFor();
   await page.getByRole('button', { name: '保存商品' }).click();
   await page.getByText('商品资料已更新').waitFor();
-  const images = [{ assetId: M307.images[0]?.assetId }, { assetId: 'new' }];
+  const images = [{ assetId: M307.images[0]?.assetId }, { assetId: id }];
   expect(await screens.calls('saveProduct')).toMatchObject([[{ businessId: 'M307', images }]]);
 });
 

@@ -101,6 +101,7 @@ function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly
 function ReturnReason({ form, amount }: { readonly form: PurchaseForm; readonly amount: number }) {
   const { remark } = useStore(form.store);
   const balance = form.supplier?.balance;
+  const left = balance === undefined ? undefined : safeSubtract(balance, amount);
   return (
     <>
       <TextGauge
@@ -109,8 +110,10 @@ function ReturnReason({ form, amount }: { readonly form: PurchaseForm; readonly 
         value={remark}
         onChange={(text) => form.change({ remark: text })}
       />
-      {balance !== undefined && (
-        <GaugeReading label="退货后欠款">{formatGrouped(safeSubtract(balance, amount))}</GaugeReading>
+      {left !== undefined && (
+        <GaugeReading label={left < 0 ? '退货后预付款' : '退货后欠款'}>
+          {formatGrouped(Math.abs(left))}
+        </GaugeReading>
       )}
     </>
   );

@@ -163,3 +163,13 @@ it('tells what the chosen supplier is owed, also one that the list lacks', async
   await page.getByRole('dialog').getByText('远方制衣').click();
   await page.getByText('欠款 ¥1,234.50').waitFor();
 });
+
+it.each([
+  [1000, '退货后欠款', '1,000.00'],
+  [-188, '退货后预付款', '188.00'],
+])('names what is left with the supplier after a return as such: %d', async (balance, label, amount) => {
+  const page = await screens.show('采购退货', {
+    searchPartners: async () => ({ partners: SUPPLIERS.map((supplier) => ({ ...supplier, balance })) }),
+  });
+  await page.getByRole('status', { name: label }).getByText(amount, { exact: true }).waitFor();
+});

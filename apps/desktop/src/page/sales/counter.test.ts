@@ -198,7 +198,7 @@ it('an exchange that was booked says what is paid out, and has its ticket', asyn
   await page.getByText('EX-9').waitFor({ state: 'detached' });
 });
 
-it('a customer who is refunded owes nothing, whatever sum is typed', async () => {
+it('a customer who is refunded owes nothing, whatever sum is typed; what he doesn’t get is credited', async () => {
   const page = await openCounter('退换货');
   await scan(page, 'W66');
   await field(page, 'W66 羊绒围巾数量').waitFor();
@@ -206,6 +206,8 @@ it('a customer who is refunded owes nothing, whatever sum is typed', async () =>
   await page.getByRole('button', { name: /陈秀兰/ }).click();
   await field(page, '实退').fill('100');
   await expect.poll(() => corner(page).textContent()).toContain('应退款¥');
+  await field(page, '实退').fill('5');
+  await expect.poll(() => corner(page).textContent()).toContain('实退 5.00，记账 26.95');
 });
 
 it('a sale that was voided on another day is shown as such, and offers no second void', async () => {

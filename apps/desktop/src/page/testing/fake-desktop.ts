@@ -1,4 +1,11 @@
-import type { TillState } from '@marwinto/shared/bridge';
+import {
+  INVALID_OPERATION,
+  PAGE_OPERATIONS,
+  presentArguments,
+  type TillState,
+} from '@marwinto/shared/bridge';
+import { hasChineseCharacter } from '@marwinto/shared/text';
+import type { ZodType } from 'zod';
 import type { DesktopBridge } from '../desktop.ts';
 
 /** Answers an operation of the account by its name. */
@@ -16,7 +23,7 @@ export interface FakeDesktop extends DesktopBridge {
   emit(event: string, payload: unknown): void;
 }
 
-/** The bridge without an application behind it. Like the real one it carries nothing but JSON. */
+/** The bridge without an application behind it. Like the real one it carries nothing but JSON, and only what the operation takes. */
 export function createFakeDesktop(answer: Answer): FakeDesktop {
   const calls: Call[] = [];
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
@@ -27,6 +34,7 @@ export function createFakeDesktop(answer: Answer): FakeDesktop {
       const call = { name: String(name), args: asJson(rest) as readonly unknown[] };
       calls.push(call);
       try {
+        if (channel === 'account') checkForm(call);
         const answered = asJson(await answer(call.name, call.args));
         if (!isTold(answered)) return answered;
         this.emit('till-updated', answered.till);
@@ -46,6 +54,15 @@ export function createFakeDesktop(answer: Answer): FakeDesktop {
       for (const listener of listeners.get(event) ?? []) listener(asJson(payload));
     },
   };
+}
+
+/** What the application refuses without a sentence for the user is a fault of the page. */
+function checkForm({ name, args }: Call): void {
+  const row = new Map<string, { readonly input: ZodType }>(Object.entries(PAGE_OPERATIONS)).get(name);
+  const { error } = row?.input.safeParse(presentArguments(args)) ?? {};
+  const [issue] = error?.issues ?? [];
+  // Goods and customers of the tests have shorter ids than those of a shop, which is told in a sentence.
+  if (issue && !hasChineseCharacter(issue.message)) throw new Error(INVALID_OPERATION, { cause: error });
 }
 
 interface Told {

@@ -109,8 +109,8 @@ export function createSalesHandlers(deps: HandlerDeps) {
     collect: (scope, billNo, collection) => writeSale(scope, { ...collection, kind: 'collect', billNo }),
     voidSale: (scope, billNo) => writeSale(scope, { kind: 'void', billNo }),
     voidReceipt: (scope, billNo, receiptNo) => writeSale(scope, { kind: 'voidReceipt', billNo, receiptNo }),
-    returnSale: (scope, billNo, quantity, expectedRemaining) =>
-      writeSale(scope, { kind: 'return', billNo, quantity, expectedRemaining }),
+    returnSale: (scope, billNo, quantity, expectedRemaining, expectedCash?) =>
+      writeSale(scope, { kind: 'return', billNo, quantity, expectedRemaining, expectedCash }),
     exchange: (scope, billNo, exchange) => writeSale(scope, { ...exchange, kind: 'exchange', billNo }),
 
     async createSalesExchange(scope, input) {

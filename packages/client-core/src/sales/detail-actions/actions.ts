@@ -32,7 +32,7 @@ import { readOriginalSale, requireSaleOfShop, type SaleDetailScope } from './ori
 export type SalesOrderDetailCommand = { readonly billNo: string } & (
   | { readonly kind: 'lookup' | 'void' }
   | ({ readonly kind: 'previewReturn' } & Pick<ReturnSelection, 'quantity'>)
-  | ({ readonly kind: 'return' } & Partial<ReturnSelection>)
+  | ({ readonly kind: 'return'; readonly expectedCash?: number | undefined } & Partial<ReturnSelection>)
   | ({ readonly kind: 'previewExchange' } & Pick<ConfirmedExchange, 'quantity' | 'productId'>)
   | ({ readonly kind: 'exchange' } & ConfirmedExchange)
   | { readonly kind: 'collect'; readonly amount: number; readonly expectedUnpaid: number }
@@ -143,7 +143,9 @@ async function run<Prepared extends PreparedCashReturn, Exchange>(
     }
     case 'return': {
       const prepared = await cashReturns.prepareCashReturn(action.billNo, action.quantity);
-      await cashReturns.submitCashReturn(prepared, action.expectedRemaining);
+      const { expectedRemaining, expectedCash } = action;
+      if (expectedRemaining === prepared.remaining) requireQuotedCash(prepared, expectedCash);
+      await cashReturns.submitCashReturn(prepared, expectedRemaining);
       return written(work, {});
     }
     case 'previewExchange': {
@@ -158,6 +160,14 @@ async function run<Prepared extends PreparedCashReturn, Exchange>(
     }
     case 'exchange':
       return written(work, await exchange(cashReturns, action));
+  }
+}
+
+/** The customer may have paid since, or a receipt of his was voided: nobody must hand out another sum than is booked. */
+function requireQuotedCash({ input }: PreparedCashReturn, expectedCash: number | undefined): void {
+  if (input?.paidAmount === undefined || expectedCash === undefined) return;
+  if (!amountsEqual(input.paidAmount, expectedCash)) {
+    throw new ValidationError('应退金额已变更，请重新核对');
   }
 }
 

@@ -94,6 +94,9 @@ it('an exchange is made as it was quoted, or not at all', async () => {
   expect(cashReturns.createExchange).not.toHaveBeenCalled();
   await act(confirmed);
   expect(cashReturns.createExchange).toHaveBeenCalledExactlyOnceWith('exchange');
-  await act({ kind: 'return', billNo, quantity: 1, expectedRemaining: 2 });
+  const back = { kind: 'return', billNo, quantity: 1, expectedRemaining: 2 } as const;
+  await expect(act({ ...back, expectedCash: 0 })).rejects.toThrow('应退金额已变更，请重新核对');
+  expect(cashReturns.submitCashReturn).not.toHaveBeenCalled();
+  await act({ ...back, expectedCash: -4 });
   expect(cashReturns.submitCashReturn).toHaveBeenCalledExactlyOnceWith(expect.anything(), 2);
 });

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { SALES_SETTLEMENT_METHODS } from '../../retail/settlement.ts';
 import type { BookedDocument } from '../documents.ts';
 import type { DocumentListPage, ListOptions } from '../lists.ts';
 import type { ExchangeInput, SalesExchangeListItem } from '../sales.ts';
@@ -8,7 +9,6 @@ import {
   billNoSchema,
   clientRequestIdSchema,
   idSchema,
-  paymentMethodSchema,
   saleItemSchema,
   textSchema,
 } from './inputs.ts';
@@ -20,7 +20,7 @@ const exchangeSchema = recordOf<ExchangeInput>({
   returnItems: z.array(saleItemSchema),
   exchangeItems: z.array(saleItemSchema).optional(),
   paidAmount: amountSchema.optional(),
-  paymentMethod: paymentMethodSchema.optional(),
+  paymentMethod: z.enum(SALES_SETTLEMENT_METHODS).optional(),
   clientRequestId: clientRequestIdSchema,
   remark: textSchema.optional(),
   originalOrderId: idSchema.optional(),

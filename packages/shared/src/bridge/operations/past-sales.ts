@@ -28,10 +28,12 @@ export const PAST_SALE_OPERATIONS = {
   previewReturn: read<(billNo: string, quantity: number) => OriginalSale>(
     z.tuple([billNoSchema, quantitySchema]),
   ),
-  /** Without a quantity all of the sale goes back. */
-  returnSale: write<(billNo: string, quantity?: number, expectedRemaining?: number) => OriginalSale>(
+  /** Without a quantity all of the sale goes back. The last two are what the user has seen. */
+  returnSale: write<
+    (billNo: string, quantity?: number, expectedRemaining?: number, expectedCash?: number) => OriginalSale
+  >(
     z
-      .tuple([billNoSchema, quantitySchema.optional(), quantitySchema.optional()])
+      .tuple([billNoSchema, quantitySchema.optional(), quantitySchema.optional(), amountSchema.optional()])
       .refine(([, quantity, remaining]) => (quantity === undefined) === (remaining === undefined), QUANTITY),
     { needsServer: true },
   ),

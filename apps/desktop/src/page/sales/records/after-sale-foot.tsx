@@ -1,6 +1,5 @@
 import type { OriginalSale } from '@marwinto/shared/bridge';
 import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
-import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { use } from 'react';
 import { leadToCorner } from '../../bills/index.ts';
 import {
@@ -18,7 +17,7 @@ import { useStore } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import { useSeen } from '../desk/use-seen.ts';
 import { ReplacementInput } from './replacement-input.tsx';
-import type { AfterSale, SalesHistory } from './sales-history.ts';
+import { type AfterSale, methodText, type SalesHistory } from './sales-history.ts';
 
 const formatGrouped = (amount: number): string => formatAmountFixed(amount, { grouping: true });
 
@@ -173,7 +172,6 @@ function cornerOf(sale: OriginalSale, work: AfterSale, isAwaiting: boolean): Par
 
 /** Who gets money now, and from where it comes: what has gone to an account must not be paid out as well. */
 function labelOf(cash: number, refundMethod: string | undefined): string {
-  if (cash > 0) return '需补差';
   if (cash === 0) return '平账';
-  return refundMethod ? `应退款（${formatSalesSettlementMethod(refundMethod)}）` : '应退款';
+  return (cash > 0 ? '需补差' : '应退款') + methodText(cash, refundMethod);
 }

@@ -88,7 +88,7 @@ it('goods come back after a quote, for as many pieces as could still be returned
   await desk.history.submit();
   expect([desk.calls('previewReturn'), desk.calls('returnSale')]).toEqual([[[billNo, 4]], []]);
   await desk.history.submit();
-  expect([desk.calls('returnSale'), message(desk)]).toEqual([[[billNo, 4, 90]], '退货已完成']);
+  expect([desk.calls('returnSale'), message(desk)]).toEqual([[[billNo, 4, 90, 0]], '退货已完成']);
 });
 
 it('whoever goes on pressing after a part came back or was paid books nothing more', async () => {
@@ -101,7 +101,7 @@ it('whoever goes on pressing after a part came back or was paid books nothing mo
   expect([desk.calls('returnSale').length, message(desk)]).toEqual([1, '请填写退回数量']);
   desk.history.change({ pieces: 2 });
   await press(2);
-  expect(desk.calls('returnSale').at(-1)).toEqual([billNo, 2, 90]);
+  expect(desk.calls('returnSale').at(-1)).toEqual([billNo, 2, 90, 0]);
 
   desk.history.change({ work: 'collect', amount: 100 });
   await press(3);
@@ -117,8 +117,23 @@ it('another quantity needs another quote', async () => {
   expect([desk.calls('previewReturn').length, desk.calls('returnSale').length]).toEqual([2, 0]);
 });
 
-it('an exchange sends the quote back as it was seen', async () => {
-  const quote = { productId: 'W66', skuId: 'W66-', code: 'W66', unitPrice: 35.5, quantity: 2, cash: -99 };
+it('what another till took back first is known before the next press', async () => {
+  const left = { ...ORIGINAL, returnQuantity: 1 };
+  const desk = openSale({
+    returnSale: () => Promise.reject(new Error('剩余可退数量已变更，请重新核对')),
+    lookup: async () => left,
+  });
+  desk.history.change({ work: 'return' });
+  await desk.history.submit();
+  await desk.history.submit();
+  expect([message(desk), desk.history.figure]).toEqual(['剩余可退数量已变更，请重新核对', 1]);
+});
+
+it.each([
+  [-99, '换货已完成，应退 ¥99.00（储值）'],
+  [30, '换货已完成，应收 ¥30.00（现金）'],
+])('an exchange sends the quote back as it was seen, and tells how %d is paid', async (cash, told) => {
+  const quote = { productId: 'W66', skuId: 'W66-', code: 'W66', unitPrice: 35.5, quantity: 2, cash };
   const desk = openSale({
     previewExchange: async () => ({
       ...{ ...ORIGINAL, exchangeQuote: quote },
@@ -134,7 +149,7 @@ it('an exchange sends the quote back as it was seen', async () => {
   await desk.history.submit();
   const { code: _, ...seen } = quote;
   expect(desk.calls('exchange')).toEqual([[billNo, { ...seen, expectedRemaining: 90 }]]);
-  expect(message(desk)).toBe('换货已完成，应退 ¥99.00（储值）');
+  expect(message(desk)).toBe(told);
 });
 
 it.each([

@@ -1,5 +1,5 @@
 import type { OriginalSale, ReturnQuote, SalesBrowsePage, SalesBrowseRow } from '@marwinto/shared/bridge';
-import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
+import { DEFAULT_PAYMENT_METHOD, describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
@@ -230,7 +230,7 @@ export class SalesHistory {
       );
     } else if (returnQuote) {
       await this.write(
-        () => account.returnSale(billNo, returnQuote.quantity, expectedRemaining),
+        () => account.returnSale(billNo, returnQuote.quantity, expectedRemaining, returnQuote.cash),
         `退货已完成${moneyText(returnQuote.cash, returnQuote)}`,
       );
     }
@@ -255,7 +255,13 @@ export class SalesHistory {
         if (turn === this.turn) this.store.set({ original });
         desk.setStatus(original.message || success);
       },
-      { onFailure: refreshRetailPendingOnError },
+      {
+        onFailure: async (cause) => {
+          refreshRetailPendingOnError(cause);
+          // Another till may have been quicker while a quote was on the screen.
+          await this.readAgain();
+        },
+      },
     );
   }
 }
@@ -264,6 +270,11 @@ export class SalesHistory {
 function moneyText(cash = 0, { paymentMethod }: Partial<ReturnQuote> = {}): string {
   if (cash === 0) return '';
   const amount = formatCurrencyFixed(Math.abs(cash), { grouping: true });
-  if (cash > 0) return `，应收 ${amount}`;
-  return `，应退 ${amount}${paymentMethod ? `（${formatSalesSettlementMethod(paymentMethod)}）` : ''}`;
+  return `，${cash > 0 ? '应收' : '应退'} ${amount}${methodText(cash, paymentMethod)}`;
+}
+
+/** Where the drawer or an account will show the money. Nobody is asked how a difference is paid: it counts as cash. */
+export function methodText(cash: number, refundMethod: string | undefined): string {
+  const method = cash > 0 ? DEFAULT_PAYMENT_METHOD : refundMethod;
+  return method ? `（${formatSalesSettlementMethod(method)}）` : '';
 }

@@ -37,6 +37,36 @@ describe('an exchange', () => {
     expect([desk.exchange.isEmpty, message(desk)]).toEqual([true, '销售退换货单已开具']);
   });
 
+  it('is paid in full when a refund was typed, and the customer takes something dearer then', async () => {
+    const desk = openDesk();
+    desk.exchange.handleExchangeCustomerChange({ id: 'wang', name: '王', isDefaultWalkIn: false });
+    await fill(desk, ['W66'], []);
+    desk.exchange.change({ paid: 0 });
+    const paid = [desk.exchange.settle().paidAmount];
+    await fill(desk, [], ['T118']);
+    paid.push(desk.exchange.settle().paidAmount);
+    expect(paid).toEqual([0, 104.5]);
+  });
+
+  it('is refunded to stored value, or paid from it, in a retail shop', async () => {
+    const desk = openDesk({ createSalesExchange: async () => BOOKED }, { confirmedRetailMode: true });
+    const booked = [];
+    for (const given of [[], ['T118']]) {
+      desk.exchange.handleExchangeCustomerChange({
+        ...{ id: 'wang', name: '王', isDefaultWalkIn: false },
+        storedValueBalance: 200,
+      });
+      await fill(desk, ['W66'], given);
+      desk.exchange.change({ paymentMethod: 'balance' });
+      await desk.exchange.submitDualExchange();
+      booked.push([message(desk), desk.exchange.store.get().booked?.paidAmount]);
+    }
+    expect(booked).toEqual([
+      ['销售退换货单已开具', -35.5],
+      ['销售退换货单已开具', 104.5],
+    ]);
+  });
+
   it('that is voided at once asks for no money any more', async () => {
     const desk = openDesk({
       createSalesExchange: async () => BOOKED,

@@ -33,6 +33,8 @@ export interface ExchangeState {
   readonly target: ExchangeTarget;
   /** A magnitude; null until it is typed: the whole difference then. */
   readonly paid: number | null;
+  /** It was typed for a refund, and says nothing of a difference that the customer pays. */
+  readonly isPaidOut: boolean;
   readonly paymentMethod: SalesSettlementMethod;
   readonly remark: string;
   readonly isSubmitting: boolean;
@@ -59,7 +61,14 @@ export interface ExchangeSettlement {
 export interface ExchangeDraft
   extends Pick<
     ExchangeState,
-    'customer' | 'customerPoints' | 'target' | 'paid' | 'paymentMethod' | 'remark' | 'isSubmitting'
+    | 'customer'
+    | 'customerPoints'
+    | 'target'
+    | 'paid'
+    | 'isPaidOut'
+    | 'paymentMethod'
+    | 'remark'
+    | 'isSubmitting'
   > {
   /** What comes back, then what goes out. */
   readonly lines: CartLines;
@@ -72,6 +81,7 @@ const EMPTY_FORM = {
   customerPoints: null,
   target: 'return',
   paid: null,
+  isPaidOut: false,
   remark: '',
   isUnsettled: false,
   booked: null,
@@ -127,13 +137,14 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
   }
 
   get draft(): ExchangeDraft | null {
-    const { customer, customerPoints, target, paid, paymentMethod, remark, isSubmitting } = this.store.get();
+    const { customer, customerPoints, target, paid, isPaidOut, paymentMethod, remark, isSubmitting } =
+      this.store.get();
     if (this.isEmpty && !customer && !remark && paid === null) return null;
     return {
       lines: [...this.returned.lines, ...this.given.lines],
       returnedCount: this.returned.lines.length,
       requestId: this.requestId.current,
-      ...{ customer, customerPoints, target, paid, paymentMethod, remark, isSubmitting },
+      ...{ customer, customerPoints, target, paid, isPaidOut, paymentMethod, remark, isSubmitting },
     };
   }
 
@@ -161,7 +172,8 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
   }
 
   change(form: Partial<Pick<ExchangeState, 'target' | 'paid' | 'paymentMethod' | 'remark'>>): void {
-    if (!this.store.get().isSubmitting) this.store.set(form);
+    if (this.store.get().isSubmitting) return;
+    this.store.set({ ...form, ...('paid' in form && { isPaidOut: this.settle().policy.netAmount < 0 }) });
   }
 
   remember(): () => void {
@@ -190,7 +202,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
   }
 
   settle(): ExchangeSettlement {
-    const { paid, paymentMethod } = this.store.get();
+    const { paid, isPaidOut, paymentMethod } = this.store.get();
     const { customer, desk } = this;
     const returnTotal = sumCartLineTotals(this.returned.lines).grossAmount;
     const outTotal = sumCartLineTotals(this.given.lines).grossAmount;
@@ -206,9 +218,10 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
       pendingExchange: false,
       availableStoredValue: customer?.storedValueBalance,
     });
+    const isTyped = paid !== null && isPaidOut === policy.netAmount < 0;
     const submitted = resolveSalesExchangeSubmitSettlement({
       policy,
-      draftPaidAmount: paid ?? policy.netAmount,
+      draftPaidAmount: isTyped ? paid : policy.netAmount,
       paymentMethod,
     });
     return {

@@ -25,7 +25,11 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
   const isRefund = netAmount < 0;
   const { paidLabel } = describeSalesExchangePaidLabels({ paymentMethod, paidAmount: netAmount });
   const owed = isRefund ? 0 : safeSubtract(netAmount, paidAmount);
+  const credited = isRefund ? safeSubtract(paidAmount, netAmount) : 0;
   const sum = outTotal > 0 ? `换出 ${formatGrouped(outTotal)} − 退回 ${formatGrouped(returnTotal)}` : '';
+  // Nobody hands out the whole sum when a part of it goes to the customer's account.
+  const note =
+    credited > 0 ? `实退 ${formatGrouped(Math.abs(paidAmount))}，记账 ${formatGrouped(credited)}` : sum;
 
   return (
     <Settle
@@ -33,7 +37,7 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
       total={
         <Total
           label={isRefund ? '应退款' : netAmount > 0 ? '需补差' : '平账'}
-          note={warningsOf(owed, exchange.given.lines) ?? sum}
+          note={warningsOf(owed, exchange.given.lines) ?? note}
           figure={<Money amount={Math.abs(netAmount)} />}
           isWaiting={isEmpty || isQuoteSlow}
           onClick={() => (isEmpty ? onSearch() : void exchange.submitDualExchange())}
