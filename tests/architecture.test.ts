@@ -148,7 +148,8 @@ describe('the page', () => {
   });
 
   it('runs without the schema library', () => {
-    const ways = new Map(sourcesIn(page).map((file) => [file, file]));
+    const shipped = sourcesIn(page).filter((file) => !/\/testing\/|\.scenes\./.test(file));
+    const ways = new Map(shipped.map((file) => [file, file]));
     const schemaUsers: string[] = [];
     for (const [file, way] of ways) {
       for (const { specifier, isType } of importsOf(file)) {
