@@ -46,7 +46,7 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
     await one.write(created({ customers: [one.desk.customer('李华', '13700000001')] }));
     await other.write(updated('customers', { ...customer, phone: '13700000001' }));
     await pushInTurn(shop, moment);
-    expect(told(other)).toEqual(['王芳: 客户手机号“13700000001”已被使用']);
+    expect(told(other)).toEqual(['王芳: 客户手机号“13700000001”已被使用，本次修改未保存']);
     await shop.agree();
     expect(other.values('customers', 'phone')).toContain(customer.phone);
   });

@@ -20,8 +20,22 @@ import type { Verdict } from './verdict.ts';
 
 type Check = (context: PushContext, row: PushedRow, verdict: Verdict, batch: readonly PushedRow[]) => void;
 
+interface SkuAttribute {
+  readonly table: 'colors' | 'sizes';
+  readonly field: 'colorId' | 'sizeId';
+  readonly column: 'color_id' | 'size_id';
+  readonly name: string;
+}
+
+const SKU_ATTRIBUTES: readonly SkuAttribute[] = [
+  { table: 'colors', field: 'colorId', column: 'color_id', name: '颜色' },
+  { table: 'sizes', field: 'sizeId', column: 'size_id', name: '尺码' },
+];
+
 /** What must hold between rows, over the data as it would be: all of the push is stored by now. */
 const CHECKS: Readonly<Record<string, Check>> = {
+  colors: checkAttribute,
+  sizes: checkAttribute,
   inventory_transfers: checkTransferShops,
   products: checkProduct,
   product_skus: checkSku,
@@ -59,17 +73,31 @@ function checkProduct(context: PushContext, row: PushedRow, verdict: Verdict): v
   else verdict.reject(row, transition);
 }
 
-/** Nobody could name what he sells. */
+/** Another till may have made goods of a colour or size that this one still took for unused. */
+function checkAttribute({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
+  const isDeletion = row.operation === 'delete' || row.record.isDeleted === true;
+  const attribute = SKU_ATTRIBUTES.find(({ table }) => table === row.table);
+  if (!attribute || !isDeletion || row.stored?.isDeleted !== false) return;
+  const { column, name } = attribute;
+  const skus = backend.rows.selectLive('product_skus', tenantId, { [column]: row.id, is_latest: 1 });
+  if (skus.length === 0) return;
+  const message = `该${name}被 ${skus.length} 个SKU使用中，无法删除`;
+  verdict.reject(row, { code: SYNC_ERROR_CODES.FK_VIOLATION, field: 'isDeleted', message });
+}
+
+/** Nobody could name what he sells. A colour or size that another till has deleted meanwhile comes back. */
 function checkSku({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
   if (row.operation !== 'create') return;
-  for (const [table, field, name] of [
-    ['colors', 'colorId', '颜色'],
-    ['sizes', 'sizeId', '尺码'],
-  ] as const) {
+  for (const { table, field, name } of SKU_ATTRIBUTES) {
     const id = textField(row, field);
-    if (!id || backend.rows.get(table, tenantId, id)) continue;
-    const message = `规格的${name}不存在`;
-    verdict.reject(row, { code: SYNC_ERROR_CODES.FK_VIOLATION, field, message });
+    if (!id) continue;
+    const attribute = backend.rows.get(table, tenantId, id);
+    if (!attribute) {
+      const message = `规格的${name}不存在`;
+      verdict.reject(row, { code: SYNC_ERROR_CODES.FK_VIOLATION, field, message });
+    } else if (attribute.isDeleted === true && row.record.isDeleted !== true) {
+      backend.rows.change(table, attribute, { isDeleted: false });
+    }
   }
 }
 
@@ -160,7 +188,7 @@ function checkExchange(
   verdict.reject(row, {
     code,
     field,
-    message,
+    message: `${message}，本次退换货未保存`,
     ...(reason && { context: { reason, ...(salesBillNo && { salesBillNo }), sourceBillNo } }),
   });
 }

@@ -74,7 +74,7 @@ function checkAllocation(
   verdict.reject(anchor ?? row, {
     code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT,
     field: 'paid_amount',
-    message: settlement.message,
+    message: `${settlement.message}，这笔核销已撤回，收付的钱仍计入往来余额`,
   });
   // The push is undone anyway. Until then the others are judged without it.
   backend.rows.remove(row.table, row.id);

@@ -346,7 +346,10 @@ describe('a refused push', () => {
     await accept(created({ receipts: changes.receipts?.created ?? [] }));
     await accept(changesOf(desk.cancelReceipt(source, customer, 10, false)));
     expect(await conflictsOf(created({ settlement_allocations: [allocation] }))).toMatchObject([
-      { table: 'settlement_allocations', message: `核销金额超过 ${source} 的可用余额` },
+      {
+        table: 'settlement_allocations',
+        message: `核销金额超过 ${source} 的可用余额，这笔核销已撤回，收付的钱仍计入往来余额`,
+      },
     ]);
   });
 });
@@ -380,6 +383,27 @@ it('lets the money of a void sale pay another one', async () => {
     allocationKey: `v3:${randomUUID()}`,
   };
   await accept(created({ settlement_allocations: [again] }));
+});
+
+it('keeps a colour that goods have, whoever was first', async () => {
+  const [early, late] = [desk.row('colors', { name: '竹青' }), desk.row('colors', { name: '黛蓝' })];
+  const inColour = (code: string, colour: SyncRecord) => {
+    const { changes } = desk.product(code);
+    const skus = changes.product_skus?.created ?? [];
+    return { ...changes, ...created({ product_skus: skus.map((sku) => ({ ...sku, colorId: colour.id })) }) };
+  };
+  const remove = (colour: SyncRecord) => updated('colors', { ...colour, isDeleted: true });
+  await accept(created({ colors: [early, late] }));
+
+  await accept(inColour('C1', early));
+  expect(await conflictsOf(remove(early), other)).toMatchObject([
+    { message: '该颜色被 1 个SKU使用中，无法删除', serverRecord: { isDeleted: false } },
+  ]);
+
+  await accept(remove(late), other);
+  await accept(inColour('C2', late));
+  const { rows } = await till.pull();
+  expect(rows.colors?.findLast(({ id }) => id === late.id)).toMatchObject({ isDeleted: false });
 });
 
 it('adjusts an opening balance only on the flows that it was made on', async () => {

@@ -46,7 +46,7 @@ function checkValue({ backend, tenantId }: PushContext, row: PushedRow, verdict:
     .find((other) => other.id !== id);
   if (!holder) return;
   if (row.operation === 'update') {
-    rejectTakenValue(row, field, `${label}“${value}”已被使用`, verdict);
+    rejectTakenValue(row, field, `${label}“${value}”已被使用，本次修改未保存`, verdict);
     return;
   }
   verdict.refuse(row, () => ({

@@ -92,6 +92,8 @@ describe("the tenant's lists", () => {
     await expect(remove('color', sku?.color_id ?? '')).rejects.toThrow('该颜色被 1 个SKU使用中，无法删除');
     const { id } = await create('color', '蓝');
     await expect(update('color', id, '红')).rejects.toThrow('「红」已存在，不可重复');
+    await remove('color', id);
+    await expect(update('color', id, '绿')).rejects.toThrow('刚在别处删除了');
   });
 
   it('need rights and a connection', async () => {

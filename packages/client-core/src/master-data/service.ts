@@ -143,6 +143,7 @@ export class MasterDataService {
         const row = this.findById(type, tenantId, id);
         if (!row) return;
         const { name: oldName } = row;
+        if (row.isDeleted) throw new Error(`「${oldName}」刚在别处删除了，本次修改未保存`);
         assertSystemSeedMasterDataMutable(type, oldName, 'update');
         if (name !== undefined && this.findByName(type, tenantId, name, id)) {
           throw new Error(`「${name}」已存在，不可重复`);

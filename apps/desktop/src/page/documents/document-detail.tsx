@@ -74,7 +74,7 @@ export function DocumentDetail(props: DocumentDetailProps) {
         <>
           {ticket ? <Paper label="小票" text={ticket} /> : <DocumentLines detail={detail} />}
           <DocumentFoot
-            key={detail.settlement?.key ?? row.id}
+            key={row.billNo}
             document={document}
             detail={detail}
             retail={retail}

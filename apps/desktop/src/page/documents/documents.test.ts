@@ -117,6 +117,42 @@ it('offers no void to whoever may only collect, and promises no documents to who
   await page.getByText('当前账号无权查看单据').waitFor();
 });
 
+it('keeps the amount that is typed while a colleague collects a part', async () => {
+  let { settlementTarget } = SALE;
+  const collect = (amount: number) => {
+    settlementTarget = settlementTarget && {
+      ...settlementTarget,
+      expectedUnpaid: settlementTarget.expectedUnpaid - amount,
+    };
+  };
+  const page = await screens.show('一天的单据', {
+    lookup: async () => ({ ...SALE, settlementTarget }),
+    createReceipt: async ({ amount }) => {
+      collect(amount);
+      return { action: 'createReceipt', billNo: 'RC-1', committedAt: 0 };
+    },
+  });
+  await option(page, /陈秀兰/).click();
+  const amount = page.getByRole('textbox', { name: '本次收款金额' });
+  await amount.fill('60');
+  collect(80);
+  await screens.emit('remote-updated');
+  await page.getByText('12,600').first().waitFor();
+  expect(await amount.inputValue()).toBe('60');
+  expect(await amount.evaluate((field) => field === document.activeElement)).toBe(true);
+
+  for (const open of ['12,540', '12,480']) {
+    await amount.fill('60');
+    await amount.press('Enter');
+    await page.getByText(open).first().waitFor();
+    expect(await amount.inputValue()).toBe('');
+  }
+  const requests = ((await screens.calls('createReceipt')) as [{ readonly clientRequestId: string }][]).map(
+    ([{ clientRequestId }]) => clientRequestId,
+  );
+  expect(new Set(requests).size).toBe(2);
+});
+
 it('pays once, however often it is tried', async () => {
   const page = await screens.show('一天的单据', {
     createReceipt: () => Promise.reject(new Error('数据库忙')),

@@ -61,7 +61,6 @@ describe('the detail of a document', () => {
     await settlement?.submit(100, 'request-1');
     const { customerId, ...documentTarget } = SALE.settlementTarget ?? {};
     const money = { amount: 100, clientRequestId: 'request-1', paymentMethod: 'cash' };
-    expect(settlement?.key).toBe('o1:12680');
     expect(calls.at(-1)).toEqual({ name: 'createReceipt', args: [{ customerId, ...money, documentTarget }] });
   });
 });

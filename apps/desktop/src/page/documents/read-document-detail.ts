@@ -27,8 +27,6 @@ export interface DocumentLine extends PackFields {
 
 /** What is still open on a document, and how it is paid. */
 export interface OpenSettlement {
-  /** Another one with every open amount. */
-  readonly key: string;
   /** Who pays, or is paid. */
   readonly partner: SettledPartner;
   readonly unpaid: number;
@@ -258,7 +256,6 @@ function settlementOf(
 ): OpenSettlement {
   const documentTarget = { orderTable, orderId, billNo, expectedUnpaid };
   return {
-    key: `${orderId}:${expectedUnpaid}`,
     partner,
     unpaid: expectedUnpaid,
     submit: (amount, clientRequestId) =>

@@ -239,7 +239,7 @@ function OrderDetails({
       </RecordActions>
       {isPaying && target && (
         <DocumentSettlementForm
-          key={`${target.orderId} ${target.expectedUnpaid}`}
+          key={target.billNo}
           direction="payment"
           partner={{ id: supplierId, name: supplierName }}
           unpaid={target.expectedUnpaid}

@@ -30,6 +30,20 @@ describe('a save', () => {
     expect(await screens.calls('updateTenantPrintSettings')).toEqual([[sent]]);
   });
 
+  it('writes nothing over a colleague’s text that nobody has seen here', async () => {
+    const theirs = { tenantPrint: print && { ...print, salesReceiptFooterContact: '东门 8 号' } };
+    const page = await screens.show('小票', { readSettings: telling({}, theirs) });
+    await page.getByLabel('底部信息').fill('西门 3 号');
+    await press(page, '保存小票设置');
+    await page.getByText('别处刚改成「东门 8 号」，本次没有保存，请核对后再保存').waitFor();
+    expect(await screens.calls('updateTenantPrintSettings')).toEqual([]);
+    expect(await page.getByLabel('底部信息').inputValue()).toBe('西门 3 号');
+    await press(page, '保存小票设置');
+    await page.getByText('小票设置已保存到所有门店').waitFor();
+    const sent = { ...print, salesReceiptFooterContact: '西门 3 号' };
+    expect(await screens.calls('updateTenantPrintSettings')).toEqual([[sent]]);
+  });
+
   it('gives the keys back to its button, which was off meanwhile', async () => {
     const saved = Promise.withResolvers<SettingsView>();
     const page = await screens.show('小票', { updateTenantPrintSettings: () => saved.promise });

@@ -89,7 +89,8 @@ export class Settings {
       return;
     }
     const { success, offline, isKnown, save } = SETTINGS_FORMS[section];
-    const before = this.store.get().view?.business;
+    const { view } = this.store.get();
+    const before = view?.business;
     await this.run(section, '保存设置失败', async () => {
       const latest = await account.readSettings();
       this.adopt(latest);
@@ -97,6 +98,8 @@ export class Settings {
       // Until now the form has shown defaults.
       if (!before || !isKnown(before)) return '设置已重新读取，请核对后再保存';
       const { drafts } = this.store.get();
+      const unseen = findUnseen(view, latest, drafts[section] ?? {}, section);
+      if (unseen !== undefined) return `别处刚改成「${unseen}」，本次没有保存，请核对后再保存`;
       const saved = await save(this.values, latest.business, drafts);
       this.store.set({ drafts: clearSectionDraft(this.store.get().drafts, section, drafts[section]) });
       this.adopt('business' in saved ? saved : { ...latest, business: saved });
@@ -145,6 +148,20 @@ export class Settings {
     this.store.set({ view: next, drafts: dropSavedDrafts(next, drafts) });
     this.onLoaded(next);
   }
+}
+
+/** What somebody else has written meanwhile where something else is typed here. */
+function findUnseen(
+  shown: SettingsView | undefined,
+  latest: SettingsView,
+  draft: object,
+  section: ServerSection,
+): unknown {
+  const [before, now] = [shown, latest].map(
+    (view) => new Map(Object.entries(resolveSettingsValues(view, {})[section])),
+  );
+  const field = Object.keys(draft).find((name) => before?.get(name) !== now?.get(name));
+  return field && now?.get(field);
 }
 
 function keepKnown(previous: BusinessSettings, business: BusinessSettings): BusinessSettings {

@@ -64,6 +64,7 @@ it('says nothing more of an upload once that is no longer true', async () => {
       if (isDown) throw new Error('fetch failed');
     },
   });
+  await page.getByText('待同步 3 笔').waitFor();
   const upload = async (message: string) => {
     await screens.emit('connectivity-updated', false);
     await screens.emit('till-updated', { ...TILL_STATE, pendingSales: 2 });

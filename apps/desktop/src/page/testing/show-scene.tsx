@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { onAccountEvent } from '../account.ts';
 import { ConfirmationProvider } from '../controls/index.ts';
 import { connectPage } from '../desktop.ts';
 import { type Refresh, RefreshContext } from '../workspaces/index.ts';
@@ -19,17 +20,18 @@ export function connectScene(scene: Scene, instead?: (name: string) => Answer | 
   return desktop;
 }
 
-/** The shell would tell a failure above the workspace. */
-function readOnce(refresh: Refresh): () => void {
-  refresh().catch(() => undefined);
-  return () => undefined;
+/** At once and after news, as the shell does, which would tell a failure above the workspace. */
+function keepReading(refresh: Refresh): () => void {
+  const read = () => void refresh().catch(() => undefined);
+  read();
+  return onAccountEvent('remote-updated', read);
 }
 
 /** A scene with what the shell offers every screen. */
 export function ShownScene({ scene }: { readonly scene: Scene }): ReactNode {
   return (
     <ConfirmationProvider>
-      <RefreshContext value={readOnce}>
+      <RefreshContext value={keepReading}>
         <scene.render />
       </RefreshContext>
     </ConfirmationProvider>

@@ -17,7 +17,8 @@ export interface MergeResult {
   readonly errors: readonly string[];
 }
 
-const OPENING_BALANCE_LOST = '其他设备已建立同一往来单位，本机填写的期初余额未保存，请核对期初';
+/** What a partner is known by. */
+const PROFILE = ['name', 'phone', 'address', 'remark'] as const;
 
 const log = createLogger('MergeUtils');
 
@@ -70,7 +71,7 @@ export async function handleMergeConflicts(
         return done;
       },
     });
-    tellOfLostOpeningBalances(database, merges);
+    tellOfReplacedPartners(database, merges);
     log.info(`[MERGE] Completed: ${merges.length} merged, ${errors.length} error(s)`);
     return { merged: merges.length, errors };
   } catch (error) {
@@ -120,10 +121,18 @@ function prepareDeletions(merges: readonly PreparedMerge[]): Model[] {
   return [...new Set(rows)].map((row) => row.prepareDestroyPermanently());
 }
 
-function tellOfLostOpeningBalances(database: Database, merges: readonly PreparedMerge[]): void {
-  const partners = merges.flatMap(({ conflict, twin, openingFlows: [flow] }) =>
-    twin && flow ? [{ ...noticeOfRow(conflict.table, twin.raw, OPENING_BALANCE_LOST), id: flow.id }] : [],
-  );
+/** Whoever looks for the partner that he has just created finds him under the other till's name. */
+function tellOfReplacedPartners(database: Database, merges: readonly PreparedMerge[]): void {
+  const partners = merges.flatMap(({ conflict, twin, openingFlows: [flow] }) => {
+    const { table, serverRecord } = conflict;
+    if (!twin || !PARTNER_MERGE_TABLES.has(table)) return [];
+    const isReplaced = twin.raw._status === 'created';
+    const isOther = (column: string) => twin.raw[column] && twin.raw[column] !== serverRecord[column];
+    const lost = (flow && '期初余额') || (isReplaced && PROFILE.some(isOther) && '资料');
+    if (!lost) return [];
+    const reason = `其他设备已建立同一往来单位「${serverRecord.name}」，本机填写的${lost}未保存，请核对`;
+    return [{ ...noticeOfRow(table, twin.raw, reason), id: flow?.id ?? twin.id }];
+  });
   addSyncNotices(database, partners);
 }
 

@@ -60,6 +60,24 @@ it('leaves a partner whom the server knows his past, and takes no opening balanc
   expect(readUnseenSyncNotices(database, { tenantId: TENANT, shopId: '' })).toHaveLength(1);
 });
 
+it('says under which name a new partner stands whom another till has created too', async () => {
+  await storeWaiting(database, {
+    customers: [
+      { id: 'mine', name: '王姐', phone: '139', address: '' },
+      { id: 'same', name: '红', phone: '139' },
+    ],
+  });
+  const server = { name: '红', phone: '139', address: '东街' };
+  await handleMergeConflicts(database, [
+    twins('customers', 'mine', server),
+    twins('customers', 'same', server),
+  ]);
+  const notices = readUnseenSyncNotices(database, { tenantId: TENANT, shopId: '' });
+  expect(notices.map(({ label, reason }) => `${label}：${reason}`)).toEqual([
+    '王姐：其他设备已建立同一往来单位「红」，本机填写的资料未保存，请核对',
+  ]);
+});
+
 it('brings a deleted row back that was created again, and says what it can’t merge', async () => {
   await storeWaiting(database, { suppliers: [{ id: 'local', name: '红' }] });
   const conflicts = [

@@ -39,6 +39,7 @@ import {
   throwIfCancelled,
   toLocalPullChanges,
 } from '../pull-pages/index.ts';
+import { keepPartnersInDebt } from './partners-in-debt.ts';
 import { slicePulledChanges } from './slices.ts';
 
 /** They are held in memory until all have arrived. Who has missed more fetches everything anew, page by page. */
@@ -195,6 +196,7 @@ async function converge(
   const { database, options } = engine;
   await options.conflictResolver?.reconcileProductLwwPullChanges(database, changes, fullBackfillTables);
   reconcileOpeningBalancePull(database, changes);
+  await keepPartnersInDebt(database, changes);
   await settleConflicts(engine, changes);
 }
 

@@ -10,7 +10,7 @@ import {
   type NumberInputProps,
   RecordActions,
 } from '../../controls/index.ts';
-import { FormRequestId, useOnce } from '../../state/index.ts';
+import { FormRequestId } from '../../state/index.ts';
 import { confirmSettlement, type SettledPartner } from './confirm-settlement.ts';
 
 export interface DocumentSettlementFormProps {
@@ -33,15 +33,26 @@ export interface DocumentSettlement {
   readonly submit: () => void;
 }
 
-/** What is typed to settle one bill. Its component starts afresh with each bill and each open amount, by its key. */
+/**
+ * What is typed to settle one bill; its component starts afresh with each bill, by its key. What was typed stays when a
+ * colleague pays a part meanwhile. Once money was sent from here, another open amount begins another payment.
+ */
 export function useDocumentSettlement(props: DocumentSettlementFormProps): DocumentSettlement {
   const { direction, partner, unpaid, retail, disabled, onSubmit } = props;
   const confirm = use(ConfirmationContext);
   const isAsking = useRef(false);
   const [amount, setAmount] = useState<number | null>(null);
   const [problem, setProblem] = useState('');
-  const request = useOnce(() => new FormRequestId());
+  const [request, setRequest] = useState(() => new FormRequestId());
+  const [sentFor, setSentFor] = useState<number | null>(null);
   const isReceipt = direction === 'receipt';
+
+  if (sentFor !== null && sentFor !== unpaid) {
+    setSentFor(null);
+    setRequest(new FormRequestId());
+    setAmount(null);
+    setProblem('');
+  }
 
   async function submit(): Promise<void> {
     if (disabled || isAsking.current) return;
@@ -56,7 +67,9 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
     isAsking.current = true;
     const isWanted = await confirmSettlement(confirm, direction, partner, amount ?? unpaid);
     isAsking.current = false;
-    if (isWanted) onSubmit(amount ?? unpaid, request.current);
+    if (!isWanted) return;
+    setSentFor(unpaid);
+    onSubmit(amount ?? unpaid, request.current);
   }
 
   const whole = isReceipt ? '现金收齐余款' : '现金付清余款';

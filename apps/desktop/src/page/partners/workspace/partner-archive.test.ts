@@ -41,6 +41,21 @@ it('sends what was changed, so that a colleague’s correction stays', async () 
   expect(archive.store.get().edits).toEqual({ remark: '改走顺丰' });
 });
 
+it('says what a colleague has just written into the field that is typed in', async () => {
+  let colleague: Partial<AdminPartnerItem> = {};
+  const archive = await open({ listPartners: async () => pageOf([{ ...CHEN, ...colleague }]) });
+  const status = () => archive.desk.store.get().status;
+  await archive.pick(CHEN, null);
+  archive.edit({ phone: '13700000000' });
+  colleague = { address: '新址' };
+  await archive.refresh();
+  expect(status()).toBe('');
+  colleague = { phone: '13900000000', address: '新址' };
+  await archive.refresh();
+  expect(status()).toBe(`${CHEN.name}刚在别处改过：电话 ${CHEN.phone} → 13900000000`);
+  expect(archive.store.get().edits).toEqual({ phone: '13700000000' });
+});
+
 it.each([
   ['', 0],
   ['-50.5', -50.5],
@@ -103,6 +118,21 @@ it('follows a customer who has paid and no longer stands among the first', async
   hasPaid = true;
   await archive.refresh();
   expect(archive.partner).toMatchObject({ id: CHEN.id, balance: 0 });
+});
+
+it('finds a customer again by his number, and says that one is gone', async () => {
+  let customers: readonly AdminPartnerItem[] = [CHEN];
+  const archive = await open({
+    listPartners: async (_, keyword) =>
+      pageOf(customers.filter(({ name, phone }) => keyword !== '' && [name, phone].includes(keyword))),
+  });
+  await archive.pick(CHEN, null);
+  customers = [{ ...CHEN, name: '新名' }];
+  await archive.refresh();
+  expect(archive.partner?.name).toBe('新名');
+  customers = [];
+  await archive.refresh();
+  expect(archive.desk.store.get().status).toBe('新名刚在别处删除或改名了');
 });
 
 it('shows a statement under no other name, and reads all years only when asked', async () => {

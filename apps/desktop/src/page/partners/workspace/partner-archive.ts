@@ -11,7 +11,14 @@ import { type Confirm, confirmDiscard } from '../../controls/index.ts';
 import { Desk, type KeptDraft, type ResumableForm, Store } from '../../state/index.ts';
 import { INVALID_OPENING_AMOUNT } from '../balances/opening-amount.ts';
 import { givenDays, PartnerReport, type ReportDays } from '../statements/partner-report.ts';
-import { creationOf, editsSince, isChanged, type PartnerEdits, updateOf } from './partner-fields.ts';
+import {
+  creationOf,
+  disputesOf,
+  editsSince,
+  isChanged,
+  type PartnerEdits,
+  updateOf,
+} from './partner-fields.ts';
 import { createPartnerList, FAILURE, findPartner, type PartnerList } from './partner-list.ts';
 
 /** Whoever stays on a partner so long will look at his account next. */
@@ -111,6 +118,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     const { partner, store } = this;
     await this.list.refresh();
     await this.follow(partner);
+    this.tellOfDisputes(partner);
     store.set({ revision: store.get().revision + 1 });
     await Promise.all([this.readTags(), this.refreshReport()]);
   };
@@ -225,8 +233,18 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   private async follow(partner: AdminPartnerItem | undefined): Promise<void> {
     const { items, chosen } = this.list.store.get();
     if (!partner || !chosen || items.includes(chosen)) return;
-    const now = await findPartner(this.partnerType, partner.id, [partner.name]);
-    if (now && this.partner?.id === now.id) this.list.choose(now);
+    const now = await findPartner(this.partnerType, partner.id, [partner.name, partner.phone ?? '']);
+    if (this.partner?.id !== partner.id) return;
+    if (now) this.list.choose(now);
+    else if (!this.isWriting) this.desk.setStatus(`${partner.name}刚在别处删除或改名了`);
+  }
+
+  /** Saving would put what is typed here over a colleague's word. */
+  private tellOfDisputes(before: AdminPartnerItem | undefined): void {
+    const { partner: now, store, isWriting } = this;
+    if (isWriting || !before || before.id !== now?.id || store.get().view === 'new') return;
+    const disputes = disputesOf(before, now, store.get().edits);
+    if (disputes.length > 0) this.desk.setStatus(`${now.name}刚在别处改过：${disputes.join('、')}`);
   }
 
   private async refreshReport(): Promise<void> {

@@ -28,6 +28,16 @@ export function isChanged(partner: AdminPartnerItem | undefined, edits: PartnerE
   return Object.entries(edits).some(([name, text]) => text !== known[name as keyof PartnerFields]);
 }
 
+const LABELS = { name: '名称', phone: '电话', address: '地址', remark: '备注' } as const;
+
+/** What a colleague has just written into fields in which something else was typed here. */
+export function disputesOf(before: AdminPartnerItem, now: AdminPartnerItem, edits: PartnerEdits): string[] {
+  const [old, current] = [fieldsOf(before), fieldsOf(now)];
+  return (Object.keys(LABELS) as (keyof typeof LABELS)[])
+    .filter((name) => old[name] !== current[name] && (edits[name] ?? current[name]) !== current[name])
+    .map((name) => `${LABELS[name]} ${old[name] || '未填'} → ${current[name] || '未填'}`);
+}
+
 /** What was typed after these had been sent. */
 export function editsSince(sent: PartnerEdits, now: PartnerEdits): PartnerEdits {
   return Object.fromEntries(

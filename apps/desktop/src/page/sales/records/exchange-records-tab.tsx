@@ -144,7 +144,7 @@ function ExchangeRow({
         isCollecting &&
         settlementTarget && (
           <DocumentSettlementForm
-            key={`${settlementTarget.orderId} ${settlementTarget.expectedUnpaid}`}
+            key={billNo}
             direction="receipt"
             partner={{ id: row.customerId, name: row.customerName }}
             unpaid={settlementTarget.expectedUnpaid}

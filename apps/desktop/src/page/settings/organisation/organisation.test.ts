@@ -97,6 +97,18 @@ it('changes of a role what was ticked, and nothing that somebody else has change
   expect(await page.getByRole('button', { name: '保存角色权限' }).count()).toBe(0);
 });
 
+it('says that the role in hand was deleted elsewhere, and shows another one', async () => {
+  const roles = RECORD.roles.filter(({ name }) => name !== '收银员');
+  const page = await screens.show('角色', {
+    readOrgAdmin: telling(RECORD, RECORD, RECORD, { ...RECORD, roles }),
+  });
+  await page.getByRole('tab', { name: '收银员' }).click();
+  await page.getByLabel('采购开单').check();
+  await page.getByRole('tab', { name: '仓管' }).click();
+  await page.getByText('角色「收银员」刚在别处删除了，没有保存的修改已作废').waitFor();
+  expect(await page.getByRole('tab', { name: '收银员' }).count()).toBe(0);
+});
+
 it('opens no shop for a blank name or for goods that were scanned', async () => {
   const page = await screens.show('门店');
   const name = page.getByLabel('新门店名称');

@@ -97,6 +97,28 @@ export class Organisation {
     const { record: known } = this.store.get();
     // An offline answer has no lists.
     this.store.set({ record: record.online || !known ? record : { ...known, online: false } });
+    if (record.online && known) this.closeDeleted(known, record);
+  }
+
+  /** Who or what is in hand may have been deleted elsewhere: the page would show another without a word. */
+  private closeDeleted(known: OrgAdminData, { roles, staff }: OrgAdminData): void {
+    const { roleId, roleDrafts, staffId, staffDrafts } = this.store.get();
+    // Whoever may no longer see them gets empty lists.
+    const isGone = (list: readonly { readonly id: string }[], id: string) =>
+      list.length > 0 && list.every((other) => other.id !== id);
+    const role = known.roles.find(
+      ({ id }) => (id === roleId || roleDrafts[id] !== undefined) && isGone(roles, id),
+    );
+    const member = known.staff.find(
+      ({ id }) => (id === staffId || staffDrafts[id] !== undefined) && isGone(staff, id),
+    );
+    if (role) this.dropRoleDraft(role.id);
+    if (member) this.leaveStaff(member.id);
+    if (member && member.id !== staffId) this.store.set({ staffId });
+    const names = [role && `角色「${role.name}」`, member && `员工「${member.name}」`].filter(Boolean);
+    const isChanged = (role && roleDrafts[role.id]) || (member && staffDrafts[member.id]);
+    const lost = isChanged ? '，没有保存的修改已作废' : '';
+    if (names.length > 0) this.desk.setError(`${names.join('、')}刚在别处删除了${lost}`);
   }
 
   /** One of the pages is opened. */
