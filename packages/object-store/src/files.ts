@@ -15,12 +15,18 @@ export function quickCheck(file: string): string {
   });
 }
 
-/** The entries of a file's key-value storage whose keys begin with a prefix, as keys and values. */
-export function readLocalEntries(file: string, prefix: string): readonly (readonly [string, string])[] {
+/** The entries of a file's key-value storage whose keys begin with a prefix, as keys and values. The newest come first. */
+export function readLocalEntries(
+  file: string,
+  prefix: string,
+  most = Number.MAX_SAFE_INTEGER,
+): readonly (readonly [string, string])[] {
   return withFile(file, (connection) =>
     connection
-      .prepare('select key, value from local_storage where substr(key, 1, length(?)) = ?')
-      .all(prefix, prefix)
+      .prepare(
+        'select key, value from local_storage where substr(key, 1, length(?)) = ? order by rowid desc limit ?',
+      )
+      .all(prefix, prefix, most)
       .map(({ key, value }) => [String(key), String(value)] as const),
   );
 }

@@ -1,5 +1,6 @@
 import { applyRemoteChanges, getLastPulledAt, getPullSchema, type PullSchema } from '@marwinto/object-store';
-import { filterMigrationForSyncPull, type SyncPullMigration } from '@marwinto/shared/sync';
+import { filterMigrationForSyncPull, type SyncPullMigration, type SyncRecord } from '@marwinto/shared/sync';
+import { isProductAggregateTable } from '@marwinto/shared/tables';
 import { resolveMigrationFullBackfillTables } from '@marwinto/shared/tenant';
 import { healPreparedModelsFromDisk } from '../../database/index.ts';
 import { createLogger, measureSessionDiagnostic, recordSessionDiagnostic } from '../../diagnostics/index.ts';
@@ -126,16 +127,28 @@ export async function pullChanges(
       `pullChanges() returned invalid timestamp ${pulled.timestamp}. timestamp must be a non-zero number`,
     );
   }
-  await converge(
-    engine,
-    pulled.changes,
-    migration ? resolveMigrationFullBackfillTables(migration, schemaVersion) : [],
-  );
+  const wholeTables = migration ? resolveMigrationFullBackfillTables(migration, schemaVersion) : [];
+  leaveLaterRows(pulled, wholeTables);
+  await converge(engine, pulled.changes, wholeTables);
   const { total: records, details } = countChanges(pulled.changes);
   const affectedTables = Object.keys(details);
   log.info(`[PULL] Received ${records} changes across ${affectedTables.length} tables`);
   recordSessionDiagnostic('sync.incremental_pull_received', { reason: call.reason, records, affectedTables });
   return pulled;
+}
+
+/**
+ * Tables that come whole hold what others have written since the moment of the pull. The next one brings it again, with
+ * the customers and lines that belong to it. Products stay: one that doesn't come counts as gone.
+ */
+function leaveLaterRows({ changes, timestamp }: PullResult, wholeTables: readonly string[]): void {
+  const isOfThisPull = ({ last_modified }: SyncRecord) => !(Number(last_modified) > timestamp);
+  for (const table of wholeTables) {
+    const pulled = changes[table];
+    if (!pulled || isProductAggregateTable(table)) continue;
+    pulled.created = pulled.created.filter(isOfThisPull);
+    pulled.updated = pulled.updated.filter(isOfThisPull);
+  }
 }
 
 function migrationForServer(

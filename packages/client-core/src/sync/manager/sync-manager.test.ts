@@ -1,5 +1,6 @@
-import { generateId, getLastPulledAt } from '@marwinto/object-store';
+import { generateId, getLastPulledAt, setLastPulledSchemaVersion } from '@marwinto/object-store';
 import type { SyncPullRequest, SyncPullResponse } from '@marwinto/shared/sync';
+import { RETAIL_SETTLEMENT_SCHEMA_VERSION } from '@marwinto/shared/tenant';
 import { describe, expect, it, vi } from 'vitest';
 import type { Fault } from '../../../../../apps/local-server/src/index.ts';
 import { changesOf, created, updated } from '../../../../../apps/local-server/src/testing/desk.ts';
@@ -107,6 +108,33 @@ describe('a synchronisation that gives way', () => {
     await one.sync();
     expect(other.rows()).toEqual(one.rows());
   });
+});
+
+it('the pull after an upgrade brings no bill without its customer', async () => {
+  const server = await openBusiness({ pageSize: 2 });
+  const [one, other] = [await Branch.open(server, 'a'), await Branch.open(server, 'b')];
+  await other.sync();
+  const { customer, goods, changes } = trade(other);
+  await other.write(...changes, ...[1, 2].map(() => changesOf(other.desk.sell(customer, goods))));
+  await other.sync();
+  await one.sync();
+  const countSales = () => one.database.storage.all('select 1 from sales_orders').length;
+  expect(countSales()).toBe(3);
+
+  // All sales are sent again, and meanwhile somebody sells to a new customer.
+  setLastPulledSchemaVersion(one.database, RETAIL_SETTLEMENT_SCHEMA_VERSION);
+  const { pull } = one.till.sync;
+  vi.spyOn(one.till.sync, 'pull').mockImplementationOnce(async (request) => {
+    const page = await pull.call(one.till.sync, request);
+    const newcomer = other.desk.customer('李强', '13900000002');
+    await other.write(created({ customers: [newcomer] }), changesOf(other.desk.sell(newcomer, goods)));
+    await other.sync();
+    return page;
+  });
+  await one.sync();
+  expect(countSales()).toBe(3);
+  await one.sync();
+  expect(countSales()).toBe(4);
 });
 
 describe('a first synchronisation', () => {

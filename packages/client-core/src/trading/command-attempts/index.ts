@@ -4,3 +4,4 @@ export * from './errors.ts';
 export * from './execute.ts';
 export { normalizeSaleLines } from './payload.ts';
 export * from './settle.ts';
+export * from './take-over.ts';
