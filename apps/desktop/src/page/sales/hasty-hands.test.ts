@@ -214,6 +214,18 @@ describe('a scan', () => {
     await field(page, 'W66 羊绒围巾数量').waitFor();
     await page.getByRole('alert').getByText('6999999999999').waitFor();
   });
+
+  it('of a whole delivery that nobody has filed yet hides neither the search nor the bill', async () => {
+    const page = await openCounter('新的一单');
+    const codes = Array.from({ length: 60 }, (_, index) => String(6999999999900 + index));
+    await sendKeys(
+      page,
+      codes.flatMap((code) => [...code, 'Enter']),
+    );
+    const message = page.getByRole('alert').filter({ hasText: codes.at(-1) ?? '' });
+    await message.waitFor();
+    expect((await message.boundingBox())?.height).toBeLessThan(150);
+  });
 });
 
 it('Escape brings back what a field held, and a refused key changes nothing', async () => {

@@ -54,6 +54,18 @@ describe.each([false, true])('a list that goes on after a cursor: %s', (byCursor
   });
 });
 
+it('reads a long list once, however often it is read again meanwhile', async () => {
+  const { list, source, places, state } = open();
+  source.rows = rows(1000);
+  await list.refresh();
+  while (state().hasMore) await list.loadMore();
+  places.length = 0;
+  await Promise.all(Array.from({ length: 4 }, () => list.refresh()));
+  expect(state().items).toHaveLength(1000);
+  // Each has asked for its first page before it was overtaken.
+  expect(places.map(({ offset }) => offset)).toEqual([0, 0, 0, 0, 200, 400, 600, 800]);
+});
+
 it('shows no item twice when others were written before it', async () => {
   const { list, source, state } = open();
   source.rows = rows(60);

@@ -127,11 +127,12 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     const { applied } = this;
     const count = this.store.get().items.length;
     if (count === 0) return await this.readFirst();
-    await this.load(async () => {
+    await this.load(async (isLatest) => {
       const limit = count > USUAL_PAGE && { limit: Math.min(count, LARGEST_PAGE) };
       let page = await this.options.read(applied, { offset: 0, ...limit });
       let items = page.items;
-      for (let next = placeAfter(page, items.length); next && items.length < count; ) {
+      // Whoever leaves a long list and comes back at once reads it one time, not twice side by side.
+      for (let next = placeAfter(page, items.length); next && items.length < count && isLatest(); ) {
         const missing = Math.min(count - items.length, LARGEST_PAGE);
         page = await this.options.read(applied, { ...next, limit: missing });
         items = this.append(items, page.items);
@@ -219,13 +220,13 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
   }
 
   private async load(
-    work: () => Promise<{ readonly items: readonly Item[]; readonly page: Found }>,
+    work: (isLatest: () => boolean) => Promise<{ readonly items: readonly Item[]; readonly page: Found }>,
   ): Promise<void> {
     const generation = ++this.generation;
     const isLatest = (): boolean => generation === this.generation;
     this.store.set({ isBusy: true, error: '' });
     try {
-      const { items, page } = await work();
+      const { items, page } = await work(isLatest);
       if (!isLatest()) return;
       const { keyOf } = this.options;
       const { chosen } = this.store.get();

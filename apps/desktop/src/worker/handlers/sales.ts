@@ -5,7 +5,7 @@ import {
   voidSalesExchangeAdmin,
 } from '@marwinto/client-core/exchanges';
 import { loadPartnerProductQuote, loadSaleProductQuoteBatch } from '@marwinto/client-core/partner-reports';
-import { listPartnersPageForAdmin, searchQuickCatalog } from '@marwinto/client-core/partners';
+import { listFinancePartners, searchQuickCatalog } from '@marwinto/client-core/partners';
 import { listProductsForAdmin } from '@marwinto/client-core/products';
 import { browseSales, mayPickPartners, mayViewPhones } from '@marwinto/client-core/reads';
 import {
@@ -44,7 +44,8 @@ export function createSalesHandlers(deps: HandlerDeps) {
         adminProducts: await listProductsForAdmin(database, scope, archiveSearch, ''),
       }),
       ...(may('customer.view') && {
-        adminCustomers: (await listPartnersPageForAdmin(database, scope, 'customer')).items,
+        // Without the sums of the archive, for which all customers are read.
+        adminCustomers: listFinancePartners(database, scope, 'customer'),
       }),
     };
   }
