@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { isValidBusinessCalendarDay, localDayKey } from '../calendar/business-day.ts';
+import { MAX_SALE_LINES, TOO_MANY_SALE_LINES } from '../documents/materialisation-policy.ts';
 import { lineAmount, safeAdd, safeSubtract } from '../money/amount.ts';
 import { hasQuantityPrecision } from '../money/quantity.ts';
 import { isWritableUnitPrice } from '../pricing/unit-price.ts';
@@ -12,7 +13,6 @@ import type { CashSaleInput } from './sales.ts';
 
 const MAX_ID_LENGTH = 64;
 const MAX_NAME_LENGTH = 64;
-const MAX_ITEMS = 100;
 const MAX_ALLOCATIONS = 200;
 const MAX_REMARK_LENGTH = 500;
 
@@ -109,7 +109,7 @@ const groupedSaleSchema = z.object({
     .refine((day) => isValidBusinessCalendarDay(day) && day <= (localDayKey(new Date()) ?? ''), WRONG_DAY)
     .optional(),
   isOneLine: z.boolean(),
-  lines: z.array(lineSchema).max(MAX_ITEMS, '单次开单商品行数过多'),
+  lines: z.array(lineSchema).max(MAX_SALE_LINES, TOO_MANY_SALE_LINES),
 });
 
 /** A counter sale as the page sends it, without what says nothing. The first mistake is the one that the user reads. */

@@ -36,6 +36,10 @@ export const sceneMaterialization = {
 /** The most colours times sizes that may be set up at once. */
 export const MAX_MATRIX_SKU_COMBINATIONS = 200;
 
+/** The most products on one sale. */
+export const MAX_SALE_LINES = 100;
+export const TOO_MANY_SALE_LINES = '单次开单商品行数过多';
+
 const policiesByScene: ReadonlyMap<string, SceneMaterialization> = new Map(
   Object.entries(sceneMaterialization),
 );

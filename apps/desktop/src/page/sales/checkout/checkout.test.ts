@@ -264,6 +264,17 @@ describe('what keeps a bill back', () => {
   });
 });
 
+it('more products than a sale can hold are refused at once, not when it is paid', async () => {
+  const desk = openDesk({ quote: async () => ({ quote: quoteOf(findProduct('W66'), 1) }) });
+  const scarf = fromAdminProduct(findProduct('W66'));
+  const take = (index: number) => desk.checkout.handleAddPosProduct({ ...scarf, businessId: `W66-${index}` });
+  const taken = [];
+  for (let index = 0; index <= 100; index += 1) taken.push(await take(index));
+  expect([taken.lastIndexOf(true), desk.checkout.bill.lines.length]).toEqual([99, 100]);
+  expect(message(desk)).toBe('单次开单商品行数过多');
+  expect(await take(0)).toBe(true);
+});
+
 it('a product that was taken while nobody was there to sell to is priced as soon as it does', async () => {
   const desk = openDesk({}, {}, { adminCustomers: [] });
   await desk.take('W66');

@@ -1,4 +1,5 @@
 import type { CustomerPoints, SettledRetailCheckout, TillState } from '@marwinto/shared/bridge';
+import { MAX_SALE_LINES, TOO_MANY_SALE_LINES } from '@marwinto/shared/documents';
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
 import {
@@ -210,6 +211,12 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
       if (this.store.get().isSubmitting && !(await this.submission)) return false;
       if (!(await this.clearCompletedAttemptForNewBill())) return false;
     } while (this.payment || this.store.get().isSubmitting);
+    const { lines } = this.bill;
+    const isOnBill = lines.some(({ productId }) => productId === product.businessId);
+    if (!isOnBill && lines.length >= MAX_SALE_LINES) {
+      this.desk.refuse(TOO_MANY_SALE_LINES, this.content);
+      return false;
+    }
     this.desk.clearMessages();
     this.bill.add(product);
     return true;
