@@ -5,7 +5,8 @@ import { describe, expect, it } from 'vitest';
 const source = join(import.meta.dirname, '..');
 
 /** The writer itself, and who keeps what comes from the server or never leaves the device. */
-const WRITERS = /^(database|projections|sync)[\\/]|^text-search[\\/]change-notes\.ts$/;
+const WRITERS =
+  /^(database|projections|sync)[\\/]|^text-search[\\/]change-notes\.ts$|^trading[\\/]command-attempts[\\/]take-over\.ts$/;
 const FOR_DEVELOPMENT = /[\\/]testing[\\/]|\.(test|bench)\.ts$/;
 
 /** The ways into the file past the writer, which checks every row and tells the projections of it. */

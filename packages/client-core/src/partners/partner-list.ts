@@ -94,11 +94,20 @@ function readPartners(
     allowPhoneSearch: mayViewPhones(scope, partnerType),
   };
   const { rows, hasMore, nextOffset, ...page } = searchPartnerPage(database, request);
+  const keyword = plainKeyword(selection.keyword);
+  if (rows.length === 0 && keyword !== selection.keyword)
+    return readPartners(database, scope, partnerType, { ...selection, keyword });
   const balances = balancesReady
     ? page.balances
     : queryPartnerAccountBalances(database, { tenantId, shopId, partnerType });
   const items = describePartners(database, scope, partnerType, rows, balances);
   return { request, items, hasMore, nextOffset, balances };
+}
+
+/** An input method may write wide figures and letters, and a copied phone number has blanks or hyphens. */
+function plainKeyword(keyword = ''): string {
+  const plain = keyword.normalize('NFKC').trim();
+  return /^(\+86)?[\d\s-]+$/.test(plain) ? plain.replace(/^\+86|[\s-]/g, '') : plain;
 }
 
 /** While the balances are not ready, the sum of the list can't come from the database alone. */

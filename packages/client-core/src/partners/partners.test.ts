@@ -71,6 +71,9 @@ describe('a new customer', () => {
       { partner_id: id, flow_type: 'receivable', amount: 12.5, reference_no: 'OPEN', remark: '期初欠款' },
     ]);
     expect(remarks()).toEqual([`新建客户: 张三 (${PHONE})`]);
+    for (const typed of ['138 0000 0001', '+86 138-0000-0001', '１３８００００', 'ＺＳ']) {
+      expect(list('customer', typed).items, typed).toMatchObject([{ id }]);
+    }
     await expect(save('customer', { name: '李四', phone: '1380000 0001' })).rejects.toThrow(
       '该手机号已存在客户',
     );

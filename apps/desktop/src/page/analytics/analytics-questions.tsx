@@ -5,7 +5,7 @@ import {
   isDecisionCardAction,
   selectActiveBlockingCard,
 } from '@marwinto/shared/analytics';
-import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { memo, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { onAccountEvent } from '../account.ts';
 import {
   Button,
@@ -27,8 +27,13 @@ const MAX_QUESTION = 2000;
 /** Whoever has scrolled further up is reading. */
 const NEAR_END = 80;
 
+export interface AnalyticsQuestionsProps {
+  readonly ref?: Ref<HTMLDetailsElement>;
+  readonly initiallyOpen?: boolean;
+}
+
 /** Questions about the business, and their answers as they are being written. */
-export function AnalyticsQuestions({ initiallyOpen = false }: { readonly initiallyOpen?: boolean }) {
+export function AnalyticsQuestions({ ref, initiallyOpen = false }: AnalyticsQuestionsProps) {
   const chat = useOnce(() => new AnalyticsChat());
   const [isOpened, setIsOpened] = useState(initiallyOpen);
   const { question, error, chat: state } = useStore(chat.store);
@@ -47,6 +52,7 @@ export function AnalyticsQuestions({ initiallyOpen = false }: { readonly initial
 
   return (
     <details
+      ref={ref}
       className={styles.talk}
       open={initiallyOpen}
       onToggle={(event) => {

@@ -1,11 +1,16 @@
+import { useRef } from 'react';
+import { useScanGuard, useScanner } from '../bills/index.ts';
 import { Workspace } from '../controls/index.ts';
-import type { Screen } from '../workspaces/index.ts';
+import type { Screen, ScreenProps } from '../workspaces/index.ts';
 import { AnalyticsQuestions } from './analytics-questions.tsx';
 
-function Analytics() {
+function Analytics({ settings }: Partial<ScreenProps>) {
+  const place = useRef<HTMLDetailsElement>(null);
+  const scanner = useScanner(settings);
+  useScanGuard(place, () => scanner);
   return (
     <Workspace aside="none">
-      <AnalyticsQuestions initiallyOpen />
+      <AnalyticsQuestions ref={place} initiallyOpen />
     </Workspace>
   );
 }

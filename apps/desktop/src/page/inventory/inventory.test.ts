@@ -151,8 +151,11 @@ it('finds stock by the keys, and tells why there is so much of it', async () => 
   await press(page, 'ArrowDown', 'Enter', 'ArrowDown', 'ArrowDown', 'Enter');
   await page.getByRole('heading', { name: 'M307 加绒连帽卫衣 藏青/L' }).waitFor();
   await page.getByText('石狮恒泰制衣 郑国辉').waitFor();
+  // The next size is one key further.
+  await press(page, 'ArrowDown', 'Enter');
+  await page.getByRole('heading', { name: 'M307 加绒连帽卫衣 藏青/XL' }).waitFor();
   await page.getByLabel('扫码，或输入款号、拼音').fill('没有');
-  await page.getByRole('heading', { name: 'M307 加绒连帽卫衣 藏青/L' }).waitFor({ state: 'detached' });
+  await page.getByRole('heading', { name: 'M307 加绒连帽卫衣 藏青/XL' }).waitFor({ state: 'detached' });
 });
 
 it('says in the only shop why nothing can be sent to another one', async () => {

@@ -22,6 +22,8 @@ it('adds, renames and deletes by the keys alone', async () => {
   await name.press('Enter');
   await page.getByText('已更新客户标签「年结」').waitFor();
   await name.waitFor({ state: 'detached' });
+  // The form has taken the keys along: they go on in its row.
+  await expect.poll(() => row?.locator(':focus').textContent()).toBe('重命名');
 
   await row?.getByRole('button', { name: '删除' }).press('Enter');
   await page.getByRole('dialog', { name: '删除客户标签「月结」？' }).waitFor();

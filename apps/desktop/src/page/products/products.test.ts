@@ -49,9 +49,21 @@ it('changes a price from the search to the corner by the keys alone, and shows i
 it('takes a scanned tag as the barcode, wherever the keys are, and says whose it is already', async () => {
   const page = await screens.show('商品管理', {
     checkProductBarcodeConflict: async () => [{ productBusinessId: 'q', code: 'Q210', source: 'archive' }],
+    listMasterData: async () => ({
+      items: ['卫衣', '6分裤'].map((name, sortOrder) => ({
+        ...({ id: name, type: 'category', name, sortOrder, isSystemSeed: false } as const),
+      })),
+    }),
   });
   await openM307(page);
   await page.getByRole('button', { name: '编辑' }).click();
+  // Its first figure would choose among the categories.
+  const category = page.getByRole('region', { name: '编辑商品' }).getByLabel('分类');
+  await category.getByText('6分裤').waitFor({ state: 'attached' });
+  const chosen = await category.inputValue();
+  await category.focus();
+  await sendKeys(page, TAG);
+  await expect.poll(() => category.inputValue()).toBe(chosen);
   await page.getByLabel('零售价', { exact: true }).focus();
   await sendKeys(page, TAG);
   const barcode = page.getByLabel('条码');

@@ -1,4 +1,4 @@
-import { DocumentWays } from '../bills/index.ts';
+import { DocumentWays, useScanner } from '../bills/index.ts';
 import {
   type Screen,
   type TillScreenProps,
@@ -8,22 +8,25 @@ import {
 import { ReportsAdmin, type ReportsAdminProps } from './workspace/reports-admin.tsx';
 
 /** The figures with what the shell offers. */
-function ReportsScreen(props: Omit<ReportsAdminProps, 'permissions'>) {
+function ReportsScreen({
+  settings,
+  ...props
+}: Omit<ReportsAdminProps, 'permissions' | 'scanner'> & Pick<TillScreenProps, 'settings'>) {
   const { permissions } = useWorkspaceNavigation();
   return (
     <DocumentWays>
-      <ReportsAdmin {...props} permissions={permissions} />
+      <ReportsAdmin {...props} permissions={permissions} scanner={useScanner(settings)} />
     </DocumentWays>
   );
 }
 
-function BusinessFigures({ till }: TillScreenProps) {
+function BusinessFigures({ till, settings }: TillScreenProps) {
   const request = useScreenRequest('reports');
-  return <ReportsScreen till={till} label="经营报表" initialSubTab="reports" request={request} />;
+  return <ReportsScreen {...{ till, settings, request }} label="经营报表" initialSubTab="reports" />;
 }
 
-function Ranking({ till }: TillScreenProps) {
-  return <ReportsScreen till={till} label="畅销滞销" initialSubTab="ranking" />;
+function Ranking({ till, settings }: TillScreenProps) {
+  return <ReportsScreen {...{ till, settings }} label="畅销滞销" initialSubTab="ranking" />;
 }
 
 /** The workspaces of figures, for the shell. */

@@ -71,6 +71,17 @@ describe('a scan', () => {
     for (const name of ['备注', '优惠', '日期']) expect(await field(page, name).inputValue(), name).toBe('');
   });
 
+  it('leaves the pieces for all sizes as they were typed, though they count only now', async () => {
+    const page = await openCounter('一单商品');
+    const pieces = field(page, '藏青每码数量');
+    await pieces.focus();
+    await type(page, '3');
+    await page.waitForTimeout(100);
+    await scan(page, 'W66');
+    await expect.poll(() => field(page, '藏青M数量').inputValue()).toBe('3');
+    expect(await pieces.inputValue()).toBe('');
+  });
+
   it('is followed by another one within a tenth of a second', async () => {
     const page = await openCounter('新的一单');
     await scan(page, 'M307', 'W66', 'T118', 'W66');

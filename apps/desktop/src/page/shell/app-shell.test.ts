@@ -8,6 +8,7 @@ import { RECORD } from '../settings/testing/organisation.ts';
 import { BUSINESS } from '../settings/testing/settings.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import type { Answers } from '../testing/scene.ts';
+import { sendKeys } from '../testing/send-keys.ts';
 import { TILL_STATE } from '../testing/till.ts';
 
 const screens = openScenes(import.meta.dirname, 'app-shell.scenes.tsx');
@@ -231,6 +232,30 @@ it('whoever opens a workspace types into its search at once, or goes on where it
   ] as const) {
     await page.getByRole('navigation').getByRole('button', { name }).click();
     await expect.poll(readFocus).toContain(field);
+  }
+});
+
+it.each([
+  ['首页', '今日净销售额'],
+  ['经营报表', '查询'],
+  ['经营分析', '重试'],
+])('goods that are scanned in %s press nothing, wherever the keys are', async (workspace, isThere) => {
+  const page = await screens.show('首页');
+  await page.getByRole('navigation').getByRole('button', { name: workspace }).click();
+  await page.getByRole('main').getByText(isThere).waitFor();
+  const stops = page.locator(
+    'main button:enabled:visible, main input:enabled:visible, header button:enabled',
+  );
+  const readAll = () =>
+    stops.evaluateAll((all) => [
+      all.map((stop) => [stop.textContent, (stop as HTMLInputElement).value]),
+      fakeDesktop.calls.length,
+    ]);
+  const before = await readAll();
+  for (const stop of await stops.all()) {
+    await stop.focus();
+    await sendKeys(page, [...'6909999999999', 'Enter']);
+    expect(await readAll()).toEqual(before);
   }
 });
 

@@ -107,7 +107,7 @@ export function LoginCard({
 }
 
 function digitsOf(text: string, most: number): string {
-  return text.replace(/\D/g, '').slice(0, most);
+  return text.normalize('NFKC').replace(/\D/g, '').slice(0, most);
 }
 
 function sendLabel(isSending: boolean, isCodeSent: boolean, resendIn: number): string {

@@ -12,6 +12,7 @@ import {
   Place,
   RecordList,
   RecordRow,
+  rowWithKeys,
   SearchField,
 } from '../../controls/index.ts';
 import { PagedList, useOnce, useStore } from '../../state/index.ts';
@@ -126,12 +127,14 @@ export function PartnerDialog({
       if (isSearching) early.current = { key: event.key, query };
       else selectOnly();
     }
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (!step) return;
-    event.preventDefault();
+    const isArrow = event.key === 'ArrowDown' || event.key === 'ArrowUp';
+    if (!isArrow && isSearch) return;
+    if (isArrow)
+      early.current = event.key === 'ArrowDown' && isSearching ? { key: event.key, query } : undefined;
     const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('input, li > button:enabled')];
-    early.current = step > 0 && isSearching ? { key: event.key, query } : undefined;
-    entries[entries.indexOf(event.target as HTMLElement) + step]?.focus();
+    const next = rowWithKeys(event, isArrow ? entries : entries.slice(1));
+    next?.focus();
+    if (isArrow || next) event.preventDefault();
   }
 
   return (

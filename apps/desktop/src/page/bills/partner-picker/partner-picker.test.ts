@@ -57,3 +57,10 @@ it('a failed search says so and can be tried again; Enter chooses nobody of seve
   await page.getByRole('button', { name: /王海燕/ }).click();
   await page.getByRole('button', { name: '选择客户，当前：温州锦绣阁 王海燕' }).waitFor();
 });
+
+it('End leads to the last one, whom Enter then takes', async () => {
+  const page = await screens.show('可查档案');
+  await page.getByRole('button', { name: '选择客户' }).click();
+  for (const key of ['ArrowDown', 'End', 'Enter']) await page.keyboard.press(key);
+  await page.getByRole('button', { name: '选择客户，当前：宁波衣品汇 周建国' }).waitFor();
+});

@@ -15,6 +15,7 @@ import {
   PanelHeader,
   Place,
   Products,
+  rowWithKeys,
 } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
 import type { CartLines, PickerProduct } from '../lines/index.ts';
@@ -118,14 +119,13 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
 
   /** Up and down lead from product to product. */
   function move(event: KeyboardEvent<HTMLElement>): void {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (!step || isComposing(event)) return;
+    if (isComposing(event)) return;
     const cards = [...event.currentTarget.querySelectorAll('li')];
-    const index = cards.findIndex((card) => card.contains(event.target as Node));
-    if (index < 0) return;
+    const next = rowWithKeys(event, cards);
+    if (next) next.querySelector<HTMLElement>('button:enabled')?.focus();
+    else if (event.key === 'ArrowUp' && cards[0]?.contains(event.target as Node)) onLeave();
+    else return;
     event.preventDefault();
-    if (index + step < 0) onLeave();
-    else cards[index + step]?.querySelector<HTMLElement>('button:enabled')?.focus();
   }
 
   const card = (product: PickerProduct, tags?: ReactNode) => (

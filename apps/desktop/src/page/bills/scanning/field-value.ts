@@ -4,18 +4,18 @@ export function isTextField(element: unknown): element is TextField {
   return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
 }
 
-/** Remembers what a field holds, and answers how to get back to it. */
+/** Remembers what a field holds, and answers how to get back to it. Figures choose among what can be selected, too. */
 export function rememberValue(element: EventTarget | null): () => void {
-  if (!isTextField(element)) return () => undefined;
+  if (!isTextField(element) && !(element instanceof HTMLSelectElement)) return () => undefined;
   const { value } = element;
   return () => {
     if (element.value !== value) putBack(element, value);
   };
 }
 
-/** As if it were typed, so that the form hears of it. */
-function putBack(field: TextField, value: string): void {
+/** As if the user did it, so that the form hears of it. */
+function putBack(field: TextField | HTMLSelectElement, value: string): void {
   const prototype = Object.getPrototypeOf(field) as object;
   Object.getOwnPropertyDescriptor(prototype, 'value')?.set?.call(field, value);
-  field.dispatchEvent(new Event('input', { bubbles: true }));
+  field.dispatchEvent(new Event(isTextField(field) ? 'input' : 'change', { bubbles: true }));
 }

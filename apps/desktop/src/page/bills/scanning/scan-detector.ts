@@ -7,6 +7,12 @@ const MOST_LONG_STUMBLES = 2;
 const SHORTEST_RUN = 3;
 const SHORTEST_CODE = 6;
 
+/** An input method that is on but not composing hides the figures of a code behind its own key. */
+export function keyOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
+  if (key !== 'Process') return key;
+  return /^(?:Digit|Numpad)(\d)$/.exec(code)?.[1] ?? key;
+}
+
 /** Tells a scanner from a typist by the speed of the keys. */
 export class ScanDetector {
   private code = '';

@@ -1,13 +1,13 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { isTextField, rememberValue } from './field-value.ts';
-import { ScanDetector } from './scan-detector.ts';
+import { keyOf, ScanDetector } from './scan-detector.ts';
 
 /**
  * Goods that are scanned into a form change nothing: the field gets back what it held, and the key
  * that ends the code submits no form and presses no button. A field that wants what is scanned has `data-scan`, and a
  * search, which looks for it at once, `data-scan="search"`; a form that knows where it belongs takes it with `onScan`.
- * `place` is one of the workspace, whose dialogs are guarded as well.
+ * `place` is one of the workspace. While that is shown, its dialogs and what stands around it are guarded as well.
  */
 export function useScanGuard(
   place: RefObject<HTMLElement | null>,
@@ -22,17 +22,18 @@ export function useScanGuard(
     let takeBack: (() => void) | undefined;
 
     function listen(event: KeyboardEvent): void {
-      const { target, key, timeStamp } = event;
-      if (!place.current || !isWithin(place.current, target as Element) || event.isComposing) return;
+      const { target, timeStamp } = event;
+      if (!place.current?.parentElement?.checkVisibility() || event.isComposing) return;
       if (event.ctrlKey || event.metaKey || event.altKey) return;
-      const heard = detector.read(key, timeStamp, suffixKey());
+      const heard = detector.read(keyOf(event), timeStamp, suffixKey());
       if (heard === 'begins') {
         field = target;
         takeBack = rememberValue(target as Element);
       }
       if (typeof heard !== 'object') return;
       const wanted = isTextField(target) ? target.dataset.scan : undefined;
-      if (field === target && wanted === 'search') return;
+      // Its Enter is the search's own, but Tab would lead away from what is found.
+      if (field === target && wanted === 'search' && event.key !== 'Tab') return;
       event.preventDefault();
       event.stopPropagation();
       if (field !== target || wanted) return;
@@ -43,9 +44,4 @@ export function useScanGuard(
     window.addEventListener('keydown', listen, { capture: true });
     return () => window.removeEventListener('keydown', listen, { capture: true });
   }, [place]);
-}
-
-function isWithin(place: Element, target: Element): boolean {
-  if (place.parentElement?.contains(target)) return true;
-  return target.closest('dialog') !== null && place.checkVisibility();
 }

@@ -1,7 +1,8 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { type RefObject, useEffect, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { isTextField, rememberValue } from './field-value.ts';
-import { ScanDetector } from './scan-detector.ts';
+import { keyOf, ScanDetector } from './scan-detector.ts';
 
 export interface ScanTarget {
   readonly scanner: ScannerPreferences;
@@ -56,7 +57,15 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
         // In the search it changes nothing else, and the piece before it may be taken onto the bill meanwhile.
         takeBack = undefined;
         if (isCovered) takeBack = rememberValue(activeElement);
-        else if (isTextField(activeElement) && activeElement !== field) takeBack = remember();
+        else if (isWritable(activeElement) && activeElement !== field) {
+          const takeBackAll = remember();
+          const takeBackText = rememberValue(activeElement);
+          takeBack = () => {
+            flushSync(takeBackAll);
+            // Some fields keep their text to themselves until they are left.
+            takeBackText();
+          };
+        }
       }
       if (typeof heard !== 'object') return;
       event.preventDefault();
@@ -108,10 +117,4 @@ function isDialogOpen(): boolean {
 
 function isWritable(element: Element | null): boolean {
   return element?.matches('input, textarea, select') ?? false;
-}
-
-/** An input method that is on but not composing hides the figures of a code behind its own key. */
-function keyOf({ key, code }: KeyboardEvent): string {
-  if (key !== 'Process') return key;
-  return /^(?:Digit|Numpad)(\d)$/.exec(code)?.[1] ?? key;
 }

@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom';
 import { isComposing } from '../entry/composing.ts';
 import { dropHeldEnter } from '../entry/held-enter.ts';
 import { PanelHeader } from '../places/panel.tsx';
+import { useKeptKeys } from '../places/use-kept-keys.ts';
 import styles from './dialog.module.css';
 import { trapDialogTabKey } from './dialog-focus.ts';
 
@@ -42,6 +43,7 @@ export function Dialog({
 }: DialogProps) {
   const id = useId();
   const dialog = useRef<HTMLDialogElement>(null);
+  useKeptKeys(dialog);
 
   useLayoutEffect(() => {
     const element = dialog.current;

@@ -53,6 +53,12 @@ describe('a number', () => {
     await session.send('Input.imeSetComposition', { text: 'san', selectionStart: 3, selectionEnd: 3 });
     await session.send('Input.insertText', { text: '三' });
     expect(await shown(page)).toEqual(['36', '36']);
+    await page.keyboard.press('Control+a');
+    await session.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+    await session.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 });
+    expect(await shown(page)).toEqual(['36', '36']);
+    await page.keyboard.type('7');
+    expect(await shown(page)).toEqual(['7', '7']);
   });
 
   it('goes on as if a refused key had not been pressed: what was selected is still replaced', async () => {

@@ -98,9 +98,12 @@ export function NumberInput({
         composing.current = { start: selectionStart ?? 0, end: selectionEnd ?? 0, isRefused: false };
       }}
       onCompositionEnd={(event) => {
+        const { value: typed } = event.currentTarget;
+        // Whoever drops what was composed has written nothing, not even over what was selected.
+        const isDropped = event.data === '';
         setDraft(undefined);
-        composing.current.isRefused = isUnreadable(event.currentTarget.value);
-        read(event.currentTarget.value);
+        composing.current.isRefused = isDropped || isUnreadable(typed);
+        if (!isDropped) read(typed);
       }}
       onFocus={(event) => {
         event.target.select();

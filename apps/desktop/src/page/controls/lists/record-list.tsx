@@ -1,5 +1,6 @@
 import { Children, type KeyboardEvent, type ReactNode } from 'react';
 import { Toolbar, type ToolbarProps } from '../actions/toolbar.tsx';
+import { rowWithKeys } from './list-keys.ts';
 import styles from './record-list.module.css';
 
 export interface RecordListProps {
@@ -21,12 +22,11 @@ export function RecordList({ label, empty, className, children }: RecordListProp
   );
 }
 
-/** Up and down lead from the first button of a row to that of the next. */
+/** Up and down lead from the first button of a row to that of the next, and the keys for more to one further on. */
 export function moveToRow(event: KeyboardEvent<HTMLElement>): void {
   const { target } = event;
   if (!(target instanceof HTMLButtonElement) || event.defaultPrevented) return;
-  const row = target.closest('li');
-  const next = { ArrowDown: row?.nextElementSibling, ArrowUp: row?.previousElementSibling }[event.key];
+  const next = rowWithKeys(event, [...(target.closest('li')?.parentElement?.children ?? [])]);
   if (!next) return;
   event.preventDefault();
   next.querySelector<HTMLElement>('button:enabled')?.focus();

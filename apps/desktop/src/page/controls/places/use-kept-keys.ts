@@ -1,21 +1,25 @@
 import { type RefObject, useEffect } from 'react';
+import { tabStopsOf } from '../dialogs/dialog-focus.ts';
 
 /** Where Escape leads to as well. */
 export const SEARCH = '[role="search"] input, [type="search"]';
 
 /**
  * A button that is off while it works loses the keys: afterwards it has them again. A form that is done takes them
- * along: then they go back to the search. Whoever has put them elsewhere meanwhile keeps them there.
+ * along: then they go back to the search, or where there is none to what has taken its place. Whoever has put them
+ * elsewhere meanwhile keeps them there. The place is a workspace or a dialog.
  */
 export function useKeptKeys(place: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const workspace = place.current;
     if (!workspace) return;
     let working: Element | undefined;
+    let standing: readonly Standing[] = [];
 
     /** Without a field to the search. */
-    const giveTo = (field: Element | null = workspace.querySelector(SEARCH)): void => {
-      const isFree = document.activeElement === document.body && !document.querySelector('dialog[open]');
+    const giveTo = (field = workspace.querySelector(SEARCH) ?? findInPlace(standing)): void => {
+      const dialog = [...document.querySelectorAll('dialog[open]')].at(-1) ?? workspace;
+      const isFree = document.activeElement === document.body && dialog === workspace;
       if (isFree && field instanceof HTMLElement && field.checkVisibility()) field.focus();
     };
     const observer = new MutationObserver(() => {
@@ -27,6 +31,9 @@ export function useKeptKeys(place: RefObject<HTMLElement | null>): void {
       working = undefined;
       setTimeout(() => giveTo(last.isConnected ? last : undefined));
     });
+    const noteStanding = ({ target }: FocusEvent): void => {
+      standing = standingOf(target as Element, workspace);
+    };
     const followRemoval = ({ target, relatedTarget }: FocusEvent): void => {
       if (relatedTarget) return;
       setTimeout(() => {
@@ -35,10 +42,33 @@ export function useKeptKeys(place: RefObject<HTMLElement | null>): void {
     };
 
     observer.observe(workspace, { subtree: true, childList: true, attributeFilter: ['disabled'] });
+    workspace.addEventListener('focusin', noteStanding);
     workspace.addEventListener('focusout', followRemoval);
     return () => {
       observer.disconnect();
+      workspace.removeEventListener('focusin', noteStanding);
       workspace.removeEventListener('focusout', followRemoval);
     };
   }, [place]);
+}
+
+/** The how-manieth child of its parent something is or is in. */
+type Standing = readonly [parent: Element, index: number];
+
+function standingOf(element: Element, workspace: Element): readonly Standing[] {
+  const parent = element.parentElement;
+  if (element === workspace || !parent) return [];
+  return [[parent, [...parent.children].indexOf(element)], ...standingOf(parent, workspace)];
+}
+
+/** What stands there now or follows, else the last before it. Enter may be pressed once more: it must destroy nothing. */
+function findInPlace(standing: readonly Standing[]): Element | undefined {
+  for (const [parent, index] of standing) {
+    const stops = parent.isConnected ? tabStopsOf(parent) : [];
+    const harmless = stops.filter((stop) => stop.dataset.variant !== 'danger');
+    const rest = [...parent.children].slice(index);
+    const next = harmless.find((stop) => rest.some((child) => child.contains(stop))) ?? harmless.at(-1);
+    if (next) return next;
+  }
+  return undefined;
 }

@@ -10,6 +10,7 @@ import {
   PanelBody,
   Place,
   RecordRow,
+  rowWithKeys,
   Sheet,
 } from '../../controls/index.ts';
 import { emptyTitleOf, useDelayed, useStore } from '../../state/index.ts';
@@ -137,7 +138,6 @@ interface SkuRowProps extends Pick<StockProductProps, 'product' | 'movements'> {
 function SkuRow({ sku, product, movements }: SkuRowProps) {
   const { skuBusinessId, colorName, sizeName, stock } = sku;
   const isChosen = useStore(movements.store, (state) => state.skuBusinessId === skuBusinessId);
-  const isBusy = useStore(movements.desk.store, (state) => state.isBusy);
   const name = `${colorName}/${sizeName}`;
   return (
     <tr aria-selected={isChosen || undefined}>
@@ -149,7 +149,6 @@ function SkuRow({ sku, product, movements }: SkuRowProps) {
           <Button
             variant="ghost"
             size="xs"
-            disabled={isBusy}
             aria-label={`查看流水 ${product.code} ${name}`}
             onClick={() => void movements.show(skuBusinessId)}
           >
@@ -163,12 +162,11 @@ function SkuRow({ sku, product, movements }: SkuRowProps) {
 
 /** Up and down lead through the products and the sizes of those that are open. */
 function moveThroughStock(event: KeyboardEvent<HTMLElement>, leave: () => void): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step || isComposing(event) || !(event.target instanceof HTMLButtonElement)) return;
+  if (isComposing(event)) return;
   const buttons = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('li button:enabled')];
-  const index = buttons.indexOf(event.target);
-  if (index < 0) return;
+  const next = rowWithKeys(event, buttons);
+  if (next) next.focus();
+  else if (event.key === 'ArrowUp' && event.target === buttons[0]) leave();
+  else return;
   event.preventDefault();
-  if (index + step < 0) leave();
-  else buttons[index + step]?.focus();
 }

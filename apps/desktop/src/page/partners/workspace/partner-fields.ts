@@ -50,7 +50,7 @@ export function updateOf(partner: AdminPartnerItem, edits: PartnerEdits): Partne
   const { id, partnerType } = partner;
   const known = fieldsOf(partner);
   const changed = CONTACTS.filter((name) => edits[name] !== undefined && edits[name] !== known[name]);
-  const contacts = changed.map((name) => [name, edits[name]?.trim() || null]);
+  const contacts = changed.map((name) => [name, givenAs(name, edits[name])]);
   return { partnerType, id, name: fieldsOf(partner, edits).name.trim(), ...Object.fromEntries(contacts) };
 }
 
@@ -59,6 +59,11 @@ export function creationOf(partnerType: PartnerType, edits: PartnerEdits): Partn
   const { name, openingAmount: amountText, ...contacts } = fieldsOf(undefined, edits);
   const openingAmount = readOpeningAmount(amountText);
   if (openingAmount === undefined) return undefined;
-  const given = CONTACTS.map((field) => [field, contacts[field].trim() || null]);
+  const given = CONTACTS.map((field) => [field, givenAs(field, contacts[field])]);
   return { partnerType, name: name.trim(), openingAmount, ...Object.fromEntries(given) };
+}
+
+/** Who is saved with wide figures, as an input method may write them, isn't found by his number. */
+function givenAs(name: (typeof CONTACTS)[number], text = ''): string | null {
+  return (name === 'phone' ? text.normalize('NFKC') : text).trim() || null;
 }

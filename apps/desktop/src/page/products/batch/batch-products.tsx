@@ -16,6 +16,7 @@ import {
   Place,
   RecordList,
   RecordRow,
+  rowWithKeys,
   Toolbar,
 } from '../../controls/index.ts';
 import { DeskMessages, EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../../state/index.ts';
@@ -165,8 +166,7 @@ function ProductRow({ product, isTicked, disabled, onTick }: ProductRowProps) {
 function moveToTick(event: KeyboardEvent<HTMLElement>): void {
   const { target } = event;
   if (!(target instanceof HTMLInputElement) || isComposing(event)) return;
-  const row = target.closest('li');
-  const next = { ArrowDown: row?.nextElementSibling, ArrowUp: row?.previousElementSibling }[event.key];
+  const next = rowWithKeys(event, [...(target.closest('li')?.parentElement?.children ?? [])]);
   if (!next) return;
   event.preventDefault();
   next.querySelector<HTMLElement>('input')?.focus();

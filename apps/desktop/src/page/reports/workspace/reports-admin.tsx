@@ -1,5 +1,7 @@
 import { matchesPermission } from '@marwinto/shared/access';
-import { useEffect } from 'react';
+import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import { useEffect, useRef } from 'react';
+import { DEFAULT_SCANNER, useScanGuard } from '../../bills/index.ts';
 import {
   Button,
   Choice,
@@ -39,15 +41,19 @@ export interface ReportsAdminProps {
   readonly initialSubTab?: ReportTab;
   /** The day that somebody has asked for on another screen. */
   readonly request?: { readonly day: string } | undefined;
+  readonly scanner?: ScannerPreferences;
 }
 
 /** What a period has brought, from the sum down to the bills. */
 export function ReportsAdmin(props: ReportsAdminProps) {
   const { label, till, permissions, initialSubTab = 'dashboard', request } = props;
+  const { scanner = DEFAULT_SCANNER } = props;
   const reports = useOnce(() => new Reports(till, initialSubTab));
   const { today } = useStore(till);
   const { tab, fields, view, isReading, error } = useStore(reports.store);
   const isSlow = useDelayed(isReading);
+  const place = useRef<HTMLElement>(null);
+  useScanGuard(place, () => scanner);
   const refresh = () => reports.refresh();
   useRefresh(refresh);
   useNewDay(till, refresh);
@@ -58,6 +64,7 @@ export function ReportsAdmin(props: ReportsAdminProps) {
   return (
     <Workspace aside="none">
       <Place
+        ref={place}
         label={label}
         surface="workspace"
         onSubmit={() => void reports.query()}

@@ -1,7 +1,7 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { formatQuantityTotal } from '@marwinto/shared/units';
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { Icon, type IconName, Ridges, Sum } from '../../controls/index.ts';
 import styles from './home.module.css';
 
@@ -14,6 +14,7 @@ export interface QuickAction {
 }
 
 export interface HomeDashboardProps {
+  readonly ref: Ref<HTMLElement>;
   readonly today: string;
   /** Absent until they are read. */
   readonly day: TodayDashboard | undefined;
@@ -24,10 +25,11 @@ export interface HomeDashboardProps {
 }
 
 /** The day's figures, and the ways into the daily work. */
-export function HomeDashboard({ today, day, onReports, onProducts, quickActions = [] }: HomeDashboardProps) {
+export function HomeDashboard(props: HomeDashboardProps) {
+  const { ref, today, day, onReports, onProducts, quickActions = [] } = props;
   const amount = day?.todaySalesAmount ?? null;
   return (
-    <section className={styles.home} aria-label="首页销售预览">
+    <section ref={ref} className={styles.home} aria-label="首页销售预览">
       <div className={styles.homeFigures}>
         <Ridges />
         <p>{today}</p>

@@ -1,6 +1,7 @@
 import type { TodayDashboard } from '@marwinto/shared/bridge';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { account } from '../../account.ts';
+import { useScanGuard, useScanner } from '../../bills/index.ts';
 import { Workspace } from '../../controls/index.ts';
 import { useNewDay, useStore } from '../../state/index.ts';
 import {
@@ -23,13 +24,16 @@ const QUICK_ACTIONS: readonly (readonly [id: WorkspaceId, label?: string])[] = [
 ];
 
 /** The first screen of the day, with what the shell offers. */
-export function Home({ till }: Pick<TillScreenProps, 'till'>) {
+export function Home({ till, settings }: Pick<TillScreenProps, 'till'> & Partial<TillScreenProps>) {
   const { open, openWith, canOpen } = useWorkspaceNavigation();
   const { today } = useStore(till);
   const [day, setDay] = useState<TodayDashboard>();
   const read = async () => setDay(await account.readTodayDashboard(till.get().today));
   useRefresh(read);
   useNewDay(till, read);
+  const place = useRef<HTMLElement>(null);
+  const scanner = useScanner(settings);
+  useScanGuard(place, () => scanner);
   // Both stay those of one day until the next one is read.
   const shownDay = day?.day ?? today;
   const quickActions = QUICK_ACTIONS.flatMap(([id, label]): QuickAction[] => {
@@ -49,6 +53,7 @@ export function Home({ till }: Pick<TillScreenProps, 'till'>) {
   return (
     <Workspace aside="none">
       <HomeDashboard
+        ref={place}
         today={shownDay}
         day={day}
         onReports={canOpen('reports') ? () => openWith('reports', { day: shownDay }) : undefined}
