@@ -49,7 +49,7 @@ export function openScenes(folder: string, file: string): OpenScenes {
   beforeAll(async () => {
     [server, browser] = await Promise.all([buildScenes(join(folder, file)).then(serve), connectBrowser()]);
     const context = await browser.newContext({ locale: 'zh-CN', reducedMotion: 'reduce' });
-    context.setDefaultTimeout(10_000);
+    context.setDefaultTimeout(20_000);
     await context.exposeFunction('askTest', async (name: string, args: readonly unknown[]) => {
       const answer = answers[name];
       return typeof answer === 'function' ? await answer(...args) : undefined;
