@@ -1,3 +1,4 @@
+import { MAX_SALE_LINES } from '@marwinto/shared/documents';
 import { report, summarise } from '@marwinto/tools/bench';
 import type { Page } from 'playwright-core';
 import { openLargeBusiness } from './large-business.ts';
@@ -13,7 +14,8 @@ import {
 import { User } from './user.ts';
 
 const SALES = 6;
-const LONG_BILL = 200;
+/** Each with several colours and sizes. */
+const LONG_BILL = MAX_SALE_LINES;
 const SERVER_DELAY_MS = 1000;
 const SEARCH_FIELD = '扫码或搜索商品';
 const BILL = 'section[aria-label="本单"]';
@@ -60,9 +62,9 @@ await fillBill(page);
 // Half a frame more is a frame that was dropped.
 const maxMs = frame.median * 1.5;
 const scrolled = await page.evaluate(watchFrames, { count: 150, scrolled: BILL });
-report(`scrolling ${LONG_BILL} open lines, 95th percentile`, summarise([percentile95(scrolled)]), { maxMs });
+report(`scrolling ${LONG_BILL} open styles, 95th percentile`, summarise([percentile95(scrolled)]), { maxMs });
 report(
-  `typing on ${LONG_BILL} open lines, 95th percentile`,
+  `typing on ${LONG_BILL} open styles, 95th percentile`,
   summarise([percentile95(await timeTyping(page, SEARCH_FIELD, BILL))]),
   {
     maxMs,
