@@ -37,6 +37,7 @@ export * from './lists/report.tsx';
 export * from './lists/sheet.tsx';
 export * from './lists/sums.tsx';
 export * from './lists/table.tsx';
+export * from './lists/use-rows-in-sight.tsx';
 export { KEPT_WHILE_HIDDEN } from './lists/use-window.ts';
 export * from './marks/accent.ts';
 export * from './marks/bar.tsx';

@@ -212,6 +212,32 @@ it('shows which product has the keys, and keeps them once the ticked ones are of
   await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT');
 });
 
+it.each(['商品', '选择商品'])(
+  'draws those in sight of thousands, and the one with the keys: %s',
+  async (name) => {
+    const goods = Array.from({ length: 3000 }, (_, index) => ({
+      ...{ ...M307, id: `id${index}`, businessId: `id${index}`, code: `第${index}款` },
+    }));
+    const page = await screens.show('商品管理', {
+      archiveProductPage: async () => ({ items: goods }),
+      batchProductPage: async () => ({ items: goods }),
+    });
+    if (name === '选择商品') await page.getByRole('button', { name: '批量管理商品' }).click();
+    const list = page.getByRole('list', { name, exact: true });
+    const rowWithKeys = () => list.locator('li:focus-within b').textContent();
+    await list.locator('button, input').first().focus();
+    for (let row = 0; row < 40; row++) await page.keyboard.press('ArrowDown');
+    expect(await rowWithKeys()).toBe('第40款');
+
+    await list.evaluate((element) => element.parentElement?.scrollTo(0, element.scrollHeight));
+    await list.getByText('第2999款').waitFor();
+    expect(await list.evaluate((element) => element.children.length)).toBeLessThan(60);
+    await page.keyboard.press('ArrowUp');
+    expect(await rowWithKeys()).toBe('第39款');
+    await list.getByText('第45款').waitFor();
+  },
+);
+
 it.each(['没有保存的商品', '没有保存的新商品'])('goes on where the program ended: %s', async (scene) => {
   const page = await screens.show(scene);
   await page.getByText('上次没有保存的商品资料还在，请核对后保存').waitFor();

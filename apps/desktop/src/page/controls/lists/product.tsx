@@ -2,10 +2,17 @@ import type { ReactNode } from 'react';
 import { Icon } from '../marks/icon.tsx';
 import styles from './product.module.css';
 
+export interface ProductsProps {
+  readonly label: string;
+  /** Only those in sight are drawn, by `useRowsInSight`. */
+  readonly isWindowed?: boolean;
+  readonly children: ReactNode;
+}
+
 /** The goods that can be taken, in as many columns as fit. */
-export function Products({ label, children }: { readonly label: string; readonly children: ReactNode }) {
+export function Products({ label, isWindowed, children }: ProductsProps) {
   return (
-    <ul className={styles.products} aria-label={label}>
+    <ul className={styles.products} aria-label={label} data-windowed={isWindowed}>
       {children}
     </ul>
   );

@@ -11,7 +11,7 @@ export interface RecordListProps {
   readonly children?: ReactNode;
 }
 
-/** Few records, up and down lead through them; any number of them is a `<LongList>`. */
+/** Few records, up and down lead through them; any number of them is a `<LongList>`, or drawn by `useRowsInSight`. */
 export function RecordList({ label, empty, className, children }: RecordListProps) {
   if (empty && Children.toArray(children).length === 0)
     return <p className={styles.recordListEmpty}>{empty}</p>;

@@ -84,7 +84,7 @@ function SalesReport() {
             <ReportColumns>
               <section>
                 <h3>店员业绩</h3>
-                <Sheet label="店员业绩" look="large">
+                <Sheet label="店员业绩" look="large" hasBars>
                   <tbody>
                     {STAFF.map(([name, amount]) => (
                       <tr key={name}>

@@ -5,17 +5,20 @@ export interface SheetProps {
   readonly label?: string;
   /** Holds figures to edit, reaches from edge to edge of a panel, shares its columns, or is read from a metre away. */
   readonly look?: 'edit' | 'edge' | 'even' | 'large';
+  /** Its rows have a `<Bar>`. If the style sheet looked for one with `:has()`, each new row would restyle all others. */
+  readonly hasBars?: boolean;
   /** `<thead>` and `<tbody>`; cells of words have `data-kind="text"`, one with a `<Bar>` has "bar". */
   readonly children: ReactNode;
 }
 
 /** A table that finds its own columns: names to the left, figures to the right. */
-export function Sheet({ label, look, children }: SheetProps) {
+export function Sheet({ label, look, hasBars, children }: SheetProps) {
   return (
     <table
       className={styles.sheet}
       aria-label={label}
       data-edit={look === 'edit' || undefined}
+      data-bars={hasBars}
       data-edge={look === 'edge' || undefined}
       data-look={look === 'even' ? look : undefined}
       data-size={look === 'large' ? 'l' : undefined}

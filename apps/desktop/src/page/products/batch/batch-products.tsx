@@ -1,5 +1,5 @@
 import type { ProductBatchItem } from '@marwinto/shared/bridge';
-import { type KeyboardEvent, use, useEffect } from 'react';
+import { type KeyboardEvent, use, useEffect, useRef } from 'react';
 import {
   Button,
   Choice,
@@ -18,6 +18,7 @@ import {
   RecordRow,
   rowWithKeys,
   Toolbar,
+  useRowsInSight,
 } from '../../controls/index.ts';
 import { DeskMessages, EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../../state/index.ts';
 import { SALE_STATUSES, stockText } from '../product-texts.ts';
@@ -106,22 +107,7 @@ export function BatchProducts({ batch, rights, filter }: BatchProductsProps) {
         </Toolbar>
       </PanelFilters>
       {items.length > 0 ? (
-        <PanelBody onKeyDown={moveToTick}>
-          <RecordList label="选择商品">
-            {items.map((product) => (
-              <ProductRow
-                key={product.id}
-                product={product}
-                isTicked={selection.has(product.id)}
-                disabled={isBusy}
-                onTick={(isTicked) => batch.tick(product, isTicked)}
-              />
-            ))}
-          </RecordList>
-          <Toolbar className={styles.more}>
-            <LoadMore list={list} noun="商品" />
-          </Toolbar>
-        </PanelBody>
+        <ProductTicks batch={batch} />
       ) : (
         <EmptyList list={list} title={emptyTitleOf('商品', asked.keyword)} />
       )}
@@ -130,6 +116,32 @@ export function BatchProducts({ batch, rights, filter }: BatchProductsProps) {
         <DeskMessages desk={desk} />
       </Messages>
     </Place>
+  );
+}
+
+function ProductTicks({ batch }: Pick<BatchProductsProps, 'batch'>) {
+  const { isBusy } = useStore(batch.desk.store);
+  const { selection } = useStore(batch.store);
+  const { items } = useStore(batch.list.store);
+  const body = useRef<HTMLDivElement>(null);
+  const drawInSight = useRowsInSight({ body, rows: items, keyOf: ({ id }) => id });
+  return (
+    <PanelBody ref={body} onKeyDown={moveToTick}>
+      <RecordList label="选择商品">
+        {drawInSight((product) => (
+          <ProductRow
+            key={product.id}
+            product={product}
+            isTicked={selection.has(product.id)}
+            disabled={isBusy}
+            onTick={(isTicked) => batch.tick(product, isTicked)}
+          />
+        ))}
+      </RecordList>
+      <Toolbar className={styles.more}>
+        <LoadMore list={batch.list} noun="商品" />
+      </Toolbar>
+    </PanelBody>
   );
 }
 
@@ -166,7 +178,8 @@ function ProductRow({ product, isTicked, disabled, onTick }: ProductRowProps) {
 function moveToTick(event: KeyboardEvent<HTMLElement>): void {
   const { target } = event;
   if (!(target instanceof HTMLInputElement) || isComposing(event)) return;
-  const next = rowWithKeys(event, [...(target.closest('li')?.parentElement?.children ?? [])]);
+  const drawn = target.closest('ul')?.querySelectorAll('li:not([role="presentation"])') ?? [];
+  const next = rowWithKeys(event, [...drawn]);
   if (!next) return;
   event.preventDefault();
   next.querySelector<HTMLElement>('input')?.focus();

@@ -1,6 +1,6 @@
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import { type KeyboardEvent, memo, type RefObject, useLayoutEffect, useRef } from 'react';
-import { moveToRow, PanelBody, Product, Products, Tag } from '../../controls/index.ts';
+import { moveToRow, PanelBody, Product, Products, Tag, useRowsInSight } from '../../controls/index.ts';
 import { LoadMore, useStore } from '../../state/index.ts';
 import { packText, priceText, specText, stockText } from '../product-texts.ts';
 import styles from '../products.module.css';
@@ -22,6 +22,10 @@ export function ProductCards({ archive, defaultBaseUnit, onPick, onLeave }: Prod
   const isBatchOpen = useStore(store, (state) => state.isBatchOpen);
   const body = useRef<HTMLDivElement>(null);
   const current = isViewed && !isBatchOpen ? chosen?.businessId : undefined;
+  const drawInSight = useRowsInSight({
+    ...{ body, rows: items, tabStop: current },
+    keyOf: ({ businessId }) => businessId,
+  });
 
   // Another search begins at its first product; a list that is read again stays where it is.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another search.
@@ -50,8 +54,8 @@ export function ProductCards({ archive, defaultBaseUnit, onPick, onLeave }: Prod
 
   return (
     <PanelBody ref={body} onKeyDown={move}>
-      <Products label="商品">
-        {items.map((product) => (
+      <Products label="商品" isWindowed>
+        {drawInSight((product) => (
           <Card
             key={product.businessId}
             {...{ archive, product, defaultBaseUnit, onPick }}

@@ -1,6 +1,7 @@
 import type { StaffDocument } from '@marwinto/shared/bridge';
 import { formatDate } from '@marwinto/shared/calendar';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
+import { memo } from 'react';
 import { DocumentLink } from '../../bills/index.ts';
 import { Sheet, Sum } from '../../controls/index.ts';
 
@@ -42,24 +43,32 @@ export function BillSheet({ label, partner = '客户', amount: sum = '金额', b
         </tr>
       </thead>
       <tbody>
-        {bills.map(({ category, billNo, partnerName, billDate, amount, profit }) => (
-          <tr key={billNo}>
-            <th scope="row">
-              <DocumentLink category={category} billNo={billNo} />
-            </th>
-            <td data-kind="text">{partnerName}</td>
-            <td>{formatDate(billDate, 'MM-DD')}</td>
-            <td>
-              <Sum amount={amount} />
-            </td>
-            {hasProfit && (
-              <td>
-                <Sum sign={false} amount={profit} />
-              </td>
-            )}
-          </tr>
+        {bills.map((bill) => (
+          <Bill key={bill.billNo} {...bill} hasProfit={hasProfit} />
         ))}
       </tbody>
     </Sheet>
   );
 }
+
+/** Drawn once, however many more are loaded after it. */
+const Bill = memo((props: BillRow & { readonly hasProfit: boolean }) => {
+  const { category, billNo, partnerName, billDate, amount, profit, hasProfit } = props;
+  return (
+    <tr>
+      <th scope="row">
+        <DocumentLink category={category} billNo={billNo} />
+      </th>
+      <td data-kind="text">{partnerName}</td>
+      <td>{formatDate(billDate, 'MM-DD')}</td>
+      <td>
+        <Sum amount={amount} />
+      </td>
+      {hasProfit && (
+        <td>
+          <Sum sign={false} amount={profit} />
+        </td>
+      )}
+    </tr>
+  );
+});

@@ -23,7 +23,7 @@ export interface SharesProps {
 export function Shares({ label, shares, largest, open, onOpen, empty }: SharesProps) {
   if (shares.length === 0) return <Hint>{empty}</Hint>;
   return (
-    <Sheet label={label} look="large">
+    <Sheet label={label} look="large" hasBars>
       <tbody>
         {shares.map(({ id, name, amount }) => (
           <tr key={id} aria-selected={onOpen && id === open}>

@@ -49,7 +49,7 @@ export function TopSellers({ ranking, opensBills }: RankingTableProps) {
     measures.map(({ heading, show }) => <td key={heading}>{show(sales, unit)}</td>);
   if (topSellers.length === 0) return <EmptyState title="期间暂无销售" />;
   return (
-    <Sheet label="畅销">
+    <Sheet label="畅销" hasBars>
       <thead>
         <tr>
           <th>款号</th>
