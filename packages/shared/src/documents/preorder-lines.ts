@@ -3,6 +3,9 @@ import { normalizeRegisteredSkuAttributes } from '../sku/sku-code.ts';
 import { resolveContinuousLineUnit, resolveContinuousUnitInput } from '../units/measure-units.ts';
 import { PRODUCT_STATUS } from '../vocabulary/codes.ts';
 
+/** Said when a preorder was cancelled elsewhere while it was handed over here. */
+export const PREORDER_GONE = '这张预订单已在别处取消。商品还在本单，核对后可按普通销售结账';
+
 export interface PreorderLinePack {
   readonly isPackPrice: boolean;
   readonly packRatio: number | null;

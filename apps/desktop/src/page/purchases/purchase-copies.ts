@@ -1,6 +1,11 @@
 import { COPY_FAILED_AFTER_VOID_MESSAGE, startDocumentReopen } from '@marwinto/shared/documents';
 import { account } from '../account.ts';
-import { fromAdminProduct, mapOrderPrefillToCartLines, readGoods } from '../bills/index.ts';
+import {
+  fromAdminProduct,
+  interruptedReopening,
+  mapOrderPrefillToCartLines,
+  readGoods,
+} from '../bills/index.ts';
 import type { Confirm } from '../controls/index.ts';
 import type { PurchaseDesk } from './purchase-desk.ts';
 import type { PurchaseForm } from './purchase-form.ts';
@@ -35,25 +40,46 @@ export class PurchaseCopies {
     const isRetry = !voidFirst && billNo === this.retryBillNo;
     this.retryBillNo = '';
 
-    return await desk.run(voidFirst ? '作废重开失败' : '复制进货失败', async () => {
-      if (voidFirst) {
-        const reopening = await startDocumentReopen(
-          () => account.voidForReopen('purchaseOrder', billNo),
-          () => this.copy(billNo, `进货单 ${billNo} 已作废并复制重开`),
-        );
-        const outcome = await reopening.continueReopen();
-        // The void shows in the list with the next look, whether or not it can be read now.
-        await desk.readLists().catch(() => undefined);
-        if (outcome === 'copy_failed') this.failAfterVoid(billNo);
-        return;
-      }
+    const work = async (): Promise<void> => {
+      if (voidFirst) return await this.reopen(billNo, () => account.voidForReopen('purchaseOrder', billNo));
       try {
         await this.copy(billNo, `已复制进货单 ${billNo} 到进货购物车`);
       } catch (cause) {
         if (isRetry) this.failAfterVoid(billNo);
         throw cause;
       }
-    });
+    };
+    return await form.hold(() => desk.run(voidFirst ? '作废重开失败' : '复制进货失败', work));
+  }
+
+  /** Goes on where the program was ended between the void and the copy. */
+  async resume(): Promise<void> {
+    const { desk, form } = this;
+    const { reopening: billNo } = form.store.get();
+    if (!billNo) return;
+    const findVoid = async (): Promise<void> => {
+      const { items } = await account.listPurchaseOrders(billNo);
+      const order = items.find((item) => item.billNo === billNo);
+      if (!order?.cancelled) throw new Error(interruptedReopening(billNo));
+    };
+    await form.hold(() => desk.run('作废重开失败', () => this.reopen(billNo, findVoid)));
+  }
+
+  private async reopen(billNo: string, voidOrder: () => Promise<void>): Promise<void> {
+    const { desk, form } = this;
+    form.store.set({ reopening: billNo });
+    try {
+      await form.writeDown();
+      const reopening = await startDocumentReopen(voidOrder, () =>
+        this.copy(billNo, `进货单 ${billNo} 已作废并复制重开`),
+      );
+      const outcome = await reopening.continueReopen();
+      // The void shows in the list with the next look, whether or not it can be read now.
+      await desk.readLists().catch(() => undefined);
+      if (outcome === 'copy_failed') this.failAfterVoid(billNo);
+    } finally {
+      form.store.set({ reopening: '' });
+    }
   }
 
   private failAfterVoid(billNo: string): never {

@@ -3,7 +3,7 @@ import { CUT_OFF } from '@marwinto/shared/errors';
 import { describe, expect, it, vi } from 'vitest';
 import { fromAdminProduct, setCartLinePrice, updateCartLineQuantities } from '../bills/index.ts';
 import { openPurchases, settled } from './testing/desk.ts';
-import { GOODS } from './testing/purchases.ts';
+import { GOODS, ORDERS, pageOf } from './testing/purchases.ts';
 
 const BILL = { billNo: 'PO-1' };
 const inputOf = (calls: readonly (readonly unknown[])[], index = -1) =>
@@ -228,6 +228,36 @@ describe('a copy of a recorded order', () => {
     for (const voidFirst of [true, false]) {
       expect(await copies.handleCopyOrReopenPurchase('PO-1', voidFirst, rights, null)).toBe(false);
       expect(desk.store.get().error).toBe(failed);
+    }
+  });
+
+  it('leaves what was scanned meanwhile on the bill', async () => {
+    const voided = Promise.withResolvers<undefined>();
+    const { copies, order, take } = await openPurchases({ voidForReopen: () => voided.promise });
+    const copying = copies.handleCopyOrReopenPurchase('PO-1', true, rights, null);
+    await settled();
+    const scanned = take('order', 'K2419');
+    await settled();
+    voided.resolve(undefined);
+    await Promise.all([copying, scanned]);
+    expect(order.form.bill.lines.map(({ productId }) => productId)).toContain('K2419');
+  });
+
+  it('goes on when the program was ended over the void, and tells when the order still stands', async () => {
+    const before = await openPurchases({ voidForReopen: () => new Promise(() => undefined) });
+    void before.copies.handleCopyOrReopenPurchase('PO-1', true, rights, null);
+    await settled();
+    const draft = JSON.parse(JSON.stringify(before.order.form.draft));
+    for (const [cancelled, expected, count] of [
+      [true, '进货单 PO-1 已作废并复制重开', 1],
+      [false, '上次作废重开中断，原单 PO-1 没有作废', 0],
+    ] as const) {
+      const listPurchaseOrders = pageOf(ORDERS.map((each) => ({ ...each, billNo: 'PO-1', cancelled })));
+      const { copies, desk, order } = await openPurchases({ listPurchaseOrders });
+      order.form.resume(draft);
+      await copies.resume();
+      const { error, status } = desk.store.get();
+      expect([error || status, order.form.bill.lines.length > 0 ? 1 : 0]).toEqual([expected, count]);
     }
   });
 });

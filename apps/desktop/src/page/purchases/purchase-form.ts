@@ -33,6 +33,8 @@ export interface PurchaseFields {
 export interface PurchaseFormState extends PurchaseFields {
   /** Null: the first one at hand. */
   readonly supplier: PartnerEntry | null;
+  /** The recorded order that is voided for the copy that comes here next. */
+  readonly reopening: string;
   readonly isSubmitting: boolean;
   /** The last submission was cut off, and nobody knows whether it went through. */
   readonly isUnsettled: boolean;
@@ -48,7 +50,9 @@ export interface PurchaseContent
   readonly lines: CartLines;
 }
 
-export interface PurchaseDraft extends PurchaseFields, Pick<PurchaseFormState, 'supplier' | 'isSubmitting'> {
+export interface PurchaseDraft
+  extends PurchaseFields,
+    Pick<PurchaseFormState, 'supplier' | 'reopening' | 'isSubmitting'> {
   readonly lines: CartLines;
   readonly requestId: string;
 }
@@ -79,6 +83,7 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
     ...EMPTY,
     paymentMethod: 'cash',
     supplier: null,
+    reopening: '',
     isSubmitting: false,
     booked: '',
   });
@@ -117,11 +122,12 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
   }
 
   get draft(): PurchaseDraft | null {
-    const { supplier, discount, paid, paymentMethod, remark, isSubmitting } = this.store.get();
-    if (this.isEmpty && !supplier && !remark && discount === null && paid === null) return null;
+    const { supplier, reopening, discount, paid, paymentMethod, remark, isSubmitting } = this.store.get();
+    const isUntouched = this.isEmpty && !supplier && !remark && discount === null && paid === null;
+    if (isUntouched && !reopening) return null;
     const requestId = this.request.current;
     const { lines } = this.bill;
-    return { lines, supplier, discount, paid, paymentMethod, remark, isSubmitting, requestId };
+    return { lines, supplier, reopening, discount, paid, paymentMethod, remark, isSubmitting, requestId };
   }
 
   subscribe(listener: () => void): () => void {
@@ -131,7 +137,7 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
   /** Goes on with a bill that the program was ended over. If that was while it was booked, sending it again tells. */
   resume({ lines, requestId, isSubmitting, ...state }: PurchaseDraft): void {
     this.request.resume(requestId);
-    this.store.set({ ...state, isUnsettled: isSubmitting, isFound: lines.length > 0 });
+    this.store.set({ ...state, isUnsettled: isSubmitting && !state.reopening, isFound: lines.length > 0 });
     this.bill.replace(lines);
     this.followMerges();
     this.bill.quoteLines('idle', 'loading');
@@ -186,14 +192,27 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
     if (problem) return desk.refuse(problem, this);
 
     const { isUnsettled } = this.store.get();
-    const submission = new Submission(() => this.store.set({ isSubmitting: false }));
-    this.submission = submission;
-    this.store.set({ isSubmitting: true, booked: '' });
+    const submission = this.begin();
     // What may be booked already is sent again as it was.
     const change = isUnsettled ? null : (await bill.followPacks()).problem;
     if (!change) await this.book(supplier, submission);
     submission.end(false);
     if (change) desk.refuse(change, this);
+  }
+
+  /** Does something with the bill as a whole. What is scanned meanwhile comes after it. */
+  async hold(work: () => Promise<boolean>): Promise<boolean> {
+    if (this.store.get().isSubmitting) return false;
+    const submission = this.begin();
+    const isDone = await work();
+    submission.end(isDone);
+    return isDone;
+  }
+
+  private begin(): Submission {
+    this.submission = new Submission(() => this.store.set({ isSubmitting: false }));
+    this.store.set({ isSubmitting: true, booked: '' });
+    return this.submission;
   }
 
   /** An empty form, whose bill is a new one. The next delivery often comes from the same supplier. */

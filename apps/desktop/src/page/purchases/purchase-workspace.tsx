@@ -65,6 +65,7 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
 
   useRefresh(desk.readLists);
   useKeptForm(models.order.form, kept?.order);
+  useEffect(() => void models.copies.resume(), [models]);
   useKeptForm(models.return.form, kept?.return);
   useKeptForm(models.photos, kept?.photos);
   useGivenPictures(search, photos);

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AdminProductRecord, PartnerProductQuote } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
@@ -5,7 +6,7 @@ import { findProduct, quoteOf } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { later } from './testing/desk.ts';
 import { corner, cornerReady, field, focused, press, scan, type } from './testing/hands.ts';
-import { ORIGINAL, PREORDER } from './testing/records.ts';
+import { ORIGINAL, PREORDER, PREORDERS } from './testing/records.ts';
 
 const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
 
@@ -72,6 +73,39 @@ it('leaves the keys with a ticket that has not come out, for another try', async
   await page.getByRole('button', { name: '打印小票' }).press('Enter');
   await page.getByText('连接不上打印机').waitFor();
   await expect.poll(() => focused(page)).toBe('打印小票');
+});
+
+it('a bill that was put aside is followed by the goods of the next one, whatever was typed last', async () => {
+  const saved = later<typeof PREORDER>();
+  const page = await openCounter('新的一单', { savePreorder: () => saved.promise });
+  await scan(page, 'W66');
+  await field(page, '备注').fill('周五来拿');
+  await page.getByRole('button', { name: '存为预订单' }).click();
+  // Nobody is told that money is being taken.
+  await expect.poll(() => corner(page).textContent()).toContain('正在保存');
+  saved.resolve(PREORDER);
+  await page.getByText('预订单已保存').waitFor();
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+});
+
+it('a preorder that was cancelled leaves the keys in the list', async () => {
+  let list = PREORDERS.list;
+  const page = await openCounter('新的一单', {
+    listPreorders: async () => {
+      await sleep(60);
+      return { list, nextCursor: null };
+    },
+    cancelPreorder: async () => {
+      await sleep(60);
+      list = list.slice(1);
+    },
+  });
+  await page.getByRole('button', { name: /^取单/ }).click();
+  const waiting = page.getByRole('list', { name: '待取单列表' });
+  await waiting.getByRole('button', { name: '取消', exact: true }).first().click();
+  await page.getByRole('button', { name: '确认取消' }).click();
+  await page.getByRole('dialog').getByText('预订单已取消').waitFor();
+  await expect.poll(() => focused(page)).toContain('方志强');
 });
 
 it('a preorder that was handed over has its ticket, and is followed by the next bill', async () => {

@@ -92,6 +92,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   useCopyRequest(models, copyRequest, () => setTab('pos'));
   useDirty(models, onDirtyChange);
   useKeptForm(checkout, props.kept?.checkout);
+  useEffect(() => void models.copies.resume(), [models]);
   useKeptForm(exchange, props.kept?.exchange);
   useKeptForm(models.photos, props.kept?.photos);
   useFocusOnReturn(search, tab, desk);

@@ -1,4 +1,5 @@
 import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
+import { PREORDER_GONE } from '@marwinto/shared/documents';
 import { ID, newPreorder, OTHER_ID, preorder } from '@marwinto/shared/server-api/testing';
 import { describe, expect, it, vi } from 'vitest';
 import { sharePreordersHostOf } from '../session/index.ts';
@@ -78,6 +79,11 @@ describe('the checkout of a preorder', () => {
     await session.switchShop(OTHER_SHOP.id);
     await checkOut('other cart');
     expect(new Set(tries().map(([key]) => key)).size).toBe(4);
+  });
+
+  it('tells that the preorder was cancelled elsewhere', async () => {
+    const { session } = open(refused(404, 'NOT_FOUND', '预订单不存在或已取消'));
+    await expect(session.confirmPreorderCheckout('cart', async () => input)).rejects.toThrow(PREORDER_GONE);
   });
 
   it('sells nothing for a user who has left while it was prepared', async () => {

@@ -6,6 +6,8 @@ import type {
   PreorderListFilter,
   PreorderListPage,
 } from '@marwinto/shared/bridge';
+import { PREORDER_GONE } from '@marwinto/shared/documents';
+import { V2_ERROR_CODES } from '@marwinto/shared/server-api';
 import { deriveRetailOperationId } from '@marwinto/shared/sync';
 import { runSessionGuardedRequest, SessionChangedError } from './guarded-requests.ts';
 import type { SharePreordersHost } from './hosts.ts';
@@ -79,14 +81,19 @@ export async function confirmPreorderCheckoutInSession(
   // An impatient second click may have been faster.
   const sale = current()?.input ?? input;
   if (current()) host.setPreorderAttempt({ ...attempt, input: sale });
-  return await host.runConfirmPreorderCheckout({
-    input: sale,
-    idempotencyKey: attempt.idempotencyKey,
-    checkout: (body, options) => host.preorderApi.checkout(shopId, body, options),
-    onRejected: () => {
-      if (current()) host.setPreorderAttempt({ key: attemptKey, idempotencyKey: randomUUID() });
-    },
-  });
+  try {
+    return await host.runConfirmPreorderCheckout({
+      input: sale,
+      idempotencyKey: attempt.idempotencyKey,
+      checkout: (body, options) => host.preorderApi.checkout(shopId, body, options),
+      onRejected: () => {
+        if (current()) host.setPreorderAttempt({ key: attemptKey, idempotencyKey: randomUUID() });
+      },
+    });
+  } catch (cause) {
+    const isGone = cause instanceof Error && 'code' in cause && cause.code === V2_ERROR_CODES.NOT_FOUND;
+    throw isGone ? new Error(PREORDER_GONE, { cause }) : cause;
+  }
 }
 
 function inActiveShop<Result>(

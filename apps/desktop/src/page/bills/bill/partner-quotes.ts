@@ -1,3 +1,4 @@
+import type { PartnerProductQuote } from '@marwinto/shared/bridge';
 import { CustomerQuoteGate } from '@marwinto/shared/pricing';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
@@ -14,6 +15,11 @@ import {
 import type { BillModel } from './bill-model.ts';
 
 const KINDS = { customer: '客户', supplier: '供应商' } as const;
+
+interface Quotes {
+  readonly quotes: readonly PartnerProductQuote[];
+  readonly failure?: string;
+}
 
 /** Fetches the prices of a bill's partner. Answers for one who is no longer chosen are dropped. */
 export class PartnerQuotes {
@@ -117,19 +123,40 @@ export class PartnerQuotes {
     const ticket = this.gate.switchCustomer(customerId, hasWork);
     if (!hasWork) return;
     try {
-      const { quotes } = await account.quoteBatch(customerId, productIds, ...this.kind);
+      const { quotes, failure } = await this.ask(customerId, productIds);
       if (!this.gate.canApply(ticket)) return;
       for (const bill of bills) {
         bill.replace(mergeQuotesIntoCartLines(bill.lines, quotes, true, customerId, productIds));
       }
-    } catch (cause) {
-      if (!this.gate.canApply(ticket)) return;
-      const message = formatDesktopFriendlyError(cause, this.failure);
-      for (const bill of bills) bill.replace(markCartLinesQuoteFailed(bill.lines, productIds, message));
-      this.reportError(message);
+      if (failure) this.tellUnquoted(bills, failure);
     } finally {
       this.gate.finish(ticket);
     }
+  }
+
+  /** A batch fails as a whole when one of its products was deleted since: the others have their prices all the same. */
+  private async ask(customerId: string, productIds: readonly string[]): Promise<Quotes> {
+    try {
+      return await account.quoteBatch(customerId, productIds, ...this.kind);
+    } catch (cause) {
+      const single = productIds.length > 1 ? productIds : [];
+      const answers = await Promise.allSettled(
+        single.map((productId) => account.quote(customerId, productId, ...this.kind)),
+      );
+      const quotes = answers.flatMap((answer) =>
+        answer.status === 'fulfilled' ? (answer.value.quote ?? []) : [],
+      );
+      return { quotes, failure: formatDesktopFriendlyError(cause, this.failure) };
+    }
+  }
+
+  /** Names the goods that keep the others waiting, unless it is all of them. */
+  private tellUnquoted(bills: readonly BillModel[], failure: string): void {
+    const lines = bills.flatMap((bill) => bill.lines);
+    const failed = lines.filter(({ quoteStatus }) => quoteStatus === 'failed');
+    if (failed.length === 0) return;
+    const codes = [...new Set(failed.map(({ productCode }) => productCode))].join('、');
+    this.reportError(failed.length < lines.length ? `款号 ${codes}：${failure}` : failure);
   }
 }
 

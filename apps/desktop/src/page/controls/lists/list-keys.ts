@@ -29,6 +29,11 @@ export function rowWithKeys<Row extends Element>(
   return next === undefined || (next === index && key.startsWith('Arrow')) ? undefined : rows[next];
 }
 
+/** The rows of the list that something is in, without what stands in for those that aren't drawn. */
+export function rowsAround(element: Element): readonly Element[] {
+  return [...(element.closest('ul')?.querySelectorAll(':scope > li:not([role="presentation"])') ?? [])];
+}
+
 function rowsInSight(row: Element): number {
   let place = row.parentElement;
   while (place?.parentElement && place.scrollHeight <= place.clientHeight) place = place.parentElement;

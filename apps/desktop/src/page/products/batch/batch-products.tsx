@@ -16,6 +16,7 @@ import {
   Place,
   RecordList,
   RecordRow,
+  rowsAround,
   rowWithKeys,
   Toolbar,
   useRowsInSight,
@@ -178,8 +179,7 @@ function ProductRow({ product, isTicked, disabled, onTick }: ProductRowProps) {
 function moveToTick(event: KeyboardEvent<HTMLElement>): void {
   const { target } = event;
   if (!(target instanceof HTMLInputElement) || isComposing(event)) return;
-  const drawn = target.closest('ul')?.querySelectorAll('li:not([role="presentation"])') ?? [];
-  const next = rowWithKeys(event, [...drawn]);
+  const next = rowWithKeys(event, rowsAround(target));
   if (!next) return;
   event.preventDefault();
   next.querySelector<HTMLElement>('input')?.focus();

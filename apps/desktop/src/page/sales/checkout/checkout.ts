@@ -1,5 +1,5 @@
 import type { CustomerPoints, SettledRetailCheckout, TillState } from '@marwinto/shared/bridge';
-import { MAX_SALE_LINES, TOO_MANY_SALE_LINES } from '@marwinto/shared/documents';
+import { MAX_SALE_LINES, PREORDER_GONE, TOO_MANY_SALE_LINES } from '@marwinto/shared/documents';
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
 import {
@@ -36,8 +36,12 @@ export interface CheckoutState extends PaymentDraft {
   readonly customerPoints: CustomerPoints | null;
   readonly preorder: ActivePreorder | null;
   readonly requestId: string;
+  /** The recorded sale that is voided for the copy that comes here next. */
+  readonly reopening: string;
   /** It is being booked, put aside, or gives way to another one: nobody changes it meanwhile. */
   readonly isSubmitting: boolean;
+  /** What is done with it meanwhile, in words. */
+  readonly doing: string;
   /** The last submission has failed, and nobody knows yet whether it went through. */
   readonly isUnsettled: boolean;
   /** The recorded sale in short. */
@@ -62,11 +66,12 @@ export interface BillContent extends Partial<PaymentDraft> {
 /** What the cashier has put on the bill and typed, and the request that it is sold under. */
 export interface CheckoutDraft
   extends PaymentDraft,
-    Pick<CheckoutState, 'customer' | 'customerPoints' | 'preorder' | 'requestId'> {
+    Pick<CheckoutState, 'customer' | 'customerPoints' | 'preorder' | 'requestId' | 'reopening'> {
   readonly lines: CartLines;
 }
 
 const UNCONFIRMED = '成交结果尚未确认';
+const PAYING = '正在收银…';
 export const NO_NEXT_BILL = '准备下一单失败';
 
 /** The bill that is being sold, from its first line to the next bill. */
@@ -96,7 +101,9 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
       customerPoints: null,
       preorder: null,
       requestId: this.requestId.current,
+      reopening: '',
       isSubmitting: false,
+      doing: PAYING,
       isUnsettled: false,
       sold: null,
       handedOver: null,
@@ -135,13 +142,13 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
   }
 
   get draft(): CheckoutDraft | null {
-    const { customer, customerPoints, preorder, requestId, ...state } = this.store.get();
+    const { customer, customerPoints, preorder, requestId, reopening, ...state } = this.store.get();
     const { discount, paid, paymentMethod, points, remark, businessDay } = state;
     const { lines } = this.bill;
     const isUntouched = this.isEmpty && !customer && !remark && !businessDay && discount === null;
-    if (isUntouched) return null;
+    if (isUntouched && !reopening) return null;
     const payment = { discount, paid, paymentMethod, points, remark, businessDay };
-    return { lines, customer, customerPoints, preorder, requestId, ...payment };
+    return { lines, customer, customerPoints, preorder, requestId, reopening, ...payment };
   }
 
   subscribe(listener: () => void): () => void {
@@ -276,6 +283,8 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
         {
           onFailure: async (cause) => {
             const message = cause instanceof Error ? cause.message : '';
+            // Its goods stay on the bill, as a sale like any other.
+            if (message.includes(PREORDER_GONE)) this.releasePreorder();
             await desk.readAgain();
             await this.releaseCutOffSale();
             const isPending =
@@ -292,9 +301,9 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
   }
 
   /** Does something with the bill as a whole. What is scanned meanwhile comes after it. */
-  async hold(work: () => Promise<boolean>): Promise<boolean> {
+  async hold(work: () => Promise<boolean>, doing = PAYING): Promise<boolean> {
     if (this.store.get().isSubmitting) return false;
-    this.store.set({ isSubmitting: true });
+    this.store.set({ isSubmitting: true, doing });
     this.submission = work();
     const isDone = await this.submission;
     this.store.set({ isSubmitting: false });

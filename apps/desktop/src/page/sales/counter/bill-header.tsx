@@ -37,6 +37,12 @@ export function BillHeader({ models, rights, search, soldTo, isSold }: BillHeade
     focusSoon(search);
   }
 
+  /** What is typed next is for the next bill. */
+  async function putAside(): Promise<void> {
+    await preorders.saveCloudPreorder();
+    if (checkout.isEmpty) focusSoon(search);
+  }
+
   return (
     <PanelHeader
       actions={
@@ -47,12 +53,7 @@ export function BillHeader({ models, rights, search, soldTo, isSold }: BillHeade
           </Button>
           {!isSold && (
             <>
-              <Button
-                variant="ghost"
-                size="sm"
-                disabled={isEmpty}
-                onClick={() => preorders.saveCloudPreorder()}
-              >
+              <Button variant="ghost" size="sm" disabled={isEmpty} onClick={() => void putAside()}>
                 {preorder ? '存回预订单' : '存为预订单'}
               </Button>
               <Button

@@ -22,7 +22,7 @@ import {
   Total,
 } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
-import type { Checkout } from '../checkout/checkout.ts';
+import type { Checkout, CheckoutState } from '../checkout/checkout.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
 
 export const formatGrouped = (amount: number): string => formatAmountFixed(amount, { grouping: true });
@@ -62,7 +62,7 @@ export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
           onClick={() =>
             isEmpty && !checkout.bill.isExpecting ? onSearch() : void checkout.submitPosCheckout()
           }
-          {...cornerAction(isEmpty, isQuoteSlow, state.isSubmitting)}
+          {...cornerAction(isEmpty, isQuoteSlow, state)}
         />
       }
     >
@@ -149,9 +149,9 @@ export function warningsOf(owed: number, lines: CartLines): ReactNode {
 function cornerAction(
   isEmpty: boolean,
   isQuoteSlow: boolean,
-  isSubmitting: boolean,
+  { isSubmitting, doing }: CheckoutState,
 ): { readonly action: string; readonly keys?: string } {
-  if (isSubmitting) return { action: '正在收银…' };
+  if (isSubmitting) return { action: doing };
   if (isEmpty) return { action: '扫码或搜索', keys: 'Ctrl K' };
   if (isQuoteSlow) return { action: '报价加载中…' };
   return { action: '结账收银', keys: 'Ctrl Enter' };

@@ -1,11 +1,12 @@
 import type { PreorderProduct } from '@marwinto/shared/bridge';
+import { PREORDER_GONE } from '@marwinto/shared/documents';
 import { describe, expect, it } from 'vitest';
 import { type CartLine, summarizeCartLine, updateCartLineSkuQty } from '../../bills/index.ts';
 import { findProduct, quoteOf } from '../../bills/testing/goods.ts';
 import { TILL_STATE } from '../../testing/till.ts';
 import { later, openDesk, settled, type TestDesk } from '../testing/desk.ts';
 import { preorderProductOf } from '../testing/documents.ts';
-import { PREORDER, PREORDERS } from '../testing/records.ts';
+import { ORIGINAL, PREORDER, PREORDERS } from '../testing/records.ts';
 
 const codes = ({ checkout }: TestDesk) => checkout.bill.lines.map(({ productId }) => productId);
 const message = ({ desk }: TestDesk) => desk.store.get().error || desk.store.get().status;
@@ -69,6 +70,15 @@ describe('a preorder', () => {
       null,
       '预订单已取消',
     ]);
+  });
+
+  it('that was cancelled at another till can still be sold, at the next payment', async () => {
+    const desk = openDesk({ confirmPreorderSale: () => Promise.reject(new Error(PREORDER_GONE)) });
+    await desk.preorders.handlePickPreorder(requestId);
+    await desk.checkout.submitPosCheckout();
+    expect([codes(desk).length, message(desk), desk.calls('submit')]).toEqual([2, PREORDER_GONE, []]);
+    await desk.checkout.submitPosCheckout();
+    expect(desk.calls('submit')).toHaveLength(1);
   });
 
   it('is made of the bill in hand', async () => {
@@ -210,6 +220,27 @@ describe('a copied sale', () => {
     expect(line?.qtyBySku['M307-藏青M']).toBe(6);
   });
 
+  it('names the goods that were deleted since, and has the prices of all others', async () => {
+    const isGone = (id: string) => id === 'M307';
+    const desk = openDesk({
+      quoteBatch: () => Promise.reject(new Error('请选择有效的客户和商品')),
+      quote: async (_, id) => {
+        if (isGone(id)) throw new Error('请选择有效的客户和商品');
+        return { quote: quoteOf(findProduct(id)) };
+      },
+    });
+    await desk.copies.handleCopyOrReopenSale('SO-1', false, yes);
+    await settled();
+    const { bill } = desk.checkout;
+    expect(message(desk)).toBe('款号 M307 加绒连帽卫衣：请选择有效的客户和商品');
+    expect(bill.lines.filter(({ quoteStatus }) => quoteStatus !== 'loaded')).toMatchObject([
+      { productId: 'M307' },
+    ]);
+    bill.edit((lines) => lines.filter(({ productId }) => !isGone(productId)));
+    await desk.checkout.submitPosCheckout();
+    expect(desk.calls('submit')).toHaveLength(1);
+  });
+
   it('can be copied again when it was voided for a copy that failed', async () => {
     const desk = openDesk({
       voidForReopen: async () => undefined,
@@ -227,5 +258,23 @@ describe('a copied sale', () => {
     expect(message(desk)).toBe('读取失败');
     await settled();
     expect(desk.calls('voidForReopen')).toHaveLength(1);
+  });
+
+  it('goes on when the program was ended over the void, and tells when the sale still stands', async () => {
+    const before = openDesk({ voidForReopen: () => new Promise(() => undefined) });
+    void before.copies.handleCopyOrReopenSale('SO-1', true, yes);
+    await settled();
+    const draft = JSON.parse(JSON.stringify(before.checkout.draft));
+    for (const [cancelled, expected, count] of [
+      [{ cancelled: true }, '原单 SO-1 已作废并复制重开', 9],
+      [{}, '上次作废重开中断，原单 SO-1 没有作废', 0],
+    ] as const) {
+      const after = openDesk({ lookup: async () => ({ ...ORIGINAL, ...cancelled }) });
+      after.checkout.resume(draft);
+      await after.copies.resume();
+      expect([message(after), codes(after).length]).toEqual([expected, count]);
+      expect(after.checkout.draft?.reopening ?? '').toBe('');
+      expect(after.calls('voidForReopen')).toEqual([]);
+    }
   });
 });

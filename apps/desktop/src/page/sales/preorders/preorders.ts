@@ -75,7 +75,7 @@ export class Preorders {
     await checkout.hold(async () => {
       if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
       return await desk.run('取单失败', () => this.pick(requestId));
-    });
+    }, '正在取单…');
   }
 
   private async pick(requestId: string): Promise<void> {
@@ -155,7 +155,7 @@ export class Preorders {
       void desk.readPreorderCount();
     };
     // The next customer's goods must not go with it.
-    await checkout.hold(() => desk.run('保存预订单失败', save));
+    await checkout.hold(() => desk.run('保存预订单失败', save), '正在保存…');
   }
 }
 

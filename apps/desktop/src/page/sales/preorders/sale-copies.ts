@@ -3,6 +3,7 @@ import { COPY_FAILED_AFTER_VOID_MESSAGE, startDocumentReopen } from '@marwinto/s
 import { account } from '../../account.ts';
 import {
   fromPreorderProduct,
+  interruptedReopening,
   mapOrderPrefillToCartLines,
   type PickerProduct,
   REPLACE_BY_COPY,
@@ -12,6 +13,8 @@ import type { Checkout } from '../checkout/checkout.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import { ownProductsOf } from '../desk/own-products.ts';
+
+const REOPENING = '正在作废重开…';
 
 /** Starts a new bill from a recorded sale, which may give way to it. */
 export class SaleCopies {
@@ -40,30 +43,51 @@ export class SaleCopies {
       return false;
     }
     if (!checkout.isEmpty && !(await confirm?.(REPLACE_BY_COPY))) return false;
-    const copy = (status: string): Promise<void> => this.copySale(billNo, status);
     const work = async (): Promise<void> => {
       const isRetry = !voidFirst && billNo === this.retryBillNo;
       this.retryBillNo = '';
-      if (voidFirst) {
-        const reopening = await startDocumentReopen(
-          () => account.voidForReopen('salesOrder', billNo),
-          () => copy(`原单 ${billNo} 已作废并复制重开`),
-        );
-        this.onVoided(billNo);
-        if ((await reopening.continueReopen()) === 'copy_failed') this.failAfterVoid(billNo);
-        return;
-      }
+      if (voidFirst) return await this.reopen(billNo, () => account.voidForReopen('salesOrder', billNo));
       try {
-        await copy(`已复制销售单 ${billNo} 到开单购物车`);
+        await this.copySale(billNo, `已复制销售单 ${billNo} 到开单购物车`);
       } catch (cause) {
         if (isRetry) this.failAfterVoid(billNo);
         throw cause;
       }
     };
-    return await checkout.hold(async () => {
-      if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
-      return await desk.run(voidFirst ? '作废重开失败' : '复制开单失败', work);
-    });
+    return await checkout.hold(
+      async () => {
+        if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
+        return await desk.run(voidFirst ? '作废重开失败' : '复制开单失败', work);
+      },
+      voidFirst ? REOPENING : '正在复制…',
+    );
+  }
+
+  /** Goes on where the program was ended between the void and the copy. */
+  async resume(): Promise<void> {
+    const { desk, checkout } = this;
+    const { reopening: billNo } = checkout.store.get();
+    if (!billNo) return;
+    const findVoid = async (): Promise<void> => {
+      const { cancelled } = await account.lookup(billNo);
+      if (!cancelled) throw new Error(interruptedReopening(billNo));
+    };
+    await checkout.hold(() => desk.run('作废重开失败', () => this.reopen(billNo, findVoid)), REOPENING);
+  }
+
+  private async reopen(billNo: string, voidSale: () => Promise<void>): Promise<void> {
+    const { checkout } = this;
+    checkout.store.set({ reopening: billNo });
+    try {
+      await checkout.writeDown();
+      const reopening = await startDocumentReopen(voidSale, () =>
+        this.copySale(billNo, `原单 ${billNo} 已作废并复制重开`),
+      );
+      this.onVoided(billNo);
+      if ((await reopening.continueReopen()) === 'copy_failed') this.failAfterVoid(billNo);
+    } finally {
+      checkout.store.set({ reopening: '' });
+    }
   }
 
   private failAfterVoid(billNo: string): never {
