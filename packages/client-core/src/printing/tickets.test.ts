@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { PartnerArFlow, Payment, PrintTemplate } from '../database/index.ts';
 import { CUSTOMER, OTHER_SHOP, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
+import { registerDefaultBaseUnitReader } from '../reads/index.ts';
 import { TestCounter, WALK_IN } from '../sales/testing/counter.ts';
 import { storeDocuments } from './testing/documents.ts';
 import { renderDocumentTicketByBillNo } from './tickets.ts';
@@ -112,6 +113,16 @@ describe('the ticket of a sale', () => {
     const { ticket } = await render('salesOrder', SALE);
     expect(ticket).toContain('销售小票（已作废）');
     expect(ticket).not.toContain('欠款');
+  });
+
+  it('counts what a pack holds in the unit of the shop', async () => {
+    const shoe = await counter.stock('A1', 24, 10);
+    await counter.sell([{ ...shoe, quantity: 12, unitPrice: 5 }]);
+    change(`update sales_order_details set is_pack_price = 1, pack_ratio = 6, pack_unit_name = '箱'`);
+    registerDefaultBaseUnitReader(() => '双');
+    const { ticket } = await render('salesOrder', SALE, { ...NARROW, paperWidthMm: 80 });
+    registerDefaultBaseUnitReader(() => '件');
+    expect(ticket).toContain('(6双/箱)');
   });
 
   it('keeps silent about the walk-in customer', async () => {

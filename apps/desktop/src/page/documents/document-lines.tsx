@@ -1,4 +1,5 @@
-import { formatAmountFixed, isFiniteNumber } from '@marwinto/shared/money';
+import { isFiniteNumber } from '@marwinto/shared/money';
+import { formatShownPrice } from '../bills/index.ts';
 import { Money, PanelBody, Table, TableHead, TableRow } from '../controls/index.ts';
 import styles from './documents.module.css';
 import type { DocumentDetail } from './read-document-detail.ts';
@@ -40,7 +41,7 @@ export function DocumentLines({ detail }: { readonly detail: DocumentDetail }) {
           <b>{code !== lines[index - 1]?.code && code}</b>
           <span>{specText}</span>
           <span data-figure>{quantityText}</span>
-          <span data-figure>{isFiniteNumber(unitPrice) && formatAmountFixed(unitPrice)}</span>
+          <span data-figure>{isFiniteNumber(unitPrice) && formatShownPrice(unitPrice)}</span>
           {isPriced && <Money sign={false} amount={amount} />}
         </TableRow>
       ))}

@@ -39,6 +39,13 @@ it('shows colour and size whole in the smallest window, whatever the style is ca
   expect(await sum.evaluate((cell) => cell.getBoundingClientRect().right)).toBeLessThan(1024);
 });
 
+it('shows a price whose product with the quantity is the sum, also of a piece out of a pack', async () => {
+  const lines = SALE.lines.map((line) => ({ ...line, quantity: 18, unitPrice: 16.66666667 }));
+  const page = await screens.show('一天的单据', { lookup: async () => ({ ...SALE, lines }) });
+  await option(page, /陈秀兰/).click();
+  await page.getByRole('region', { name: /SO-/ }).getByText('16.6667').first().waitFor();
+});
+
 it('opens the one document that a number finds', async () => {
   const page = await screens.show('一天的单据');
   await page.getByRole('searchbox', { name: '单号、客户、备注' }).fill('142536-none');

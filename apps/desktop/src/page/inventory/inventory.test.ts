@@ -85,6 +85,16 @@ it('leads a scan to the size on its tag, out of whatever field it was typed into
   expect(await scarf.inputValue()).toBe('84');
 });
 
+it('tells beside the stock how many pieces were counted, also in packs', async () => {
+  const page = await screens.show('新的盘点');
+  await page.getByRole('searchbox', { name: SEARCH }).fill('T118');
+  await press(page, 'Enter');
+  await expectFocus(page, 'T118 纯棉圆领T恤数量');
+  await page.getByTitle('改按手').click();
+  await page.getByRole('textbox', { name: 'T118 纯棉圆领T恤数量' }).fill('250');
+  await page.getByText('已盘 1250').waitFor();
+});
+
 it('goes through five thousand products by the keys, and counts on where it is', async () => {
   const page = await screens.show('五千款');
   const bill = page.getByRole('region', { name: '盘点单' });

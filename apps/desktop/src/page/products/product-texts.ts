@@ -1,15 +1,19 @@
 import { formatSensitiveInventory } from '@marwinto/shared/access';
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
+import { roundDecimal } from '@marwinto/shared/money';
 import { resolveContinuousUnitInput, resolveProductBaseUnit } from '@marwinto/shared/units';
+
+/** Of a gram, or of a piece that is priced by the pack, cents say too little. */
+export const PRICE_DECIMALS = 4;
 
 export const SALE_STATUSES = [
   { value: 'active', label: '已上架' },
   { value: 'inactive', label: '已下架' },
 ] as const;
 
-/** The number as it is stored, without cents that nobody has typed. */
+/** Without cents that nobody has typed. A share of a pack's price has more decimals than anybody reads. */
 export function priceText(price: number | null): string {
-  return price === null ? '—' : `¥${price}`;
+  return price === null ? '—' : `¥${roundDecimal(price, PRICE_DECIMALS)}`;
 }
 
 /** Hidden stock has no number. */

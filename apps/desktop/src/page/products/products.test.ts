@@ -110,6 +110,22 @@ it('counts in the usual pack when only its pieces are typed, and says that price
     .toMatchObject([[{ packConversion: { packUnitName: '手', packRatio: 10 } }]]);
 });
 
+it('keeps the fraction of a cent that a piece out of a pack costs, and shows as much of it as anybody reads', async () => {
+  const product = { ...M307, costPrice: 8.33333333 };
+  const page = await screens.show('商品管理', {
+    archiveProductPage: async () => ({ items: [product] }),
+    readProduct: async () => product,
+  });
+  await page.getByText('进价 ¥8.3333', { exact: false }).waitFor();
+  expect(await page.getByText('8.33333').count()).toBe(0);
+  await openM307(page);
+  await detail(page).getByText('¥8.3333').waitFor();
+  await page.getByRole('button', { name: '编辑' }).click();
+  await page.getByLabel('零售价', { exact: true }).fill('16.6667');
+  await page.getByRole('button', { name: '保存商品' }).click();
+  await expect.poll(() => screens.calls('saveProduct')).toMatchObject([[{ retailPrice: 16.6667 }]]);
+});
+
 it('adds a picture to those that the product has', async () => {
   const id = '5f0c1d52-8a3b-4c1e-9f6d-2b7a4e8c1d03';
   const page = await screens.show('商品管理', {

@@ -191,6 +191,20 @@ it('a preorder tells the colours of its goods apart, however long their names ar
   }
 });
 
+it('a preorder of packs says what a pack costs', async () => {
+  const [item] = PREORDER.detail.items;
+  const packs = { quantity: 16, unitPrice: 16.66625, quantityText: '2 手', unitPriceText: '¥133.33' };
+  const items = [{ ...item, ...packs }] as typeof PREORDER.detail.items;
+  const getPreorderDetail = async () => ({ ...PREORDER, detail: { ...PREORDER.detail, items } });
+  const page = await openCounter('新的一单', { getPreorderDetail });
+  await page.getByRole('button', { name: /^取单/ }).click();
+  await page
+    .getByRole('list', { name: '待取单列表' })
+    .getByRole('button', { name: /沈丽华/ })
+    .click();
+  await page.getByRole('list', { name: '预订单商品明细' }).getByText('2 手 × ¥133.33').waitFor();
+});
+
 it('the whole ticket of a sale can be read, on dot-matrix paper too, and a long line of it', async () => {
   const rule = '-'.repeat(100);
   const row = ['商品'.padEnd(46), '数量'.padStart(20), '小计'.padStart(20)].join(' | ');

@@ -13,6 +13,8 @@ export interface PrintedGoods {
   readonly packRatio?: number | null | undefined;
   readonly packUnitName?: string | null | undefined;
   readonly baseUnitName?: string | undefined;
+  /** The shop's own unit, in which goods are counted whose unit isn't named beside figures. */
+  readonly usualUnitName?: string | undefined;
   readonly showBaseUnitPriceSuffix?: boolean | undefined;
 }
 
@@ -67,11 +69,10 @@ export function resolvePrintedPackQuantity(quantity: number, goods: PrintedGoods
 }
 
 /** How much a pack holds; empty for goods without packs. A unit that isn't named beside figures is the usual one. */
-export function formatPackConversion({ packRatio, packUnitName, baseUnitName }: PrintedGoods): string {
+export function formatPackConversion(goods: PrintedGoods): string {
+  const { packRatio, packUnitName, baseUnitName, usualUnitName = DEFAULT_BASE_UNIT } = goods;
   const pack = packUnitName?.trim();
-  return pack && isValidPackRatio(packRatio)
-    ? `${packRatio}${baseUnitName ?? DEFAULT_BASE_UNIT}/${pack}`
-    : '';
+  return pack && isValidPackRatio(packRatio) ? `${packRatio}${baseUnitName ?? usualUnitName}/${pack}` : '';
 }
 
 export function hasPackConversion(items: readonly PrintedGoods[]): boolean {

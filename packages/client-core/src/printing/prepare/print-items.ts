@@ -5,6 +5,7 @@ import {
   baseUnitDisplayFields,
   fetchProductBaseUnitsForHistoryBatch,
   type GoodsRow,
+  readDefaultBaseUnit,
 } from '../../reads/index.ts';
 import type { PrintedGoods } from '../line-items/index.ts';
 import { buildProductPrimaryDisplay, buildSkuSpecText } from './frame.ts';
@@ -28,6 +29,7 @@ export function goodsDescriber(
 ): (row: GoodsRow) => PrintedGoodsName {
   const productIds = rows.map((row) => row.product_business_id);
   const baseUnits = fetchProductBaseUnitsForHistoryBatch(database, tenantId, productIds);
+  const usualUnitName = readDefaultBaseUnit(tenantId);
   return (row) => ({
     ...baseUnitDisplayFields(baseUnits.get(row.product_business_id ?? ''), defaultBaseUnit),
     code: buildProductPrimaryDisplay({ productCode: row.product_code, sku: row.sku }),
@@ -35,5 +37,6 @@ export function goodsDescriber(
     isPackPrice: row.is_pack_price ?? false,
     packRatio: row.pack_ratio,
     packUnitName: row.pack_unit_name,
+    ...(usualUnitName !== DEFAULT_BASE_UNIT && { usualUnitName }),
   });
 }

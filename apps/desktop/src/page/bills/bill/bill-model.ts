@@ -73,6 +73,11 @@ export class BillModel {
     return this.lines.map(({ quoteStatus, priceBySku }) => [quoteStatus, priceBySku]);
   }
 
+  /** Only then does it matter how its goods are packed now. */
+  get countsPacks(): boolean {
+    return this.lines.some(({ sellByPack }) => sellByPack);
+  }
+
   /** Goods that were scanned for it aren't on it yet. */
   get isExpecting(): boolean {
     return this.search?.isLookingUp === true;

@@ -1,7 +1,7 @@
-import { formatAmountFixed } from '@marwinto/shared/money';
 import { memo, type ReactNode } from 'react';
 import { Button, Product, Stepper, Tag } from '../../controls/index.ts';
 import { type CartLine, isMatrixCartLine, type PickerProduct, type PriceMode } from '../lines/index.ts';
+import { formatShownPrice } from '../spec-selection/index.ts';
 import { summarizeCartLine } from '../totals/index.ts';
 
 /** What a card can do with its product. The same object for all cards, so that only changed ones are drawn. */
@@ -79,7 +79,7 @@ function CardAction({ product, line, actions }: ProductCardProps) {
 function priceText({ retailPrice, costPrice, baseUnitName }: PickerProduct, priceMode: PriceMode): string {
   const price = priceMode === 'cost' ? costPrice : retailPrice;
   const label = priceMode === 'cost' ? '参考进价' : '零售';
-  return `${label} ${price === null ? '待定价' : `¥${formatAmountFixed(price)}/${baseUnitName}`}`;
+  return `${label} ${price === null ? '待定价' : `¥${formatShownPrice(price)}/${baseUnitName}`}`;
 }
 
 function tagsOf({ specMode, skus, packUnitName, packRatio, baseUnitName }: PickerProduct): readonly string[] {

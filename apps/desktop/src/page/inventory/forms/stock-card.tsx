@@ -1,6 +1,6 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import { memo } from 'react';
-import { type ProductCardProps, summarizeCartLine } from '../../bills/index.ts';
+import { type ProductCardProps, summarizeCheckLine } from '../../bills/index.ts';
 import { Button, Product, Tag } from '../../controls/index.ts';
 
 const WORDS = {
@@ -27,7 +27,7 @@ function StockCard(props: ProductCardProps & { readonly words: (typeof WORDS)[ke
       price={specMode === 'multi' ? '多规格' : '单规格'}
       stock={`库存 ${totalStock ?? HIDDEN_VALUE}`}
       isLow={totalStock !== null && totalStock <= 0}
-      tags={line && <Tag>{`${words.taken} ${summarizeCartLine(line).totalQty}`}</Tag>}
+      tags={line && <Tag>{`${words.taken} ${summarizeCheckLine(line).actual}`}</Tag>}
       action={
         line ? (
           <Button variant="primary" size="xs" onClick={() => onFocusLine?.(businessId)}>

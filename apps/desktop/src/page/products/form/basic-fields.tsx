@@ -16,6 +16,7 @@ import {
 import { MediaImages } from '../../images/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { ProductLists } from '../product-lists.ts';
+import { PRICE_DECIMALS } from '../product-texts.ts';
 import type { ProductRights } from '../rights.ts';
 import { NumberField } from './number-field.tsx';
 import { effectiveSpecMode } from './product-draft.ts';
@@ -170,6 +171,7 @@ function OriginFields(props: ProductFieldsProps) {
           {seesPrice && (
             <Field label="供货价" size={size} hint={priceUnitOf(draft, defaultBaseUnit)}>
               <NumberField
+                decimals={PRICE_DECIMALS}
                 disabled={!draft.supplierId}
                 text={draft.supplierPrice}
                 onText={(supplierPrice) => form.change({ supplierPrice })}

@@ -1,6 +1,7 @@
 import { DEFAULT_BASE_UNIT, PACK_UNIT_PRESETS } from '@marwinto/shared/units';
 import { Check, Field, Fields, FormPart } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
+import { PRICE_DECIMALS } from '../product-texts.ts';
 import type { ProductFieldsProps } from './basic-fields.tsx';
 import { NumberField } from './number-field.tsx';
 import { effectiveSpecMode } from './product-draft.ts';
@@ -22,11 +23,19 @@ export function PriceFields({ form, rights, defaultBaseUnit = DEFAULT_BASE_UNIT 
     <FormPart title={isMeasured ? '价格' : '价格与包装'}>
       <Fields>
         <Field label="零售价" size="s" hint={priceUnit}>
-          <NumberField text={draft.retailPrice} onText={(retailPrice) => form.change({ retailPrice })} />
+          <NumberField
+            decimals={PRICE_DECIMALS}
+            text={draft.retailPrice}
+            onText={(retailPrice) => form.change({ retailPrice })}
+          />
         </Field>
         {(rights.seesCosts || !product) && (
           <Field label="进价" size="s" hint={priceUnit}>
-            <NumberField text={draft.costPrice} onText={(costPrice) => form.change({ costPrice })} />
+            <NumberField
+              decimals={PRICE_DECIMALS}
+              text={draft.costPrice}
+              onText={(costPrice) => form.change({ costPrice })}
+            />
           </Field>
         )}
         {!isMeasured && (

@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { Button, FigureText } from '../../controls/index.ts';
 import { isHalfFilledRow, NumberFigure, type SkuDraftRow } from '../form/index.ts';
+import { PRICE_DECIMALS } from '../product-texts.ts';
 
 export interface SkuRowProps {
   readonly row: SkuDraftRow;
@@ -43,7 +44,7 @@ export const SkuRow = memo((props: SkuRowProps) => {
       <NumberFigure
         placeholder={placeholder}
         aria-label={nameOf(label)}
-        decimals={field === 'initialQty' ? 0 : 2}
+        decimals={field === 'initialQty' ? 0 : PRICE_DECIMALS}
         text={row[field]}
         onText={(text) => onChange(index, { [field]: text })}
       />

@@ -1,6 +1,6 @@
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
-import { formatAmountFixed } from '@marwinto/shared/money';
 import { resolveSpecAxisLabels, type SpecAxisLabelsInput, sortSkusForDisplay } from '@marwinto/shared/sku';
+import { formatShownPrice } from '../../bills/index.ts';
 import {
   Beside,
   Button,
@@ -73,7 +73,7 @@ export function ProductStanding({ product }: { readonly product: AdminProductRec
   return <Pill>{`${specMode === 'multi' ? '多规格' : '单规格'} · 总库存 ${stockText(totalStock)}`}</Pill>;
 }
 
-const priceOf = (price: number | null): string => (price === null ? '—' : formatAmountFixed(price));
+const priceOf = (price: number | null): string => (price === null ? '—' : formatShownPrice(price));
 
 function Facts({ archive, rights, product, defaultBaseUnit }: ProductDetailProps) {
   const categories = useStore(archive.lists.store, (state) => state.categories);

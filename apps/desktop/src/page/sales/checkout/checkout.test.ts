@@ -55,6 +55,21 @@ describe('a sale', () => {
     ]);
   });
 
+  it('of packs that a colleague has changed counts its pieces, for somebody to look at', async () => {
+    const repacked = { ...findProduct('T118'), packRatio: 10 };
+    const desk = openDesk({ ocrProducts: async () => [repacked] });
+    await desk.take('T118');
+    await desk.checkout.submitPosCheckout();
+    expect([message(desk), desk.calls('submit')]).toEqual([
+      '款号 T118 纯棉圆领T恤 的包装换算已变更，已改为按件计数，请核对后再提交',
+      [],
+    ]);
+    await desk.checkout.submitPosCheckout();
+    expect(desk.calls('submit')).toMatchObject([
+      [{ items: [{ quantity: 5, unitPrice: 28, sellByPack: false }], cash: 140 }],
+    ]);
+  });
+
   it('that was refused leaves the bill as it was, under the same request', async () => {
     const desk = openDesk({ submit: () => Promise.reject(new Error('库存不足')) });
     await desk.take('W66');

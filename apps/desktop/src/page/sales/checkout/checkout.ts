@@ -260,9 +260,14 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
 
     const { preorder, requestId, ...draft } = this.store.get();
     const input = buildSaleInput(requestId, customer.id, bill.lines, draft, settlement);
+    // What may be booked already is sent again as it was.
+    const isSentAgain = this.store.get().isUnsettled || isPendingSale(desk.till.get(), requestId);
+    let packChange: string | null = null;
     this.store.set({ isUnsettled: false });
-    const isDone = await this.hold(() =>
-      desk.run(
+    const isDone = await this.hold(async () => {
+      if (!isSentAgain && bill.countsPacks) packChange = (await bill.followPacks()).problem;
+      if (packChange) return false;
+      return await desk.run(
         UNCONFIRMED,
         async () => {
           await this.writeDown();
@@ -295,8 +300,9 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
             this.store.set({ isUnsettled });
           },
         },
-      ),
-    );
+      );
+    });
+    if (packChange) return desk.refuse(packChange, this.content);
     if (!isDone && !this.store.get().isUnsettled) desk.bindError(this.content);
   }
 

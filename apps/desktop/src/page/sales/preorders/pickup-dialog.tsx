@@ -185,7 +185,8 @@ function Items({ items }: Pick<PreorderDetail['detail'], 'items'>) {
           <small>
             {[
               item.specLabel || `${item.colorName} ${item.sizeName}`.trim(),
-              `${item.quantityText ?? item.quantity} × ¥${formatAmountFixed(item.unitPrice)}`,
+              // Both texts speak of the same unit: of a pack, where packs are counted.
+              `${item.quantityText ?? item.quantity} × ${item.unitPriceText ?? `¥${formatAmountFixed(item.unitPrice)}`}`,
             ]
               .filter(Boolean)
               .join(' · ')}

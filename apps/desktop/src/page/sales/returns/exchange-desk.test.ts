@@ -37,6 +37,19 @@ describe('an exchange', () => {
     expect([desk.exchange.isEmpty, message(desk)]).toEqual([true, '销售退换货单已开具']);
   });
 
+  it('of packs that a colleague has changed counts their pieces, for somebody to look at', async () => {
+    const repacked = { ...findProduct('T118'), packRatio: 10 };
+    const desk = openDesk({ createSalesExchange: async () => BOOKED, ocrProducts: async () => [repacked] });
+    await fill(desk, ['W66'], ['T118']);
+    await desk.exchange.submitDualExchange();
+    expect([message(desk), desk.calls('createSalesExchange')]).toEqual([
+      expect.stringContaining('包装换算已变更，已改为按件计数'),
+      [],
+    ]);
+    await desk.exchange.submitDualExchange();
+    expect(desk.calls('createSalesExchange')[0]?.[0]).toMatchObject({ exchangeItems: [{ quantity: 5 }] });
+  });
+
   it('is paid in full when a refund was typed, and the customer takes something dearer then', async () => {
     const desk = openDesk();
     desk.exchange.handleExchangeCustomerChange({ id: 'wang', name: '王', isDefaultWalkIn: false });

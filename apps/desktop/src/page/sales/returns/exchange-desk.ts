@@ -263,7 +263,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
   }
 
   async submitDualExchange(): Promise<void> {
-    const { desk, quotes, returned } = this;
+    const { desk, quotes, returned, given } = this;
     if (this.store.get().isSubmitting) return;
     if (returned.isExpecting && !(await returned.wait())) return;
     if (quotes.isQuoting && !(await quotes.wait(() => this.typed))) return;
@@ -271,7 +271,15 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
     const problem = customer ? this.findProblem(customer) : '请先选择客户';
     if (!customer || problem) return desk.refuse(problem ?? '', this.content);
 
+    // What may be booked already is sent again as it was.
+    const isSentAgain = this.store.get().isUnsettled;
     this.store.set({ isSubmitting: true, isUnsettled: false });
+    for (const bill of isSentAgain ? [] : [returned, given]) {
+      const change = bill.countsPacks ? (await bill.followPacks()).problem : null;
+      if (!change) continue;
+      this.store.set({ isSubmitting: false });
+      return desk.refuse(change, this.content);
+    }
     const isDone = await desk.write({
       write: async () => {
         await this.writeDown();

@@ -45,7 +45,7 @@ function mergeGroup(group: readonly SalesOrderPrintItem[]): SalesOrderPrintItem 
 
 /** In packs if that is how the line reads; pieces are named where the line counts packs and they don't. */
 function specQuantityFormat(
-  { isPackPrice, packRatio, baseUnitName }: SalesOrderPrintItem,
+  { isPackPrice, packRatio, baseUnitName, usualUnitName = UNNAMED_PIECE_UNIT }: SalesOrderPrintItem,
   total: number,
   group: readonly SalesOrderPrintItem[],
 ): QuantityFormat {
@@ -56,5 +56,5 @@ function specQuantityFormat(
     return ({ quantity }) =>
       formatPrintQuantityColumn({ baseQty: quantity, isPackPrice, ratio: packRatio, showUnit: false });
   }
-  return (item) => inPieces(item) + (baseUnitName ?? UNNAMED_PIECE_UNIT);
+  return (item) => inPieces(item) + (baseUnitName ?? usualUnitName);
 }
