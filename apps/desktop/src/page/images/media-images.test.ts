@@ -1,4 +1,6 @@
+import type { MediaAsset } from '@marwinto/shared/bridge';
 import { expect, it } from 'vitest';
+import { PICTURES } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 
 const screens = openScenes(import.meta.dirname, 'media-images.scenes.tsx');
@@ -9,7 +11,7 @@ it('shows stored pictures at addresses that are asked for, and keeps them when a
   const sources = () =>
     page.getByRole('img').evaluateAll((all) => all.map((image) => image.getAttribute('src') ?? ''));
   await expect.poll(sources).toEqual([expect.stringContaining('svg'), expect.stringContaining('svg')]);
-  await page.locator('input[type=file]').setInputFiles([FILE, { ...FILE, name: '第二张.png' }]);
+  await page.locator('input[type=file]').setInputFiles(FILE);
   await page.getByText('上传图片需要联网').waitFor();
   expect(await screens.calls('uploadImage')).toMatchObject([[{ scope: 'product', fileName: '图.png' }]]);
   const [, second] = await sources();
@@ -21,4 +23,36 @@ it('offers nothing to change without an owner that takes the change', async () =
   const page = await screens.show('只看图片');
   await expect.poll(() => page.getByRole('img').count()).toBe(2);
   expect(await page.locator('button, input').count()).toBe(0);
+});
+
+it('says that what was dropped is no picture, until the next one is there', async () => {
+  const page = await screens.show('商品图片', { uploadImage: async () => PICTURES[2] as MediaAsset });
+  const drop = (...names: readonly string[]) =>
+    page.getByText('选择或拖入图片').evaluate((place, given) => {
+      const dataTransfer = new DataTransfer();
+      for (const name of given) {
+        const type = name.endsWith('.png') ? 'image/png' : 'text/plain';
+        dataTransfer.items.add(new File(['x'], name, { type }));
+      }
+      place.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+    }, names);
+  await drop('报价.txt');
+  await page.getByText('上传失败').waitFor();
+  await drop('报价.txt', '图.png');
+  await expect.poll(() => page.getByRole('img').count()).toBe(3);
+  expect(await page.getByText('上传失败').count()).toBe(0);
+});
+
+it('a picture that is dragged is no new one for the place below it', async () => {
+  const page = await screens.show('商品图片');
+  await page.evaluate(() => {
+    addEventListener('dragstart', () => {
+      document.title = '拖动';
+    });
+  });
+  await page.getByRole('img').first().hover();
+  await page.mouse.down();
+  await page.mouse.move(400, 400, { steps: 4 });
+  await page.mouse.up();
+  expect(await page.title()).toBe('');
 });

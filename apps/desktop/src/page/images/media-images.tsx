@@ -17,15 +17,17 @@ export interface MediaImagesProps {
 
 /** A post shows only a few pictures. */
 const MOST_OF_A_POST = 3;
+const FAILED = '上传失败';
 
 /** The pictures of a product or of a post, to add to and to remove from. */
 export function MediaImages(props: MediaImagesProps) {
   const { images, scope, busy, setBusy, onChange, onError } = props;
   const addresses = useAddresses(scope === 'product' ? images : NONE, onError);
 
-  async function add(file: File | undefined): Promise<void> {
-    if (!file || busy || !onChange) return;
+  async function add(file: File): Promise<void> {
+    if (busy || !onChange) return;
     setBusy?.(true);
+    onError('');
     try {
       const asset = await account.uploadImage({
         scope,
@@ -35,7 +37,7 @@ export function MediaImages(props: MediaImagesProps) {
       });
       onChange([...images, referenceOf(asset)]);
     } catch (cause) {
-      onError(formatDesktopFriendlyError(cause, '上传失败'));
+      onError(formatDesktopFriendlyError(cause, FAILED));
     } finally {
       setBusy?.(false);
     }
@@ -48,7 +50,7 @@ export function MediaImages(props: MediaImagesProps) {
         ({ assetId, thumbnailUrl, originalUrl }) => addresses[assetId] ?? thumbnailUrl ?? originalUrl ?? '',
       )}
       disabled={busy}
-      onAdd={onChange && hasRoom ? ([file]) => void add(file) : undefined}
+      onAdd={onChange && hasRoom ? ([file]) => (file ? void add(file) : onError(FAILED)) : undefined}
       onRemove={onChange && ((removed) => onChange(images.filter((_, index) => index !== removed)))}
     />
   );

@@ -66,3 +66,21 @@ it('keeps what was typed when it is refused, and nothing of another kind', async
   expect(await page.getByRole('textbox', { name: '新增尺码' }).inputValue()).toBe('');
   expect(await page.getByRole('alert').count()).toBe(0);
 });
+
+it('a finger sees what it can press before it presses it', async () => {
+  const page = await screens.show('客户标签');
+  const row = page.getByRole('listitem').filter({ hasText: '月结' });
+  const { x = 0, y = 0, width = 0, height = 0 } = (await row.boundingBox()) ?? {};
+  const session = await page.context().newCDPSession(page);
+  const tap = async () => {
+    const place = { x: x + width - 16, y: y + height / 2 };
+    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [place] });
+    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    // Longer than between the taps of a double tap.
+    await page.waitForTimeout(600);
+  };
+  await tap();
+  expect(await page.getByRole('dialog').count()).toBe(0);
+  await tap();
+  await page.getByRole('dialog', { name: '删除客户标签「月结」？' }).waitFor();
+});

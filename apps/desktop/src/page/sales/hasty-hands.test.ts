@@ -1,5 +1,5 @@
 import type { CashSaleInput } from '@marwinto/shared/bridge';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import { findProduct, lookUpTag, tagOf } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
@@ -274,4 +274,37 @@ it('what will stay owed and what there is not enough of stand in the corner befo
   await field(page, 'W66 羊绒围巾数量').fill('1036');
   await scarves.getByText('超库存').waitFor();
   await expect.poll(() => corner(page).textContent()).toContain('超库存');
+});
+
+it('a double click removes one line, takes one piece, and presses nothing in a dialog or behind it', async () => {
+  const page = await openCounter('一单商品');
+  const pressTwice = async (place: Locator, position?: { readonly x: number; readonly y: number }) => {
+    await place.hover(position && { position });
+    for (const clickCount of [1, 2]) {
+      await page.mouse.down({ clickCount });
+      await page.mouse.up({ clickCount });
+      await page.waitForTimeout(100);
+    }
+  };
+  const lines = page.getByTitle(/^移除/);
+  const count = await lines.count();
+  await pressTwice(page.getByTitle('移除 W66'));
+  expect(await lines.count()).toBe(count - 1);
+
+  // Where the plus will be.
+  await pressTwice(page.getByRole('button', { name: '加入清单' }).first(), { x: 55, y: 13 });
+  expect(await lines.count()).toBe(count);
+  expect(await page.getByRole('textbox', { name: /数量$/ }).first().inputValue()).toBe('1');
+
+  await pressTwice(page.getByRole('button', { name: '选择客户' }));
+  await page.getByRole('dialog', { name: '选择客户' }).waitFor();
+  await page.keyboard.press('Escape');
+
+  // The corner is behind it.
+  await page.getByRole('button', { name: '选多款' }).click();
+  await page.getByRole('dialog').getByRole('checkbox').first().check();
+  await pressTwice(page.getByRole('button', { name: '加入本单' }));
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await focused(page)).not.toContain('结账收银');
+  expect(await screens.calls('submit')).toEqual([]);
 });

@@ -78,6 +78,20 @@ describe('a number', () => {
     expect(await shown(page)).toEqual(['2', '2']);
   });
 
+  it('is replaced by what is typed after a click, also where Tab has led before, and gets a caret by the next click', async () => {
+    const page = await screens.show('数量');
+    const field = page.getByLabel('数量', { exact: true });
+    await field.focus();
+    const { width = 0, height = 0 } = (await field.boundingBox()) ?? {};
+    const end = { position: { x: width - 4, y: height / 2 } };
+    await field.click(end);
+    await page.keyboard.type('5');
+    expect(await shown(page)).toEqual(['5', '5']);
+    await field.click(end);
+    await page.keyboard.type('6');
+    expect(await shown(page)).toEqual(['56', '56']);
+  });
+
   it('steps exactly and stops at 0, but not where it may be negative', async () => {
     for (const [scene, least] of [
       ['数量', '0'],

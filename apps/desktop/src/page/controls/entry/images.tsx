@@ -6,7 +6,7 @@ import styles from './images.module.css';
 export interface ImagesProps {
   /** Addresses with https: or data:, the only ones that the page may show; empty ones are still asked for. */
   readonly sources: readonly string[];
-  /** Without it the pictures are only shown. */
+  /** Told of no file when there was no picture among those that were dropped. Without it the pictures are only shown. */
   readonly onAdd?: ((files: readonly File[]) => void) | undefined;
   readonly onRemove?: ((index: number) => void) | undefined;
   readonly accept?: string;
@@ -55,7 +55,7 @@ function DropPlace({
 
   function take(files: FileList | null): void {
     const pictures = [...(files ?? [])].filter((file) => types.includes(file.type));
-    if (pictures.length > 0 && !disabled) onAdd(pictures);
+    if (files?.length && !disabled) onAdd(pictures);
   }
 
   function drop(event: DragEvent): void {
@@ -79,7 +79,6 @@ function DropPlace({
       <input
         type="file"
         accept={accept}
-        multiple
         disabled={disabled}
         onChange={(event) => {
           take(event.target.files);

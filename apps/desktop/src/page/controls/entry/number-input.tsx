@@ -31,6 +31,8 @@ export function NumberInput({
   allowNegative = false,
   format = (number) => formatQuantityDisplay(number, { decimals }),
   onFocus,
+  onMouseDown,
+  onClick,
   onKeyDown,
   onBlur,
   ...attributes
@@ -39,6 +41,8 @@ export function NumberInput({
   const field = useRef<HTMLInputElement>(null);
   /** Where the keys stood before something was composed; it is put back when that was no number. */
   const composing = useRef({ start: 0, end: 0, isRefused: false });
+  /** Nothing was typed or pressed in it since it has the keys. */
+  const isFresh = useRef(false);
   const isUnreadable = (text: string): boolean =>
     readTypedNumber(text, { decimals, allowNegative }).kind === 'unreadable';
 
@@ -84,6 +88,7 @@ export function NumberInput({
       data-long={text.length > 9 || undefined}
       value={text}
       onChange={(event) => {
+        isFresh.current = false;
         const { value: typed } = event.target;
         const isComposed = 'isComposing' in event.nativeEvent && event.nativeEvent.isComposing;
         // What an input method is still composing is nobody's number.
@@ -106,8 +111,18 @@ export function NumberInput({
         if (!isDropped) read(typed);
       }}
       onFocus={(event) => {
+        isFresh.current = true;
         event.target.select();
         onFocus?.(event);
+      }}
+      // The first click leaves the figure selected, also where Tab has led before; the next one goes into it.
+      onMouseDown={(event) => {
+        if (isFresh.current) event.preventDefault();
+        onMouseDown?.(event);
+      }}
+      onClick={(event) => {
+        isFresh.current = false;
+        onClick?.(event);
       }}
       // What was sent stays when it is refused, and gives way to the next figure.
       onKeyDown={(event) => {
@@ -115,6 +130,7 @@ export function NumberInput({
         onKeyDown?.(event);
       }}
       onBlur={(event) => {
+        isFresh.current = false;
         setDraft(undefined);
         onBlur?.(event);
       }}

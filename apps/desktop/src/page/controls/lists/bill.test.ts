@@ -67,3 +67,20 @@ it('one of a few is chosen by the arrow keys, and Tab passes by the others', asy
   expect(await page.getByRole('radio', { checked: true }).textContent()).toBe('现金');
   expect(await press(page, 'Tab')).not.toBe('微信');
 });
+
+it('magnified, the window scrolls to the sums that it has no room for, and by itself to the total', async () => {
+  const page = await screens.show('一单商品', {}, { width: 683, height: 467 });
+  const cutOff = await page.locator('ol').evaluate((bill) => bill.scrollWidth - bill.clientWidth);
+  expect(cutOff).toBe(0);
+  const sum = page.getByRole('button', { name: /结账收银/ }).locator('data');
+  await page.getByLabel('扫码或搜索商品').focus();
+  await expect.poll(() => sum.evaluate((figure) => figure.getBoundingClientRect().right)).toBeLessThan(683);
+});
+
+it('what narrows a list is pressed beside its words too', async () => {
+  const page = await screens.show('一单商品');
+  const filter = page.getByRole('group', { name: '筛选商品' }).getByRole('button').nth(1);
+  const { x = 0, y = 0 } = (await filter.boundingBox()) ?? {};
+  await page.mouse.click(x - 4, y - 4);
+  expect(await filter.getAttribute('aria-pressed')).toBe('true');
+});

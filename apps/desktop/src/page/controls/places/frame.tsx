@@ -1,9 +1,11 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
+import { keepPressesSteady } from '../entry/steady-press.ts';
 import styles from './frame.module.css';
 import topBarStyles from './top-bar.module.css';
 
 /** The window: a `<Sidebar>`, a `<TopBar>`, a line for banners, the workspace. Each has its place by itself. */
 export function WindowFrame({ children }: { readonly children: ReactNode }) {
+  useEffect(keepPressesSteady, []);
   return <div className={styles.app}>{children}</div>;
 }
 

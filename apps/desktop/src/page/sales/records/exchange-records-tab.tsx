@@ -103,6 +103,7 @@ function ExchangeRow({
     <RecordRow
       tone={cancelled ? 'void' : row.synced ? undefined : 'pending'}
       isCurrent={isCollecting || isInHand}
+      isOpen={isInHand}
       onClick={() => list.choose(isInHand ? undefined : row)}
       actions={
         <>
