@@ -64,6 +64,10 @@ export function readBatch({ backend, tenantId }: PushContext, changes: SyncChang
   });
 }
 
+export function isDeletion({ operation, record }: PushedRow): boolean {
+  return operation === 'delete' || record.isDeleted === true;
+}
+
 export function textField({ record }: Pick<PushedRow, 'record'>, field: string): string {
   const value = record[field];
   return typeof value === 'string' ? value.trim() : '';

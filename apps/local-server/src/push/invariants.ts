@@ -14,23 +14,16 @@ import {
 import { loadSettings } from '../settings/handlers.ts';
 import { evaluateExchange, findLiveExchanges } from '../trades/linked-exchanges.ts';
 import { evaluateSalePoints } from '../trades/sale-points.ts';
-import { type PushContext, type PushedRow, textField } from './batch.ts';
+import { isDeletion, type PushContext, type PushedRow, textField } from './batch.ts';
 import { checkStockCounts } from './stock-counts.ts';
 import type { Verdict } from './verdict.ts';
 
 type Check = (context: PushContext, row: PushedRow, verdict: Verdict, batch: readonly PushedRow[]) => void;
 
-interface SkuAttribute {
-  readonly table: 'colors' | 'sizes';
-  readonly field: 'colorId' | 'sizeId';
-  readonly column: 'color_id' | 'size_id';
-  readonly name: string;
-}
-
-const SKU_ATTRIBUTES: readonly SkuAttribute[] = [
+const SKU_ATTRIBUTES = [
   { table: 'colors', field: 'colorId', column: 'color_id', name: '颜色' },
   { table: 'sizes', field: 'sizeId', column: 'size_id', name: '尺码' },
-];
+] as const;
 
 /** What must hold between rows, over the data as it would be: all of the push is stored by now. */
 const CHECKS: Readonly<Record<string, Check>> = {
@@ -75,9 +68,8 @@ function checkProduct(context: PushContext, row: PushedRow, verdict: Verdict): v
 
 /** Another till may have made goods of a colour or size that this one still took for unused. */
 function checkAttribute({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
-  const isDeletion = row.operation === 'delete' || row.record.isDeleted === true;
   const attribute = SKU_ATTRIBUTES.find(({ table }) => table === row.table);
-  if (!attribute || !isDeletion || row.stored?.isDeleted !== false) return;
+  if (!attribute || !isDeletion(row) || row.stored?.isDeleted !== false) return;
   const { column, name } = attribute;
   const skus = backend.rows.selectLive('product_skus', tenantId, { [column]: row.id, is_latest: 1 });
   if (skus.length === 0) return;
@@ -119,9 +111,7 @@ function checkPacks(
       product_business_id: businessId,
     }),
     defaultBaseUnit: readBaseUnitSettingsFromTenantSettings(settings).defaultUnit ?? DEFAULT_BASE_UNIT,
-    hasDeletedConversionInBatch:
-      row.table === 'product_unit_conversions' &&
-      (row.operation === 'delete' || row.record.isDeleted === true),
+    hasDeletedConversionInBatch: row.table === 'product_unit_conversions' && isDeletion(row),
     preferProductTargetOnNameCollision: row.table === 'products',
   });
   if (!outcome.ok) verdict.reject(row, outcome);
@@ -138,7 +128,7 @@ function checkSupplierLink({ backend, tenantId }: PushContext, row: PushedRow, v
       sku: find('product_skus', textField(row, 'skuBusinessId')),
       supplier: backend.rows.get('suppliers', tenantId, textField(row, 'supplierId')),
     },
-    linkIsDeleted: row.operation === 'delete' || row.record.isDeleted === true,
+    linkIsDeleted: isDeletion(row),
   });
   if (outcome.ok) return;
   const { code, field, message } = outcome;

@@ -7,7 +7,7 @@ import {
   type SyncRecord,
 } from '@marwinto/shared/sync';
 import { camelToSnake } from '@marwinto/shared/text';
-import { type PushContext, type PushedRow, textField } from './batch.ts';
+import { isDeletion, type PushContext, type PushedRow, textField } from './batch.ts';
 import { readProductWithHeads } from './product-heads.ts';
 import { isStandaloneMoney, type Verdict } from './verdict.ts';
 
@@ -28,7 +28,7 @@ export function checkUniqueValues(context: PushContext, batch: readonly PushedRo
   // Of two new rows that are the same thing the first one stays.
   const toCome = new Set(batch.filter(({ operation }) => operation === 'create').map(({ id }) => id));
   for (const row of batch) {
-    if (!verdict.isOpen(row) || row.operation === 'delete' || row.record.isDeleted === true) continue;
+    if (!verdict.isOpen(row) || isDeletion(row)) continue;
     if (row.table in UNIQUE_VALUES) checkValue(context, row, verdict);
     else if (isStandaloneMoney(row)) checkMoneyBillNo(context, row, verdict);
     else checkProductIdentity(context, row, verdict, toCome);

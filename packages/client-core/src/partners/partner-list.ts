@@ -107,7 +107,8 @@ function readPartners(
 /** An input method may write wide figures and letters, and a copied phone number has blanks or hyphens. */
 function plainKeyword(keyword = ''): string {
   const plain = keyword.normalize('NFKC').trim();
-  return /^(\+86)?[\d\s-]+$/.test(plain) ? plain.replace(/^\+86|[\s-]/g, '') : plain;
+  const phone = plain.replace(/^\+86|[\s-]/g, '');
+  return /^\d+$/.test(phone) ? phone : plain;
 }
 
 /** While the balances are not ready, the sum of the list can't come from the database alone. */

@@ -74,6 +74,7 @@ describe('a new customer', () => {
     for (const typed of ['138 0000 0001', '+86 138-0000-0001', '１３８００００', 'ＺＳ']) {
       expect(list('customer', typed).items, typed).toMatchObject([{ id }]);
     }
+    expect(list('customer', '-').items).toEqual([]);
     await expect(save('customer', { name: '李四', phone: '1380000 0001' })).rejects.toThrow(
       '该手机号已存在客户',
     );
