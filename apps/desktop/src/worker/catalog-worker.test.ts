@@ -182,3 +182,13 @@ it('ends when it is told, after the run at work', async () => {
   expect(log).toEqual(['open a', 'close a']);
   expect(exit).toHaveBeenCalledOnce();
 });
+
+it.each([
+  [13, '磁盘空间不足，请释放磁盘空间，然后重试'],
+  [5, '本机数据正被其他程序占用，请关闭那个程序，然后重试'],
+])('says in the user’s words what keeps the store from writing: %i', async (errcode, message) => {
+  run = () => Promise.reject(Object.assign(new Error('database failure'), { errcode }));
+  start(1);
+  await answered(1);
+  expect(posted).toEqual([{ kind: 'failed', runId: 1, message }]);
+});

@@ -165,9 +165,15 @@ export function closeAllSqliteBridges(): void {
   }
 }
 
+const STORE_FAILURES: ReadonlyMap<string | null, string> = new Map([
+  ['SQLITE_FULL', '磁盘空间不足，请释放磁盘空间，然后重试'],
+  ['SQLITE_BUSY', '本机数据正被其他程序占用，请关闭那个程序，然后重试'],
+]);
+
 function failureOf(error: unknown): FailedRun {
   if (typeof error !== 'object' || error === null) return { message: String(error) };
-  if (sqliteErrorName(error) === 'SQLITE_FULL') return { message: '磁盘空间不足，请释放磁盘空间，然后重试' };
+  const ofStore = STORE_FAILURES.get(sqliteErrorName(error));
+  if (ofStore) return { message: ofStore };
   const { status, code, category, migrationDiagnostic }: FailedRun = error;
   return { message: bridgeFailureMessage(error), status, code, category, migrationDiagnostic };
 }

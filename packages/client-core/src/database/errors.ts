@@ -30,6 +30,21 @@ export function refusedForSync(reason: string, cause?: unknown): ValidationError
   const refusal = '数据不符合同步提交要求，未写入本地数据库：';
   const readable = looksTechnical(reason)
     ? normalizeUserErrorMessage(reason, { fallback: '数据有误，或不属于当前店铺' }).message
-    : reason;
+    : nameColumn(reason);
   return new ValidationError(refusal + reason, refusal + readable, { cause });
+}
+
+/** How the shop calls the column that begins a reason, as in "retailPrice超出允许范围（DECIMAL(19,8)，最大 99999999999.99998）". */
+const COLUMN_NAMES: readonly (readonly [column: RegExp, name: string])[] = [
+  [/^\w*(?:price|unitcost)\w*(?=超出|最多)/i, '价格'],
+  [/^\w*quantity(?=超出|最多)/i, '数量'],
+  [/^\w+(?=超出|最多)/, '金额'],
+  [/^\w+ (?=\p{Script=Han})/u, ''],
+  [/DECIMAL\([\d,]+\)，/, ''],
+];
+
+/** Of several faults the first is enough. */
+function nameColumn(reason: string): string {
+  const [first = ''] = reason.split('; ');
+  return COLUMN_NAMES.reduce((text, [column, name]) => text.replace(column, name), first);
 }

@@ -66,15 +66,24 @@ describe('an exchange goes', () => {
   });
 
   it.each([
-    [{ originalOrderId: 'gone' }, 'originalOrderId gone does not exist'],
-    [{ shopId: 'b0000000-0000-4000-8000-000000000002' }, 'originalOrder tenantId or shopId does not match'],
-    [{ customerId: 'b0000000-0000-4000-8000-000000000002' }, 'customerId 不属于退货原单'],
-  ])('nowhere when its sale is not the one that it should be: %o', async (exchange, message) => {
+    [{ originalOrderId: 'gone' }, 'originalOrderId gone does not exist', '本门店找不到退货原单'],
+    [
+      { shopId: 'b0000000-0000-4000-8000-000000000002' },
+      'originalOrder tenantId or shopId does not match',
+      '本门店找不到退货原单',
+    ],
+    [{ customerId: 'b0000000-0000-4000-8000-000000000002' }, 'customerId 不属于退货原单', '原单是其他客户的'],
+  ])('nowhere when its sale is not the one that it should be: %o', async (exchange, message, told) => {
     const desk = await TestExchangeCounter.open();
     const shirt = { ...(await desk.counter.stock('A1', 1, 1)), unitPrice: 30 };
     const originalOrderId = await desk.sell([shirt]);
     const params = desk.exchangeOf([shirt], [], { originalOrderId, ...exchange });
-    expect(() => desk.service.resolveCreateExchangeRouting(params)).toThrow(message);
+    expect(() => desk.service.resolveCreateExchangeRouting(params)).toThrow(
+      expect.objectContaining({
+        message: expect.stringContaining(message),
+        userMessage: expect.stringContaining(told),
+      }),
+    );
   });
 });
 

@@ -79,6 +79,8 @@ export interface SalesExchangePrefill {
   readonly outItems: readonly PrefillItem[];
 }
 
+const ORIGINAL_GONE = '本门店找不到退货原单，请重新选择原单';
+
 export class SalesExchangeService extends TradeService<SalesExchangeServiceDependencies> {
   constructor(dependencies: SalesExchangeServiceDependencies) {
     super(dependencies, 'SalesExchangeService');
@@ -204,11 +206,18 @@ export class SalesExchangeService extends TradeService<SalesExchangeServiceDepen
   }: ExchangeRoutingParams): SalesOrder | undefined {
     if (!originalOrderId) return undefined;
     const source = findOptionalById(this.database.collection(SalesOrder), originalOrderId);
-    if (!source) throw new ValidationError(`originalOrderId ${originalOrderId} does not exist`);
-    if (source.tenantId !== tenantId || source.shopId !== shopId) {
-      throw new ValidationError('originalOrder tenantId or shopId does not match current sales exchange');
+    if (!source) {
+      throw new ValidationError(`originalOrderId ${originalOrderId} does not exist`, ORIGINAL_GONE);
     }
-    if (source.customerId !== customerId) throw new ValidationError('customerId 不属于退货原单');
+    if (source.tenantId !== tenantId || source.shopId !== shopId) {
+      throw new ValidationError(
+        'originalOrder tenantId or shopId does not match current sales exchange',
+        ORIGINAL_GONE,
+      );
+    }
+    if (source.customerId !== customerId) {
+      throw new ValidationError('customerId 不属于退货原单', '原单是其他客户的，请重新选择客户或原单');
+    }
     return source;
   }
 

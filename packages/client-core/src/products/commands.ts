@@ -62,16 +62,18 @@ export interface ProductCommandFailure {
   };
 }
 
+type Failure = ProductCommandFailure['error'];
+
 export type ProductCommandResult = ProductCommandSuccess | ProductCommandFailure;
 
 /** Ends a command with a code of its own. It is thrown, so that nothing of the command's write is stored. */
 export class ProductCommandRefusal extends Error {
   override readonly name = 'ProductCommandRefusal';
-  readonly error: ProductCommandFailure['error'];
+  readonly error: Failure;
 
-  constructor(code: string, message: string, blocked?: readonly DeleteBlockedProduct[]) {
+  constructor(code: string, message: string, more: Pick<Failure, 'blocked' | 'userMessage'> = {}) {
     super(message);
-    this.error = { code, message, blocked };
+    this.error = { code, message, ...more };
   }
 }
 
@@ -83,8 +85,12 @@ export function authorizeCommand(
   return authorizeUserSyncWrite(permit, { tenantId, shopId, userId, permissions });
 }
 
+/** Whoever is told still has the product before him. The ids are for technicians. */
+export const PRODUCT_GONE = '商品刚在别处删除了，请刷新商品列表';
+
 export function productNotFound(...productBusinessIds: readonly string[]): ProductCommandRefusal {
-  return new ProductCommandRefusal('SPU_NOT_FOUND', `商品不存在: ${productBusinessIds.join(', ')}`);
+  const message = `商品不存在: ${productBusinessIds.join(', ')}`;
+  return new ProductCommandRefusal('SPU_NOT_FOUND', message, { userMessage: PRODUCT_GONE });
 }
 
 export function assertCodeIsFree(

@@ -91,7 +91,7 @@ export function deletePrecheck(
   return { deletable: ids.filter((id) => !shopsByProduct.has(id)), blocked };
 }
 
-function readShopNames(database: Database, tenantId: string): Map<string, string> {
+export function readShopNames(database: Database, tenantId: string): Map<string, string> {
   const shops = database.collection(Shop).query(eq('tenant_id', tenantId), eq('is_deleted', false)).rows();
   return new Map(shops.map(({ id, name }) => [id, name]));
 }

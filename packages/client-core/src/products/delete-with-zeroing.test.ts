@@ -70,6 +70,7 @@ describe('deleting a product that is in stock', () => {
 
     const { deleted, checkBillNos } = await remove([coat, 'gone', coat]);
     expect(deleted).toEqual([coat]);
+    await expect(remove([coat])).rejects.toMatchObject({ userMessage: '商品刚在别处删除了，请刷新商品列表' });
     expect(() => catalogue.product(coat)).toThrow();
     expect(catalogue.skus(coat)).toEqual({});
     const shops = queryMutationAuthoritativeSkuBalancesGroupedByShop(catalogue.database, TENANT, skuIds);
@@ -100,6 +101,7 @@ describe('deleting a product that is in stock', () => {
       code: 'MISSING_SHOP_INVENTORY_CHECK_PERMISSION',
       message: '以下门店没有盘点权限，无法清零并删除：二店',
     });
+    await expect(remove([coat], { permissionsByShop })).rejects.toThrow('清零并删除：其他门店');
     await expect(remove([coat], { permissionsByShop: {} })).rejects.toThrow('没有商品删除权限');
     expect(catalogue.product(coat).code).toBe('A1');
     expect(rowsOf(InventoryCheck)).toEqual([]);

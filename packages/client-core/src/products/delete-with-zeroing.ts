@@ -25,7 +25,8 @@ import {
 } from '../documents/index.ts';
 import { type PreparedInventoryCheck, prepareInventoryCheckOps } from '../inventory/index.ts';
 import type { OperationLogService } from '../master-data/index.ts';
-import { collectNonZeroSkuShopBalancesForProducts } from './delete-precheck.ts';
+import { PRODUCT_GONE } from './commands.ts';
+import { collectNonZeroSkuShopBalancesForProducts, readShopNames } from './delete-precheck.ts';
 import {
   loadProductSoftDeleteEntries,
   partitionDeletableProductIds,
@@ -74,12 +75,14 @@ export async function deleteProductsWithInventoryZeroing(
     writeSync: (_, tx) => {
       assertNoSystemProduct(database, tenantId, ids);
       const { found, missing } = loadProductSoftDeleteEntries(database, tenantId, ids);
-      if (found.length === 0) throw new AppError(`商品不存在: ${missing.join(', ')}`, 'SPU_NOT_FOUND');
+      if (found.length === 0) {
+        throw new AppError(`商品不存在: ${missing.join(', ')}`, 'SPU_NOT_FOUND', PRODUCT_GONE);
+      }
 
       // The stock is read here, where nobody can sell from it before it is zero.
       const balances = collectNonZeroSkuShopBalancesForProducts(database, tenantId, ids);
       const plans = planDeleteInducedInventoryZeroing(balances);
-      assertMayZero(params, plans);
+      assertMayZero(database, params, plans);
       const productCodes = balances.map(({ productCode }) => productCode);
       const remark = buildDeleteInducedInventoryCheckRemark({ productCodes });
       const documents = { table: 'inventory_checks', tenantId, prefix: 'IC' };
@@ -108,7 +111,8 @@ function assertNoSystemProduct(database: Database, tenantId: string, ids: readon
 }
 
 function assertMayZero(
-  { shopId, permissionsByShop, shopNameById = {} }: ZeroingDeleteParams,
+  database: Database,
+  { tenantId, shopId, permissionsByShop, shopNameById = {} }: ZeroingDeleteParams,
   plans: readonly DeleteInducedZeroingShopPlan[],
 ): void {
   const verdict = evaluateDeleteInducedZeroingAuthz({
@@ -117,7 +121,10 @@ function assertMayZero(
     permissionsByShop,
   });
   if (verdict.ok) return;
-  const shops = verdict.missingShopIds.map((id) => shopNameById[id] || id).join('、');
+  // Those that the user belongs to have been named by the caller.
+  const others = readShopNames(database, tenantId);
+  const nameOf = (id: string) => shopNameById[id] || others.get(id) || '其他门店';
+  const shops = [...new Set(verdict.missingShopIds.map(nameOf))].join('、');
   const message =
     verdict.code === 'MISSING_PRODUCT_DELETE_PERMISSION'
       ? '没有商品删除权限，请联系老板或店长开通'

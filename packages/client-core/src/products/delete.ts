@@ -88,7 +88,7 @@ function executeDeleteOps(
       const { deletable, blocked } = deletePrecheck(database, tenantId, candidateIds);
       if (blocked.length > 0 && policy === 'strict') {
         const message = `有 ${blocked.length} 款商品${STILL_IN_STOCK}`;
-        throw new ProductCommandRefusal('INVENTORY_BLOCKED', message, blocked);
+        throw new ProductCommandRefusal('INVENTORY_BLOCKED', message, { blocked });
       }
       const { found, missing } = loadProductSoftDeleteEntries(database, tenantId, deletable);
       if (found.length === 0 && missing.length > 0 && blocked.length === 0) throw productNotFound(...missing);

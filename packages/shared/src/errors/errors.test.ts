@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { ERROR_CODES, ERROR_MESSAGES } from './codes.ts';
-import { looksTechnical, normalizeUserErrorMessage } from './user-message.ts';
+import { isForTechnicians, looksTechnical, normalizeUserErrorMessage } from './user-message.ts';
 
 it('has one message for each code as it travels', () => {
   expect(Object.keys(ERROR_MESSAGES)).toEqual(Object.values(ERROR_CODES));
@@ -28,6 +28,19 @@ describe('technical messages', () => {
       expect(looksTechnical(text)).toBe(false);
     },
   );
+});
+
+it.each([
+  ['Server push failed: [{"message":"库存不足"}]', true],
+  ['Post-pull phase financial_dedup failed: 单据不存在', true],
+  ['商品不存在: 5e231fc0-fa26-42bd-8785-597c5fae1a44', true],
+  ['连接 192.168.1.10 失败', true],
+  ['fetch failed', true],
+  ['商品编码已存在: S3', false],
+  ['「Upload」的规格已变更，请重新选择商品', false],
+  ['销售单 SO-20261224-1 已作废', false],
+])('%s is for technicians: %s', (line, expected) => {
+  expect(isForTechnicians(line)).toBe(expected);
 });
 
 describe('the message shown for a failure', () => {

@@ -39,6 +39,18 @@ export function looksTechnical(raw: string): boolean {
   return !hasChineseCharacter(raw) && /[a-z]/i.test(raw);
 }
 
+// What somebody has typed, a code that only sounds like object storage, and an id.
+const GIVEN_NAMES = /「[^」]*」|\bs3\b/gi;
+const ID = /\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b/i;
+
+/** Whether a whole line is unfit to be shown, also one that quotes Chinese: `Server push failed: [{"message":"库存不足"}]`. */
+export function isForTechnicians(line: string): boolean {
+  if (!hasChineseCharacter(line)) return looksTechnical(line);
+  const text = line.replace(GIVEN_NAMES, '名');
+  const [subject = ''] = text.split(': ');
+  return looksTechnical(text) || looksTechnical(subject) || ID.test(text);
+}
+
 /** Turns whatever was thrown into a short text that can be shown. */
 export function normalizeUserErrorMessage(
   error: unknown,

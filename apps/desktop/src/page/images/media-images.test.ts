@@ -37,10 +37,10 @@ it('says that what was dropped is no picture, until the next one is there', asyn
       place.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
     }, names);
   await drop('报价.txt');
-  await page.getByText('上传失败').waitFor();
+  await page.getByText('这不是照片，请选择 JPG、PNG 或 WebP 图片').waitFor();
   await drop('报价.txt', '图.png');
   await expect.poll(() => page.getByRole('img').count()).toBe(3);
-  expect(await page.getByText('上传失败').count()).toBe(0);
+  expect(await page.getByText('这不是照片').count()).toBe(0);
 });
 
 it('a picture that is dragged is no new one for the place below it', async () => {

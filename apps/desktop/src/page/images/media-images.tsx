@@ -15,29 +15,31 @@ export interface MediaImagesProps {
   readonly onError: (message: string) => void;
 }
 
+export const NO_PICTURE = '这不是照片，请选择 JPG、PNG 或 WebP 图片';
+
 /** A post shows only a few pictures. */
 const MOST_OF_A_POST = 3;
-const FAILED = '上传失败';
 
 /** The pictures of a product or of a post, to add to and to remove from. */
 export function MediaImages(props: MediaImagesProps) {
   const { images, scope, busy, setBusy, onChange, onError } = props;
   const addresses = useAddresses(scope === 'product' ? images : NONE, onError);
 
-  async function add(file: File): Promise<void> {
-    if (busy || !onChange) return;
+  async function add(file: File | undefined): Promise<void> {
+    if (!file || busy || !onChange) return;
+    if (!isPicture(file)) return onError(NO_PICTURE);
     setBusy?.(true);
     onError('');
     try {
       const asset = await account.uploadImage({
         scope,
         fileName: file.name,
-        contentType: file.type as ImageUploadInput['contentType'],
+        contentType: file.type,
         bytes: await readBase64(file),
       });
       onChange([...images, referenceOf(asset)]);
     } catch (cause) {
-      onError(formatDesktopFriendlyError(cause, FAILED));
+      onError(formatDesktopFriendlyError(cause, '上传失败'));
     } finally {
       setBusy?.(false);
     }
@@ -50,10 +52,16 @@ export function MediaImages(props: MediaImagesProps) {
         ({ assetId, thumbnailUrl, originalUrl }) => addresses[assetId] ?? thumbnailUrl ?? originalUrl ?? '',
       )}
       disabled={busy}
-      onAdd={onChange && hasRoom ? ([file]) => (file ? void add(file) : onError(FAILED)) : undefined}
+      onAdd={onChange && hasRoom ? ([file]) => void add(file) : undefined}
       onRemove={onChange && ((removed) => onChange(images.filter((_, index) => index !== removed)))}
     />
   );
+}
+
+const PICTURE_TYPES: readonly string[] = ['image/jpeg', 'image/png', 'image/webp'];
+
+function isPicture(file: File): file is File & { readonly type: ImageUploadInput['contentType'] } {
+  return PICTURE_TYPES.includes(file.type);
 }
 
 const NONE: readonly MediaReference[] = [];

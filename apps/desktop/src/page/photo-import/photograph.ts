@@ -1,3 +1,5 @@
+import { NO_PICTURE } from '../images/index.ts';
+
 /** A picture that can be recognised, as data addresses. */
 export interface Photograph {
   /** As it is sent. */
@@ -7,7 +9,6 @@ export interface Photograph {
 }
 
 export const PICTURE_TYPES = 'image/jpeg,image/png,image/webp';
-const NO_PICTURE = '这不是照片，请选择 JPG、PNG 或 WebP 图片';
 /** The longest address that is taken. */
 const MAX_LENGTH = 28_000_000;
 /** Small print can still be read on it, and no picture of this size is too large. */

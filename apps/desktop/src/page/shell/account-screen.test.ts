@@ -29,3 +29,14 @@ it('asks for a code with Enter, moves on to it, says why a login fails, and take
     ]);
   expect(await screens.calls('sendCode')).toEqual([['13800138000']]);
 });
+
+it('says where the work is when the program has a fault, and begins anew', async () => {
+  const page = await screens.show('账号');
+  // The page was never made for it.
+  await screens.emit('session-changed', { user: null });
+  await page.getByText('已经保存的单据都在').waitFor();
+  await page.getByRole('button', { name: '重新打开页面' }).click();
+  await page.getByRole('form', { name: '登录' }).waitFor();
+  // React has told the console of the fault.
+  await screens.show('登录');
+});

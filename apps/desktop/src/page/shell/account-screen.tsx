@@ -9,6 +9,7 @@ import {
 } from '../controls/index.ts';
 import { LEFT_BEHIND, mayLeaveShop } from '../workspaces/index.ts';
 import { AppShell } from './app-shell.tsx';
+import { FaultNotice } from './fault-notice.tsx';
 import { LoginCard, type LoginCardProps } from './login-card.tsx';
 import { LoginLayout } from './login-layout.tsx';
 import { NoCatalogCard, PasswordCard } from './session-cards.tsx';
@@ -19,9 +20,11 @@ const RESEND_SECONDS = 60;
 /** The root of the page. */
 export function AccountScreen() {
   return (
-    <ConfirmationProvider>
-      <Account />
-    </ConfirmationProvider>
+    <FaultNotice>
+      <ConfirmationProvider>
+        <Account />
+      </ConfirmationProvider>
+    </FaultNotice>
   );
 }
 

@@ -86,6 +86,11 @@ describe('the system queue', () => {
     const printing = printSaleTicket({ window, rawPrintProgram: undefined, log }, TICKET, PREFERENCES);
     await expect(printing).rejects.toThrow('未完成打印：缺纸');
     expect(entries()).toMatchObject([{ ok: false, error: '未完成打印：缺纸' }]);
+
+    const english = { print: () => Promise.reject(new Error('lp: No such printer')) };
+    await expect(
+      printSaleTicket({ window: english, rawPrintProgram: undefined, log }, TICKET, PREFERENCES),
+    ).rejects.toMatchObject({ userMessage: '未完成打印：请检查打印机' });
   });
 });
 

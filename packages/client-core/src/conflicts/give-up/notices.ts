@@ -1,11 +1,17 @@
 import { eq, type Model } from '@marwinto/object-store';
+import { isOpeningBalanceSource } from '@marwinto/shared/finance';
 import {
   getSyncStrategy,
   isDocumentEventSourcedHeaderTable,
   PRODUCT_AGGREGATE_CHILD_TABLE_LIST,
 } from '@marwinto/shared/tables';
 import { Product } from '../../database/index.ts';
-import { type DbMutationPlan, type NewSyncNotice, noticeOfRow } from '../../sync/index.ts';
+import {
+  type DbMutationPlan,
+  type NewSyncNotice,
+  noticeOfAdjustment,
+  noticeOfRow,
+} from '../../sync/index.ts';
 import { isMoneyTable, ownOrderKey } from '../orders/aggregate/index.ts';
 
 const SERVER_WINS = '与服务器上的数据冲突，本机未上传的修改已撤回';
@@ -28,9 +34,12 @@ export function noticesOfPlan(
   return [...byLabel.values()].toReversed();
 }
 
-/** As the user knows the row: a price, a pack or an opening stock is one of a product. */
+/** As the user knows the row: a price, a pack or an opening stock is one of a product, an opening balance one of a partner. */
 export function noticeOfRecord(record: Model, reason: string, archiveId?: string): NewSyncNotice {
   const { collection, raw } = record;
+  if (isOpeningBalance(record)) {
+    return { ...noticeOfAdjustment(collection.database, raw, reason), ...(archiveId && { archiveId }) };
+  }
   const notice = noticeOfRow(collection.table.name, raw, reason, archiveId);
   const businessId = productBusinessIdOf(record);
   const product = businessId
@@ -40,6 +49,11 @@ export function noticeOfRecord(record: Model, reason: string, archiveId?: string
         .firstRow()
     : null;
   return product ? { ...notice, label: product.code } : notice;
+}
+
+function isOpeningBalance({ collection, raw }: Model): boolean {
+  const source = { referenceType: String(raw.reference_type), referenceNo: String(raw.reference_no) };
+  return collection.table.name === 'partner_ar_flows' && isOpeningBalanceSource(source);
 }
 
 function productBusinessIdOf({ collection, raw }: Model): unknown {

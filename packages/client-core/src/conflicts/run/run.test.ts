@@ -71,6 +71,21 @@ describe('a refused row', () => {
       ['销售单 SO-A'],
     ],
     [
+      'of an opening balance is told by its partner',
+      {
+        customers: [{ id: 'c', name: '王芳', _status: 'synced' }],
+        partner_ar_flows: [
+          {
+            ...{ id: 'f', reference_no: 'OPEN', reference_type: 'adjustment' },
+            ...{ partner_type: 'customer', partner_id: 'c' },
+          },
+        ],
+      },
+      refused('partner_ar_flows', 'f'),
+      { customers: ['c'] },
+      ['王芳'],
+    ],
+    [
       'that names a sale of the server goes alone',
       {
         sales_orders: [{ ...sale, _status: 'synced' }],

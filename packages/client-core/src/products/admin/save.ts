@@ -10,7 +10,7 @@ import type { MaybePrice } from '@marwinto/shared/pricing';
 import { mediaReferenceSchema } from '@marwinto/shared/server-api';
 import { AppError, findLatestByBusinessId, Product } from '../../database/index.ts';
 import { DEFAULT_SPEC, fetchNamedSkus } from '../../sku-materialisation/index.ts';
-import type { ProductCommandResult, ProductCommandSuccess } from '../commands.ts';
+import { PRODUCT_GONE, type ProductCommandResult, type ProductCommandSuccess } from '../commands.ts';
 import type { CreateProductPayload } from '../create.ts';
 import type { ProductEditCommandService } from '../edit-service.ts';
 import { findSkuForPriceUpdate } from '../sku-price-updates.ts';
@@ -71,7 +71,7 @@ function toUpdate(
   input: ProductSaveInput & { readonly code: string | undefined },
 ): UpdateProductPayload {
   const product = findLatestByBusinessId(database, Product, tenantId, productBusinessId);
-  if (!product) throw new Error(`商品不存在: ${productBusinessId}`);
+  if (!product) throw new AppError(`商品不存在: ${productBusinessId}`, 'SPU_NOT_FOUND', PRODUCT_GONE);
   const { code = product.code, suppliers } = input;
   // Who may not see what goods cost has empty fields before him, and doesn't mean to clear them.
   const seesCosts = matchesPermission(permissions, 'sensitive.price.purchase');

@@ -57,6 +57,21 @@ describe('two tills and their server', () => {
   });
 });
 
+it('tells the user of a failure where his work is, and of a server that speaks what it says', async () => {
+  let fault: Fault | undefined;
+  const server = await openBusiness({ faults: ({ path }) => (path.endsWith('/push') ? fault : undefined) });
+  const till = await Branch.open(server, 'a');
+  await till.sync();
+  await till.write(...trade(till).changes);
+  fault = { kind: 'refuse-row', table: 'customers', code: 'SERVICE_UNAVAILABLE', as: 'error-detail' };
+  await expect(till.sync()).rejects.toMatchObject({
+    message: expect.stringContaining('Server push failed: [{'),
+    userMessage: expect.stringMatching(/^同步没有完成，本机的数据都还在/),
+  });
+  fault = { kind: 'status', status: 503 };
+  await expect(till.sync()).rejects.not.toHaveProperty('userMessage');
+});
+
 describe('a synchronisation that gives way', () => {
   async function openBusyBranches() {
     const server = await openBusiness({ pageSize: 300 });

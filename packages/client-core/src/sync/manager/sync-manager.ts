@@ -25,6 +25,7 @@ import {
 } from './engine.ts';
 import { runDidPullHandlers } from './handlers.ts';
 import { createSyncConflictRetryError, runSynchronizeWithConflictRetries } from './retries.ts';
+import { withSentence } from './sentence.ts';
 
 const log = createLogger('SyncManager');
 
@@ -82,7 +83,7 @@ export class SyncManager implements SyncEngine {
         error: error instanceof Error ? error.message : String(error),
       });
       log.error(`[${traceId}] SYNC FAILED`, error);
-      throw error;
+      throw withSentence(error);
     }
   }
 

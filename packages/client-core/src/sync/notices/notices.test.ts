@@ -52,3 +52,17 @@ it('tells what a write gives up before a program can end, but not of a write tha
   writeWithSyncNotices(database, [notice], () => expect(told()).toBe(1));
   expect(told()).toBe(1);
 });
+
+it('speaks neither English nor in ids', () => {
+  const database = openTestDatabase();
+  const row = { _status: 'created', _changed: '', tenant_id: 't' } as const;
+  const violation = 'insert violates foreign key constraint "fk_customer"';
+  addSyncNotices(database, [
+    noticeOfRow('customers', { ...row, id: 'a', name: '王芳' }, violation),
+    noticeOfRow('operation_logs', { ...row, id: '5e231fc0' }, '没有权限'),
+  ]);
+  expect(readUnseenSyncNotices(database, { tenantId: 't', shopId: '' })).toMatchObject([
+    { label: '王芳', reason: '服务器未接受，本机的这次修改已撤回' },
+    { label: '操作记录', reason: '没有权限' },
+  ]);
+});

@@ -1,5 +1,6 @@
 import { type AnyRow, type Database, readLocalEntries } from '@marwinto/object-store';
 import type { SyncNotice } from '@marwinto/shared/bridge';
+import { isForTechnicians } from '@marwinto/shared/errors';
 import { normalizeDocumentHeaderTable } from '@marwinto/shared/tables';
 import { isNonBlankText } from '@marwinto/shared/text';
 import { isPrintTemplateType, TEMPLATE_TYPE_NAMES } from '@marwinto/shared/vocabulary';
@@ -8,6 +9,8 @@ import { isPrintTemplateType, TEMPLATE_TYPE_NAMES } from '@marwinto/shared/vocab
 
 const KEY = 'sync.notices';
 const MOST_NOTICES = 100;
+/** Where a server gives its reason to technicians. */
+const REFUSED = '服务器未接受，本机的这次修改已撤回';
 
 export interface NoticeScope {
   readonly tenantId: string;
@@ -22,7 +25,8 @@ export function addSyncNotices(database: Database, notices: readonly NewSyncNoti
   for (const [key, added] of Map.groupBy(notices, keyOf)) {
     const stored = readList(database, key);
     const list = new Map(stored.map((notice) => [identityOf(notice), notice]));
-    for (const { id, label, reason, archiveId } of added) {
+    for (const { id, label, archiveId, ...given } of added) {
+      const reason = isForTechnicians(given.reason) ? REFUSED : given.reason;
       const notice = { id, label, reason, ...(archiveId && { archiveId }), at: Date.now(), seen: false };
       if (!list.has(identityOf(notice))) list.set(identityOf(notice), notice);
     }
@@ -100,7 +104,7 @@ function labelOf(table: string, row: Readonly<AnyRow>): string {
   const document = normalizeDocumentHeaderTable(table);
   const kind = isPrintTemplateType(document) ? documentName(document) : '';
   const name =
-    [row.bill_no, row.name, row.code, row.reference_no, row.order_bill_no, row.id].find(isNonBlankText) ?? '';
+    [row.bill_no, row.name, row.code, row.reference_no, row.order_bill_no].find(isNonBlankText) ?? '操作记录';
   return kind ? `${kind} ${name}` : name;
 }
 

@@ -6,7 +6,7 @@ import styles from './images.module.css';
 export interface ImagesProps {
   /** Addresses with https: or data:, the only ones that the page may show; empty ones are still asked for. */
   readonly sources: readonly string[];
-  /** Told of no file when there was no picture among those that were dropped. Without it the pictures are only shown. */
+  /** Without it the pictures are only shown. Where nothing fits, it gets the files all the same, to say so. */
   readonly onAdd?: ((files: readonly File[]) => void) | undefined;
   readonly onRemove?: ((index: number) => void) | undefined;
   readonly accept?: string;
@@ -54,8 +54,9 @@ function DropPlace({
   const types = accept.split(',');
 
   function take(files: FileList | null): void {
-    const pictures = [...(files ?? [])].filter((file) => types.includes(file.type));
-    if (files?.length && !disabled) onAdd(pictures);
+    const all = [...(files ?? [])];
+    const pictures = all.filter((file) => types.includes(file.type));
+    if (all.length > 0 && !disabled) onAdd(pictures.length > 0 ? pictures : all);
   }
 
   function drop(event: DragEvent): void {

@@ -34,6 +34,9 @@ it.each([
     bridged('此操作需要联网，单据已保存在本机'),
     '当前处于离线模式，仅支持销售开单。请恢复网络后再试。',
   ],
+  ['a fault that quotes Chinese', new Error('Server push failed: [{"message":"上传"}]'), '操作失败'],
+  ['goods that are called like a storage', bridged('商品编码已存在: S3'), '商品编码已存在: S3'],
+  ['the login page of a Wi-Fi', bridged('服务器响应格式无效'), '没有收到服务器的答复，请检查网络后重试'],
   ['no error at all', undefined, '操作失败'],
 ])('shows all lines for the user of %s', (_, cause, expected) => {
   expect(formatDesktopFriendlyError(cause, '操作失败')).toBe(expected);

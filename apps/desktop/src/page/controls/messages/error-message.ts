@@ -1,11 +1,13 @@
-import { looksTechnical, normalizeUserErrorMessage } from '@marwinto/shared/errors';
+import { isForTechnicians, looksTechnical, normalizeUserErrorMessage } from '@marwinto/shared/errors';
 
 const LONGEST_SHOWN_MESSAGE = 40;
-/** Of what only the server can do, nothing is kept here that would be done later. */
-const REFUSED_OFFLINE = {
-  message: '此操作需要联网，单据已保存在本机',
-  shown: '当前处于离线模式，仅支持销售开单。请恢复网络后再试。',
-};
+const SHOWN_INSTEAD: ReadonlyMap<string, string> = new Map([
+  // Of what only the server can do, nothing is kept here that would be done later.
+  ['此操作需要联网，单据已保存在本机', '当前处于离线模式，仅支持销售开单。请恢复网络后再试。'],
+  // Mostly the login page of a Wi-Fi has answered.
+  ['服务器响应格式无效', '没有收到服务器的答复，请检查网络后重试'],
+  ['服务器响应异常', '没有收到服务器的答复，请检查网络后重试'],
+]);
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': Error:\s*/;
 
 interface Failure extends Error {
@@ -43,11 +45,11 @@ export function formatDesktopFriendlyError(cause: unknown, fallback: string): st
     userMessage,
     sessionSideEffect,
   }: Partial<Failure> = cause instanceof Error ? cause : {};
-  const readable = message
-    .replace(BRIDGE_PREFIX, '')
-    .split('\n')
-    .filter((line) => line.trim() && !looksTechnical(line));
-  if (readable.length === 0 || userMessage || sessionSideEffect) return cleanErrorMessage(cause, fallback);
+  if (userMessage || sessionSideEffect) return cleanErrorMessage(cause, fallback);
+  const lines = message.replace(BRIDGE_PREFIX, '').split('\n');
+  const readable = lines.filter((line) => !isForTechnicians(line));
   const text = readable.join('\n').trim();
-  return text === REFUSED_OFFLINE.message ? REFUSED_OFFLINE.shown : text;
+  if (text) return SHOWN_INSTEAD.get(text) ?? text;
+  // What only quotes Chinese would pass for a sentence there.
+  return looksTechnical(message) ? cleanErrorMessage(cause, fallback) : fallback;
 }
