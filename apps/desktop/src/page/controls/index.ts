@@ -28,7 +28,7 @@ export * from './entry/stepper.tsx';
 export * from './entry/submit.ts';
 export * from './lists/bill.tsx';
 export * from './lists/figures.tsx';
-export { rowsAround, rowWithKeys } from './lists/list-keys.ts';
+export { rowsOf, rowWithKeys } from './lists/list-keys.ts';
 export * from './lists/long-list.tsx';
 export * from './lists/matrix.tsx';
 export * from './lists/product.tsx';

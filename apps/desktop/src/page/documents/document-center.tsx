@@ -22,7 +22,7 @@ import {
 } from '../controls/index.ts';
 import { EmptyList, ListFailure, LoadMore, useOnce, useStore } from '../state/index.ts';
 import { useRefresh } from '../workspaces/index.ts';
-import { DocumentDetail, type DocumentDetailProps } from './document-detail.tsx';
+import { DocumentDetail, type DocumentDetailProps, TELL_COSTS } from './document-detail.tsx';
 import { DocumentList, problemOf } from './document-list.ts';
 import styles from './documents.module.css';
 import { OpenDocument } from './open-document.ts';
@@ -150,9 +150,6 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
   );
 }
 
-/** Not everybody may see what goods cost. */
-const HIDDEN_AMOUNTS: ReadonlySet<DocumentCenterType> = new Set(['purchase', 'purchaseReturn']);
-
 /** Drawn once: neither scrolling nor another choice changes what a row says. */
 const DocumentCells = memo(({ row }: { readonly row: TimelineDocumentRow }) => (
   <>
@@ -163,7 +160,7 @@ const DocumentCells = memo(({ row }: { readonly row: TimelineDocumentRow }) => (
     {row.amount !== null ? (
       <Money amount={row.amount} />
     ) : (
-      HIDDEN_AMOUNTS.has(row.documentType) && <Money amount={null}>{HIDDEN_VALUE}</Money>
+      TELL_COSTS.has(row.documentType) && <Money amount={null}>{HIDDEN_VALUE}</Money>
     )}
   </>
 ));

@@ -1,5 +1,5 @@
 import { matchesPermission } from '@marwinto/shared/access';
-import type { DocKind, PrefillDocKind, TimelineDocumentRow } from '@marwinto/shared/bridge';
+import type { PrefillDocKind, TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
@@ -102,7 +102,8 @@ export function DocumentDetail(props: DocumentDetailProps) {
   );
 }
 
-const PURCHASES: ReadonlySet<DocKind> = new Set(['purchaseOrder', 'purchaseReturn']);
+/** Not everybody may see what goods cost. */
+export const TELL_COSTS: ReadonlySet<DocumentCenterType> = new Set(['purchase', 'purchaseReturn']);
 
 interface DocumentActionsProps extends DocumentDetailProps {
   readonly row: TimelineDocumentRow;
@@ -112,13 +113,13 @@ interface DocumentActionsProps extends DocumentDetailProps {
 function DocumentActions({ document, permissions, onCopy, row, detail }: DocumentActionsProps) {
   const { ticket } = useStore(document.store);
   const { isBusy } = useStore(document.desk.store);
-  const { billNo, printDocKind: docKind } = row;
+  const { billNo, documentType, printDocKind: docKind } = row;
   const may = (permission: string) => matchesPermission(permissions, permission);
   // The copy of a purchase shows what the goods cost.
   const seesCosts = may('sensitive.price.purchase');
   const canCopyPurchases = may('goods.purchase.create') && seesCosts;
   // So does its ticket.
-  const canRead = seesCosts || !PURCHASES.has(docKind);
+  const canRead = seesCosts || !TELL_COSTS.has(documentType);
   const canVoid = detail.canVoid && (docKind !== 'salesOrder' || may('sales.create'));
   const copy =
     (docKind === 'salesOrder' && may('sales.create') && onCopy(docKind)) ||

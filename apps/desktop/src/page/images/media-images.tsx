@@ -26,15 +26,15 @@ export function MediaImages(props: MediaImagesProps) {
   const addresses = useAddresses(scope === 'product' ? images : NONE, onError);
 
   async function add(file: File | undefined): Promise<void> {
-    if (!file || busy || !onChange) return;
-    if (!isPicture(file)) return onError(NO_PICTURE);
+    if (busy || !onChange) return;
+    if (!file) return onError(NO_PICTURE);
     setBusy?.(true);
     onError('');
     try {
       const asset = await account.uploadImage({
         scope,
         fileName: file.name,
-        contentType: file.type,
+        contentType: file.type as ImageUploadInput['contentType'],
         bytes: await readBase64(file),
       });
       onChange([...images, referenceOf(asset)]);
@@ -52,16 +52,10 @@ export function MediaImages(props: MediaImagesProps) {
         ({ assetId, thumbnailUrl, originalUrl }) => addresses[assetId] ?? thumbnailUrl ?? originalUrl ?? '',
       )}
       disabled={busy}
-      onAdd={onChange && hasRoom ? ([file]) => void add(file) : undefined}
+      onAdd={onChange && hasRoom ? (file) => void add(file) : undefined}
       onRemove={onChange && ((removed) => onChange(images.filter((_, index) => index !== removed)))}
     />
   );
-}
-
-const PICTURE_TYPES: readonly string[] = ['image/jpeg', 'image/png', 'image/webp'];
-
-function isPicture(file: File): file is File & { readonly type: ImageUploadInput['contentType'] } {
-  return PICTURE_TYPES.includes(file.type);
 }
 
 const NONE: readonly MediaReference[] = [];

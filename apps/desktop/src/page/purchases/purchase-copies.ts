@@ -1,11 +1,5 @@
-import { COPY_FAILED_AFTER_VOID_MESSAGE, startDocumentReopen } from '@marwinto/shared/documents';
 import { account } from '../account.ts';
-import {
-  fromAdminProduct,
-  interruptedReopening,
-  mapOrderPrefillToCartLines,
-  readGoods,
-} from '../bills/index.ts';
+import { DocumentCopies, fromAdminProduct, mapOrderPrefillToCartLines, readGoods } from '../bills/index.ts';
 import type { Confirm } from '../controls/index.ts';
 import type { PurchaseDesk } from './purchase-desk.ts';
 import type { PurchaseForm } from './purchase-form.ts';
@@ -15,12 +9,26 @@ import type { PurchaseRights } from './rights.ts';
 export class PurchaseCopies {
   private readonly desk: PurchaseDesk;
   private readonly form: PurchaseForm;
-  /** Voided for a copy that failed: it can be copied again. */
-  private retryBillNo = '';
+  private readonly copies: DocumentCopies;
 
   constructor(desk: PurchaseDesk, form: PurchaseForm) {
     this.desk = desk;
     this.form = form;
+    this.copies = new DocumentCopies({
+      docKind: 'purchaseOrder',
+      bill: form,
+      copy: (billNo, isReopened) =>
+        this.copy(
+          billNo,
+          isReopened ? `进货单 ${billNo} 已作废并复制重开` : `已复制进货单 ${billNo} 到进货购物车`,
+        ),
+      readIsVoided: async (billNo) => {
+        const { items } = await account.listPurchaseOrders(billNo);
+        return items.find((item) => item.billNo === billNo)?.cancelled === true;
+      },
+      // It shows in the list with the next look, whether or not that can be read now.
+      onVoided: () => desk.readLists().catch(() => undefined),
+    });
   }
 
   /** Answers whether the copy is in the form. */
@@ -37,19 +45,9 @@ export class PurchaseCopies {
       return false;
     }
     if (!(await form.mayBeReplaced(confirm))) return false;
-    const isRetry = !voidFirst && billNo === this.retryBillNo;
-    this.retryBillNo = '';
-
-    const work = async (): Promise<void> => {
-      if (voidFirst) return await this.reopen(billNo, () => account.voidForReopen('purchaseOrder', billNo));
-      try {
-        await this.copy(billNo, `已复制进货单 ${billNo} 到进货购物车`);
-      } catch (cause) {
-        if (isRetry) this.failAfterVoid(billNo);
-        throw cause;
-      }
-    };
-    return await form.hold(() => desk.run(voidFirst ? '作废重开失败' : '复制进货失败', work));
+    return await form.hold(() =>
+      desk.run(voidFirst ? '作废重开失败' : '复制进货失败', () => this.copies.copy(billNo, voidFirst)),
+    );
   }
 
   /** Goes on where the program was ended between the void and the copy. */
@@ -57,34 +55,7 @@ export class PurchaseCopies {
     const { desk, form } = this;
     const { reopening: billNo } = form.store.get();
     if (!billNo) return;
-    const findVoid = async (): Promise<void> => {
-      const { items } = await account.listPurchaseOrders(billNo);
-      const order = items.find((item) => item.billNo === billNo);
-      if (!order?.cancelled) throw new Error(interruptedReopening(billNo));
-    };
-    await form.hold(() => desk.run('作废重开失败', () => this.reopen(billNo, findVoid)));
-  }
-
-  private async reopen(billNo: string, voidOrder: () => Promise<void>): Promise<void> {
-    const { desk, form } = this;
-    form.store.set({ reopening: billNo });
-    try {
-      await form.writeDown();
-      const reopening = await startDocumentReopen(voidOrder, () =>
-        this.copy(billNo, `进货单 ${billNo} 已作废并复制重开`),
-      );
-      const outcome = await reopening.continueReopen();
-      // The void shows in the list with the next look, whether or not it can be read now.
-      await desk.readLists().catch(() => undefined);
-      if (outcome === 'copy_failed') this.failAfterVoid(billNo);
-    } finally {
-      form.store.set({ reopening: '' });
-    }
-  }
-
-  private failAfterVoid(billNo: string): never {
-    this.retryBillNo = billNo;
-    throw new Error(COPY_FAILED_AFTER_VOID_MESSAGE);
+    await form.hold(() => desk.run('作废重开失败', () => this.copies.resume(billNo)));
   }
 
   private async copy(billNo: string, status: string): Promise<void> {

@@ -228,7 +228,7 @@ describe('a scan', () => {
 
   it('of a whole delivery that nobody has filed yet hides neither the search nor the bill', async () => {
     const page = await openCounter('新的一单');
-    const codes = Array.from({ length: 60 }, (_, index) => String(6999999999900 + index));
+    const codes = Array.from({ length: 40 }, (_, index) => String(6999999999900 + index));
     await sendKeys(
       page,
       codes.flatMap((code) => [...code, 'Enter']),

@@ -99,7 +99,7 @@ export class Settings {
       if (!before || !isKnown(before)) return '设置已重新读取，请核对后再保存';
       const { drafts } = this.store.get();
       const unseen = findUnseen(view, latest, drafts[section] ?? {}, section);
-      if (unseen !== undefined) return `别处刚改成「${unseen}」，本次没有保存，请核对后再保存`;
+      if (unseen !== undefined) return `别处刚${changeText(unseen)}，本次没有保存，请核对后再保存`;
       const saved = await save(this.values, latest.business, drafts);
       this.store.set({ drafts: clearSectionDraft(this.store.get().drafts, section, drafts[section]) });
       this.adopt('business' in saved ? saved : { ...latest, business: saved });
@@ -162,6 +162,12 @@ function findUnseen(
   );
   const field = Object.keys(draft).find((name) => before?.get(name) !== now?.get(name));
   return field && now?.get(field);
+}
+
+/** What somebody has typed is quoted; what he has chosen has another name on the screen. */
+function changeText(value: unknown): string {
+  const isTyped = typeof value === 'string' && !/^[a-z_]*$/.test(value);
+  return isTyped ? `改成「${value}」` : '改过这一项';
 }
 
 function keepKnown(previous: BusinessSettings, business: BusinessSettings): BusinessSettings {

@@ -1,3 +1,4 @@
+export * from './document-copies.ts';
 export * from './grouped-lines.ts';
 export * from './preorder-lines.ts';
 export * from './replace-by-copy.ts';

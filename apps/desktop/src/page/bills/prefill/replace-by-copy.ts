@@ -6,8 +6,3 @@ export const REPLACE_BY_COPY: ConfirmationRequest = {
   description: '当前清单还没有保存。复制单据会替换当前清单、金额和备注，取消可保留当前草稿。',
   confirmLabel: '替换草稿',
 };
-
-/** Said when the program was ended before the document could give way to its copy. */
-export function interruptedReopening(billNo: string): string {
-  return `上次作废重开中断，原单 ${billNo} 没有作废`;
-}

@@ -6,8 +6,8 @@ import styles from './images.module.css';
 export interface ImagesProps {
   /** Addresses with https: or data:, the only ones that the page may show; empty ones are still asked for. */
   readonly sources: readonly string[];
-  /** Without it the pictures are only shown. Where nothing fits, it gets the files all the same, to say so. */
-  readonly onAdd?: ((files: readonly File[]) => void) | undefined;
+  /** Told of no file when there was no picture among those that were dropped. Without it the pictures are only shown. */
+  readonly onAdd?: ((file: File | undefined) => void) | undefined;
   readonly onRemove?: ((index: number) => void) | undefined;
   readonly accept?: string;
   readonly disabled?: boolean;
@@ -48,15 +48,13 @@ function DropPlace({
   disabled,
   onAdd,
 }: Required<Pick<ImagesProps, 'accept' | 'disabled'>> & {
-  readonly onAdd: (files: readonly File[]) => void;
+  readonly onAdd: (file: File | undefined) => void;
 }) {
   const [isOver, setIsOver] = useState(false);
   const types = accept.split(',');
 
   function take(files: FileList | null): void {
-    const all = [...(files ?? [])];
-    const pictures = all.filter((file) => types.includes(file.type));
-    if (all.length > 0 && !disabled) onAdd(pictures.length > 0 ? pictures : all);
+    if (files?.length && !disabled) onAdd([...files].find((file) => types.includes(file.type)));
   }
 
   function drop(event: DragEvent): void {

@@ -29,9 +29,9 @@ export function rowWithKeys<Row extends Element>(
   return next === undefined || (next === index && key.startsWith('Arrow')) ? undefined : rows[next];
 }
 
-/** The rows of the list that something is in, without what stands in for those that aren't drawn. */
-export function rowsAround(element: Element): readonly Element[] {
-  return [...(element.closest('ul')?.querySelectorAll(':scope > li:not([role="presentation"])') ?? [])];
+/** The rows of a list, without what stands in for those that aren't drawn. */
+export function rowsOf(list: Element | null | undefined): readonly HTMLElement[] {
+  return [...(list?.querySelectorAll<HTMLElement>(':scope > li:not([role="presentation"])') ?? [])];
 }
 
 function rowsInSight(row: Element): number {

@@ -1,6 +1,6 @@
 import { Children, type KeyboardEvent, type ReactNode } from 'react';
 import { Toolbar, type ToolbarProps } from '../actions/toolbar.tsx';
-import { rowsAround, rowWithKeys } from './list-keys.ts';
+import { rowsOf, rowWithKeys } from './list-keys.ts';
 import styles from './record-list.module.css';
 
 export interface RecordListProps {
@@ -26,7 +26,7 @@ export function RecordList({ label, empty, className, children }: RecordListProp
 export function moveToRow(event: KeyboardEvent<HTMLElement>): void {
   const { target } = event;
   if (!(target instanceof HTMLButtonElement) || event.defaultPrevented) return;
-  const next = rowWithKeys(event, rowsAround(target));
+  const next = rowWithKeys(event, rowsOf(target.closest('ul')));
   if (!next) return;
   event.preventDefault();
   next.querySelector<HTMLElement>('button:enabled')?.focus();

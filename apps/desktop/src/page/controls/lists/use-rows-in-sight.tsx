@@ -1,5 +1,6 @@
 import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual';
 import { type ReactNode, type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { rowsOf } from './list-keys.ts';
 import { KEPT_WHILE_HIDDEN } from './use-window.ts';
 
 export interface RowsInSightOptions<Row> {
@@ -50,7 +51,7 @@ export function useRowsInSight<Row>(
   }));
 
   useLayoutEffect(() => {
-    const drawn = rowsIn(body.current);
+    const drawn = rowsOf(body.current?.querySelector('ul'));
     for (const [index, row] of lines.flatMap((line) => line.rows).entries()) {
       const element = drawn[index];
       if (element) keys.current.set(element, keyOf(row));
@@ -73,7 +74,7 @@ export function useRowsInSight<Row>(
     const list = body.current?.querySelector('ul');
     if (!list) return;
     const observer = new ResizeObserver(() => {
-      const now = rowsIn(body.current)[0]?.offsetHeight;
+      const now = rowsOf(list)[0]?.offsetHeight;
       if (now)
         setShape({ height: now, columns: getComputedStyle(list).gridTemplateColumns.split(' ').length });
     });
@@ -91,10 +92,6 @@ export function useRowsInSight<Row>(
     ]),
     <Gap key="below" height={virtualizer.getTotalSize() - (lines.at(-1)?.end ?? 0)} />,
   ];
-}
-
-function rowsIn(body: HTMLElement | null): readonly HTMLElement[] {
-  return [...(body?.querySelectorAll<HTMLElement>(':scope > ul > li:not([role="presentation"])') ?? [])];
 }
 
 /** Stands in for rows out of sight. */

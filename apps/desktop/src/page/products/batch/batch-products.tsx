@@ -16,7 +16,7 @@ import {
   Place,
   RecordList,
   RecordRow,
-  rowsAround,
+  rowsOf,
   rowWithKeys,
   Toolbar,
   useRowsInSight,
@@ -179,7 +179,7 @@ function ProductRow({ product, isTicked, disabled, onTick }: ProductRowProps) {
 function moveToTick(event: KeyboardEvent<HTMLElement>): void {
   const { target } = event;
   if (!(target instanceof HTMLInputElement) || isComposing(event)) return;
-  const next = rowWithKeys(event, rowsAround(target));
+  const next = rowWithKeys(event, rowsOf(target.closest('ul')));
   if (!next) return;
   event.preventDefault();
   next.querySelector<HTMLElement>('input')?.focus();

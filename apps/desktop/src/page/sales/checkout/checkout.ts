@@ -1,10 +1,9 @@
-import type { CustomerPoints, SettledRetailCheckout, TillState } from '@marwinto/shared/bridge';
+import type { SettledRetailCheckout, TillState } from '@marwinto/shared/bridge';
 import { MAX_SALE_LINES, PREORDER_GONE, TOO_MANY_SALE_LINES } from '@marwinto/shared/documents';
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
 import {
   BillModel,
-  type CartLines,
   formatCartQuantityTotal,
   type PartnerEntry,
   PartnerQuotes,
@@ -15,6 +14,7 @@ import {
 import { changesOf, FormRequestId, type ResumableForm, Store, subscribeAll } from '../../state/index.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
+import type { BillContent, CheckoutDraft, CheckoutState, SoldSummary } from './checkout-state.ts';
 import {
   buildSaleInput,
   type CheckoutSettlement,
@@ -22,53 +22,6 @@ import {
   type PaymentDraft,
   settleCheckout,
 } from './settlement.ts';
-
-/** A preorder that is being handed over: the checkout confirms it. */
-export interface ActivePreorder {
-  readonly requestId: string;
-  readonly customerName: string;
-  readonly source: 'manual' | 'miniprogram';
-}
-
-export interface CheckoutState extends PaymentDraft {
-  /** Null: the walk-in customer. */
-  readonly customer: PartnerEntry | null;
-  readonly customerPoints: CustomerPoints | null;
-  readonly preorder: ActivePreorder | null;
-  readonly requestId: string;
-  /** The recorded sale that is voided for the copy that comes here next. */
-  readonly reopening: string;
-  /** It is being booked, put aside, or gives way to another one: nobody changes it meanwhile. */
-  readonly isSubmitting: boolean;
-  /** What is done with it meanwhile, in words. */
-  readonly doing: string;
-  /** The last submission has failed, and nobody knows yet whether it went through. */
-  readonly isUnsettled: boolean;
-  /** The recorded sale in short. */
-  readonly sold: SoldSummary | null;
-  /** The sale that a preorder has become, until the next bill begins. */
-  readonly handedOver: string | null;
-}
-
-export interface SoldSummary {
-  readonly customer: PartnerEntry | undefined;
-  /** Such as 9 款 · 236 件. */
-  readonly text: string;
-}
-
-/** What takes the place of a bill: a copy, a preorder. */
-export interface BillContent extends Partial<PaymentDraft> {
-  readonly lines: CartLines;
-  readonly customer?: PartnerEntry | null;
-  readonly preorder?: ActivePreorder | null;
-}
-
-/** What the cashier has put on the bill and typed, and the request that it is sold under. */
-export interface CheckoutDraft
-  extends PaymentDraft,
-    Pick<CheckoutState, 'customer' | 'customerPoints' | 'preorder' | 'requestId' | 'reopening'> {
-  readonly lines: CartLines;
-}
 
 const UNCONFIRMED = '成交结果尚未确认';
 const PAYING = '正在收银…';

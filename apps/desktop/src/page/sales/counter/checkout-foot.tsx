@@ -22,7 +22,8 @@ import {
   Total,
 } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
-import type { Checkout, CheckoutState } from '../checkout/checkout.ts';
+import type { Checkout } from '../checkout/checkout.ts';
+import type { CheckoutState } from '../checkout/checkout-state.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
 
 export const formatGrouped = (amount: number): string => formatAmountFixed(amount, { grouping: true });

@@ -37,12 +37,12 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
   const close = () => preorders.close();
   const waiting = useRef<HTMLElement>(null);
 
-  // The keys go to the first preorder, unless somebody was quicker. One that is gone leaves them to nobody.
+  // The keys go to the first preorder, unless somebody was quicker.
   useEffect(() => {
-    if (isRead && !isBusy && document.activeElement?.matches('dialog, body')) {
+    if (isRead && document.activeElement?.matches('dialog')) {
       waiting.current?.querySelector<HTMLElement>('li > button')?.focus();
     }
-  }, [isRead, isBusy]);
+  }, [isRead]);
 
   return (
     <Dialog

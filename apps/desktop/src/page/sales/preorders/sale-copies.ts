@@ -1,9 +1,8 @@
 import type { DocumentPrefill } from '@marwinto/shared/bridge';
-import { COPY_FAILED_AFTER_VOID_MESSAGE, startDocumentReopen } from '@marwinto/shared/documents';
 import { account } from '../../account.ts';
 import {
+  DocumentCopies,
   fromPreorderProduct,
-  interruptedReopening,
   mapOrderPrefillToCartLines,
   type PickerProduct,
   REPLACE_BY_COPY,
@@ -20,15 +19,22 @@ const REOPENING = '正在作废重开…';
 export class SaleCopies {
   private readonly desk: SalesDesk;
   private readonly checkout: Checkout;
-  /** Voided for a copy that failed: it can be copied again. */
-  private retryBillNo = '';
-
-  private readonly onVoided: (billNo: string) => void;
+  private readonly copies: DocumentCopies;
 
   constructor(desk: SalesDesk, checkout: Checkout, onVoided: (billNo: string) => void) {
     this.desk = desk;
     this.checkout = checkout;
-    this.onVoided = onVoided;
+    this.copies = new DocumentCopies({
+      docKind: 'salesOrder',
+      bill: checkout,
+      copy: (billNo, isReopened) =>
+        this.copySale(
+          billNo,
+          isReopened ? `原单 ${billNo} 已作废并复制重开` : `已复制销售单 ${billNo} 到开单购物车`,
+        ),
+      readIsVoided: async (billNo) => (await account.lookup(billNo)).cancelled === true,
+      onVoided,
+    });
   }
 
   /** Answers whether the copy is on the bill. */
@@ -43,21 +49,12 @@ export class SaleCopies {
       return false;
     }
     if (!checkout.isEmpty && !(await confirm?.(REPLACE_BY_COPY))) return false;
-    const work = async (): Promise<void> => {
-      const isRetry = !voidFirst && billNo === this.retryBillNo;
-      this.retryBillNo = '';
-      if (voidFirst) return await this.reopen(billNo, () => account.voidForReopen('salesOrder', billNo));
-      try {
-        await this.copySale(billNo, `已复制销售单 ${billNo} 到开单购物车`);
-      } catch (cause) {
-        if (isRetry) this.failAfterVoid(billNo);
-        throw cause;
-      }
-    };
     return await checkout.hold(
       async () => {
         if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
-        return await desk.run(voidFirst ? '作废重开失败' : '复制开单失败', work);
+        return await desk.run(voidFirst ? '作废重开失败' : '复制开单失败', () =>
+          this.copies.copy(billNo, voidFirst),
+        );
       },
       voidFirst ? REOPENING : '正在复制…',
     );
@@ -68,31 +65,7 @@ export class SaleCopies {
     const { desk, checkout } = this;
     const { reopening: billNo } = checkout.store.get();
     if (!billNo) return;
-    const findVoid = async (): Promise<void> => {
-      const { cancelled } = await account.lookup(billNo);
-      if (!cancelled) throw new Error(interruptedReopening(billNo));
-    };
-    await checkout.hold(() => desk.run('作废重开失败', () => this.reopen(billNo, findVoid)), REOPENING);
-  }
-
-  private async reopen(billNo: string, voidSale: () => Promise<void>): Promise<void> {
-    const { checkout } = this;
-    checkout.store.set({ reopening: billNo });
-    try {
-      await checkout.writeDown();
-      const reopening = await startDocumentReopen(voidSale, () =>
-        this.copySale(billNo, `原单 ${billNo} 已作废并复制重开`),
-      );
-      this.onVoided(billNo);
-      if ((await reopening.continueReopen()) === 'copy_failed') this.failAfterVoid(billNo);
-    } finally {
-      checkout.store.set({ reopening: '' });
-    }
-  }
-
-  private failAfterVoid(billNo: string): never {
-    this.retryBillNo = billNo;
-    throw new Error(COPY_FAILED_AFTER_VOID_MESSAGE);
+    await checkout.hold(() => desk.run('作废重开失败', () => this.copies.resume(billNo)), REOPENING);
   }
 
   private async copySale(billNo: string, status: string): Promise<void> {
