@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { CUSTOMERS } from '../partners/testing/partners.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { sendKeys } from '../testing/send-keys.ts';
+import { pageOf, RECEIPTS } from './testing/finance.ts';
 
 const screens = openScenes(import.meta.dirname, 'finance.scenes.tsx');
 
@@ -83,6 +84,15 @@ it('another amount takes the place of a refused one', async () => {
   await page.getByText('请恢复网络后再试。').waitFor();
   await page.keyboard.type('20');
   expect(await amount.inputValue()).toBe('20');
+});
+
+it('says what becomes of stored value before its top-up is voided', async () => {
+  const page = await screens.show('零售充值', {
+    listReceipts: pageOf(RECEIPTS.map((row) => ({ ...row, receiptKind: 'stored_value_top_up' }))),
+  });
+  await page.getByText('RCT-RC-20261223-092614-h8x').click();
+  await page.getByRole('button', { name: '作废', exact: true }).click();
+  await page.getByRole('dialog').getByText('充进的储值会扣回').waitFor();
 });
 
 it('voids an expense after a question that names its sum', async () => {

@@ -64,6 +64,21 @@ describe('a receipt', () => {
     expect(form.store.get().amount).toBeNull();
     expect(desk.store.get()).toMatchObject({ error: '', status: '已确认入账（单号 RC-1）' });
   });
+
+  it('that the server confirms later leaves what is typed for the next customer', async () => {
+    const failures = ['本单待确认，请联网后继续确认。', '刚才那笔收款单还没查到结果'];
+    const desk = open('receipt', { createReceipt: () => Promise.reject(new Error(failures.shift())) });
+    const form = fill(desk, true);
+    await form.submit();
+    form.store.set({ partner: CUSTOMERS[2], amount: 300 });
+    await form.submit();
+    const [clientRequestId = ''] = requestsOf('createReceipt');
+    form.noteConfirmed([{ operationId: 'o1', table: 'receipts', billNo: 'RC-1', clientRequestId }]);
+    expect(form.store.get()).toMatchObject({ partner: CUSTOMERS[2], amount: 300 });
+    expect(desk.store.get().status).toContain('现在填的这笔还没有入账');
+    await form.submit();
+    expect(requestsOf('createReceipt')[2]).not.toBe(clientRequestId);
+  });
 });
 
 describe('an expense', () => {

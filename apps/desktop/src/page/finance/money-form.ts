@@ -10,6 +10,7 @@ import {
   evaluateReceiptCreateSubmitGuard,
   resolveReceiptSubmitSettlement,
 } from '@marwinto/shared/finance';
+import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
 import { type ConflictAnswers, FormRequestId, Store } from '../state/index.ts';
@@ -26,6 +27,8 @@ abstract class MoneyForm<More extends object> {
   protected readonly desk: FinanceDesk;
   protected readonly request = new FormRequestId();
   private readonly empty: Partial<Fields & More>;
+  /** What was typed for the bill that the server may have booked. */
+  private unsettled: string | undefined;
 
   constructor(desk: FinanceDesk, fields: More, empty: Partial<More>) {
     this.desk = desk;
@@ -37,15 +40,28 @@ abstract class MoneyForm<More extends object> {
 
   readonly reset = (): void => {
     this.store.set(this.empty);
-    this.request.rotate();
+    this.rotate();
   };
 
-  /** The server has confirmed after all what this form sent: it is done. */
+  private rotate(): void {
+    this.request.rotate();
+    this.unsettled = undefined;
+  }
+
+  /** By whom it is from or for, whatever is read anew of him. */
+  private get typed(): string {
+    return JSON.stringify(this.store.get(), (name, value) => (name === 'partner' ? value?.id : value));
+  }
+
+  /** The server has confirmed after all what this form sent: it is done, unless the next bill is typed by now. */
   noteConfirmed(trades: readonly SettledRetailCheckout[]): void {
     const own = trades.find(({ clientRequestId }) => clientRequestId === this.request.current);
     if (!own) return;
-    this.reset();
-    this.desk.store.set({ error: '', status: `已确认入账${own.billNo ? `（单号 ${own.billNo}）` : ''}` });
+    const isNext = this.unsettled !== undefined && this.unsettled !== this.typed;
+    if (isNext) this.rotate();
+    else this.reset();
+    const status = `已确认入账${own.billNo ? `（单号 ${own.billNo}）` : ''}`;
+    this.desk.store.set({ error: '', status: isNext ? `上一笔${status}，现在填的这笔还没有入账` : status });
   }
 
   protected async write(
@@ -58,11 +74,20 @@ abstract class MoneyForm<More extends object> {
         this.desk.store.set({ conflict: undefined, status: '已清空，可以重新填写' });
       },
       onCreateNew: () => {
-        this.request.rotate();
+        this.rotate();
         void this.submit();
       },
     };
-    await this.desk.book({ write, success, onWritten: this.reset, conflict: answers });
+    const { typed } = this;
+    await this.desk.book({
+      write,
+      success,
+      onWritten: this.reset,
+      conflict: answers,
+      onFailure: (cause) => {
+        if (cause instanceof Error && isRetailBlockingErrorMessage(cause.message)) this.unsettled = typed;
+      },
+    });
   }
 }
 

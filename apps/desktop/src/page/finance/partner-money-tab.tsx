@@ -1,6 +1,7 @@
 import type { AdminPartnerItem, ManualPaymentListItem, ManualReceiptListItem } from '@marwinto/shared/bridge';
 import { deriveReceiptCreatePolicy, resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
+import { STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
 import { memo, type Ref, useId, useRef } from 'react';
 import { account } from '../account.ts';
@@ -29,6 +30,8 @@ const WORDS = {
     effect: '作废后将撤销这笔付款，抵掉的欠款会恢复。',
   },
 } as const;
+
+const TOP_UP_EFFECT = '作废后将撤销这笔充值，充进的储值会扣回。';
 
 export interface MoneyRights {
   readonly permissions: readonly string[];
@@ -103,7 +106,9 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         cells={(row) => <MoneyCells row={row} />}
         parts={(row) => <MoneyParts row={row} />}
         voidLabel={() => '作废'}
-        confirmation={({ billNo }) => confirmVoid(`${words.noun} ${billNo}`, words.effect)}
+        confirmation={(row) =>
+          confirmVoid(`${words.noun} ${row.billNo}`, isTopUpReceipt(row) ? TOP_UP_EFFECT : words.effect)
+        }
         onVoid={({ billNo }) =>
           void desk.book({
             write: () => (isReceipt ? account.voidReceiptDoc(billNo) : account.voidPaymentDoc(billNo)),
@@ -160,6 +165,10 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
 }
 
 type PartnerMoneyRow = ManualReceiptListItem | ManualPaymentListItem;
+
+function isTopUpReceipt(row: PartnerMoneyRow): boolean {
+  return 'receiptKind' in row && row.receiptKind === STORED_VALUE_TOP_UP;
+}
 
 /** Drawn once: neither scrolling nor another choice changes what a row says. */
 const MoneyCells = memo(({ row }: { readonly row: PartnerMoneyRow }) => (

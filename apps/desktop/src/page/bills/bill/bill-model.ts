@@ -1,4 +1,5 @@
 import type { AdminProductRecord, TillState } from '@marwinto/shared/bridge';
+import { subtractQuantities } from '@marwinto/shared/money';
 import { Store } from '../../state/index.ts';
 import {
   addOrFocusCartProduct,
@@ -47,6 +48,8 @@ export class BillModel {
   /** What was taken of late, the last at the end, and how much it was in all. */
   private readonly taken: PickerProduct[] = [];
   private takenCount = 0;
+  /** As it was sent to be booked, and how often it had been changed by then. */
+  private sent: { readonly lines: CartLines; readonly edits: number } | undefined;
   /** None where goods are counted or moved. */
   private readonly quotes: PartnerQuotes | null;
   private readonly isLocked: () => boolean;
@@ -115,6 +118,18 @@ export class BillModel {
   /** What else happens to it: prices that arrive, another bill. */
   replace(lines: CartLines): void {
     this.store.set({ lines });
+  }
+
+  noteSent(): void {
+    this.sent = { lines: this.lines, edits: this.edits };
+  }
+
+  /** What was sent is booked, and off the bill. Goods that were taken since stay. Answers the booked lines. */
+  takeOffBooked(): CartLines {
+    const { lines, edits, sent } = this;
+    const isChanged = sent !== undefined && sent.edits !== edits;
+    this.replace(isChanged ? takenSince(sent.lines, lines) : []);
+    return isChanged ? sent.lines : lines;
   }
 
   /** Goods that were merged into others: the bill goes on under their ids, unless they are on it already. */
@@ -205,6 +220,19 @@ export class BillModel {
   want(productId: string | undefined, skuId?: string): void {
     this.store.set({ wanted: productId, wantedSku: skuId });
   }
+}
+
+function takenSince(before: CartLines, now: CartLines): CartLines {
+  const oldOnes = new Map(before.map((line) => [line.productId, line]));
+  return now.flatMap((line) => {
+    const old = oldOnes.get(line.productId);
+    if (!old) return line;
+    const more = numbersBySku(line.skus, ({ skuBusinessId: id }) =>
+      Math.max(0, subtractQuantities(line.qtyBySku[id] ?? 0, old.qtyBySku[id] ?? 0)),
+    );
+    const isMore = old.sellByPack === line.sellByPack && Object.values(more).some((quantity) => quantity > 0);
+    return isMore ? { ...line, qtyBySku: more } : [];
+  });
 }
 
 /** The bill as it was before somebody typed into one of its fields; what came from elsewhere meanwhile stays. */

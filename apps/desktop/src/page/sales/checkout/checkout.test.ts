@@ -1,4 +1,4 @@
-import type { SaleAttempt, SaleInput } from '@marwinto/shared/bridge';
+import type { CustomerPoints, SaleAttempt, SaleInput } from '@marwinto/shared/bridge';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import { describe, expect, it } from 'vitest';
 import {
@@ -144,6 +144,29 @@ describe('a sale', () => {
     // The same sale comes with all news until the next bill begins, and must not wipe that bill.
     desk.desk.till.replace(stands);
     expect([codes(desk), desk.calls('next').length]).toEqual([['T118'], 1]);
+  });
+
+  it('that is confirmed late leaves what was taken since to be paid', async () => {
+    const desk = openDesk({ submit: () => Promise.reject(new Error('本单待确认，请稍后核对\ntimeout')) });
+    const { checkout } = desk;
+    await desk.take('W66');
+    checkout.change({ discount: 1 });
+    await checkout.submitPosCheckout();
+    const [[input] = []] = desk.calls('submit') as readonly (readonly [SaleInput])[];
+    if (!input) throw new Error('Nothing was sent');
+    desk.desk.till.replace({ ...TILL_STATE, attempt: { input, billNo: 'SO-9', completed: false } });
+    await desk.take('W66', 'T118');
+    // It is refused as another sale than the one that was sent.
+    await checkout.submitPosCheckout();
+    desk.desk.till.replace(soldTill(input, 'SO-9'));
+    expect(message(desk)).toBe('销售开单已记账并保存（单号 SO-9），后加的商品还没有收款');
+    await checkout.submitPosCheckout();
+    const next = desk.calls('submit').at(-1)?.[0] as SaleInput;
+    expect(next.items).toMatchObject([
+      { productId: 'T118', quantity: 1 },
+      { productId: 'W66', quantity: 1 },
+    ]);
+    expect([next.discountAmount, next.requestId === input.requestId]).toEqual([0, false]);
   });
 
   it('of another till session is closed without touching what lies on the bill', async () => {
@@ -383,18 +406,17 @@ it('the prices of a customer who was changed since are dropped', async () => {
   });
 });
 
+const POINTS: CustomerPoints = {
+  balance: 950,
+  retailEnabled: true,
+  pointsSettings: { ...DEFAULT_RETAIL_POINTS_RULES, enabled: true, everEnabled: true },
+  effectiveEnabled: true,
+  flows: [],
+};
+
 it('in a retail shop the whole sum is paid, points in whole groups, and stored value as far as it goes', async () => {
-  const pointsSettings = { ...DEFAULT_RETAIL_POINTS_RULES, enabled: true, everEnabled: true };
   const desk = openDesk(
-    {
-      customerPoints: async () => ({
-        balance: 950,
-        retailEnabled: true,
-        pointsSettings,
-        effectiveEnabled: true,
-        flows: [],
-      }),
-    },
+    { customerPoints: async () => POINTS },
     {
       confirmedRetailMode: true,
       confirmedPointsVisible: true,
@@ -415,4 +437,19 @@ it('in a retail shop the whole sum is paid, points in whole groups, and stored v
     pointsDiscountAmount: 4,
     paymentMethod: 'cash',
   });
+});
+
+it('points pay nothing any more once another till has switched retail mode off', async () => {
+  const desk = openDesk(
+    { customerPoints: async () => POINTS },
+    { confirmedRetailMode: true, confirmedPointsVisible: true },
+  );
+  await desk.take('W66');
+  desk.checkout.handleCustomerChange(customer('wang'));
+  await settled();
+  desk.checkout.change({ points: 400 });
+  expect(desk.checkout.settle().receivable).toBe(31.5);
+  desk.desk.till.replace({ ...TILL_STATE, confirmedRetailMode: false, confirmedPointsVisible: false });
+  await desk.desk.readPoints(desk.checkout);
+  expect(desk.checkout.settle().receivable).toBe(35.5);
 });

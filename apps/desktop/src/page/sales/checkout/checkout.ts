@@ -4,6 +4,7 @@ import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
 import {
   BillModel,
+  type CartLines,
   formatCartQuantityTotal,
   type PartnerEntry,
   PartnerQuotes,
@@ -213,8 +214,10 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
 
     const { preorder, requestId, ...draft } = this.store.get();
     const input = buildSaleInput(requestId, customer.id, bill.lines, draft, settlement);
+    const isPending = isPendingSale(desk.till.get(), requestId);
     // What may be booked already is sent again as it was.
-    const isSentAgain = this.store.get().isUnsettled || isPendingSale(desk.till.get(), requestId);
+    const isSentAgain = this.store.get().isUnsettled || isPending;
+    if (!isPending) bill.noteSent();
     let packChange: string | null = null;
     this.store.set({ isUnsettled: false });
     const isDone = await this.hold(async () => {
@@ -321,10 +324,17 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
     const isOwn = requestId === this.store.get().requestId && requestId !== this.settledId;
     if (!isOwn) return;
     this.settledId = requestId;
-    const sold = this.summarize();
-    this.clearDraft();
-    this.store.set({ sold, preorder: null });
-    this.desk.store.set({ error: '', status: `销售开单已记账并保存${billNo ? `（单号 ${billNo}）` : ''}` });
+    const sold = this.summarize(this.bill.takeOffBooked());
+    const status = `销售开单已记账并保存${billNo ? `（单号 ${billNo}）` : ''}`;
+    if (this.isEmpty) {
+      this.clearDraft();
+      this.store.set({ sold, preorder: null });
+      this.desk.store.set({ error: '', status });
+    } else {
+      this.store.set({ ...EMPTY_PAYMENT, isUnsettled: false, preorder: null });
+      this.rotateRequestId();
+      this.desk.store.set({ error: '', status: `${status}，后加的商品还没有收款` });
+    }
   }
 
   /** Another bill takes the place of this one, under a request of its own. */
@@ -354,9 +364,8 @@ export class Checkout implements ResumableForm<CheckoutDraft> {
     this.quotes.forget();
   }
 
-  private summarize(): SoldSummary | null {
+  private summarize(lines: CartLines): SoldSummary | null {
     const { customer } = this;
-    const { lines } = this.bill;
     if (lines.length === 0) return null;
     return { customer, text: `${lines.length} 款 · ${formatCartQuantityTotal(lines)}` };
   }

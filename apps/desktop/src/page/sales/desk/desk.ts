@@ -67,10 +67,11 @@ export class SalesDesk extends Desk {
     }, STOCK_PAUSE_MS);
   }
 
-  /** The points of a bill's customer. Without an answer he has none to redeem. */
+  /** The points of a bill's customer. Without an answer, or once the shop has given them up, he has none to redeem. */
   async readPoints(form: PointsForm): Promise<void> {
     const { customer } = form;
-    if (!this.till.get().confirmedPointsVisible || !customer || customer.isDefaultWalkIn) return;
+    if (!this.till.get().confirmedPointsVisible) return form.store.set({ customerPoints: null });
+    if (!customer || customer.isDefaultWalkIn) return;
     const customerPoints = await account.customerPoints({ customerId: customer.id }).catch(() => null);
     if (form.customer?.id === customer.id) form.store.set({ customerPoints });
   }

@@ -136,6 +136,28 @@ describe('an exchange', () => {
     expect([desk.exchange.isEmpty, message(desk)]).toEqual([true, '销售退换货单已开具']);
     expect(desk.exchange.store.get().booked).toMatchObject({ billNo: 'EX-5', paidAmount: -35.5 });
   });
+
+  it('that is confirmed late pays out what was sent, and leaves what came back since', async () => {
+    const failures = ['本单待确认', '刚才那笔销售退换货单还没查到结果'];
+    const desk = openDesk({ createSalesExchange: () => Promise.reject(new Error(failures.shift())) });
+    const { exchange } = desk;
+    await fill(desk, ['W66'], []);
+    await exchange.submitDualExchange();
+    const { requestId = '' } = exchange.draft ?? {};
+    await fill(desk, ['W66', 'T118'], []);
+    await exchange.submitDualExchange();
+    exchange.noteConfirmed([
+      { operationId: 'o', table: 'sales_exchanges', billNo: 'EX-5', clientRequestId: requestId },
+    ]);
+    expect(exchange.store.get().booked).toMatchObject({ billNo: 'EX-5', paidAmount: -35.5 });
+    expect(exchange.buildExchangeInput('')).toMatchObject({
+      returnItems: [
+        { productId: 'T118', quantity: 1 },
+        { productId: 'W66', quantity: 1 },
+      ],
+      clientRequestId: expect.not.stringMatching(requestId),
+    });
+  });
 });
 
 describe('an exchange that the program is ended over', () => {

@@ -100,6 +100,8 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
     JSON.stringify([this.typed, this.returned.prices, this.given.prices]),
   );
   private readonly requestId = new FormRequestId();
+  /** The money of the bill that is booked, or may be. */
+  private sent: Omit<BookedExchange, 'billNo'> | undefined;
   private readonly readRecords: () => Promise<unknown>;
 
   /** Whoever lists the bills reads them again after a new one. */
@@ -288,6 +290,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
       success: '销售退换货单已开具',
       failure: '退换货提交失败',
       onWritten: ({ billNo }) => {
+        this.noteSent();
         this.noteBooked(billNo);
         desk.readStockSoon();
       },
@@ -302,16 +305,29 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft> {
       onFailure: (cause) => {
         const isUnsettled = cause instanceof Error && isRetailBlockingErrorMessage(cause.message);
         this.store.set({ isUnsettled });
+        if (isUnsettled) this.noteSent();
       },
     });
     this.store.set({ isSubmitting: false });
     if (!isDone && !this.store.get().isUnsettled) desk.bindError(this.content);
   }
 
-  /** The form is empty by then, and the money still has to be counted. */
-  private noteBooked(billNo: string): void {
+  private noteSent(): void {
     const { paidAmount, paymentMethod } = this.settle();
-    this.reset();
+    this.sent = { paidAmount, paymentMethod };
+    for (const bill of [this.returned, this.given]) bill.noteSent();
+  }
+
+  /** The form is empty by then, unless goods were taken since, and the money still has to be counted. */
+  private noteBooked(billNo: string): void {
+    const { paidAmount, paymentMethod } = this.sent ?? this.settle();
+    const { customer } = this.store.get();
+    for (const bill of [this.returned, this.given]) bill.takeOffBooked();
+    if (this.isEmpty) this.reset();
+    else {
+      this.store.set({ ...EMPTY_FORM, customer });
+      this.requestId.rotate();
+    }
     this.store.set({ booked: { billNo, paidAmount, paymentMethod } });
   }
 
