@@ -4,6 +4,7 @@ import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
 import {
   BillModel,
+  bookBill,
   buildPurchaseLinesPayload,
   buildPurchaseReturnLinesPayload,
   type CartLines,
@@ -17,7 +18,7 @@ import {
   validateCartLinesForSubmit,
 } from '../bills/index.ts';
 import type { Confirm } from '../controls/index.ts';
-import { FormRequestId, isCutOff, type ResumableForm, Store, subscribeAll } from '../state/index.ts';
+import { FormRequestId, type ResumableForm, Store, subscribeAll } from '../state/index.ts';
 import type { PurchaseDesk, PurchaseKind } from './purchase-desk.ts';
 
 /** What is typed for the bill as a whole. Goods that go back are settled with what the shop owes. */
@@ -195,7 +196,14 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
     const submission = this.begin();
     // What may be booked already is sent again as it was.
     const change = isUnsettled ? null : (await bill.followPacks()).problem;
-    if (!change) await this.book(supplier, submission);
+    if (!change) {
+      await bookBill({
+        ...{ desk, form: this, request: this.request, submission },
+        send: () => this.send(supplier.id),
+        success: `${this.noun}已创建`,
+        again: () => void this.submit(),
+      });
+    }
     submission.end(false);
     if (change) desk.refuse(change, this);
   }
@@ -234,31 +242,6 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft> {
     this.request.rotate();
     this.store.set({ ...EMPTY, remark: this.store.get().remark, booked: '', ...content });
     this.bill.replace(lines);
-  }
-
-  private async book(supplier: PartnerEntry, submission: Submission): Promise<void> {
-    const { desk, noun } = this;
-    await desk.book({
-      write: async () => {
-        await this.writeDown();
-        return await this.send(supplier.id);
-      },
-      success: `${noun}已创建`,
-      onWritten: ({ billNo }) => {
-        this.reset();
-        this.store.set({ booked: billNo });
-        // The next bill can begin while the lists are read.
-        submission.end(true);
-      },
-      conflict: {
-        onReset: () => desk.startOver(this),
-        onCreateNew: () => {
-          this.request.rotate();
-          void this.submit();
-        },
-      },
-      onFailure: (cause) => this.store.set({ isUnsettled: isCutOff(cause) }),
-    });
   }
 
   private send(supplierId: string): Promise<BookedDocument> {

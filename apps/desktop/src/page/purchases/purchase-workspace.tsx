@@ -13,7 +13,7 @@ import {
   Workspace,
 } from '../controls/index.ts';
 import { DocumentImageImport, useGivenPictures } from '../photo-import/index.ts';
-import { DeskMessages, type KeptText, useKeptForm, useStore } from '../state/index.ts';
+import { DeskMessages, type KeptText, RecordSearch, useKeptForm, useStore } from '../state/index.ts';
 import { type Numbered, type OrderCopy, useRefresh } from '../workspaces/index.ts';
 import { GoodsSide } from './goods-side.tsx';
 import { PurchaseBill } from './purchase-bill.tsx';
@@ -21,7 +21,6 @@ import type { PurchaseDesk, PurchaseKind } from './purchase-desk.ts';
 import { PurchaseFoot } from './purchase-foot.tsx';
 import type { PurchaseModels } from './purchase-models.ts';
 import { PurchaseRecords } from './purchase-records.tsx';
-import { RecordSearch } from './record-search.tsx';
 import type { PurchaseRights } from './rights.ts';
 
 export interface PurchaseWorkspaceProps {
@@ -125,7 +124,7 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
       />
       {showsRecords ? (
         <>
-          <RecordSearch list={list} search={search} />
+          <RecordSearch list={list} search={search} label="单号、供应商、备注" />
           <PurchaseRecords
             desk={desk}
             kind={kind}

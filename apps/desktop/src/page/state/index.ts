@@ -4,6 +4,7 @@ export * from './desk-messages.tsx';
 export * from './draft-keeper.ts';
 export * from './list-parts.tsx';
 export * from './paged-list.ts';
+export * from './record-search.tsx';
 export * from './request-id.ts';
 export * from './retail-recovery.ts';
 export * from './store.ts';

@@ -1,6 +1,7 @@
 export * from './bill-lines.tsx';
 export * from './bill-model.ts';
 export * from './bill-row.tsx';
+export * from './book-bill.ts';
 export * from './field-keys.ts';
 export * from './line-quantity.tsx';
 export * from './line-specs-dialog.tsx';

@@ -1,12 +1,14 @@
 import type { BookedDocument } from '@marwinto/shared/bridge';
 import {
+  type BillBooking,
   BillModel,
   type BillScene,
+  bookBill,
   type CartLines,
   type PickerProduct,
   Submission,
 } from '../../bills/index.ts';
-import { FormRequestId, isCutOff, type ResumableForm, Store, subscribeAll } from '../../state/index.ts';
+import { FormRequestId, type ResumableForm, Store, subscribeAll } from '../../state/index.ts';
 import type { InventoryDesk } from '../inventory-desk.ts';
 import type { CurrentStock } from './book-drift.ts';
 
@@ -33,11 +35,8 @@ export interface StockDraft extends StockFields, Pick<StockFormState, 'isSubmitt
   readonly updatedAt: number;
 }
 
-interface Booking {
+interface Booking extends Pick<BillBooking, 'success' | 'again'> {
   readonly send: (clientRequestId: string) => Promise<BookedDocument>;
-  readonly success: string;
-  /** Submits the form once more, as a bill of its own. */
-  readonly again: () => void;
 }
 
 const EMPTY = { remark: '', isUnsettled: false, restored: null } as const;
@@ -148,29 +147,9 @@ export abstract class StockForm implements ResumableForm<StockDraft> {
     return { stock: new Map(skus.map(({ businessId, stock }) => [businessId, stock])), problem };
   }
 
-  protected async book({ send, success, again }: Booking): Promise<void> {
+  protected async book({ send, ...booking }: Booking): Promise<void> {
     const { desk, request, submission } = this;
-    await desk.book({
-      write: async () => {
-        await this.writeDown();
-        return await send(request.current);
-      },
-      success,
-      onWritten: ({ billNo }) => {
-        this.reset();
-        this.store.set({ booked: billNo });
-        // The next bill can begin while the lists are read.
-        submission.end(true);
-      },
-      conflict: {
-        onReset: () => desk.startOver(this),
-        onCreateNew: () => {
-          request.rotate();
-          again();
-        },
-      },
-      onFailure: (cause) => this.store.set({ isUnsettled: isCutOff(cause) }),
-    });
+    await bookBill({ desk, form: this, request, submission, send: () => send(request.current), ...booking });
   }
 
   private followMerges(): void {

@@ -1,9 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { useFocusOnReturn, useScans } from '../../bills/index.ts';
-import { ListSearch } from '../../controls/index.ts';
-import { useStore } from '../../state/index.ts';
+import { RecordSearch } from '../../state/index.ts';
 import type { FormKind } from '../forms/goods-side.tsx';
-import type { RecordsQuery } from '../inventory-desk.ts';
 import type { InventoryModels } from '../inventory-models.ts';
 import type { InventoryRights } from '../rights.ts';
 import { CheckRecord, TransferRecord } from './record-detail.tsx';
@@ -22,7 +20,6 @@ export interface RecordsTabProps {
 export function RecordsTab({ models, kind, onKindChange, rights, shopId }: RecordsTabProps) {
   const { desk, scanner } = models;
   const list = kind === 'check' ? desk.checks : desk.transfers;
-  const { query } = useStore<{ readonly query: RecordsQuery }>(list.store);
   const search = useRef<HTMLInputElement>(null);
   useFocusOnReturn(search, kind, desk);
   useScans(search, {
@@ -37,16 +34,7 @@ export function RecordsTab({ models, kind, onKindChange, rights, shopId }: Recor
   }, [list]);
   return (
     <>
-      <ListSearch
-        search={search}
-        first='ul[tabindex="0"]'
-        icon="search"
-        label="单号、商品、备注"
-        maxLength={100}
-        value={query.keyword}
-        onChange={(keyword) => list.type({ keyword })}
-        onSubmit={() => void list.apply()}
-      />
+      <RecordSearch list={list} search={search} label="单号、商品、备注" />
       <RecordsPane desk={desk} kind={kind} onKindChange={onKindChange} rights={rights} shopId={shopId} />
       {kind === 'check' ? <CheckRecord desk={desk} /> : <TransferRecord desk={desk} shopId={shopId} />}
     </>
