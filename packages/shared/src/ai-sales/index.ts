@@ -1,11 +1,2 @@
 export * from './decision-cards.ts';
-export * from './entities.ts';
-export type * from './entity-types.ts';
-export * from './param-schema.ts';
-export * from './prefill-cart.ts';
-export { buildProductResolveItem, mapResolvedOptionToBusinessId } from './product-lines.ts';
-export * from './ranking.ts';
-export * from './resolve.ts';
-export type { DecisionOption, ProductResolveItem } from './resolver-cards.ts';
-export * from './sales-screen.ts';
 export * from './tool-input.ts';

@@ -3,7 +3,6 @@ export * from './card-builders.ts';
 export * from './card-checks.ts';
 export * from './card-coercion.ts';
 export * from './card-payloads.ts';
-export * from './card-prompt.ts';
 export * from './chat-messages.ts';
 export * from './chat-state.ts';
 export {
@@ -11,8 +10,6 @@ export {
   remapAnalyticsAxisDisplayLabel,
   resolveAnalyticsDisplayLabel,
 } from './column-labels.ts';
-export * from './reference-data.ts';
-export * from './sql-cards.ts';
 export {
   isRenderableListRowsPayload,
   isRenderableTableCardPayload,

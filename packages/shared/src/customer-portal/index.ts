@@ -1,3 +1,1 @@
-export * from './catalogue.ts';
 export * from './orders.ts';
-export * from './paging.ts';

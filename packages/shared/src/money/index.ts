@@ -4,6 +4,5 @@ export * from './decimal.ts';
 export * from './decimal-bounds.ts';
 export * from './decimal-text.ts';
 export * from './display.ts';
-export * from './portable-line-amount.ts';
 export * from './quantity.ts';
 export * from './sql-amounts.ts';

@@ -19,7 +19,6 @@ export {
   resolveItemNoCandidates,
   selectItemNo,
 } from './item-number.ts';
-export * from './pack-unit-name.ts';
 export {
   deriveFullPinyin,
   derivePinyinFirstLetters,

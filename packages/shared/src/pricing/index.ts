@@ -1,5 +1,4 @@
 export * from './cart-line-pricing.ts';
-export * from './deal-price.ts';
 export * from './line-pricing-plan.ts';
 export * from './matrix-pricing.ts';
 export * from './matrix-pricing-rows.ts';
@@ -10,5 +9,4 @@ export * from './price-shape.ts';
 export * from './quote-gate.ts';
 export * from './quote-merge.ts';
 export * from './sku-price-matrix.ts';
-export * from './sku-price-rows.ts';
 export * from './unit-price.ts';

@@ -4,11 +4,7 @@ export * from './intent-match.ts';
 export * from './loose-pinyin.ts';
 export * from './name-suggestion-limits.ts';
 export * from './name-suggestions.ts';
-export * from './partner-loose-pinyin.ts';
 export * from './recall-plan.ts';
-export * from './refinement-hints.ts';
-export * from './sales-match.ts';
-export * from './scan-confirmation.ts';
 export type { ProductSearchRankingSignals, ProductSearchScene } from './scene-tier.ts';
 export {
   buildProductSearchIntent,
@@ -21,4 +17,3 @@ export * from './search-ranking.ts';
 export * from './shop-activity.ts';
 export * from './spoken-identity.ts';
 export * from './spu-code.ts';
-export * from './voice-match.ts';

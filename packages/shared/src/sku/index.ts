@@ -1,12 +1,9 @@
 export * from './breakdown.ts';
 export * from './cart-pack.ts';
-export * from './item-display.ts';
 export * from './line-capabilities.ts';
-export * from './line-presentation.ts';
 export * from './quantity-matrix.ts';
 export * from './size-order.ts';
 export * from './sku-code.ts';
-export * from './sku-generation.ts';
 export * from './sku-state.ts';
 export {
   applyAxisChange,

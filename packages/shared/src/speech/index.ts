@@ -1,7 +1,3 @@
-export * from './asr-text.ts';
-export * from './code-spans.ts';
-export * from './matrix-plan.ts';
-export * from './measured-decimals.ts';
 export { extractAndConvertNumbers, readSpokenNumbers } from './number-readings.ts';
 export {
   CHINESE_DIGIT_SEQUENCE_MAP,
@@ -12,12 +8,6 @@ export {
   normalizeNumericText,
   normalizeSpokenDigitSequences,
 } from './numbers.ts';
-export * from './order-quantities.ts';
-export * from './purpose-handlers.ts';
-export * from './purposes.ts';
-export * from './size-suffix.ts';
-export * from './sku-attributes.ts';
-export * from './spoken-sizes.ts';
 export {
   isPureSpokenOrArabicDigitKeyword,
   isVoiceOrderCodeLike,

@@ -4,8 +4,6 @@ import { fnv1a32Hex } from '../text/digest.ts';
 import { refineSyncPushPayload } from './conflicts.ts';
 import { syncPushFieldsSchema, syncPushResponseSchema } from './messages.ts';
 
-export { buildRetailSemanticPayload, type RetailSemanticPayload } from './retail-semantics.ts';
-
 /** The trades that the server carries out once, however often a device asks. */
 export const RETAIL_COMMAND_KINDS = [
   'sale.create',

@@ -4,6 +4,5 @@ export * from './digest.ts';
 export * from './key-case.ts';
 export * from './matching.ts';
 export * from './phone-number.ts';
-export * from './retry.ts';
 export * from './sql.ts';
 export * from './values.ts';

@@ -5,14 +5,12 @@ export {
   type SyncWriteDenyReason,
   type SyncWriteOperation,
 } from './decision.ts';
-export * from './invariants.ts';
 export * from './linked-return.ts';
 export * from './local-writes.ts';
 export { CUSTOMER_CREATE_FLOW_RESTORE_ACTION } from './master-data-writes.ts';
 export * from './payment-fields.ts';
 export * from './product-head.ts';
 export * from './push-guards.ts';
-export * from './retail-cashier.ts';
 export * from './retail-effects.ts';
 export * from './supplier-link-parents.ts';
 export * from './sync-writes.ts';
