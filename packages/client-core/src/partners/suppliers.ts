@@ -2,6 +2,7 @@ import type { RowOf } from '@marwinto/object-store';
 import { buildDeletedSupplierName } from '@marwinto/shared/statements';
 import { assertSupplierForPersistence } from '@marwinto/shared/validation';
 import {
+  assertCanWriteSyncTable,
   authorizeUserSyncWrite,
   dbWriteTransaction,
   Supplier,
@@ -72,6 +73,13 @@ export class SupplierService extends ContactWrites {
   /** Documents and products that name the supplier go on doing so. */
   async deleteSupplier(supplierId: string, context: SyncWriteContext): Promise<RowOf<Supplier>> {
     const permit = await this.offlineWrites.assertOfflineWriteAllowed('supplier.delete');
+    // Before the refusal that tells what is owed.
+    assertCanWriteSyncTable(context.permissions, {
+      table: 'suppliers',
+      operation: 'update',
+      record: { isDeleted: true },
+      label: '删除供应商',
+    });
     return dbWriteTransaction(this.database, {
       authority: authorizeUserSyncWrite(permit, context),
       writeSync: (_, tx) => {

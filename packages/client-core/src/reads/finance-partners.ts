@@ -103,7 +103,7 @@ export async function readPartnerStatement(
   range: DayRange = {},
 ): Promise<PartnerStatementView> {
   const { partnerType } = partner;
-  assertMayRead(scope, partnerType, '往来流水');
+  assertMayViewStatement(scope, partnerType);
   const partnerName = requirePartnerName(database, scope, partner);
   const request = requestOf(scope, partner, range);
   const showsPrices = mayViewPrices(scope, partnerType);
@@ -178,6 +178,10 @@ export function mapStatementLineSummary(
     lineText: showsPrices ? line.lineText : quantityText || productCode,
     ...(side && { side }),
   };
+}
+
+export function assertMayViewStatement(scope: CatalogScope, partnerType: PartnerType): void {
+  assertMayRead(scope, partnerType, '往来流水');
 }
 
 function assertMayRead(scope: CatalogScope, partnerType: PartnerType, subject: string): void {

@@ -34,9 +34,18 @@ export async function readDocumentTicket(
   billNo: string,
   printContext: TicketPrintContext,
 ): Promise<DocumentTicket<PrintCommand>> {
-  if (!(await canViewTicket(deps, scope, kind, billNo.trim()))) throw new Error('当前账号无权查看该单据');
+  await assertMayViewTicket(deps, scope, kind, billNo.trim());
   const hidesStock = !matchesPermission(scope.permissions, SENSITIVE_INVENTORY_VIEW_PERMISSION);
   return renderDocumentTicketByBillNo(deps.database, scope, { kind, billNo, printContext, hidesStock });
+}
+
+export async function assertMayViewTicket(
+  deps: HandlerDeps,
+  scope: CatalogScope,
+  kind: DocKind,
+  billNo: string,
+): Promise<void> {
+  if (!(await canViewTicket(deps, scope, kind, billNo))) throw new Error('当前账号无权查看该单据');
 }
 
 async function canViewTicket(

@@ -1,5 +1,6 @@
 import { findLatestHeaderByBillNo, SalesOrder } from '@marwinto/client-core/database';
 import {
+  assertMayViewStatement,
   ensureStatementShareReady,
   ensureTicketShareReady,
   readPurchaseOrderPrefillAdmin,
@@ -7,7 +8,7 @@ import {
 } from '@marwinto/client-core/reads';
 import { readTodayDashboard } from '@marwinto/client-core/reports';
 import { assertNoPendingChanges } from '@marwinto/client-core/sync';
-import { readDocumentTicket } from './document-tickets.ts';
+import { assertMayViewTicket, readDocumentTicket } from './document-tickets.ts';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 
 /** Tickets, what is shared, and the figures of the home screen. */
@@ -22,13 +23,16 @@ export function createDocumentHandlers(deps: HandlerDeps) {
 
     renderDocumentTicket: (scope, docKind, billNo, printContext) =>
       readDocumentTicket(deps, scope, docKind, billNo, printContext),
-    async prepareShare({ tenantId, shopId }, target) {
+    async prepareShare(scope, target) {
+      const { tenantId, shopId } = scope;
       if ('customerId' in target) {
         const { customerId } = target;
+        assertMayViewStatement(scope, 'customer');
         await ensureStatementShareReady(database, requestSync, { tenantId, shopId, customerId });
         return;
       }
       const { billNo } = target;
+      await assertMayViewTicket(deps, scope, 'salesOrder', billNo);
       const findHead = () => {
         const order = findLatestHeaderByBillNo(database, SalesOrder, { tenantId, billNo });
         return order?.shop_id === shopId ? order : undefined;
