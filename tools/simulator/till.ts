@@ -11,10 +11,7 @@ import type {
 import type { SyncPullResponse, SyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
 import { createHttpSenders } from '../../apps/desktop/src/shell/http/index.ts';
-import {
-  createServerClients,
-  type ServerClients,
-} from '../../apps/desktop/src/shell/session/server-clients.ts';
+import { createServerClients, type ServerClients } from '../../apps/desktop/src/shell/services/index.ts';
 import { createSyncTransport } from '../../apps/desktop/src/shell/session/sync-transport.ts';
 import { openDesktopCatalogSession } from '../../apps/desktop/src/worker/catalog-session.ts';
 import type { CatalogSession } from '../../apps/desktop/src/worker/catalog-worker.ts';

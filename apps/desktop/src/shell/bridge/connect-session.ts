@@ -5,7 +5,7 @@ import { CatalogRuns } from '../catalog-scope/index.ts';
 import { createCommandDiagnostics } from '../diagnostics/index.ts';
 import { Connectivity, createHttpSenders } from '../http/index.ts';
 import { isCompleteLogin, lastBusinessSettings } from '../services/index.ts';
-import { DesktopSession, settingsHostOf } from '../session/index.ts';
+import { DesktopSession } from '../session/index.ts';
 import { SyncSchedule } from '../sync-schedule/index.ts';
 import { createShellServices } from './account.ts';
 import { CatalogClient } from './catalog-client.ts';
@@ -89,7 +89,7 @@ async function openAccount(
   );
   // Each check of the login brings them along.
   const settingsNews = new SessionNews(
-    () => (isCompleteLogin(session.loginData) ? lastBusinessSettings(settingsHostOf(session)) : null),
+    () => (isCompleteLogin(session.loginData) ? lastBusinessSettings(session) : null),
     (settings) => settings && tell('settings-updated', settings),
   );
   const checkSession = async (): Promise<void> => {

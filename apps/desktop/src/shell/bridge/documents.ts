@@ -3,7 +3,7 @@ import {
   createCustomerStatementShareLinkInSession,
   createDocumentTicketShareLinkInSession,
 } from '../services/index.ts';
-import { type DesktopSession, sharePreordersHostOf } from '../session/index.ts';
+import type { DesktopSession } from '../session/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
 
 /** Renders a document from the local data. The settings are those at hand: no ticket waits for the server. */
@@ -29,11 +29,9 @@ export function documentServices(
     },
     documentTicket: ticketRenderer(catalog, getPrintContext),
     createDocumentTicketShareLink: (input) =>
-      createDocumentTicketShareLinkInSession(sharePreordersHostOf(session), input, () =>
-        catalog.run('prepareShare', [input]),
-      ),
+      createDocumentTicketShareLinkInSession(session, input, () => catalog.run('prepareShare', [input])),
     createCustomerStatementShareLink: (input) =>
-      createCustomerStatementShareLinkInSession(sharePreordersHostOf(session), input, () =>
+      createCustomerStatementShareLinkInSession(session, input, () =>
         catalog.run('prepareShare', [{ customerId: input.customerId }]),
       ),
   } satisfies Partial<ShellServices>;

@@ -14,24 +14,23 @@ import {
   updateStaffMemberInSession,
   updateStaffShopRolesInSession,
 } from '../services/index.ts';
-import { type DesktopSession, orgAdminHostOf } from '../session/index.ts';
+import type { DesktopSession } from '../session/index.ts';
 
 /** The services check the fields, each with its own sentence. */
 export function organisationServices(session: DesktopSession) {
-  const host = () => orgAdminHostOf(session);
   return {
-    readOrgAdmin: () => readOrgAdminDataFromSession(host()),
-    addStaffMember: (input) => addStaffMemberInSession(host(), input),
-    updateStaffMember: ({ id, name }) => updateStaffMemberInSession(host(), id, { name }),
-    deleteStaffMember: (id) => deleteStaffMemberInSession(host(), id),
-    updateStaffShopRoles: ({ id, shopRoles }) => updateStaffShopRolesInSession(host(), id, shopRoles),
-    createOrgRole: (input) => createOrgRoleInSession(host(), input),
-    updateOrgRole: ({ id, ...role }) => updateOrgRoleInSession(host(), id, role),
-    deleteOrgRole: (id) => deleteOrgRoleInSession(host(), id),
-    createOrgShop: (input) => createOrgShopInSession(host(), input),
-    updateOrgShop: ({ id, name }) => updateOrgShopInSession(host(), id, { name }),
-    readAccountServices: () => readAccountServicesFromSession(host()),
-    customerWechatBinding: (input) => customerWechatBindingInSession(host(), input),
-    respondInvitation: (answer) => respondInvitationInSession(host(), answer),
+    readOrgAdmin: () => readOrgAdminDataFromSession(session),
+    addStaffMember: (input) => addStaffMemberInSession(session, input),
+    updateStaffMember: ({ id, name }) => updateStaffMemberInSession(session, id, { name }),
+    deleteStaffMember: (id) => deleteStaffMemberInSession(session, id),
+    updateStaffShopRoles: ({ id, shopRoles }) => updateStaffShopRolesInSession(session, id, shopRoles),
+    createOrgRole: (input) => createOrgRoleInSession(session, input),
+    updateOrgRole: ({ id, ...role }) => updateOrgRoleInSession(session, id, role),
+    deleteOrgRole: (id) => deleteOrgRoleInSession(session, id),
+    createOrgShop: (input) => createOrgShopInSession(session, input),
+    updateOrgShop: ({ id, name }) => updateOrgShopInSession(session, id, { name }),
+    readAccountServices: () => readAccountServicesFromSession(session),
+    customerWechatBinding: (input) => customerWechatBindingInSession(session, input),
+    respondInvitation: (answer) => respondInvitationInSession(session, answer),
   } satisfies Partial<ShellServices>;
 }

@@ -7,7 +7,7 @@ import {
   listPreordersInSession,
   savePreorderInSession,
 } from '../services/index.ts';
-import { type DesktopSession, sharePreordersHostOf } from '../session/index.ts';
+import type { DesktopSession } from '../session/index.ts';
 import { settledWithin } from '../settled-within.ts';
 import type { CatalogClient } from './catalog-client.ts';
 import { isInCash } from './counter.ts';
@@ -20,8 +20,6 @@ export function preorderServices(
   session: DesktopSession,
   { printPreorder, openDrawer }: Pick<TicketPrinters, 'printPreorder' | 'openDrawer'>,
 ) {
-  const host = () => sharePreordersHostOf(session);
-
   /** The server has booked the sale. Its rows are worth a moment, so that the ticket can be printed. */
   async function fetchSale(): Promise<void> {
     const news = catalog.run('sync', []).catch(() => undefined);
@@ -29,13 +27,13 @@ export function preorderServices(
   }
 
   return {
-    preorderCount: () => countPreordersInSession(host()),
-    listPreorders: (filter) => listPreordersInSession(host(), filter),
-    getPreorderDetail: (requestId) => getPreorderDetailInSession(host(), requestId),
-    cancelPreorder: (requestId) => cancelPreorderInSession(host(), requestId),
+    preorderCount: () => countPreordersInSession(session),
+    listPreorders: (filter) => listPreordersInSession(session, filter),
+    getPreorderDetail: (requestId) => getPreorderDetailInSession(session, requestId),
+    cancelPreorder: (requestId) => cancelPreorderInSession(session, requestId),
     printPreorder: async (requestId) =>
-      await printPreorder(await getPreorderDetailInSession(host(), requestId, '打印配货单需要联网')),
-    savePreorder: (input) => savePreorderInSession(host(), input),
+      await printPreorder(await getPreorderDetailInSession(session, requestId, '打印配货单需要联网')),
+    savePreorder: (input) => savePreorderInSession(session, input),
     async confirmPreorderSale(input, preorderId) {
       const { billNo } = await session.confirmPreorderCheckout(
         JSON.stringify([preorderId, input]),

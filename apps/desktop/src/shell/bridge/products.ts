@@ -1,7 +1,7 @@
 import type { ShellServices } from '@marwinto/shared/bridge';
 import type { CatalogRuns } from '../catalog-scope/index.ts';
 import { suggestProductNamesInSession } from '../services/index.ts';
-import { type DesktopSession, mediaAiHostOf } from '../session/index.ts';
+import type { DesktopSession } from '../session/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
 
 export function productServices(catalog: CatalogClient, runs: CatalogRuns, session: DesktopSession) {
@@ -11,7 +11,7 @@ export function productServices(catalog: CatalogClient, runs: CatalogRuns, sessi
       catalog.run('zeroAndDeleteProduct', () => [productBusinessId, runs.getShopPermissionsContext()]),
     async suggestProductNames(code) {
       const existing = await catalog.run('nameSuggestionContext', [code]);
-      return await suggestProductNamesInSession(mediaAiHostOf(session), code, existing);
+      return await suggestProductNamesInSession(session, code, existing);
     },
   } satisfies Partial<ShellServices>;
 }

@@ -12,7 +12,7 @@ import {
   updateTenantPrintSettingsInSession,
   updateTenantSpecAxisLabelsSettingsInSession,
 } from '../services/index.ts';
-import { type DesktopSession, settingsHostOf } from '../session/index.ts';
+import type { DesktopSession } from '../session/index.ts';
 import { settledWithin } from '../settled-within.ts';
 
 /** So long a server that was away may take to show that it is back. */
@@ -29,16 +29,15 @@ export function settingsServices(
     return { device: readDevicePreferences(directory), business, ...printers };
   }
 
-  const host = () => settingsHostOf(session);
   async function readBusiness(): Promise<BusinessSettings> {
-    const settings = readBusinessSettingsFromSession(host());
+    const settings = readBusinessSettingsFromSession(session);
     if (getReachable() !== false) return await settings;
     const answered = await settledWithin(settings, RETURN_LIMIT_MS);
-    return answered === 'late' ? knownBusinessSettings(host()) : answered;
+    return answered === 'late' ? knownBusinessSettings(session) : answered;
   }
 
   /** What is saved is saved: the reading after it can't fail the call. */
-  const viewAfterSave = () => view(() => readBusinessSettingsAfterSave(host(), readBusiness));
+  const viewAfterSave = () => view(() => readBusinessSettingsAfterSave(session, readBusiness));
 
   return {
     readSettings: () => view(readBusiness),
@@ -46,31 +45,31 @@ export function settingsServices(
     async saveDevicePreferences(preferences) {
       writeDevicePreferences(directory, preferences);
       // Nothing else has changed, and no printer waits for the server.
-      return await view(async () => lastBusinessSettings(host()));
+      return await view(async () => lastBusinessSettings(session));
     },
     async updateTenantPrintSettings(settings) {
-      await updateTenantPrintSettingsInSession(host(), settings);
+      await updateTenantPrintSettingsInSession(session, settings);
       return await viewAfterSave();
     },
     async updateTenantBaseUnitSettings({ defaultUnit, presets }) {
-      await updateTenantBaseUnitSettingsInSession(host(), {
+      await updateTenantBaseUnitSettingsInSession(session, {
         defaultUnit,
         presets: presets && [...presets],
       });
       return await viewAfterSave();
     },
     async updateTenantPackUnitSettings(settings) {
-      await updateTenantPackUnitSettingsInSession(host(), settings);
+      await updateTenantPackUnitSettingsInSession(session, settings);
       return await viewAfterSave();
     },
     async updateShopPurchasePricingSettings(settings) {
-      await updateShopPurchasePricingSettingsInSession(host(), settings);
+      await updateShopPurchasePricingSettingsInSession(session, settings);
       return await viewAfterSave();
     },
     async updateTenantSpecAxisLabelsSettings(labels) {
-      await updateTenantSpecAxisLabelsSettingsInSession(host(), labels);
+      await updateTenantSpecAxisLabelsSettingsInSession(session, labels);
       return await viewAfterSave();
     },
-    updateBusinessOptions: (input) => updateBusinessOptionsInSession(host(), input),
+    updateBusinessOptions: (input) => updateBusinessOptionsInSession(session, input),
   } satisfies Partial<ShellServices>;
 }

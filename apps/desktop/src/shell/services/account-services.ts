@@ -18,8 +18,8 @@ export function readAccountServicesFromSession(host: OrgAdminHost): Promise<Acco
     const { platform } = host;
     const cacheScopeKey = bootstrapScopeKey(context.data);
     const [{ data }, invitations] = await Promise.all([
-      host.v2Client.bootstrap({ platform, cacheScopeKey, forceRefresh: true }),
-      host.api.listMyInvitations(),
+      host.clients.v2Client.bootstrap({ platform, cacheScopeKey, forceRefresh: true }),
+      host.clients.api.listMyInvitations(),
     ]);
     host.caches.lastInvitationsByUser.set(context.data.user.id, invitations);
     return { status: data.session, invitations, wechat: data.capabilities.wechatMp };
@@ -33,19 +33,19 @@ export async function respondInvitationInSession(
 ): Promise<readonly Invitation[]> {
   const { invitationId, accept } = invitationAnswerSchema.parse(input);
   const userId = await runSessionGuardedRequest(host, null, '', '处理邀请需要联网', async ({ data }) => {
-    if (accept) await host.api.acceptInvitation(invitationId);
-    else await host.api.declineInvitation(invitationId);
+    if (accept) await host.clients.api.acceptInvitation(invitationId);
+    else await host.clients.api.declineInvitation(invitationId);
     return data.user.id;
   });
   if (accept) {
     const userMessage = '邀请已接受，请重新登录';
-    host.onUnauthorized(Object.assign(new Error(userMessage), { userMessage }));
+    host.endRevokedLogin(Object.assign(new Error(userMessage), { userMessage }));
     return [];
   }
   const known = host.caches.lastInvitationsByUser.get(userId) ?? [];
   const others = known.filter(({ id }) => id !== invitationId);
   return await readAfterCommand(others, () =>
-    inSameSession(host, host.getGeneration(), () => host.api.listMyInvitations()),
+    inSameSession(host, host.guard.getGeneration(), () => host.clients.api.listMyInvitations()),
   );
 }
 
@@ -63,11 +63,11 @@ export function customerWechatBindingInSession(
     async () => {
       switch (action) {
         case 'read':
-          return await host.wechatApi.getBindQr(customerId);
+          return await host.clients.wechatApi.getBindQr(customerId);
         case 'revoke':
-          return await host.wechatApi.revokeBinding(customerId);
+          return await host.clients.wechatApi.revokeBinding(customerId);
         case 'reopen':
-          return await host.wechatApi.reopenBinding(customerId);
+          return await host.clients.wechatApi.reopenBinding(customerId);
       }
     },
   );

@@ -24,21 +24,21 @@ export async function peerArrivalFeedInSession(
 ): Promise<ArrivalFeedPage> {
   const { cursor, ...filters } = newArrivalsFeedQuerySchema.parse(input);
   return await runSessionGuardedRequest(host, BROWSE, NOT_BROWSING, READ_OFFLINE, () =>
-    host.arrivalsApi.getFeed(cursor, filters),
+    host.clients.arrivalsApi.getFeed(cursor, filters),
   );
 }
 
 export function myArrivalsInSession(host: MediaAiHost, cursor?: string): Promise<ArrivalFeedPage> {
   return runSessionGuardedRequest(host, PUBLISH, NOT_PUBLISHING, READ_OFFLINE, () =>
-    host.arrivalsApi.getMine(cursor),
+    host.clients.arrivalsApi.getMine(cursor),
   );
 }
 
 export function arrivalDetailInSession(host: MediaAiHost, id: string): Promise<ArrivalPost> {
   return runSessionGuardedRequest(host, BROWSE, NOT_BROWSING, READ_OFFLINE, async () => {
-    const post = await host.arrivalsApi.getDetail(id);
+    const post = await host.clients.arrivalsApi.getDetail(id);
     // The author's count of readers is no reason to keep the post from its reader.
-    const viewCount = await host.arrivalsApi.recordView(id).then(
+    const viewCount = await host.clients.arrivalsApi.recordView(id).then(
       (counted) => counted.viewCount,
       () => post.viewCount,
     );
@@ -52,19 +52,21 @@ export async function saveArrivalInSession(
 ): Promise<ArrivalPost> {
   const post = newArrivalsCreatePostSchema.parse(body);
   return await runSessionGuardedRequest(host, PUBLISH, NOT_PUBLISHING, '发布上新需要联网', () =>
-    id ? host.arrivalsApi.updatePost(idSchema.parse(id), post) : host.arrivalsApi.createPost(post),
+    id
+      ? host.clients.arrivalsApi.updatePost(idSchema.parse(id), post)
+      : host.clients.arrivalsApi.createPost(post),
   );
 }
 
 export function deleteArrivalInSession(host: MediaAiHost, id: string): Promise<void> {
   return runSessionGuardedRequest(host, PUBLISH, NOT_PUBLISHING, '删除上新需要联网', () =>
-    host.arrivalsApi.deletePost(id),
+    host.clients.arrivalsApi.deletePost(id),
   );
 }
 
 export function arrivalSettingsInSession(host: MediaAiHost): Promise<ArrivalSettings> {
   return runSessionGuardedRequest(host, BROWSE, NOT_BROWSING, READ_OFFLINE, () =>
-    host.arrivalsApi.getTenantSettings(),
+    host.clients.arrivalsApi.getTenantSettings(),
   );
 }
 
@@ -74,6 +76,6 @@ export async function setArrivalVisibilityInSession(
 ): Promise<ArrivalSettings> {
   const visibleToPeers = z.boolean().parse(value);
   return await runSessionGuardedRequest(host, PUBLISH, NOT_PUBLISHING, '保存设置需要联网', () =>
-    host.arrivalsApi.updateTenantSettings({ visibleToPeers }),
+    host.clients.arrivalsApi.updateTenantSettings({ visibleToPeers }),
   );
 }

@@ -1,7 +1,6 @@
 import type { BusinessOptionsInput } from '@marwinto/shared/bridge';
 import { bootstrap, shop } from '@marwinto/shared/server-api/testing';
 import { describe, expect, it } from 'vitest';
-import { settingsHostOf } from '../session/index.ts';
 import {
   type Answers,
   answered,
@@ -31,7 +30,7 @@ function open(answers: Answers, { isOwner = true, permissions = ['sales.create']
   const role = { ...shop.role, permissions };
   const user = { ...loginData.user, isSuperAdmin: isOwner, shops: [{ ...shop, role }, OTHER_SHOP] };
   const opened = openSession(answers, { stored: { ...loginData, user, catalogVerified: true } });
-  return { ...opened, host: settingsHostOf(opened.session) };
+  return { ...opened, host: opened.session };
 }
 
 describe('the business settings', () => {

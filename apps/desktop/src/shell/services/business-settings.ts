@@ -9,7 +9,7 @@ import type {
 import { isServerUnreachable } from '../http/index.ts';
 import { inSameSession, isGranted, readAfterCommand, runSessionGuardedRequest } from './guarded-requests.ts';
 import type { SessionSettingsHost } from './hosts.ts';
-import type { PermissionContext } from './permission-context.ts';
+import { type PermissionContext, resolvePermissionContext } from './permission-context.ts';
 import { rememberSavedSection, rememberSettings, type TenantCaches } from './tenant-caches.ts';
 
 const SUPER_ADMIN = '*';
@@ -18,10 +18,10 @@ const EDIT_PRICING = 'settings.pricing.edit';
 
 /** All settings, from the server or, without it, as far as they are known here. */
 export async function readBusinessSettingsFromSession(host: SessionSettingsHost): Promise<BusinessSettings> {
-  const generation = host.getGeneration();
-  const context = host.getPermissionContext();
+  const generation = host.guard.getGeneration();
+  const context = resolvePermissionContext(host.loginData);
   try {
-    const settings = await inSameSession(host, generation, () => host.v2Client.getAllSettings());
+    const settings = await inSameSession(host, generation, () => host.clients.v2Client.getAllSettings());
     rememberSettings(host.caches, context.data.user, settings);
     return onlineSettings(settings, context);
   } catch (error) {
@@ -32,15 +32,12 @@ export async function readBusinessSettingsFromSession(host: SessionSettingsHost)
 
 /** Without a word of the server. */
 export function knownBusinessSettings(host: SessionSettingsHost): BusinessSettings {
-  return offlineSettings(host.caches, host.getPermissionContext());
+  return offlineSettings(host.caches, resolvePermissionContext(host.loginData));
 }
 
 /** As they were read or saved last, without asking anybody. */
-export function lastBusinessSettings({
-  caches,
-  getPermissionContext,
-}: SessionSettingsHost): BusinessSettings {
-  const context = getPermissionContext();
+export function lastBusinessSettings({ caches, loginData }: SessionSettingsHost): BusinessSettings {
+  const context = resolvePermissionContext(loginData);
   const lastRead = caches.lastReadByShop.get(context.data.user.shopId);
   return lastRead ? onlineSettings(lastRead, context) : offlineSettings(caches, context);
 }
@@ -103,7 +100,7 @@ export async function updateTenantSpecAxisLabelsSettingsInSession(
   host: SessionSettingsHost,
   body: SettingsPatch<'spec-axis-labels'>,
 ): Promise<SettingsValue<'spec-axis-labels'>> {
-  const { tenantId } = host.getPermissionContext().data.user;
+  const { tenantId } = resolvePermissionContext(host.loginData).data.user;
   const labels = await saveSection(host, 'spec-axis-labels', body, {
     permission: SUPER_ADMIN,
     forbidden: '仅超级管理员可修改规格名称设置',
@@ -135,7 +132,7 @@ export async function updateBusinessOptionsInSession(
   { kind, value }: BusinessOptionsInput,
 ): Promise<BusinessSettings> {
   if (!Object.hasOwn(OPTIONS, kind)) {
-    const isOwner = isGranted(host.getPermissionContext(), SUPER_ADMIN);
+    const isOwner = isGranted(resolvePermissionContext(host.loginData), SUPER_ADMIN);
     throw new Error(isOwner ? '未知设置' : OWNER_ONLY.forbidden);
   }
   const { section, rule } = OPTIONS[kind];
@@ -158,7 +155,7 @@ function saveSection<Section extends SettingsSection>(
 ): Promise<SettingsValue<Section>> {
   return runSessionGuardedRequest(host, permission, forbidden, offline, async ({ data }) => {
     const change = { section, patch };
-    const saved = await host.v2Client.patchSettings(change, { idempotencyKey: randomUUID() });
+    const saved = await host.clients.v2Client.patchSettings(change, { idempotencyKey: randomUUID() });
     rememberSavedSection(host.caches, data.user, section, saved);
     return saved;
   });

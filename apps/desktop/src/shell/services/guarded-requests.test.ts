@@ -1,5 +1,4 @@
 import { describe, expect, it, vi } from 'vitest';
-import { guardHostOf } from '../session/index.ts';
 import { loginData, OTHER_SHOP, openSession } from '../session/testing/signed-in.ts';
 import { runSessionGuardedRequest } from './guarded-requests.ts';
 import { resolvePermissionContext } from './permission-context.ts';
@@ -10,7 +9,7 @@ function guarded(permission: string | null = null, user = {}) {
   const stored = { ...loginData, user: { ...loginData.user, ...user }, catalogVerified: true };
   const opened = openSession({}, { stored });
   const run = <Result>(work: () => Promise<Result>) =>
-    runSessionGuardedRequest(guardHostOf(opened.session), permission, '无权', '需要联网', work);
+    runSessionGuardedRequest(opened.session, permission, '无权', '需要联网', work);
   return { ...opened, run };
 }
 

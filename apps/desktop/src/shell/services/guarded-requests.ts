@@ -1,15 +1,7 @@
 import { matchesPermission } from '@marwinto/shared/access';
 import { isNetworkUnreachableError, isUnauthorizedHttpError } from '@marwinto/shared/server-api';
-import type { PermissionContext } from './permission-context.ts';
-
-/** What a service may know of the session, always as it is at the moment of asking. */
-export interface SessionGuardHost {
-  readonly getGeneration: () => number;
-  readonly isGenerationCurrent: (generation: number) => boolean;
-  /** The server no longer knows the login. */
-  readonly onUnauthorized: (refusal?: unknown) => void;
-  readonly getPermissionContext: () => PermissionContext;
-}
+import type { SessionGuardHost } from './hosts.ts';
+import { type PermissionContext, resolvePermissionContext } from './permission-context.ts';
 
 /** Another user, or the same one in another shop: what was asked before concerns nobody any more. */
 export class SessionChangedError extends Error {
@@ -28,8 +20,8 @@ export async function runSessionGuardedRequest<Result>(
   offlineMessage: string,
   work: (context: PermissionContext) => Promise<Result>,
 ): Promise<Result> {
-  const generation = host.getGeneration();
-  const context = host.getPermissionContext();
+  const generation = host.guard.getGeneration();
+  const context = resolvePermissionContext(host.loginData);
   if (requiredPermission && !isGranted(context, requiredPermission)) throw new Error(forbiddenMessage);
   try {
     return await inSameSession(host, generation, () => work(context));
@@ -48,11 +40,11 @@ export async function inSameSession<Result>(
   try {
     result = await work();
   } catch (error) {
-    if (!host.isGenerationCurrent(generation)) throw new SessionChangedError();
-    if (isUnauthorizedHttpError(error)) host.onUnauthorized(error);
+    if (!host.guard.isGenerationCurrent(generation)) throw new SessionChangedError();
+    if (isUnauthorizedHttpError(error)) host.endRevokedLogin(error);
     throw error;
   }
-  if (!host.isGenerationCurrent(generation)) throw new SessionChangedError();
+  if (!host.guard.isGenerationCurrent(generation)) throw new SessionChangedError();
   return result;
 }
 

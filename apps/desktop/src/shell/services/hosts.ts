@@ -1,44 +1,36 @@
 import type {
-  AppAuthApi,
-  AppMediaApi,
-  AppNewArrivalsApi,
-  AppOrgAdminApi,
-  AppPreorderApi,
-  AppShareApi,
-  AppSystemSettingsApi,
-  AppWeChatMpCustomerApi,
-  confirmPreorderV2Checkout,
+  createAuthSessionGuard,
   LoginData,
   MediaAccessCache,
   PreorderCheckoutInput,
-  V2Client,
 } from '@marwinto/client-core/server';
 import type { SessionSnapshot } from '@marwinto/shared/bridge';
 import type { AppPlatform } from '@marwinto/shared/server-api';
 import type { JsonRequest } from '../http/index.ts';
-import type { SessionGuardHost } from './guarded-requests.ts';
+import type { ServerClients } from './server-clients.ts';
 import type { SubmissionKeys } from './submission-keys.ts';
 import type { TenantCaches } from './tenant-caches.ts';
 
 /** What each family of services may reach of the session, always as it is at the moment of asking. */
+export interface SessionGuardHost {
+  readonly guard: Pick<ReturnType<typeof createAuthSessionGuard>, 'getGeneration' | 'isGenerationCurrent'>;
+  readonly loginData: LoginData | null;
+  /** The server no longer knows the login. */
+  endRevokedLogin(refusal?: unknown): void;
+}
 
 export interface SessionSettingsHost extends SessionGuardHost {
-  readonly v2Client: V2Client;
-  readonly settingsApi: AppSystemSettingsApi;
-  readonly getLoginData: () => LoginData | null;
+  readonly clients: Pick<ServerClients, 'v2Client' | 'settingsApi'>;
   readonly caches: TenantCaches;
 }
 
 export interface OrgAdminHost extends SessionGuardHost {
-  readonly api: AppAuthApi;
-  readonly v2Client: V2Client;
-  readonly orgApi: AppOrgAdminApi;
-  readonly wechatApi: AppWeChatMpCustomerApi;
+  readonly clients: Pick<ServerClients, 'api' | 'v2Client' | 'orgApi' | 'wechatApi'>;
   readonly platform: AppPlatform;
-  readonly getSnapshot: () => SessionSnapshot | null;
-  readonly refreshProfileShops: () => Promise<SessionSnapshot | null>;
   readonly caches: TenantCaches;
   readonly submissionKeys: SubmissionKeys;
+  snapshot(): SessionSnapshot | null;
+  refreshProfileShops(): Promise<SessionSnapshot | null>;
 }
 
 /** One checkout of a preorder, which may take several tries. */
@@ -50,16 +42,12 @@ export interface PreorderAttempt {
 }
 
 export interface SharePreordersHost extends SessionGuardHost {
-  readonly shareApi: AppShareApi;
-  readonly preorderApi: AppPreorderApi;
-  readonly getLoginData: () => LoginData | null;
-  readonly requireActiveShopId: (permission?: string, permissionMessage?: string) => string;
-  readonly getPreorderAttempt: () => PreorderAttempt | undefined;
-  readonly setPreorderAttempt: (next: PreorderAttempt | undefined) => void;
-  readonly runConfirmPreorderCheckout: typeof confirmPreorderV2Checkout;
+  readonly clients: Pick<ServerClients, 'shareApi' | 'preorderApi'>;
+  preorderAttempt: PreorderAttempt | undefined;
+  requireActiveShopId(permission?: string, permissionMessage?: string): string;
 }
 
-/** Signed addresses, for as long as the owner key stays the same. */
+/** Signed addresses, for as long as the same user works in the same shop. */
 export interface MediaCacheSlot {
   readonly scope: string;
   readonly value: MediaAccessCache;
@@ -73,12 +61,8 @@ export interface AuthContext {
 }
 
 export interface MediaAiHost extends SessionGuardHost {
-  readonly v2Client: V2Client;
+  readonly clients: Pick<ServerClients, 'v2Client' | 'mediaApi' | 'arrivalsApi'>;
+  mediaCache: MediaCacheSlot | undefined;
   readonly requestJson: (request: JsonRequest) => Promise<unknown>;
-  readonly mediaApi: AppMediaApi;
-  readonly arrivalsApi: AppNewArrivalsApi;
-  readonly getAuthContext: () => AuthContext | undefined;
-  readonly getMediaOwnerKey: () => string;
-  readonly getMediaCache: () => MediaCacheSlot | undefined;
-  readonly setMediaCache: (next: MediaCacheSlot) => void;
+  getAuthContext(): AuthContext | undefined;
 }

@@ -10,6 +10,7 @@ export * from './organisation.ts';
 export * from './permission-context.ts';
 export * from './preorders.ts';
 export * from './recognition.ts';
+export * from './server-clients.ts';
 export * from './share-links.ts';
 export { SubmissionKeys } from './submission-keys.ts';
 export * from './tenant-caches.ts';

@@ -3,7 +3,6 @@ import type { AddressInfo } from 'node:net';
 import type { AnalyticsQuestion } from '@marwinto/shared/bridge';
 import { ID, mediaAsset } from '@marwinto/shared/server-api/testing';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { mediaAiHostOf } from '../session/index.ts';
 import { type Answers, answered, loginData, openSession } from '../session/testing/signed-in.ts';
 import { askAnalyticsInSession } from './analytics.ts';
 import { arrivalDetailInSession, peerArrivalFeedInSession, saveArrivalInSession } from './arrivals.ts';
@@ -14,7 +13,7 @@ import { type LeftOutRow, type PurchaseTableRow, recognizeDocumentInSession } fr
 function open(answers: Answers, isOwner = true) {
   const user = { ...loginData.user, isSuperAdmin: isOwner };
   const opened = openSession(answers, { stored: { ...loginData, user, catalogVerified: true } });
-  return { ...opened, host: mediaAiHostOf(opened.session) };
+  return { ...opened, host: opened.session };
 }
 
 describe('pictures', () => {

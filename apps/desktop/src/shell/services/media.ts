@@ -18,16 +18,16 @@ const uploadSchema = z.object({
 const idsSchema = z.array(z.guid()).max(MAX_SIGNED_IMAGES);
 
 export async function uploadImageInSession(host: MediaAiHost, input: ImageUploadInput): Promise<MediaAsset> {
-  const generation = host.getGeneration();
+  const generation = host.guard.getGeneration();
   const { bytes: text, scope, fileName, contentType } = uploadSchema.parse(input);
   const bytes = Buffer.from(text, 'base64');
   const permission = scope === 'product' ? 'goods.product.create' : 'new_arrivals.create';
   return await runSessionGuardedRequest(host, permission, '没有发布权限', '上传图片需要联网', async () => {
     const file = { scope, fileName, contentType, sizeBytes: bytes.length };
-    const { asset, upload } = await host.mediaApi.createUploadSession(file);
+    const { asset, upload } = await host.clients.mediaApi.createUploadSession(file);
     await putBytes(upload, bytes);
-    if (!host.isGenerationCurrent(generation)) throw new SessionChangedError();
-    return await host.mediaApi.completeUpload(asset.id);
+    if (!host.guard.isGenerationCurrent(generation)) throw new SessionChangedError();
+    return await host.clients.mediaApi.completeUpload(asset.id);
   });
 }
 
@@ -54,16 +54,19 @@ export function signImagesInSession(
     '查看图片需要联网',
     async () => {
       const cache = cacheOfOwner(host);
-      return await cache.batch(idsSchema.parse(ids), (missing) => host.mediaApi.batchGetAccessUrls(missing));
+      return await cache.batch(idsSchema.parse(ids), (missing) =>
+        host.clients.mediaApi.batchGetAccessUrls(missing),
+      );
     },
   );
 }
 
 function cacheOfOwner(host: MediaAiHost): MediaAccessCache {
-  const scope = host.getMediaOwnerKey();
-  const slot = host.getMediaCache();
+  const { tenantId, shopId } = host.getAuthContext() ?? {};
+  const scope = JSON.stringify([host.guard.getGeneration(), tenantId, shopId]);
+  const slot = host.mediaCache;
   if (slot?.scope === scope) return slot.value;
   const value = new MediaAccessCache();
-  host.setMediaCache({ scope, value });
+  host.mediaCache = { scope, value };
   return value;
 }

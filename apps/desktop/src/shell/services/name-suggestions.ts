@@ -18,7 +18,7 @@ export function suggestProductNamesInSession(
       const { extractProductNameSuggestionPinyin, normalizeSuggestedProductNameCandidates } = await import(
         '@marwinto/shared/product-identity'
       );
-      const candidates = await requestProductNameSuggestions(host.v2Client, {
+      const candidates = await requestProductNameSuggestions(host.clients.v2Client, {
         productCode,
         existingProducts: [...existingProducts],
         pinyinSyllables: [...extractProductNameSuggestionPinyin(productCode)],

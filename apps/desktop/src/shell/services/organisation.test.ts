@@ -1,6 +1,5 @@
 import { ID, shop } from '@marwinto/shared/server-api/testing';
 import { describe, expect, it } from 'vitest';
-import { orgAdminHostOf } from '../session/index.ts';
 import {
   type Answers,
   answered,
@@ -36,7 +35,7 @@ function open(answers: Answers, ...permissions: string[]) {
   const user = { ...loginData.user, shops: [{ ...shop, role: { ...shop.role, permissions } }] };
   const opened = openSession(answers, { stored: { ...loginData, user, catalogVerified: true } });
   const keys = (name: string) => opened.sent(name).map(({ headers }) => headers['Idempotency-Key']);
-  return { ...opened, keys, host: orgAdminHostOf(opened.session) };
+  return { ...opened, keys, host: opened.session };
 }
 
 describe('the organisation', () => {

@@ -17,15 +17,15 @@ import {
   SessionChangedError,
 } from './guarded-requests.ts';
 import type { OrgAdminHost } from './hosts.ts';
-import { type PermissionContext, shopsOfTenant } from './permission-context.ts';
+import { type PermissionContext, resolvePermissionContext, shopsOfTenant } from './permission-context.ts';
 
 /** Staff, roles and shops, as far as the user may see them. The shops are known without the server, too. */
 export async function readOrgAdminDataFromSession(host: OrgAdminHost): Promise<OrgAdminData> {
-  const generation = host.getGeneration();
-  const context = host.getPermissionContext();
+  const generation = host.guard.getGeneration();
+  const context = resolvePermissionContext(host.loginData);
   const known = offlineOrgAdminData(context);
   const { canViewStaff, canViewRoles } = known.permissions;
-  const { orgApi } = host;
+  const { orgApi } = host.clients;
   try {
     const [staff, roles, permissionTree] = await inSameSession(host, generation, () =>
       Promise.all([
@@ -51,7 +51,7 @@ export async function addStaffMemberInSession(host: OrgAdminHost, body: StaffInp
     '添加员工需要联网',
     () =>
       host.submissionKeys.submit('org.addStaff', body, (key) =>
-        host.orgApi.addStaff({ ...body, shopRoles: [...body.shopRoles] }, undefined, key),
+        host.clients.orgApi.addStaff({ ...body, shopRoles: [...body.shopRoles] }, undefined, key),
       ),
   );
   return { result, org: await readAfterChange(host) };
@@ -67,14 +67,14 @@ export async function updateStaffMemberInSession(
     'settings.staff.edit',
     '没有权限修改员工信息',
     '修改员工信息需要联网',
-    () => host.orgApi.updateStaff(id, body),
+    () => host.clients.orgApi.updateStaff(id, body),
   );
   return await readAfterChange(host);
 }
 
 export async function deleteStaffMemberInSession(host: OrgAdminHost, id: string): Promise<OrgAdminData> {
   await runSessionGuardedRequest(host, 'settings.staff.delete', '没有权限删除员工', '删除员工需要联网', () =>
-    host.orgApi.deleteStaff(id),
+    host.clients.orgApi.deleteStaff(id),
   );
   return await readAfterChange(host);
 }
@@ -89,7 +89,7 @@ export async function updateStaffShopRolesInSession(
     'settings.staff.edit',
     '没有权限分配员工门店角色',
     '分配门店角色需要联网',
-    () => host.orgApi.updateStaffShopRoles(id, shopRoles),
+    () => host.clients.orgApi.updateStaffShopRoles(id, shopRoles),
   );
   return await readAfterChange(host);
 }
@@ -97,7 +97,7 @@ export async function updateStaffShopRolesInSession(
 export async function createOrgRoleInSession(host: OrgAdminHost, body: OrgRoleInput): Promise<OrgAdminData> {
   await runSessionGuardedRequest(host, 'settings.role.create', '没有权限创建角色', '创建角色需要联网', () =>
     host.submissionKeys.submit('org.createRole', body, (key) =>
-      host.orgApi.createRole(toRoleBody(body), undefined, key),
+      host.clients.orgApi.createRole(toRoleBody(body), undefined, key),
     ),
   );
   return await readAfterChange(host);
@@ -109,14 +109,14 @@ export async function updateOrgRoleInSession(
   body: OrgRoleInput,
 ): Promise<OrgAdminData> {
   await runSessionGuardedRequest(host, 'settings.role.edit', '没有权限编辑角色', '修改角色需要联网', () =>
-    host.orgApi.updateRole(id, toRoleBody(body)),
+    host.clients.orgApi.updateRole(id, toRoleBody(body)),
   );
   return await readAfterChange(host);
 }
 
 export async function deleteOrgRoleInSession(host: OrgAdminHost, id: string): Promise<OrgAdminData> {
   await runSessionGuardedRequest(host, 'settings.role.delete', '没有权限删除角色', '删除角色需要联网', () =>
-    host.orgApi.deleteRole(id),
+    host.clients.orgApi.deleteRole(id),
   );
   return await readAfterChange(host);
 }
@@ -126,7 +126,9 @@ export async function createOrgShopInSession(
   body: { readonly name: string; readonly isDefault?: boolean },
 ): Promise<ChangedShops> {
   await runSessionGuardedRequest(host, 'settings.merchant.edit', '没有权限新建门店', '新建门店需要联网', () =>
-    host.submissionKeys.submit('org.createShop', body, (key) => host.orgApi.createShop(body, undefined, key)),
+    host.submissionKeys.submit('org.createShop', body, (key) =>
+      host.clients.orgApi.createShop(body, undefined, key),
+    ),
   );
   return await readChangedShops(host);
 }
@@ -141,14 +143,14 @@ export async function updateOrgShopInSession(
     'settings.merchant.edit',
     '没有权限修改门店名称',
     '修改门店名称需要联网',
-    () => host.orgApi.updateShop(id, body),
+    () => host.clients.orgApi.updateShop(id, body),
   );
   return await readChangedShops(host);
 }
 
 /** What is known without asking. A refused login empties the caches, so it is taken before anything is read. */
-function knownOrgAdminData({ caches, getPermissionContext }: OrgAdminHost): OrgAdminData {
-  const context = getPermissionContext();
+function knownOrgAdminData({ caches, loginData }: OrgAdminHost): OrgAdminData {
+  const context = resolvePermissionContext(loginData);
   return caches.lastOrgAdminByShop.get(context.data.user.shopId) ?? offlineOrgAdminData(context);
 }
 
@@ -161,8 +163,8 @@ async function readAfterChange(host: OrgAdminHost, known = knownOrgAdminData(hos
 
 async function readChangedShops(host: OrgAdminHost): Promise<ChangedShops> {
   const known = knownOrgAdminData(host);
-  const account = await readAfterCommand(host.getSnapshot(), () =>
-    inSameSession(host, host.getGeneration(), host.refreshProfileShops),
+  const account = await readAfterCommand(host.snapshot(), () =>
+    inSameSession(host, host.guard.getGeneration(), () => host.refreshProfileShops()),
   );
   if (!account) throw new SessionChangedError();
   return { account, org: await readAfterChange(host, known) };

@@ -2,7 +2,6 @@ import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
 import { PREORDER_GONE } from '@marwinto/shared/documents';
 import { ID, newPreorder, OTHER_ID, preorder } from '@marwinto/shared/server-api/testing';
 import { describe, expect, it, vi } from 'vitest';
-import { sharePreordersHostOf } from '../session/index.ts';
 import {
   answered,
   loginData,
@@ -116,7 +115,7 @@ describe('preorders', () => {
       'preorder.get': answered(preorder),
     });
     const body = { ...newPreorder, requestId: ID };
-    expect(await savePreorderInSession(sharePreordersHostOf(session), { body })).toMatchObject({
+    expect(await savePreorderInSession(session, { body })).toMatchObject({
       requestId: ID,
     });
     expect(sent('preorder.save')).toMatchObject([{ headers: { 'x-shop-id': loginData.user.shopId } }]);
@@ -126,9 +125,7 @@ describe('preorders', () => {
     const role = { ...OTHER_SHOP.role, permissions: ['sales.view'] };
     const { session } = openSession();
     session.updateUser({ ...loginData.user, shopId: OTHER_SHOP.id, shops: [{ ...OTHER_SHOP, role }] });
-    await expect(async () => listPreordersInSession(sharePreordersHostOf(session))).rejects.toThrow(
-      '没有取单开单权限',
-    );
+    await expect(async () => listPreordersInSession(session)).rejects.toThrow('没有取单开单权限');
   });
 });
 
@@ -139,7 +136,7 @@ describe('a link to share', () => {
     const { session, sent } = openSession({ 'share.createDocumentTicket': link });
     const role = { ...OTHER_SHOP.role, permissions: ['sales.view', 'customer.view'] };
     session.updateUser({ ...loginData.user, shopId: OTHER_SHOP.id, shops: [{ ...OTHER_SHOP, role }] });
-    const host = sharePreordersHostOf(session);
+    const host = session;
     const body = { table: 'sales_orders', billNo: 'XS1' } as const;
     const prepare = vi.fn(async () => expect(sent('share.createDocumentTicket')).toEqual([]));
     expect(await createDocumentTicketShareLinkInSession(host, body, prepare)).toMatchObject({ path: '/t' });

@@ -1,5 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import type { AcceptedPreorderSale, PreorderCheckoutInput } from '@marwinto/client-core/server';
+import {
+  type AcceptedPreorderSale,
+  confirmPreorderV2Checkout,
+  type PreorderCheckoutInput,
+} from '@marwinto/client-core/server';
 import type {
   PreorderBody,
   PreorderDetail,
@@ -16,14 +20,14 @@ const SELL = 'sales.create';
 const READ = { forbidden: '没有取单开单权限', offline: '查看预订单需要联网' };
 
 export function countPreordersInSession(host: SharePreordersHost): Promise<number> {
-  return inActiveShop(host, READ, (shopId) => host.preorderApi.fetchCount(shopId));
+  return inActiveShop(host, READ, (shopId) => host.clients.preorderApi.fetchCount(shopId));
 }
 
 export function listPreordersInSession(
   host: SharePreordersHost,
   filter: PreorderListFilter = {},
 ): Promise<PreorderListPage> {
-  return inActiveShop(host, READ, (shopId) => host.preorderApi.list(shopId, filter));
+  return inActiveShop(host, READ, (shopId) => host.clients.preorderApi.list(shopId, filter));
 }
 
 export function getPreorderDetailInSession(
@@ -31,12 +35,14 @@ export function getPreorderDetailInSession(
   requestId: string,
   offline = READ.offline,
 ): Promise<PreorderDetail> {
-  return inActiveShop(host, { ...READ, offline }, (shopId) => host.preorderApi.getDetail(shopId, requestId));
+  return inActiveShop(host, { ...READ, offline }, (shopId) =>
+    host.clients.preorderApi.getDetail(shopId, requestId),
+  );
 }
 
 export function cancelPreorderInSession(host: SharePreordersHost, requestId: string): Promise<void> {
   const messages = { ...READ, offline: '取消预订单需要联网' };
-  return inActiveShop(host, messages, (shopId) => host.preorderApi.cancel(shopId, requestId));
+  return inActiveShop(host, messages, (shopId) => host.clients.preorderApi.cancel(shopId, requestId));
 }
 
 /** Gives the preorder as the server now holds it, priced and worded there. */
@@ -46,8 +52,8 @@ export function savePreorderInSession(
 ): Promise<PreorderDetail> {
   const messages = { forbidden: '没有权限保存预订单', offline: '保存预订单需要联网' };
   return inActiveShop(host, messages, async (shopId) => {
-    await host.preorderApi.save(shopId, { ...body, items: [...body.items] });
-    return await host.preorderApi.getDetail(shopId, body.requestId);
+    await host.clients.preorderApi.save(shopId, { ...body, items: [...body.items] });
+    return await host.clients.preorderApi.getDetail(shopId, body.requestId);
   });
 }
 
@@ -62,32 +68,32 @@ export async function confirmPreorderCheckoutInSession(
   prepare: () => Promise<PreorderCheckoutInput>,
 ): Promise<AcceptedPreorderSale> {
   const shopId = host.requireActiveShopId(SELL, '没有权限确认预订单收银');
-  const user = host.getLoginData()?.user;
+  const user = host.loginData?.user;
   const attemptKey = JSON.stringify([user?.tenantId, shopId, user?.id, key]);
-  const generation = host.getGeneration();
-  const known = host.getPreorderAttempt();
+  const generation = host.guard.getGeneration();
+  const known = host.preorderAttempt;
   const attempt =
     known?.key === attemptKey
       ? known
       : { key: attemptKey, idempotencyKey: deriveRetailOperationId(attemptKey) };
-  host.setPreorderAttempt(attempt);
+  host.preorderAttempt = attempt;
 
   const input = attempt.input ?? (await prepare());
-  if (!host.isGenerationCurrent(generation)) throw new SessionChangedError();
+  if (!host.guard.isGenerationCurrent(generation)) throw new SessionChangedError();
   const current = () => {
-    const latest = host.getPreorderAttempt();
+    const latest = host.preorderAttempt;
     return latest?.idempotencyKey === attempt.idempotencyKey ? latest : undefined;
   };
   // An impatient second click may have been faster.
   const sale = current()?.input ?? input;
-  if (current()) host.setPreorderAttempt({ ...attempt, input: sale });
+  if (current()) host.preorderAttempt = { ...attempt, input: sale };
   try {
-    return await host.runConfirmPreorderCheckout({
+    return await confirmPreorderV2Checkout({
       input: sale,
       idempotencyKey: attempt.idempotencyKey,
-      checkout: (body, options) => host.preorderApi.checkout(shopId, body, options),
+      checkout: (body, options) => host.clients.preorderApi.checkout(shopId, body, options),
       onRejected: () => {
-        if (current()) host.setPreorderAttempt({ key: attemptKey, idempotencyKey: randomUUID() });
+        if (current()) host.preorderAttempt = { key: attemptKey, idempotencyKey: randomUUID() };
       },
     });
   } catch (cause) {

@@ -63,10 +63,10 @@ export async function recognizeDocumentInSession<Row extends PurchaseTableRow>(
   const permission = scene === 'sales' ? 'sales.create' : 'goods.purchase.create';
   return await runSessionGuardedRequest(host, permission, '没有录单权限', '识别单据需要联网', async () => {
     if (scene === 'purchase') {
-      const table = await inTime(host.v2Client.command('ocr.recognizePurchaseTable', { image }));
+      const table = await inTime(host.clients.v2Client.command('ocr.recognizePurchaseTable', { image }));
       return readPurchaseTable(table, parser);
     }
-    const { items } = await inTime(host.v2Client.command('ocr.recognizeSalesOrder', { image }));
+    const { items } = await inTime(host.clients.v2Client.command('ocr.recognizeSalesOrder', { image }));
     return items.map(toSalesRow);
   });
 }

@@ -25,7 +25,7 @@ export function createCustomerStatementShareLinkInSession(
       await prepareInSameSession(host, prepare);
       const { shopId } = data.user;
       const period = { periodStart, periodEnd, ...(expiresInDays !== undefined && { expiresInDays }) };
-      return await host.shareApi.createCustomerStatement({ customerId, shopId, ...period });
+      return await host.clients.shareApi.createCustomerStatement({ customerId, shopId, ...period });
     },
   );
 }
@@ -45,13 +45,13 @@ export async function createDocumentTicketShareLinkInSession(
     '生成电子小票链接需要联网',
     async () => {
       await prepareInSameSession(host, prepare);
-      return await host.shareApi.createDocumentTicket(body);
+      return await host.clients.shareApi.createDocumentTicket(body);
     },
   );
 }
 
 async function prepareInSameSession(host: SharePreordersHost, prepare: ShareLinkPreparation): Promise<void> {
-  const generation = host.getGeneration();
+  const generation = host.guard.getGeneration();
   await prepare();
-  if (!host.isGenerationCurrent(generation)) throw new SessionChangedError();
+  if (!host.guard.isGenerationCurrent(generation)) throw new SessionChangedError();
 }

@@ -29,23 +29,23 @@ export function buildTicketPrintContext(data: LoginData | null, caches: TenantCa
 export async function ensureTicketPrintContextInSession(
   host: SessionSettingsHost,
 ): Promise<TicketPrintContext> {
-  const data = host.getLoginData();
+  const data = host.loginData;
   if (!isCompleteLogin(data)) return {};
   await fetchMissingSettings(host, data.user.tenantId).catch(() => undefined);
   return buildTicketPrintContext(data, host.caches);
 }
 
 async function fetchMissingSettings(
-  { caches, settingsApi, getGeneration, isGenerationCurrent }: SessionSettingsHost,
+  { caches, clients: { settingsApi }, guard }: SessionSettingsHost,
   tenantId: string,
 ): Promise<void> {
-  const generation = getGeneration();
+  const generation = guard.getGeneration();
   const { tenantPrintByTenant, specAxisLabelsByTenant } = caches;
   const [print, labels] = await Promise.all([
     tenantPrintByTenant.has(tenantId) ? undefined : settingsApi.getPrintSettings(),
     specAxisLabelsByTenant.has(tenantId) ? undefined : settingsApi.getSpecAxisLabelsSettings(),
   ]);
-  if (!isGenerationCurrent(generation)) return;
+  if (!guard.isGenerationCurrent(generation)) return;
   if (print) tenantPrintByTenant.set(tenantId, print);
   if (labels) specAxisLabelsByTenant.set(tenantId, labels);
 }

@@ -25,6 +25,7 @@ import {
   bootstrapScopeKey,
   clearTenantCaches,
   confirmPreorderCheckoutInSession,
+  createServerClients,
   createTenantCaches,
   ensureTicketPrintContextInSession,
   isCompleteLogin,
@@ -32,13 +33,12 @@ import {
   type MediaCacheSlot,
   type PreorderAttempt,
   resolvePermissionContext,
+  type ServerClients,
   SessionChangedError,
   SubmissionKeys,
   shopsOfTenant,
 } from '../services/index.ts';
 import { createJsonTransport } from './json-transport.ts';
-import { createServerClients, type ServerClients } from './server-clients.ts';
-import { settingsHostOf, sharePreordersHostOf } from './session-hosts.ts';
 import { describeSession } from './snapshot.ts';
 import { type CredentialStore, restoreLogin, storeLogin } from './stored-login.ts';
 import { createSyncTransport } from './sync-transport.ts';
@@ -270,14 +270,14 @@ export class DesktopSession {
   }
 
   ensureTicketPrintContext(): Promise<TicketPrintContext> {
-    return ensureTicketPrintContextInSession(settingsHostOf(this));
+    return ensureTicketPrintContextInSession(this);
   }
 
   confirmPreorderCheckout(
     key: string,
     prepare: () => Promise<PreorderCheckoutInput>,
   ): Promise<AcceptedPreorderSale> {
-    return confirmPreorderCheckoutInSession(sharePreordersHostOf(this), key, prepare);
+    return confirmPreorderCheckoutInSession(this, key, prepare);
   }
 
   private createTransport(): V2Transport {

@@ -1,4 +1,3 @@
 export * from './desktop-session.ts';
-export * from './session-hosts.ts';
 export { DESKTOP_ACCESS_PERMISSIONS } from './snapshot.ts';
 export { type CredentialStore, restoreLogin } from './stored-login.ts';
