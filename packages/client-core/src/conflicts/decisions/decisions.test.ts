@@ -58,31 +58,34 @@ describe('what is decided together, and how', () => {
         refused('expenses'),
         initConflict,
       ],
-      ['preserve_offline_order_create_by_renumbering L3 ×5', 'rejected_create_discard_local_mutation L2 ×1'],
+      [
+        'orderRenumber: preserve_offline_order_create_by_renumbering L3 ×5',
+        'discardRejectedCreate: rejected_create_discard_local_mutation L2 ×1',
+      ],
     ],
     [
       'a pulled sale with the number of a new one',
       newSale,
       [{ ...sequenceConflict, recordId: 'server', localRecord: { ...created, _status: 'created' } }],
-      ['preserve_offline_order_create_by_renumbering L3 ×1'],
+      ['orderRenumber: preserve_offline_order_create_by_renumbering L3 ×1'],
     ],
     [
       'the same when the new one says too little',
       {},
       [{ ...sequenceConflict, localRecord: { id: 'gone', sequence: 1, _status: 'created' } }],
-      ['ambiguous_local_create_collision_try_renumber L2 ×1'],
+      ['orderRenumber: ambiguous_local_create_collision_try_renumber L2 ×1'],
     ],
     [
       'a sale that another till has changed too',
       changedSale('modified'),
       [{ ...sequenceConflict, recordId: 'a2' }],
-      ['stale_order_intent_server_wins L2 ×1'],
+      ['orderAcceptServer: stale_order_intent_server_wins L2 ×1'],
     ],
     [
       'a sale that another till has voided too',
       changedSale('cancelled'),
       [{ ...sequenceConflict, recordId: 'a2', serverLatestRecord: ended }],
-      ['both_sides_reached_terminal_cancel_state L3 ×1'],
+      ['terminalCancelAccept: both_sides_reached_terminal_cancel_state L3 ×1'],
     ],
     [
       'a void and another change',
@@ -98,7 +101,7 @@ describe('what is decided together, and how', () => {
           serverRecord: head,
         },
       ],
-      ['multi_kind_order_aggregate_fixed_pipeline L3 ×2'],
+      ['compositeOrderResolution: multi_kind_order_aggregate_fixed_pipeline L3 ×2'],
     ],
     [
       'money that the source of a known sale no longer has',
@@ -115,7 +118,7 @@ describe('what is decided together, and how', () => {
           localRecord: { ...ofTenant, id: 'a2' },
         }),
       ],
-      ['linked_settlement_rollback_then_ledger_rebase_on_pulled_head L3 ×2'],
+      ['linkedSettlementRebase: linked_settlement_rollback_then_ledger_rebase_on_pulled_head L3 ×2'],
     ],
     [
       'a refused change',
@@ -127,10 +130,10 @@ describe('what is decided together, and how', () => {
         refused('colors', { operation: 'delete' }),
       ],
       [
-        'rejected_update_restore_server_snapshot L2 ×1',
-        'rejected_update_restore_server_snapshot L3 ×1',
-        'rejected_product_update_rollback_only L2 ×1',
-        'rejected_delete_restore_tombstone L4 ×1',
+        'restoreRejectedUpdate: rejected_update_restore_server_snapshot L2 ×1',
+        'restoreRejectedUpdate: rejected_update_restore_server_snapshot L3 ×1',
+        'rollbackRejectedProductUpdate: rejected_product_update_rollback_only L2 ×1',
+        'restoreRejectedDelete: rejected_delete_restore_tombstone L4 ×1',
       ],
     ],
     [
@@ -149,7 +152,10 @@ describe('what is decided together, and how', () => {
           serverRecord: { id: 's' },
         },
       ],
-      ['canonicalize_lww_duplicate L3 ×1', 'canonicalize_product_or_accept_server_chain L3 ×1'],
+      [
+        'lwwMerge: canonicalize_lww_duplicate L3 ×1',
+        'productResolve: canonicalize_product_or_accept_server_chain L3 ×1',
+      ],
     ],
   ])('%s', async (_, rows, conflicts, expected) => {
     const database = openTestDatabase();
@@ -157,8 +163,8 @@ describe('what is decided together, and how', () => {
     const intents = buildPendingIntents(database, conflicts);
     expect(
       intents.map((intent) => {
-        const { reason, earliestCleanupRung } = decideIntent(intent);
-        return `${reason} ${earliestCleanupRung} ×${intent.conflictKeys.length}`;
+        const { action, reason, earliestCleanupRung } = decideIntent(intent);
+        return `${action}: ${reason} ${earliestCleanupRung} ×${intent.conflictKeys.length}`;
       }),
     ).toEqual(expected);
   });
