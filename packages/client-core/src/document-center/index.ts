@@ -1,6 +1,7 @@
 export type { DocumentCardData } from './document-card.ts';
 export { listDocumentTimelineAdmin } from './document-timeline.ts';
 export { listOperationLogsAdmin, listOperatorNames } from './operation-logs.ts';
+export { ensureStatementShareReady, ensureTicketShareReady } from './share-readiness.ts';
 export * from './timeline.ts';
 export {
   buildDocumentTimelineQuery,

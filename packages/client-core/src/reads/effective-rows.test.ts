@@ -10,8 +10,8 @@ import {
 import { SHOP, TENANT } from '../database/testing/shop.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
+import { fetchPurchaseAttributeFrequencyMaps } from '../products/admin/purchase-attributes.ts';
 import { readEffectiveRows, readEffectiveRowsByField, readLatestPurchaseArrivals } from './effective-rows.ts';
-import { fetchPurchaseAttributeFrequencyMaps } from './purchase-attributes.ts';
 
 describe('rows in effect', () => {
   it('leave out what belongs to a cancelled document, and old versions unless they are asked for', async () => {

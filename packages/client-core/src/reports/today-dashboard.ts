@@ -3,11 +3,11 @@ import type { CatalogScope, TodayDashboard } from '@marwinto/shared/bridge';
 import { formatDate } from '@marwinto/shared/calendar';
 import { DEFAULT_BASE_UNIT, formatQuantityTotal } from '@marwinto/shared/units';
 import type { InventoryProjectionService } from '../projections/index.ts';
-import { queryShopTotalStockSummary, type TotalStockSummary } from '../reads/index.ts';
 import { getFinanceOverview } from './finance-overview.ts';
 import { resolveReportPermissions } from './permissions.ts';
 import { parseReportRange } from './range.ts';
 import { readSalesReport } from './sales-overview.ts';
+import { queryShopTotalStockSummary, type TotalStockSummary } from './total-stock.ts';
 
 /** What reports need of the runtime: balances that are up to date. */
 export interface ReportRuntime {

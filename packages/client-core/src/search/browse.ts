@@ -1,14 +1,14 @@
 import { type Database, eq, type RowOf } from '@marwinto/object-store';
 import { isOneOf } from '@marwinto/shared/text';
 import { type Product, ProductSupplier } from '../database/index.ts';
+import { fetchProductsByBusinessIds } from '../reads/index.ts';
+import type { ProductSearchContext } from './context.ts';
 import {
-  fetchProductsByBusinessIds,
   type InStockProductScope,
   type ProductBrowseFilters,
   queryInStockProductBrowsePage,
   resolveCategoryIds,
-} from '../reads/index.ts';
-import type { ProductSearchContext } from './context.ts';
+} from './in-stock.ts';
 import { type IndexedProduct, productIndexOf } from './product-index/index.ts';
 import type { ProductSearchFilters, ProductSearchOptions } from './request.ts';
 import { deduplicateEvents } from './sessions.ts';

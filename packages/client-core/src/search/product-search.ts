@@ -2,12 +2,7 @@ import type { Database, RowOf } from '@marwinto/object-store';
 import { buildProductSearchIntent } from '@marwinto/shared/product-identity';
 import { matchesTextContains } from '@marwinto/shared/text';
 import { BaseDomainService, type Product, type ProductSku } from '../database/index.ts';
-import {
-  BusinessReadContext,
-  fetchProductsByBusinessIds,
-  findDefaultSkuForProduct,
-  queryInStockProductBusinessIds,
-} from '../reads/index.ts';
+import { BusinessReadContext, fetchProductsByBusinessIds, findDefaultSkuForProduct } from '../reads/index.ts';
 import {
   canUsePagedBrowseQuery,
   fetchBrowseCreatedDescPage,
@@ -25,6 +20,7 @@ import {
   enrichWithSupplierInfo,
   type ProductSearchItem,
 } from './enrichment/index.ts';
+import { queryInStockProductBusinessIds } from './in-stock.ts';
 import type { IndexedProduct } from './product-index/index.ts';
 import { sortResults } from './ranking.ts';
 import { resolveProductSearchIntentByCatalog, resolveProductSearchRecall } from './recall.ts';

@@ -1,8 +1,7 @@
 import { findLatestHeaderByBillNo, SalesOrder } from '@marwinto/client-core/database';
+import { ensureStatementShareReady, ensureTicketShareReady } from '@marwinto/client-core/document-center';
 import {
   assertMayViewStatement,
-  ensureStatementShareReady,
-  ensureTicketShareReady,
   readPurchaseOrderPrefillAdmin,
   readSalesOrderPrefillAdmin,
 } from '@marwinto/client-core/reads';

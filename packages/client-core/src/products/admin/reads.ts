@@ -11,7 +11,6 @@ import type {
 } from '@marwinto/shared/bridge';
 import { DAY_MS } from '@marwinto/shared/calendar';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
-import { fetchPurchaseAttributeFrequencyMaps } from '../../reads/index.ts';
 import {
   lookupBarcodeScanCandidates,
   type ProductSearchService,
@@ -19,6 +18,7 @@ import {
 } from '../../search/index.ts';
 import { findProductBarcodeMatches } from '../barcode-matches.ts';
 import { findProductCodeConflict } from '../code-conflicts.ts';
+import { fetchPurchaseAttributeFrequencyMaps } from './purchase-attributes.ts';
 import { assertMayViewProducts, hydrateAdminProductsByBusinessIds } from './records.ts';
 
 const NO_CONFLICT_VIEW = '没有权限查看商品档案';

@@ -1,8 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import { quantityFromTicks, sqlRoundHalfUpQuantityTicks } from '@marwinto/shared/money';
 import { type ContinuousUnitId, resolveUnifiedQuantityTotalUnit } from '@marwinto/shared/units';
-import { readDefaultBaseUnit } from './pack-contexts.ts';
-import { fetchInventoryProjectionReadiness } from './stock-quantities.ts';
+import { fetchInventoryProjectionReadiness, readDefaultBaseUnit } from '../reads/index.ts';
 
 export interface TotalStockSummary {
   /** In base units. */

@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import { SHOP, TENANT } from '../database/testing/shop.ts';
 import { InventoryProjectionService } from '../projections/index.ts';
-import { SearchableShop } from '../search/testing/catalogue.ts';
+import { queryShopTotalStockSummary } from '../reports/total-stock.ts';
 import { queryInStockProductBrowsePage, queryInStockProductBusinessIds } from './in-stock.ts';
-import { queryShopTotalStockSummary } from './inventory-sql.ts';
+import { SearchableShop } from './testing/catalogue.ts';
 
 async function openStockedShop() {
   const shop = await SearchableShop.with(

@@ -8,7 +8,7 @@ import {
   fetchSkuQuantitiesFromMovements,
   fetchSkusByProductBusinessIds,
   queryNonZeroFromMovements,
-} from './stock-quantities.ts';
+} from '../reads/index.ts';
 
 /** A product is in stock in a shop when its SKUs there add up to more than nothing. */
 

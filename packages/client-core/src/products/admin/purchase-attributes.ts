@@ -1,7 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import { buildEffectiveBusinessSql } from '@marwinto/shared/documents';
-import { measureSessionDiagnostic } from '../diagnostics/index.ts';
-import { BusinessReadContext } from './context.ts';
+import { measureSessionDiagnostic } from '../../diagnostics/index.ts';
+import { BusinessReadContext } from '../../reads/index.ts';
 
 /** How many lines bought goods of a colour, and of a size. */
 export interface PurchaseAttributeFrequency {
