@@ -50,7 +50,7 @@ describe.runIf(process.platform === 'linux')('an owner at the end of the month',
     const netSales = await sumBills();
     await expect.poll(async () => (await moneyIn(headline))[0]).toBe(netSales);
 
-    const sellers = await user.ask('readBusinessReports', { ...days, part: 'staff' });
+    const sellers = await user.ask('readBusinessReports', { ...days, part: 'sales' });
     const seller = sellers.staffSales[0]?.staffName ?? '';
     await user.choose(seller);
     const bill = report().getByRole('table', { name: seller }).getByRole('rowheader').first();

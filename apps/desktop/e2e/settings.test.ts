@@ -10,7 +10,6 @@ import { User } from './user.ts';
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
 const CASHIER = '13922222222';
-const PAYMENT_CODE = 'wxp://f2f0ZkQ7mB2lQ4dN';
 
 /** A shop that opened this morning, with a till for its owner and one for the cashier whom she hires. */
 describe.runIf(process.platform === 'linux')('an owner on the first day', () => {
@@ -59,7 +58,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await page.keyboard.insertText(text);
   };
 
-  it('names the shop, finds the printer and puts her code on the receipts, all by the keys', async () => {
+  it('names the shop, finds the printer and puts her address on the receipts, all by the keys', async () => {
     await openSection('门店管理');
     await owner.choose('改名');
     await page.keyboard.insertText('岚记女装');
@@ -79,7 +78,6 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await backToIndex();
     await openSection('单位、规格与小票');
     await type('底部信息', '四季青一楼 1086 号');
-    await type('收款码', PAYMENT_CODE);
     await owner.choose('保存小票设置');
     await page.getByText('小票设置已保存到所有门店').waitFor();
 
@@ -90,7 +88,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await expect.poll(() => printer.tickets.length, { timeout: 10_000 }).toBe(2);
     const { lines } = readEscPos(printer.tickets[1] ?? Buffer.alloc(0), 48);
     expect(lines.map((line) => line.trim())).toEqual(
-      expect.arrayContaining(['岚记女装', '四季青一楼 1086 号', '店主收款二维码']),
+      expect.arrayContaining(['岚记女装', '四季青一楼 1086 号']),
     );
   });
 

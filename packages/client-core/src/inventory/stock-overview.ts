@@ -14,6 +14,7 @@ import {
   fetchProductsByBusinessIds,
   fetchSkusByProductBusinessIds,
   loadSkuAttributeNameMaps,
+  mayViewPartners,
   queryInventoryBySkuBusinessIds,
   skuSpecNamesOf,
 } from '../reads/index.ts';
@@ -87,10 +88,11 @@ export async function listInventoryStockOverview(
 /** Why a SKU has the stock that it has, the newest movement first. */
 export async function readInventorySkuMovements(
   database: Database,
-  { tenantId, shopId, permissions }: CatalogScope,
+  scope: CatalogScope,
   skuBusinessId: string,
   { inventoryService }: { readonly inventoryService: Pick<InventoryService, 'readStockMovementView'> },
 ): Promise<SkuMovementHistory> {
+  const { tenantId, shopId, permissions } = scope;
   if (!matchesPermission(permissions, 'sensitive.inventory.view')) {
     throw new Error('当前账号无权查看库存流水');
   }
@@ -99,19 +101,20 @@ export async function readInventorySkuMovements(
   const product = findLatestByBusinessId(database, Product, tenantId, sku.product_business_id);
   const { colorName, sizeName } = shownSpecNames(sku, loadSkuAttributeNameMaps(database, tenantId, [sku]));
   const view = await inventoryService.readStockMovementView(tenantId, shopId, skuBusinessId);
+  const seesSuppliers = mayViewPartners(scope, 'supplier');
   return {
     skuBusinessId,
     productCode: product?.code ?? sku.sku,
     skuLabel: `${colorName}/${sizeName}`,
     currentStock: view.currentStock,
-    movements: view.movements.map(({ movement, secondaryLabel }) => ({
+    movements: view.movements.map(({ movement, partnerType, secondaryLabel }) => ({
       id: movement.id,
       type: movement.type,
       quantity: movement.quantity,
       referenceType: movement.referenceType,
       referenceNo: movement.referenceNo,
       operatedAt: movement.operatedAt,
-      secondaryLabel,
+      ...((partnerType !== 'supplier' || seesSuppliers) && { secondaryLabel }),
       isPackPrice: movement.isPackPrice,
       packRatio: movement.packRatio,
       packUnitName: movement.packUnitName,

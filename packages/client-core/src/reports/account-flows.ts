@@ -11,6 +11,7 @@ import { topUpReceiptLabel } from '@marwinto/shared/retail';
 import { formatPaymentMethodLabel, formatReferenceTypeLabel } from '@marwinto/shared/vocabulary';
 import type { Expense, Payment, Receipt } from '../database/index.ts';
 import { readDocumentListPage } from '../reads/index.ts';
+import { sumAccountFlows } from './finance-overview.ts';
 import { type ReportScope, resolveReportScope } from './range.ts';
 
 type Kind = AccountFlow['documentKind'];
@@ -52,6 +53,7 @@ export async function readReportAccountFlows(
   const after = (kind: Kind) => cursor[kind] + items.filter((item) => item.documentKind === kind).length;
   return {
     items,
+    total: sumAccountFlows(database, period),
     nextCursor:
       newest.length > PAGE_SIZE
         ? { receipt: after('receipt'), payment: after('payment'), expense: after('expense') }

@@ -1,4 +1,11 @@
-import type { AccountFlow, AccountFlowCursor, CatalogScope, ReportRange } from '@marwinto/shared/bridge';
+import type {
+  AccountFlow,
+  AccountFlowCursor,
+  CatalogScope,
+  FigureDocument,
+  ReportFigure,
+  ReportRange,
+} from '@marwinto/shared/bridge';
 import { shiftIsoDay } from '@marwinto/shared/calendar';
 import { safeAdd, safeSubtract } from '@marwinto/shared/money';
 import { sumAmounts, sumQuantities } from '@marwinto/shared/reports';
@@ -13,6 +20,7 @@ import {
   getProductPurchaseRanking,
   getProductSalesRanking,
   readBusinessReports,
+  readFigureDocuments,
   readProductDocuments,
   readPurchaseBreakdown,
   readReportAccountFlows,
@@ -132,7 +140,23 @@ async function compareReports(year: TradingYear, scope: CatalogScope, name: stri
   };
   const all = { suppliers: bought, orders: bought, skus: bought, documents: bought };
   expect.soft(purchases, `${name}: the purchases`).toEqual(all);
-  const { staffSales, inventorySummary } = await readBusinessReports(database, scope, runtime, YEAR);
+  const { staffSales, inventorySummary, returnAnalysis } = await readBusinessReports(
+    database,
+    scope,
+    runtime,
+    YEAR,
+  );
+  const opened: Readonly<Record<ReportFigure, number | undefined>> = {
+    sold: returnAnalysis?.grossSalesAmount,
+    discounts: returnAnalysis?.discountAmount,
+    returned: returnAnalysis?.returnAmount,
+    purchased: safeAdd(bought ?? 0, sentBack ?? 0),
+    sentBack,
+  };
+  for (const [figure, amount] of Object.entries(opened)) {
+    const { total, sum } = addUpFigure(year, scope, figure as ReportFigure);
+    expect.soft([total, sum], `${name}: the documents of ${figure}`).toEqual([amount, amount]);
+  }
   const byStaff = readStaffDocuments(database, scope, YEAR, scope.userId);
   expect
     .soft(
@@ -144,13 +168,9 @@ async function compareReports(year: TradingYear, scope: CatalogScope, name: stri
   const ledger = (column: string, from: string) =>
     sumLedger(year, column, `${from} and shop_id = ?`, scope.shopId);
   const spent = safeAdd(ledger('amount', 'payments where true'), ledger('amount', 'expenses where true'));
-  const flows = await listFlows(year, scope);
-  expect
-    .soft(
-      sumAmounts(flows, ({ amount }) => amount),
-      `${name}: the money`,
-    )
-    .toBe(money);
+  const { flows, total } = await listFlows(year, scope);
+  const flowed = sumAmounts(flows, ({ amount }) => amount);
+  expect.soft([flowed, total], `${name}: the money`).toEqual([money, money]);
   expect.soft(safeSubtract(ledger('amount', 'receipts where true'), spent), `${name}: the money`).toBe(money);
   const soldCost = ledger('-total_cost', `stock_movements where type in ('sale', 'sale_return')`);
   expect.soft(soldCost, `${name}: what the goods cost`).toBe(figures.cost);
@@ -169,15 +189,27 @@ async function listAmounts(year: TradingYear, scope: CatalogScope, documentType:
   }
 }
 
-async function listFlows(year: TradingYear, scope: CatalogScope): Promise<AccountFlow[]> {
+function addUpFigure({ room }: TradingYear, scope: CatalogScope, figure: ReportFigure) {
+  const documents: FigureDocument[] = [];
+  for (let offset = 0; ; ) {
+    const page = readFigureDocuments(room.database, scope, { ...YEAR, figure, offset });
+    documents.push(...page.items);
+    if (!page.hasMore) return { total: page.total, sum: sumAmounts(documents, ({ amount }) => amount) };
+    offset = page.nextOffset;
+  }
+}
+
+async function listFlows(year: TradingYear, scope: CatalogScope) {
   const flows: AccountFlow[] = [];
   let cursor: AccountFlowCursor | null | undefined;
+  let total: number;
   do {
     const page = await readReportAccountFlows(year.room.database, scope, YEAR, cursor ?? undefined);
     flows.push(...page.items);
     cursor = page.nextCursor;
+    total = page.total;
   } while (cursor);
-  return flows;
+  return { flows, total };
 }
 
 /** Each partner's balance in the list, on his statements and in the ledger, and what he has traded. */

@@ -1,7 +1,8 @@
 import type { Database } from '@marwinto/object-store';
 import { buildEffectiveBusinessSql } from '@marwinto/shared/documents';
-import { centsToUnit, sqlRoundHalfUpCents } from '@marwinto/shared/money';
+import { centsToUnit, safeAdd, sqlRoundHalfUpCents } from '@marwinto/shared/money';
 import {
+  computeFinanceNetInflow,
   type FinanceOverview,
   type FinanceReceiptRow,
   summarizeFinanceOverviewRows,
@@ -39,6 +40,17 @@ export function getFinanceOverview(database: Database, scope: ReportScope): Fina
     },
     sourceNameOf,
   );
+}
+
+/** All money that came in less all that went out, stored value too. */
+export function sumAccountFlows(database: Database, scope: ReportScope): number {
+  const sumOf = (money: MoneyTable): number =>
+    safeAdd(...sumAlike(database, scope, money).map(({ amount }) => amount));
+  return computeFinanceNetInflow({
+    receipts: sumOf(RECEIPTS),
+    payments: sumOf(PAYMENTS),
+    expenses: sumOf(EXPENSES),
+  });
 }
 
 function sourceNameOf(source: string): string {

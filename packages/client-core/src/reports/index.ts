@@ -3,6 +3,7 @@ export { AiConversationService } from './analytics-history.ts';
 export * from './business-reports.ts';
 export * from './details/index.ts';
 export { activeHeaderWhere, type DocumentScope, sumDocuments } from './document-sums.ts';
+export * from './figure-documents.ts';
 export * from './finance-overview.ts';
 export * from './permissions.ts';
 export * from './product-documents.ts';

@@ -1,5 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import type { CatalogScope, ReportFilter, SellerRankingReport } from '@marwinto/shared/bridge';
+import { mayViewPartners } from '../reads/index.ts';
 import { resolveReportPermissions } from './permissions.ts';
 import { resolveReportScope } from './range.ts';
 import { getSlowMovingProducts } from './slow-sellers.ts';
@@ -30,6 +31,7 @@ export async function readSellerRanking(
   if (canViewProduct) await inventory.ensureProjectionReadyForTenant(scope.tenantId);
 
   const { tenantId, shopId } = scope;
+  const seesSuppliers = mayViewPartners(scope, 'supplier');
   const top = canViewProduct ? getSpuSalesRanking(database, period, applied.sortBy, LISTED_PRODUCTS) : [];
   const slow =
     canViewProduct && canViewInventory
@@ -38,14 +40,19 @@ export async function readSellerRanking(
   return {
     filter: applied,
     permissions: { canViewProduct, canViewCost, canViewProfit, canViewInventory },
+    limit: LISTED_PRODUCTS,
     topSellers: top.map((product) => ({
       ...product,
+      supplierName: seesSuppliers ? product.supplierName : null,
       profit: canViewProfit ? product.profit : null,
       inventory: canViewInventory ? product.inventory : null,
     })),
-    slowSellers: canViewCost
-      ? slow
-      : slow.map((product) => ({ ...product, costPrice: null, supplierPrice: null })),
+    slowSellers: slow.map((product) => ({
+      ...product,
+      supplierName: seesSuppliers ? product.supplierName : null,
+      costPrice: canViewCost ? product.costPrice : null,
+      supplierPrice: canViewCost ? product.supplierPrice : null,
+    })),
   };
 }
 

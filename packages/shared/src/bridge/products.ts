@@ -38,7 +38,7 @@ export interface AdminProductRecord {
   readonly packRatio: number | null;
   readonly totalStock: number | null;
   readonly skus: readonly AdminProductSku[];
-  /** The default one first. */
+  /** The default one first. Nobody for a user who may not see suppliers. */
   readonly suppliers: readonly AdminProductSupplier[];
 }
 

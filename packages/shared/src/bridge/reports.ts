@@ -1,5 +1,6 @@
 import type { EffectiveDocumentStatus } from '../finance/payment-allocation.ts';
 import type { FinanceOverview } from '../reports/metrics/finance-overview.ts';
+import type { DocumentCenterType } from '../vocabulary/document-categories.ts';
 
 export interface ReportRange {
   /** "YYYY-MM-DD", the last day included. */
@@ -15,7 +16,7 @@ export interface ReportFilter extends ReportRange {
 }
 
 /** The parts of a business report. Each can be read alone: the quick ones needn't wait for the others. */
-export type ReportPart = 'staff' | 'money' | 'sales' | 'purchases' | 'stock';
+export type ReportPart = 'money' | 'sales' | 'purchases' | 'stock';
 
 export interface BusinessReportFilter extends ReportRange {
   /** Absent for all of them. */
@@ -135,6 +136,7 @@ export interface TopSeller {
   readonly productBusinessId: string;
   readonly productCode: string;
   readonly categoryName: string;
+  /** Null without one, and for a user who may not see suppliers. */
   readonly supplierName: string | null;
   /** What went out less what came back. */
   readonly quantity: number;
@@ -152,7 +154,8 @@ export interface SlowSeller {
   readonly productBusinessId: string;
   readonly productCode: string;
   readonly categoryName?: string;
-  readonly supplierName: string;
+  /** Null for a user who may not see suppliers. */
+  readonly supplierName: string | null;
   readonly inventory: number;
   readonly salesQuantity: number;
   readonly arrivalDays: number;
@@ -174,6 +177,8 @@ export interface SellerRankingReport {
     ReportPermissions,
     'canViewProduct' | 'canViewCost' | 'canViewProfit' | 'canViewInventory'
   >;
+  /** The most that each list holds. */
+  readonly limit: number;
   readonly topSellers: readonly TopSeller[];
   readonly slowSellers: readonly SlowSeller[];
 }
@@ -206,6 +211,33 @@ export interface PurchaseBreakdown {
   readonly orders: readonly PurchaseOrderReportRow[];
 }
 
+/** A sum of goods in a business report. What was sold counts before discounts. */
+export type ReportFigure = 'sold' | 'discounts' | 'returned' | 'purchased' | 'sentBack';
+
+export interface FigureDocumentRequest extends ReportRange {
+  readonly figure: ReportFigure;
+  readonly offset?: number;
+  readonly limit?: number;
+}
+
+/** A document and its part of a figure, which may be less than the whole document. */
+export interface FigureDocument {
+  readonly id: string;
+  readonly billNo: string;
+  readonly category: DocumentCenterType;
+  readonly partnerName: string;
+  readonly billDate: number;
+  readonly amount: number;
+}
+
+export interface FigureDocumentPage {
+  readonly items: readonly FigureDocument[];
+  /** Of all documents, also those of other pages. */
+  readonly total: number;
+  readonly hasMore: boolean;
+  readonly nextOffset: number;
+}
+
 export interface AccountFlow {
   readonly id: string;
   readonly documentKind: 'receipt' | 'payment' | 'expense';
@@ -225,6 +257,8 @@ export type AccountFlowCursor = Readonly<Record<AccountFlow['documentKind'], num
 
 export interface AccountFlowPage {
   readonly items: readonly AccountFlow[];
+  /** Of all flows, also those of other pages. */
+  readonly total: number;
   readonly nextCursor: AccountFlowCursor | null;
 }
 

@@ -30,6 +30,8 @@ export interface MatrixCartSubmitOptions {
   readonly checkDuplicateProduct?: boolean;
   /** The partner whose quote the bill needs. */
   readonly requiredCustomerId?: string;
+  /** What that partner is called, where it is no customer. */
+  readonly partnerNoun?: string;
   readonly requirePrice?: boolean;
 }
 
@@ -161,7 +163,7 @@ export function validateMatrixCartSubmitLines(
   lines: readonly MatrixCartSubmitLine[],
   options: MatrixCartSubmitOptions = {},
 ): string | null {
-  const { requiredCustomerId } = options;
+  const { requiredCustomerId, partnerNoun = '客户' } = options;
   if (lines.length === 0) return options.emptyMessage ?? '请至少选择一个商品并填写数量';
 
   const duplicate = options.checkDuplicateProduct ? findDuplicateProductLine(lines) : null;
@@ -175,7 +177,9 @@ export function validateMatrixCartSubmitLines(
     const unquoted = lines.find(
       (line) => !hasQuoteOf(line, requiredCustomerId) && !isFullyPricedByHand(line),
     );
-    if (unquoted) return `款号 ${unquoted.productCode} 尚未获取当前客户报价，请重试报价或手动录入单价`;
+    if (unquoted) {
+      return `款号 ${unquoted.productCode} 尚未获取当前${partnerNoun}报价，请重试报价或手动录入单价`;
+    }
   }
 
   const unpriced = options.requirePrice ? lines.find(lacksPrice) : undefined;

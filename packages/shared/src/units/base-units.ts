@@ -134,7 +134,7 @@ function isLengthName(key: string): boolean {
 function describeMeasureRefusal(name: string, dimension: MeasureDimension): string {
   if (name === '方') return '「方」可能指面积或体积。按平方米计量请使用「面积商品」，体积计量暂不支持。';
   const { settingsTitle } = getMeasureDimensionSpec(dimension);
-  return `「${name}」不能用作按件商品的基本单位。请在「设置 → 商品与定价」开启「${settingsTitle}」，并在商品建档时选择对应计量单位。`;
+  return `「${name}」不能用作按件商品的基本单位。请在「设置 → 业务设置」开启「${settingsTitle}」，并在商品建档时选择对应计量单位。`;
 }
 
 export function normalizeBaseUnitPresets(

@@ -116,7 +116,8 @@ function placeholderOf({ phase, messages }: AnalyticsChatState): string | undefi
 
 function Talk({ chat }: { readonly chat: AnalyticsChat }) {
   const state = useStore(chat.store, (all) => all.chat);
-  const { messages, stream } = state;
+  const { stream } = state;
+  const messages = state.messages.filter((_, index) => !isBackInField(state, index));
   const list = useRef<HTMLOListElement>(null);
   const isAtEnd = useRef(true);
   const active = chat.isBusy ? undefined : selectActiveBlockingCard(state);
@@ -125,7 +126,7 @@ function Talk({ chat }: { readonly chat: AnalyticsChat }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: only what was added moves the list.
   useLayoutEffect(() => {
     if (isAtEnd.current) list.current?.scrollTo(0, list.current.scrollHeight);
-  }, [messages, stream]);
+  }, [state.messages, stream]);
 
   if (state.phase === 'idle' && messages.length === 0) {
     return (
@@ -176,6 +177,13 @@ function Talk({ chat }: { readonly chat: AnalyticsChat }) {
       )}
     </ol>
   );
+}
+
+/** A question that got no answer stands in the field again, and would stand here once for each try. */
+function isBackInField({ messages, stream }: AnalyticsChatState, index: number): boolean {
+  const isAnswered = messages[index + 1]?.role === 'assistant';
+  const isAsked = stream !== null && index === messages.length - 1;
+  return messages[index]?.requestTurn?.type === 'user_text_turn' && !isAnswered && !isAsked;
 }
 
 interface MessageProps {

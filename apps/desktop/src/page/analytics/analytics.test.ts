@@ -82,6 +82,7 @@ it.each<[string, readonly AiStreamEvent[] | Error, string]>([
   await page.getByRole('alert').getByText(message).waitFor();
   expect(await field(page).boundingBox()).toEqual(place);
   expect(await field(page).inputValue()).toBe('今天卖了多少？');
+  expect(await page.getByRole('listitem').getByText('今天卖了多少？').count()).toBe(0);
   expect(await screens.calls('appendAnalyticsMessage')).toHaveLength(1);
 });
 

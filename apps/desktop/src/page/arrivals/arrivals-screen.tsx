@@ -1,24 +1,14 @@
-import { useCallback } from 'react';
 import { useScanner } from '../bills/index.ts';
 import { useKeptTexts } from '../state/index.ts';
 import { type Screen, type ScreenProps, useWorkspaceNavigation } from '../workspaces/index.ts';
 import { NewArrivalsPanel } from './new-arrivals-panel.tsx';
 
 function ArrivalsScreen({ session, settings }: ScreenProps) {
-  const { permissions, setDirty } = useWorkspaceNavigation();
+  const { permissions } = useWorkspaceNavigation();
   const scanner = useScanner(settings);
   const kept = useKeptTexts(session.shopId, { post: 'arrivals' });
-  const onDirty = useCallback((isDirty: boolean) => setDirty('arrivals', isDirty), [setDirty]);
   if (!kept) return null;
-  return (
-    <NewArrivalsPanel
-      permissions={permissions}
-      initiallyOpen
-      scanner={scanner}
-      kept={kept.post}
-      onDirty={onDirty}
-    />
-  );
+  return <NewArrivalsPanel permissions={permissions} initiallyOpen scanner={scanner} kept={kept.post} />;
 }
 
 /** The workspace of new goods, for the shell. */

@@ -48,7 +48,6 @@ export interface NewArrivalsPanelProps {
   /** What was written down of the post; absent where nothing is kept. */
   readonly kept?: KeptText | undefined;
   /** Hears whether something isn't published. */
-  readonly onDirty?: (isDirty: boolean) => void;
 }
 
 const TABS: readonly { readonly value: ArrivalTab; readonly label: string }[] = [
@@ -58,7 +57,7 @@ const TABS: readonly { readonly value: ArrivalTab; readonly label: string }[] = 
 
 /** What other shops have newly in stock, and what this one shows them. */
 export function NewArrivalsPanel(props: NewArrivalsPanelProps) {
-  const { permissions, initiallyOpen, scanner = DEFAULT_SCANNER, kept, onDirty } = props;
+  const { permissions, initiallyOpen, scanner = DEFAULT_SCANNER, kept } = props;
   const arrivals = useOnce(() => new Arrivals());
   const { draft, isChanged, opened, settings } = useStore(arrivals.store);
   const confirm = use(ConfirmationContext);
@@ -67,7 +66,6 @@ export function NewArrivalsPanel(props: NewArrivalsPanelProps) {
   const list = useRef<HTMLElement>(null);
   useScanGuard(list, () => scanner);
   useKeptForm(arrivals, kept);
-  useEffect(() => onDirty?.(isChanged), [onDirty, isChanged]);
 
   useEffect(() => {
     if (initiallyOpen) arrivals.start();

@@ -1,27 +1,19 @@
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { useCallback } from 'react';
 import { DocumentWays, useScanner } from '../bills/index.ts';
 import { useKeptTexts, useStore } from '../state/index.ts';
-import {
-  type Screen,
-  type TillScreenProps,
-  useWorkspaceNavigation,
-  type WorkspaceId,
-} from '../workspaces/index.ts';
+import { type Screen, type TillScreenProps, useWorkspaceNavigation } from '../workspaces/index.ts';
 import { PartnerAdmin } from './workspace/partner-admin.tsx';
 
 interface PartnerScreenProps extends TillScreenProps {
-  readonly id: WorkspaceId;
   readonly partnerType: PartnerType;
 }
 
 /** The archive of one kind of partners with what the shell offers. */
-function PartnerScreen({ id, partnerType, session, settings, till }: PartnerScreenProps) {
-  const { permissions, setDirty } = useWorkspaceNavigation();
+function PartnerScreen({ partnerType, session, settings, till }: PartnerScreenProps) {
+  const { permissions } = useWorkspaceNavigation();
   const { confirmedRetailMode, confirmedPointsVisible } = useStore(till);
   const scanner = useScanner(settings);
   const kept = useKeptTexts(session.shopId, { partner: partnerType });
-  const onDirty = useCallback((isDirty: boolean) => setDirty(id, isDirty), [setDirty, id]);
   if (!kept) return null;
   return (
     <DocumentWays>
@@ -34,18 +26,13 @@ function PartnerScreen({ id, partnerType, session, settings, till }: PartnerScre
         pointsVisible={confirmedPointsVisible ?? settings?.pointsVisible}
         kept={kept.partner}
         scanner={scanner}
-        onDirty={onDirty}
       />
     </DocumentWays>
   );
 }
 
-const Customers = (props: TillScreenProps) => (
-  <PartnerScreen {...props} id="partners" partnerType="customer" />
-);
-const Suppliers = (props: TillScreenProps) => (
-  <PartnerScreen {...props} id="suppliers" partnerType="supplier" />
-);
+const Customers = (props: TillScreenProps) => <PartnerScreen {...props} partnerType="customer" />;
+const Suppliers = (props: TillScreenProps) => <PartnerScreen {...props} partnerType="supplier" />;
 
 /** The workspaces of customers and suppliers, for the shell. */
 export const PARTNER_SCREENS = {

@@ -1,4 +1,3 @@
-import { useCallback } from 'react';
 import { useScanner } from '../bills/index.ts';
 import { useKeptTexts } from '../state/index.ts';
 import { type Screen, type TillScreenProps, useWorkspaceNavigation } from '../workspaces/index.ts';
@@ -7,12 +6,11 @@ import { ProductAdmin } from './workspace/product-admin.tsx';
 
 /** What both workspaces need of the shell. */
 function useProductScreen(id: 'products' | 'product-create', { session, settings }: TillScreenProps) {
-  const { permissions, setDirty } = useWorkspaceNavigation();
+  const { permissions } = useWorkspaceNavigation();
   const scanner = useScanner(settings);
   const kept = useKeptTexts(session.shopId, { form: id });
-  const onDirty = useCallback((isDirty: boolean) => setDirty(id, isDirty), [setDirty, id]);
   return {
-    ...{ permissions, scanner, onDirty, kept: kept?.form },
+    ...{ permissions, scanner, kept: kept?.form },
     specAxisLabels: settings?.specAxisLabels,
     enabledMeasureDimensions: settings?.measureDimensions,
     defaultBaseUnit: settings?.defaultBaseUnit,

@@ -31,7 +31,7 @@ export const scenes: Scenes = {
     {},
     {
       readBusinessReports: async (filter) =>
-        filter.part === 'staff' || filter.part === 'money' ? { ...REPORTS, filter } : await forever(),
+        filter.part === 'money' ? { ...REPORTS, filter } : await forever(),
     },
   ),
   看不到成本: reports(

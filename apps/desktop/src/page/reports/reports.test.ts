@@ -17,6 +17,16 @@ it('shows how the sums are made up', async () => {
   expect((await sumsOf('库存')).replaceAll(/\s/g, '')).toContain('数量18432件');
 });
 
+it('marks the period of the figures, whatever is typed', async () => {
+  const page = await screens.show('经营报表');
+  const marked = page.getByRole('group', { name: '期间' }).locator('[aria-pressed="true"]');
+  await page.getByLabel('开始日期').fill('2026-12-01');
+  await page.getByRole('tab', { name: '当日' }).click();
+  expect(await marked.innerText()).toBe('今天');
+  await press(page, '查询');
+  await expect.poll(() => marked.innerText()).toBe('本月');
+});
+
 it('opens a seller into bills, and shows nobody those of another', async () => {
   const first = Promise.withResolvers<void>();
   const page = await screens.show('经营报表', {
@@ -64,10 +74,10 @@ it('what is open follows the figures above it', async () => {
   await press(page, '账户变动明细');
   await press(page, '更多资金明细');
   await press(page, '供应商进货排行');
-  await page.getByRole('table', { name: '销售单' }).waitFor();
+  await page.getByRole('table', { name: '开单明细' }).getByText('¥1,286,430.00').waitFor();
   const reads = async () =>
     Promise.all(
-      ['listDocumentTimeline', 'accountFlows', 'purchaseBreakdown'].map(
+      ['figureDocuments', 'accountFlows', 'purchaseBreakdown'].map(
         async (name) => (await screens.calls(name)).length,
       ),
     );

@@ -4,18 +4,17 @@ import { use } from 'react';
 import {
   Check,
   ConfirmationContext,
-  Field,
-  Fields,
+  FromTo,
   Notice,
   PanelBody,
   PanelHeader,
   Toolbar,
 } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
-import { SectionForm } from './section-form.tsx';
+import { offlineNote, SectionForm } from './section-form.tsx';
 import type { Settings } from './settings.ts';
 import { POINTS_RULE_LABELS } from './settings-forms.ts';
-import { POINTS_RULES } from './settings-values.ts';
+import type { PointsRule } from './settings-values.ts';
 
 const DIMENSION_LABELS: Readonly<Record<MeasureDimension, string>> = {
   weight: '称重',
@@ -38,7 +37,7 @@ const MODE_QUESTIONS = {
 
 function noteOf(business: BusinessSettings | undefined): string | undefined {
   if (business && !business.permissions.isSuperAdmin) return '零售模式、计量与条码仅超级管理员可修改';
-  return business?.online === false ? '联网后才能修改' : undefined;
+  return offlineNote(business);
 }
 
 /** How the whole business sells and counts. */
@@ -108,7 +107,7 @@ export function BusinessOptionsPanel({ settings }: { readonly settings: Settings
           settings={settings}
           section="barcode"
           title="条码"
-          note="本机不受此设置影响"
+          note="只影响手机端"
           action="保存条码设置"
           isLocked={isOwnersAlone}
         >
@@ -132,30 +131,38 @@ interface PointsFormProps {
 function PointsForm(props: PointsFormProps) {
   return (
     <SectionForm {...props} section="retailPoints" title="积分" action="保存积分设置">
-      {({ values, problems, change, disabled }) => (
-        <>
-          <Check checked={values.enabled} disabled={disabled} onChange={(enabled) => change({ enabled })}>
-            启用零售积分
-          </Check>
-          {(values.enabled || Object.keys(problems).length > 0) && (
-            <Fields>
-              {POINTS_RULES.map((rule) => (
-                <Field key={rule} size="s" label={POINTS_RULE_LABELS[rule]}>
-                  <input
-                    inputMode="numeric"
-                    autoComplete="off"
-                    disabled={props.isLocked}
-                    aria-invalid={problems[rule] !== undefined}
-                    value={values[rule]}
-                    onChange={(event) => change({ [rule]: event.target.value })}
-                  />
-                </Field>
-              ))}
-            </Fields>
-          )}
-          <Notice tone="error">{Object.values(problems).join('\n')}</Notice>
-        </>
-      )}
+      {({ values, problems, change, disabled }) => {
+        const field = (rule: PointsRule) => (
+          <input
+            aria-label={POINTS_RULE_LABELS[rule]}
+            inputMode="numeric"
+            autoComplete="off"
+            disabled={props.isLocked}
+            aria-invalid={problems[rule] !== undefined}
+            value={values[rule]}
+            onChange={(event) => change({ [rule]: event.target.value })}
+          />
+        );
+        return (
+          <>
+            <Check checked={values.enabled} disabled={disabled} onChange={(enabled) => change({ enabled })}>
+              启用零售积分
+            </Check>
+            {(values.enabled || Object.keys(problems).length > 0) && (
+              <Toolbar wrap>
+                <FromTo>
+                  每消费 {field('earnYuan')} 元得 {field('earnPoints')} 分
+                </FromTo>
+                <FromTo>
+                  每 {field('redeemPoints')} 分抵 {field('redeemYuan')} 元
+                </FromTo>
+                <FromTo>最多抵 {field('maxRedeemPercent')} %</FromTo>
+              </Toolbar>
+            )}
+            <Notice tone="error">{Object.values(problems).join('\n')}</Notice>
+          </>
+        );
+      }}
     </SectionForm>
   );
 }

@@ -1,6 +1,6 @@
 import { Field, Fields, PanelBody, PanelHeader } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
-import { SectionForm } from './section-form.tsx';
+import { offlineNote, SectionForm } from './section-form.tsx';
 import type { Settings } from './settings.ts';
 import type { SettingsValues } from './settings-values.ts';
 
@@ -17,13 +17,16 @@ export function PricingSection({ settings }: { readonly settings: Settings }) {
   const isHidden = isLocked && view?.business.shopPurchasePricing === null;
   return (
     <>
-      <PanelHeader title="售价设置" note={view && isLocked && '当前账号无权修改门店售价设置'} />
+      <PanelHeader
+        title="售价设置"
+        note={view && isLocked ? '当前账号无权修改门店售价设置' : offlineNote(view?.business)}
+      />
       <PanelBody hidden={isHidden}>
         <SectionForm
           settings={settings}
           section="pricing"
           title="进货加价"
-          note="本机不受此设置影响"
+          note="只影响手机端"
           action="保存进货加价"
           isLocked={isLocked}
         >

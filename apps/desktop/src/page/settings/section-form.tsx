@@ -1,9 +1,15 @@
+import type { BusinessSettings } from '@marwinto/shared/bridge';
 import type { ReactNode } from 'react';
 import { Button, FormPart, Notice, Pill } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
 import type { Settings } from './settings.ts';
 import type { ServerSection } from './settings-forms.ts';
 import type { SettingsValues } from './settings-values.ts';
+
+/** Said of a form that may show its defaults in place of what is saved. */
+export function offlineNote(business: BusinessSettings | undefined): string | undefined {
+  return business?.online === false ? '联网后才能查看和修改' : undefined;
+}
 
 /** What the fields of a section need. */
 export interface SectionFields<Section extends ServerSection> {

@@ -83,12 +83,12 @@ export const SETTINGS_FORMS: Readonly<Record<ServerSection, SettingsForm>> = {
     success: '小票设置已保存到所有门店',
     offline: '保存租户小票设置需要联网',
     isKnown: ({ tenantPrint }) => tenantPrint !== null,
-    save({ tenantPrint: { footerContact, paymentCode, ...switches } }, { tenantPrint }) {
+    save({ tenantPrint: { footerContact, ...switches } }, { tenantPrint }) {
       return account.updateTenantPrintSettings({
         ...switches,
         salesReceiptFooterContact: footerContact,
         wechatQrPayload: tenantPrint?.wechatQrPayload ?? '',
-        paymentQrPayload: paymentCode.trim(),
+        paymentQrPayload: tenantPrint?.paymentQrPayload ?? '',
       });
     },
   },

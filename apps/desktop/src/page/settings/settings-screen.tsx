@@ -1,5 +1,5 @@
 import type { SessionSnapshot, SettingsView } from '@marwinto/shared/bridge';
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { useScanGuard } from '../bills/index.ts';
 import { EmptyState, Index, Key, Messages, PanelHeader, Place, Workspace } from '../controls/index.ts';
 import { MasterDataManager } from '../master-data/index.ts';
@@ -9,7 +9,7 @@ import { AccountSection } from './account-section.tsx';
 import { BusinessOptionsPanel } from './business-options-panel.tsx';
 import { DeviceSection } from './device/device-section.tsx';
 import { OrgAdminPanel, type OrganisationPage } from './organisation/org-admin-panel.tsx';
-import { holdsDrafts, Organisation } from './organisation/organisation.ts';
+import { Organisation } from './organisation/organisation.ts';
 import { PricingSection } from './pricing-section.tsx';
 import { SECTIONS, type SettingsSection } from './sections.ts';
 import { AccountServicesModel } from './services/account-services.ts';
@@ -27,17 +27,14 @@ export interface SettingsAdminProps {
   readonly kept?: KeptText | undefined;
   readonly onAccountUpdated: (session: SessionSnapshot, notice?: string) => void;
   readonly onSettingsLoaded: (view: SettingsView) => void;
-  /** Something is changed and not saved. */
-  readonly onDirty?: (isDirty: boolean) => void;
 }
 
 /** Everything that a shop sets for itself. */
 export function SettingsAdmin(props: SettingsAdminProps) {
-  const { session, initialSection, initialView, kept, onAccountUpdated, onSettingsLoaded, onDirty } = props;
+  const { session, initialSection, initialView, kept, onAccountUpdated, onSettingsLoaded } = props;
   const settings = useOnce(() => new Settings(initialView));
-  const { desk } = settings;
-  const organisation = useOnce(() => new Organisation(desk));
-  const services = useOnce(() => new AccountServicesModel(desk));
+  const organisation = useOnce(() => new Organisation());
+  const services = useOnce(() => new AccountServicesModel());
   const unsaved = useOnce(() => new UnsavedSettings(settings, organisation, initialSection));
   const { section } = useStore(unsaved.store);
   const index = useRef<HTMLElement>(null);
@@ -50,13 +47,14 @@ export function SettingsAdmin(props: SettingsAdminProps) {
   });
 
   useKeptForm(unsaved, kept);
-  const isChanged = useStore(settings.store, ({ drafts }) => Object.keys(drafts).length > 0);
-  const isDirty = useStore(organisation.store, holdsDrafts) || isChanged;
-  useEffect(() => onDirty?.(isDirty), [onDirty, isDirty]);
   useScanGuard(index, () => settings.store.get().view?.device.scanner);
 
+  const { desk } = section === 'services' ? services : settings;
+
   function open(next: SettingsSection): void {
-    desk.clearMessages();
+    for (const each of [settings.desk, settings.deviceDesk, organisation.desk, services.desk]) {
+      each.clearMessages();
+    }
     unsaved.store.set({ section: next });
   }
 
@@ -106,7 +104,7 @@ export function SettingsAdmin(props: SettingsAdminProps) {
         return (
           <Place label={SECTIONS[section]} surface="workspace">
             {section === 'account' && (
-              <AccountSection session={session} desk={desk} onAccountUpdated={onAccountUpdated} />
+              <AccountSection session={session} desk={settings.desk} onAccountUpdated={onAccountUpdated} />
             )}
             {section === 'business' && <BusinessOptionsPanel settings={settings} />}
             {section === 'pricing' && <PricingSection settings={settings} />}
@@ -140,7 +138,7 @@ function MasterData({ settings, permissions }: MasterDataProps) {
 }
 
 function SettingsScreen({ session }: ScreenProps) {
-  const { settingsLoaded, updateSession, setDirty } = useWorkspaceNavigation();
+  const { settingsLoaded, updateSession } = useWorkspaceNavigation();
   const kept = useKeptTexts(session.shopId, { settings: 'settings' });
   if (!kept) return null;
   return (
@@ -149,7 +147,6 @@ function SettingsScreen({ session }: ScreenProps) {
       kept={kept.settings}
       onAccountUpdated={updateSession}
       onSettingsLoaded={settingsLoaded}
-      onDirty={(isDirty) => setDirty('settings', isDirty)}
     />
   );
 }

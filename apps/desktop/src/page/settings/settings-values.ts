@@ -37,7 +37,6 @@ export interface SettingsValues {
   readonly pricing: { readonly markupRatePercent: string; readonly tailDigit: 'none' | '8' | '9' };
   readonly tenantPrint: {
     readonly footerContact: string;
-    readonly paymentCode: string;
     readonly showProductBarcode: boolean;
     readonly showCumulativeDebt: boolean;
     readonly showRepurchaseMark: boolean;
@@ -155,7 +154,6 @@ function savedTenantValues(business: BusinessSettings | undefined) {
     },
     tenantPrint: {
       footerContact: print?.salesReceiptFooterContact ?? '',
-      paymentCode: print?.paymentQrPayload ?? '',
       showProductBarcode: print?.showProductBarcode ?? true,
       showCumulativeDebt: print?.showCumulativeDebt ?? true,
       showRepurchaseMark: print?.showRepurchaseMark ?? true,

@@ -14,6 +14,7 @@ function serving(business: BusinessSettings = BUSINESS): Answers {
   };
   return {
     readSettings: async () => view,
+    readLastSettings: async () => view,
     async saveDevicePreferences(device) {
       view = { ...view, device };
       return view;

@@ -153,6 +153,13 @@ describe('the printer', () => {
     expect(await screens.calls('saveDevicePreferences')).toMatchObject([[{ printer }]]);
   });
 
+  it('is chosen and saved while the server keeps everything else waiting', async () => {
+    const page = await screens.show('打印与扫码', { readSettings: () => new Promise(() => undefined) });
+    await press(page, '就用它');
+    await press(page, '保存设备设置');
+    await page.getByText('设备设置已保存在这台电脑').waitFor();
+  });
+
   it('in the network needs its address alone', async () => {
     const page = await screens.show('打印与扫码');
     await page.getByRole('combobox', { name: '打印机' }).selectOption({ label: '网口打印机（填地址）' });
@@ -166,17 +173,19 @@ describe('the printer', () => {
   });
 });
 
+it('shows the staff while another setting waits for the server', async () => {
+  const page = await screens.show('小票', { updateTenantPrintSettings: () => new Promise(() => undefined) });
+  await page.getByLabel('客户电话').check();
+  await press(page, '保存小票设置');
+  await press(page, '员工管理');
+  await page.getByRole('list', { name: '员工列表' }).getByText('陈立').waitFor();
+});
+
 it('changes nothing when goods are scanned into a setting', async () => {
   const page = await screens.show('小票');
-  const scanInto = async (label: string, code: string) => {
-    await page.getByLabel(label).focus();
-    await scan(page, code);
-  };
-  await scanInto('第一种', '6901234567892');
+  await page.getByLabel('第一种').focus();
+  await scan(page, '6901234567892');
   expect(await page.getByLabel('第一种').inputValue()).toBe('颜色');
-  await page.getByLabel('收款码').fill('');
-  await scanInto('收款码', 'https://qr.example/pay');
-  expect(await page.getByLabel('收款码').inputValue()).toBe('https://qr.example/pay');
   expect(await screens.calls('updateTenantSpecAxisLabelsSettings')).toEqual([]);
   expect(await screens.calls('updateTenantPrintSettings')).toEqual([]);
 });

@@ -28,11 +28,12 @@ export interface SettingsState {
   readonly refusal: Refusal | undefined;
 }
 
-/** All settings, and what the user changes of them. One thing is read or saved at a time. */
+/** All settings, and what the user changes of them. */
 export class Settings {
   readonly store: Store<SettingsState>;
-  /** Shared by everything that the workspace has to say. */
   readonly desk = new Desk('保存设置失败');
+  /** This computer's own settings wait for no server. */
+  readonly deviceDesk = new Desk('保存设置失败');
   /** Everybody follows what is read here. */
   onLoaded: (view: SettingsView) => void = () => undefined;
   private reading = 0;
@@ -51,10 +52,17 @@ export class Settings {
     if (!this.desk.isBusy) await this.load();
   }
 
+  /** A printer can be chosen while the first answer of the server is on its way. */
+  async readDevice(): Promise<void> {
+    if (this.store.get().view) return;
+    const view = await account.readLastSettings();
+    if (!this.store.get().view) this.adopt(view);
+  }
+
   /** For a printer that was plugged in just now. */
   async findPrinters(): Promise<void> {
     await this.run('device', '读取设置失败', async () => {
-      await this.load();
+      this.adopt(await account.readLastSettings());
       const found = this.store.get().view?.systemPrinters.length ?? 0;
       return found > 0 ? `找到 ${found} 台打印机` : '没有找到打印机';
     });
@@ -128,9 +136,11 @@ export class Settings {
 
   /** Does one thing for a section; what it answers is said. A failure is told in the section. */
   private async run(section: DraftSection, failure: string, work: () => Promise<string>): Promise<boolean> {
-    const { desk, store } = this;
+    const { store } = this;
+    const desk = section === 'device' ? this.deviceDesk : this.desk;
     if (desk.isBusy) return false;
-    this.reading += 1;
+    // An answer tells this computer's own settings as they are when it leaves.
+    if (section !== 'device') this.reading += 1;
     store.set({ refusal: undefined });
     return await desk.run(failure, async () => desk.setStatus(await work()), {
       onFailure: () => {

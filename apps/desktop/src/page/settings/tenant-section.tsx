@@ -2,11 +2,10 @@ import { SPEC_AXIS_LABEL_MAX_LENGTH } from '@marwinto/shared/tenant';
 import { BASE_UNIT_MAX_LENGTH } from '@marwinto/shared/units';
 import { Check, Field, Fields, PanelBody, PanelHeader, Toolbar } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
-import { SectionForm } from './section-form.tsx';
+import { offlineNote, SectionForm } from './section-form.tsx';
 import type { Settings } from './settings.ts';
 
 const LONGEST_FOOTER = 500;
-const LONGEST_CODE = 2048;
 
 const PRINTED = {
   showProductBarcode: '商品条码',
@@ -29,7 +28,9 @@ export function TenantSection({ settings }: { readonly settings: Settings }) {
     <>
       <PanelHeader
         title="单位、规格与小票"
-        note={view && !isSuperAdmin && '小票、基本单位与规格名称仅超级管理员可修改'}
+        note={
+          view && !isSuperAdmin ? '小票、基本单位与规格名称仅超级管理员可修改' : offlineNote(view?.business)
+        }
       />
       <PanelBody>
         <ReceiptPart {...owners} />
@@ -38,7 +39,7 @@ export function TenantSection({ settings }: { readonly settings: Settings }) {
           settings={settings}
           section="packUnit"
           title="包装单位"
-          note="本机不受此设置影响"
+          note="只影响手机端"
           action="保存包装单位"
           isLocked={!canEditMerchant}
         >
@@ -76,17 +77,6 @@ function ReceiptPart({ settings, isLocked }: PartProps) {
               disabled={isLocked}
               value={values.footerContact}
               onChange={(event) => change({ footerContact: event.target.value })}
-            />
-          </Field>
-          <Field label="收款码" hint="输入法切到英文，用扫码枪扫收款码">
-            <input
-              autoComplete="off"
-              placeholder="没有就留空"
-              maxLength={LONGEST_CODE}
-              disabled={isLocked}
-              value={values.paymentCode}
-              data-scan
-              onChange={(event) => change({ paymentCode: event.target.value })}
             />
           </Field>
           <Toolbar wrap>

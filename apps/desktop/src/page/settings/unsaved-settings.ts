@@ -1,5 +1,5 @@
 import { type KeptDraft, type ResumableForm, Store, subscribeAll } from '../state/index.ts';
-import { holdsDrafts, type Organisation, type OrganisationState } from './organisation/organisation.ts';
+import { holdsChanges, type Organisation, type OrganisationState } from './organisation/organisation.ts';
 import type { SettingsSection } from './sections.ts';
 import type { Settings } from './settings.ts';
 import type { SettingsDrafts } from './settings-values.ts';
@@ -30,7 +30,7 @@ export class UnsavedSettings implements ResumableForm<UnsavedDraft> {
   get draft(): UnsavedDraft | null {
     const { drafts } = this.settings.store.get();
     const { record: _, ...organisation } = this.organisation.store.get();
-    if (Object.keys(drafts).length === 0 && !holdsDrafts(organisation)) return null;
+    if (Object.keys(drafts).length === 0 && !holdsChanges(this.organisation.store.get())) return null;
     return { lines: [], ...this.store.get(), drafts, organisation };
   }
 
@@ -42,6 +42,8 @@ export class UnsavedSettings implements ResumableForm<UnsavedDraft> {
     this.settings.store.set({ drafts });
     this.organisation.store.set(organisation);
     this.store.set({ section });
-    this.settings.desk.setStatus('上次没有保存的设置还在，请核对后保存');
+    for (const desk of [this.settings.desk, this.settings.deviceDesk, this.organisation.desk]) {
+      desk.setStatus('上次没有保存的设置还在，请核对后保存');
+    }
   }
 }

@@ -30,6 +30,17 @@ it('asks for a code with Enter, moves on to it, says why a login fails, and take
   expect(await screens.calls('sendCode')).toEqual([['13800138000']]);
 });
 
+it('sends a code to the right number at once after a wrong one', async () => {
+  const page = await screens.show('账号');
+  await page.keyboard.type('13800138001');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '60 秒后重发' }).waitFor();
+  await page.getByLabel('手机号').fill('13800138000');
+  await page.getByRole('button', { name: '获取验证码' }).click();
+  await page.getByRole('button', { name: '60 秒后重发' }).waitFor();
+  expect(await screens.calls('sendCode')).toEqual([['13800138001'], ['13800138000']]);
+});
+
 it('says where the work is when the program has a fault, and begins anew', async () => {
   const page = await screens.show('账号');
   // The page was never made for it.

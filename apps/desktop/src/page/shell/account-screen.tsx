@@ -131,7 +131,7 @@ interface LoginProps {
 function Login({ reason = '', onLogin }: LoginProps) {
   const [waitingFor, setWaitingFor] = useState<LoginCardProps['waitingFor']>();
   const [error, setError] = useState(reason);
-  const [isCodeSent, setIsCodeSent] = useState(false);
+  const [codeSentTo, setCodeSentTo] = useState<string>();
   const [resendIn, startCountdown] = useCountdown();
 
   async function sendCode(phone: string): Promise<void> {
@@ -139,7 +139,7 @@ function Login({ reason = '', onLogin }: LoginProps) {
     setError('');
     try {
       await account.sendCode(phone);
-      setIsCodeSent(true);
+      setCodeSentTo(phone);
       startCountdown(RESEND_SECONDS);
     } catch (cause) {
       setError(formatDesktopFriendlyError(cause, '验证码发送失败'));
@@ -164,7 +164,7 @@ function Login({ reason = '', onLogin }: LoginProps) {
       <LoginCard
         waitingFor={waitingFor}
         error={error}
-        isCodeSent={isCodeSent}
+        codeSentTo={codeSentTo}
         resendIn={resendIn}
         onSendCode={sendCode}
         onLogin={login}

@@ -9,8 +9,9 @@ export interface LoginCardProps {
   /** What the card waits for. */
   readonly waitingFor?: 'code' | 'login' | undefined;
   readonly error?: string;
-  readonly isCodeSent?: boolean;
-  /** Seconds until another code may be asked for. */
+  /** The number that the last code went to. Another one needn't wait. */
+  readonly codeSentTo?: string | undefined;
+  /** Seconds until that number may be sent another one. */
   readonly resendIn?: number;
   onSendCode(phone: string): void;
   onLogin(phone: string, code: string): void;
@@ -19,7 +20,7 @@ export interface LoginCardProps {
 export function LoginCard({
   waitingFor,
   error,
-  isCodeSent = false,
+  codeSentTo,
   resendIn = 0,
   onSendCode,
   onLogin,
@@ -29,7 +30,8 @@ export function LoginCard({
   const [complaint, setComplaint] = useState('');
   const phoneInput = useRef<HTMLInputElement>(null);
   const codeInput = useRef<HTMLInputElement>(null);
-  const isCodeFresh = resendIn > 0;
+  const isCodeSent = phone === codeSentTo;
+  const isCodeFresh = isCodeSent && resendIn > 0;
   const canSendCode = !waitingFor && !isCodeFresh;
 
   useEffect(() => {
@@ -95,7 +97,7 @@ export function LoginCard({
           />
         </Field>
         <Button disabled={!canSendCode} onClick={sendCode}>
-          {sendLabel(waitingFor === 'code', isCodeSent, resendIn)}
+          {sendLabel(waitingFor === 'code', isCodeSent, isCodeFresh ? resendIn : 0)}
         </Button>
       </div>
       <Button variant="primary" type="submit" disabled={waitingFor === 'login'}>

@@ -18,7 +18,7 @@ export const scenes: Scenes = {
   账号: { frame: 'window', render: () => <AccountScreen />, answers: { sendCode: async () => undefined } },
   登录: login({}),
   正在发送验证码: login({ waitingFor: 'code' }),
-  验证码已发送: login({ isCodeSent: true, resendIn: 42 }),
-  验证码错误: login({ isCodeSent: true, error: '验证码错误，请重新输入' }),
-  正在登录: login({ isCodeSent: true, waitingFor: 'login' }),
+  验证码已发送: login({ codeSentTo: '', resendIn: 42 }),
+  验证码错误: login({ codeSentTo: '', error: '验证码错误，请重新输入' }),
+  正在登录: login({ codeSentTo: '', waitingFor: 'login' }),
 };

@@ -39,13 +39,16 @@ export function settingsServices(
   /** What is saved is saved: the reading after it can't fail the call. */
   const viewAfterSave = () => view(() => readBusinessSettingsAfterSave(session, readBusiness));
 
+  const readLastSettings = () => view(async () => lastBusinessSettings(session));
+
   return {
     readSettings: () => view(readBusiness),
+    readLastSettings,
     readDevicePreferences: async () => readDevicePreferences(directory),
     async saveDevicePreferences(preferences) {
       writeDevicePreferences(directory, preferences);
       // Nothing else has changed, and no printer waits for the server.
-      return await view(async () => lastBusinessSettings(session));
+      return await readLastSettings();
     },
     async updateTenantPrintSettings(settings) {
       await updateTenantPrintSettingsInSession(session, settings);

@@ -45,6 +45,7 @@ const REQUESTS: { readonly [Name in LongReadName]: ActionArguments<Name> } = {
   listOperatorNames: [],
   readBusinessReports: [range],
   readSellerRanking: [range],
+  figureDocuments: [{ ...range, figure: 'sold' }],
   purchaseBreakdown: [range],
   accountFlows: [range],
   staffDocuments: [{ ...range, staffId: MANAGER.userId }],
@@ -72,7 +73,7 @@ it('finds documents by goods that were never sold before the last search', async
 
 it('tells who has bought, sold and traded what', async () => {
   expect(await reads.purchaseBreakdown(MANAGER, range)).toMatchObject({ orders: [{ billNo: purchase }] });
-  expect(await reads.accountFlows(MANAGER, range)).toEqual({ items: [], nextCursor: null });
+  expect(await reads.accountFlows(MANAGER, range)).toEqual({ items: [], total: 0, nextCursor: null });
   const ofSeller = { ...range, staffId: MANAGER.userId };
   expect(await reads.staffDocuments(MANAGER, ofSeller)).toMatchObject([{ billNo: sale }]);
 

@@ -8,6 +8,7 @@ import { readPartnerProductRanking, readPartnerStatement } from '@marwinto/clien
 import {
   type ReportRuntime,
   readBusinessReports,
+  readFigureDocuments,
   readProductDocuments,
   readPurchaseBreakdown,
   readReportAccountFlows,
@@ -35,6 +36,7 @@ export function createLongReads({ database, runtime }: LongReadDeps): Pick<Catal
 
     readBusinessReports: (scope, filter) => readBusinessReports(database, scope, runtime, filter),
     readSellerRanking: (scope, filter) => readSellerRanking(database, scope, runtime, filter),
+    figureDocuments: (scope, request) => readFigureDocuments(database, scope, request),
     purchaseBreakdown: (scope, range) => readPurchaseBreakdown(database, scope, range),
     accountFlows: (scope, { cursor, ...range }) => readReportAccountFlows(database, scope, range, cursor),
     staffDocuments: (scope, { staffId, ...range }) => readStaffDocuments(database, scope, range, staffId),

@@ -29,7 +29,12 @@ const scope: CatalogScope = {
 /** May do everything but see what goods cost, and how many there are. */
 const clerk: CatalogScope = {
   ...scope,
-  permissions: ['goods.product.view', 'goods.product.edit', 'goods.purchase.manage_supplier'],
+  permissions: [
+    'goods.product.view',
+    'goods.product.edit',
+    'goods.purchase.view_supplier',
+    'goods.purchase.manage_supplier',
+  ],
 };
 const [JIA, YI, BING] = [1, 2, 3].map((digit) => `a0000000-0000-4000-8000-00000000010${digit}`) as [
   string,
@@ -264,12 +269,13 @@ it('finds products by keyword and by barcode', async () => {
   const { database } = catalogue;
   const first = await save(coat);
   const search = new ProductSearchService(database, TENANT);
-  const codesOf = async (...args: [keyword: string, options?: object]) =>
-    (await listProductsForAdmin(database, scope, search, ...args)).map(({ code }) => code);
+  const codesOf = async (keyword: string, options = {}, as = scope) =>
+    (await listProductsForAdmin(database, as, search, keyword, options)).map(({ code }) => code);
   await save({ code: 'C3', specMode: 'single' });
   expect((await codesOf(' ')).toSorted()).toEqual(['A1', 'C3']);
   expect(await codesOf('a1')).toEqual(['A1']);
   expect(await codesOf('', { onlyWithStock: true })).toEqual(['A1']);
+  expect(await codesOf('', { onlyWithStock: true }, clerk)).toHaveLength(2);
 
   const scan = (code: string, prefix?: string) =>
     lookupProductByBarcodeForAdmin(database, scope, code, { prefix });

@@ -23,7 +23,7 @@ import { assertMayViewProducts, hydrateAdminProductsByBusinessIds } from './reco
 
 const NO_CONFLICT_VIEW = '没有权限查看商品档案';
 
-/** The products on sale that a keyword finds, or the newest without one. */
+/** The products on sale that a keyword finds, or the newest without one. Who may not see the stock can't filter by it. */
 export async function listProductsForAdmin(
   database: Database,
   scope: CatalogScope,
@@ -33,8 +33,9 @@ export async function listProductsForAdmin(
 ): Promise<AdminProductRecord[]> {
   assertMayViewProducts(scope);
   const text = keyword.trim();
-  const filters = { status: 'active', browseAll: true, onlyWithStock };
-  if (!text && !onlyWithStock) {
+  const filtersStock = onlyWithStock && matchesPermission(scope.permissions, 'sensitive.inventory.view');
+  const filters = { status: 'active', browseAll: true, onlyWithStock: filtersStock };
+  if (!text && !filtersStock) {
     return hydrateAdminProductsByBusinessIds(database, scope, search.listNewestBusinessIds(filters, limit));
   }
   const { items } = await search.search(

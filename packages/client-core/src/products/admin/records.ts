@@ -13,6 +13,7 @@ import { fetchByTenantAndFieldChunks, Product, ProductSupplier, Supplier } from 
 import {
   fetchPackUnitConversionsBatch,
   fetchProductsByBusinessIds,
+  mayViewPartners,
   type PackConversionSnapshot,
   queryInventoryBySkuBusinessIds,
 } from '../../reads/index.ts';
@@ -54,19 +55,22 @@ export function hydrateAdminProductsByBusinessIds(
 
 function readParts(
   database: Database,
-  { tenantId, shopId, permissions }: CatalogScope,
+  scope: CatalogScope,
   productBusinessIds: readonly string[],
 ): ProductParts {
+  const { tenantId, shopId, permissions } = scope;
   const live = [eq('is_deleted', false)] as const;
   const skus = fetchNamedSkus(database, tenantId, productBusinessIds);
-  const links = fetchByTenantAndFieldChunks(
-    database,
-    ProductSupplier,
-    tenantId,
-    'product_business_id',
-    productBusinessIds,
-    [...live, eq('is_latest', true)],
-  );
+  const links = mayViewPartners(scope, 'supplier')
+    ? fetchByTenantAndFieldChunks(
+        database,
+        ProductSupplier,
+        tenantId,
+        'product_business_id',
+        productBusinessIds,
+        [...live, eq('is_latest', true)],
+      )
+    : [];
   const supplierIds = links.map((link) => link.supplier_id);
   const suppliers = fetchByTenantAndFieldChunks(database, Supplier, tenantId, 'id', supplierIds, live);
   const skuIds = skus.map(({ sku }) => sku.business_id);

@@ -1,5 +1,5 @@
 import { type Database, oneOf } from '@marwinto/object-store';
-import type { AdminProductRecord, BarcodeLookup, CatalogScope } from '@marwinto/shared/bridge';
+import type { BarcodeLookup, CatalogScope } from '@marwinto/shared/bridge';
 import { canonicalBarcodeIdentitiesForLookup } from '@marwinto/shared/naming';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
 import { latestByTenant, ProductSku } from '../../database/index.ts';
@@ -8,7 +8,7 @@ import { hydrateAdminProductsByBusinessIds } from './records.ts';
 
 /**
  * What a tag stands for: a product, or one colour and size of it. Whoever sells has to scan, also without a right to the
- * archive; costs and stock keep their own rights.
+ * archive; costs, stock and suppliers keep their own rights.
  */
 export function lookUpTag(
   database: Database,
@@ -18,10 +18,7 @@ export function lookUpTag(
 ): BarcodeLookup {
   const seller = { ...scope, permissions: [...scope.permissions, 'goods.product.view'] };
   const found = lookupProductByBarcodeForAdmin(database, seller, rawCode, { prefix });
-  const answer = found.kind === 'miss' ? lookUpSkuTag(database, seller, rawCode, prefix) : found;
-  if (answer.kind === 'hit') return { ...answer, product: withoutSuppliers(answer.product) };
-  if (answer.kind === 'ambiguous') return { ...answer, candidates: answer.candidates.map(withoutSuppliers) };
-  return answer;
+  return found.kind === 'miss' ? lookUpSkuTag(database, seller, rawCode, prefix) : found;
 }
 
 function lookUpSkuTag(
@@ -41,9 +38,4 @@ function lookUpSkuTag(
   const [sku, another] = skus.filter(({ product_business_id: id }) => id === product.businessId);
   // A tag that all sizes carry names none of them.
   return { kind: 'hit', identity, product, ...(sku && !another && { skuBusinessId: sku.business_id }) };
-}
-
-/** Nobody buys them here. */
-function withoutSuppliers(product: AdminProductRecord): AdminProductRecord {
-  return { ...product, suppliers: [] };
 }

@@ -6,6 +6,8 @@ import type {
   AccountFlowRequest,
   BusinessReportFilter,
   BusinessReports,
+  FigureDocumentPage,
+  FigureDocumentRequest,
   ProductDocument,
   ProductDocumentRequest,
   PurchaseBreakdown,
@@ -35,7 +37,14 @@ const reportFilterSchema = recordOf<ReportFilter>({
 
 const businessReportSchema = recordOf<BusinessReportFilter>({
   ...range,
-  part: z.enum(['staff', 'money', 'sales', 'purchases', 'stock']).optional(),
+  part: z.enum(['money', 'sales', 'purchases', 'stock']).optional(),
+});
+
+const figureSchema = recordOf<FigureDocumentRequest>({
+  ...range,
+  figure: z.enum(['sold', 'discounts', 'returned', 'purchased', 'sentBack']),
+  offset: countSchema.optional(),
+  limit: countSchema.optional(),
 });
 
 const slowSellerSchema = recordOf<SlowSellerDocumentRequest>({
@@ -62,6 +71,7 @@ export const REPORT_OPERATIONS = {
     z.tuple([businessReportSchema]),
   ),
   readSellerRanking: longRead<(filter: ReportFilter) => SellerRankingReport>(z.tuple([reportFilterSchema])),
+  figureDocuments: longRead<(request: FigureDocumentRequest) => FigureDocumentPage>(z.tuple([figureSchema])),
   purchaseBreakdown: longRead<(range: ReportRange) => PurchaseBreakdown>(
     z.tuple([recordOf<ReportRange>(range)]),
   ),

@@ -36,6 +36,8 @@ const preferencesSchema = z.custom<DevicePreferences>((input) => typeof input ==
 
 export const SETTINGS_OPERATIONS = {
   readSettings: byShell<() => SettingsView>(nothingSchema),
+  /** This computer's own as they are, the others as they were read last: it doesn't wait for the server. */
+  readLastSettings: byShell<() => SettingsView>(nothingSchema),
   /** Of this computer, so it doesn't wait for the server. */
   readDevicePreferences: byShell<() => DevicePreferences>(nothingSchema),
   saveDevicePreferences: byShell<(preferences: DevicePreferences) => SettingsView>(

@@ -5,8 +5,8 @@ import { keyOf, ScanDetector } from './scan-detector.ts';
 
 /**
  * Goods that are scanned into a form change nothing: the field gets back what it held, and the key
- * that ends the code submits no form and presses no button. A field that wants what is scanned has `data-scan`, and a
- * search, which looks for it at once, `data-scan="search"`; a form that knows where it belongs takes it with `onScan`.
+ * that ends the code submits no form and presses no button. A search, which looks for it at once, has
+ * `data-scan="search"`; a form that knows where it belongs takes it with `onScan`.
  * `place` is one of the workspace. While that is shown, its dialogs and what stands around it are guarded as well.
  */
 export function useScanGuard(
@@ -31,12 +31,12 @@ export function useScanGuard(
         takeBack = rememberValue(target as Element);
       }
       if (typeof heard !== 'object') return;
-      const wanted = isTextField(target) ? target.dataset.scan : undefined;
+      const isSearch = isTextField(target) && target.dataset.scan === 'search';
       // Its Enter is the search's own, but Tab would lead away from what is found.
-      if (field === target && wanted === 'search' && event.key !== 'Tab') return;
+      if (field === target && isSearch && event.key !== 'Tab') return;
       event.preventDefault();
       event.stopPropagation();
-      if (field !== target || wanted) return;
+      if (field !== target || isSearch) return;
       takeBack?.();
       take(heard.code);
     }

@@ -7,7 +7,7 @@ export interface SheetProps {
   readonly look?: 'edit' | 'edge' | 'even' | 'large';
   /** Its rows have a `<Bar>`. If the style sheet looked for one with `:has()`, each new row would restyle all others. */
   readonly hasBars?: boolean;
-  /** `<thead>` and `<tbody>`; cells of words have `data-kind="text"`, one with a `<Bar>` has "bar". */
+  /** `<thead>`, `<tbody>`, and `<tfoot>` for their sum; cells of words have `data-kind="text"`, one with a `<Bar>` has "bar". */
   readonly children: ReactNode;
 }
 

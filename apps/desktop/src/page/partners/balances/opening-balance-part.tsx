@@ -58,5 +58,9 @@ export function OpeningBalancePart({ form, onAdjusted }: OpeningBalancePartProps
 function textOf({ snapshot, hasUnsyncedSources }: PartnerOpeningBalance): string {
   if (hasUnsyncedSources) return OPENING_BALANCE_PENDING_MESSAGE;
   const { partnerType, openingBalance } = snapshot;
-  return `现在是${describeOpeningBalance(partnerType, openingBalance)}。改成应有的数，差额会重述历史账款。`;
+  const known =
+    openingBalance === 0
+      ? '现在没有期初账款'
+      : `现在是${describeOpeningBalance(partnerType, openingBalance)}`;
+  return `${known}。改成应有的数，差额会重述历史账款。`;
 }

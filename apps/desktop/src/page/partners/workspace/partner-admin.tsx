@@ -1,6 +1,6 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { useEffect, useRef } from 'react';
+import { useRef } from 'react';
 import { DEFAULT_SCANNER, useScanGuard } from '../../bills/index.ts';
 import { EmptyState, Messages, PanelHeader, Place, Workspace } from '../../controls/index.ts';
 import { MasterDataManager } from '../../master-data/index.ts';
@@ -22,13 +22,11 @@ export interface PartnerAdminProps {
   /** What was written down of the form; absent where nothing is kept. */
   readonly kept?: KeptText | undefined;
   readonly scanner?: ScannerPreferences;
-  /** Hears whether something isn't saved. */
-  readonly onDirty?: (isDirty: boolean) => void;
 }
 
 /** The shop's customers, or its suppliers, and how it stands with each of them. */
 export function PartnerAdmin(props: PartnerAdminProps) {
-  const { initialPartnerType, permissions, till, retailMode, pointsVisible, kept, onDirty } = props;
+  const { initialPartnerType, permissions, till, retailMode, pointsVisible, kept } = props;
   const { scanner = DEFAULT_SCANNER } = props;
   const listPanel = useRef<HTMLElement>(null);
   const archive = useOnce(() => new PartnerArchive(initialPartnerType));
@@ -36,12 +34,10 @@ export function PartnerAdmin(props: PartnerAdminProps) {
   const isRetail = retailMode === true;
   const view = useStore(archive.store, (state) => state.view);
   const { chosen: partner } = useStore(archive.list.store);
-  const isDirty = useStore(archive.store, () => archive.isDirty);
 
   useRefresh(archive.refresh);
   useKeptForm(archive, kept);
   useScanGuard(listPanel, () => scanner);
-  useEffect(() => onDirty?.(isDirty), [onDirty, isDirty]);
 
   return (
     <Workspace aside="wide">

@@ -19,7 +19,7 @@ export interface NewProductProps extends ProductAdminProps {
 /** The form of a new product by itself, for a bill that waits for it. */
 export function NewProduct(props: NewProductProps) {
   const { permissions, specAxisLabels, enabledMeasureDimensions = [], defaultBaseUnit } = props;
-  const { scanner = DEFAULT_SCANNER, kept, onDirty, onSaved, onCancel } = props;
+  const { scanner = DEFAULT_SCANNER, kept, onSaved, onCancel } = props;
   const latest = useRef(onSaved);
   const rights = rightsOf(permissions);
   const lists = useOnce(() => new ProductLists());
@@ -27,13 +27,11 @@ export function NewProduct(props: NewProductProps) {
     () => new ProductForm(new Desk('商品保存失败'), ({ product }) => latest.current(product)),
   );
   const isOpen = useStore(form.store, (state) => state.isOpen);
-  const isDirty = useStore(form.store, () => form.draft !== null);
   const confirm = use(ConfirmationContext);
   const codeField = useRef<HTMLInputElement>(null);
   form.specAxisLabels = specAxisLabels;
 
   useFocusOnReturn(codeField, 'product-create', form.desk);
-  useEffect(() => onDirty?.(isDirty), [onDirty, isDirty]);
   useEffect(() => {
     latest.current = onSaved;
   });

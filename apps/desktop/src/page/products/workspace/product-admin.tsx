@@ -1,7 +1,7 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import type { MeasureDimension } from '@marwinto/shared/units';
-import { type KeyboardEvent, type RefObject, use, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, use, useRef } from 'react';
 import { DEFAULT_SCANNER, rememberValue, useFocusOnReturn, useScans } from '../../bills/index.ts';
 import {
   Choice,
@@ -35,20 +35,11 @@ export interface ProductAdminProps {
   readonly scanner?: ScannerPreferences;
   /** What was written down of the form; absent until it is read, or where nothing is kept. */
   readonly kept?: KeptText | undefined;
-  /** Hears whether something isn't saved. */
-  readonly onDirty?: (isDirty: boolean) => void;
 }
 
 /** The shop's products: found, looked at, created and changed. */
 export function ProductAdmin(props: ProductAdminProps) {
-  const {
-    permissions,
-    specAxisLabels,
-    enabledMeasureDimensions = [],
-    defaultBaseUnit,
-    kept,
-    onDirty,
-  } = props;
+  const { permissions, specAxisLabels, enabledMeasureDimensions = [], defaultBaseUnit, kept } = props;
   const { scanner = DEFAULT_SCANNER } = props;
   const archive = useOnce(() => new ProductArchive());
   const { desk, form, list } = archive;
@@ -57,7 +48,6 @@ export function ProductAdmin(props: ProductAdminProps) {
   const chosen = useStore(list.store, (state) => state.chosen);
   const isFormOpen = useStore(form.store, (state) => state.isOpen);
   const isBatchOpen = useStore(archive.store, (state) => state.isBatchOpen);
-  const isDirty = useStore(form.store, () => form.draft !== null);
   const confirm = use(ConfirmationContext);
   const search = useRef<HTMLInputElement>(null);
   const codeField = useRef<HTMLInputElement>(null);
@@ -66,7 +56,6 @@ export function ProductAdmin(props: ProductAdminProps) {
   useRefresh(archive.refresh);
   useFocusOnReturn(search, 'products', desk);
   useFocusOnReturn(search, 'products', archive.batch.desk);
-  useEffect(() => onDirty?.(isDirty), [onDirty, isDirty]);
 
   const find = (isScan: boolean): void => {
     const { prefix } = scanner;

@@ -9,7 +9,7 @@ export interface BillRow {
   readonly category: DocumentCenterType;
   readonly billNo: string;
   readonly partnerName: string | null;
-  readonly billDate: number | string;
+  readonly billDate: number;
   readonly amount: number | null;
   /** Only sales have one. */
   readonly profit?: number | null;
@@ -27,10 +27,12 @@ export interface BillSheetProps {
   readonly partner?: string;
   readonly amount?: string;
   readonly bills: readonly BillRow[];
+  /** What all of them come to, also those that are not listed yet. */
+  readonly total: Pick<BillRow, 'amount' | 'profit'>;
 }
 
-export function BillSheet({ label, partner = '客户', amount: sum = '金额', bills }: BillSheetProps) {
-  const hasProfit = bills.some(({ profit }) => profit !== undefined);
+export function BillSheet({ label, partner = '客户', amount: sum = '金额', bills, total }: BillSheetProps) {
+  const hasProfit = total.profit !== undefined;
   return (
     <Sheet label={label}>
       <thead>
@@ -47,12 +49,24 @@ export function BillSheet({ label, partner = '客户', amount: sum = '金额', b
           <Bill key={bill.billNo} {...bill} hasProfit={hasProfit} />
         ))}
       </tbody>
+      <tfoot>
+        <tr>
+          <th scope="row" colSpan={3}>
+            合计
+          </th>
+          <Amounts {...total} hasProfit={hasProfit} />
+        </tr>
+      </tfoot>
     </Sheet>
   );
 }
 
+interface HasProfit {
+  readonly hasProfit: boolean;
+}
+
 /** Drawn once, however many more are loaded after it. */
-const Bill = memo((props: BillRow & { readonly hasProfit: boolean }) => {
+const Bill = memo((props: BillRow & HasProfit) => {
   const { category, billNo, partnerName, billDate, amount, profit, hasProfit } = props;
   return (
     <tr>
@@ -61,6 +75,14 @@ const Bill = memo((props: BillRow & { readonly hasProfit: boolean }) => {
       </th>
       <td data-kind="text">{partnerName}</td>
       <td>{formatDate(billDate, 'MM-DD')}</td>
+      <Amounts amount={amount} profit={profit} hasProfit={hasProfit} />
+    </tr>
+  );
+});
+
+function Amounts({ amount, profit, hasProfit }: Pick<BillRow, 'amount' | 'profit'> & HasProfit) {
+  return (
+    <>
       <td>
         <Sum amount={amount} />
       </td>
@@ -69,6 +91,6 @@ const Bill = memo((props: BillRow & { readonly hasProfit: boolean }) => {
           <Sum sign={false} amount={profit} />
         </td>
       )}
-    </tr>
+    </>
   );
-});
+}

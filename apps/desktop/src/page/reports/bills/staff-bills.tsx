@@ -1,4 +1,5 @@
-import type { ReportRange, StaffSales } from '@marwinto/shared/bridge';
+import type { ReportRange, StaffDocument, StaffSales } from '@marwinto/shared/bridge';
+import { sumAmounts } from '@marwinto/shared/reports';
 import { account } from '../../account.ts';
 import { Notice } from '../../controls/index.ts';
 import { useAnswer } from '../../state/index.ts';
@@ -25,6 +26,7 @@ export function StaffBills({ staff, range }: StaffBillsProps) {
       {bills && (
         <BillSheet
           label={staffName}
+          total={{ amount: sumAmounts(bills, (bill) => bill.salesAmount), profit: sumProfits(bills) }}
           bills={shown.map(({ documentType, customerName, salesAmount: amount, ...bill }) => ({
             ...bill,
             category: CATEGORY_OF[documentType],
@@ -37,4 +39,10 @@ export function StaffBills({ staff, range }: StaffBillsProps) {
       <Notice tone="error">{error}</Notice>
     </Opened>
   );
+}
+
+/** Null where the user may not see them. */
+function sumProfits(bills: readonly StaffDocument[]): number | null {
+  const isHidden = bills.some(({ profit }) => profit === null);
+  return isHidden ? null : sumAmounts(bills, ({ profit }) => profit ?? 0);
 }

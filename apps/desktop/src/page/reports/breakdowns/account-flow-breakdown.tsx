@@ -6,6 +6,7 @@ import { account } from '../../account.ts';
 import { DocumentLink } from '../../bills/index.ts';
 import { Button, Money, Notice, RecordList, RecordRow, Toolbar } from '../../controls/index.ts';
 import { DeskMessages, Store, useStore } from '../../state/index.ts';
+import { ListTotal } from '../list-total.tsx';
 import { Opened } from '../opened.tsx';
 import { Breakdown } from './breakdown.tsx';
 
@@ -92,6 +93,7 @@ export function AccountFlowBreakdown({ flows }: { readonly flows: AccountFlows }
               </RecordRow>
             ))}
           </RecordList>
+          <ListTotal amount={page.total} />
           {page.nextCursor && (
             <Toolbar>
               <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => flows.loadMore()}>

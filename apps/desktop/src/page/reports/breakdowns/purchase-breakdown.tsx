@@ -6,12 +6,14 @@ import type {
 } from '@marwinto/shared/bridge';
 import { formatDate } from '@marwinto/shared/calendar';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { sumAmounts } from '@marwinto/shared/reports';
 import { formatQuantityTotal } from '@marwinto/shared/units';
 import { account } from '../../account.ts';
 import { DocumentLink } from '../../bills/index.ts';
 import { Money, RecordList, RecordRow } from '../../controls/index.ts';
 import { DeskMessages, useStore } from '../../state/index.ts';
 import { usePortion } from '../bills/use-portion.tsx';
+import { ListTotal } from '../list-total.tsx';
 import { Opened } from '../opened.tsx';
 import { Breakdown } from './breakdown.tsx';
 
@@ -51,6 +53,7 @@ function Suppliers({ suppliers }: Pick<Purchases, 'suppliers'>) {
         ))}
       </RecordList>
       {more}
+      <ListTotal amount={sumAmounts(suppliers, ({ purchaseAmount }) => purchaseAmount)} />
     </Opened>
   );
 }
@@ -78,6 +81,7 @@ function Orders({ orders }: { readonly orders: readonly PurchaseOrderReportRow[]
         ))}
       </RecordList>
       {more}
+      <ListTotal amount={sumAmounts(orders, ({ finalAmount }) => finalAmount)} />
     </>
   );
 }

@@ -1,10 +1,10 @@
 import type {
   BusinessReports,
+  FigureDocument,
   ProductDocument,
   SellerRankingReport,
   SlowSeller,
   StaffDocument,
-  TimelineDocumentRow,
   TodayDashboard,
   TopSeller,
 } from '@marwinto/shared/bridge';
@@ -77,8 +77,14 @@ export const REPORTS: BusinessReports = {
   financeOverview: {
     totalIncome: 838_300,
     totalExpense: 418_620,
-    incomeBySource: [],
-    expenseBySource: [],
+    incomeBySource: [
+      { source: 'sales', sourceName: '销售收款', amount: 800_000 },
+      { source: 'manual_receipt', sourceName: '收尾款', amount: 38_300 },
+    ],
+    expenseBySource: [
+      { source: 'purchase', sourceName: '采购付款', amount: 380_000 },
+      { source: 'expense', sourceName: '日常支出', amount: 38_620 },
+    ],
     incomeByPaymentMethod: [
       { method: 'cash', methodName: '现金', amount: 86_240 },
       { method: 'wechat', methodName: '微信', amount: 512_300 },
@@ -171,6 +177,7 @@ export const RANKING: SellerRankingReport = {
     arrivalDaysMax: 60,
   },
   permissions: { canViewProduct: true, canViewCost: true, canViewProfit: true, canViewInventory: true },
+  limit: 50,
   topSellers: TOP_SELLERS,
   slowSellers: SLOW_SELLERS,
 };
@@ -229,6 +236,7 @@ export const ANSWERS: Answers = {
       ...{ type: documentKind, paymentMethod: 'cash', remark: null, referenceNo: null },
       flowDate: at(TILL_STATE.today),
     })),
+    total: 53_200,
     nextCursor: cursor ? null : { receipt: 2, payment: 1, expense: 1 },
   }),
   flowDocument: async () => ({
@@ -238,24 +246,13 @@ export const ANSWERS: Answers = {
     method: 'wechat',
     remark: '货到后补齐尾款',
   }),
-  listDocumentTimeline: async ({ documentType = 'sales' }) => ({
-    rows: CUSTOMERS.map(
-      (partnerName, index): TimelineDocumentRow => ({
-        kind: 'document',
-        id: `${documentType}-${index}`,
-        documentType,
-        typeLabel: '销退',
-        printDocKind: 'salesExchange',
-        billNo: `EX-202612${22 - index}-114210-b2r`,
-        businessDateIso: `${shiftIsoDay(TILL_STATE.today, -1 - index)}T03:42:10.000Z`,
-        dayKey: shiftIsoDay(TILL_STATE.today, -1 - index),
-        partnerName,
-        amount: -288 - 96 * index,
-        summaryText: '',
-        remark: null,
-        isVoided: false,
+  figureDocuments: async ({ figure }) => ({
+    items: STAFF_DOCUMENTS.map(
+      ({ billNo, customerName: partnerName, billDate, salesAmount: amount }): FigureDocument => ({
+        ...{ id: `${figure} ${billNo}`, billNo, category: 'sales', partnerName, billDate, amount },
       }),
     ),
+    total: REPORTS.returnAnalysis?.grossSalesAmount ?? 0,
     hasMore: false,
     nextOffset: CUSTOMERS.length,
   }),

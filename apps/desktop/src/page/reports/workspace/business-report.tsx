@@ -11,11 +11,10 @@ import { salesTiles } from './tiles.tsx';
 export interface BusinessReportProps {
   readonly view: ReportView;
   readonly range: ReportRange;
-  readonly permissions: readonly string[];
 }
 
 /** What a period has brought, by seller and by way of payment, and what it is made of. */
-export function BusinessReport({ view, range, permissions }: BusinessReportProps) {
+export function BusinessReport({ view, range }: BusinessReportProps) {
   const [staffId, setStaffId] = useState<string>();
   const { salesOverview, staffSales, financeOverview } = view;
   const key = `${range.startDay} ${range.endDay}`;
@@ -26,10 +25,14 @@ export function BusinessReport({ view, range, permissions }: BusinessReportProps
   const methods = financeOverview?.incomeByPaymentMethod
     .map(({ method: id, methodName: name, amount }): Share => ({ id, name, amount }))
     .sort((left, right) => right.amount - left.amount);
+  const expenses = financeOverview?.expenseBySource.find(({ source }) => source === 'expense');
   const largest = Math.max(...[...(sellers ?? []), ...(methods ?? [])].map(({ amount }) => amount), 1);
   return (
     <>
-      <Figures look="large" items={salesTiles(salesOverview ?? {})} />
+      <Figures
+        look="large"
+        items={salesTiles({ ...salesOverview, ...(financeOverview && { expenses: expenses?.amount ?? 0 }) })}
+      />
       <ReportColumns>
         <section>
           <h3>店员业绩（未减退货）</h3>
@@ -58,7 +61,7 @@ export function BusinessReport({ view, range, permissions }: BusinessReportProps
         )}
       </ReportColumns>
       {staff && <StaffBills key={`${staffId} ${key}`} staff={staff} range={range} />}
-      <PeriodSums key={key} view={view} range={range} permissions={permissions} />
+      <PeriodSums key={key} view={view} range={range} />
     </>
   );
 }

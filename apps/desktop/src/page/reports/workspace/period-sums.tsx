@@ -1,11 +1,10 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
-import type { ReportRange } from '@marwinto/shared/bridge';
+import type { ReportFigure, ReportRange } from '@marwinto/shared/bridge';
 import { safeAdd } from '@marwinto/shared/money';
-import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
 import { type ReactNode, useState } from 'react';
 import { type Addend, ReportColumns, Sum, Sums, Toolbar } from '../../controls/index.ts';
 import { useOnce } from '../../state/index.ts';
-import { type BillKind, PeriodBills } from '../bills/period-bills.tsx';
+import { FigureBills } from '../bills/figure-bills.tsx';
 import { ACCOUNT_FLOWS, AccountFlowBreakdown, AccountFlows } from '../breakdowns/account-flow-breakdown.tsx';
 import { BreakdownToggle } from '../breakdowns/breakdown.tsx';
 import {
@@ -20,14 +19,13 @@ import type { ReportView } from './reports.ts';
 export interface PeriodSumsProps {
   readonly view: ReportView;
   readonly range: ReportRange;
-  readonly permissions: readonly string[];
 }
 
 /** What a period's figures are made of, down to the bills. */
-export function PeriodSums({ view, range, permissions }: PeriodSumsProps) {
+export function PeriodSums({ view, range }: PeriodSumsProps) {
   const flows = useOnce(() => new AccountFlows(range));
   const suppliers = useOnce(() => createPurchaseBreakdown(range));
-  const [open, setOpen] = useState<BillKind>();
+  const [open, setOpen] = useState<ReportFigure>();
   const {
     returnAnalysis: sales,
     financeOverview: money,
@@ -36,18 +34,14 @@ export function PeriodSums({ view, range, permissions }: PeriodSumsProps) {
   } = view;
   useOtherFigures(money, () => flows.refresh());
   useOtherFigures(purchases, () => suppliers.refresh());
-  const permitted = new Set<DocumentCenterType>(
-    permittedDocumentCenterCategories(permissions).map(({ id }) => id),
-  );
 
-  const sum = (label: string, amount: number | null, bills?: BillKind): Addend => ({
+  const sum = (label: string, amount: number | null, figure?: ReportFigure): Addend => ({
     label,
     value: <Sum amount={amount} />,
-    ...(bills &&
-      permitted.has(bills) && {
-        isOpen: open === bills,
-        onToggle: () => setOpen(open === bills ? undefined : bills),
-      }),
+    ...(figure && {
+      isOpen: open === figure,
+      onToggle: () => setOpen(open === figure ? undefined : figure),
+    }),
   });
   return (
     <>
@@ -56,18 +50,29 @@ export function PeriodSums({ view, range, permissions }: PeriodSumsProps) {
           {({ grossSalesAmount, discountAmount, returnAmount, netAmount }) => (
             <Sums
               items={[
-                sum('开单', grossSalesAmount, 'sales'),
-                sum('优惠', -discountAmount),
-                sum('退货', -returnAmount, 'salesReturn'),
+                sum('开单', grossSalesAmount, 'sold'),
+                sum('优惠', -discountAmount, 'discounts'),
+                sum('退货', -returnAmount, 'returned'),
                 { ...sum('净销售额', netAmount), isTotal: true },
               ]}
             />
           )}
         </Part>
         <Part title="资金" figures={money}>
-          {({ totalIncome, totalExpense }) => (
+          {({ totalIncome, incomeBySource, totalExpense, expenseBySource }) => (
             <>
-              <Sums items={[sum('收入', totalIncome), sum('支出', -totalExpense)]} />
+              <Sums
+                items={[
+                  ...incomeBySource.map(({ sourceName, amount }) => sum(sourceName, amount)),
+                  { ...sum('收入', totalIncome), isTotal: incomeBySource.length > 0 },
+                ]}
+              />
+              <Sums
+                items={[
+                  ...expenseBySource.map(({ sourceName, amount }) => sum(sourceName, -amount)),
+                  { ...sum('支出', -totalExpense), isTotal: expenseBySource.length > 0 },
+                ]}
+              />
               <Toolbar>
                 <BreakdownToggle label={ACCOUNT_FLOWS} breakdown={flows} />
               </Toolbar>
@@ -79,8 +84,8 @@ export function PeriodSums({ view, range, permissions }: PeriodSumsProps) {
             <>
               <Sums
                 items={[
-                  sum('进货', safeAdd(purchaseAmount, returnAmount), 'purchase'),
-                  sum('退货', -returnAmount, 'purchaseReturn'),
+                  sum('进货', safeAdd(purchaseAmount, returnAmount), 'purchased'),
+                  sum('退货', -returnAmount, 'sentBack'),
                   { ...sum('进货净额', purchaseAmount), isTotal: true },
                 ]}
               />
@@ -102,11 +107,11 @@ export function PeriodSums({ view, range, permissions }: PeriodSumsProps) {
         </Part>
       </ReportColumns>
       {open && (
-        <PeriodBills
+        <FigureBills
           key={open}
-          kind={open}
+          figure={open}
           range={range}
-          figures={open.startsWith('sales') ? sales : purchases}
+          figures={open === 'purchased' || open === 'sentBack' ? purchases : sales}
         />
       )}
       <ReportColumns>

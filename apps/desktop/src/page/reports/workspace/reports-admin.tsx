@@ -84,7 +84,7 @@ export function ReportsAdmin(props: ReportsAdminProps) {
               look="filter"
               label="期间"
               options={PERIOD_OPTIONS}
-              value={periodOf(fields, today)}
+              value={periodOf(view.filter, today)}
               onChange={(period) => void reports.query(daysOf(period, today))}
             />
             <Days
@@ -104,12 +104,7 @@ export function ReportsAdmin(props: ReportsAdminProps) {
             ) : (
               <Notice tone="error">{error}</Notice>
             )}
-            {tab === 'reports' &&
-              (view.range ? (
-                <BusinessReport view={view} range={view.range} permissions={permissions} />
-              ) : (
-                waiting
-              ))}
+            {tab === 'reports' && (view.range ? <BusinessReport view={view} range={view.range} /> : waiting)}
             {tab === 'dashboard' && (view.dashboard ? <DayReport dashboard={view.dashboard} /> : waiting)}
           </Report>
         </PanelBody>

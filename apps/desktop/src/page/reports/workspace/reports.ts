@@ -47,9 +47,8 @@ const PATIENCE_MS = 300;
 
 /** The quick ones first. */
 const PARTS: readonly (readonly [part: ReportPart, figures: readonly (keyof Figures)[]])[] = [
-  ['staff', ['staffSales']],
   ['money', ['financeOverview']],
-  ['sales', ['salesOverview', 'returnAnalysis']],
+  ['sales', ['salesOverview', 'returnAnalysis', 'staffSales']],
   ['purchases', ['purchaseOverview']],
   ['stock', ['inventorySummary']],
 ];
@@ -63,6 +62,8 @@ export class Reports {
   /** What was asked for last, with all that has arrived of it. */
   private asked: ReportView;
   private generation = 0;
+  private reading: Promise<unknown> = Promise.resolve();
+  private hasNews = false;
 
   constructor(till: Till, tab: ReportTab) {
     this.till = till;
@@ -107,8 +108,11 @@ export class Reports {
 
   /** After news from elsewhere. Who looks at the present day goes on to the next one. */
   async refresh(): Promise<void> {
-    // What is under way reads the news too.
-    if (this.store.get().isReading) return;
+    if (this.hasNews) return;
+    this.hasNews = true;
+    // What is under way may have been read before them.
+    while (this.store.get().isReading) await this.reading;
+    this.hasNews = false;
     const { filter, today: before } = this.asked;
     const { today } = this.till.get();
     const isOfToday = ({ startDay, endDay }: ReportDays): boolean => startDay === before && endDay === before;
@@ -126,8 +130,14 @@ export class Reports {
     }
   }
 
-  /** Reads what the open tab shows. When that fails, what was there before stands again. */
   private async load(filter: AppliedFilter): Promise<void> {
+    const reading = this.read(filter);
+    this.reading = reading.catch(() => undefined);
+    await reading;
+  }
+
+  /** Reads what the open tab shows. When that fails, what was there before stands again. */
+  private async read(filter: AppliedFilter): Promise<void> {
     const generation = ++this.generation;
     const isLatest = (): boolean => generation === this.generation;
     const { view: before, tab } = this.store.get();

@@ -3,6 +3,7 @@ import type { SellerRankingReport, SellerSort } from '@marwinto/shared/bridge';
 import type { ReactNode } from 'react';
 import { Choice, FromTo, Notice, Toolbar } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
+import { Hint } from '../hint.tsx';
 import styles from '../reports.module.css';
 import { buildReportDateFilter } from './report-filter.ts';
 import type { RankingSection, Reports } from './reports.ts';
@@ -58,9 +59,24 @@ export function SellerRanking({ reports, permissions, waiting }: SellerRankingPr
         )}
       </Toolbar>
       <Notice tone="error">{error}</Notice>
-      {ranking ? <Table key={periodOf(ranking)} ranking={ranking} opensBills={opensBills} /> : waiting}
+      {ranking ? (
+        <>
+          {isSlow && <Hint>{describeSlowSellers(ranking)}</Hint>}
+          <Table key={periodOf(ranking)} ranking={ranking} opensBills={opensBills} />
+          {(isSlow ? ranking.slowSellers : ranking.topSellers).length === ranking.limit && (
+            <Hint>{`只列出前 ${ranking.limit} 款`}</Hint>
+          )}
+        </>
+      ) : (
+        waiting
+      )}
     </>
   );
+}
+
+function describeSlowSellers({ filter }: SellerRankingReport): string {
+  const { arrivalDaysMin, arrivalDaysMax } = filter;
+  return `最近一次进货在 ${arrivalDaysMin} 至 ${arrivalDaysMax} 天前、还有库存的商品。没有进货单的库存（如建档时录入的）不在其中。`;
 }
 
 /** Bills that were opened in one period aren't those of another. */

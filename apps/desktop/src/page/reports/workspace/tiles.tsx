@@ -8,6 +8,8 @@ export interface Sales {
   readonly salesAmount?: number | null;
   readonly grossProfit?: number | null;
   readonly profitRate?: number | null;
+  /** Shown only where they are told. */
+  readonly expenses?: number;
   readonly totalQuantity?: number | null;
   readonly weighedQuantityText?: string | undefined;
   readonly orderCount?: number | null;
@@ -15,7 +17,8 @@ export interface Sales {
 
 /** What was sold. The first figure is the one that the others belong to. */
 export function salesTiles(sales: Sales): readonly NamedFigure[] {
-  const { salesAmount, grossProfit, profitRate, totalQuantity, weighedQuantityText, orderCount } = sales;
+  const { salesAmount, grossProfit, profitRate, expenses, totalQuantity, weighedQuantityText, orderCount } =
+    sales;
   const tiles: readonly (readonly [label: string, value: ReactNode])[] = [
     ['净销售额', <Sum key="amount" amount={salesAmount} />],
     [
@@ -25,6 +28,7 @@ export function salesTiles(sales: Sales): readonly NamedFigure[] {
         {typeof profitRate === 'number' && <small>{`${profitRate.toFixed(1)}%`}</small>}
       </>,
     ],
+    ...(expenses === undefined ? [] : [['日常支出', <Sum key="expenses" amount={expenses} />] as const]),
     ['件数', weighedQuantityText ?? countText(totalQuantity)],
     ['单数', countText(orderCount)],
   ];

@@ -45,6 +45,8 @@ export function TopSellers({ ranking, opensBills }: RankingTableProps) {
   const { read } = MEASURES[sortBy];
   const largest = Math.max(...topSellers.map((product) => read(product) ?? 0), 1);
   const showsStock = permissions.canViewInventory;
+  const showsSuppliers = topSellers.some(({ supplierName }) => supplierName !== null);
+  const nameColumns = showsSuppliers ? 4 : 3;
   const figuresOf = (sales: Sales, unit: string | undefined): ReactNode =>
     measures.map(({ heading, show }) => <td key={heading}>{show(sales, unit)}</td>);
   if (topSellers.length === 0) return <EmptyState title="期间暂无销售" />;
@@ -54,7 +56,7 @@ export function TopSellers({ ranking, opensBills }: RankingTableProps) {
         <tr>
           <th>款号</th>
           <th data-kind="text">分类</th>
-          <th data-kind="text">供应商</th>
+          {showsSuppliers && <th data-kind="text">供应商</th>}
           <th />
           {measures.map(({ heading }) => (
             <th key={heading}>{heading}</th>
@@ -73,7 +75,7 @@ export function TopSellers({ ranking, opensBills }: RankingTableProps) {
               cells={
                 <>
                   <td data-kind="text">{categoryName}</td>
-                  <td data-kind="text">{supplierName}</td>
+                  {showsSuppliers && <td data-kind="text">{supplierName}</td>}
                   <td data-kind="bar">
                     <Bar share={(read(product) ?? 0) / largest} />
                   </td>
@@ -90,8 +92,8 @@ export function TopSellers({ ranking, opensBills }: RankingTableProps) {
                 <ProductBills
                   read={() => account.productDocuments({ startDay, endDay, productBusinessId })}
                   figure={`${product.quantity} ${product.salesAmount}`}
-                  columns={4 + measures.length + (showsStock ? 1 : 0)}
-                  nameColumns={4}
+                  columns={nameColumns + measures.length + (showsStock ? 1 : 0)}
+                  nameColumns={nameColumns}
                   note={(bill) => formatDate(bill.billDate, 'MM-DD')}
                 >
                   {(bill) => (

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import {
   Button,
   Messages,
@@ -14,7 +14,7 @@ import {
 import { useStore } from '../../state/index.ts';
 import type { Settings } from '../settings.ts';
 import { PrinterPart } from './printer-part.tsx';
-import { isNetworkTransport } from './printers.ts';
+import { isNetworkTransport, lacksPrinter } from './printers.ts';
 import { ScannerPart } from './scanner-part.tsx';
 
 const FORM_ID = 'device-settings';
@@ -22,13 +22,18 @@ const IPV4 = /^(\d{1,3}\.){3}\d{1,3}$/;
 
 /** The printer and the scanner of this computer. */
 export function DeviceSection({ settings }: { readonly settings: Settings }) {
-  const { drafts, refusal } = useStore(settings.store);
-  const { isBusy, status } = useStore(settings.desk.store);
+  const { view, drafts, refusal } = useStore(settings.store);
+  const { isBusy, status } = useStore(settings.deviceDesk.store);
   const [isAddressMissing, setIsAddressMissing] = useState(false);
   /** Somebody stands before the printer and looks what comes out. */
   const [isTested, setIsTested] = useState(false);
   const { device } = settings.values;
   const isChanged = drafts.device !== undefined;
+
+  useEffect(() => {
+    // Without it the settings come with the server's.
+    settings.readDevice().catch(() => undefined);
+  }, [settings]);
 
   function submit(work: () => void): void {
     const isMissing = isNetworkTransport(device.transport) && !IPV4.test(device.networkHost.trim());
@@ -79,6 +84,7 @@ export function DeviceSection({ settings }: { readonly settings: Settings }) {
           <Pill role="status">{status}</Pill>
           {/* It keeps the keyboard: one try follows another. */}
           <Button
+            disabled={view && lacksPrinter(device, view)}
             onClick={() =>
               submit(() => {
                 setIsTested(true);

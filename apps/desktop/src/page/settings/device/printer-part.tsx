@@ -33,7 +33,6 @@ export interface PrinterPartProps {
 /** A printer is chosen by its name; a network printer needs its address alone. */
 export function PrinterPart({ settings, isAddressMissing, isTested }: PrinterPartProps) {
   const { view } = useStore(settings.store);
-  const { isBusy } = useStore(settings.desk.store);
   const { device } = settings.values;
   const { transport, printerName, networkHost, paperWidthMm } = device;
   const printers = view?.systemPrinterDetails ?? [];
@@ -56,7 +55,6 @@ export function PrinterPart({ settings, isAddressMissing, isTested }: PrinterPar
       <Fields>
         <Field size="l" label="打印机">
           <select
-            disabled={isBusy}
             value={isNetwork ? NETWORK : printerName ? MARK + printerName : AUTOMATIC}
             onChange={(event) => choose(event.target.value)}
           >
@@ -74,7 +72,6 @@ export function PrinterPart({ settings, isAddressMissing, isTested }: PrinterPar
         </Field>
         <Field label="打印方式">
           <select
-            disabled={isBusy}
             value={transport}
             onChange={(event) => {
               const chosen = listTransports(device, printers).find(
@@ -110,7 +107,7 @@ export function PrinterPart({ settings, isAddressMissing, isTested }: PrinterPar
         <Notice tone={instead && !printerName ? 'info' : 'warning'}>
           <p>{advice.text}</p>
           {instead && (
-            <Button size="xs" disabled={isBusy} onClick={() => change(choosePrinter(instead))}>
+            <Button size="xs" onClick={() => change(choosePrinter(instead))}>
               {printerName ? '改用' : '就用它'}
             </Button>
           )}
@@ -137,7 +134,7 @@ export function PrinterPart({ settings, isAddressMissing, isTested }: PrinterPar
           size="l"
           // What goes to the printer as it is has no window to ask in.
           checked={device.silentPrint || !isSystem}
-          disabled={isBusy || !isSystem}
+          disabled={!isSystem}
           onChange={(silentPrint) => change({ silentPrint })}
         >
           直接打印，不弹出窗口

@@ -78,12 +78,17 @@ export interface PrinterAdvice {
   readonly instead?: SystemPrinterDetail | undefined;
 }
 
+/** Nothing can come out anywhere. */
+export function lacksPrinter({ transport }: Device, catalog: PrinterCatalog): boolean {
+  return !isNetworkTransport(transport) && catalog.systemPrinterDetails.length === 0;
+}
+
 /** What the user should know of the chosen printer before a ticket is missing. */
 export function advisePrinter(device: Device, catalog: PrinterCatalog): PrinterAdvice | undefined {
   const { transport, printerName } = device;
   const printers = catalog.systemPrinterDetails;
   if (isNetworkTransport(transport)) return undefined;
-  if (printers.length === 0)
+  if (lacksPrinter(device, catalog))
     return { text: '这台电脑上还没有打印机。接好 USB 线、装好驱动后，点「重新查找打印机」。' };
   if (printerName) return adviseInstead(printerName, printers);
   if (isRawTransport(transport)) {

@@ -19,6 +19,17 @@ export interface RoleDraft {
   readonly rights: Readonly<Record<string, boolean>>;
 }
 
+/** Among the drafts of roles, the one of a role that isn't there yet. */
+export const NEW_ROLE = 'new';
+export const EMPTY_ROLE: Role = {
+  id: NEW_ROLE,
+  tenantId: '',
+  name: '',
+  permissions: [],
+  isSystem: false,
+  isDeleted: false,
+};
+
 export const NO_STAFF_DRAFT: StaffDraft = { posts: {} };
 export const NO_ROLE_DRAFT: RoleDraft = { rights: {} };
 
@@ -81,4 +92,19 @@ export function isStaffChanged(staff: Staff, draft: StaffDraft): boolean {
 export function isPostChanged(staff: Staff, draft: StaffDraft): boolean {
   const textOf = (posts: readonly ShopRole[]) => JSON.stringify(posts);
   return textOf(resolveShopRoles(staff, draft)) !== textOf(resolveShopRoles(staff, NO_STAFF_DRAFT));
+}
+
+/** What was changed of a role after these changes had been sent. */
+export function roleChangesSince(sent: RoleDraft, now: RoleDraft = NO_ROLE_DRAFT): RoleDraft {
+  return { ...changesSince(sent, now), rights: changesSince(sent.rights, now.rights) };
+}
+
+export function staffChangesSince(sent: StaffDraft, now: StaffDraft = NO_STAFF_DRAFT): StaffDraft {
+  return { ...changesSince(sent, now), posts: changesSince(sent.posts, now.posts) };
+}
+
+/** Of values that may all be absent. */
+function changesSince<Values extends object>(sent: Values, now: Values): Values {
+  const changes = Object.entries(now).filter(([name, value]) => value !== sent[name as keyof Values]);
+  return Object.fromEntries(changes) as Values;
 }

@@ -6,23 +6,26 @@ import {
   confirmDelete,
   formatDesktopFriendlyError,
 } from '../../controls/index.ts';
-import { type Desk, Store } from '../../state/index.ts';
+import { Desk, Store } from '../../state/index.ts';
 import {
+  countRoleChanges,
+  EMPTY_ROLE,
   isPostChanged,
+  isStaffChanged,
   leastRole,
+  NEW_ROLE,
   NO_ROLE_DRAFT,
   NO_STAFF_DRAFT,
   type Role,
   type RoleDraft,
   resolvePermissions,
   resolveShopRoles,
+  roleChangesSince,
   type Staff,
   type StaffDraft,
+  staffChangesSince,
   takesRights,
 } from './drafts.ts';
-
-/** Among the drafts of roles, the one of a role that isn't there yet. */
-export const NEW_ROLE = 'new';
 
 export interface NewStaff {
   readonly name: string;
@@ -47,16 +50,37 @@ export interface OrganisationState {
   readonly roleDrafts: Readonly<Record<string, RoleDraft>>;
 }
 
-/** Whether something is typed that nobody has saved. */
-export function holdsDrafts({
-  newStaff,
-  staffDrafts,
-  newShop,
-  shop,
-  roleDrafts,
-}: Omit<OrganisationState, 'record'>): boolean {
-  const drafts = Object.keys(staffDrafts).length + Object.keys(roleDrafts).length;
-  return drafts > 0 || shop !== undefined || [newStaff.name, newStaff.phone, newShop].some(Boolean);
+/** Whether something is changed that nobody has saved. */
+export function holdsChanges(state: OrganisationState): boolean {
+  const { record, newStaff, staffDrafts, newShop, shop, roleDrafts } = state;
+  const isShopRenamed = shop && record?.shops.find(({ id }) => id === shop.id)?.name !== shop.name;
+  return (
+    isShopRenamed ||
+    [newStaff.name, newStaff.phone, newShop].some(Boolean) ||
+    Object.keys(roleDrafts).some((id) => isRoleDraftChanged(state, id)) ||
+    Object.keys(staffDrafts).some((id) => isStaffDraftChanged(state, id))
+  );
+}
+
+type Drafts = Pick<OrganisationState, 'record' | 'roleDrafts' | 'staffDrafts'>;
+
+export function isRoleDraftChanged({ record, roleDrafts }: Drafts, id: string): boolean {
+  const draft = roleDrafts[id];
+  if (!draft) return false;
+  const role = id === NEW_ROLE ? EMPTY_ROLE : record?.roles.find((each) => each.id === id);
+  return role ? countRoleChanges(role, draft) > 0 : isUntold(record);
+}
+
+function isStaffDraftChanged({ record, staffDrafts }: Drafts, id: string): boolean {
+  const draft = staffDrafts[id];
+  if (!draft) return false;
+  const staff = record?.staff.find((each) => each.id === id);
+  return staff ? isStaffChanged(staff, draft) : isUntold(record);
+}
+
+/** The server hasn't said yet what there is: any draft may change something. */
+function isUntold(record: OrgAdminData | undefined): boolean {
+  return !record?.online;
 }
 
 const LEFT_BEHIND = '相关员工尚未上传的单据将无法入账。请先让其电脑联网同步，再继续。';
@@ -73,15 +97,12 @@ export class Organisation {
     roleId: undefined,
     roleDrafts: {},
   });
-  readonly desk: Desk;
+  /** Its own: no other setting that waits for the server keeps it waiting. */
+  readonly desk = new Desk('操作失败');
   /** After the user's own shops have changed. */
   onAccountUpdated: (session: SessionSnapshot) => void = () => undefined;
   confirm: Confirm | null = null;
   private reading = 0;
-
-  constructor(desk: Desk) {
-    this.desk = desk;
-  }
 
   /** What the user is changing stays. An answer that a save has overtaken is none. */
   async read(): Promise<void> {
@@ -93,31 +114,32 @@ export class Organisation {
     } catch (cause) {
       throw new Error(formatDesktopFriendlyError(cause, '读取员工与权限配置失败'), { cause });
     }
-    if (reading !== this.reading) return;
+    if (reading === this.reading) this.take(record);
+  }
+
+  /** An offline answer has no lists. */
+  private take(record: OrgAdminData): void {
     const { record: known } = this.store.get();
-    // An offline answer has no lists.
     this.store.set({ record: record.online || !known ? record : { ...known, online: false } });
-    if (record.online && known) this.closeDeleted(known, record);
+    if (record.online) this.closeDeleted(known, record);
   }
 
   /** Who or what is in hand may have been deleted elsewhere: the page would show another without a word. */
-  private closeDeleted(known: OrgAdminData, { roles, staff }: OrgAdminData): void {
+  private closeDeleted(record: OrgAdminData | undefined, { roles, staff }: OrgAdminData): void {
     const { roleId, roleDrafts, staffId, staffDrafts } = this.store.get();
-    // Whoever may no longer see them gets empty lists.
-    const isGone = (list: readonly { readonly id: string }[], id: string) =>
-      list.length > 0 && list.every((other) => other.id !== id);
-    const role = known.roles.find(
-      ({ id }) => (id === roleId || roleDrafts[id] !== undefined) && isGone(roles, id),
-    );
-    const member = known.staff.find(
-      ({ id }) => (id === staffId || staffDrafts[id] !== undefined) && isGone(staff, id),
-    );
-    if (role) this.dropRoleDraft(role.id);
-    if (member) this.leaveStaff(member.id);
-    if (member && member.id !== staffId) this.store.set({ staffId });
-    const names = [role && `角色「${role.name}」`, member && `员工「${member.name}」`].filter(Boolean);
-    const isChanged = (role && roleDrafts[role.id]) || (member && staffDrafts[member.id]);
-    const lost = isChanged ? '，没有保存的修改已作废' : '';
+    const drafts = { record, roleDrafts, staffDrafts };
+    const goneRoles = findGone(roles, [roleId, ...Object.keys(roleDrafts)]);
+    const goneStaff = findGone(staff, [staffId, ...Object.keys(staffDrafts)]);
+    for (const id of goneRoles) this.leaveRole(id);
+    for (const id of goneStaff) this.leaveStaff(id);
+    const names = [
+      ...goneRoles.map((id) => nameOf('角色', record?.roles, id)),
+      ...goneStaff.map((id) => nameOf('员工', record?.staff, id)),
+    ];
+    const isLost =
+      goneRoles.some((id) => isRoleDraftChanged(drafts, id)) ||
+      goneStaff.some((id) => isStaffDraftChanged(drafts, id));
+    const lost = isLost ? '，没有保存的修改已作废' : '';
     if (names.length > 0) this.desk.setError(`${names.join('、')}刚在别处删除了${lost}`);
   }
 
@@ -137,14 +159,17 @@ export class Organisation {
   }
 
   changeStaff(id: string, change: Partial<StaffDraft>): void {
-    const { staffDrafts } = this.store.get();
-    const draft = { ...(staffDrafts[id] ?? NO_STAFF_DRAFT), ...change };
-    this.store.set({ staffDrafts: { ...staffDrafts, [id]: draft } });
+    this.keepStaffDraft(id, { ...(this.store.get().staffDrafts[id] ?? NO_STAFF_DRAFT), ...change });
+  }
+
+  private keepStaffDraft(id: string, draft: StaffDraft): void {
+    this.store.set({ staffDrafts: { ...this.store.get().staffDrafts, [id]: draft } });
   }
 
   leaveStaff(id: string): void {
-    const { [id]: _, ...staffDrafts } = this.store.get().staffDrafts;
-    this.store.set({ staffDrafts, staffId: undefined });
+    const { staffId, staffDrafts } = this.store.get();
+    const { [id]: _, ...others } = staffDrafts;
+    this.store.set({ staffDrafts: others, staffId: staffId === id ? undefined : staffId });
   }
 
   openRole(roleId: string): void {
@@ -157,6 +182,12 @@ export class Organisation {
     const { roleDrafts } = this.store.get();
     const draft = { ...(roleDrafts[id] ?? NO_ROLE_DRAFT), ...change };
     this.store.set({ roleDrafts: { ...roleDrafts, [id]: draft } });
+  }
+
+  leaveRole(id: string): void {
+    const { roleId } = this.store.get();
+    this.dropRoleDraft(id);
+    this.store.set({ roleId: roleId === id ? undefined : roleId });
   }
 
   /** The shop and the role that a new member gets: what is chosen, as long as it is there. */
@@ -179,7 +210,15 @@ export class Organisation {
         phone: newStaff.phone.trim(),
         shopRoles: [{ shopId: shop.id, roleId: role.id, isDefault: true }],
       });
-      this.store.set({ record: org, newStaff: { ...this.store.get().newStaff, name: '', phone: '' } });
+      this.take(org);
+      const { newStaff: now } = this.store.get();
+      this.store.set({
+        newStaff: {
+          ...now,
+          name: now.name === newStaff.name ? '' : now.name,
+          phone: now.phone === newStaff.phone ? '' : now.phone,
+        },
+      });
       return result.kind === 'invited' ? `已发送员工邀请至 ${result.inviteePhone}` : '员工已添加';
     });
   }
@@ -197,8 +236,7 @@ export class Organisation {
     if (name !== undefined && name !== known.name) {
       const isRenamed = await this.run('操作失败', async () => {
         await this.readBefore('修改员工信息需要联网');
-        this.store.set({ record: await account.updateStaffMember({ id, name }) });
-        this.changeStaff(id, { name: undefined });
+        this.take(await account.updateStaffMember({ id, name }));
         return '员工姓名已更新';
       });
       if (!isRenamed) return;
@@ -207,19 +245,21 @@ export class Organisation {
       const isAssigned = await this.run('分配门店角色失败', async () => {
         const staff = this.present(await this.readBefore('分配门店角色需要联网'), id);
         const shopRoles = resolveShopRoles(staff, draft);
-        this.store.set({ record: await account.updateStaffShopRoles({ id, shopRoles }) });
+        this.take(await account.updateStaffShopRoles({ id, shopRoles }));
         return '门店与角色已更新';
       });
       if (!isAssigned) return;
     }
-    this.leaveStaff(id);
+    this.keepStaffDraft(id, staffChangesSince(draft, this.store.get().staffDrafts[id]));
+    if (!isStaffDraftChanged(this.store.get(), id)) this.leaveStaff(id);
   }
 
   async deleteStaff({ id, name }: Staff): Promise<void> {
     if (!(await this.ask(`删除员工「${name}」？`, '确认删除'))) return;
     await this.run('删除员工失败', async () => {
-      this.store.set({ record: await account.deleteStaffMember(id) });
+      const record = await account.deleteStaffMember(id);
       this.leaveStaff(id);
+      this.take(record);
       return '员工已删除';
     });
   }
@@ -232,27 +272,37 @@ export class Organisation {
     if (isTaking && !(await this.ask(`收回「${known?.name}」的权限？`, '继续保存'))) return;
 
     await this.run('操作失败', async () => {
-      if (id === NEW_ROLE) {
-        const { roles: before } = this.store.get().record ?? { roles: [] };
-        const record = await account.createOrgRole(bodyOf(undefined, draft));
-        const created = record.roles.find((role) => !before.some((other) => other.id === role.id));
-        this.store.set({ record, roleId: created?.id });
-      } else {
-        const { roles } = await this.readBefore('修改角色需要联网');
-        const role = roles.find((each) => each.id === id);
-        if (!role) throw new Error('该角色已被删除，本次修改没有保存');
-        this.store.set({ record: await account.updateOrgRole({ id, ...bodyOf(role, draft) }) });
-      }
+      const savedId = id === NEW_ROLE ? await this.createRole(draft) : await this.updateRole(id, draft);
+      const since = roleChangesSince(draft, this.store.get().roleDrafts[id]);
       this.dropRoleDraft(id);
+      if (savedId) this.changeRole(savedId, since);
       return id === NEW_ROLE ? '新角色已创建' : '角色权限已更新';
     });
+  }
+
+  private async createRole(draft: RoleDraft): Promise<string | undefined> {
+    const { roles: before } = this.store.get().record ?? { roles: [] };
+    const record = await account.createOrgRole(bodyOf(undefined, draft));
+    const created = record.roles.find((role) => !before.some((other) => other.id === role.id));
+    this.take(record);
+    if (this.store.get().roleId === NEW_ROLE) this.store.set({ roleId: created?.id });
+    return created?.id;
+  }
+
+  private async updateRole(id: string, draft: RoleDraft): Promise<string> {
+    const { roles } = await this.readBefore('修改角色需要联网');
+    const role = roles.find((each) => each.id === id);
+    if (!role) throw new Error('该角色已被删除，本次修改没有保存');
+    this.take(await account.updateOrgRole({ id, ...bodyOf(role, draft) }));
+    return id;
   }
 
   async deleteRole({ id, name }: Role): Promise<void> {
     if (!(await this.confirm?.(confirmDelete(`角色「${name}」`, '删除后不能恢复。')))) return;
     await this.run('删除角色失败', async () => {
-      this.store.set({ record: await account.deleteOrgRole(id), roleId: undefined });
-      this.dropRoleDraft(id);
+      const record = await account.deleteOrgRole(id);
+      this.leaveRole(id);
+      this.take(record);
       return '角色已删除';
     });
   }
@@ -263,11 +313,12 @@ export class Organisation {
   }
 
   async createShop(): Promise<void> {
-    const name = this.store.get().newShop.trim();
+    const { newShop } = this.store.get();
+    const name = newShop.trim();
     if (!name) return;
     await this.run('新建门店失败', async () => {
       this.takeShops(await account.createOrgShop({ name }));
-      this.store.set({ newShop: '' });
+      if (this.store.get().newShop === newShop) this.store.set({ newShop: '' });
       return '新门店已创建';
     });
   }
@@ -277,7 +328,7 @@ export class Organisation {
     if (!shop) return;
     await this.run('修改门店名称失败', async () => {
       this.takeShops(await account.updateOrgShop({ id: shop.id, name: shop.name.trim() }));
-      this.store.set({ shop: undefined });
+      if (this.store.get().shop === shop) this.store.set({ shop: undefined });
       return '门店名称已更新';
     });
   }
@@ -299,7 +350,7 @@ export class Organisation {
   }
 
   private takeShops({ account: session, org }: ChangedShops): void {
-    this.store.set({ record: org });
+    this.take(org);
     this.onAccountUpdated(session);
   }
 
@@ -316,7 +367,7 @@ export class Organisation {
   private async readBefore(offline: string): Promise<OrgAdminData> {
     const record = await account.readOrgAdmin();
     if (!record.online) throw new Error(offline);
-    this.store.set({ record });
+    this.take(record);
     return record;
   }
 
@@ -335,4 +386,23 @@ function bodyOf(role: Role | undefined, draft: RoleDraft) {
     description: (draft.description ?? role?.description ?? '').trim(),
     permissions: resolvePermissions(role ?? { permissions: [] }, draft),
   };
+}
+
+/** Whoever may no longer see a list gets an empty one. */
+function findGone(
+  rows: readonly { readonly id: string }[],
+  ids: readonly (string | undefined)[],
+): readonly string[] {
+  if (rows.length === 0) return [];
+  const wanted = [...new Set(ids)].filter((id) => id !== undefined);
+  return wanted.filter((id) => id !== NEW_ROLE && rows.every((row) => row.id !== id));
+}
+
+function nameOf(
+  noun: string,
+  rows: readonly { readonly id: string; readonly name: string }[] = [],
+  id: string,
+): string {
+  const name = rows.find((row) => row.id === id)?.name;
+  return name ? `${noun}「${name}」` : `一个${noun}`;
 }

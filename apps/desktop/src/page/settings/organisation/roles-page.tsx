@@ -9,40 +9,48 @@ import {
   Gauge,
   GaugeReading,
   Messages,
+  Notice,
   PanelBody,
   PanelHeader,
   PanelTabs,
   Pill,
   Place,
   Settle,
+  Tag,
   Total,
 } from '../../controls/index.ts';
 import { DeskMessages, useStore } from '../../state/index.ts';
-import { countRoleChanges, NO_ROLE_DRAFT, type Role, resolvePermissions } from './drafts.ts';
-import { NEW_ROLE, type Organisation } from './organisation.ts';
+import {
+  countRoleChanges,
+  EMPTY_ROLE,
+  NEW_ROLE,
+  NO_ROLE_DRAFT,
+  type Role,
+  resolvePermissions,
+} from './drafts.ts';
+import { isRoleDraftChanged, type Organisation } from './organisation.ts';
 import { flattenPermissionTree, groupByRoot, tickPermission } from './permission-groups.ts';
 import styles from './rights.module.css';
+import { useServerNote } from './use-server-note.ts';
 
 const FORM_ID = 'role-settings';
-const EMPTY_ROLE: Role = {
-  id: NEW_ROLE,
-  tenantId: '',
-  name: '',
-  permissions: [],
-  isSystem: false,
-  isDeleted: false,
-};
+const SELLING = 'sales.create';
+const PRINTING = 'settings.print.view';
 
 /** What the roles may do. One of the system is looked at only. */
 export function RolesPage({ organisation }: { readonly organisation: Organisation }) {
   organisation.confirm = use(ConfirmationContext);
-  const { record, roleId } = useStore(organisation.store);
+  const state = useStore(organisation.store);
+  const { record, roleId } = state;
   const { isBusy } = useStore(organisation.desk.store);
   const { roles = [], online = false, permissions } = record ?? {};
+  const note = useServerNote(organisation, '联网后才能查看和修改角色');
   const shown = roleId === NEW_ROLE ? EMPTY_ROLE : (roles.find(({ id }) => id === roleId) ?? roles[0]);
   const holders = shown ? organisation.listHolders(shown.id).map(({ name }) => name) : [];
   const isNew = shown?.id === NEW_ROLE;
   const mayChange = isNew ? permissions?.canCreateRole : permissions?.canEditRole;
+  const showsNew = isNew || isRoleDraftChanged(state, NEW_ROLE);
+  const tabs = showsNew ? [...roles, { ...EMPTY_ROLE, name: '新角色' }] : roles;
   const isOpen = online && mayChange === true && shown?.isSystem === false;
   return (
     <>
@@ -54,9 +62,21 @@ export function RolesPage({ organisation }: { readonly organisation: Organisatio
       >
         <PanelHeader
           title="角色与权限"
-          note={record && !online && '联网后才能查看和修改角色'}
+          note={note}
           actions={
             <>
+              {isOpen && shown && (
+                <Button
+                  variant="ghost"
+                  size="sm"
+                  disabled={isBusy || !(isNew || isRoleDraftChanged(state, shown.id))}
+                  onClick={() =>
+                    isNew ? organisation.leaveRole(NEW_ROLE) : organisation.dropRoleDraft(shown.id)
+                  }
+                >
+                  {isNew ? '取消新建' : '放弃修改'}
+                </Button>
+              )}
               {online && permissions?.canDeleteRole && shown && !isNew && !shown.isSystem && (
                 <Button
                   variant="danger"
@@ -87,12 +107,14 @@ export function RolesPage({ organisation }: { readonly organisation: Organisatio
               <Choice
                 look="tabs"
                 label="角色"
-                options={[...roles, ...(isNew ? [{ ...EMPTY_ROLE, name: '新角色' }] : [])].map(
-                  ({ id, name }) => ({
-                    value: id,
-                    label: name,
-                  }),
-                )}
+                options={tabs.map(({ id, name }) => ({
+                  value: id,
+                  label: (
+                    <span>
+                      {name} {isRoleDraftChanged(state, id) && <Tag tone="warning">未保存</Tag>}
+                    </span>
+                  ),
+                }))}
                 value={shown.id}
                 onChange={(id) => organisation.openRole(id)}
               />
@@ -110,6 +132,7 @@ export function RolesPage({ organisation }: { readonly organisation: Organisatio
           </PanelBody>
         )}
         <Messages>
+          {isOpen && shown && <PrintingHint organisation={organisation} role={shown} />}
           <DeskMessages desk={organisation.desk} status="passes" />
         </Messages>
       </Place>
@@ -162,6 +185,25 @@ function Rights({ organisation, role, disabled }: RoleProps & { readonly disable
         </section>
       ))}
     </PanelBody>
+  );
+}
+
+/** The right to print stands far from the right to sell, and nobody misses it before the first customer waits. */
+function PrintingHint({ organisation, role }: RoleProps) {
+  const { roleDrafts } = useStore(organisation.store);
+  const draft = roleDrafts[role.id] ?? NO_ROLE_DRAFT;
+  const isMissed = draft.rights[SELLING] && !resolvePermissions(role, draft).includes(PRINTING);
+  if (!isMissed) return null;
+  return (
+    <Notice tone="warning">
+      <p>能开单，但不能打印小票</p>
+      <Button
+        size="xs"
+        onClick={() => organisation.changeRole(role.id, { rights: { ...draft.rights, [PRINTING]: true } })}
+      >
+        勾上「打印单据」
+      </Button>
+    </Notice>
   );
 }
 

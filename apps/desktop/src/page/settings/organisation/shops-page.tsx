@@ -13,6 +13,7 @@ import {
 } from '../../controls/index.ts';
 import { DeskMessages, useStore } from '../../state/index.ts';
 import type { Organisation } from './organisation.ts';
+import { useServerNote } from './use-server-note.ts';
 
 const LONGEST_NAME = 200;
 
@@ -26,11 +27,12 @@ export function ShopsPage({ organisation, shopId }: ShopsPageProps) {
   const { record, shop: renamed } = useStore(organisation.store);
   const { isBusy } = useStore(organisation.desk.store);
   const { shops = [], staff = [], online = false, permissions } = record ?? {};
+  const note = useServerNote(organisation, '联网后才能新建门店和改名');
   const canManage = online && permissions?.canManageShops === true;
   return (
     <>
       <Place label="门店管理" surface="workspace">
-        <PanelHeader title="门店管理" note={record && !online && '联网后才能新建门店和改名'} />
+        <PanelHeader title="门店管理" note={note} />
         <PanelBody>
           {shops.map(({ id, name }) => (
             <FormPart

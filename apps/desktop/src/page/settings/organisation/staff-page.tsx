@@ -19,6 +19,7 @@ import { isStaffChanged, NO_STAFF_DRAFT, type Staff } from './drafts.ts';
 import type { Organisation } from './organisation.ts';
 import styles from './posts.module.css';
 import { Posts } from './posts.tsx';
+import { useServerNote } from './use-server-note.ts';
 
 const LONGEST_NAME = 50;
 
@@ -31,13 +32,14 @@ export interface StaffPageProps {
 export function StaffPage({ organisation, userId }: StaffPageProps) {
   const { record, staffId, staffDrafts } = useStore(organisation.store);
   const { staff = [], permissions, online = false } = record ?? {};
+  const note = useServerNote(organisation, '联网后才能查看和修改员工');
   const canEdit = online && permissions?.canEditStaff === true;
   const canDelete = online && permissions?.canDeleteStaff === true;
   const inHand = staff.find(({ id }) => id === staffId);
   return (
     <>
       <Place label="员工管理" surface="workspace">
-        <PanelHeader title="员工管理" note={record && !online && '联网后才能查看和修改员工'}>
+        <PanelHeader title="员工管理" note={note}>
           {permissions?.canViewStaff === false ? (
             <Pill>当前账号无权查看员工</Pill>
           ) : (

@@ -1,6 +1,6 @@
 import type { AccountServices, Invitation, OperationLogEntry, OperatorName } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
-import { type Desk, Store } from '../../state/index.ts';
+import { Desk, Store } from '../../state/index.ts';
 
 export interface AccountServicesState {
   /** Undefined until they are read. */
@@ -24,11 +24,7 @@ export class AccountServicesModel {
     userId: '',
     entries: [],
   });
-  readonly desk: Desk;
-
-  constructor(desk: Desk) {
-    this.desk = desk;
-  }
+  readonly desk = new Desk(FAILURE);
 
   async read(): Promise<void> {
     await this.run(async () => this.store.set({ services: await account.readAccountServices() }));
