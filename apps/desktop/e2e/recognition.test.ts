@@ -98,7 +98,9 @@ describe.runIf(process.platform === 'linux')('a shop with a server that reads an
   it('takes in a delivery note: a figure is corrected, a new style created, and the prices are right', async () => {
     await user.press('Control+4');
     await page.getByText('石狮恒泰制衣').first().waitFor();
-    await drop();
+    const dialog = page.waitForEvent('filechooser');
+    await page.getByRole('button', { name: '图片识别录单' }).click();
+    await (await dialog).setFiles(photograph);
     await page.getByText('2 行要核对').waitFor();
     await user.waitForFocus('基础数量');
     await page.keyboard.type('22');

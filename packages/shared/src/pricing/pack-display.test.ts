@@ -9,6 +9,7 @@ import {
   formatPrintUnitPriceColumn,
   formatReadPriceText,
   PACK_PRICE_REQUIRES_CONVERSION_MESSAGE,
+  packPriceText,
   parseFormViewUnitColumnLabel,
   resolveDetailBillingDisplay,
   resolvePersistConversionInput,
@@ -54,6 +55,16 @@ describe('measured texts', () => {
     expect(displayReadPriceSummary(summary, { ...BOX, isPackPrice: false })).toBe(summary);
     expect(displayReadPriceSummary(summary, BOX)).toEqual({ ...summary, uniformPrice: 30 });
   });
+});
+
+it.each([
+  [12, BOX, '每箱 144.00 = 12 × 12.00'],
+  [2.08333333, BOX, '每箱 25.00 = 12 × 2.0833'],
+  [0, { packRatio: 24 }, '每盒 0.00 = 24 × 0.00'],
+  [null, BOX, undefined],
+  [12, KG, undefined],
+])('a piece at %d of %j makes %s', (price, pack, expected) => {
+  expect(packPriceText(price, pack)).toBe(expected);
 });
 
 it.each([

@@ -1,4 +1,5 @@
-import { formatAmountCompact, formatCurrencyFixed } from '../money/display.ts';
+import { plainDecimalText } from '../money/decimal-text.ts';
+import { formatAmountCompact, formatAmountFixed, formatCurrencyFixed } from '../money/display.ts';
 import { QUANTITY_DECIMAL_PLACES, subtractQuantities } from '../money/quantity.ts';
 import { normalizeBaseUnitName } from '../units/base-units.ts';
 import { formatContinuousUnitPrice } from '../units/measure-goods.ts';
@@ -28,7 +29,15 @@ import {
   UNNAMED_PIECE_UNIT,
 } from '../units/quantity-measure.ts';
 import type { QuantityUnitItem } from '../units/quantity-totals.ts';
-import { formatSkuPriceRangeLabel, type PriceKind, type SkuPriceSummary } from './unit-price.ts';
+import {
+  formatSkuPriceRangeLabel,
+  isExplicitFiniteUnitPrice,
+  type MaybePrice,
+  type PriceKind,
+  type SkuPriceSummary,
+} from './unit-price.ts';
+
+const SHOWN_PRICE_DECIMALS = 4;
 
 export const PACK_PRICE_REQUIRES_CONVERSION_MESSAGE = '按包装计价的商品须设置包装换算（不小于 2 的整数）';
 
@@ -162,6 +171,22 @@ function packGloss(magnitude: number, pack: CountedLine): string | undefined {
   const restText =
     rest === 0 ? '' : `+${rest}${normalizeBaseUnitName(pack.baseUnitName) ?? UNNAMED_PIECE_UNIT}`;
   return `(=${packs}${formatPackUnitSuffix(pack.packUnitName)}${restText})`;
+}
+
+/** In cents, as far as cents say it: a piece of a pack may cost fractions of them. */
+export function formatShownPrice(price: number): string {
+  const text = formatAmountFixed(price);
+  return Number(text) === price ? text : plainDecimalText(price, SHOWN_PRICE_DECIMALS);
+}
+
+/** What a pack comes to at a price per piece: `每箱 288.00 = 24 × 12.00`. Undefined without a pack or a price. */
+export function packPriceText(
+  piecePrice: MaybePrice,
+  { packRatio, packUnitName }: Pick<LinePackFields, 'packRatio' | 'packUnitName'>,
+): string | undefined {
+  if (!isExplicitFiniteUnitPrice(piecePrice) || !isValidPackRatio(packRatio)) return undefined;
+  const packPrice = formatAmountFixed(displayUnitPrice(piecePrice, packRatio));
+  return `每${formatPackUnitSuffix(packUnitName)} ${packPrice} = ${packRatio} × ${formatShownPrice(piecePrice)}`;
 }
 
 /** Splits the header of a form column, such as 单价（/箱） or 数量（箱）, from the unit that it names. */

@@ -17,3 +17,4 @@ export * from './search-ranking.ts';
 export * from './shop-activity.ts';
 export * from './spoken-identity.ts';
 export * from './spu-code.ts';
+export * from './typed-words.ts';

@@ -33,8 +33,8 @@ function InventoryScreen(props: TillScreenProps & { readonly initialTab: Invento
       kept={kept}
       onManageProducts={
         canCreate
-          ? (kind) =>
-              createProduct((product) => void models[kind].form.add(fromAdminProduct(product, 'cost')))
+          ? (kind, known) =>
+              createProduct((product) => void models[kind].form.add(fromAdminProduct(product, 'cost')), known)
           : undefined
       }
     />

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { Choice, Workspace } from '../controls/index.ts';
 import { type KeptText, useKeptForm } from '../state/index.ts';
 import { useRefresh } from '../workspaces/index.ts';
-import { FormTab } from './forms/form-tab.tsx';
+import { FormTab, type FormTabProps } from './forms/form-tab.tsx';
 import type { FormKind } from './forms/goods-side.tsx';
 import { useSharedCheckDraft } from './forms/use-shared-check-draft.ts';
 import type { InventoryModels } from './inventory-models.ts';
@@ -25,7 +25,7 @@ export interface InventoryAdminProps {
   /** The forms as the program was last ended over them, and where they are written down. */
   readonly kept?: Readonly<Record<FormKind, KeptText>> | undefined;
   /** Opens a new product's form; the product goes onto the bill. */
-  readonly onManageProducts?: ((kind: FormKind) => void) | undefined;
+  readonly onManageProducts?: FormTabProps['onManageProducts'];
 }
 
 /** What a shop has in stock, and the counts and transfers that change it. */

@@ -1,15 +1,20 @@
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { DocumentWays, useScanner } from '../bills/index.ts';
 import { useKeptTexts, useStore } from '../state/index.ts';
-import { type Screen, type TillScreenProps, useWorkspaceNavigation } from '../workspaces/index.ts';
-import { PartnerAdmin } from './workspace/partner-admin.tsx';
+import {
+  type Screen,
+  type TillScreenProps,
+  useScreenRequest,
+  useWorkspaceNavigation,
+} from '../workspaces/index.ts';
+import { PartnerAdmin, type PartnerAdminProps } from './workspace/partner-admin.tsx';
 
-interface PartnerScreenProps extends TillScreenProps {
+interface PartnerScreenProps extends TillScreenProps, Pick<PartnerAdminProps, 'wanted'> {
   readonly partnerType: PartnerType;
 }
 
 /** The archive of one kind of partners with what the shell offers. */
-function PartnerScreen({ partnerType, session, settings, till }: PartnerScreenProps) {
+function PartnerScreen({ partnerType, wanted, session, settings, till }: PartnerScreenProps) {
   const { permissions } = useWorkspaceNavigation();
   const { confirmedRetailMode, confirmedPointsVisible } = useStore(till);
   const scanner = useScanner(settings);
@@ -25,13 +30,16 @@ function PartnerScreen({ partnerType, session, settings, till }: PartnerScreenPr
         retailMode={confirmedRetailMode ?? settings?.retailMode}
         pointsVisible={confirmedPointsVisible ?? settings?.pointsVisible}
         kept={kept.partner}
+        wanted={wanted}
         scanner={scanner}
       />
     </DocumentWays>
   );
 }
 
-const Customers = (props: TillScreenProps) => <PartnerScreen {...props} partnerType="customer" />;
+const Customers = (props: TillScreenProps) => (
+  <PartnerScreen {...props} partnerType="customer" wanted={useScreenRequest('partners')} />
+);
 const Suppliers = (props: TillScreenProps) => <PartnerScreen {...props} partnerType="supplier" />;
 
 /** The workspaces of customers and suppliers, for the shell. */

@@ -14,10 +14,9 @@ export function PhotoImportButton({ photos }: { readonly photos: PhotoImport }) 
         <Button
           variant="ghost"
           size="sm"
-          onClick={() => {
-            photos.open();
-            if (!picture && !isBusy) choose();
-          }}
+          title="也可以把照片拖进来，或在这里粘贴"
+          // The photograph opens its place: were it opened now, the field that the file is chosen for would go.
+          onClick={() => (picture || isBusy ? photos.open() : choose())}
         >
           {count > 0 ? `${label} ${count}` : label}
         </Button>

@@ -1,7 +1,10 @@
 import type { RecognizedDocumentRow } from '@marwinto/shared/bridge';
 import { safeAdd, safeMultiply } from '@marwinto/shared/money';
-import { formatQuantityTotals } from '@marwinto/shared/units';
+import { formatQuantityTotals, PACK_UNIT_PRESETS } from '@marwinto/shared/units';
 import type { CartSku, PickerProduct } from '../bills/index.ts';
+import type { KnownProduct } from '../workspaces/index.ts';
+
+const PACK_UNITS: ReadonlySet<string> = new Set(PACK_UNIT_PRESETS);
 
 /** What is photographed: a supplier's delivery note, or a customer's order. */
 export type ImportScene = 'purchase' | 'sales';
@@ -48,9 +51,35 @@ export function doubtOf(row: OcrImportRow, scene: ImportScene): string {
   return source.hasAmountMismatch ? '金额对不上' : '';
 }
 
-/** The words on the paper. */
-export function writtenGoodsOf({ label, color, size }: RecognizedDocumentRow): string {
-  return [label.replaceAll('__', ' '), color, size].filter(Boolean).join(' ');
+/** The goods as the paper calls them. */
+export function nameOf({ label }: RecognizedDocumentRow): string {
+  return label.replaceAll('__', ' ');
+}
+
+export function writtenGoodsOf(source: RecognizedDocumentRow): string {
+  return [nameOf(source), source.color, source.size].filter(Boolean).join(' ');
+}
+
+/** What the paper says of goods that aren't on file: its other rows have their other colours and sizes. */
+export function knownProductOf(
+  { source }: OcrImportRow,
+  rows: readonly OcrImportRow[],
+  scene: ImportScene,
+): KnownProduct {
+  const sources = rows.map((row) => row.source).filter(({ label }) => label === source.label);
+  const { price, priceUnit, unit } = source;
+  // Nobody knows yet how many pieces a pack has.
+  const isPiecePrice = price !== null && !PACK_UNITS.has(priceUnit ?? unit ?? '');
+  return {
+    code: nameOf(source),
+    colors: distinct(sources.map(({ color }) => color)),
+    sizes: distinct(sources.map(({ size }) => size)),
+    ...(isPiecePrice && (scene === 'purchase' ? { costPrice: price } : { retailPrice: price })),
+  };
+}
+
+function distinct(names: readonly (string | null | undefined)[]): readonly string[] {
+  return [...new Set(names.flatMap((name) => name || []))];
 }
 
 export function writtenQuantityOf({ rawQuantity, quantity, unit }: RecognizedDocumentRow): string {

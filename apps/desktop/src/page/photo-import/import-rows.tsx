@@ -14,13 +14,16 @@ import {
   RecordActions,
 } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
+import type { KnownProduct } from '../workspaces/index.ts';
 import {
   amountOf,
   doubtOf,
   type ImportScene,
   indexGoods,
   isReturnPending,
+  knownProductOf,
   type MatchedGoods,
+  nameOf,
   type OcrImportRow,
   writtenQuantityOf,
 } from './import-row.ts';
@@ -31,7 +34,7 @@ import { goOnWithEnter } from './row-fields.tsx';
 export interface ImportRowsProps {
   readonly photos: PhotoImport;
   /** Opens a new product's form; the row gets the product. */
-  readonly onCreateProduct?: (() => void) | undefined;
+  readonly onCreateProduct?: ((known: KnownProduct) => void) | undefined;
 }
 
 const LABEL = '单上的行';
@@ -139,7 +142,7 @@ function RowCells({ row, goods, scene }: RowCellsProps) {
   const amount = amountOf(row);
   return (
     <>
-      <b>{goods?.product.code ?? source.label.replaceAll('__', ' ')}</b>
+      <b>{goods?.product.code ?? nameOf(source)}</b>
       <data value={quantity ?? ''}>{quantityTextOf(row, goods)}</data>
       <small data-tone={doubt ? 'warning' : undefined}>
         {row.source.suspectedReturnWarning === doubt && doubt
@@ -183,7 +186,11 @@ function RowActions({ photos, row, onCreateProduct }: ImportRowsProps & { readon
         </Check>
       )}
       {onCreateProduct && !source.isReturned && (
-        <Button variant="ghost" size="xs" onClick={onCreateProduct}>
+        <Button
+          variant="ghost"
+          size="xs"
+          onClick={() => onCreateProduct(knownProductOf(row, photos.store.get().rows, photos.scene))}
+        >
           添加商品
         </Button>
       )}

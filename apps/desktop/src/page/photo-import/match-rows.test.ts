@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { fromAdminProduct } from '../bills/index.ts';
 import { GOODS } from '../purchases/testing/purchases.ts';
-import { doubtOf } from './import-row.ts';
+import { doubtOf, knownProductOf } from './import-row.ts';
 import { matchRows, readRows } from './match-rows.ts';
 import * as rules from './matching.ts';
 
@@ -33,6 +33,20 @@ it('one search matches all colours of a new style, and no other goods', () => {
   ]);
   const chosen = matchRows(rules, matched, 3, product('M307'), 'purchase', 'M307-黑色M');
   expect(chosen.map(({ sku }) => sku)).toEqual(['M307-藏青M', 'M307-酒红M', 'M307-黑色M', '']);
+});
+
+it('goods that aren’t on file are known by all rows of their style, but not by the price of a pack', () => {
+  const sources = [
+    source('H1__大衣', '藏青', 3),
+    source('H1__大衣', '酒红', 2),
+    source('H2', '', 5, '箱'),
+    source('H3', '黑色', 1),
+  ];
+  const rows = readRows(rules, sources, () => undefined, 'purchase');
+  const known = rows.map((row) => knownProductOf(row, rows, 'purchase'));
+  const coat = { code: 'H1 大衣', colors: ['藏青', '酒红'], sizes: ['M'], costPrice: 50 };
+  expect(known.slice(0, 3)).toEqual([coat, coat, { code: 'H2', colors: [], sizes: ['M'] }]);
+  expect(rows[0] && knownProductOf(rows[0], rows, 'sales')).toMatchObject({ retailPrice: 50 });
 });
 
 it('what needs a look comes first, then what went back', () => {

@@ -12,8 +12,10 @@ import {
 } from '../bills/index.ts';
 import { focusImportRows, ImportRows } from '../photo-import/index.ts';
 import { useStore } from '../state/index.ts';
+import type { KnownProduct } from '../workspaces/index.ts';
 import type { PurchaseKind } from './purchase-desk.ts';
 import type { PurchaseModels } from './purchase-models.ts';
+import type { PurchaseWorkspaceProps } from './purchase-workspace.tsx';
 import type { PurchaseRights } from './rights.ts';
 import { useRestock } from './use-restock.tsx';
 
@@ -25,7 +27,7 @@ export interface GoodsSideProps {
   readonly rights: PurchaseRights;
   readonly search: RefObject<HTMLInputElement | null>;
   readonly place: RefObject<HTMLElement | null>;
-  readonly onManageProducts: ((kind: PurchaseKind) => void) | undefined;
+  readonly onManageProducts: PurchaseWorkspaceProps['onManageProducts'];
   readonly onLeave: () => void;
 }
 
@@ -38,7 +40,10 @@ export function GoodsSide(props: GoodsSideProps) {
   const { form, search: products } = models[kind];
   const { lines } = useStore(form.bill.store);
   const isSearching = useStore(products.store, ({ keyword }) => keyword.trim() !== '');
-  const createProduct = onManageProducts && (() => onManageProducts(kind));
+  const createProduct =
+    onManageProducts &&
+    ((known: KnownProduct) =>
+      onManageProducts(kind, { ...known, ...(form.supplier && { supplierId: form.supplier.id }) }));
   useStore(desk.atHand);
   const suggestions = useRestock(desk.restock);
 

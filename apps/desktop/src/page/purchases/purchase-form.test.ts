@@ -271,7 +271,7 @@ it('recommends what the chosen supplier sells', async () => {
   expect(desk.restock.store.get().recommendations).toHaveLength(3);
 });
 
-it('a price by hand survives the next quote, and goes with the supplier', async () => {
+it('a price by hand survives the next quote, and the supplier whom the bill began with', async () => {
   const { order, desk, take } = await openPurchases();
   const { form } = order;
   await take('order', 'W66');
@@ -281,5 +281,5 @@ it('a price by hand survives the next quote, and goes with the supplier', async 
   expect(form.settle().finalAmount).toBe(32);
   form.changeSupplier(desk.atHand.get().suppliers[1] as never);
   await settled();
-  expect(form.settle().finalAmount).toBe(35.5);
+  expect(form.settle().finalAmount).toBe(32);
 });

@@ -48,11 +48,11 @@ function PurchaseScreen({ session, settings, till, ...props }: PurchaseScreenPro
       }
       onManageProducts={
         may('product-create', 'goods.product.create')
-          ? (kind) =>
+          ? (kind, known) =>
               createProduct((product) => {
                 const { source } = models[kind].search;
                 void source.addProduct(fromAdminProduct(product, 'cost'), false);
-              })
+              }, known)
           : undefined
       }
     />

@@ -14,7 +14,7 @@ import {
 } from '../controls/index.ts';
 import { DocumentImageImport, useGivenPictures } from '../photo-import/index.ts';
 import { DeskMessages, type KeptText, RecordSearch, useKeptForm, useStore } from '../state/index.ts';
-import { type Numbered, type OrderCopy, useRefresh } from '../workspaces/index.ts';
+import { type KnownProduct, type Numbered, type OrderCopy, useRefresh } from '../workspaces/index.ts';
 import { GoodsSide } from './goods-side.tsx';
 import { PurchaseBill } from './purchase-bill.tsx';
 import type { PurchaseDesk, PurchaseKind } from './purchase-desk.ts';
@@ -34,7 +34,7 @@ export interface PurchaseWorkspaceProps {
   readonly kept?: Readonly<Record<PurchaseKind | 'photos', KeptText>> | undefined;
   readonly onManageSuppliers?: (() => void) | undefined;
   /** Opens a new product's form; the product goes onto the bill. */
-  readonly onManageProducts?: ((kind: PurchaseKind) => void) | undefined;
+  readonly onManageProducts?: ((kind: PurchaseKind, known: KnownProduct) => void) | undefined;
 }
 
 type Tab = PurchaseKind | 'records';

@@ -64,6 +64,27 @@ it.each(['新的一单', '退换货'])('finds goods that were missing once they 
   await page.getByText('W66 羊绒围巾').waitFor();
 });
 
+it('a bargain is one price for all sizes, from which Tab leads to the next style', async () => {
+  const page = await openCounter('新的一单');
+  await scan(page, 'W66');
+  await type(page, 'M307');
+  await press(page, 'Enter');
+  await expect.poll(() => focused(page)).toBe('藏青M数量');
+  await type(page, '1');
+  // Minus goes off at 0.
+  await press(page, 'Shift+Tab Space');
+  expect(await focused(page)).toBe('藏青M数量');
+  await type(page, '2');
+  await press(page, 'ArrowUp ArrowRight');
+  expect(await focused(page)).toBe(`${findProduct('M307').code}单价`);
+  await type(page, '80');
+  expect(await field(page, '藏青L单价').inputValue()).toBe('80.00');
+  await press(page, 'Tab');
+  expect(await focused(page)).toBe(`${findProduct('W66').code}单价`);
+  await type(page, '30');
+  await expect.poll(() => corner(page).textContent()).toContain('¥190.00');
+});
+
 it('leaves the keys with a ticket that has not come out, for another try', async () => {
   const page = await openCounter('已收银', {
     // A printer that is off isn't given up at once.

@@ -7,18 +7,22 @@ import {
   type TillScreenProps,
   useScreenRequest,
   useWorkspaceNavigation,
+  type WorkspaceId,
 } from '../workspaces/index.ts';
 import { SalesWorkspace, type SalesWorkspaceProps } from './sales-workspace.tsx';
 
 interface SalesScreenProps
   extends TillScreenProps,
-    Pick<SalesWorkspaceProps, 'initialSubTab' | 'originalBillNo' | 'copyRequest' | 'onCopySale'> {
-  readonly id: string;
+    Pick<
+      SalesWorkspaceProps,
+      'initialSubTab' | 'originalBillNo' | 'copyRequest' | 'scanRequest' | 'onCopySale'
+    > {
+  readonly id: WorkspaceId;
 }
 
 /** The sales workspace with what the shell offers. */
 function SalesScreen({ id, session, settings, ...props }: SalesScreenProps) {
-  const { permissions, canOpen, createProduct, setDirty } = useWorkspaceNavigation();
+  const { permissions, open, openWith, canOpen, createProduct, setDirty } = useWorkspaceNavigation();
   const scanner = useScanner(settings);
   const kept = useKeptTexts(session.shopId, {
     checkout: id,
@@ -27,6 +31,7 @@ function SalesScreen({ id, session, settings, ...props }: SalesScreenProps) {
   });
   const canCreateProducts =
     matchesPermission(permissions, 'goods.product.create') && canOpen('product-create');
+  const canCreateCustomers = matchesPermission(permissions, 'customer.create') && canOpen('partners');
   const noteDirty = useCallback((isDirty: boolean) => setDirty(id, isDirty), [id, setDirty]);
   if (!kept) return null;
   return (
@@ -35,6 +40,18 @@ function SalesScreen({ id, session, settings, ...props }: SalesScreenProps) {
       kept={kept}
       permissions={permissions}
       onManageProducts={canCreateProducts ? createProduct : undefined}
+      onCreateCustomer={
+        canCreateCustomers
+          ? (searched, take) =>
+              openWith('partners', {
+                searched,
+                onCreated: (customer) => {
+                  open(id);
+                  take(customer);
+                },
+              })
+          : undefined
+      }
       specAxisLabels={settings?.specAxisLabels}
       scanner={scanner}
       onDirtyChange={noteDirty}
@@ -43,7 +60,15 @@ function SalesScreen({ id, session, settings, ...props }: SalesScreenProps) {
 }
 
 function Checkout(props: TillScreenProps) {
-  return <SalesScreen {...props} copyRequest={useScreenRequest('sales')} id="sales" initialSubTab="pos" />;
+  const request = useScreenRequest('sales');
+  return (
+    <SalesScreen
+      {...props}
+      {...(request && ('scanned' in request ? { scanRequest: request } : { copyRequest: request }))}
+      id="sales"
+      initialSubTab="pos"
+    />
+  );
 }
 
 function Exchange(props: TillScreenProps) {

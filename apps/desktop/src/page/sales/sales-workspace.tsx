@@ -4,8 +4,14 @@ import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { DEFAULT_SCANNER, useFocusOnReturn, useScans } from '../bills/index.ts';
 import { Choice, ConfirmationContext, Workspace } from '../controls/index.ts';
 import { type KeptText, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
-import { type Numbered, type OrderCopy, useRefresh, type WorkspaceNavigation } from '../workspaces/index.ts';
-import { CheckoutTab } from './counter/checkout-tab.tsx';
+import {
+  type Numbered,
+  type OrderCopy,
+  type ScannedTag,
+  useRefresh,
+  type WorkspaceNavigation,
+} from '../workspaces/index.ts';
+import { CheckoutTab, type CheckoutTabProps } from './counter/checkout-tab.tsx';
 import { rightsOf } from './desk/rights.ts';
 import { useCustomerSnapshotRefresh } from './desk/use-customer-snapshot-refresh.ts';
 import { SalesHistoryTab } from './records/sales-history-tab.tsx';
@@ -22,10 +28,14 @@ export interface SalesWorkspaceProps {
   readonly permissions: readonly string[];
   /** Another screen's request to start a bill from a recorded sale. Each is followed once. */
   readonly copyRequest?: Numbered<OrderCopy> | undefined;
+  /** What was scanned elsewhere. Each scan is taken once. */
+  readonly scanRequest?: Numbered<ScannedTag> | undefined;
   /** Starts a bill from a recorded sale elsewhere; without it the copy lies in this workspace's own checkout. */
   readonly onCopySale?: ((billNo: string, reopen: boolean) => void) | undefined;
   /** Opens a new product's form. */
   readonly onManageProducts?: WorkspaceNavigation['createProduct'] | undefined;
+  /** Leads to where a new customer is entered, and back with him. */
+  readonly onCreateCustomer?: CheckoutTabProps['onCreateCustomer'];
   readonly specAxisLabels?: SpecAxisLabelsInput;
   readonly scanner?: ScannerPreferences | undefined;
   /** Whether lines lie here that nobody has submitted. */
@@ -44,6 +54,7 @@ export interface KeptForms {
 export function SalesWorkspace(props: SalesWorkspaceProps) {
   const { till, initialSubTab, originalBillNo, permissions, specAxisLabels, onManageProducts } = props;
   const { scanner = DEFAULT_SCANNER, copyRequest, onDirtyChange } = props;
+  const { scanRequest, onCreateCustomer } = props;
   const [tab, setTab] = useState(initialSubTab);
   const search = useRef<HTMLInputElement>(null);
   const latestScanner = useRef(scanner);
@@ -93,6 +104,11 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   useDirty(models, onDirtyChange);
   useKeptForm(checkout, props.kept?.checkout);
   useEffect(() => void models.copies.resume(), [models]);
+  useEffect(() => {
+    if (!scanRequest) return;
+    setTab('pos');
+    models.checkoutSearch.scan(scanRequest.scanned);
+  }, [models, scanRequest]);
   useKeptForm(exchange, props.kept?.exchange);
   useKeptForm(models.photos, props.kept?.photos);
   useFocusOnReturn(search, tab, desk);
@@ -125,7 +141,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
           { value: 'history', label: '销售记录', disabled: !rights.canViewSales },
         ]}
       />
-      {tab === 'pos' && <CheckoutTab {...shared} />}
+      {tab === 'pos' && <CheckoutTab {...shared} onCreateCustomer={onCreateCustomer} />}
       {tab === 'exchange' && <ExchangeTab {...shared} />}
       {tab === 'history' && (
         <SalesHistoryTab

@@ -2,6 +2,7 @@ import type { BusinessSettings, FirstSyncProgress, SessionSnapshot } from '@marw
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import { expect, it } from 'vitest';
 import { HISTORY } from '../analytics/testing/conversation.ts';
+import { findProduct } from '../bills/testing/goods.ts';
 import { SALES_PAGE } from '../sales/testing/records.ts';
 import { LISTS, TILL as SALES_TILL } from '../sales/testing/till.ts';
 import { RECORD } from '../settings/testing/organisation.ts';
@@ -235,8 +236,20 @@ it('whoever opens a workspace types into its search at once, or goes on where it
   }
 });
 
+it.each(['开单收银', '退出登录'])(
+  'goods that are scanned in 首页 are sold, though %s has the keys',
+  async (name) => {
+    const page = await screens.show('首页', SALES_TILL);
+    const scarf = findProduct('W66');
+    await page.getByText('今日净销售额').waitFor();
+    await page.getByRole('button', { name }).focus();
+    await sendKeys(page, [...(scarf.barcode ?? ''), 'Enter']);
+    await page.getByRole('textbox', { name: `${scarf.code}数量` }).waitFor();
+    expect(await screens.calls('logout')).toEqual([]);
+  },
+);
+
 it.each([
-  ['首页', '今日净销售额'],
   ['经营报表', '查询'],
   ['经营分析', '重试'],
 ])('goods that are scanned in %s press nothing, wherever the keys are', async (workspace, isThere) => {

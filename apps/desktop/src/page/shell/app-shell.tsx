@@ -105,6 +105,15 @@ function AppShellSession({
     [show, refresh],
   );
 
+  const openWith = useCallback<WorkspaceNavigation['openWith']>(
+    (id, request) => {
+      sequence.current += 1;
+      requests.set({ [id]: { ...request, sequence: sequence.current } });
+      open(id);
+    },
+    [requests, open],
+  );
+
   const takeSettings = useCallback(({ business }: SettingsView) => {
     setSettings((previous) => {
       const next = applyLoadedShellBusinessSettings(previous, business);
@@ -142,18 +151,14 @@ function AppShellSession({
       open,
       canOpen,
       requests,
-      openWith(id, request) {
-        sequence.current += 1;
-        requests.set({ [id]: { ...request, sequence: sequence.current } });
-        open(id);
-      },
-      createProduct(onCreated) {
+      openWith,
+      createProduct(onCreated, known = {}) {
         created.current = onCreated;
         setCurrent((from) => {
           returnTo.current = from;
           return from;
         });
-        open('product-create');
+        openWith('product-create', known);
       },
       leaveProductForm(product) {
         if (product) created.current?.(product);
@@ -173,7 +178,7 @@ function AppShellSession({
         application().send('desktop-dirty-drafts', dirty.current.size > 0);
       },
     }),
-    [session.permissions, requests, open, canOpen, takeSettings, readTill, onSessionUpdated],
+    [session.permissions, requests, open, openWith, canOpen, takeSettings, readTill, onSessionUpdated],
   );
 
   function act(shortcut: GlobalShortcut): boolean {
@@ -230,7 +235,11 @@ function AppShellSession({
     <WorkspaceNavigationContext value={navigation}>
       <WindowFrame>
         <Sidebar active={current} busy={isBusy || isFirstSync} workspaces={workspaces} onSelect={open} />
-        <TopBar title={title} session={session} till={till} busy={isBusy || isLeaving} onLogout={onLogout} />
+        <TopBar
+          {...{ title, session, till, onLogout }}
+          busy={isBusy || isLeaving}
+          onShortcuts={() => setIsHelpOpen(true)}
+        />
         <div className={styles.banners}>
           {till && (
             <>

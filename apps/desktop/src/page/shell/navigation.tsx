@@ -7,6 +7,7 @@ import {
   Button,
   Sidebar as Frame,
   Icon,
+  Key,
   Pill,
   SidebarGroup,
   SidebarItem,
@@ -78,10 +79,11 @@ export interface TopBarProps {
   /** Undefined until it is read. */
   readonly till: Till | undefined;
   readonly busy: boolean;
+  readonly onShortcuts: () => void;
   readonly onLogout: () => void;
 }
 
-export function TopBar({ title, session, till, busy, onLogout }: TopBarProps) {
+export function TopBar({ title, session, till, busy, onShortcuts, onLogout }: TopBarProps) {
   const isOnline = useOnline();
   return (
     <Bar title={title}>
@@ -90,6 +92,9 @@ export function TopBar({ title, session, till, busy, onLogout }: TopBarProps) {
         {connectivityText(isOnline)}
       </Pill>
       {till && <PendingPill till={till} isOnline={isOnline} />}
+      <Button variant="ghost" size="sm" aria-haspopup="dialog" onClick={onShortcuts}>
+        快捷键 <Key>Ctrl /</Key>
+      </Button>
       <Button variant="ghost" size="sm" disabled={busy} onClick={onLogout}>
         <Icon name="logout" />
         退出登录

@@ -1,4 +1,9 @@
-import type { AdminProductRecord, SessionSnapshot, SettingsView } from '@marwinto/shared/bridge';
+import type {
+  AdminPartnerItem,
+  AdminProductRecord,
+  SessionSnapshot,
+  SettingsView,
+} from '@marwinto/shared/bridge';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { type ComponentType, createContext, use, useEffect, useEffectEvent } from 'react';
 import { type Store, type Till, useStore } from '../state/index.ts';
@@ -11,6 +16,32 @@ export interface OrderCopy {
   readonly reopen: boolean;
 }
 
+/** What somebody who misses a product knows of it already, from his search or from a photographed document. */
+export interface KnownProduct {
+  /** The style number, and maybe the name behind it. */
+  readonly code?: string;
+  readonly barcode?: string;
+  readonly colors?: readonly string[];
+  readonly sizes?: readonly string[];
+  /** Per base unit. */
+  readonly retailPrice?: number;
+  readonly costPrice?: number;
+  readonly supplierId?: string;
+}
+
+/** A tag that was scanned where nothing is sold. */
+export interface ScannedTag {
+  readonly scanned: string;
+}
+
+/** Somebody who was searched for in vain. */
+export interface WantedCustomer {
+  /** A name, or a telephone number. */
+  readonly searched: string;
+  /** Goes on with him where he is missed. */
+  readonly onCreated: (partner: AdminPartnerItem) => void;
+}
+
 /** What one screen can ask another one to open with. A screen that takes such requests has its line here. */
 export interface ScreenRequests {
   readonly documents: {
@@ -18,8 +49,10 @@ export interface ScreenRequests {
     /** The document that is opened. */
     readonly billNo?: string;
   };
-  readonly sales: OrderCopy;
+  readonly sales: OrderCopy | ScannedTag;
   readonly purchases: OrderCopy;
+  readonly partners: WantedCustomer;
+  readonly 'product-create': KnownProduct;
   readonly 'sales-aftersales': { readonly billNo: string };
   /** The day whose figures are wanted. */
   readonly reports: { readonly day: string };
@@ -39,7 +72,7 @@ export interface WorkspaceNavigation {
   /** Whether the user may open a workspace. */
   canOpen(id: WorkspaceId): boolean;
   /** Opens a new product's form; who asked for it gets the product and is returned to. */
-  createProduct(onCreated?: (product: AdminProductRecord) => void): void;
+  createProduct(onCreated?: (product: AdminProductRecord) => void, known?: KnownProduct): void;
   /** The new product's form is done, with or without a product. */
   leaveProductForm(created?: AdminProductRecord): void;
   /** Closing the window asks first as long as a screen holds lines that nobody has submitted. */

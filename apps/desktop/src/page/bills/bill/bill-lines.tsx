@@ -53,14 +53,15 @@ export function BillLines({ bill, Row = BillRow, ...rowProps }: BillLinesProps) 
   return <LongBillLines lines={lines} wanted={wanted} renderLine={renderLine} />;
 }
 
-/** A quantity of a product on the bill that is in sight: that of the SKU, or the first one. */
+/** Where the quantities of a product on the bill in sight begin, or that of the SKU. */
 function fieldOf(scene: BillScene, productId: string, sku: CartSku | undefined): HTMLElement | undefined {
   const markers = document.querySelectorAll(
     `[data-scene="${scene}"][data-product="${CSS.escape(productId)}"]`,
   );
   const lines = [...markers].map((marker) => marker.closest('li'));
   const line = lines.find((each) => each?.checkVisibility());
-  const fields = line ? stopsOf(line).filter((stop) => stop instanceof HTMLInputElement) : [];
+  const stops = line ? stopsOf(line) : [];
   const name = sku && quantityNameOf(sku);
-  return fields.find(({ ariaLabel }) => ariaLabel === name) ?? fields[0];
+  // The first one of a closed line opens it: a quantity that is typed next must not become a price.
+  return stops.find(({ ariaLabel }) => ariaLabel === name) ?? stops[0];
 }

@@ -4,9 +4,11 @@ import {
   type CartLine,
   type CartLines,
   droppedPriceOf,
+  formerPriceOf,
   isMatrixCartLine,
   isPurchase,
   isUnpriced,
+  packPriceOf,
   pricesOf,
   setCartLinePrice,
   shownPriceOf,
@@ -27,7 +29,8 @@ export const BillRow = memo(function BillRow(props: RowProps) {
       factsOf={(isOpen) => (
         <>
           {isUnpriced(line) && <Tag tone="warning">无报价</Tag>}
-          <DroppedPrice line={line} />
+          <MissedPrice price={droppedPriceOf(line)}>议价失效</MissedPrice>
+          <MissedPrice price={formerPriceOf(line)}>已调价</MissedPrice>
           {!isOpen && <LineFacts line={line} />}
           {line.quoteStatus === 'failed' && (
             <Button variant="ghost" size="xs" onClick={() => bill.quote(productId)}>
@@ -42,7 +45,7 @@ export const BillRow = memo(function BillRow(props: RowProps) {
           {/* The sizes below say it too: on a narrow screen the name comes first. */}
           {isOpen && (
             <span>
-              <OverStock line={line} />
+              <OverStock line={line} /> {packPriceOf(line)}
             </span>
           )}
         </>
@@ -51,17 +54,23 @@ export const BillRow = memo(function BillRow(props: RowProps) {
       price={<RowPrice bill={bill} line={line} isQuoting={isQuoting} />}
       sum={<Money amount={isUnpriced(line) ? null : summarizeCartLine(line).subtotal} />}
       onChangePrice={(sku, price) => bill.edit((lines) => changePrice(lines, productId, sku, price))}
+      stylePrice={<StylePrice bill={bill} line={line} />}
     />
   );
 });
 
-/** A price that was agreed on goes when somebody else is chosen: whoever agreed has to hear of it. */
-function DroppedPrice({ line }: Pick<RowProps, 'line'>) {
-  const price = droppedPriceOf(line);
+interface MissedPriceProps {
+  /** Null for several, undefined for none. */
+  readonly price: number | null | undefined;
+  readonly children: string;
+}
+
+/** A price that was agreed on, or read on the tag, no longer holds: the customer has to hear of it. */
+function MissedPrice({ price, children }: MissedPriceProps) {
   if (price === undefined) return null;
   return (
     <Tag tone="warning" title={price === null ? undefined : `原为 ${formatShownPrice(price)}`}>
-      议价失效
+      {children}
     </Tag>
   );
 }
@@ -74,9 +83,9 @@ function RowPrice({
   const { productId, productCode, skus } = line;
   const [sku] = skus;
   if (isMatrixCartLine(line) || !sku) {
-    // An open line has a price for each size, a mixed one is opened to see them.
-    const isOnePrice = isPurchase(line.scene) && !line.expanded && pricesOf(line).size === 1;
-    if (isOnePrice && !isQuoting) return <StylePrice bill={bill} line={line} />;
+    // An open line has its prices below, a mixed one is opened to see them.
+    if (!line.expanded && !isQuoting && pricesOf(line).size === 1)
+      return <StylePrice bill={bill} line={line} />;
     return (
       <Figure kind="price" isBusy={isQuoting}>
         {isQuoting ? '报价中' : matrixPriceText(line)}
@@ -103,20 +112,23 @@ function RowPrice({
   );
 }
 
-/** Goods are bought at one price for all colours and sizes, as a rule. */
+/** A delivery note and a bargain have one price for all colours and sizes, as a rule. */
 function StylePrice({ bill, line }: Pick<RowProps, 'bill' | 'line'>) {
-  const { productId, productCode } = line;
-  const change = (price: number | null) => bill.edit((lines) => setCartLinePrice(lines, productId, price));
+  const { productId, productCode, scene, expanded } = line;
+  const [price, another] = pricesOf(line);
+  const isMixed = another !== undefined;
+  const change = (next: number | null) => bill.edit((lines) => setCartLinePrice(lines, productId, next));
   return (
     <FigureInput
       kind="price"
-      framed={isUnpriced(line)}
+      framed={expanded || isUnpriced(line)}
       aria-label={`${productCode}单价`}
-      placeholder="待定价"
-      value={[...pricesOf(line)][0]}
+      title="所有颜色尺码同一单价"
+      placeholder={isMixed ? '多价' : '待定价'}
+      value={isMixed ? null : price}
       format={formatShownPrice}
       onChange={change}
-      onClear={() => change(null)}
+      onClear={isPurchase(scene) ? () => change(null) : undefined}
     />
   );
 }

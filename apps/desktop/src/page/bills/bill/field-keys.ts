@@ -8,8 +8,8 @@ import type { BillModel } from './bill-model.ts';
 const fieldsOfRow = (bill: BillModel | undefined): number => (bill && isPriced(bill.scene) ? 2 : 1);
 
 /**
- * The keys of the fields on a bill: up and down lead to the same field of the next line, Enter and Escape back to
- * the search, where the next product starts.
+ * The keys of the fields on a bill: up and down lead to the same field of the next line, Tab from a price to the next
+ * one, Enter and Escape back to the search, where the next product starts.
  */
 export function moveOnBill(
   event: KeyboardEvent<HTMLElement>,
@@ -21,7 +21,7 @@ export function moveOnBill(
   // React also passes on the keys of a dialog that was opened from here.
   const line = event.currentTarget.contains(stop) ? stop.closest('li') : null;
   if (!line || event.ctrlKey || event.metaKey || event.altKey) return;
-  const place = isFillField(stop) ? 0 : stopsOf(line).indexOf(stop);
+  const place = (isFillField(stop) ? fillFieldsOf(line) : stopsOf(line)).indexOf(stop);
   if (place < 0) return;
 
   const isField = stop instanceof HTMLInputElement;
@@ -43,7 +43,20 @@ export function moveOnBill(
     // A long bill doesn't draw all of its lines.
     else if (neighbour) bill?.want(neighbour.productId);
     else if (step < 0) leave();
+  } else if (event.key === 'Tab' && !event.shiftKey) {
+    const price = priceAfter(stop, event.currentTarget);
+    price?.focus();
+    if (price) event.preventDefault();
   }
+}
+
+/** A bill is priced from top to bottom. One price for all sizes needs none of theirs. */
+function priceAfter(stop: HTMLElement, place: Element): HTMLElement | undefined {
+  const prices = [...place.querySelectorAll<HTMLElement>('li input[data-kind~="price"]:enabled')];
+  const index = prices.indexOf(stop);
+  if (index < 0) return undefined;
+  const line = isFillField(stop) ? stop.closest('li') : null;
+  return prices.slice(index + 1).find((price) => !line?.contains(price));
 }
 
 /** A line whose sizes are filled in shows them in short, so that the bill stays in sight. */
@@ -94,9 +107,13 @@ export function focusParty(bill: Element | null | undefined): void {
   bill?.querySelector<HTMLElement>('header [aria-haspopup="dialog"]')?.focus();
 }
 
-/** The field that fills in all sizes: whoever comes from elsewhere means one of them. */
+/** A field that fills in all sizes: whoever comes from elsewhere means one of them. */
 function isFillField(field: Element): boolean {
   return field.closest('[data-fills]') !== null;
+}
+
+function fillFieldsOf(line: Element): readonly HTMLElement[] {
+  return [...line.querySelectorAll<HTMLElement>('[data-fills] input:enabled')];
 }
 
 /** Where the keys stop on a line: its fields, and while its sizes are closed first the name that opens them. */

@@ -7,6 +7,7 @@ import {
   isCounted,
   isMatrixCartLine,
   isOverStock,
+  packPriceOf,
   setSingleProductQty,
   uncountCartLineSku,
 } from '../lines/index.ts';
@@ -15,7 +16,8 @@ import type { RowProps } from './product-line.tsx';
 
 /** What a closed line is made of. */
 export function LineFacts({ line }: { readonly line: CartLine }): ReactNode {
-  const facts: string[] = [];
+  const packPrice = packPriceOf(line);
+  const facts = packPrice ? [packPrice] : [];
   if (isMatrixCartLine(line)) {
     const isCount = line.scene === 'check';
     const colours = groupSkusByColor(line.skus, line.qtyBySku, { allowNegative: isCount }).filter(
@@ -28,7 +30,8 @@ export function LineFacts({ line }: { readonly line: CartLine }): ReactNode {
   if (line.sellByPack && line.pack) {
     const { unitName, ratio } = line.pack;
     const pieces = toBaseQty(summarizeCartLine(line).totalQty, ratio);
-    facts.push(`1${unitName}=${ratio}${line.baseUnitName} · 共 ${pieces} ${line.baseUnitName}`);
+    const content = packPrice ? '' : `1${unitName}=${ratio}${line.baseUnitName} · `;
+    facts.push(`${content}共 ${pieces} ${line.baseUnitName}`);
   }
   return (
     <>

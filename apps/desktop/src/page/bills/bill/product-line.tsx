@@ -37,12 +37,14 @@ export interface ProductLineProps
   readonly factsOf: (isOpen: boolean) => ReactNode;
   /** Without it the colours and sizes have no prices. */
   readonly onChangePrice?: (skuBusinessId: string, price: number | null) => void;
+  /** A field that prices all colours and sizes. */
+  readonly stylePrice?: ReactNode;
 }
 
 /** A product on a bill. One with colours and sizes opens to them. */
 export function ProductLine(props: ProductLineProps) {
-  const { bill, line, isWanted, wantedColor, specAxisLabels, onRemoved, factsOf, onChangePrice, ...figures } =
-    props;
+  const { bill, line, isWanted, wantedColor, specAxisLabels, onRemoved, factsOf } = props;
+  const { quantity, price, sum, onChangePrice, stylePrice } = props;
   const { productId, productCode } = line;
   const { marker, isNearby } = useNearby(isWanted);
   const [color, setColor] = useState('');
@@ -75,7 +77,7 @@ export function ProductLine(props: ProductLineProps) {
           {factsOf(isOpen)}
         </>
       }
-      {...figures}
+      {...{ quantity, price, sum }}
     >
       {isNearby ? (
         <SpecMatrixPanel
@@ -91,7 +93,7 @@ export function ProductLine(props: ProductLineProps) {
               ? (sku) => bill.editLine(productId, (each) => uncountCartLineSku(each, sku))
               : undefined
           }
-          onChangePrice={onChangePrice}
+          {...{ onChangePrice, stylePrice }}
           onBatchQty={(updates) =>
             bill.edit((lines) => updateCartLineQuantities(lines, productId, updates, options))
           }

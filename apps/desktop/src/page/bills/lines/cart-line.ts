@@ -39,6 +39,8 @@ export interface CartLine {
   readonly priceEditedBySku?: Readonly<Record<string, true>>;
   /** Per base unit: what was typed for the last partner, and went with him; null for several prices. */
   readonly droppedPrice?: number | null;
+  /** Per base unit: what it cost for this partner before the shop's price changed under it; null for several prices. */
+  readonly formerPrice?: number | null;
   /** Per base unit: what a price falls back to when the partner changes. */
   readonly catalogDefaultPriceBySku: Readonly<Record<string, number | null>>;
   readonly expanded: boolean;

@@ -1,5 +1,13 @@
+import { packPriceText } from '@marwinto/shared/pricing';
 import { convertCartDisplayUnitPrice } from '@marwinto/shared/sku';
-import { type CartLine, isPurchase, packRatioInUse, shownPrice, shownPriceOf } from './cart-line.ts';
+import {
+  type CartLine,
+  isPriced,
+  isPurchase,
+  packRatioInUse,
+  shownPrice,
+  shownPriceOf,
+} from './cart-line.ts';
 
 /** What the sizes that are taken cost; of an empty line the first one. */
 export function pricesOf(line: CartLine): ReadonlySet<number | null> {
@@ -17,18 +25,37 @@ export function isUnpriced(line: CartLine): boolean {
 export function typedPriceOf(line: CartLine): Pick<CartLine, 'droppedPrice'> {
   const typed = line.skus.filter(({ skuBusinessId: id }) => line.priceEditedBySku?.[id]);
   const prices = new Set(typed.map((sku) => shownPriceOf(line, sku)));
+  return prices.size === 0 ? {} : { droppedPrice: onePiecePriceOf(line, prices) };
+}
+
+/** Per base unit; null for several, or none. */
+export function onePiecePriceOf(line: CartLine, prices = pricesOf(line)): number | null {
   const [price = null, another] = prices;
-  if (prices.size === 0) return {};
-  if (price === null || another !== undefined) return { droppedPrice: null };
+  if (price === null || another !== undefined) return null;
   const ratio = packRatioInUse(line);
-  return { droppedPrice: ratio === null ? price : convertCartDisplayUnitPrice(price, false, ratio) };
+  return ratio === null ? price : convertCartDisplayUnitPrice(price, false, ratio);
+}
+
+/** What a pack comes to. A price that was typed for the one in place of the other shows there. */
+export function packPriceOf(line: CartLine): string | undefined {
+  const { pack, scene } = line;
+  if (!pack || !isPriced(scene)) return undefined;
+  return packPriceText(onePiecePriceOf(line), { packRatio: pack.ratio, packUnitName: pack.unitName });
 }
 
 /** A price that was agreed on and no longer holds, for the unit shown; null for several, undefined for none. */
 export function droppedPriceOf(line: CartLine): number | null | undefined {
-  const { droppedPrice, quoteStatus } = line;
-  if (droppedPrice === undefined || quoteStatus === 'loading') return undefined;
-  const dropped = shownPrice(droppedPrice, packRatioInUse(line));
+  return missedPriceOf(line, line.droppedPrice);
+}
+
+/** A price that the shop has changed since the goods were taken, in the same way. */
+export function formerPriceOf(line: CartLine): number | null | undefined {
+  return missedPriceOf(line, line.formerPrice);
+}
+
+function missedPriceOf(line: CartLine, piecePrice: number | null | undefined): number | null | undefined {
+  if (piecePrice === undefined || line.quoteStatus === 'loading') return undefined;
+  const missed = shownPrice(piecePrice, packRatioInUse(line));
   const prices = pricesOf(line);
-  return dropped !== null && prices.size === 1 && prices.has(dropped) ? undefined : dropped;
+  return missed !== null && prices.size === 1 && prices.has(missed) ? undefined : missed;
 }

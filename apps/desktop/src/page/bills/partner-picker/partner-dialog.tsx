@@ -33,8 +33,8 @@ export interface PartnerDialogProps {
   /** Searches it where the screen's own list won't do. */
   readonly canSearchFallback?: boolean;
   readonly onSelect: (partner: PartnerEntry) => void;
-  /** Leads to where a new one is entered. */
-  readonly onCreate?: (() => void) | undefined;
+  /** Leads to where a new one is entered, with what was searched for. */
+  readonly onCreate?: ((searched: string) => void) | undefined;
   readonly onClose: () => void;
 }
 
@@ -149,7 +149,7 @@ export function PartnerDialog({
             size="sm"
             onClick={() => {
               onClose();
-              onCreate();
+              onCreate(query);
             }}
           >
             新增{kind}

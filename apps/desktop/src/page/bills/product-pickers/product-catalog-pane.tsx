@@ -18,6 +18,7 @@ import {
   rowWithKeys,
 } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
+import type { KnownProduct } from '../../workspaces/index.ts';
 import type { CartLines, PickerProduct } from '../lines/index.ts';
 import type { Covers } from './covers.ts';
 import { ProductCard, type ProductCardActions, type ProductCardProps } from './product-card.tsx';
@@ -49,7 +50,7 @@ export interface ProductCatalogPaneProps {
   /** What a product looks like where it isn't sold or bought. */
   readonly Card?: ComponentType<ProductCardProps>;
   /** Offered where a product is missing. */
-  readonly onCreateProduct?: (() => void) | undefined;
+  readonly onCreateProduct?: ((known: KnownProduct) => void) | undefined;
   /** For whoever has searched for nothing yet, or has found nothing. */
   readonly suggestions?: Suggestions | undefined;
   /** Ends the line of the filters. */
@@ -72,7 +73,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
     tools,
     onLeave,
   } = props;
-  const { keyword, filter, found, isSlow, error } = useStore(search.store);
+  const { keyword, filter, found, isSlow, error, unnamed } = useStore(search.store);
   const { urls } = useStore(covers.store);
   const own = search.source.ownProducts();
   const query = keyword.trim().toLowerCase();
@@ -89,6 +90,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   const isEmpty = useDelayed(!query && products.length === 0 && !suggestions?.products.length);
   const isMissing =
     query !== '' && found?.keyword === keyword.trim() && found.isWhole && products.length === 0;
+  const isOnlySimilar = query !== '' && unnamed === keyword.trim() && products.length > 0;
 
   // With the products at hand those that were searched for are read anew.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when they were.
@@ -120,7 +122,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   /** Up and down lead from product to product. */
   function move(event: KeyboardEvent<HTMLElement>): void {
     if (isComposing(event)) return;
-    const cards = [...event.currentTarget.querySelectorAll('li')];
+    const cards = [...event.currentTarget.querySelectorAll(CARDS)];
     const next = rowWithKeys(event, cards);
     if (next) next.querySelector<HTMLElement>('button:enabled')?.focus();
     else if (event.key === 'ArrowUp' && cards[0]?.contains(event.target as Node)) onLeave();
@@ -141,7 +143,9 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
     />
   );
 
-  const create = onCreateProduct && { action: { label: '添加商品', onClick: onCreateProduct } };
+  const create = onCreateProduct && {
+    action: { label: '添加商品', onClick: () => onCreateProduct(knownFrom(keyword)) },
+  };
   return (
     <Place ref={place} label="商品" data-products={shownFor || ''} onKeyDown={move}>
       <PanelHeader actions={tools}>
@@ -154,10 +158,10 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
         />
       </PanelHeader>
       <PanelBody ref={body}>
-        {isMissing && (
+        {(isMissing || isOnlySimilar) && (
           <EmptyState
             title={`没有找到「${keyword.trim()}」`}
-            description="换个款号、拼音或条码再试。"
+            description={isMissing ? '换个款号、拼音或条码再试。' : '下面是名称相近的商品。'}
             {...create}
           />
         )}
@@ -185,9 +189,22 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   );
 }
 
-/** Goes to the first product of the pane, if there is any. */
+/** Printed on tags; no style number is as long. */
+const BARCODE = /^\d{12,14}$/;
+
+/** Whoever has searched in vain needn't write it again. */
+function knownFrom(keyword: string): KnownProduct {
+  const searched = keyword.trim();
+  if (!searched) return {};
+  return BARCODE.test(searched) ? { barcode: searched } : { code: searched };
+}
+
+/** Products, and before them what is offered where one is missing. */
+const CARDS = 'section, li';
+
+/** Goes to the first of them, if there is any. */
 export function focusFirstProduct(workspace: ParentNode | null | undefined): boolean {
-  const first = workspace?.querySelector<HTMLElement>('[data-products] li button:enabled');
+  const first = workspace?.querySelector<HTMLElement>(`[data-products] :is(${CARDS}) button:enabled`);
   first?.focus();
   return Boolean(first);
 }

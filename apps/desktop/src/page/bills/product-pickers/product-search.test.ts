@@ -110,17 +110,19 @@ it('a style number on a tag is found behind what the scanner puts before every c
 });
 
 describe('words and Enter', () => {
+  const scarf = async () => ({ products: [findProduct('W66')] });
   it.each([
-    ['the only product found', '羊绒围', ['W66 1']],
-    ['none of several', '衫', []],
-  ])('take %s', async (_, keyword, expected) => {
-    const desk = openDesk();
+    ['the only product found', '羊绒围', {}, ['W66 1'], ''],
+    ['one that sounds so', 'yrwj', { searchProducts: scarf }, ['W66 1'], ''],
+    ['none of several', '衫', {}, [], ''],
+    ['none that only resembles it', 'W67 羊绒围巾', { searchProducts: scarf }, [], 'W67 羊绒围巾'],
+  ])('take %s', async (_, keyword, answers, expected, unnamed) => {
+    const desk = openDesk(answers);
     desk.checkoutSearch.type(keyword);
     desk.checkoutSearch.submit(keyword);
-    await settled();
-    await settled();
+    await desk.checkoutSearch.settle();
     expect(bill(desk)).toEqual(expected);
-    expect(desk.checkoutSearch.store.get().missed).toEqual([]);
+    expect(desk.checkoutSearch.store.get()).toMatchObject({ missed: [], unnamed });
   });
 
   it('take one piece, however often Enter is pressed', async () => {
@@ -192,8 +194,7 @@ it('what was missing is found once it is there, and what was found is read anew'
   const { checkoutSearch } = desk;
   const submit = async () => {
     checkoutSearch.submit('羊绒');
-    await settled();
-    await settled();
+    await checkoutSearch.settle();
   };
   checkoutSearch.type('羊绒');
   await submit();

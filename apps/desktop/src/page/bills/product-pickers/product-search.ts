@@ -33,6 +33,8 @@ export interface ProductSearchState {
   readonly error: string;
   /** Codes that were scanned and added nothing: their goods would leave unpaid. */
   readonly missed: readonly string[];
+  /** What was submitted, and found in no name: the products shown only resemble it. */
+  readonly unnamed: string;
 }
 
 type BarcodeHit = Extract<BarcodeLookup, { readonly kind: 'hit' }>;
@@ -65,6 +67,7 @@ export class ProductSearch {
     isSlow: false,
     error: '',
     missed: [],
+    unnamed: '',
   });
   readonly source: ProductSource;
   /** Down was pressed before the product was on the bill: the keys follow it there. */
@@ -150,6 +153,7 @@ export class ProductSearch {
   readonly readAgain = async (): Promise<void> => {
     const { found } = this.store.get();
     if (!found || found !== this.searched || found.keyword !== this.keyword) return;
+    this.store.set({ unnamed: '' });
     // Without a new answer the old one stays.
     await this.search(found.keyword, found.isWhole ? LIMIT : FIRST_LIMIT).catch(() => undefined);
   };
@@ -214,7 +218,12 @@ export class ProductSearch {
     const { found, filter } = this.store.get();
     if (found?.keyword !== text) return undefined;
     const candidates = filterProducts(found.products, filter);
-    return findNamed(candidates, text) ?? (candidates.length === 1 && !isWhole ? candidates[0] : undefined);
+    const named = findNamed(candidates, text);
+    if (named || isWhole || candidates.length === 0) return named;
+    const { hasTypedWords } = await import('./typed-words.ts');
+    const meant = candidates.filter((product) => hasTypedWords(product, text));
+    if (meant.length === 0) this.store.set({ unnamed: text });
+    return candidates.length === 1 ? meant[0] : undefined;
   }
 
   /** The one size of a style needs no tag of its own. */

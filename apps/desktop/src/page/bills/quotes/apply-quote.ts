@@ -1,5 +1,5 @@
 import type { PartnerProductQuote, QuotedSku } from '@marwinto/shared/bridge';
-import { roundUnitPrice } from '@marwinto/shared/money';
+import { amountsEqual, roundUnitPrice } from '@marwinto/shared/money';
 import { resolveHydratedSkuDisplayPrice } from '@marwinto/shared/pricing';
 import { convertCartDisplayUnitPrice, convertCartPackQuantity, fillsWholePacks } from '@marwinto/shared/sku';
 import { displayUnitPrice, toBaseQty } from '@marwinto/shared/units';
@@ -7,6 +7,7 @@ import {
   type CartLine,
   type CartSku,
   isPurchase,
+  onePiecePriceOf,
   packRatioInUse,
   resolveProductDisplayUnit,
   specNamesOf,
@@ -80,6 +81,8 @@ function priceLine(
   const { priceEditedBySku: _, ...rest } = line;
 
   return {
+    // What it cost at first, however often it changes.
+    ...(isSamePartner && isRepriced(line, rows, unit) && { formerPrice: onePiecePriceOf(line) }),
     ...rest,
     specMode: quote.specMode,
     measureUnit: quote.measureUnit ?? line.measureUnit,
@@ -107,6 +110,16 @@ function priceLine(
     quotedCustomerId: customerId ?? line.quotedCustomerId,
     quoteError: null,
   };
+}
+
+/** Whether goods that were taken at one price cost another one now. Nobody misses a part of a cent. */
+function isRepriced(line: CartLine, rows: readonly PricedRow[], unit: UnitChange): boolean {
+  const isChanged = ({ sku: { skuBusinessId: id }, price, isEdited }: PricedRow): boolean => {
+    const before = line.priceBySku[id];
+    if (isEdited || !line.qtyBySku[id] || before === undefined || price === null) return false;
+    return !amountsEqual(convertPrice(before, unit), price);
+  };
+  return line.quoteLoaded && rows.some(isChanged);
 }
 
 /** Pieces that somebody has entered stay as many: they become packs only where they fill them. */

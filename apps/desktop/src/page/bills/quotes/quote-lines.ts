@@ -1,6 +1,13 @@
 import type { PartnerProductQuote } from '@marwinto/shared/bridge';
 import { resolvePartnerSwitchFallbackDisplayPrice } from '@marwinto/shared/pricing';
-import { type CartLine, type CartLines, changeLine, numbersBySku, typedPriceOf } from '../lines/index.ts';
+import {
+  type CartLine,
+  type CartLines,
+  changeLine,
+  isPurchase,
+  numbersBySku,
+  typedPriceOf,
+} from '../lines/index.ts';
 import { applyQuoteToCartLine } from './apply-quote.ts';
 
 const MISSING_QUOTE = '未返回客户报价，请重试';
@@ -66,7 +73,10 @@ export function findSizeBeyondDocument(before: CartLines, lines: CartLines): Car
   );
 }
 
-/** Prices go back to the catalogue's before the next partner's are known; what was typed for the last one goes. */
+/**
+ * Prices go back to the catalogue's before the next partner's are known, and what was agreed on with the last one goes.
+ * What stands on a supplier's paper holds, whoever is found to have sent the goods.
+ */
 export function prepareCartLinesForCustomerSwitch(
   lines: CartLines,
   nextCustomerId: string | null | undefined,
@@ -88,14 +98,19 @@ export function prepareCartLinesForCustomerSwitch(
       });
       return { ...sku, defaultPrice, historyPrice: null };
     });
-    const { priceEditedBySku: _, ...rest } = line;
+    const { priceEditedBySku = {}, packEdited = false, formerPrice: _, ...rest } = line;
+    const isPaper = isPurchase(line.scene);
+    const typed = line.skus.filter(({ skuBusinessId: id }) => isPaper && priceEditedBySku[id]);
     return {
       ...rest,
-      ...typedPriceOf(line),
+      ...(isPaper ? { priceEditedBySku } : typedPriceOf(line)),
       skus,
-      priceBySku: numbersBySku(skus, ({ defaultPrice }) => defaultPrice),
+      priceBySku: {
+        ...numbersBySku(skus, ({ defaultPrice }) => defaultPrice),
+        ...numbersBySku(typed, ({ skuBusinessId: id }) => line.priceBySku[id]),
+      },
       hasCustomerHistory: false,
-      packEdited: false,
+      packEdited: isPaper && packEdited,
       quoteLoaded: false,
       quoteStatus,
       quotedCustomerId: null,

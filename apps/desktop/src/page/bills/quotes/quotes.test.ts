@@ -4,6 +4,7 @@ import {
   createCartLine,
   droppedPriceOf,
   fallbackProductFromCatalogRow,
+  formerPriceOf,
   fromAdminProduct,
   registerCartLineSpecs,
   setSingleProductQty,
@@ -138,6 +139,28 @@ describe('a typed price', () => {
     expect(droppedPriceOf(quoted)).toBe(expected);
     const [retyped] = updateCartLineSkuPrice([quoted], id, `${id}-`, price);
     expect(droppedPriceOf(retyped as CartLine)).toBeUndefined();
+  });
+});
+
+describe('a price that the shop changes while the bill is open', () => {
+  const priced = applyQuoteToCartLine(scarf, quoteOf(findProduct('W66')), true, 'chen');
+  const dearer = quoteOf(findProduct('W66'), 2);
+
+  it('is told beside what the goods cost before', () => {
+    const repriced = applyQuoteToCartLine(priced, dearer, true, 'chen');
+    expect([shown(repriced)[2], formerPriceOf(repriced)]).toEqual([71, 35.5]);
+    const again = applyQuoteToCartLine(repriced, quoteOf(findProduct('W66'), 3), true, 'chen');
+    expect(formerPriceOf(again)).toBe(35.5);
+    const [agreed] = updateCartLineSkuPrice([again], 'W66', 'W66-', 50);
+    expect(formerPriceOf(agreed as CartLine)).toBeUndefined();
+  });
+
+  it.each([
+    ['before it had any', scarf],
+    ['but not the one that was agreed on', first(updateCartLineSkuPrice([priced], 'W66', 'W66-', 30))],
+    ['with its customer', first(prepareCartLinesForCustomerSwitch([priced], 'wang'))],
+  ])('is nothing new %s', (_, line) => {
+    expect(formerPriceOf(applyQuoteToCartLine(line, dearer, true, 'wang'))).toBeUndefined();
   });
 });
 

@@ -1,3 +1,4 @@
+export { formatShownPrice } from '@marwinto/shared/pricing';
 export * from './axis-choice.ts';
 export * from './spec-matrix-panel.tsx';
 export * from './spec-selection-dialog.tsx';

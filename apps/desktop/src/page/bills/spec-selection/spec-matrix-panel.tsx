@@ -1,11 +1,5 @@
-import {
-  formatAmountFixed,
-  lineAmount,
-  roundDecimal,
-  subtractQuantities,
-  unitPricesEqual,
-} from '@marwinto/shared/money';
-import { resolveCheckSkuBaseDiff } from '@marwinto/shared/pricing';
+import { lineAmount, subtractQuantities, unitPricesEqual } from '@marwinto/shared/money';
+import { formatShownPrice, resolveCheckSkuBaseDiff } from '@marwinto/shared/pricing';
 import {
   bumpColorAllSizes,
   compareSizeNames,
@@ -16,7 +10,7 @@ import {
   type SpecAxisLabelsInput,
 } from '@marwinto/shared/sku';
 import { resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
-import { useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import {
   Button,
   Delta,
@@ -56,6 +50,8 @@ export interface SpecMatrixPanelProps {
   readonly onClearQty?: ((skuBusinessId: string) => void) | undefined;
   /** Without it the panel shows no prices. Null is an emptied price of a purchase. */
   readonly onChangePrice?: ((skuBusinessId: string, price: number | null) => void) | undefined;
+  /** A field that prices all colours and sizes. */
+  readonly stylePrice?: ReactNode;
   /** Quantities of several sizes by their SKU. */
   readonly onBatchQty: (updates: Readonly<Record<string, number>>) => void;
 }
@@ -122,7 +118,7 @@ interface FillProps extends SpecMatrixPanelProps {
 }
 
 /** Sets or changes all sizes of a colour at once. */
-function Fill({ line, group, disabled, onBatchQty }: FillProps) {
+function Fill({ line, group, disabled, stylePrice, onBatchQty }: FillProps) {
   const [quantity, setQuantity] = useState<number | null>(null);
   /** Escape gives it up, and leaves the field at once. */
   const typed = useRef<number | null>(null);
@@ -163,14 +159,18 @@ function Fill({ line, group, disabled, onBatchQty }: FillProps) {
           }}
         />
       </LineQuantity>
-      <Toolbar>
-        <Button size="xs" disabled={disabled || group.totalQty === 0} onClick={() => bump(-1)}>
-          减一手
-        </Button>
-        <Button size="xs" disabled={disabled} onClick={() => bump(1)}>
-          加一手
-        </Button>
-      </Toolbar>
+      {stylePrice && <MatrixPrice>{stylePrice}</MatrixPrice>}
+      {/* One piece of each size: of packs it would be one pack of each. */}
+      {!line.sellByPack && (
+        <Toolbar>
+          <Button size="xs" disabled={disabled || group.totalQty === 0} onClick={() => bump(-1)}>
+            减一手
+          </Button>
+          <Button size="xs" disabled={disabled} onClick={() => bump(1)}>
+            加一手
+          </Button>
+        </Toolbar>
+      )}
     </MatrixFill>
   );
 }
@@ -251,10 +251,4 @@ function SizeRow(props: SizeRowProps) {
 /** The name of the field that holds how many there are of a SKU. */
 export function quantityNameOf({ colorName, sizeName }: CartSku): string {
   return `${colorName}${sizeName}数量`;
-}
-
-/** In cents, as far as cents say it: a piece of a pack may cost fractions of them. */
-export function formatShownPrice(price: number): string {
-  const text = formatAmountFixed(price);
-  return Number(text) === price ? text : String(roundDecimal(price, 4));
 }

@@ -1,4 +1,5 @@
 import { addQuantities, QUANTITY_DECIMAL_PLACES, subtractQuantities } from '@marwinto/shared/money';
+import type { MouseEvent } from 'react';
 import { Icon } from '../marks/icon.tsx';
 import { NumberInput, type NumberInputProps } from './number-input.tsx';
 import styles from './stepper.module.css';
@@ -29,13 +30,21 @@ export function Stepper({
 }: StepperProps) {
   const quantity = value ?? 0;
   const decreased = subtractQuantities(quantity, step);
+
+  function decrease({ currentTarget }: MouseEvent<HTMLElement>): void {
+    const next = allowNegative ? decreased : Math.max(0, decreased);
+    // The button goes off at 0, and would take the keys with it.
+    if (!allowNegative && next === 0) currentTarget.parentElement?.querySelector('input')?.focus();
+    onChange(next);
+  }
+
   return (
     <span className={styles.stepper}>
       <button
         type="button"
         aria-label={`减少${name}数量`}
         disabled={disabled || (!allowNegative && quantity <= 0)}
-        onClick={() => onChange(allowNegative ? decreased : Math.max(0, decreased))}
+        onClick={decrease}
       >
         <Icon name="minus" size={14} />
       </button>

@@ -2,6 +2,7 @@ import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useCallback, useEffect, useRef } from 'react';
 import { useFocusOnReturn, useScans } from '../../bills/index.ts';
 import { useStore } from '../../state/index.ts';
+import type { KnownProduct } from '../../workspaces/index.ts';
 import type { InventoryModels } from '../inventory-models.ts';
 import { CheckFoot } from './check-foot.tsx';
 import { DriftNotice } from './drift-notice.tsx';
@@ -15,7 +16,7 @@ export interface FormTabProps {
   /** Where the user works. */
   readonly shopName: string;
   readonly specAxisLabels?: SpecAxisLabelsInput;
-  readonly onManageProducts?: ((kind: FormKind) => void) | undefined;
+  readonly onManageProducts?: ((kind: FormKind, known: KnownProduct) => void) | undefined;
 }
 
 /** A count or a transfer: goods beside the bill that they are taken onto. */
@@ -54,7 +55,7 @@ export function FormTab({ models, kind, shopName, specAxisLabels, onManageProduc
     <>
       <GoodsSide
         {...{ models, kind, search, place }}
-        onCreateProduct={onManageProducts && (() => onManageProducts(kind))}
+        onCreateProduct={onManageProducts && ((known) => onManageProducts(kind, known))}
         onLeave={goOn}
       />
       {kind === 'check' ? (

@@ -8,6 +8,7 @@ import {
   ProductCommand,
 } from '../../bills/index.ts';
 import { useStore } from '../../state/index.ts';
+import type { KnownProduct } from '../../workspaces/index.ts';
 import type { InventoryModels } from '../inventory-models.ts';
 import { CheckCard, TransferCard } from './stock-card.tsx';
 
@@ -18,7 +19,7 @@ export interface GoodsSideProps {
   readonly kind: FormKind;
   readonly search: RefObject<HTMLInputElement | null>;
   readonly place: RefObject<HTMLElement | null>;
-  readonly onCreateProduct: (() => void) | undefined;
+  readonly onCreateProduct: ((known: KnownProduct) => void) | undefined;
   /** Back to the search; the same function for all cards. */
   readonly onLeave: () => void;
 }

@@ -1,11 +1,18 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { useRef } from 'react';
+import { useContext, useEffect, useRef } from 'react';
 import { DEFAULT_SCANNER, useScanGuard } from '../../bills/index.ts';
-import { EmptyState, Messages, PanelHeader, Place, Workspace } from '../../controls/index.ts';
+import {
+  ConfirmationContext,
+  EmptyState,
+  Messages,
+  PanelHeader,
+  Place,
+  Workspace,
+} from '../../controls/index.ts';
 import { MasterDataManager } from '../../master-data/index.ts';
 import { DeskMessages, type KeptText, type Till, useKeptForm, useOnce, useStore } from '../../state/index.ts';
-import { useRefresh } from '../../workspaces/index.ts';
+import { useRefresh, type WantedCustomer } from '../../workspaces/index.ts';
 import { rightsOf } from '../rights.ts';
 import { NewPartner } from './new-partner.tsx';
 import { PartnerArchive } from './partner-archive.ts';
@@ -21,13 +28,16 @@ export interface PartnerAdminProps {
   readonly pointsVisible: boolean | undefined;
   /** What was written down of the form; absent where nothing is kept. */
   readonly kept?: KeptText | undefined;
+  /** Another screen's request to enter somebody. */
+  readonly wanted?: WantedCustomer | undefined;
   readonly scanner?: ScannerPreferences;
 }
 
 /** The shop's customers, or its suppliers, and how it stands with each of them. */
 export function PartnerAdmin(props: PartnerAdminProps) {
   const { initialPartnerType, permissions, till, retailMode, pointsVisible, kept } = props;
-  const { scanner = DEFAULT_SCANNER } = props;
+  const { scanner = DEFAULT_SCANNER, wanted } = props;
+  const confirm = useContext(ConfirmationContext);
   const listPanel = useRef<HTMLElement>(null);
   const archive = useOnce(() => new PartnerArchive(initialPartnerType));
   const rights = rightsOf(initialPartnerType, permissions);
@@ -38,6 +48,9 @@ export function PartnerAdmin(props: PartnerAdminProps) {
   useRefresh(archive.refresh);
   useKeptForm(archive, kept);
   useScanGuard(listPanel, () => scanner);
+  useEffect(() => {
+    if (wanted) void archive.enter(wanted, confirm);
+  }, [archive, wanted, confirm]);
 
   return (
     <Workspace aside="wide">

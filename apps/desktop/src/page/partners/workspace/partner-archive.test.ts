@@ -87,6 +87,34 @@ it('opens the customer that was created, also one who comes back under his old n
   expect([archive.partner, archive.store.get().view]).toEqual([old, 'info']);
 });
 
+it.each([
+  ['周小姐', { name: '周小姐' }],
+  ['13700000000', { phone: '13700000000', name: '周小姐' }],
+])(
+  'whoever was searched for as %s and is new goes back to where he is missed, once',
+  async (searched, input) => {
+    const created = { ...CHEN, id: '新' };
+    const archive = await open({
+      savePartner: async () => ({ id: '新' }),
+      listPartners: async () => pageOf([created]),
+    });
+    const taken: unknown[] = [];
+    const wanted = { searched, onCreated: (partner: unknown) => taken.push(partner) };
+    await archive.enter(wanted, null);
+    archive.edit({ name: '周小姐' });
+    await archive.save();
+    expect([taken, calls('savePartner')]).toMatchObject([[created], [[input]]]);
+
+    // Who is entered for another reason stays here.
+    await archive.enter(wanted, null);
+    await archive.open('tags', async () => true);
+    await archive.open('new', null);
+    archive.edit({ name: '周小姐' });
+    await archive.save();
+    expect(taken).toHaveLength(1);
+  },
+);
+
 it('asks before it gives up what isn’t saved', async () => {
   const archive = await open();
   await archive.pick(CHEN, null);

@@ -9,6 +9,7 @@ import { account } from '../../account.ts';
 import { partnerKind } from '../../bills/index.ts';
 import { type Confirm, confirmDiscard } from '../../controls/index.ts';
 import { Desk, type KeptDraft, type ResumableForm, Store } from '../../state/index.ts';
+import type { WantedCustomer } from '../../workspaces/index.ts';
 import { INVALID_OPENING_AMOUNT } from '../balances/opening-amount.ts';
 import { givenDays, PartnerReport, type ReportDays } from '../statements/partner-report.ts';
 import {
@@ -21,6 +22,7 @@ import {
 } from './partner-fields.ts';
 import { createPartnerList, FAILURE, findPartner, type PartnerList } from './partner-list.ts';
 
+const PHONE = /^\d{7,}$/;
 /** Whoever stays on a partner so long will look at his account next. */
 const READ_AHEAD_MS = 200;
 
@@ -74,6 +76,8 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   writeDown = (): Promise<void> => Promise.resolve();
   private readingAhead: ReturnType<typeof setTimeout> | undefined;
   private isWriting = false;
+  /** Waits for the new one. */
+  private onCreated: WantedCustomer['onCreated'] | undefined;
 
   constructor(partnerType: PartnerType) {
     this.partnerType = partnerType;
@@ -151,6 +155,12 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     if (await this.leave(confirm)) this.store.set({ view: isOpen ? 'info' : view });
   }
 
+  async enter({ searched, onCreated }: WantedCustomer, confirm: Confirm | null): Promise<void> {
+    if (!(await this.leave(confirm))) return;
+    this.store.set({ view: 'new', edits: PHONE.test(searched) ? { phone: searched } : { name: searched } });
+    this.onCreated = onCreated;
+  }
+
   /** What was typed stays while another view of the same partner is looked at. */
   show(tab: PartnerTab): void {
     clearTimeout(this.readingAhead);
@@ -195,6 +205,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     const input = creationOf(partnerType, store.get().edits);
     if (!input) return desk.refuse(INVALID_OPENING_AMOUNT, store);
     const { name, phone } = input;
+    const { onCreated } = this;
     await this.write(`新${this.noun}已保存`, async () => {
       const { id } = await account.savePartner(input);
       store.set({ edits: {}, view: 'info' });
@@ -203,6 +214,8 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
       const found = list.store.get().items.find((partner) => partner.id === id);
       // A number that somebody had before brings him back under his old name.
       list.choose(found ?? (await findPartner(partnerType, id, [name, phone ?? '']).catch(() => undefined)));
+      this.onCreated = undefined;
+      if (this.partner) onCreated?.(this.partner);
     });
   }
 
@@ -262,6 +275,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     if (this.isWriting) return false;
     if (this.isDirty && !(await confirm?.(confirmDiscard(`${this.noun}资料`)))) return false;
     store.set({ edits: {} });
+    this.onCreated = undefined;
     desk.changeSubject();
     return true;
   }

@@ -1,8 +1,10 @@
+import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import type { RefObject } from 'react';
-import { type PartnerEntry, PartnerPicker } from '../../bills/index.ts';
+import { type PartnerEntry, PartnerPicker, partnerEntryOf } from '../../bills/index.ts';
 import { BillParty, Button, confirmClear, focusSoon, PanelHeader, Pill } from '../../controls/index.ts';
 import { PhotoImportButton } from '../../photo-import/index.ts';
 import { useStore } from '../../state/index.ts';
+import type { WantedCustomer } from '../../workspaces/index.ts';
 import { customerBalanceText } from '../desk/customer-balance.ts';
 import { customersOf } from '../desk/customers.ts';
 import type { CounterRights } from '../desk/rights.ts';
@@ -15,10 +17,12 @@ export interface BillHeaderProps {
   /** The customer of the sale that was just recorded. */
   readonly soldTo: PartnerEntry | undefined;
   readonly isSold: boolean;
+  readonly onCreateCustomer?: ((searched: string, take: WantedCustomer['onCreated']) => void) | undefined;
 }
 
 /** Whom the bill is for, and what can be done with it as a whole. */
-export function BillHeader({ models, rights, search, soldTo, isSold }: BillHeaderProps) {
+export function BillHeader(props: BillHeaderProps) {
+  const { models, rights, search, soldTo, isSold, onCreateCustomer } = props;
   const { desk, checkout, preorders } = models;
   const { isBusy } = useStore(desk.store);
   const lists = useStore(desk.counter);
@@ -36,6 +40,11 @@ export function BillHeader({ models, rights, search, soldTo, isSold }: BillHeade
     checkout.handleCustomerChange(chosen);
     focusSoon(search);
   }
+
+  /** Somebody who is entered once this bill is gone has nothing to do with the next one. */
+  const takeFor = (requestId: string) => (created: AdminPartnerItem) => {
+    if (checkout.life.requestId === requestId) choose(partnerEntryOf(created));
+  };
 
   /** What is typed next is for the next bill. */
   async function putAside(): Promise<void> {
@@ -83,6 +92,9 @@ export function BillHeader({ models, rights, search, soldTo, isSold }: BillHeade
           canSearchAll={rights.canSearchCustomers}
           canSearchFallback={rights.canSearchCustomersFallback}
           onSelect={choose}
+          onCreate={
+            onCreateCustomer && ((searched) => onCreateCustomer(searched, takeFor(checkout.life.requestId)))
+          }
         />
       )}
       {balance && <Pill>{balance}</Pill>}

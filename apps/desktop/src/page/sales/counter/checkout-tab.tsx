@@ -1,3 +1,4 @@
+import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import {
@@ -28,14 +29,14 @@ import {
   useGivenPictures,
 } from '../../photo-import/index.ts';
 import { useStore } from '../../state/index.ts';
-import type { WorkspaceNavigation } from '../../workspaces/index.ts';
+import type { KnownProduct, WorkspaceNavigation } from '../../workspaces/index.ts';
 import { type Checkout, NO_NEXT_BILL } from '../checkout/checkout.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { CounterRights } from '../desk/rights.ts';
 import { useSeen } from '../desk/use-seen.ts';
 import { PickupDialog, type Preorders } from '../preorders/index.ts';
-import { BillHeader } from './bill-header.tsx';
+import { BillHeader, type BillHeaderProps } from './bill-header.tsx';
 import { CheckoutFoot } from './checkout-foot.tsx';
 import { CheckoutMessages } from './checkout-messages.tsx';
 import { SoldBill, SoldFoot } from './sold-bill.tsx';
@@ -60,11 +61,13 @@ export interface CheckoutTabProps {
   readonly rights: CounterRights;
   readonly specAxisLabels?: SpecAxisLabelsInput;
   readonly onManageProducts?: WorkspaceNavigation['createProduct'] | undefined;
+  readonly onCreateCustomer?: BillHeaderProps['onCreateCustomer'];
   readonly search: RefObject<HTMLInputElement | null>;
 }
 
 /** The counter: products at the left, the bill at the right, its payment in the foot. */
-export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, search }: CheckoutTabProps) {
+export function CheckoutTab(props: CheckoutTabProps) {
+  const { models, rights, specAxisLabels, onManageProducts, onCreateCustomer, search } = props;
   const { desk, checkout, checkoutSearch, covers, preorders, photos } = models;
   const till = useStore(desk.till);
   const lists = useStore(desk.counter);
@@ -112,12 +115,11 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
   );
 
   /** What the row of a photograph or the bill is missing. A new product only goes to the row by itself. */
-  function createProduct(): void {
-    onManageProducts?.(
-      isImporting
-        ? (product) => void photos.take(fromAdminProduct(product, 'retail'))
-        : checkoutSearch.readAgain,
-    );
+  function createProduct(known: KnownProduct): void {
+    const onCreated = isImporting
+      ? (product: AdminProductRecord) => void photos.take(fromAdminProduct(product, 'retail'))
+      : checkoutSearch.readAgain;
+    onManageProducts?.(onCreated, known);
   }
 
   function startNextBill(): void {
@@ -192,6 +194,7 @@ export function CheckoutTab({ models, rights, specAxisLabels, onManageProducts, 
               models={models}
               rights={rights}
               search={search}
+              onCreateCustomer={onCreateCustomer}
               soldTo={
                 // With what he owes since.
                 sold && effectiveCustomer(lists, summary?.customer ?? nameless(sold.input.customerId))

@@ -120,7 +120,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
           covers={covers}
           lines={lines}
           actions={actions}
-          onCreateProduct={onManageProducts && (() => onManageProducts(exchangeSearch.readAgain))}
+          onCreateProduct={onManageProducts && ((known) => onManageProducts(exchangeSearch.readAgain, known))}
           onLeave={goOn}
           tools={
             rights.canViewProducts && (

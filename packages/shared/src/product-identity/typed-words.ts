@@ -1,0 +1,32 @@
+import { derivePinyinFirstLetters, derivePinyinInitials, pinyinKeyOf } from '../naming/pinyin.ts';
+import { canonicalizeProductCodeIdentityKey } from '../naming/product-code.ts';
+import type { ProductSearchRecallCandidate } from './recall-plan.ts';
+import { buildProductSearchIntent } from './search-intent.ts';
+
+/** Numbers and names, also where nothing stands between them. */
+const WORD = /\p{Script=Han}+|[^\p{Script=Han}\s]+/gu;
+
+/**
+ * Whether a product's code, barcode or name has all that was typed, by characters or by pinyin. A search answers with
+ * names that are only similar, too: asked for K702 羊绒开衫 it finds K701 羊绒开衫.
+ */
+export function hasTypedWords({ code, barcode }: ProductSearchRecallCandidate, typed: string): boolean {
+  const name = code ?? '';
+  const sound = keyOf(pinyinKeyOf(name));
+  const texts = [
+    keyOf(name),
+    keyOf(barcode),
+    sound,
+    keyOf(derivePinyinFirstLetters(name)),
+    keyOf(derivePinyinInitials(name)),
+  ];
+  const has = (word: string): boolean =>
+    texts.some((text) => text.includes(word)) || sound.includes(keyOf(pinyinKeyOf(word)));
+  const { rawKeyword, normalizedKeyword, cleanedKeyword } = buildProductSearchIntent(typed);
+  return [rawKeyword, normalizedKeyword, cleanedKeyword].some((text) => {
+    const words = keyOf(text).match(WORD) ?? [];
+    return words.length > 0 && words.every(has);
+  });
+}
+
+const keyOf = canonicalizeProductCodeIdentityKey;
