@@ -68,8 +68,6 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.waitForFocus('N900数量');
     await page.keyboard.type('27');
     await user.press('Control+Enter', 'Control+Enter');
-    await page.getByText('按最新库存重新算吗？').waitFor();
-    await user.press('Tab', 'Enter');
     await page.getByText('库存盘点单已保存').waitFor();
     expect(await stockOf('N900')).toBe(27);
     await expect
@@ -84,11 +82,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     expect(await sellElsewhere('N900')).toMatchObject({ success: true });
     await user.press('Control+Enter', 'Control+Enter');
     // The news of the sale comes with the count, if it wasn't there before.
-    const refusal = page.getByText('库存已变动，请刷新库存后重新核对盘点');
-    const question = page.getByText('N900 账面：27 → 26（−1）');
-    await refusal.or(question).waitFor();
-    if (await refusal.isVisible()) await user.press('Control+Enter', 'Control+Enter');
-    await question.waitFor();
+    await page.getByText('N900 账面：27 → 26（−1）').waitFor();
     await page.getByRole('button', { name: '清空' }).click();
     await page.getByRole('button', { name: '确认清空' }).click();
   });

@@ -2,7 +2,7 @@ import type { Database } from '@marwinto/object-store';
 import type { PackDetailFields } from '@marwinto/shared/pricing';
 import type { SpecMode } from '@marwinto/shared/sku';
 import { isValidPackRatio } from '@marwinto/shared/units';
-import { findLatestByBusinessId, Product, ValidationError } from '../database/index.ts';
+import { findLatestByBusinessIdIncludingDeleted, Product, ValidationError } from '../database/index.ts';
 import { fetchProductPackContext, fetchSkusByProductBusinessIds } from '../reads/index.ts';
 import type { SkuRow } from '../sku-materialisation/index.ts';
 
@@ -29,8 +29,9 @@ export function findCountedGoods(
   line: { readonly productBusinessId: string; readonly sellByPack?: boolean | undefined },
 ): CountedGoods {
   const { productBusinessId, sellByPack } = line;
-  const product = findLatestByBusinessId(database, Product, tenantId, productBusinessId);
-  if (product?.status !== 'active') throw new ValidationError('请选择有效商品');
+  const product = findLatestByBusinessIdIncludingDeleted(database, Product, tenantId, productBusinessId);
+  if (!product) throw new ValidationError('请选择有效商品');
+  if (product.is_deleted) throw new ValidationError(`款号 ${product.code} 已删除，请从单据中移除`);
   const units = unitsOf(database, tenantId, productBusinessId, sellByPack === true);
   const skus = fetchSkusByProductBusinessIds(database, tenantId, [productBusinessId]);
   if (skus.length === 0) throw new ValidationError('该商品缺少有效规格');

@@ -1,5 +1,6 @@
+import { eq } from '@marwinto/object-store';
 import { expect, it } from 'vitest';
-import { Color } from '../database/index.ts';
+import { Color, Product } from '../database/index.ts';
 import { TENANT } from '../database/testing/shop.ts';
 import { ProductSearchService } from '../search/index.ts';
 import { listInventoryStockOverview, readInventorySkuMovements } from './stock-overview.ts';
@@ -55,5 +56,39 @@ it('shows what the shop has, and why', async () => {
   await expect(readInventorySkuMovements(database, clerk, red, runtime)).rejects.toThrow('无权查看库存流水');
   await expect(readInventorySkuMovements(database, MANAGER, 'x', runtime)).rejects.toThrow(
     '未找到对应的商品规格',
+  );
+});
+
+it('finds what is left of goods that are no longer sold, and lets it be counted, moved and sent back', async () => {
+  const room = await StockRoom.open();
+  const { database, catalogue, runtime } = room;
+  const [old, gone, sold] = [
+    await catalogue.addProduct('旧款外套'),
+    await catalogue.addProduct('旧款围巾'),
+    await catalogue.addProduct('新款外套'),
+  ];
+  await room.buy([{ productBusinessId: old, quantity: 5, unitPrice: 10 }]);
+  const offSale = { productBusinessIds: [old, gone], status: 'inactive' } as const;
+  await runtime.productEdit.execute({ type: 'BATCH_UPDATE_STATUS', context: MANAGER, payload: offSale });
+
+  const search = new ProductSearchService(database, TENANT);
+  const idsOf = async (keyword: string, scope = MANAGER) =>
+    (await listInventoryStockOverview(database, scope, search, keyword)).map(({ businessId }) => businessId);
+  expect(await idsOf('旧款')).toEqual([old]);
+  expect((await idsOf('')).toSorted()).toEqual([old, sold].toSorted());
+  // Which of them are left would tell the stock.
+  expect(await idsOf('旧款', { ...MANAGER, permissions: [] })).toHaveLength(2);
+
+  await room.count([{ productBusinessId: old, actualQuantity: 4 }]);
+  await room.transfer([{ productBusinessId: old, quantity: 1 }]);
+  await room.sendBack([{ productBusinessId: old, quantity: 1, unitPrice: 10 }]);
+  expect(await room.stockOf(room.skuOf(old))).toBe(2);
+
+  await catalogue.database.write(() => {
+    const [head] = database.collection(Product).query(eq('business_id', old), eq('is_latest', true)).models();
+    if (head) database.batch([head.prepareUpdate((row) => Object.assign(row, { isDeleted: true }))]);
+  });
+  await expect(room.count([{ productBusinessId: old, actualQuantity: 4 }])).rejects.toThrow(
+    '款号 旧款外套 已删除，请从单据中移除',
   );
 });

@@ -18,12 +18,12 @@ import {
   queryInventoryBySkuBusinessIds,
   skuSpecNamesOf,
 } from '../reads/index.ts';
-import type { ProductSearchService } from '../search/index.ts';
+import { type ProductSearchService, shopGoodsFilters } from '../search/index.ts';
 import type { InventoryService } from './inventory-service.ts';
 
 const OVERVIEW_LIMIT = 50;
 
-/** The products on sale that a keyword finds, with the stock of each SKU in the shop. */
+/** The products that a keyword finds, with the stock of each SKU in the shop. */
 export async function listInventoryStockOverview(
   database: Database,
   { tenantId, shopId, permissions }: CatalogScope,
@@ -31,6 +31,7 @@ export async function listInventoryStockOverview(
   keyword = '',
   limit = OVERVIEW_LIMIT,
 ): Promise<StockOverviewProduct[]> {
+  const seesStock = matchesPermission(permissions, 'sensitive.inventory.view');
   const { items } = await search.search(
     {
       keyword: keyword.trim(),
@@ -39,7 +40,7 @@ export async function listInventoryStockOverview(
       searchScene: 'selection',
       inputSource: 'keyboard',
     },
-    { status: 'active', browseAll: true },
+    shopGoodsFilters(seesStock),
   );
   const ids = items.map(({ productBusinessId }) => productBusinessId);
   const products = new Map(
@@ -48,7 +49,7 @@ export async function listInventoryStockOverview(
   const rows = fetchSkusByProductBusinessIds(database, tenantId, [...products.keys()]);
   const names = loadSkuAttributeNameMaps(database, tenantId, rows);
   const packs = fetchProductPackContextsBatch(database, tenantId, ids);
-  const stock = matchesPermission(permissions, 'sensitive.inventory.view')
+  const stock = seesStock
     ? queryInventoryBySkuBusinessIds(
         database,
         tenantId,

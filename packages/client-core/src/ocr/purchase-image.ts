@@ -64,12 +64,13 @@ export function matchPurchaseImage(
   };
 }
 
-/** The products on sale among those that a photographed document names. */
+/** The products on sale among those that a document names, or all that there are. */
 export function readOcrProducts(
   database: Database,
   scope: CatalogScope,
   productBusinessIds: readonly string[],
+  withOffSale = false,
 ): readonly AdminProductRecord[] {
   const products = hydrateAdminProductsByBusinessIds(database, scope, [...new Set(productBusinessIds)]);
-  return products.filter(({ status }) => status === 'active');
+  return products.filter(({ status }) => withOffSale || status === 'active');
 }

@@ -1,6 +1,7 @@
 import { type Database, eq } from '@marwinto/object-store';
+import { matchesPermission } from '@marwinto/shared/access';
 import { addQuantities } from '@marwinto/shared/money';
-import { resolveProductMeasureUnit } from '@marwinto/shared/units';
+import { formatQuantityNumber, resolveProductMeasureUnit } from '@marwinto/shared/units';
 import { Shop } from '../database/index.ts';
 import {
   fetchProductsByBusinessIds,
@@ -89,6 +90,20 @@ export function deletePrecheck(
   const order = new Map(ids.map((id, index) => [id, index]));
   blocked.sort((a, b) => (order.get(a.productBusinessId) ?? 0) - (order.get(b.productBusinessId) ?? 0));
   return { deletable: ids.filter((id) => !shopsByProduct.has(id)), blocked };
+}
+
+/** Names the shops that still have a product: the user may work in none of them. */
+export function describeStockLeft(
+  { measureUnit, nonZeroShops }: DeleteBlockedProduct,
+  { permissions }: { readonly permissions: readonly string[] },
+): string {
+  const seesStock = matchesPermission(permissions, 'sensitive.inventory.view');
+  const unit = resolveProductMeasureUnit({ measureUnit });
+  const shops = nonZeroShops.map(({ shopName, balance }) => {
+    const quantity = formatQuantityNumber(balance, { decimals: unit?.decimals ?? 0 });
+    return seesStock ? `${shopName} ${quantity}${unit?.symbol ?? ''}` : shopName;
+  });
+  return shops.join('、');
 }
 
 export function readShopNames(database: Database, tenantId: string): Map<string, string> {

@@ -10,7 +10,7 @@ import {
   type ProductCommandSuccess,
   productNotFound,
 } from './commands.ts';
-import { deletePrecheck } from './delete-precheck.ts';
+import { deletePrecheck, describeStockLeft } from './delete-precheck.ts';
 import { assertValidBatchIds, assertValidContext, assertValidProductBusinessId } from './invariants.ts';
 import {
   loadProductSoftDeleteEntries,
@@ -87,7 +87,10 @@ function executeDeleteOps(
 
       const { deletable, blocked } = deletePrecheck(database, tenantId, candidateIds);
       if (blocked.length > 0 && policy === 'strict') {
-        const message = `有 ${blocked.length} 款商品${STILL_IN_STOCK}`;
+        const products = blocked.map(
+          (product) => `${product.productCode}（${describeStockLeft(product, context)}）`,
+        );
+        const message = `${products.join('、')}${STILL_IN_STOCK}`;
         throw new ProductCommandRefusal('INVENTORY_BLOCKED', message, { blocked });
       }
       const { found, missing } = loadProductSoftDeleteEntries(database, tenantId, deletable);

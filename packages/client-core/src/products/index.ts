@@ -7,7 +7,7 @@ export {
 export { ProductCategoryPolicyService } from './category-policy.ts';
 export { ProductDraftUnitConflictError, suggestAlternativeProductCode } from './code-conflicts.ts';
 export type { ProductCommandContext, ProductCommandResult } from './commands.ts';
-export type { DeleteBlockedProduct } from './delete-precheck.ts';
+export { type DeleteBlockedProduct, describeStockLeft } from './delete-precheck.ts';
 export {
   type ProductCommand,
   ProductEditCommandService,

@@ -7,6 +7,7 @@ import {
   type InStockProductScope,
   type ProductBrowseFilters,
   queryInStockProductBrowsePage,
+  queryInStockProductBusinessIds,
   resolveCategoryIds,
 } from './in-stock.ts';
 import { type IndexedProduct, productIndexOf } from './product-index/index.ts';
@@ -39,7 +40,7 @@ const ALL_PRODUCTS = 1_000_000_000;
 
 export function resolveProductQueryScope(
   context: ProductSearchContext,
-  options: Pick<ProductSearchOptions, 'supplierId'>,
+  options: Pick<ProductSearchOptions, 'supplierId' | 'shopId'>,
   filters: ProductSearchFilters = {},
 ): ProductQueryScope {
   const supplierProductIds = resolveSupplierProductScope(context, options, filters);
@@ -50,6 +51,7 @@ export function resolveProductQueryScope(
   const status = filters.status || undefined;
   const categoryIds = resolveCategoryIds(filters);
   const categories = categoryIds.length > 0 ? new Set<string | null>(categoryIds) : null;
+  const remainders = filters.withRemainders ? readRemainders(context, options.shopId) : undefined;
   return {
     isEmpty: false,
     supplierProductIds,
@@ -58,10 +60,19 @@ export function resolveProductQueryScope(
     status,
     matches: (product) =>
       product.tenantId === tenantId &&
-      (status === undefined || product.status === status) &&
+      (status === undefined || product.status === status || remainders?.has(product.businessId) === true) &&
       (businessIdAllowlist === null || businessIdAllowlist.has(product.businessId)) &&
       (categories === null || categories.has(product.categoryId)),
   };
+}
+
+/** Last year's goods that still hang in the shop. */
+function readRemainders(
+  { database, tenantId }: ProductSearchContext,
+  shopId: string | undefined = '',
+): ReadonlySet<string> {
+  const filters = { status: 'inactive' };
+  return new Set(queryInStockProductBusinessIds(database, { tenantId, shopId, filters }));
 }
 
 /** An empty list of wanted products allows none, unlike a missing one. */
@@ -114,7 +125,7 @@ export function canUsePagedBrowseQuery(filters: ProductSearchFilters = {}): bool
 
 export function fetchBrowseCreatedDescPage(
   context: ProductSearchContext,
-  options: Pick<ProductSearchOptions, 'supplierId'>,
+  options: Pick<ProductSearchOptions, 'supplierId' | 'shopId'>,
   filters: ProductSearchFilters,
   offset: number,
   limit: number,
@@ -154,6 +165,11 @@ export function resolveBrowseStockOrderedBusinessIds(
 export function toInStockProductQueryFilters(filters: ProductSearchFilters = {}): ProductBrowseFilters {
   const { status, categoryIds, categoryId } = filters;
   return { status, categoryIds, categoryId };
+}
+
+/** What a shop may have, to be counted, moved or sent back. A blind count doesn't tell what is left of which goods. */
+export function shopGoodsFilters(seesStock: boolean): ProductSearchFilters {
+  return { browseAll: true, ...(seesStock && { status: 'active', withRemainders: true }) };
 }
 
 const PRODUCT_ARCHIVE_STATUSES = ['active', 'inactive'] as const;

@@ -5,6 +5,7 @@ export {
   type ProductQueryScope,
   productArchiveFilters,
   resolveProductQueryScope,
+  shopGoodsFilters,
 } from './browse.ts';
 export * from './context.ts';
 export * from './enrichment/index.ts';

@@ -96,8 +96,8 @@ export class ProductSearchService extends BaseDomainService {
   }
 
   /** For whoever reads the newest products himself: what belongs to them is a thousand rows. */
-  listNewestBusinessIds(filters: ProductSearchFilters, limit: number): readonly string[] {
-    const scope = resolveProductQueryScope(this.searchContext, {}, filters);
+  listNewestBusinessIds(filters: ProductSearchFilters, limit: number, shopId?: string): readonly string[] {
+    const scope = resolveProductQueryScope(this.searchContext, { shopId }, filters);
     return fetchProductsForQueryScope(this.searchContext, scope)
       .slice(0, limit)
       .map(({ businessId }) => businessId);

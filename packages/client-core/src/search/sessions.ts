@@ -28,6 +28,8 @@ export interface SearchSessionFilters {
   readonly productBusinessIds?: readonly string[] | undefined;
   readonly status?: string | undefined;
   readonly onlyWithStock?: boolean | undefined;
+  /** Goods that aren't on sale any more are found too, as long as the shop has some. */
+  readonly withRemainders?: boolean | undefined;
   readonly includeSupplierInfo?: boolean | undefined;
   readonly browseAll?: boolean | undefined;
   readonly customFilter?: unknown;
@@ -88,6 +90,7 @@ function cursorKeyMembers(
     categoryIds: (filters.categoryIds ?? []).toSorted(),
     categoryId: filters.categoryId ?? '',
     onlyWithStock: filters.onlyWithStock === true,
+    ...(filters.withRemainders && { withRemainders: true }),
     includeSupplierInfo: filters.includeSupplierInfo === true,
     browseAll: filters.browseAll === true,
     status: filters.status ?? '',

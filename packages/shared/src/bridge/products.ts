@@ -107,6 +107,8 @@ export interface AttributeSuggestions {
 export interface ProductSearchOptions {
   readonly limit?: number;
   readonly onlyWithStock?: boolean;
+  /** What is left of goods that aren't on sale any more belongs to them too. */
+  readonly withRemainders?: boolean;
 }
 
 /** Whether a product is on sale: the two that the archive tells apart. */
@@ -148,6 +150,8 @@ export interface ProductBatchInput {
 export interface ProductBatchResult {
   readonly processed: readonly string[];
   readonly skipped: readonly string[];
+  /** Why a product was skipped, by its id. */
+  readonly reasons?: Readonly<Record<string, string>>;
   readonly confirmation?: string;
   readonly message?: string;
 }

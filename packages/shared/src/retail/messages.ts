@@ -1,6 +1,7 @@
 export const RETAIL_BLOCKING_ERROR_PATTERN =
   /请返回原单核对|请先恢复收银|本单待确认|交易正在确认|正在等待收银确认/;
 export const INVENTORY_SNAPSHOT_CONFLICT_PATTERN = /inventory snapshot conflict/i;
+export const INVENTORY_HAS_MOVED = '库存已变动，请刷新库存后重新核对盘点';
 
 /** Another trade of the bill is still waiting for the server's answer. */
 export function isRetailBlockingErrorMessage(message: string): boolean {
@@ -15,7 +16,7 @@ export function formatRetailOrInventoryError(message: string): string {
   if (isRetailBlockingErrorMessage(message)) {
     return '该笔待确认交易正在核实，不影响为其他客户开单，可点击上方提示条查一下进度';
   }
-  if (isInventorySnapshotConflictMessage(message)) return '库存已变动，请刷新库存后重新核对盘点';
+  if (isInventorySnapshotConflictMessage(message)) return INVENTORY_HAS_MOVED;
   return message;
 }
 

@@ -30,22 +30,36 @@ export interface InventoryModels {
   readonly covers: Covers;
   /** How the scanner is set up now. */
   scanner: ScannerPreferences;
+  /** What the user may do now. */
+  permissions: readonly string[];
 }
 
 export function createInventoryModels(till: Till, permissions: readonly string[]): InventoryModels {
   const sourceFor = (addProduct: ProductSource['addProduct']): ProductSource => {
-    const source = productSourceOf(permissions, {
-      priceMode: 'cost',
-      scanner: () => models.scanner,
-      ownProducts: () => desk.atHand.get().products,
-      addProduct,
-    });
-    // The quick catalogue knows no colours and sizes, and here no quote brings them.
-    return canViewArchive(permissions) ? source : { ...source, searchProducts: searchStock };
+    const source = productSourceOf(
+      () => models.permissions,
+      {
+        priceMode: 'cost',
+        scanner: () => models.scanner,
+        ownProducts: () => desk.atHand.get().products,
+        addProduct,
+      },
+      { withRemainders: true },
+    );
+    return {
+      ...source,
+      // The quick catalogue knows no colours and sizes, and here no quote brings them.
+      searchProducts: (keyword, limit) =>
+        canViewArchive(models.permissions)
+          ? source.searchProducts(keyword, limit)
+          : searchStock(keyword, limit),
+    };
   };
   const { searchProducts } = sourceFor(async () => false);
   const desk = new InventoryDesk(till, (limit) => searchProducts('', limit));
-  const check = new CheckForm(desk, matchesPermission(permissions, SENSITIVE_INVENTORY_VIEW_PERMISSION));
+  const check = new CheckForm(desk, () =>
+    matchesPermission(models.permissions, SENSITIVE_INVENTORY_VIEW_PERMISSION),
+  );
   const transfer = new TransferForm(desk);
   const models: InventoryModels = {
     desk,
@@ -72,6 +86,7 @@ export function createInventoryModels(till: Till, permissions: readonly string[]
     },
     covers: new Covers(),
     scanner: DEFAULT_SCANNER,
+    permissions,
   };
   check.bill.search = models.check.search;
   transfer.bill.search = models.transfer.search;
@@ -81,8 +96,8 @@ export function createInventoryModels(till: Till, permissions: readonly string[]
 /** The same forms wherever there is a tab for them. */
 export const inventoryOf = oncePerTill(createInventoryModels);
 
-async function searchStock(keyword: string): Promise<readonly PickerProduct[]> {
-  return (await account.stockOverview(keyword)).map(fromStock);
+async function searchStock(keyword: string, limit: number): Promise<readonly PickerProduct[]> {
+  return (await account.stockOverview(keyword, limit)).map(fromStock);
 }
 
 function fromStock(product: StockOverviewProduct): PickerProduct {

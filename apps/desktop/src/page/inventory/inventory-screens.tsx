@@ -19,6 +19,7 @@ function InventoryScreen(props: TillScreenProps & { readonly initialTab: Invento
   useDirty(models);
   useLayoutEffect(() => {
     models.scanner = scanner;
+    models.permissions = permissions;
   });
   const canCreate = matchesPermission(permissions, 'goods.product.create') && canOpen('product-create');
   if (!kept) return null;

@@ -8,7 +8,7 @@ import type { CheckLineDrift } from './forms/book-drift.ts';
 import { inventoryOf } from './inventory-models.ts';
 import { InventoryAdmin, type InventoryTab } from './inventory-workspace.tsx';
 import { rightsOf } from './rights.ts';
-import { ANSWERS, BOXES, COUNT, HERE, pageOf, SHELF, TRANSFER } from './testing/inventory.ts';
+import { ANSWERS, BOXES, COUNT, HERE, pageOf, SEVEN_SIZES, SHELF, TRANSFER } from './testing/inventory.ts';
 
 interface InventoryProps {
   readonly initialTab?: InventoryTab;
@@ -16,6 +16,8 @@ interface InventoryProps {
   readonly permissions?: readonly string[];
   /** What was sold while it was counted; the second time that the user is asked he has looked at it. */
   readonly review?: 'first' | 'second';
+  /** What the scanner puts before every code. */
+  readonly prefix?: string;
 }
 
 const DRIFTS: readonly CheckLineDrift[] = [
@@ -37,11 +39,18 @@ const DRIFTS: readonly CheckLineDrift[] = [
   },
 ];
 
-function Inventory({ initialTab = 'stock', lines = [], permissions = ['*'], review }: InventoryProps) {
+function Inventory({
+  initialTab = 'stock',
+  lines = [],
+  permissions = ['*'],
+  review,
+  prefix = '',
+}: InventoryProps) {
   const till = useToldTill(TILL_STATE);
   useStore(till);
   const models = inventoryOf(till, permissions);
   useOnce(() => {
+    models.scanner = { ...models.scanner, prefix };
     if (initialTab === 'transfer') models.transfer.form.bill.replace(lines);
     else models.check.form.bill.replace(lines);
     if (review) {
@@ -69,9 +78,11 @@ const inventory = (props: InventoryProps = {}, answers: Answers = {}): Scene => 
 export const scenes: Scenes = {
   库存: inventory(),
   新的盘点: inventory({ initialTab: 'check' }),
+  有条码前缀: inventory({ prefix: '~' }),
   盘点中: inventory({ initialTab: 'check', lines: COUNT }),
   盘点时卖掉了: inventory({ initialTab: 'check', lines: COUNT, review: 'first' }),
   再次核对: inventory({ initialTab: 'check', lines: COUNT, review: 'second' }),
+  七个尺码: inventory({ initialTab: 'check', lines: SEVEN_SIZES }),
   五千个规格: inventory({ initialTab: 'check', lines: SHELF }, { ocrProducts: async () => [] }),
   五千款: inventory({ initialTab: 'check', lines: BOXES }, { ocrProducts: async () => [] }),
   新的调拨: inventory({ initialTab: 'transfer' }),

@@ -78,11 +78,52 @@ it('leads a scan to the size on its tag, out of whatever field it was typed into
   await page.waitForTimeout(200);
   await sendKeys(page, [...tagOf('M307', '黑色', 'XL'), 'Enter']);
   await expectFocus(page, '黑色XL数量');
+  // Another piece of the same tag adds nothing: the line says so, and the next digits take the place of its figure.
+  await page.keyboard.type('12');
+  await page.waitForTimeout(200);
+  expect(await page.getByText('已在单上').count()).toBe(0);
+  await sendKeys(page, [...tagOf('M307', '黑色', 'XL'), 'Enter']);
+  await page.getByText('已在单上').waitFor();
+  await expectFocus(page, '黑色XL数量');
+  await page.keyboard.type('13');
+  expect(await page.getByRole('textbox', { name: '黑色XL数量' }).inputValue()).toBe('13');
   const scarf = page.getByLabel('W66 羊绒围巾数量');
   expect(await scarf.inputValue()).toBe('80');
   await scarf.fill('');
   await scarf.blur();
   expect(await scarf.inputValue()).toBe('84');
+});
+
+it('finds a tag in every list and form, whatever the scanner puts before its code', async () => {
+  const page = await screens.show('有条码前缀');
+  const tag = tagOf('M307', '黑色', 'XL');
+  const scan = () => sendKeys(page, [...`~${tag}`, 'Enter']);
+  await expectFocus(page, '扫码，或输入款号、拼音');
+  await scan();
+  await expect.poll(() => page.getByLabel('扫码，或输入款号、拼音').inputValue()).toBe(tag);
+  await page.getByRole('tab', { name: '记录' }).click();
+  await page.getByLabel('单号、商品、备注').waitFor();
+  await scan();
+  await expect.poll(async () => (await screens.calls('listInventoryChecks')).at(-1)?.[0]).toBe(tag);
+  await page.getByRole('tab', { name: '盘点' }).click();
+  await page.getByRole('searchbox', { name: SEARCH }).waitFor();
+  await scan();
+  await expectFocus(page, '黑色XL数量');
+});
+
+it('keeps figures of three digits apart, in seven sizes on a small screen', async () => {
+  const page = await screens.show('七个尺码');
+  const colour = page.getByRole('tab', { name: '藏青' });
+  const gaps = await colour.evaluate((row) => {
+    const places = [...row.children].map((figure) => {
+      const text = document.createRange();
+      text.selectNodeContents(figure);
+      return text.getBoundingClientRect();
+    });
+    return places.slice(1).map(({ left }, before) => left - (places[before]?.right ?? 0));
+  });
+  expect(gaps).toHaveLength(8);
+  expect(Math.min(...gaps)).toBeGreaterThan(4);
 });
 
 it('tells beside the stock how many pieces were counted, also in packs', async () => {
@@ -131,7 +172,7 @@ it('goes on with what a colleague has counted at this computer', async () => {
   expect(await page.getByRole('textbox', { name: '备注' }).inputValue()).toBe('二楼');
   await page.getByRole('button', { name: '清空' }).click();
   await page.getByRole('button', { name: '确认清空' }).click();
-  expect(await page.evaluate(() => localStorage.length)).toBe(0);
+  expect(await page.evaluate(() => localStorage.getItem('draft'))).toBeNull();
 });
 
 it('finds stock by the keys, and tells why there is so much of it', async () => {

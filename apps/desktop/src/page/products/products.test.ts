@@ -170,7 +170,7 @@ it('creates a style in six colours, whose quantities are typed down a column', a
 
 it('deletes goods that are in stock only together with their stock', async () => {
   const page = await screens.show('商品管理', {
-    deleteProduct: () => Promise.reject(new Error('有 1 款商品仍有库存，请先清空库存后再删除')),
+    deleteProduct: () => Promise.reject(new Error('M307（二店 2）仍有库存，请先清空库存后再删除')),
   });
   await openM307(page);
   const answer = (name: string) => page.getByRole('dialog').getByRole('button', { name }).click();
@@ -191,7 +191,7 @@ it('takes last year’s styles off sale, and asks once more for those in stock',
       asked += 1;
       if (!confirmation)
         return { processed: [], skipped: [], confirmation: 'token', message: '还有 8 件，确定吗？' };
-      return { processed: others, skipped: [first] };
+      return { processed: others, skipped: [first], reasons: { [first]: '库存：二店 2' } };
     },
   });
   await page.getByRole('button', { name: '批量管理商品' }).click();
@@ -205,9 +205,28 @@ it('takes last year’s styles off sale, and asks once more for those in stock',
   await expect.poll(() => takeOff.isEnabled()).toBe(true);
   await takeOff.click();
   await page.getByRole('dialog').getByRole('button', { name: '确认继续' }).click();
-  await page.getByText('已处理：T118 纯棉圆领T恤。未处理：K2419 重工钉珠羊毛双面呢中长款大衣').waitFor();
+  await page
+    .getByText('已处理：T118 纯棉圆领T恤。未处理：K2419 重工钉珠羊毛双面呢中长款大衣（库存：二店 2）')
+    .waitFor();
   await page.getByText('已选 1 款').waitFor();
   expect(asked).toBe(3);
+});
+
+it('shows all goods again once the category that they were narrowed to is deleted', async () => {
+  let categories = [
+    { id: 'coats', type: 'category', name: '外套', sortOrder: 1, isSystemSeed: false } as const,
+  ];
+  const page = await screens.show('商品管理', {
+    listMasterData: async () => ({ items: categories }),
+    archiveProductPage: async ({ categoryId }) => ({ items: categoryId ? [] : [M307] }),
+  });
+  const card = page.getByRole('list', { name: '商品' }).getByText(M307.code);
+  await card.waitFor();
+  await page.getByLabel('分类').selectOption('外套');
+  await card.waitFor({ state: 'detached' });
+  categories = [];
+  await screens.emit('remote-updated');
+  await card.waitFor();
 });
 
 it('shows which product has the keys, and keeps them once the ticked ones are off the list', async () => {

@@ -26,21 +26,27 @@ export interface PurchaseModels extends Readonly<Record<PurchaseKind, PurchaseBi
   readonly covers: Covers;
   /** How the scanner is set up now. */
   scanner: ScannerPreferences;
+  /** What the user may do now. */
+  permissions: readonly string[];
 }
 
 export function createPurchaseModels(till: Till, permissions: readonly string[]): PurchaseModels {
-  const sourceFor = (addProduct: ProductSource['addProduct']): ProductSource =>
-    productSourceOf(permissions, {
-      priceMode: 'cost',
-      scanner: () => models.scanner,
-      ownProducts: () => desk.atHand.get().products,
-      addProduct,
-    });
-  const { searchProducts } = sourceFor(async () => false);
+  const sourceFor = (kind: PurchaseKind, addProduct: ProductSource['addProduct']): ProductSource =>
+    productSourceOf(
+      () => models.permissions,
+      {
+        priceMode: 'cost',
+        scanner: () => models.scanner,
+        ownProducts: () => desk.atHand.get().products,
+        addProduct,
+      },
+      { withRemainders: kind === 'return' },
+    );
+  const { searchProducts } = sourceFor('order', async () => false);
   const desk = new PurchaseDesk(till, (limit) => searchProducts('', limit));
   const createBill = (kind: PurchaseKind): PurchaseBill => {
     const form = new PurchaseForm(desk, kind);
-    const source = sourceFor(async (product, canLead) => {
+    const source = sourceFor(kind, async (product, canLead) => {
       if (kind === 'order' && models.photos.store.get().isOpen) return await models.photos.takeFound(product);
       const isAdded = await form.add(product);
       if (isAdded && canLead) form.bill.leadToSizes(product);
@@ -70,6 +76,7 @@ export function createPurchaseModels(till: Till, permissions: readonly string[])
     photos,
     covers: new Covers(),
     scanner: DEFAULT_SCANNER,
+    permissions,
   };
   const { restock } = desk;
   for (const store of [desk.atHand, order.form.store]) {

@@ -31,6 +31,7 @@ function PurchaseScreen({ session, settings, till, ...props }: PurchaseScreenPro
   useDirty(models);
   useLayoutEffect(() => {
     models.scanner = scanner;
+    models.permissions = permissions;
   });
 
   const may = (id: WorkspaceId, permission: string) =>

@@ -20,7 +20,7 @@ export interface SalesModels extends CounterModels, ExchangeModels {
 
 export function createSalesModels(
   till: Till,
-  permissions: readonly string[],
+  permissions: () => readonly string[],
   scanner: () => ScannerPreferences,
 ): SalesModels {
   const desk = new SalesDesk(till);

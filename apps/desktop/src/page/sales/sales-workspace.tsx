@@ -57,13 +57,19 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   const { scanRequest, onCreateCustomer } = props;
   const [tab, setTab] = useState(initialSubTab);
   const search = useRef<HTMLInputElement>(null);
-  const latestScanner = useRef(scanner);
-  const models = useOnce(() => createSalesModels(till, permissions, () => latestScanner.current));
+  const latest = useRef({ permissions, scanner });
+  const models = useOnce(() =>
+    createSalesModels(
+      till,
+      () => latest.current.permissions,
+      () => latest.current.scanner,
+    ),
+  );
   const { desk, checkout, exchange, records, history } = models;
   const rights = rightsOf(permissions);
 
   useLayoutEffect(() => {
-    latestScanner.current = scanner;
+    latest.current = { permissions, scanner };
   });
 
   useRefresh(async () => {

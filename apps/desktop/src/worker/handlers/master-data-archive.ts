@@ -1,6 +1,11 @@
 import { checkInventoryBeforeDeactivate } from '@marwinto/client-core/master-data';
-import { type ProductCommand, requireSuccess } from '@marwinto/client-core/products';
-import { readDefaultBaseUnit } from '@marwinto/client-core/reads';
+import {
+  type DeleteBlockedProduct,
+  describeStockLeft,
+  type ProductCommand,
+  requireSuccess,
+} from '@marwinto/client-core/products';
+import { fetchProductsByBusinessIds, readDefaultBaseUnit } from '@marwinto/client-core/reads';
 import { type ProductSearchItem, productArchiveFilters } from '@marwinto/client-core/search';
 import { buildDeactivateInventoryConfirmMessage, matchesPermission } from '@marwinto/shared/access';
 import type {
@@ -9,6 +14,7 @@ import type {
   ProductBatchInput,
   ProductBatchResult,
 } from '@marwinto/shared/bridge';
+import { isInventorySaleProductCode } from '@marwinto/shared/tenant';
 import { sha256Hex } from '@marwinto/shared/text';
 import type { HandlerDeps } from './family.ts';
 
@@ -56,7 +62,28 @@ export async function processProductBatch(
       : { type: 'BATCH_UPDATE_STATUS', context: scope, payload: { productBusinessIds, status: operation } };
   const result = requireSuccess(await deps.runtime.productEdit.execute(command), '商品处理失败');
   const processed = result.batchSummary?.deleted ?? result.updatedProductIds ?? [];
-  return { processed, skipped: productBusinessIds.filter((id) => !processed.includes(id)) };
+  const skipped = productBusinessIds.filter((id) => !processed.includes(id));
+  if (skipped.length === 0) return { processed, skipped };
+  return { processed, skipped, reasons: readReasons(deps, scope, skipped, result.batchSummary?.skipped) };
+}
+
+/** Why products were passed over. */
+function readReasons(
+  { database }: HandlerDeps,
+  scope: CatalogScope,
+  skipped: readonly string[],
+  inStock: readonly DeleteBlockedProduct[] = [],
+): Readonly<Record<string, string>> {
+  const products = fetchProductsByBusinessIds(database, scope.tenantId, skipped);
+  const reasonOf = (id: string): string => {
+    const product = products.find((each) => each.business_id === id);
+    const blocked = inStock.find(({ productBusinessId }) => productBusinessId === id);
+    if (blocked) return `库存：${describeStockLeft(blocked, scope)}`;
+    if (!product) return '已在别处删除';
+    if (isInventorySaleProductCode(product.code)) return '系统商品';
+    return product.status === 'active' ? '已上架' : '已下架';
+  };
+  return Object.fromEntries(skipped.map((id) => [id, reasonOf(id)]));
 }
 
 /** The token stands for the stock that the user has agreed to: once it changes, he is asked again. */

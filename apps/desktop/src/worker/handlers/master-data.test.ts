@@ -123,10 +123,19 @@ describe('a batch', () => {
   it('passes over what it can not delete', async () => {
     const [stocked, empty] = [await add('A1', 3), await add('A2')];
     const batch = { ids: [stocked, empty], operation: 'delete' } as const;
+    await room.transfer([{ productBusinessId: stocked, quantity: 1 }]);
     await expect(handlers.batchProducts(MANAGER, batch)).resolves.toEqual({
       processed: [empty],
       skipped: [stocked],
+      reasons: { [stocked]: '库存：总店 2、分店 1' },
     });
+    const seller = as('goods.product.delete');
+    await expect(handlers.batchProducts(seller, batch)).resolves.toMatchObject({
+      reasons: { [stocked]: '库存：总店、分店', [empty]: '已在别处删除' },
+    });
+    await expect(handlers.deleteProduct(MANAGER, stocked)).rejects.toThrow(
+      'A1（总店 2、分店 1）仍有库存，请先清空库存后再删除',
+    );
     await expect(handlers.batchProducts(as('goods.product.disable'), batch)).rejects.toThrow(
       '无权批量管理商品',
     );

@@ -61,7 +61,8 @@ export function createMasterDataHandlers(deps: HandlerDeps) {
       products: await listProductsForAdmin(database, scope, archiveSearch, keyword, options),
     }),
     lookupBarcode: (scope, rawCode, prefix) => lookUpTag(database, scope, rawCode, prefix),
-    ocrProducts: (scope, productIds) => readOcrProducts(database, scope, productIds),
+    ocrProducts: (scope, productIds, withOffSale) =>
+      readOcrProducts(database, scope, productIds, withOffSale),
     searchPartners: (scope, partnerType, keyword, options) => ({
       partners: listFinancePartners(database, scope, partnerType, keyword, options),
     }),

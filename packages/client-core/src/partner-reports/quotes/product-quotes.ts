@@ -130,7 +130,11 @@ function readOffer(
 
 function quoteProduct(offer: Offer, productId: string): PartnerProductQuote {
   const product = offer.products.get(productId);
-  if (product?.status !== 'active') throw new Error(INVALID_SELECTION[offer.partnerType]);
+  if (!product) throw new Error(INVALID_SELECTION[offer.partnerType]);
+  // What is left of them goes back to the supplier.
+  if (offer.partnerType === 'customer' && product.status !== 'active') {
+    throw new Error(`${product.code} 已下架`);
+  }
   const { code, specMode } = product;
   const named = (offer.skus.get(productId) ?? []).toSorted(
     ({ sku: left }, { sku: right }) => left.sku.localeCompare(right.sku) || left.id.localeCompare(right.id),

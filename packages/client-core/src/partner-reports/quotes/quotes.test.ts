@@ -3,6 +3,7 @@ import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
 import { beforeEach, describe, expect, it } from 'vitest';
 import {
   Customer,
+  Product,
   ProductSkuSupplier,
   ProductSupplier,
   ProductUnitConversion,
@@ -197,5 +198,17 @@ describe('a batch', () => {
     expect(() => batch([coat, 'nothing'])).toThrow('请选择有效的客户和商品');
     expect(() => batch([coat], '甲')).toThrow('请选择有效的客户和商品');
     expect(() => batch([coat], '王姐', ['sales.view'])).toThrow('当前账号无权开销售单');
+  });
+
+  it('sells nothing that was taken off sale, but gives a price to send it back for', async () => {
+    const { database } = catalogue;
+    await database.write(() => {
+      const products = database.collection(Product).query().models();
+      database.batch(
+        products.map((row) => row.prepareUpdate((next) => Object.assign(next, { status: 'inactive' }))),
+      );
+    });
+    expect(() => quote()).toThrow('A1 已下架');
+    expect(quote('甲')).toMatchObject({ code: 'A1', skus: [{ activePiecePrice: 20 }, {}] });
   });
 });

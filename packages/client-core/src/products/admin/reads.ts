@@ -15,6 +15,7 @@ import {
   lookupBarcodeScanCandidates,
   type ProductSearchService,
   resolveLiveBarcodeIdentity,
+  shopGoodsFilters,
 } from '../../search/index.ts';
 import { findProductBarcodeMatches } from '../barcode-matches.ts';
 import { findProductCodeConflict } from '../code-conflicts.ts';
@@ -29,14 +30,18 @@ export async function listProductsForAdmin(
   scope: CatalogScope,
   search: ProductSearchService,
   keyword: string,
-  { limit = 50, onlyWithStock = false }: ProductSearchOptions = {},
+  { limit = 50, onlyWithStock = false, withRemainders = false }: ProductSearchOptions = {},
 ): Promise<AdminProductRecord[]> {
   assertMayViewProducts(scope);
   const text = keyword.trim();
-  const filtersStock = onlyWithStock && matchesPermission(scope.permissions, 'sensitive.inventory.view');
-  const filters = { status: 'active', browseAll: true, onlyWithStock: filtersStock };
+  const seesStock = matchesPermission(scope.permissions, 'sensitive.inventory.view');
+  const filtersStock = onlyWithStock && seesStock;
+  const filters = withRemainders
+    ? shopGoodsFilters(seesStock)
+    : { status: 'active', browseAll: true, onlyWithStock: filtersStock };
   if (!text && !filtersStock) {
-    return hydrateAdminProductsByBusinessIds(database, scope, search.listNewestBusinessIds(filters, limit));
+    const newest = search.listNewestBusinessIds(filters, limit, scope.shopId);
+    return hydrateAdminProductsByBusinessIds(database, scope, newest);
   }
   const { items } = await search.search(
     { keyword: text, shopId: scope.shopId, limit, searchScene: 'selection', inputSource: 'keyboard' },

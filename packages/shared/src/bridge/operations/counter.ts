@@ -78,14 +78,22 @@ export const COUNTER_OPERATIONS = {
   >(
     z.tuple([
       keywordSchema,
-      z.object({ limit: countSchema.optional(), onlyWithStock: z.boolean().optional() }).optional(),
+      z
+        .object({
+          limit: countSchema.optional(),
+          onlyWithStock: z.boolean().optional(),
+          withRemainders: z.boolean().optional(),
+        })
+        .optional(),
     ]),
   ),
   lookupBarcode: read<(rawCode: string, prefix?: string) => BarcodeLookup>(
     z.tuple([textSchema, textSchema.optional()]),
   ),
-  /** The goods of a bill as they are now. Those that are no longer sold are left out. */
-  ocrProducts: read<(productIds: readonly string[]) => readonly AdminProductRecord[]>(z.tuple([idsSchema])),
+  /** The goods of a bill as they are now. Those that are no longer sold are left out, unless they are asked for too. */
+  ocrProducts: read<(productIds: readonly string[], withOffSale?: boolean) => readonly AdminProductRecord[]>(
+    z.tuple([idsSchema, z.boolean().optional()]),
+  ),
   searchPartners: read<
     (
       partnerType: PartnerType,

@@ -25,6 +25,8 @@ export interface BillState {
   readonly wanted: string | undefined;
   /** Which of its SKUs, if not the first. */
   readonly wantedSku: string | undefined;
+  /** The product that was taken last, if it was counted before: that adds nothing to it. */
+  readonly repeated: string | undefined;
 }
 
 interface Lookups {
@@ -40,7 +42,12 @@ const MOST_REMEMBERED = 20;
 /** The lines of one bill, priced for the partner it is for. */
 export class BillModel {
   readonly scene: BillScene;
-  readonly store = new Store<BillState>({ lines: [], wanted: undefined, wantedSku: undefined });
+  readonly store = new Store<BillState>({
+    lines: [],
+    wanted: undefined,
+    wantedSku: undefined,
+    repeated: undefined,
+  });
   /** How often the user has changed it; prices that arrive don't count. */
   edits = 0;
   /** Where goods are looked up for it. */
@@ -96,7 +103,7 @@ export class BillModel {
     if (this.isLocked()) return;
     this.edits += 1;
     const before = this.lines;
-    this.replace(change(before));
+    this.store.set({ lines: change(before), repeated: undefined });
     const added = findSizeBeyondDocument(before, this.lines);
     if (added) this.quote(added.productId);
   }
@@ -186,11 +193,20 @@ export class BillModel {
 
   add(product: PickerProduct): void {
     if (this.isLocked()) return;
+    const isRepeated = this.scene === 'check' && this.wasTaken(product);
     this.edit((lines) => this.take(lines, product));
+    if (isRepeated) this.store.set({ repeated: product.businessId });
     this.takenCount += 1;
     this.taken.push(product);
     if (this.taken.length > MOST_REMEMBERED) this.taken.shift();
     this.quote(product.businessId);
+  }
+
+  /** Where each size has a tag of its own, that size. */
+  private wasTaken({ businessId, scannedSkuId }: PickerProduct): boolean {
+    const line = this.lines.find(({ productId }) => productId === businessId);
+    if (!line || !isMatrixCartLine(line) || !scannedSkuId) return line !== undefined;
+    return this.taken.some((before) => before.scannedSkuId === scannedSkuId);
   }
 
   private readonly take = (lines: CartLines, product: PickerProduct): CartLines =>

@@ -22,6 +22,8 @@ export interface CartLine {
   readonly productDefaultPiecePrice: number | null;
   /** Stays "single" when colours and sizes are registered on the bill. */
   readonly specMode: SpecMode;
+  /** It was taken off sale: a customer has no price for it. */
+  readonly isOffSale?: true;
   readonly measureUnit: string | null;
   readonly baseUnitName: string;
   readonly pack: CartPack | null;
@@ -36,6 +38,8 @@ export interface CartLine {
   readonly skus: readonly CartSku[];
   readonly qtyBySku: NumberBySku;
   readonly priceBySku: NumberBySku;
+  /** Of a count: what the books said when a SKU was counted that has moved since and is to be counted again. */
+  readonly recountBySku?: NumberBySku;
   readonly priceEditedBySku?: Readonly<Record<string, true>>;
   /** Per base unit: what was typed for the last partner, and went with him; null for several prices. */
   readonly droppedPrice?: number | null;
@@ -100,6 +104,7 @@ export function createCartLine(product: PickerProduct, scene: BillScene, initial
     productCode: product.code,
     productDefaultPiecePrice: isPurchase(scene) ? product.costPrice : product.retailPrice,
     specMode: product.specMode,
+    ...(product.status === 'inactive' && { isOffSale: true }),
     measureUnit: product.measureUnit,
     baseUnitName: product.baseUnitName,
     pack: packUnitName && packRatio ? { unitName: packUnitName, ratio: packRatio } : null,

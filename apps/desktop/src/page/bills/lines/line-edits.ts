@@ -120,7 +120,7 @@ export function uncountCartLineSku(line: CartLine, skuBusinessId: string): CartL
     return { ...line, qtyBySku: others };
   }
   const quantity = line.sellByPack ? packQuantityFromBase(sku.stock, line.pack?.ratio) : sku.stock;
-  return quantity === undefined ? line : withQuantities(line, { [skuBusinessId]: quantity });
+  return quantity === undefined ? line : recounted(line, { [skuBusinessId]: quantity });
 }
 
 export function updateCartLineSkuPrice(
@@ -179,7 +179,16 @@ function hasSku(line: CartLine, skuBusinessId: string): boolean {
 }
 
 function typed(line: CartLine, quantities: Readonly<Record<string, number>>): CartLine {
-  return { ...withQuantities(line, quantities), quantityEdited: true };
+  return { ...recounted(line, quantities), quantityEdited: true };
+}
+
+function recounted(line: CartLine, quantities: Readonly<Record<string, number>>): CartLine {
+  const { recountBySku = {}, ...rest } = line;
+  const left = Object.entries(recountBySku).filter(([id]) => !(id in quantities));
+  return withQuantities(
+    left.length > 0 ? { ...rest, recountBySku: Object.fromEntries(left) } : rest,
+    quantities,
+  );
 }
 
 function withQuantities(line: CartLine, quantities: Readonly<Record<string, number>>): CartLine {

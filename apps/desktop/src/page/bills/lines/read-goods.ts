@@ -9,7 +9,7 @@ export async function readGoods(productIds: readonly string[]): Promise<readonly
   const products: AdminProductRecord[] = [];
   try {
     for (let from = 0; from < productIds.length; from += BATCH) {
-      products.push(...(await account.ocrProducts(productIds.slice(from, from + BATCH))));
+      products.push(...(await account.ocrProducts(productIds.slice(from, from + BATCH), true)));
     }
   } catch {
     // The bill goes on with what it knows, as for whoever may not see the archive.

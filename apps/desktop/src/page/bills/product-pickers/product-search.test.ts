@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { later, openDesk, settled } from '../../sales/testing/desk.ts';
 import { TILL_STATE } from '../../testing/till.ts';
 import { findProduct, PRODUCTS, tagOf } from '../testing/goods.ts';
-import { ProductSearch } from './product-search.ts';
+import { productSourceOf } from './product-source.ts';
 
 const barcode = (id: string) => findProduct(id).barcode ?? '';
 const hit = (id: string): BarcodeLookup => ({ kind: 'hit', identity: '', product: findProduct(id) });
@@ -97,16 +97,6 @@ it('what is left of a damaged tag opens no other style, though it is a part of i
   await settled();
   await settled();
   expect(bill(desk)).toEqual(['W66 1']);
-});
-
-it('a style number on a tag is found behind what the scanner puts before every code', async () => {
-  const desk = openDesk();
-  const scanner = { mode: 'keyboard_wedge', suffixKey: 'Enter', prefix: '~' } as const;
-  const search = new ProductSearch({ ...desk.checkoutSearch.source, scanner: () => scanner });
-  search.scan('~W66 羊绒围巾');
-  await settled();
-  await settled();
-  expect([bill(desk), search.store.get().missed]).toEqual([['W66 1'], []]);
 });
 
 describe('words and Enter', () => {
@@ -234,4 +224,17 @@ it('typing searches for the last word only, one search at a time', async () => {
   await settled();
   expect(desk.calls('searchProducts').map(([keyword]) => keyword)).toEqual(['f', 'fyj']);
   expect(desk.checkoutSearch.store.get().found).toBeNull();
+});
+
+it('goes on in the quick catalogue once somebody may no longer see the archive', async () => {
+  const desk = openDesk({ catalog: async () => ({ products: [], customers: [] }) });
+  let permissions = ['*'];
+  const { searchProducts } = productSourceOf(() => permissions, desk.checkoutSearch.source);
+  await searchProducts('W66', 12);
+  permissions = ['sales.create'];
+  await searchProducts('W66', 12);
+  expect([desk.calls('searchProducts'), desk.calls('catalog')]).toEqual([
+    [['W66', { limit: 12 }]],
+    [['W66']],
+  ]);
 });

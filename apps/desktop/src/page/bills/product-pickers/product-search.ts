@@ -125,10 +125,8 @@ export class ProductSearch {
     this.store.set({ missed: [] });
   }
 
-  /** The field shows the code until its goods are there. What the scanner puts before it is on no tag. */
-  scan(scanned: string): void {
-    const { prefix } = this.source.scanner();
-    const code = scanned.startsWith(prefix) ? scanned.slice(prefix.length) : scanned;
+  /** The field shows the code until its goods are there. */
+  scan(code: string): void {
     this.store.set({ keyword: code });
     this.submit(code, true);
   }

@@ -1,25 +1,26 @@
 import { matchesPermission } from '@marwinto/shared/access';
+import type { ProductSearchOptions } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
 import { fallbackProductFromCatalogRow, fromAdminProduct } from '../lines/index.ts';
 import type { ProductSource } from './product-search.ts';
 
-/** Who may not see the archive searches through the quick catalogue. */
+/** Who may not see the archive searches through the quick catalogue. His rights may change while a form is open. */
 export function productSourceOf(
-  permissions: readonly string[],
+  permissions: () => readonly string[],
   source: Pick<ProductSource, 'priceMode' | 'scanner' | 'ownProducts' | 'addProduct'>,
+  options: ProductSearchOptions = {},
 ): ProductSource {
-  const canView = canViewArchive(permissions);
   const { priceMode } = source;
   return {
     ...source,
     lookupBarcode: (code, prefix) =>
       prefix ? account.lookupBarcode(code, prefix) : account.lookupBarcode(code),
     searchProducts: async (keyword, limit) => {
-      if (!canView) {
+      if (!canViewArchive(permissions())) {
         const { products } = await account.catalog(keyword);
         return products.map((row) => fallbackProductFromCatalogRow(row, priceMode));
       }
-      const { products } = await account.searchProducts(keyword, { limit });
+      const { products } = await account.searchProducts(keyword, { ...options, limit });
       return products.map((product) => fromAdminProduct(product, priceMode));
     },
   };

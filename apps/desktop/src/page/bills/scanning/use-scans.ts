@@ -1,4 +1,5 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
 import { type RefObject, useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { isTextField, rememberValue } from './field-value.ts';
@@ -8,6 +9,7 @@ export interface ScanTarget {
   readonly scanner: ScannerPreferences;
   /** Remembers what all fields hold, and answers how to get back to it. */
   readonly remember: () => () => void;
+  /** Hears what is on the tag, without what the scanner puts before it. */
   readonly onScan: (code: string) => void;
   /** Any key that writes something. */
   readonly onTyping: () => void;
@@ -71,7 +73,7 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
       event.preventDefault();
       event.stopPropagation();
       takeBack?.();
-      waiting.push(heard.code);
+      waiting.push(parseKeyboardWedgeBarcodeInput(heard.code, scanner).stripped);
       if (isCovered) closing.observe(document.body, { childList: true });
       else field.focus();
       deliver();

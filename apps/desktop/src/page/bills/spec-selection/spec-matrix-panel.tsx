@@ -194,6 +194,7 @@ function SizeRow(props: SizeRowProps) {
       facts={
         <>
           {stock !== null && `存 ${stock}`} {isOverStock(line, sku) && <Tag tone="warning">超库存</Tag>}
+          {line.recountBySku?.[skuBusinessId] !== undefined && <Tag tone="warning">待重盘</Tag>}
         </>
       }
     >

@@ -26,17 +26,38 @@ export function detectDesktopCheckLinesDrift(
 ): readonly CheckLineDrift[] {
   return lines.flatMap((line): CheckLineDrift[] => {
     const { productId: lineId, productCode, specMode, measureUnit } = line;
-    const rows = line.skus.flatMap((sku): SkuSnapshotDrift[] => {
-      const { stock: snapshotBookQuantity, colorName, sizeName } = sku;
-      const currentBookQuantity = currentStockBySku.get(sku.skuBusinessId) ?? null;
-      if (snapshotBookQuantity === null || currentBookQuantity === null || statesNothing(line, sku))
-        return [];
-      const names = specMode === 'multi' ? { colorName, sizeName } : { colorName: '', sizeName: '' };
-      return [{ ...names, snapshotBookQuantity, currentBookQuantity }];
+    const rows = readCounts(line, currentStockBySku).map(({ sku, before, now }) => {
+      const { colorName, sizeName } = specMode === 'multi' ? sku : { colorName: '', sizeName: '' };
+      return { colorName, sizeName, snapshotBookQuantity: before, currentBookQuantity: now };
     });
     const skuSnapshotDrifts = detectSkuSnapshotDriftsFromRows(rows);
     return skuSnapshotDrifts.length > 0 ? [{ lineId, productCode, skuSnapshotDrifts, measureUnit }] : [];
   });
+}
+
+/** Whether the user has gone back to the shelf for all that has moved, and left his counts as they were. */
+export function isReviewed(lines: CartLines, currentStockBySku: CurrentStock): boolean {
+  return lines.every((line) =>
+    readCounts(line, currentStockBySku).every(({ sku: { skuBusinessId, stock }, before, now }) => {
+      const isAskedFor = line.recountBySku?.[skuBusinessId] !== undefined;
+      return quantitiesEqual(before, now) || (isAskedFor && stock !== null && quantitiesEqual(stock, now));
+    }),
+  );
+}
+
+/** The user goes back to the shelf: what has moved stands beside the stock of now, and waits for another count. */
+export function askForRecount(lines: CartLines, currentStockBySku: CurrentStock): CartLines {
+  const marked = lines.map((line) => {
+    const moved = readCounts(line, currentStockBySku).filter(
+      ({ before, now }) => !quantitiesEqual(before, now),
+    );
+    if (moved.length === 0) return line;
+    return {
+      ...line,
+      recountBySku: Object.fromEntries(moved.map(({ sku, before }) => [sku.skuBusinessId, before])),
+    };
+  });
+  return withStock(marked, currentStockBySku, keepsBook);
 }
 
 /** The same counts beside the stock of now. */
@@ -44,7 +65,10 @@ export function rebaseDesktopCheckLinesBookStock(
   lines: CartLines,
   currentStockBySku: CurrentStock,
 ): CartLines {
-  return withStock(lines, currentStockBySku, statesNothing);
+  return withStock(lines, currentStockBySku, keepsBook).map((line) => {
+    const { recountBySku, ...rest } = line;
+    return recountBySku ? rest : line;
+  });
 }
 
 /** The lines with the stock of now, as far as it is known. */
@@ -66,15 +90,37 @@ export function withStock(
 export function withoutStock(lines: CartLines): CartLines {
   return lines.map((line) => {
     const counted = line.skus.filter((sku) => !statesNothing(line, sku));
+    const { recountBySku: _, ...rest } = line;
     return {
-      ...line,
+      ...rest,
       skus: line.skus.map((sku) => ({ ...sku, stock: null })),
       qtyBySku: numbersBySku(counted, ({ skuBusinessId }) => line.qtyBySku[skuBusinessId]),
     };
   });
 }
 
+interface Counted {
+  readonly sku: CartSku;
+  /** What the books said when it was counted, and what they say now. */
+  readonly before: number;
+  readonly now: number;
+}
+
+function readCounts(line: CartLine, currentStockBySku: CurrentStock): readonly Counted[] {
+  return line.skus.flatMap((sku) => {
+    const before = line.recountBySku?.[sku.skuBusinessId] ?? sku.stock;
+    const now = currentStockBySku.get(sku.skuBusinessId) ?? null;
+    return before === null || now === null || statesNothing(line, sku) ? [] : [{ sku, before, now }];
+  });
+}
+
+/** Where a blind count has left a row open it stays so: beside a stock it would say that nothing is there. */
+function keepsBook(line: CartLine, sku: CartSku): boolean {
+  return sku.stock === null || statesNothing(line, sku);
+}
+
 /** Its book stock stands there since the line was added: nobody says that so much is there, so no sale contradicts it. */
 function statesNothing(line: CartLine, { skuBusinessId, stock }: CartSku): boolean {
-  return stock !== null && quantitiesEqual(resolveLineBaseQuantity(line, skuBusinessId), stock);
+  if (stock === null || line.recountBySku?.[skuBusinessId] !== undefined) return false;
+  return quantitiesEqual(resolveLineBaseQuantity(line, skuBusinessId), stock);
 }

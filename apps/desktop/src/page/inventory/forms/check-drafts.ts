@@ -4,13 +4,24 @@ import type { CartLines } from '../../bills/index.ts';
 export interface InventoryCheckDraft {
   readonly lines: CartLines;
   readonly remark: string;
+  /** Under which it will be booked, whoever does. */
+  readonly requestId: string;
   /** Epoch milliseconds. */
   readonly updatedAt: number;
+}
+
+/** A count that somebody at this computer has booked. */
+export interface BookedCheck {
+  readonly requestId: string;
+  readonly billNo: string;
+  readonly productIds: readonly string[];
 }
 
 export type DraftStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 const PREFIX = 'marwinto.desktop.inventoryCheckDraft.v1:';
+/** Nobody leaves a count lying while more of them are booked. */
+const MOST_BOOKED = 50;
 
 /** One draft for all users of a shop at this computer. */
 export function inventoryCheckDraftKey(tenantId: string, shopId: string): string {
@@ -23,17 +34,27 @@ export function resolveStorage(storage?: DraftStorage): DraftStorage | undefined
 
 /** Without a draft that can be read, none. */
 export function loadInventoryCheckDraft(key: string, storage?: DraftStorage): InventoryCheckDraft | null {
+  const draft = read(key, storage);
+  if (typeof draft !== 'object' || draft === null || !('lines' in draft) || !Array.isArray(draft.lines)) {
+    return null;
+  }
+  const { lines, remark, requestId, updatedAt } = {
+    remark: '',
+    requestId: '',
+    updatedAt: Date.now(),
+    ...draft,
+  };
+  return {
+    lines: lines as CartLines,
+    remark: typeof remark === 'string' ? remark : '',
+    requestId: typeof requestId === 'string' ? requestId : '',
+    updatedAt: typeof updatedAt === 'number' ? updatedAt : Date.now(),
+  };
+}
+
+function read(key: string, storage?: DraftStorage): unknown {
   try {
-    const draft: unknown = JSON.parse(resolveStorage(storage)?.getItem(key) || 'null');
-    if (typeof draft !== 'object' || draft === null || !('lines' in draft) || !Array.isArray(draft.lines)) {
-      return null;
-    }
-    const { lines, remark, updatedAt } = { remark: '', updatedAt: Date.now(), ...draft };
-    return {
-      lines: lines as CartLines,
-      remark: typeof remark === 'string' ? remark : '',
-      updatedAt: typeof updatedAt === 'number' ? updatedAt : Date.now(),
-    };
+    return JSON.parse(resolveStorage(storage)?.getItem(key) || 'null');
   } catch {
     return null;
   }
@@ -42,19 +63,15 @@ export function loadInventoryCheckDraft(key: string, storage?: DraftStorage): In
 /** The count goes on without it when the browser's storage is full. */
 export function saveInventoryCheckDraft(
   key: string,
-  { lines, remark }: Pick<InventoryCheckDraft, 'lines' | 'remark'>,
+  { lines, remark, requestId }: Omit<InventoryCheckDraft, 'updatedAt'>,
   storage?: DraftStorage,
 ): void {
   if (lines.length === 0 && !remark.trim()) {
     clearInventoryCheckDraft(key, storage);
     return;
   }
-  const draft: InventoryCheckDraft = { lines, remark, updatedAt: Date.now() };
-  try {
-    resolveStorage(storage)?.setItem(key, JSON.stringify(draft));
-  } catch {
-    // The next change tries again.
-  }
+  const draft: InventoryCheckDraft = { lines, remark, requestId, updatedAt: Date.now() };
+  write(key, draft, storage);
 }
 
 export function clearInventoryCheckDraft(key: string, storage?: DraftStorage): void {
@@ -62,5 +79,28 @@ export function clearInventoryCheckDraft(key: string, storage?: DraftStorage): v
     resolveStorage(storage)?.removeItem(key);
   } catch {
     // What can't be removed is overwritten by the next count.
+  }
+}
+
+/** Those of the draft's scope, the last one first. */
+export function loadBookedChecks(key: string, storage?: DraftStorage): readonly BookedCheck[] {
+  const booked = read(bookedKeyOf(key), storage);
+  return Array.isArray(booked) ? booked : [];
+}
+
+/** Whoever has the same count on his form still must not book it again. */
+export function noteBookedCheck(key: string, check: BookedCheck, storage?: DraftStorage): void {
+  write(bookedKeyOf(key), [check, ...loadBookedChecks(key, storage)].slice(0, MOST_BOOKED), storage);
+}
+
+function bookedKeyOf(key: string): string {
+  return `${key}:booked`;
+}
+
+function write(key: string, value: object, storage?: DraftStorage): void {
+  try {
+    resolveStorage(storage)?.setItem(key, JSON.stringify(value));
+  } catch {
+    // The next change tries again.
   }
 }

@@ -23,7 +23,7 @@ export interface FormTabProps {
 export function FormTab({ models, kind, shopName, specAxisLabels, onManageProducts }: FormTabProps) {
   const { desk, check, transfer, scanner } = models;
   const bill = models[kind];
-  const { restored, booked } = useStore(bill.form.store);
+  const { restored, booked, bookedElsewhere } = useStore(bill.form.store);
   // Where the goods go may come with the list of shops.
   useStore(desk.atHand);
   const search = useRef<HTMLInputElement>(null);
@@ -64,7 +64,11 @@ export function FormTab({ models, kind, shopName, specAxisLabels, onManageProduc
             {...shared}
             bill={check}
             columns={['实盘', '账面', '差异']}
-            fact={restored === null ? undefined : `已恢复未提交盘点草稿（${restored} 款商品）`}
+            fact={
+              bookedElsewhere
+                ? `之前的盘点已保存：${bookedElsewhere}`
+                : restored !== null && `已恢复未提交盘点草稿（${restored} 款商品）`
+            }
           >
             <DriftNotice form={check.form} />
           </StockBill>

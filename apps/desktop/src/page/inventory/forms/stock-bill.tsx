@@ -31,7 +31,7 @@ export interface StockBillProps {
   /** Quantity, stock, and what comes of both. */
   readonly columns: readonly [string, string, string];
   /** Says more of the form beside its name. */
-  readonly fact?: string | undefined;
+  readonly fact?: string | false | undefined;
   readonly specAxisLabels?: SpecAxisLabelsInput;
   readonly search: RefObject<HTMLInputElement | null>;
   readonly place: RefObject<HTMLElement | null>;

@@ -51,7 +51,8 @@ export function TransferFoot(props: StockFootProps<TransferForm> & { readonly de
         </GaugeReading>
       ) : options.length > MOST_KEYS ? (
         <Gauge label="调入门店" span="wide">
-          <select value={target?.id} onChange={(event) => choose(event.target.value)}>
+          <select value={target?.id ?? ''} onChange={(event) => choose(event.target.value)}>
+            {!target && <option value="">请选择</option>}
             {options.map(({ value, label }) => (
               <option key={value} value={value}>
                 {label}

@@ -22,12 +22,11 @@ export async function openInventory(
   const desktop = connectScene({ render: () => null, answers: { ...ANSWERS, ...answers } });
   const models = createInventoryModels(new Store(TILL_STATE), permissions);
   await models.desk.readLists();
-  return {
-    ...models,
-    async take(kind, ...productIds) {
+  return Object.assign(models, {
+    async take(kind: 'check' | 'transfer', ...productIds: readonly string[]) {
       for (const id of productIds) await models[kind].form.add(fromAdminProduct(findProduct(id)));
     },
     calls: <Input>(name: string) =>
       desktop.calls.filter((call) => call.name === name).map((call) => call.args[0] as Input),
-  };
+  });
 }

@@ -219,21 +219,40 @@ export const TRANSFER: CartLines = [
   lineOf('transfer', 'D905', { 焦糖M: 1, 墨绿M: 1 }),
 ];
 
-/** A shelf of styles, each in 20 colours and sizes. */
-export const SHELF: CartLines = Array.from({ length: 250 }, (_, style) => {
+function countedIn(
+  colours: readonly string[],
+  sizes: readonly string[],
+  stock: number,
+  style: { readonly businessId: string; readonly code: string },
+): CartLine {
   const product = findProduct('M307');
-  const skus = ['藏青', '米白', '酒红', '黑色', '焦糖'].flatMap((colorName) =>
-    ['S', 'M', 'L', 'XL'].map((sizeName) => ({
+  const skus = colours.flatMap((colorName) =>
+    sizes.map((sizeName) => ({
       ...(product.skus[0] as AdminProductRecord['skus'][number]),
-      businessId: `shelf${style}-${colorName}${sizeName}`,
+      businessId: `${style.businessId}-${colorName}${sizeName}`,
       colorName,
       sizeName,
-      stock: 6,
+      stock,
     })),
   );
-  const goods = { ...product, businessId: `shelf${style}`, code: `冬${1000 + style} 加绒连帽卫衣`, skus };
-  return createCartLine(fromAdminProduct(goods), 'check');
-});
+  return createCartLine(fromAdminProduct({ ...product, ...style, skus }), 'check');
+}
+
+/** A shelf of styles, each in 20 colours and sizes. */
+export const SHELF: CartLines = Array.from({ length: 250 }, (_, style) =>
+  countedIn(['藏青', '米白', '酒红', '黑色', '焦糖'], ['S', 'M', 'L', 'XL'], 6, {
+    businessId: `shelf${style}`,
+    code: `冬${1000 + style} 加绒连帽卫衣`,
+  }),
+);
+
+/** A style in more sizes than most, and many of each. */
+export const SEVEN_SIZES: CartLines = [
+  countedIn(['藏青', '黑色'], ['S', 'M', 'L', 'XL', '2XL', '3XL', '4XL'], 118, {
+    businessId: 'M309',
+    code: 'M309 加绒连帽卫衣',
+  }),
+];
 
 /** As many SKUs, each a product of its own. */
 export const BOXES: CartLines = Array.from({ length: 5000 }, (_, box) => {

@@ -82,9 +82,10 @@ export class ProductBatch {
         if (!isAgreed) return;
         result = await account.batchProducts({ ...batch, confirmation: result.confirmation });
       }
-      const { processed, skipped } = result;
+      const { processed, skipped, reasons } = result;
       const codesOf = (ids: readonly string[]): string =>
-        ids.map((id) => selection.get(id) ?? id).join('、') || '无';
+        ids.map((id) => (selection.get(id) ?? id) + (reasons?.[id] ? `（${reasons[id]}）` : '')).join('、') ||
+        '无';
       const summary = `已处理：${codesOf(processed)}。未处理：${codesOf(skipped)}`;
       store.set({ selection: new Map([...selection].filter(([id]) => skipped.includes(id))) });
       desk.setStatus(summary);

@@ -57,13 +57,13 @@ export function ProductAdmin(props: ProductAdminProps) {
   useFocusOnReturn(search, 'products', desk);
   useFocusOnReturn(search, 'products', archive.batch.desk);
 
-  const find = (isScan: boolean): void => {
+  const findTyped = (): void => {
     const { prefix } = scanner;
-    void archive.find({ isScan, ...(prefix && { prefix }) }, confirm);
+    void archive.find({ isScan: false, ...(prefix && { prefix }) }, confirm);
   };
   const findTag = (code: string): void => {
     list.type({ keyword: code });
-    find(true);
+    void archive.find({ isScan: true }, confirm);
   };
 
   function leadIntoList(event: KeyboardEvent<HTMLInputElement>): void {
@@ -93,7 +93,7 @@ export function ProductAdmin(props: ProductAdminProps) {
         maxLength={100}
         value={query.keyword}
         onChange={(keyword) => list.type({ keyword })}
-        onSubmit={() => find(false)}
+        onSubmit={findTyped}
         onFocus={(event) => event.target.select()}
         onKeyDown={leadIntoList}
       />

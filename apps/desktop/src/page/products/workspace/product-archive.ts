@@ -55,6 +55,7 @@ export class ProductArchive {
   readonly refresh = async (): Promise<void> => {
     await this.list.refresh();
     await Promise.all([this.followProduct(), this.form.readAgain(), this.lists.readCategories()]);
+    this.followCategories();
   };
 
   /** Takes another product in hand, unless the user wants to go on with what isn't saved. */
@@ -123,6 +124,13 @@ export class ProductArchive {
     if (!product) return void list.refresh().catch(() => undefined);
     if (product.status === list.store.get().query.status) list.put(product);
     list.choose(product);
+  }
+
+  /** A category that was deleted narrows the list to nothing, and can't be taken back. */
+  private followCategories(): void {
+    const { categoryId } = this.list.store.get().query;
+    const { categories } = this.lists.store.get();
+    if (categoryId && !categories.some(({ id }) => id === categoryId)) this.list.narrow({ categoryId: '' });
   }
 
   /** The product in hand may stand far down the list, or have left it. */

@@ -27,7 +27,11 @@ export function openDesk(
   const desktop = connectScene({ render: () => null, answers: { ...TILL, ...answers } });
   const till = new Store({ ...TILL_STATE, ...state });
   onAccountEvent('till-updated', (news) => till.replace(news));
-  const models = createSalesModels(till, ['*'], () => DEFAULT_SCANNER);
+  const models = createSalesModels(
+    till,
+    () => ['*'],
+    () => DEFAULT_SCANNER,
+  );
   models.desk.counter.set({ ...LISTS, ...lists });
   return {
     ...models,
