@@ -167,7 +167,8 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('销售退换货单已开具').waitFor();
     await user.waitForFocus(SEARCH);
-    await expectBooks({ scarves: 1, shirts: -1, paid: -70 });
+    // He owed more than that.
+    await expectBooks({ scarves: 1, shirts: -1, owes: -70 });
   });
 
   it('collects points, which go back with the goods', async () => {

@@ -5,6 +5,9 @@ export interface CommandAttemptConflictInfo {
   readonly currentSummary: string;
 }
 
+/** Said of a command that came again with other content while nobody knows whether it was booked. */
+export const ATTEMPT_OPEN = '还没查到结果';
+
 /** Only the message of a refused command reaches the page, so it carries the parts and is read back. */
 const COMMAND_ATTEMPT_CONFLICT_RE =
   /^刚才那笔(.+?)（单号 ([^）]+)）其实已经记好了。您现在改成了(.+)，没有重复记账。$/;

@@ -35,7 +35,10 @@ function InventoryScreen(props: TillScreenProps & { readonly initialTab: Invento
       onManageProducts={
         canCreate
           ? (kind, known) =>
-              createProduct((product) => void models[kind].form.add(fromAdminProduct(product, 'cost')), known)
+              createProduct(
+                (product) => void models[kind].search.take(fromAdminProduct(product, 'cost'), false),
+                known,
+              )
           : undefined
       }
     />

@@ -52,7 +52,7 @@ export function GoodsSide(props: GoodsSideProps) {
       onAddProduct: (product) => {
         onLeave();
         if (isImporting) void photos.take(product);
-        else void products.source.addProduct(product, true);
+        else void products.take(product);
       },
       ...lineActionsOf(form.bill, onLeave),
     }),

@@ -50,10 +50,10 @@ function PurchaseScreen({ session, settings, till, ...props }: PurchaseScreenPro
       onManageProducts={
         may('product-create', 'goods.product.create')
           ? (kind, known) =>
-              createProduct((product) => {
-                const { source } = models[kind].search;
-                void source.addProduct(fromAdminProduct(product, 'cost'), false);
-              }, known)
+              createProduct(
+                (product) => void models[kind].search.take(fromAdminProduct(product, 'cost'), false),
+                known,
+              )
           : undefined
       }
     />

@@ -87,10 +87,8 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
   // The bill is booked: the next key is a scan for the next one.
   const { booked, isSubmitting } = useStore(form.store);
   useEffect(() => {
-    if (!booked) return;
-    goOn();
-    bill.search.forgetMissed();
-  }, [booked, bill, goOn]);
+    if (booked) goOn();
+  }, [booked, goOn]);
 
   async function submit(): Promise<void> {
     await form.submit();

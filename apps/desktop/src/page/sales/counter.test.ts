@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { findProduct, quoteOf } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
+import { TILL_STATE } from '../testing/till.ts';
 import { later } from './testing/desk.ts';
 import { corner, cornerReady, field, focused, press, scan, type } from './testing/hands.ts';
 import { ORIGINAL, PREORDER, PREORDERS } from './testing/records.ts';
@@ -52,6 +53,44 @@ it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next
   await cornerReady(page, '开始下一单');
   await press(page, 'Enter');
   await page.getByText('新的一单').waitFor();
+});
+
+it('whom the next bill is for can be said the moment that the last one is paid', async () => {
+  const page = await openCounter('一单商品');
+  await press(page, 'Control+Enter Control+Enter');
+  await page.getByText('销售开单已记账并保存').waitFor();
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+  await press(page, 'ArrowUp Enter');
+  await page.getByLabel('搜索客户').fill('王海燕');
+  await press(page, 'ArrowDown Enter');
+  await page.getByRole('button', { name: /^选择客户，当前：温州锦绣阁/ }).waitFor();
+  await scan(page, 'W66');
+  await field(page, 'W66 羊绒围巾数量').waitFor();
+  await press(page, 'Control+Enter Control+Enter');
+  await expect
+    .poll(async () => (await screens.calls('submit')).at(1))
+    .toMatchObject([{ customerId: 'wang' }]);
+});
+
+it('a sale that gets no answer makes room for the next customer, and keeps what was scanned for him', async () => {
+  const trade = { operationId: 'o', table: 'sales_orders', confirmed: false };
+  let state = TILL_STATE;
+  const page = await openCounter('新的一单', {
+    submit: ({ requestId }) => {
+      state = { ...TILL_STATE, pendingRetailList: [{ ...trade, clientRequestId: requestId }] };
+      return Promise.reject(new Error('本单待确认'));
+    },
+    readTill: async () => state,
+  });
+  await scan(page, 'W66');
+  await field(page, 'W66 羊绒围巾数量').waitFor();
+  await press(page, 'Control+Enter Control+Enter');
+  await page.getByText('本单待确认').waitFor();
+  await scan(page, 'T118');
+  await cornerReady(page, '开始下一单');
+  await press(page, 'Control+Enter Control+Enter');
+  await cornerReady(page, '结账收银');
+  expect(await page.getByTitle(/^移除/).count()).toBe(1);
 });
 
 it.each(['新的一单', '退换货'])('finds goods that were missing once they are created: %s', async (scene) => {
@@ -273,9 +312,11 @@ it('a customer who is refunded owes nothing, whatever sum is typed; what he does
   await field(page, 'W66 羊绒围巾数量').waitFor();
   await page.getByRole('button', { name: /^选择客户/ }).click();
   await page.getByRole('button', { name: /陈秀兰/ }).click();
-  await field(page, '实退').fill('100');
+  const paidOut = page.getByRole('textbox', { name: '实退 欠款 ¥12,680.00' });
+  expect(await paidOut.inputValue()).toBe('0.00');
+  await paidOut.fill('100');
   await expect.poll(() => corner(page).textContent()).toContain('应退款¥');
-  await field(page, '实退').fill('5');
+  await paidOut.fill('5');
   await expect.poll(() => corner(page).textContent()).toContain('实退 5.00，记账 26.95');
 });
 

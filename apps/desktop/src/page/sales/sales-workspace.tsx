@@ -2,7 +2,7 @@ import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { DEFAULT_SCANNER, useFocusOnReturn, useScans } from '../bills/index.ts';
-import { Choice, ConfirmationContext, Workspace } from '../controls/index.ts';
+import { Choice, ConfirmationContext, focusSoon, Workspace } from '../controls/index.ts';
 import { type KeptText, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
 import {
   type Numbered,
@@ -26,8 +26,8 @@ export interface SalesWorkspaceProps {
   /** The recorded sale to begin with. */
   readonly originalBillNo?: string | undefined;
   readonly permissions: readonly string[];
-  /** Another screen's request to start a bill from a recorded sale. Each is followed once. */
-  readonly copyRequest?: Numbered<OrderCopy> | undefined;
+  /** Another screen's request for the checkout, or for a bill that starts there from a recorded sale. Each is followed once. */
+  readonly copyRequest?: Numbered<Partial<OrderCopy>> | undefined;
   /** What was scanned elsewhere. Each scan is taken once. */
   readonly scanRequest?: Numbered<ScannedTag> | undefined;
   /** Starts a bill from a recorded sale elsewhere; without it the copy lies in this workspace's own checkout. */
@@ -106,7 +106,10 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   useCustomerSnapshotRefresh(desk, returning, canSearchCustomers, (found) =>
     exchange.store.set({ customer: found }),
   );
-  useCopyRequest(models, copyRequest, () => setTab('pos'));
+  useCopyRequest(models, copyRequest, () => {
+    if (tab !== 'pos') focusSoon(search);
+    setTab('pos');
+  });
   useDirty(models, onDirtyChange);
   useKeptForm(checkout, props.kept?.checkout);
   useEffect(() => void models.copies.resume(), [models]);
@@ -179,7 +182,7 @@ function scanTargetOf(
 
 function useCopyRequest(
   { copies }: SalesModels,
-  request: Numbered<OrderCopy> | undefined,
+  request: Numbered<Partial<OrderCopy>> | undefined,
   showCheckout: () => void,
 ): void {
   const confirm = useContext(ConfirmationContext);
@@ -188,7 +191,8 @@ function useCopyRequest(
     if (!request || request.sequence === followed.current) return;
     followed.current = request.sequence;
     showCheckout();
-    void copies.handleCopyOrReopenSale(request.billNo, request.reopen, confirm);
+    const { billNo, reopen = false } = request;
+    if (billNo) void copies.handleCopyOrReopenSale(billNo, reopen, confirm);
   });
 }
 

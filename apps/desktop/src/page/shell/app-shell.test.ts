@@ -185,6 +185,8 @@ it('lists what another till has sold meanwhile', async () => {
   ({ rows } = SALES_PAGE);
   await screens.emit('remote-updated');
   await page.getByText('王海燕').first().waitFor();
+  await page.keyboard.press('Control+1');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('扫码或搜索商品');
 });
 
 it('offers the points that another till has left to the customer of the bill', async () => {

@@ -198,7 +198,8 @@ function AppShellSession({
         ? WORKSPACES.find((workspace) => workspace.shortcut === shortcut.shortcut)
         : findWorkspace('settings');
     if (!target || !canOpen(target.id) || isBusy) return false;
-    open(target.id);
+    if (target.id === 'sales') navigation.openWith('sales', {});
+    else open(target.id);
     return true;
   }
   useGlobalKeys(act);

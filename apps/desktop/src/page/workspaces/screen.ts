@@ -49,7 +49,8 @@ export interface ScreenRequests {
     /** The document that is opened. */
     readonly billNo?: string;
   };
-  readonly sales: OrderCopy | ScannedTag;
+  /** The checkout, whatever was looked at before, and in it a copy or a scan if one is asked for. */
+  readonly sales: Partial<OrderCopy> | ScannedTag;
   readonly purchases: OrderCopy;
   readonly partners: WantedCustomer;
   readonly 'product-create': KnownProduct;

@@ -154,6 +154,19 @@ describe('the till and a server that hangs', () => {
     expect(await sold).toBe('sold');
   });
 
+  it('a trade without an answer stops the till for five seconds', async () => {
+    const sold = read('submit', undefined, { v2Command: () => new Promise(() => undefined) });
+    const { worker, complete } = await next('run');
+    vi.useFakeTimers();
+    worker.post({ kind: 'v2Command', payload: { name: 'retail.createSale' }, rpcId: 1 });
+    await vi.advanceTimersByTimeAsync(4999);
+    expect(replyTo(worker, 1)).toBeUndefined();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(replyTo(worker, 1)).toMatchObject({ error: { message: '服务器暂时没有回应' } });
+    complete({ answer: 'pending' });
+    await sold;
+  });
+
   it('what was written here waits five seconds for news, and only once', async () => {
     const written = read('createSalesExchange', undefined, hanging);
     const { worker, complete } = await next('run');

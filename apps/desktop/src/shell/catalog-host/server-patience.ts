@@ -39,7 +39,7 @@ export class ServerPatience {
   async relay(request: TransportRequest, send: (signal?: AbortSignal) => Promise<unknown>): Promise<unknown> {
     this.isFirstSync ||= isFirstPull(request);
     if (!this.isLimited(request)) {
-      const answer = await send();
+      const answer = await (request.kind === 'v2Command' ? this.sendTrade(send) : send());
       if (request.kind === 'v2Command') this.fetchTradeSoon();
       return answer;
     }
@@ -54,6 +54,17 @@ export class ServerPatience {
       throw error;
     } finally {
       clearTimeout(answerLimit);
+    }
+  }
+
+  /** One without an answer waits among the pending ones, and the next customer doesn't. */
+  private async sendTrade(send: (signal?: AbortSignal) => Promise<unknown>): Promise<unknown> {
+    const limit = new AbortController();
+    this.timers.push(setTimeout(() => limit.abort(), SERVER_LIMIT_MS));
+    try {
+      return await untilAborted(limit.signal, send);
+    } catch (error) {
+      throw limit.signal.aborted ? new Error('服务器暂时没有回应') : error;
     }
   }
 

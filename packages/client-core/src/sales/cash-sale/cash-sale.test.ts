@@ -207,7 +207,12 @@ describe('a sale that the server books', () => {
     const till = await Till.open({ retail: true, execute });
     await expect(till.submit(balance)).rejects.toThrow('本单待确认');
     expect((await till.status()).attempt).toBeUndefined();
-    await expect(till.submit({ ...balance, cash: 39 })).rejects.toThrow('该请求已关联另一份成交内容');
+    await expect(till.submit({ ...balance, cash: 39 })).rejects.toMatchObject({
+      message: '该请求已关联另一份成交内容',
+      userMessage: expect.stringMatching(
+        /^刚才那笔销售单（实收 ¥40）（单号 SO-.+）还没查到结果，请不要再收一次款$/,
+      ),
+    });
 
     execute.mockResolvedValue({ billNo: 'SO-9' });
     const { tenantId: tenant_id, shopId: shop_id, userId: created_by } = COUNTER_SCOPE;

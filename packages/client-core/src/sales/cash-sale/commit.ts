@@ -1,5 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import type { CashSaleInput, CatalogScope, SaleAttempt } from '@marwinto/shared/bridge';
+import { ATTEMPT_OPEN } from '@marwinto/shared/documents';
 import {
   assertCanWriteSyncTable,
   findLatestHeaderByBillNo,
@@ -13,6 +14,7 @@ import {
   type BookedCommand,
   CommandAttemptConflict,
   type CommandAttemptOptions,
+  CommandAttemptPendingConflictError,
   executeCommandAttempt,
 } from '../../trading/index.ts';
 import type { SalesOrderService } from '../sales-order-service.ts';
@@ -55,6 +57,19 @@ export async function submitSale(
   return { input: earlier?.input ?? input, billNo, completed: true };
 }
 
+/** The bill was changed after it had been sent. Whoever takes the money once more takes it twice. */
+class SaleContentError extends Error {
+  override readonly name = 'SaleContentError';
+  readonly userMessage: string;
+
+  constructor(cause: CommandAttemptConflict) {
+    super('该请求已关联另一份成交内容', { cause });
+    const { originalSummary, billNo } = cause;
+    const state = cause instanceof CommandAttemptPendingConflictError ? ATTEMPT_OPEN : '已经记好了';
+    this.userMessage = `刚才那笔${originalSummary}（单号 ${billNo}）${state}，请不要再收一次款`;
+  }
+}
+
 interface Sale {
   readonly database: Database;
   readonly scope: CatalogScope;
@@ -70,7 +85,7 @@ async function bookOnce(sale: Sale): Promise<BookedCommand> {
     return await executeCommandAttempt(database, scope, 'createSale', input, create, options);
   } catch (error) {
     if (!(error instanceof CommandAttemptConflict)) throw error;
-    throw new Error('该请求已关联另一份成交内容', { cause: error });
+    throw new SaleContentError(error);
   }
 }
 

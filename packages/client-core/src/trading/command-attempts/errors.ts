@@ -1,4 +1,5 @@
 import {
+  ATTEMPT_OPEN,
   type CommandAttemptConflictInfo,
   formatCommandAttemptConflictMessage,
 } from '@marwinto/shared/documents';
@@ -35,7 +36,7 @@ export class CommandAttemptPendingConflictError extends CommandAttemptConflict {
   constructor(conflict: CommandAttemptConflictInfo) {
     const { originalSummary, billNo } = conflict;
     super(
-      `刚才那笔${originalSummary}（单号 ${billNo}）还没查到结果，请先点页面最上面的黄色提示条查一下有没有成功，再决定要不要修改。`,
+      `刚才那笔${originalSummary}（单号 ${billNo}）${ATTEMPT_OPEN}，请先点页面最上面的黄色提示条查一下有没有成功，再决定要不要修改。`,
       conflict,
     );
   }

@@ -73,6 +73,8 @@ export class ProductSearch {
   /** Down was pressed before the product was on the bill: the keys follow it there. */
   isFollowed = false;
   private readonly waiting: Submission[] = [];
+  /** What was missed on the bill that is being booked. */
+  private missedBefore: ReadonlySet<string> = new Set();
   private current: Submission | undefined;
   private isShowing = false;
   /** Keys were pressed since the last submission: another code may be on its way. */
@@ -125,6 +127,20 @@ export class ProductSearch {
     this.store.set({ missed: [] });
   }
 
+  noteSubmitted(): void {
+    this.missedBefore = new Set(this.store.get().missed);
+  }
+
+  forgetSubmitted(): void {
+    this.store.set({ missed: this.store.get().missed.filter((code) => !this.missedBefore.has(code)) });
+  }
+
+  /** Adds a product that was chosen among those in sight. */
+  async take(product: PickerProduct, canLead = true): Promise<void> {
+    if (await this.source.addProduct(product, canLead)) this.forgetFound(product.code, product);
+    else this.miss(product.code);
+  }
+
   /** The field shows the code until its goods are there. */
   scan(code: string): void {
     this.store.set({ keyword: code });
@@ -143,7 +159,7 @@ export class ProductSearch {
     this.isRetyped = false;
     this.isFollowed = false;
     this.waiting.push({ text: trimmed, isScan, isAdded: Promise.withResolvers() });
-    this.store.set(isScan ? { error: '' } : { error: '', missed: [] });
+    this.store.set({ error: '' });
     if (!this.current) void this.lookUpAll();
   }
 
@@ -237,14 +253,21 @@ export class ProductSearch {
       this.miss(text);
       return 'refused';
     }
-    const { missed } = this.store.get();
-    if (missed.includes(text)) this.store.set({ missed: missed.filter((code) => code !== text) });
+    this.forgetFound(text, product);
     if (this.keyword === text && !this.isRetyped) this.store.set({ keyword: '', found: null, isSlow: false });
     return 'added';
   }
 
-  private miss(text: string): void {
+  /** Its goods are on the bill, by whatever name. */
+  private forgetFound(text: string, product: PickerProduct): void {
     const { missed } = this.store.get();
+    const left = missed.filter((code) => code !== text && !findNamed([product], code));
+    if (left.length < missed.length) this.store.set({ missed: left });
+  }
+
+  miss(text: string): void {
+    const { missed } = this.store.get();
+    this.missedBefore = new Set([...this.missedBefore].filter((code) => code !== text));
     if (!missed.includes(text)) this.store.set({ missed: [...missed, text] });
   }
 

@@ -44,10 +44,8 @@ export function FormTab({ models, kind, shopName, specAxisLabels, onManageProduc
 
   // The bill is booked: the next key is a scan for the next one.
   useEffect(() => {
-    if (!booked) return;
-    goOn();
-    bill.search.forgetMissed();
-  }, [booked, bill, goOn]);
+    if (booked) goOn();
+  }, [booked, goOn]);
 
   const shared = { desk, specAxisLabels, search, place, onLeave: goOn } as const;
   const { target } = transfer.form;

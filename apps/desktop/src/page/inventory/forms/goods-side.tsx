@@ -35,7 +35,7 @@ export function GoodsSide({ models, kind, search, place, onCreateProduct, onLeav
     () => ({
       onAddProduct: (product) => {
         onLeave();
-        void products.source.addProduct(product, true);
+        void products.take(product);
       },
       ...lineActionsOf(form.bill, onLeave),
     }),

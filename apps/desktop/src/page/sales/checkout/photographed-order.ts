@@ -18,8 +18,9 @@ export async function fillCheckout(
   }
   if (!checkout.isEmpty && !(await confirm?.(REPLACE_BILL))) return false;
   if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
-  const { customer, remark } = checkout.store.get();
+  const { customer, remark, paymentMethod } = checkout.store.get();
   checkout.open({ lines, customer, remark });
+  checkout.change({ paymentMethod });
   // What the customer hasn't written down costs what he pays.
   checkout.bill.quoteLines('idle');
   return true;

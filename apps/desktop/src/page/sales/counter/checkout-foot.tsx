@@ -32,10 +32,14 @@ export interface CheckoutFootProps {
   readonly checkout: Checkout;
   readonly till: TillState;
   readonly onSearch: () => void;
+  readonly onNext: () => void;
 }
 
+/** Nobody in the queue waits longer for an answer. */
+const PATIENCE_MS = 5000;
+
 /** The payment of the bill in hand, and the key that ends it. */
-export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
+export function CheckoutFoot({ checkout, till, onSearch, onNext }: CheckoutFootProps) {
   const state = useStore(checkout.store);
   const { lines } = useStore(checkout.bill.store);
   const { isQuoting, isAwaited } = useStore(checkout.quotes.store);
@@ -44,6 +48,8 @@ export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
   const settlement = checkout.settle();
   const { policy, redemption, receivable } = settlement;
   const isEmpty = lines.length === 0;
+  const isWaiting = state.isUnsettled && checkout.isPending;
+  const isOverdue = useDelayed(isWaiting || state.isSubmitting, PATIENCE_MS) && isWaiting;
   const isUnconfirmed = till.confirmedRetailMode === undefined;
   const hasPoints = state.customerPoints?.effectiveEnabled === true;
   const paid = isEmpty ? null : settlement.paid;
@@ -60,10 +66,13 @@ export function CheckoutFoot({ checkout, till, onSearch }: CheckoutFootProps) {
           figure={<Money amount={receivable} />}
           isWaiting={isEmpty || isQuoteSlow || isUnconfirmed}
           // Its first goods may still be looked up.
-          onClick={() =>
-            isEmpty && !checkout.bill.isExpecting ? onSearch() : void checkout.submitPosCheckout()
-          }
+          onClick={() => {
+            if (isOverdue) onNext();
+            else if (isEmpty && !checkout.bill.isExpecting) onSearch();
+            else void checkout.submitPosCheckout();
+          }}
           {...cornerAction(isEmpty, isQuoteSlow, state)}
+          {...(isOverdue && { action: '开始下一单' })}
         />
       }
     >

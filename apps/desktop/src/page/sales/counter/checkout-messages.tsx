@@ -1,6 +1,7 @@
 import { SearchMessages } from '../../bills/index.ts';
 import { Button, Messages, Notice, printDesktopDocument } from '../../controls/index.ts';
-import { DeskMessages, useStore } from '../../state/index.ts';
+import { useStore } from '../../state/index.ts';
+import { UnsettledMessages } from '../desk/unsettled-messages.tsx';
 import type { CounterModels } from './checkout-tab.tsx';
 
 export interface CheckoutMessagesProps {
@@ -21,17 +22,7 @@ export function CheckoutMessages({ models, isSold, canPrint, onNext }: CheckoutM
     : handedOver && status.includes(handedOver);
   return (
     <Messages>
-      <DeskMessages
-        desk={desk}
-        status={isTold ? 'hidden' : 'passes'}
-        errorActions={
-          isUnsettled && (
-            <Button size="sm" onClick={onNext}>
-              开始下一单
-            </Button>
-          )
-        }
-      />
+      <UnsettledMessages {...{ desk, isUnsettled, onNext }} status={isTold ? 'hidden' : 'passes'} />
       {handedOver && (
         <Notice tone="info">
           <p>{`预订单已核对成交（${handedOver}）`}</p>

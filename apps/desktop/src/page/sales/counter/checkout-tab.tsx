@@ -1,6 +1,7 @@
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import {
   BillLines,
   type CartLines,
@@ -72,7 +73,7 @@ export function CheckoutTab(props: CheckoutTabProps) {
   const till = useStore(desk.till);
   const lists = useStore(desk.counter);
   const { lines } = useStore(checkout.bill.store);
-  const { preorder, sold: summary, isSubmitting } = useStore(checkout.store);
+  const { preorder, sold: summary, isSubmitting, hasGoneOn } = useStore(checkout.store);
   const { isOpen: isPickupOpen } = useStore(preorders.store);
   const canImport = rights.canCreate && rights.canViewProducts;
   const isImporting = useStore(photos.store, ({ isOpen }) => isOpen) && canImport;
@@ -82,16 +83,15 @@ export function CheckoutTab(props: CheckoutTabProps) {
   const bill = useRef<HTMLElement>(null);
   // The same function for all rows and cards: a new one would draw every one of them again.
   const goOn = useCallback(() => search.current?.focus(), [search]);
-  const sold = till.attempt?.completed && lines.length === 0 && !preorder ? till.attempt : undefined;
+  const isBillEmpty = lines.length === 0 && !preorder;
+  const sold = till.attempt?.completed && isBillEmpty && !hasGoneOn ? till.attempt : undefined;
   const soldBillNo = sold?.billNo;
   const isSaleSeen = useSeen(sold !== undefined);
 
   // The next key is a scan of the next customer's first product.
   useEffect(() => {
-    if (!soldBillNo) return;
-    goOn();
-    checkoutSearch.forgetMissed();
-  }, [soldBillNo, checkoutSearch, goOn]);
+    if (soldBillNo) goOn();
+  }, [soldBillNo, goOn]);
 
   // A preorder that was taken is checked and paid like any bill, and the next bill follows it.
   const preorderId = preorder?.requestId;
@@ -107,7 +107,7 @@ export function CheckoutTab(props: CheckoutTabProps) {
       onAddProduct: (product) => {
         goOn();
         if (photos.store.get().isOpen) void photos.take(product);
-        else void checkoutSearch.source.addProduct(product, true);
+        else void checkoutSearch.take(product);
       },
       ...lineActionsOf(checkout.bill, goOn),
     }),
@@ -128,6 +128,12 @@ export function CheckoutTab(props: CheckoutTabProps) {
     void checkout.startNextBill();
   }
 
+  /** Whom the next bill is for. No second press of the key that has paid the last one means that. */
+  function leadToParty(): void {
+    if (sold) flushSync(() => void checkout.startNextBill());
+    focusParty(bill.current);
+  }
+
   return (
     <>
       <ProductCommand
@@ -141,7 +147,7 @@ export function CheckoutTab(props: CheckoutTabProps) {
           else if (sold) bill.current?.querySelector<HTMLElement>('[role="status"] button')?.focus();
           else focusFirstField(bill.current, [checkout.bill]);
         }}
-        onUp={() => focusParty(bill.current)}
+        onUp={leadToParty}
       />
       {isImporting && !isSearching ? (
         <ImportRows photos={photos} onCreateProduct={onManageProducts && createProduct} />
@@ -251,7 +257,7 @@ export function CheckoutTab(props: CheckoutTabProps) {
               onNext={() => (checkout.bill.isExpecting ? void checkout.submitPosCheckout() : startNextBill())}
             />
           ) : (
-            <CheckoutFoot checkout={checkout} till={till} onSearch={goOn} />
+            <CheckoutFoot checkout={checkout} till={till} onSearch={goOn} onNext={startNextBill} />
           )}
         </>
       )}

@@ -202,7 +202,7 @@ function InspectedActions({
   inspected,
   isBusy,
 }: Pick<OrderRowProps, 'preorders' | 'isBusy'> & { readonly inspected: PreorderDetail }) {
-  const { requestId, submittedAt, detail } = inspected;
+  const { requestId, submittedAt, detail, settlement } = inspected;
   const pick = useRef<HTMLButtonElement>(null);
 
   // Whoever has looked into a preorder takes it with the next Enter.
@@ -213,10 +213,15 @@ function InspectedActions({
     pick.current?.focus();
   }, [isBusy, requestId]);
 
-  const submitted = `提交时间：${new Date(submittedAt).toLocaleString('zh-CN')}`;
+  const facts = [
+    `提交时间：${new Date(submittedAt).toLocaleString('zh-CN')}`,
+    // Nothing was paid yet.
+    typeof settlement?.paidAmount === 'number' && `预计实收：¥${formatAmountFixed(settlement.paidAmount)}`,
+    detail.remark && `备注：${detail.remark}`,
+  ];
   return (
     <>
-      <span>{submitted + (detail.remark ? ` · 备注：${detail.remark}` : '')}</span>
+      <span>{facts.filter(Boolean).join(' · ')}</span>
       <Button disabled={isBusy} onClick={() => preorders.printPreorder(requestId)}>
         打印配货单
       </Button>

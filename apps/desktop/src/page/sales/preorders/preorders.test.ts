@@ -47,6 +47,19 @@ describe('a preorder', () => {
     expect(codes(desk)).toEqual(['W66', 'D905']);
   });
 
+  it('of goods that were deleted since has the others, and names those', async () => {
+    const desk = openDesk({
+      preorderCatalog: async () => [preorderProductOf('W66')],
+      upload: async () => undefined,
+    });
+    await desk.preorders.handlePickPreorder(requestId);
+    expect([codes(desk), desk.checkoutSearch.store.get().missed, message(desk)]).toEqual([
+      ['W66'],
+      [findProduct('D905').code],
+      '已取单：绍兴柯桥布衣坊 沈丽华，已删除的商品没有带出，核对后可点击结账收银',
+    ]);
+  });
+
   it('never takes the place of another bill, but its own may be fetched again', async () => {
     const desk = openDesk();
     await desk.take('T118');

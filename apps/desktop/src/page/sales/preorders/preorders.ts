@@ -1,8 +1,10 @@
 import type { PreorderDetail, PreorderListItem } from '@marwinto/shared/bridge';
 import { restorePreorderWithCatalogRetry } from '@marwinto/shared/documents';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import {
   buildPreorderItems,
+  type CartLines,
   findUnregisteredSpec,
   fromPreorderProduct,
   mapPreorderDetailToCartLines,
@@ -16,6 +18,11 @@ import type { SalesDesk } from '../desk/desk.ts';
 export interface PreordersState {
   readonly isOpen: boolean;
   readonly inspected: PreorderDetail | null;
+}
+
+interface RestoredPreorder {
+  readonly lines: CartLines;
+  readonly gone: ReadonlySet<string>;
 }
 
 const PREORDER_METHODS = ['wechat', 'alipay', 'cash', 'balance'] as const;
@@ -81,14 +88,7 @@ export class Preorders {
   private async pick(requestId: string): Promise<void> {
     const { source, detail, settlement } = await account.getPreorderDetail(requestId);
     if (detail.status !== 'submitted') throw new Error('预订单不存在或已处理');
-    const lines = await restorePreorderWithCatalogRetry(
-      async () => {
-        const productIds = new Set(detail.items.map((item) => item.productBusinessId));
-        const products = await account.preorderCatalog([...productIds]);
-        return mapPreorderDetailToCartLines(detail, products.map(fromPreorderProduct));
-      },
-      () => account.upload(),
-    );
+    const { lines, gone } = await this.restore(detail);
     const { customerId, customerName, remark = '' } = detail;
     this.checkout.open({
       lines,
@@ -99,8 +99,34 @@ export class Preorders {
       remark,
       preorder: { requestId, customerName, source },
     });
+    for (const code of gone) this.checkout.bill.search?.miss(code);
     this.close();
-    this.desk.setStatus(`已取单：${customerName}，核对后可点击结账收银`);
+    const isPart = gone.size > 0 ? '，已删除的商品没有带出' : '';
+    this.desk.setStatus(`已取单：${customerName}${isPart}，核对后可点击结账收银`);
+  }
+
+  /** The goods that the customer has ordered, and the codes of those that were deleted since. */
+  private async restore(detail: PreorderDetail['detail']): Promise<RestoredPreorder> {
+    const productIds = new Set(detail.items.map((item) => item.productBusinessId));
+    // Until then the catalogue here may only be behind.
+    let isUpToDate = false;
+    return await restorePreorderWithCatalogRetry(
+      async () => {
+        const products = await account.preorderCatalog([...productIds]);
+        const known = new Set(products.map(({ businessId }) => businessId));
+        const found = detail.items.filter((item) => known.has(item.productBusinessId));
+        const items = isUpToDate && found.length > 0 ? found : detail.items;
+        const gone = detail.items.filter((item) => !items.includes(item));
+        return {
+          lines: mapPreorderDetailToCartLines({ ...detail, items }, products.map(fromPreorderProduct)),
+          gone: new Set(gone.map(({ productCode }) => productCode)),
+        };
+      },
+      async () => {
+        await account.upload();
+        isUpToDate = true;
+      },
+    );
   }
 
   async handleCancelPreorder(requestId: string): Promise<void> {
@@ -151,7 +177,8 @@ export class Preorders {
         },
       });
       checkout.startAfresh();
-      desk.setStatus('预订单已保存，可在取单中继续开单');
+      const expected = paid === null ? '' : `；预计实收 ${formatCurrencyFixed(paid)}，取单时才收款`;
+      desk.setStatus(`预订单已保存，可在取单中继续开单${expected}`);
       void desk.readPreorderCount();
     };
     // The next customer's goods must not go with it.

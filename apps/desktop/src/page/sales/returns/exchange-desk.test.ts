@@ -17,19 +17,20 @@ async function fill(desk: TestDesk, returned: readonly string[], given: readonly
 
 describe('an exchange', () => {
   it.each([
-    ['a refund', ['W66'], [], null, -35.5],
-    ['a part of it', ['W66'], [], 30, -30],
-    ['a difference', ['W66'], ['T118'], null, 104.5],
-    ['nothing', ['W66'], ['W66'], 20, 0],
-  ])('settles %s', async (_, returned, given, paid, paidAmount) => {
+    ['a refund', 'fang', ['W66'], [], null, -35.5],
+    ['a debt first', 'wang', ['W66'], [], null, 0],
+    ['a part of it', 'wang', ['W66'], [], 30, -30],
+    ['a difference', 'wang', ['W66'], ['T118'], null, 104.5],
+    ['nothing', 'wang', ['W66'], ['W66'], 20, 0],
+  ])('settles %s', async (_, id, returned, given, paid, paidAmount) => {
     // Only a named customer may leave a part open.
     const desk = openDesk({ createSalesExchange: async () => BOOKED }, {});
-    desk.exchange.handleExchangeCustomerChange({ id: 'wang', name: '王', isDefaultWalkIn: false });
+    desk.exchange.handleExchangeCustomerChange({ id, name: '王', isDefaultWalkIn: false });
     await fill(desk, returned, given);
     desk.exchange.change({ paid });
     await desk.exchange.submitDualExchange();
     expect(desk.calls('createSalesExchange')[0]?.[0]).toMatchObject({
-      customerId: 'wang',
+      customerId: id,
       paidAmount,
       returnItems: [{ productId: 'W66' }],
       exchangeItems: given.map((productId) => ({ productId })),

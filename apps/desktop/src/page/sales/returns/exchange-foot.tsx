@@ -5,6 +5,7 @@ import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '
 import { useDelayed, useStore } from '../../state/index.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
 import { formatGrouped, MethodLabel, warningsOf } from '../counter/checkout-foot.tsx';
+import { customerBalanceText } from '../desk/customer-balance.ts';
 import type { ExchangeDesk } from './exchange-desk.ts';
 
 export interface ExchangeFootProps {
@@ -21,7 +22,8 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
   const isQuoteSlow = useDelayed(isQuoting) || isAwaited;
   const { returnTotal, outTotal, policy, paidAmount, paymentMethod } = exchange.settle();
   const { netAmount, fixedPaymentLabel, fullSettlement } = policy;
-  const { isEmpty } = exchange;
+  const { isEmpty, customer } = exchange;
+  const owes = customer && customerBalanceText(customer);
   const isRefund = netAmount < 0;
   const { paidLabel } = describeSalesExchangePaidLabels({ paymentMethod, paidAmount: netAmount });
   const owed = isRefund ? 0 : safeSubtract(netAmount, paidAmount);
@@ -56,7 +58,7 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
           {formatGrouped(Math.abs(paidAmount))}
         </GaugeReading>
       ) : (
-        <Gauge label={paidLabel} span="wide">
+        <Gauge label={paidLabel} note={isRefund && owes} span="wide">
           <NumberInput
             value={isEmpty ? null : Math.abs(paidAmount)}
             placeholder="0.00"
@@ -77,7 +79,7 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
           label={isRefund ? '退款方式' : '收款方式'}
           options={policy.allowedPaymentMethods.map((method) => ({
             value: method,
-            label: <MethodLabel method={method} storedValue={exchange.customer?.storedValueBalance} />,
+            label: <MethodLabel method={method} storedValue={customer?.storedValueBalance} />,
           }))}
           value={paymentMethod}
           onChange={(method) => exchange.change({ paymentMethod: readSettlementMethod(method) })}
