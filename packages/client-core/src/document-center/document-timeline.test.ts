@@ -1,4 +1,5 @@
 import type { CatalogScope, TimelineOptions } from '@marwinto/shared/bridge';
+import { buildDeletedSupplierName } from '@marwinto/shared/statements';
 import { describe, expect, it } from 'vitest';
 import {
   Customer,
@@ -175,7 +176,13 @@ describe('the operation log', () => {
     const database = openTestDatabase();
     await storeCurrentRows(database, User, { id: 'u1', name: '陈立', is_deleted: true });
     await storeCurrentRows(database, Product, { business_id: 'p1', code: 'M307', is_deleted: true });
-    await storeCurrentRows(database, Supplier, { id: 's1', name: '石狮新益' });
+    const tombstone = buildDeletedSupplierName('s2');
+    await storeCurrentRows(
+      database,
+      Supplier,
+      { id: 's1', name: '石狮新益' },
+      { id: 's2', name: tombstone, is_deleted: true },
+    );
     await storeCurrentRows(database, PartnerArFlow, { id: 'f1', partner_id: 's1' });
     const done = { user_id: 'u1', resource_type: 'product' };
     await storeCurrentRows(
@@ -184,12 +191,17 @@ describe('the operation log', () => {
       { ...done, operated_at: 3, resource_id: 'p1' },
       { ...done, operated_at: 2, resource_id: 'f1', resource_type: 'opening_balance_adjustment' },
       { ...done, operated_at: 1, resource_id: 'unknown', user_id: 'nobody' },
+      {
+        ...{ ...done, operated_at: 0, resource_id: 's2', action: 'delete_supplier' },
+        changes: '{"_remark":"删除供应商: 孙厂"}',
+      },
     );
     const entries = listOperationLogsAdmin(database, openLog(database), OWNER);
     expect(entries.map(({ userName, resourceName }) => [userName, resourceName])).toEqual([
       ['陈立', 'M307'],
       ['陈立', '石狮新益'],
       [undefined, undefined],
+      ['陈立', '孙厂'],
     ]);
     expect(listOperatorNames(database, OWNER)).toEqual([{ id: 'u1', name: '陈立' }]);
     expect(() => listOperatorNames(database, { ...OWNER, permissions: [] })).toThrow('仅超级管理员');

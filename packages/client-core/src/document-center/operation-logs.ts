@@ -7,9 +7,9 @@ import type {
   OperatorName,
 } from '@marwinto/shared/bridge';
 import { OPENING_BALANCE_RESOURCE } from '@marwinto/shared/finance';
-import { Customer, type OperationLog, PartnerArFlow, Product, Supplier, User } from '../database/index.ts';
+import { Customer, type OperationLog, PartnerArFlow, Product, User } from '../database/index.ts';
 import type { OperationLogService } from '../master-data/index.ts';
-import { resolveAdminListWindow } from '../reads/index.ts';
+import { readSupplierNames, resolveAdminListWindow } from '../reads/index.ts';
 
 /** Who changed what in all shops, the newest first, by name as far as this till knows them. */
 export function listOperationLogsAdmin(
@@ -75,10 +75,8 @@ function readResourceNames(
     .query(oneOf('id', idsOf(adjustments, 'resource_id')))
     .rows();
   const partnerIds = [...ids, ...flows.map(({ partner_id }) => partner_id)];
-  const partners = [Customer, Supplier].flatMap((model) =>
-    database.collection<Customer | Supplier>(model).query(oneOf('id', partnerIds)).rows(),
-  );
-  const names = namesOf(partners);
+  const customers = database.collection(Customer).query(oneOf('id', partnerIds)).rows();
+  const names = namesOf([...customers, ...readSupplierNames(database, partnerIds)]);
   return new Map([
     ...names,
     ...products.map(({ business_id, code }) => [business_id, code] as const),

@@ -1,6 +1,7 @@
 import { type Database, eq, type Query, type RowOf } from '@marwinto/object-store';
 import { type DocumentPartnerLink, PartnerUnavailableError } from '@marwinto/shared/documents';
 import { Customer, Supplier } from '../database/index.ts';
+import { findAccountHolder, type PartnerAccountScope } from '../reads/index.ts';
 
 /** Who a document of the link's table is written for. */
 export type PartnerOf<Link extends DocumentPartnerLink> = Link['partnerTable'] extends 'customers'
@@ -30,6 +31,21 @@ export function findActivePartner<Link extends DocumentPartnerLink>(
 ): RowOf<PartnerOf<Link>> | null {
   if (!partnerId?.trim()) return null;
   return activePartnerQuery(database, tenantId, link, partnerId).firstRow();
+}
+
+/** Money also settles what is open again with a partner who was deleted. */
+export function assertAccountHolder({
+  database,
+  partnerName,
+  ...account
+}: PartnerAccountScope & {
+  readonly database: Database;
+  readonly partnerId: string;
+  readonly partnerName?: string | null | undefined;
+}): void {
+  if (findAccountHolder(database, account)) return;
+  const { partnerType: role, partnerId } = account;
+  throw new PartnerUnavailableError({ role, partnerId, partnerName });
 }
 
 export function assertActivePartner<Link extends DocumentPartnerLink>({

@@ -21,6 +21,7 @@ type DocumentLine =
 
 /** The lines of a document that show as one row. */
 export interface PartnerDocumentLine {
+  readonly productBusinessId?: string;
   readonly productCode: string;
   readonly colorName?: string;
   readonly sizeName?: string;
@@ -87,6 +88,7 @@ function fetchVirtualLines(
           ...describe(row),
           id: row.id,
           skuBusinessId: row.sku_business_id || row.sku || row.id,
+          ...(row.product_business_id && { productBusinessId: row.product_business_id }),
           quantity: row.quantity,
           unitPrice: row.unit_price,
           amount: row.amount,
@@ -131,7 +133,8 @@ function fetchLines(
 }
 
 function toCustomerLine(line: VirtualSkuLine, side?: PartnerDocumentLine['side']): PartnerDocumentLine {
-  const { productCode, colorName, sizeName, isPackPrice, packRatio, packUnitName, baseUnitName } = line;
+  const { productBusinessId, productCode, colorName, sizeName } = line;
+  const { isPackPrice, packRatio, packUnitName, baseUnitName } = line;
   const figures = {
     quantity: Math.abs(line.quantity),
     unitPrice: Math.abs(line.unitPrice),
@@ -142,6 +145,7 @@ function toCustomerLine(line: VirtualSkuLine, side?: PartnerDocumentLine['side']
     ...{ isPackPrice, packRatio, packUnitName, baseUnitName },
   });
   return {
+    ...(productBusinessId && { productBusinessId }),
     productCode: productCode || '-',
     ...(colorName && { colorName }),
     ...(sizeName && { sizeName }),

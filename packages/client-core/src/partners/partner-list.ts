@@ -5,11 +5,13 @@ import type {
   CatalogScope,
   PartnerListKpi,
   PartnerListOptions,
+  PartnerSearchOptions,
 } from '@marwinto/shared/bridge';
 import { describePartnerBalanceDisplay } from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
+import { deriveFullPinyin } from '@marwinto/shared/naming';
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
-import { isPlaceholderPhone } from '@marwinto/shared/text';
+import { isPlaceholderPhone, matchesTextContains } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import {
   mayPickPartners,
@@ -18,6 +20,7 @@ import {
   PARTNER_NOUNS,
   queryCustomerAssetBalancesByCustomerIds,
   queryPartnerAccountBalances,
+  readReopenedAccounts,
 } from '../reads/index.ts';
 import {
   fetchPartnerListKpi,
@@ -40,21 +43,23 @@ export function listPartnersPageForAdmin(
   scope: CatalogScope,
   partnerType: PartnerType,
   keyword = '',
-  { offset = 0, limit = PARTNER_LIST_PAGE_SIZE, tags }: PartnerListOptions = {},
+  { offset = 0, limit = PARTNER_LIST_PAGE_SIZE, tags, id }: PartnerListOptions = {},
 ): AdminPartnerPage {
   if (!mayViewPartners(scope, partnerType)) refuse(partnerType);
   const { request, items, hasMore, nextOffset, balances } = readPartners(database, scope, partnerType, {
     keyword,
     tags,
+    ...(id && { meant: [id] }),
     offset: Math.max(0, Math.trunc(offset)),
     limit: Math.min(MAX_PAGE_SIZE, Math.max(1, Math.trunc(limit))),
   });
   const kpi = fetchPartnerListKpi(database, request);
+  const reopened = readReopened(database, scope, partnerType, request);
   return {
-    items,
+    items: request.offset === 0 ? [...reopened, ...items] : items,
     hasMore,
     nextOffset,
-    kpi: kpi.balancesReady ? kpi : addUpDebts(database, request, kpi, balances),
+    kpi: addReopened(kpi.balancesReady ? kpi : addUpDebts(database, request, kpi, balances), reopened),
   };
 }
 
@@ -64,17 +69,49 @@ export function listFinancePartners(
   scope: CatalogScope,
   partnerType: PartnerType,
   keyword = '',
-  { limit = PARTNER_LIST_PAGE_SIZE }: Pick<PartnerListOptions, 'limit'> = {},
+  { limit = PARTNER_LIST_PAGE_SIZE, id, includesDeleted = false }: PartnerSearchOptions = {},
 ): readonly AdminPartnerItem[] {
   if (!mayPickPartners(scope, partnerType)) refuse(partnerType);
-  return readPartners(database, scope, partnerType, { keyword, offset: 0, limit }).items;
+  const { request, items } = readPartners(database, scope, partnerType, {
+    ...{ keyword, offset: 0, limit },
+    ...(id && { meant: [id] }),
+  });
+  return includesDeleted ? [...readReopened(database, scope, partnerType, request), ...items] : items;
+}
+
+/** Nobody looks for who was deleted, so he comes first. */
+function readReopened(
+  database: Database,
+  scope: CatalogScope,
+  partnerType: PartnerType,
+  { keyword = '', meant, tags = [] }: PartnerSelection,
+): readonly AdminPartnerItem[] {
+  if (tags.length > 0) return [];
+  const isFound = (name: string): boolean =>
+    keyword.trim() === '' ||
+    [name, deriveFullPinyin(name)].some((text) => matchesTextContains(text, keyword));
+  return readReopenedAccounts(database, { ...scope, partnerType })
+    .filter(({ id, name }) => (meant ? meant.includes(id) : isFound(name)))
+    .map(({ id, name, balance }) => ({
+      ...{ id, partnerType, name, balance, phone: null, address: null, remark: null },
+      ...{ isDefaultWalkIn: false, isDeleted: true },
+    }));
+}
+
+function addReopened(kpi: PartnerListKpi, reopened: readonly AdminPartnerItem[]): PartnerListKpi {
+  const debts = reopened.map(({ balance }) => Math.max(0, balance));
+  return {
+    ...kpi,
+    totalCount: kpi.totalCount + reopened.length,
+    totalOwed: safeAdd(kpi.totalOwed, ...debts),
+  };
 }
 
 function refuse(partnerType: PartnerType): never {
   throw new Error(`当前账号无权查看${PARTNER_NOUNS[partnerType]}档案`);
 }
 
-type PartnerSelection = Pick<PartnerListPageRequest, 'keyword' | 'tags' | 'offset' | 'limit'>;
+type PartnerSelection = Pick<PartnerListPageRequest, 'keyword' | 'meant' | 'tags' | 'offset' | 'limit'>;
 
 function readPartners(
   database: Database,

@@ -48,7 +48,7 @@ export async function deletePartnerAdmin(
 
 /** What the input has; an empty field clears the stored one. */
 function updatesOf(scope: CatalogScope, { partnerType, ...input }: PartnerSaveInput) {
-  const name = input.name.trim();
+  const name = input.name?.trim();
   if (name === '') throw new ValidationError('名称不能为空');
   const phone = input.phone === undefined ? undefined : unformatPhoneNumber(input.phone ?? '');
   // Who may not see the phone has an empty field before him, and doesn't mean to clear it.
@@ -64,7 +64,7 @@ function updatesOf(scope: CatalogScope, { partnerType, ...input }: PartnerSaveIn
 function createCustomer(
   database: Database,
   scope: CatalogScope,
-  { name, openingAmount, ...input }: PartnerSaveInput,
+  { name = '', openingAmount, ...input }: PartnerSaveInput,
   { customers }: PartnerRuntime,
 ) {
   const phone = unformatPhoneNumber(input.phone ?? '');
@@ -79,7 +79,7 @@ function createCustomer(
 
 function createSupplier(
   scope: CatalogScope,
-  { name, openingAmount, ...input }: PartnerSaveInput,
+  { name = '', openingAmount, ...input }: PartnerSaveInput,
   { suppliers }: PartnerRuntime,
 ) {
   const phone = unformatPhoneNumber(input.phone ?? '');

@@ -229,6 +229,35 @@ it.each([
   await expect(deletePartnerAdmin(scope, type, id, runtime)).rejects.toThrow('还有未结清的往来');
 });
 
+it.each([
+  ['customer', 100],
+  ['supplier', -100],
+] as const)('a deleted %s comes back with what is open again, until it is settled', async (type, amount) => {
+  const { database } = catalogue;
+  const { id } = await save(type, { phone: PHONE });
+  await deletePartnerAdmin(scope, type, id, runtime);
+  const accounts = new PartnerAccountProjectionService(database);
+  const book = async (sum: number): Promise<void> => {
+    await storeCurrentRows(database, PartnerArFlow, { partner_type: type, partner_id: id, amount: sum });
+    await accounts.initialBuildForTenant(TENANT);
+  };
+  const found = (keyword: string, options = {}) =>
+    listFinancePartners(database, scope, type, keyword, options).map(({ name }) => name);
+  await book(amount);
+  expect(list(type, 'zhangsan')).toMatchObject({
+    items: [{ id, name: '张三 (已删除)', balance: 100, isDeleted: true }],
+    kpi: { totalCount: 1, totalOwed: 100 },
+  });
+  expect([found('张三', { includesDeleted: true }), found('李四', { includesDeleted: true })]).toEqual([
+    ['张三 (已删除)'],
+    [],
+  ]);
+  // Nothing more is sold to him, or bought from him.
+  expect(found('')).toEqual([]);
+  await book(-amount);
+  expect(list(type).items).toEqual([]);
+});
+
 it('a customer with stored value can not be deleted', async () => {
   const { id } = await save('customer', { phone: PHONE });
   await storeCurrentRows(catalogue.database, CustomerAssetFlow, {

@@ -1,5 +1,5 @@
 import type { RowOf } from '@marwinto/object-store';
-import { buildDeletedSupplierName } from '@marwinto/shared/statements';
+import { buildDeletedSupplierName, SUPPLIER_DELETION } from '@marwinto/shared/statements';
 import { assertSupplierForPersistence } from '@marwinto/shared/validation';
 import {
   assertCanWriteSyncTable,
@@ -95,7 +95,7 @@ export class SupplierService extends ContactWrites {
         this.addLog(tx, context, supplier.raw, {
           operationType: 'delete',
           action: 'delete_supplier',
-          remark: `删除供应商: ${name}`,
+          remark: SUPPLIER_DELETION + name,
         });
         return supplier.raw;
       },

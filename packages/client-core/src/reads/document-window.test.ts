@@ -12,6 +12,7 @@ describe('the window of a list', () => {
     });
     expect(resolveAdminDayRange('', '  ')).toEqual({});
     expect(() => resolveAdminDayRange('2024-3-1')).toThrow('日期格式无效');
+    expect(() => resolveAdminDayRange('2024-03-02', '2024-03-01')).toThrow('开始日期不能晚于结束日期');
     expect(() => resolveAdminDayRange('2024-01-01', '2023-02-29')).toThrow('日期无效');
   });
 

@@ -23,6 +23,7 @@ export function parseValidIsoDay(day: string): string {
 export function resolveAdminDayRange(startDay = '', endDay = ''): Partial<InclusiveDayRange> {
   const start = startDay.trim() && parseValidIsoDay(startDay);
   const end = endDay.trim() && parseValidIsoDay(endDay);
+  if (start && end && start > end) throw new ValidationError('开始日期不能晚于结束日期');
   const { startDate, endDate } = localDayRangeFromIso(start || end, end || start);
   return { ...(start && { startDate }), ...(end && { endDate }) };
 }

@@ -54,6 +54,8 @@ const reports: PartnerReports = {
         eventNo: '1',
         eventDate: new Date(5),
         description: '已结',
+        accountImpact: { label: '', amount: 20, direction: 'increase', tone: 'danger' },
+        moneyImpact: { label: '', amount: 5, direction: 'decrease', tone: 'success' },
       })),
     };
   },
@@ -88,7 +90,13 @@ it('gives each document of a statement its own lines', async () => {
     balanceLabel: '本店储值余额 120',
     startDay: '2026-01-02',
     flows: [
-      { flowType: 'sales_order 1', occurredAt: 5, lines: [{ productCode: 'sales_order', unitPrice: 10 }] },
+      {
+        flowType: 'sales_order 1',
+        accountDelta: 20,
+        moneyDelta: -5,
+        occurredAt: 5,
+        lines: [{ productCode: 'sales_order', unitPrice: 10 }],
+      },
       { remark: '已结', lines: [{ productCode: 'sales_exchange', lineText: LINE.lineText }] },
       { referenceType: 'receipt' },
     ],

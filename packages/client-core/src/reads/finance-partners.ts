@@ -1,4 +1,4 @@
-import { type Database, eq } from '@marwinto/object-store';
+import type { Database } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type {
   CatalogScope,
@@ -14,9 +14,10 @@ import type {
 } from '@marwinto/shared/bridge';
 import type { InclusiveDayRange } from '@marwinto/shared/calendar';
 import { type CustomerAssetPeriod, describePartnerBalanceDisplay } from '@marwinto/shared/finance';
+import { type StatementAmountImpact, signedAmount } from '@marwinto/shared/statements';
 import { formatUnifiedQuantityTotal, resolveUnifiedQuantityTotalUnit } from '@marwinto/shared/units';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { Customer, findOptionalById, Supplier } from '../database/index.ts';
+import { findAccountHolder } from './account-holders.ts';
 import { resolveAdminDayRange } from './document-window.ts';
 import { fetchProductPackContextsBatch, readDefaultBaseUnit } from './pack-contexts.ts';
 import { mayViewPartnerAccounts, PARTNER_NOUNS } from './partner-access.ts';
@@ -33,6 +34,8 @@ export interface ReportedStatementItem
     | 'balanceSettled'
     | 'storedValueDelta'
   > {
+  readonly accountImpact?: StatementAmountImpact | undefined;
+  readonly moneyImpact?: StatementAmountImpact | undefined;
   readonly title: string;
   readonly dominantAmount: number;
   readonly eventType: string;
@@ -167,8 +170,10 @@ export function mapStatementLineSummary(
   line: ReportedDocumentLine,
   showsPrices: boolean,
 ): StatementLineSummary {
-  const { productCode, colorName, sizeName, quantity, unitPrice, amount, quantityText, side } = line;
+  const { productBusinessId, productCode, colorName, sizeName, quantity } = line;
+  const { unitPrice, amount, quantityText, side } = line;
   return {
+    ...(productBusinessId && { productBusinessId }),
     productCode,
     ...(colorName !== undefined && { colorName }),
     ...(sizeName !== undefined && { sizeName }),
@@ -196,16 +201,12 @@ function mayViewPrices({ permissions }: CatalogScope, partnerType: PartnerType):
 
 function requirePartnerName(
   database: Database,
-  { tenantId }: CatalogScope,
-  { partnerType, partnerId }: PartnerRef,
+  { tenantId, shopId }: CatalogScope,
+  partner: PartnerRef,
 ): string {
-  const isLive = [eq('tenant_id', tenantId), eq('is_deleted', false)] as const;
-  const partner =
-    partnerType === 'customer'
-      ? findOptionalById(database.collection(Customer), partnerId, ...isLive)
-      : findOptionalById(database.collection(Supplier), partnerId, ...isLive);
-  if (!partner) throw new Error(`未找到该${PARTNER_NOUNS[partnerType]}档案`);
-  return partner.name;
+  const holder = findAccountHolder(database, { tenantId, shopId, ...partner });
+  if (!holder) throw new Error(`未找到该${PARTNER_NOUNS[partner.partnerType]}档案`);
+  return holder.name;
 }
 
 function requestOf(
@@ -252,6 +253,8 @@ function toFlow(
   const { id, title, dominantAmount, eventType, eventNo, eventDate, remark, ...others } = item;
   const { badgeLabel, description, settlementStatusLabel, arDelta, balanceSettled, storedValueDelta } =
     others;
+  const accountDelta = signedAmount(item.accountImpact);
+  const moneyDelta = signedAmount(item.moneyImpact);
   return {
     id,
     flowType: title,
@@ -264,6 +267,8 @@ function toFlow(
     description,
     settlementStatusLabel,
     arDelta,
+    ...(accountDelta !== 0 && { accountDelta }),
+    ...(moneyDelta !== 0 && { moneyDelta }),
     ...(balanceSettled !== undefined && { balanceSettled }),
     ...(storedValueDelta !== undefined && { storedValueDelta }),
     ...(lines && { lines: lines.map((line) => mapStatementLineSummary(line, showsPrices)) }),

@@ -1,3 +1,4 @@
+export * from './account-holders.ts';
 export * from './allocations.ts';
 export * from './context.ts';
 export * from './customer-assets.ts';

@@ -19,12 +19,7 @@ beforeEach(async () => {
   await counter.sell([shirt], { billNo: 'SO-2', paidAmount: 10, paymentMethod: 'wechat' });
   await counter.sell([shirt], { billNo: 'SO-VOID', paidAmount: 10 });
   await counter.sell([shirt], { billNo: 'SO-OLD', paidAmount: 10, billDate: yesterday });
-  await counter.service.cancel({
-    ...COUNTER_SCOPE,
-    billNo: 'SO-VOID',
-    cancelledBy: SELLER,
-    permissions: ['*'],
-  });
+  await cancel('SO-VOID');
   await storeCurrentRows(counter.catalogue.database, SalesOrder, {
     bill_no: 'SO-OTHER',
     bill_date: Date.now(),
@@ -33,6 +28,9 @@ beforeEach(async () => {
 });
 afterEach(() => void vi.useRealTimers());
 
+function cancel(billNo: string) {
+  return counter.service.cancel({ ...COUNTER_SCOPE, billNo, cancelledBy: SELLER, permissions: ['*'] });
+}
 function browse(filter: Partial<SalesBrowseFilter> = {}, permissions: readonly string[] = ['sales.view']) {
   const all = { day: today, customerName: '', offset: 0, dayClose: false, hideVoided: false, ...filter };
   return browseSales(counter.catalogue.database, { ...COUNTER_SCOPE, permissions }, all);
@@ -74,7 +72,11 @@ it('closing the day sums up what the cashier has sold and taken, later payments 
   const dayClose = { dayClose: true, customerName: 'nobody' };
   const { summary, rows } = await browse(dayClose, everything);
   expect(rows).toHaveLength(2);
-  expect(summary).toEqual({ count: 2, quantity: 4, amount: 40, cash: 10, unpaid: 20, stock: -4 });
+  const otherMethods = [{ paymentMethod: 'wechat', amount: 10 }];
+  expect(summary).toEqual({
+    ...{ count: 2, quantity: 4, amount: 40, unpaid: 20, stock: -4 },
+    ...{ cash: 10, otherMethods },
+  });
 
   const order = counter.rows(SalesOrder).find((row) => row.bill_no === 'SO-1');
   await executeLinkedReceipt({
@@ -100,7 +102,21 @@ it('closing the day sums up what the cashier has sold and taken, later payments 
     quantity: 0,
     amount: 0,
     cash: 0,
+    otherMethods: [],
     unpaid: 0,
     stock: 0,
   });
+});
+
+it('money counts on the day on which it moves, also what is paid back for an older sale', async () => {
+  const close = async (day: string) => {
+    const { summary } = await browse({ dayClose: true, day }, ['*']);
+    return [summary?.count, summary?.cash];
+  };
+  expect(await close('2026-03-09')).toEqual([1, 10]);
+  await cancel('SO-OLD');
+  expect([await close('2026-03-09'), await close(today)]).toEqual([
+    [0, 10],
+    [2, 0],
+  ]);
 });

@@ -11,6 +11,7 @@ import { isValidBusinessCalendarDay, localDayRangeFromIso } from '@marwinto/shar
 import { getOrderUnpaid } from '@marwinto/shared/documents';
 import { safeAdd } from '@marwinto/shared/money';
 import { STORED_VALUE_METHOD } from '@marwinto/shared/retail';
+import { PAYMENT_METHODS } from '@marwinto/shared/vocabulary';
 import { type SalesOrder, ValidationError } from '../database/index.ts';
 import { loadOrderDecoupledNetMap } from './allocations.ts';
 import { buildBaseOrderListQuery } from './document-queries.ts';
@@ -92,7 +93,7 @@ function toBrowseRow(order: RowOf<SalesOrder>, facts: SettlementFactsWithUnpaid 
   };
 }
 
-/** What an employee has sold, taken in cash and given out of stock. `sales` are hers. */
+/** What an employee has sold, taken in money and given out of stock. `sales` are hers. */
 export function cashierSummary(
   database: Database,
   sales: DocumentListFilter,
@@ -100,15 +101,6 @@ export function cashierSummary(
 ): CashierDaySummary {
   const ledger = { ...sales, latestOnly: false };
   const sold = buildDocumentListSourceSql(sales);
-  const cash = buildDocumentListSourceSql({
-    ...ledger,
-    table: 'receipts',
-    dateColumn: 'receipt_date',
-    equals: [
-      { column: 'created_by', value: employee },
-      { column: 'payment_method', value: 'cash' },
-    ],
-  });
   const moved = buildDocumentListSourceSql({
     ...ledger,
     table: 'stock_movements',
@@ -127,10 +119,9 @@ export function cashierSummary(
       ${sumOf('h.total_quantity', 4)} AS quantity,
       ${sumOf('h.final_amount', 2)} AS amount,
       ${sumOf('h.paid_amount', 2)} AS paid,
-      (SELECT ${sumOf('h.amount', 2)} ${cash.sql}) AS cash,
       (SELECT ${sumOf('h.quantity', 4)} ${moved.sql} AND h.reference_no IN (${billNos})) AS stock
     ${sold.sql}`,
-    [...cash.params, ...moved.params, ...sold.params, ...sold.params],
+    [...moved.params, ...sold.params, ...sold.params],
   );
   if (!row) throw new Error('A sum has no row');
 
@@ -141,13 +132,42 @@ export function cashierSummary(
     billNos: database.storage.all<{ billNo: string }>(billNos, sold.params).map(({ billNo }) => billNo),
   });
   const { paid, ...summary } = row;
+  const received = sumReceipts(database, ledger, employee);
   return {
     ...summary,
+    cash: received.find(isCash)?.amount ?? 0,
+    otherMethods: received.filter((sum) => !isCash(sum)),
     unpaid: getOrderUnpaid({ finalAmount: row.amount, paidAmount: safeAdd(paid, ...linked.values()) }),
   };
 }
 
-type SummaryRow = Omit<CashierDaySummary, 'unpaid'> & { readonly paid: number };
+type SummaryRow = Omit<CashierDaySummary, keyof MoneyByMethod | 'unpaid'> & { readonly paid: number };
+type MoneyByMethod = Pick<CashierDaySummary, 'cash' | 'otherMethods'>;
+type ReceivedSum = CashierDaySummary['otherMethods'][number];
+
+/** Money that is paid back leaves the drawer on the day of the void, whenever it has come in. */
+function sumReceipts(
+  { storage }: Database,
+  filter: DocumentListFilter,
+  employee: string,
+): readonly ReceivedSum[] {
+  const receipts = buildDocumentListSourceSql({
+    ...filter,
+    table: 'receipts',
+    dateColumn: 'receipt_date',
+    excludeVoided: false,
+    equals: [{ column: 'created_by', value: employee }],
+  });
+  return storage.all(
+    `SELECT h.payment_method AS paymentMethod, ${sumOf('h.amount', 2)} AS amount ${receipts.sql}
+    GROUP BY h.payment_method ORDER BY h.payment_method`,
+    receipts.params,
+  );
+}
+
+function isCash({ paymentMethod }: ReceivedSum): boolean {
+  return paymentMethod === PAYMENT_METHODS.CASH;
+}
 
 function sumOf(column: string, decimals: number): string {
   return `ROUND(COALESCE(SUM(${column}), 0), ${decimals})`;

@@ -1,6 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import { quantityFromTicks, sqlRoundHalfUpQuantityTicks } from '@marwinto/shared/money';
-import { DELETED_SUPPLIER_PREFIX } from '@marwinto/shared/statements';
+import { SUPPLIER_NAME } from '../reads/index.ts';
 import type { StockScope } from './stock-values.ts';
 
 export interface LinkedSupplier {
@@ -27,12 +27,6 @@ const UNKNOWN: ProductDescription = {
   inventory: 0,
   suppliers: [],
 };
-
-/** A supplier who was deleted has lost his name, but his bills still have it. */
-const SUPPLIER_NAME = `case when s.name glob '${DELETED_SUPPLIER_PREFIX}*' then (
-  select o.supplier_name from purchase_orders o where o.supplier_id = s.id and +o.tenant_id = s.tenant_id
-  order by o.bill_date desc limit 1
-) else s.name end`;
 
 /** For the few products of a list. Their balances are up to date. */
 export function describeProducts(

@@ -23,6 +23,8 @@ export interface AdminPartnerItem {
   /** Of customers. */
   readonly storedValueBalance?: number;
   readonly isDefaultWalkIn: boolean;
+  /** Something is open again between him and the shop. Nothing else can be done with him. */
+  readonly isDeleted?: true;
 }
 
 export interface PartnerListKpi {
@@ -39,14 +41,21 @@ export interface PartnerListOptions {
   readonly offset?: number;
   readonly limit?: number;
   readonly tags?: readonly string[];
+  /** Nobody but him, whatever he is called by now. */
+  readonly id?: string;
+}
+
+export interface PartnerSearchOptions extends Pick<PartnerListOptions, 'limit' | 'id'> {
+  /** Also who was deleted and has something open again: money can still be taken from him or paid to him. */
+  readonly includesDeleted?: boolean;
 }
 
 /** What is absent stays as it is stored; null clears it. */
 export interface PartnerSaveInput {
   readonly partnerType: PartnerType;
-  /** Absent for a new partner. */
+  /** Absent for a new partner, who needs a name. */
   readonly id?: string;
-  readonly name: string;
+  readonly name?: string;
   readonly phone?: string | null;
   readonly address?: string | null;
   readonly remark?: string | null;
@@ -55,6 +64,8 @@ export interface PartnerSaveInput {
 }
 
 export interface StatementLineSummary {
+  /** Its code may have been another one on the day of the document. */
+  readonly productBusinessId?: string;
   readonly productCode: string;
   readonly colorName?: string;
   readonly sizeName?: string;
@@ -78,6 +89,10 @@ export interface StatementFlow {
   readonly description?: string;
   readonly settlementStatusLabel?: string;
   readonly arDelta?: number;
+  /** What the event itself did to the account, without the money that was paid with it. */
+  readonly accountDelta?: number;
+  /** What came into the shop with it, or left it. */
+  readonly moneyDelta?: number;
   readonly balanceSettled?: number;
   readonly storedValueDelta?: number;
   readonly lines?: readonly StatementLineSummary[];

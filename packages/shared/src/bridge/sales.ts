@@ -77,7 +77,9 @@ export interface CashierDaySummary {
   readonly count: number;
   readonly quantity: number;
   readonly amount: number;
+  /** What has come in, less what was paid back. */
   readonly cash: number;
+  readonly otherMethods: readonly { readonly paymentMethod: string; readonly amount: number }[];
   readonly unpaid: number;
   /** Signed: sales take goods out. */
   readonly stock: number;

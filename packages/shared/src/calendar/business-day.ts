@@ -144,8 +144,13 @@ export function formatLocalDayChapterLabel(instant: DateValue, now?: DateValue):
 
 /** `12-23 10:52`, with the year where it is another one. */
 export function formatShortMoment(instant: DateValue, now?: DateValue): string {
+  return `${formatShortDay(instant, now)} ${formatLocalClockHm(instant)}`;
+}
+
+/** With its year only where it is another one. */
+export function formatShortDay(instant: DateValue, now?: DateValue): string {
   const isThisYear = formatDate(instant, 'YYYY') === formatDate(now, 'YYYY');
-  return `${formatDate(instant, isThisYear ? 'MM-DD' : 'YYYY-MM-DD')} ${formatLocalClockHm(instant)}`;
+  return formatDate(instant, isThisYear ? 'MM-DD' : 'YYYY-MM-DD');
 }
 
 /** Whether a text names a day that exists, whatever the local time zone. */

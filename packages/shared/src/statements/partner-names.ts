@@ -12,6 +12,15 @@ const MAX_PHONE_LENGTH = 20;
 
 export const DELETED_SUPPLIER_PREFIX = '__deleted_supplier__';
 
+/** Stands before his name in the entry of the log that tells of his deletion. */
+export const SUPPLIER_DELETION = '删除供应商: ';
+
+export const DELETED_PARTNER_SUFFIX = '(已删除)';
+
+export function formatPartnerDisplayName(name: string, deleted: boolean): string {
+  return deleted ? `${name} ${DELETED_PARTNER_SUFFIX}` : name;
+}
+
 export function buildDeletedSupplierName(recordId: string): string {
   return `${DELETED_SUPPLIER_PREFIX}${tombstoneSuffix(recordId)}`;
 }

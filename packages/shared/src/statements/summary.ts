@@ -106,7 +106,7 @@ function accountChangeByMoney({ partnerType, moneyImpact }: PartnerStatementItem
   return partnerType === 'customer' ? -received : received;
 }
 
-function signedAmount(impact: StatementAmountImpact | undefined): number {
+export function signedAmount(impact: StatementAmountImpact | undefined): number {
   if (!impact) return 0;
   return impact.direction === 'increase' ? impact.amount : -impact.amount;
 }

@@ -1,6 +1,6 @@
 import { matchesPermission } from '@marwinto/shared/access';
 import type { ArrivalItem, ScannerPreferences } from '@marwinto/shared/bridge';
-import { formatDate } from '@marwinto/shared/calendar';
+import { formatShortDay } from '@marwinto/shared/calendar';
 import {
   NEW_ARRIVAL_CATEGORIES,
   NEW_ARRIVAL_DATE_OPTIONS,
@@ -151,7 +151,7 @@ function ArrivalList({ ref, arrivals, canPublish, onOpen, onWrite }: ArrivalList
                 name={item.title}
                 picture={item.cover?.thumbnailUrl ?? item.cover?.originalUrl}
                 price={item.shopName}
-                stock={formatDate(item.publishedAt, 'MM-DD')}
+                stock={formatShortDay(item.publishedAt)}
                 tags={<ArrivalTags item={item} />}
                 isCurrent={item.id === opened}
                 onClick={() => onOpen(item.id)}

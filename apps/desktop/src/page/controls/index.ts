@@ -21,6 +21,7 @@ export * from './entry/gauge.tsx';
 export * from './entry/images.tsx';
 export * from './entry/list-search.tsx';
 export * from './entry/number-input.tsx';
+export { readTypedNumber } from './entry/number-text.ts';
 export * from './entry/offered-names.tsx';
 export * from './entry/search-field.tsx';
 export * from './entry/select-field.tsx';

@@ -1,10 +1,25 @@
 import type { ExpenseListItem } from '@marwinto/shared/bridge';
+import { formatDate } from '@marwinto/shared/calendar';
 import { MANUAL_RECEIPT_PAYMENT_METHODS } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
-import { EXPENSE_TYPE_LABELS, EXPENSE_TYPE_PICKER_VALUES } from '@marwinto/shared/vocabulary';
+import {
+  EXPENSE_TYPE_LABELS,
+  EXPENSE_TYPE_PICKER_VALUES,
+  formatPaymentMethodLabel,
+} from '@marwinto/shared/vocabulary';
 import { type Ref, useId } from 'react';
 import { account } from '../account.ts';
-import { confirmVoid, Gauge, Index, Money, PanelHeader, Place, Tag, Workspace } from '../controls/index.ts';
+import {
+  confirmVoid,
+  Gauge,
+  Index,
+  Money,
+  PanelHeader,
+  Place,
+  TablePart,
+  Tag,
+  Workspace,
+} from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
 import styles from './finance.module.css';
 import type { FinanceDesk } from './finance-desk.ts';
@@ -46,11 +61,20 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         className={styles.expenses}
         cells={(row) => (
           <>
-            <span>{row.billNo}</span>
+            <span>{formatDate(row.expenseDate)}</span>
             <b>{labelOf(row.expenseType)}</b>
+            <span>{listed(row.payee, row.description)}</span>
+            <span>{row.billNo}</span>
             <StateTag row={row} />
             <Money amount={row.amount} />
           </>
+        )}
+        parts={({ expenseDate, paymentMethod, payee, description }) => (
+          <TablePart>
+            <span>
+              {listed(formatDate(expenseDate), formatPaymentMethodLabel(paymentMethod), payee, description)}
+            </span>
+          </TablePart>
         )}
         voidLabel={({ billNo }) => `作废费用单 ${billNo}`}
         confirmation={({ billNo, amount: spent }) =>
@@ -102,6 +126,10 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
       />
     </Workspace>
   );
+}
+
+function listed(...facts: readonly (string | null)[]): string {
+  return facts.filter(Boolean).join(' · ');
 }
 
 function StateTag({ row: { cancelled, synced } }: { readonly row: ExpenseListItem }) {

@@ -1,7 +1,7 @@
 import type { FinanceReceipt } from '@marwinto/shared/bridge';
 import { Desk, type DeskWrite } from '../state/index.ts';
 import { createMoneyList, type MoneyKind, type MoneyList } from './money-list.ts';
-import { createPartnerList, type PartnerList } from './partner-list.ts';
+import { createPartnerList, type PartnerList, refreshPartners } from './partner-list.ts';
 
 /** What the forms and lists of one kind of money share. */
 export class FinanceDesk extends Desk {
@@ -19,7 +19,7 @@ export class FinanceDesk extends Desk {
 
   /** What is booked changes what the partners owe as well. */
   readonly readLists = async (): Promise<void> => {
-    await Promise.all([this.records.refresh(), this.kind !== 'expense' && this.partners.refresh()]);
+    await Promise.all([this.records.refresh(), this.kind !== 'expense' && refreshPartners(this.partners)]);
   };
 
   async book(booking: Omit<DeskWrite<FinanceReceipt>, 'refresh'>): Promise<void> {

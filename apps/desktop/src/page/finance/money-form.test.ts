@@ -1,3 +1,4 @@
+import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
 import { CUSTOMERS } from '../partners/testing/partners.ts';
 import type { FakeDesktop } from '../testing/fake-desktop.ts';
@@ -42,7 +43,9 @@ describe('a receipt', () => {
       { ...money, paymentMethod: 'other', allocationMode: 'auto' },
       { ...money, paymentMethod: 'cash', isStoredValueTopUp: true },
     ]);
-    expect(desk.store.get().status).toBe('客户充值单 RC-20261223-145208-k3v 已创建');
+    expect(desk.store.get().status).toBe(
+      `客户充值单 RC-20261223-145208-k3v 已创建：${customer?.name} ¥60.00`,
+    );
   });
 
   it.each([
@@ -79,6 +82,26 @@ describe('a receipt', () => {
     await form.submit();
     expect(requestsOf('createReceipt')[2]).not.toBe(clientRequestId);
   });
+});
+
+it.each([
+  ['has paid', true],
+  ['is gone', false],
+])('tells what is owed now by who has left the list because he %s', async (_, isThere) => {
+  const [chen, ...others] = CUSTOMERS as [AdminPartnerItem, ...AdminPartnerItem[]];
+  let hasPaid = false;
+  const desk = open('receipt', {
+    searchPartners: async (_type, _keyword, options) => {
+      if (!hasPaid) return { partners: CUSTOMERS };
+      if (!options?.id) return { partners: others };
+      return { partners: isThere ? [{ ...chen, balance: 0 }] : [] };
+    },
+  });
+  await desk.readLists();
+  desk.partners.choose(chen);
+  hasPaid = true;
+  await desk.readLists();
+  expect(desk.partners.store.get().chosen).toEqual({ ...chen, balance: 0 });
 });
 
 describe('an expense', () => {

@@ -10,6 +10,7 @@ import {
   evaluateReceiptCreateSubmitGuard,
   resolveReceiptSubmitSettlement,
 } from '@marwinto/shared/finance';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
@@ -108,6 +109,11 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
   }
 }
 
+/** The form is empty by the time that this is read: who was meant, and how much, can only be checked here. */
+function moneyOf({ name }: AdminPartnerItem, amount: number): string {
+  return `${name} ${formatCurrencyFixed(amount, { grouping: true })}`;
+}
+
 export class ReceiptForm extends PartnerMoneyForm {
   /** Unknown until the shop's settings are read. */
   retailMode: boolean | undefined;
@@ -139,7 +145,7 @@ export class ReceiptForm extends PartnerMoneyForm {
     const name = isRetailTopUp ? '客户充值单' : '收款单';
     await this.write(
       () => account.createReceipt(input),
-      ({ billNo }) => `${name} ${billNo} 已创建`,
+      ({ billNo }) => `${name} ${billNo} 已创建：${moneyOf(partner, settlement.amount)}`,
     );
   }
 }
@@ -158,7 +164,7 @@ export class PaymentForm extends PartnerMoneyForm {
     };
     await this.write(
       () => account.createPayment(input),
-      ({ billNo }) => `付款单 ${billNo} 已创建`,
+      ({ billNo }) => `付款单 ${billNo} 已创建：${moneyOf(partner, amount)}`,
     );
   }
 }

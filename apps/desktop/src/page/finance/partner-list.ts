@@ -9,16 +9,30 @@ const FIRST_LIMIT = 50;
 /** Each further page is that much longer, so that thousands take a few steps. */
 const GROWTH = 4;
 
+/** Reads the list again. Who has paid may no longer stand in it, but what he owes now still has to be told. */
+export async function refreshPartners(list: PartnerList): Promise<void> {
+  await list.refresh();
+  const { chosen, items } = list.store.get();
+  if (!chosen || items.includes(chosen)) return;
+  const { partnerType, id } = chosen;
+  const { partners } = await account.searchPartners(partnerType, '', { id, includesDeleted: true });
+  // Nothing is open with whoever is gone.
+  if (list.store.get().chosen === chosen) list.choose(partners[0] ?? { ...chosen, balance: 0 });
+}
+
 /** Customers or suppliers to take money from or to pay. */
 export function createPartnerList(partnerType: PartnerType): PartnerList {
-  return new PagedList({
+  return new PagedList<AdminPartnerItem, { readonly keyword: string }>({
     query: { keyword: '' },
     keyOf: ({ id }) => id,
     failure: `${partnerType === 'customer' ? '客户' : '供应商'}查询失败，请重试`,
     async read({ keyword }, { offset, limit = FIRST_LIMIT }) {
       // The search always begins at its first hit.
       const wanted = offset > 0 ? offset * GROWTH : limit;
-      const { partners } = await account.searchPartners(partnerType, keyword.trim(), { limit: wanted });
+      const { partners } = await account.searchPartners(partnerType, keyword.trim(), {
+        limit: wanted,
+        includesDeleted: true,
+      });
       return { items: partners, hasMore: partners.length >= wanted, nextOffset: partners.length };
     },
   });

@@ -74,9 +74,9 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
     ? capability
     : resolveReceiptWorkspaceCapability({});
   const { shouldComputeAutoPlan } = deriveReceiptCreatePolicy({ direction: kind, retailMode });
-  const { items: partners } = useStore(desk.partners.store);
+  const { chosen: current } = useStore(desk.partners.store);
   // With what is owed now.
-  const partner = partners.find(({ id }) => id === chosen?.id) ?? chosen;
+  const partner = current?.id === chosen?.id ? current : chosen;
 
   const goToAmount = () => document.getElementById(amountId)?.focus();
 
@@ -94,7 +94,10 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         search={search}
         chosen={partner}
         isRetail={isTopUp}
-        onChoose={(next) => form.store.set({ partner: next })}
+        onChoose={(next) => {
+          desk.partners.choose(next);
+          form.store.set({ partner: next });
+        }}
         onTaken={goToAmount}
         onCreate={isReceipt ? props.onManageCustomers : props.onManageSuppliers}
       />

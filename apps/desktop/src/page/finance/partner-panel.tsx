@@ -4,6 +4,7 @@ import { PartnerCells } from '../bills/index.ts';
 import {
   Button,
   Command,
+  focusSoon,
   LongList,
   type LongListHandle,
   leadToList,
@@ -34,15 +35,29 @@ export function PartnerPanel(props: PartnerPanelProps) {
   const { query, items, hasMore, selection } = useStore(list.store);
   const { keyword } = query;
   const rowsInView = useRef<LongListHandle>(null);
+  /** Among those that are searched for now. */
+  const isChosen = useRef(false);
 
-  /** Enter takes whom the keys have chosen, else the first one that the whole text finds. */
+  function choose(partner: AdminPartnerItem): void {
+    isChosen.current = true;
+    onChoose(partner);
+  }
+
+  /** Enter takes whom the keys have chosen, or the only one who is found. Among several the user chooses in the list. */
   async function take(): Promise<void> {
-    const isListed = list.isSettled && items.some(({ id }) => id === chosen?.id);
-    const isFound = isListed || !keyword.trim() || (await list.apply());
-    const first = isListed || !keyword.trim() ? chosen : isFound && list.store.get().items[0];
-    if (!first) return;
-    if (!isListed) onChoose(first);
-    onTaken();
+    const isListed = isChosen.current && list.isSettled && items.some(({ id }) => id === chosen?.id);
+    if (isListed || !keyword.trim()) {
+      if (chosen) onTaken();
+      return;
+    }
+    const isFound = await list.settle();
+    const { query: now, items: found } = list.store.get();
+    const [first, another] = found;
+    // What was typed meanwhile may be half of the amount.
+    if (!isFound || !first || now !== query) return;
+    choose(first);
+    if (another) focusSoon(rowsInView);
+    else onTaken();
   }
 
   return (
@@ -55,7 +70,10 @@ export function PartnerPanel(props: PartnerPanelProps) {
         placeholder={`${noun}、拼音、电话`}
         maxLength={60}
         value={keyword}
-        onChange={(text) => list.type({ keyword: text })}
+        onChange={(text) => {
+          isChosen.current = false;
+          list.type({ keyword: text });
+        }}
         onSubmit={() => void take()}
         onKeyDown={leadToList(rowsInView)}
       />
@@ -80,7 +98,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
           rows={items}
           keyOf={({ id }) => id}
           chosen={chosen?.id}
-          onChoose={onChoose}
+          onChoose={choose}
           onOpen={onTaken}
           end={hasMore && <LoadMore list={list} />}
         >

@@ -99,6 +99,18 @@ describe('a receipt', () => {
     expect(desk.counter.rows(Receipt)).toEqual([]);
   });
 
+  it('is taken from a deleted customer who owes again, and from nobody else who is gone', async () => {
+    const desk = await TestDesk.open();
+    await desk.sell(CUSTOMER, 100);
+    const billNo = await desk.receive(CUSTOMER, 100);
+    desk.synchronise();
+    desk.database.storage.run('update customers set is_deleted = 1 where id = ?', [CUSTOMER]);
+    await desk.execute({ kind: 'voidReceiptDoc', billNo });
+    await desk.receive(CUSTOMER, 100);
+    expect(desk.balance('customer', CUSTOMER)).toBe(0);
+    await expect(desk.receive(CUSTOMER, 1)).rejects.toThrow('请选择有效客户');
+  });
+
   it('stores no fractions of a cent', async () => {
     const desk = await TestDesk.open();
     await desk.sell(CUSTOMER, 100);

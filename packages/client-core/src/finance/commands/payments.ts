@@ -1,15 +1,12 @@
 import type { Database } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
-import {
-  buildPaymentBillNo,
-  DOCUMENT_PARTNER_LINKS,
-  normalizePaymentSourceBillNo,
-} from '@marwinto/shared/documents';
+import { buildPaymentBillNo, normalizePaymentSourceBillNo } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { dbWriteTransaction, Payment, ValidationError } from '../../database/index.ts';
-import { assertActivePartner, findActivePartner } from '../../documents/index.ts';
+import { assertAccountHolder } from '../../documents/index.ts';
 import { bringProjectionsUpToDate } from '../../projections/index.ts';
+import { findAccountHolder } from '../../reads/index.ts';
 import { drawBillNo } from '../../trading/index.ts';
 import { executeAutoAllocatedPayment, executeLinkedPayment } from '../document-settlement/index.ts';
 import { authorizeMoneyWrite } from '../money-access.ts';
@@ -38,12 +35,13 @@ export async function createPaymentAdmin(
   input: PaymentCommand,
   runtime: FinanceRuntime,
 ): Promise<{ readonly billNo: string }> {
-  const { tenantId, permissions } = scope;
+  const { tenantId, shopId, permissions } = scope;
   const { amount } = input;
   if (!matchesPermission(permissions, 'goods.purchase.create')) {
     throw new ValidationError('当前账号无权开具付款单');
   }
-  const supplier = findActivePartner(database, tenantId, DOCUMENT_PARTNER_LINKS.payments, input.supplierId);
+  const account = { tenantId, shopId, partnerType: 'supplier', partnerId: input.supplierId } as const;
+  const supplier = findAccountHolder(database, account);
   if (!supplier) throw new ValidationError('请选择有效供应商');
   if (!isPositiveAmount(amount)) throw new ValidationError('请填写正数付款金额');
 
@@ -94,13 +92,11 @@ export async function createManualPayment(
   money: MoneyFlowService,
   params: PaymentParams,
 ): Promise<void> {
-  const { tenantId, supplierId: partnerId, supplierName: partnerName } = params;
+  const { tenantId, shopId, supplierId: partnerId, supplierName: partnerName } = params;
   const permit = await money.offlineWrites.assertOfflineWriteAllowed('finance.payment.create');
   await dbWriteTransaction(database, {
-    read: () => {
-      const link = DOCUMENT_PARTNER_LINKS.payments;
-      assertActivePartner({ database, tenantId, link, partnerId, partnerName });
-    },
+    read: () =>
+      assertAccountHolder({ database, tenantId, shopId, partnerType: 'supplier', partnerId, partnerName }),
     authority: authorizeMoneyWrite(permit, params),
     writeSync: (_, transaction) => transaction.add(money.manualPaymentMoneyFlow(params)),
   });

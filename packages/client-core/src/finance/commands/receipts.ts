@@ -1,17 +1,14 @@
 import type { Database } from '@marwinto/object-store';
 import { hasAnyPermission } from '@marwinto/shared/access';
-import {
-  buildReceiptBillNo,
-  DOCUMENT_PARTNER_LINKS,
-  normalizeReceiptSourceBillNo,
-} from '@marwinto/shared/documents';
+import { buildReceiptBillNo, normalizeReceiptSourceBillNo } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD, resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
 import { STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { getSyncWriteRequiredPermissions } from '@marwinto/shared/write-policy';
 import { Receipt, ValidationError } from '../../database/index.ts';
-import { assertActivePartner, findActivePartner } from '../../documents/index.ts';
+import { assertAccountHolder } from '../../documents/index.ts';
 import { bringProjectionsUpToDate } from '../../projections/index.ts';
+import { findAccountHolder } from '../../reads/index.ts';
 import { confirmedRetailMode } from '../../tenant-settings/index.ts';
 import { drawBillNo } from '../../trading/index.ts';
 import { executeAutoAllocatedReceipt, executeLinkedReceipt } from '../document-settlement/index.ts';
@@ -42,13 +39,14 @@ export async function createReceiptAdmin(
   input: ReceiptCommand,
   runtime: FinanceRuntime,
 ): Promise<{ readonly billNo: string }> {
-  const { tenantId, permissions } = scope;
+  const { tenantId, shopId, permissions } = scope;
   const { isStoredValueTopUp: isTopUp = false, amount } = input;
   const capability = resolveReceiptWorkspaceCapability({ permissions });
   if (isTopUp && !capability.canCreateRecharge) throw new ValidationError('当前账号无权客户充值');
   if (!isTopUp && !capability.canCreateDebtReceipt) throw new ValidationError('当前账号无权开具收款单');
 
-  const customer = findActivePartner(database, tenantId, DOCUMENT_PARTNER_LINKS.receipts, input.customerId);
+  const account = { tenantId, shopId, partnerType: 'customer', partnerId: input.customerId } as const;
+  const customer = findAccountHolder(database, account);
   if (!customer) throw new ValidationError('请选择有效客户');
   if (!isPositiveAmount(amount)) throw new ValidationError('请填写正数收款金额');
 
@@ -116,14 +114,12 @@ export async function createManualReceipt(
   money: MoneyFlowService,
   params: ReceiptParams,
 ): Promise<void> {
-  const { tenantId, customerId: partnerId, customerName: partnerName } = params;
+  const { tenantId, shopId, customerId: partnerId, customerName: partnerName } = params;
   const permit = await money.offlineWrites.assertOfflineWriteAllowed('finance.receipt.create');
   const write = await money.resolveWriteTransaction({ kind: 'local-only' }, params);
   await write(database, {
-    read: () => {
-      const link = DOCUMENT_PARTNER_LINKS.receipts;
-      assertActivePartner({ database, tenantId, link, partnerId, partnerName });
-    },
+    read: () =>
+      assertAccountHolder({ database, tenantId, shopId, partnerType: 'customer', partnerId, partnerName }),
     authority: authorizeMoneyWrite(permit, params),
     writeSync: (_, transaction) => transaction.add(money.manualReceiptMoneyFlow(params)),
   });

@@ -1,5 +1,5 @@
 import { generateId, type Model } from '@marwinto/object-store';
-import { buildPaymentBillNo, buildReceiptBillNo, DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
+import { buildPaymentBillNo, buildReceiptBillNo } from '@marwinto/shared/documents';
 import {
   RETAIL_RECEIPT_DISABLED_MESSAGE,
   type SettlementAllocationPlan,
@@ -7,7 +7,7 @@ import {
   type SettlementSelection,
 } from '@marwinto/shared/finance';
 import { type DbWriteSpec, dbWriteTransaction, ValidationError } from '../../database/index.ts';
-import { assertActivePartner } from '../../documents/index.ts';
+import { assertAccountHolder } from '../../documents/index.ts';
 import { queryPartnerAccountBalance, type SettledDocument } from '../../reads/index.ts';
 import { confirmedRetailMode } from '../../tenant-settings/index.ts';
 import type { AllocationTargetState } from '../allocation-rows.ts';
@@ -48,14 +48,7 @@ export async function executeAutoAllocatedReceipt({
   );
   return write(database, {
     ...settleOldestFirst({ ...receipt, database, partnerType: 'customer', partnerId: customerId }, receipt, {
-      assertPartner: () =>
-        assertActivePartner({
-          database,
-          tenantId,
-          link: DOCUMENT_PARTNER_LINKS.receipts,
-          partnerId: customerId,
-          partnerName: customerName,
-        }),
+      partnerName: customerName,
       prepareLinked: (linkedOrders) => money.prepareLinkedReceiptFinancialOps({ ...receipt, linkedOrders }),
       preparePlain: () => money.manualReceiptMoneyFlow(receipt),
       billNo: buildReceiptBillNo(receipt.billNo),
@@ -73,18 +66,11 @@ export async function executeAutoAllocatedPayment({
   readonly payment: PaymentParams & Selectable;
 }): Promise<SettlementSummary> {
   const { database } = money;
-  const { tenantId, supplierId, supplierName } = payment;
+  const { supplierId, supplierName } = payment;
   const permit = await money.offlineWrites.assertOfflineWriteAllowed('finance.payment.create');
   return dbWriteTransaction(database, {
     ...settleOldestFirst({ ...payment, database, partnerType: 'supplier', partnerId: supplierId }, payment, {
-      assertPartner: () =>
-        assertActivePartner({
-          database,
-          tenantId,
-          link: DOCUMENT_PARTNER_LINKS.payments,
-          partnerId: supplierId,
-          partnerName: supplierName,
-        }),
+      partnerName: supplierName,
       prepareLinked: (linkedOrders) => money.prepareLinkedPaymentFinancialOps({ ...payment, linkedOrders }),
       preparePlain: () => money.manualPaymentMoneyFlow(payment),
       billNo: buildPaymentBillNo(payment.billNo),
@@ -94,7 +80,7 @@ export async function executeAutoAllocatedPayment({
 }
 
 interface SettlementSide {
-  readonly assertPartner: () => unknown;
+  readonly partnerName: string | null | undefined;
   readonly prepareLinked: (linkedOrders: readonly LinkedOrder[]) => Model[];
   /** For money that no document takes. */
   readonly preparePlain: () => Model[];
@@ -116,7 +102,7 @@ function settleOldestFirst(
   const { amount, settlementSelection: selection, billNo: sourceBillNo, operatedBy } = settlement;
   return {
     read: () => {
-      side.assertPartner();
+      assertAccountHolder({ ...partner, partnerName: side.partnerName });
       const plan = planFinancialSettlement({
         selection,
         amount,

@@ -1,10 +1,10 @@
 import { generateId } from '@marwinto/object-store';
-import { buildPaymentBillNo, DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
+import { buildPaymentBillNo } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD, RETAIL_RECEIPT_DISABLED_MESSAGE } from '@marwinto/shared/finance';
 import { compileLinkedReceiptLedger } from '@marwinto/shared/ledger';
 import { safeSubtract } from '@marwinto/shared/money';
 import { dbWriteTransaction, ValidationError } from '../../database/index.ts';
-import { assertActivePartner } from '../../documents/index.ts';
+import { assertAccountHolder } from '../../documents/index.ts';
 import { documentAmountOf, queryPartnerAccountBalance } from '../../reads/index.ts';
 import { loadActiveLinkedSalesExchanges } from '../../return-sources/index.ts';
 import { confirmedRetailMode } from '../../tenant-settings/index.ts';
@@ -53,9 +53,8 @@ export async function executeLinkedReceipt({
   );
   return write(database, {
     read: () => {
-      const link = DOCUMENT_PARTNER_LINKS.receipts;
-      assertActivePartner({ database, tenantId, link, partnerId: customerId, partnerName: customerName });
       const scope = { ...params, partnerType: 'customer', partnerId: customerId } as const;
+      assertAccountHolder({ ...scope, database, partnerName: customerName });
       const partnerBalance = queryPartnerAccountBalance(database, scope);
       const { salesAllocations, exchangeAllocations } = splitLinkedReceiptAllocations(
         linkedOrders,
@@ -128,14 +127,13 @@ export async function executeLinkedPayment({
   readonly params: PaymentParams & Linked;
 }): Promise<SettlementSummary> {
   const { database } = money;
-  const { tenantId, supplierId, supplierName, linkedOrders, amount, operatedBy } = params;
+  const { supplierId, supplierName, linkedOrders, amount, operatedBy } = params;
   assertSingleDocument(check, linkedOrders);
   const permit = await money.offlineWrites.assertOfflineWriteAllowed('finance.payment.create');
   return dbWriteTransaction(database, {
     read: () => {
-      const link = DOCUMENT_PARTNER_LINKS.payments;
-      assertActivePartner({ database, tenantId, link, partnerId: supplierId, partnerName: supplierName });
       const scope = { ...params, partnerType: 'supplier', partnerId: supplierId } as const;
+      assertAccountHolder({ ...scope, database, partnerName: supplierName });
       const partnerBalance = queryPartnerAccountBalance(database, scope);
       const documents = readLinkedDocuments(database, 'purchase_orders', params, supplierId, linkedOrders);
       assertUnchanged(check, documents, params, {

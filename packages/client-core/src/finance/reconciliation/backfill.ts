@@ -1,5 +1,4 @@
 import { generateId } from '@marwinto/object-store';
-import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
 import {
   type BackfillSettlementPlan,
   type BackfillSettlementStep,
@@ -8,7 +7,7 @@ import {
 } from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
 import { dbWriteTransaction, ValidationError } from '../../database/index.ts';
-import { assertActivePartner } from '../../documents/index.ts';
+import { assertAccountHolder } from '../../documents/index.ts';
 import { confirmedRetailMode } from '../../tenant-settings/index.ts';
 import type { SettlementStep } from '../allocation-rows.ts';
 import {
@@ -55,7 +54,7 @@ export async function executePartnerBackfillReconciliation(
   { database, offlineWrites }: Pick<MoneyAccess, 'database' | 'offlineWrites'>,
   params: MoneyUser & Pick<PartnerInShop, 'partnerType' | 'partnerId'>,
 ): Promise<BackfillReconciliationResult> {
-  const { tenantId, partnerType, partnerId, operatedBy } = params;
+  const { tenantId, partnerType, operatedBy } = params;
   const isCustomer = partnerType === 'customer';
   const permit = await offlineWrites.assertOfflineWriteAllowed(
     isCustomer ? 'finance.receipt.allocate' : 'finance.payment.allocate',
@@ -64,9 +63,8 @@ export async function executePartnerBackfillReconciliation(
 
   return dbWriteTransaction(database, {
     read: () => {
-      const link = isCustomer ? DOCUMENT_PARTNER_LINKS.receipts : DOCUMENT_PARTNER_LINKS.payments;
-      assertActivePartner({ database, tenantId, link, partnerId });
       const partner = { ...params, database };
+      assertAccountHolder(partner);
       const { plan } = loadPartnerReconciliationSnapshot(partner);
       return { plan, documents: readPlannedDocuments(partner, plan) };
     },

@@ -1,11 +1,6 @@
+import { DELETED_PARTNER_SUFFIX, formatPartnerDisplayName } from '@marwinto/shared/statements';
 import { getDisplayWidth, wrapTextToLineWidth } from '../text-width.ts';
 import type { DocumentPrintOptions, FormatterContext, TicketPartner } from './context.ts';
-
-export const DELETED_PARTNER_SUFFIX = '(已删除)';
-
-export function formatPartnerDisplayName(name: string, deleted: boolean): string {
-  return deleted ? `${name} ${DELETED_PARTNER_SUFFIX}` : name;
-}
 
 export function resolveTicketPartner(
   options: DocumentPrintOptions,

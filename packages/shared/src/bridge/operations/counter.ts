@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { PartnerType } from '../../vocabulary/codes.ts';
-import type { AdminPartnerItem } from '../partners.ts';
+import type { AdminPartnerItem, PartnerSearchOptions } from '../partners.ts';
 import type { AdminProductRecord, BarcodeLookup, ProductSearchOptions } from '../products.ts';
 import { cashSaleSchema, saleRequestIdSchema } from '../sale-input.ts';
 import type {
@@ -41,6 +41,12 @@ const adjustmentSchema = recordOf<PointsAdjustmentInput>({
   delta: countSchema,
   remark: textSchema,
   clientRequestId: clientRequestIdSchema,
+});
+
+const partnerOptionsSchema = recordOf<PartnerSearchOptions>({
+  limit: countSchema.optional(),
+  id: idSchema.optional(),
+  includesDeleted: z.boolean().optional(),
 });
 
 export const COUNTER_OPERATIONS = {
@@ -98,9 +104,9 @@ export const COUNTER_OPERATIONS = {
     (
       partnerType: PartnerType,
       keyword: string,
-      options?: { readonly limit?: number },
+      options?: PartnerSearchOptions,
     ) => { readonly partners: readonly AdminPartnerItem[] }
-  >(z.tuple([partnerTypeSchema, keywordSchema, z.object({ limit: countSchema.optional() }).optional()])),
+  >(z.tuple([partnerTypeSchema, keywordSchema, partnerOptionsSchema.optional()])),
   browse: read<(filter: SalesBrowseFilter) => SalesBrowsePage>(z.tuple([browseSchema])),
   recoverRetailPending: write<() => RetailRecovery>(nothingSchema, { isRepeatable: true }),
   acknowledgeRetailPending: write<(operationId: string) => AcknowledgedRetail | null>(z.tuple([idSchema])),

@@ -36,12 +36,13 @@ const listOptionsSchema = recordOf<PartnerListOptions>({
   offset: countSchema.optional(),
   limit: countSchema.optional(),
   tags: z.array(textSchema).optional(),
+  id: idSchema.optional(),
 });
 
 const partnerSchema = recordOf<PartnerSaveInput>({
   partnerType: partnerTypeSchema,
   id: idSchema.optional(),
-  name: textSchema,
+  name: textSchema.optional(),
   phone: clearableSchema,
   address: clearableSchema,
   remark: clearableSchema,

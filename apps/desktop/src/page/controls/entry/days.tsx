@@ -1,41 +1,77 @@
 import { formatDate, isValidBusinessCalendarDay } from '@marwinto/shared/calendar';
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useState } from 'react';
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type ReactNode,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { isComposing } from './composing.ts';
 import { readTypedDay } from './day-text.ts';
 import styles from './days.module.css';
 
 export interface DayInputProps
-  extends Omit<ComponentProps<'input'>, 'value' | 'defaultValue' | 'onChange' | 'type'> {
+  extends Omit<ComponentProps<'input'>, 'value' | 'defaultValue' | 'onChange' | 'type' | 'ref'> {
   /** A day key such as 2026-03-01, or an empty text. */
   readonly value: string;
   readonly onChange: (day: string) => void;
 }
 
-/** A day as it is typed: the short forms are filled in when the field is left or Enter pressed. */
-export function DayInput({ value, onChange, onBlur, onKeyDown, ...attributes }: DayInputProps) {
-  const [draft, setDraft] = useState<string>();
+const NO_SUCH_DAY = '没有这一天，请重新填写';
 
-  function take(): void {
-    if (draft === undefined) return;
-    const day = draft.trim() && readTypedDay(draft, formatDate(Date.now()));
-    setDraft(undefined);
-    if (day !== undefined && day !== value) onChange(day);
+interface Draft {
+  readonly text: string;
+  /** The day that the field stands for meanwhile. Any other comes from outside and takes the draft's place. */
+  readonly value: string;
+  readonly isRefused?: boolean;
+}
+
+/**
+ * A day as it is typed: the short forms are filled in when the field is left or Enter pressed. What is no day stays, and
+ * the browser says so beside it before the form is submitted.
+ */
+export function DayInput({ value, onChange, onBlur, onKeyDown, ...attributes }: DayInputProps) {
+  const [typed, setTyped] = useState<Draft>();
+  const field = useRef<HTMLInputElement>(null);
+  const draft = typed?.value === value ? typed : undefined;
+  const problem = draft?.isRefused ? NO_SUCH_DAY : '';
+  useLayoutEffect(() => field.current?.setCustomValidity(problem), [problem]);
+
+  /** Answers whether the field holds a day, or nothing. */
+  function take(): boolean {
+    if (!draft) return true;
+    const day = draft.text.trim() && readTypedDay(draft.text, formatDate(Date.now()));
+    if (day === undefined) {
+      setTyped({ ...draft, isRefused: true });
+      return false;
+    }
+    setTyped(undefined);
+    if (day !== value) onChange(day);
+    return true;
   }
 
   return (
     <input
       autoComplete="off"
       {...attributes}
+      ref={field}
       type="text"
-      value={draft ?? value}
+      value={draft?.text ?? value}
       onChange={(event) => {
         const text = event.target.value;
-        setDraft(text);
-        if (text === '' || isValidBusinessCalendarDay(text)) onChange(text);
+        const isDay = text === '' || isValidBusinessCalendarDay(text);
+        setTyped({ text, value: isDay ? text : value });
+        if (isDay) onChange(text);
       }}
       onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
         // Before the form is submitted: it must ask for the day that the field shows.
-        if (event.key === 'Enter' && !isComposing(event)) take();
+        if (event.key === 'Enter' && !isComposing(event) && !take()) {
+          event.preventDefault();
+          event.currentTarget.setCustomValidity(NO_SUCH_DAY);
+          event.currentTarget.reportValidity();
+          return;
+        }
         onKeyDown?.(event);
       }}
       onBlur={(event) => {

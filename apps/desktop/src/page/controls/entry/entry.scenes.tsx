@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { Scenes } from '../../testing/scene.ts';
 import { Days, Field, NumberInput, Stepper } from '../index.ts';
+import { submitting } from './submit.ts';
 
 function Numbers({ allowNegative }: { readonly allowNegative?: boolean }) {
   const [value, setValue] = useState(12.5);
@@ -22,12 +23,7 @@ function Period() {
   const [days, setDays] = useState<readonly [string, string]>(['2026-12-01', '']);
   const [asked, setAsked] = useState('');
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        setAsked(days.join(' 至 '));
-      }}
-    >
+    <form noValidate onSubmit={submitting(() => setAsked(days.join(' 至 ')))}>
       <Days start={days[0]} end={days[1]} onChange={(start, end) => setDays([start, end])} />
       <button type="submit">查询</button>
       <output aria-label="查询的期间">{asked}</output>

@@ -23,6 +23,7 @@ import { useWindow } from './use-window.ts';
 export interface LongListHandle {
   /** Lets a search field beside the list keep the focus while its keys move the choice. */
   handleKey(event: KeyboardEvent): void;
+  focus(): void;
 }
 
 export interface LongListProps<Row> extends RowLook<Row> {
@@ -92,7 +93,7 @@ export function LongList<Row>(props: LongListProps<Row>) {
     window.reveal(entries.findIndex((entry) => entry.kind === 'row' && entry.key === key));
   }
 
-  useImperativeHandle(ref, () => ({ handleKey }));
+  useImperativeHandle(ref, () => ({ handleKey, focus: () => list.current?.focus() }));
 
   // A list may open with its choice far down.
   // biome-ignore lint/correctness/useExhaustiveDependencies: later on the keys keep the choice in sight.

@@ -43,17 +43,18 @@ export const PAYMENTS: readonly ManualPaymentListItem[] = SUPPLIERS.map(({ name 
 }));
 
 export const EXPENSES: readonly ExpenseListItem[] = [
-  'logistics 680 20261223-133012-a7c',
-  'rent 18000 20261222-102044-r3d',
+  'logistics 680 20261223-133012-a7c 德邦 发义乌三件',
+  'rent 18000 20261222-102044-r3d 四季青市场管理有限公司 一季度铺位租金和公摊水电',
   'other 126 20261221-181530-y6k',
-  'utilities 1342.6 20261220-093518-n4w',
+  'utilities 1342.6 20261220-093518-n4w 国网杭州',
   'office 89.9 20261219-150207-h2b',
 ].map((text, index) => {
-  const [expenseType = '', amount, number] = text.split(' ');
+  const [expenseType = '', amount, number = '', payee = null, description = null] = text.split(' ');
+  const [, year, month, day] = /^(....)(..)(..)/.exec(number) ?? [];
   return {
     ...state,
     ...{ billNo: `EXP-${number}`, expenseType, amount: Number(amount), paymentMethod: 'cash' },
-    ...{ expenseDate: 0, payee: null, description: null },
+    ...{ expenseDate: Date.parse(`${year}-${month}-${day}T12:00`), payee, description },
     ...(index === 0 && { synced: false, canVoid: false }),
     ...(index === 4 && { cancelled: true, canVoid: false }),
   };

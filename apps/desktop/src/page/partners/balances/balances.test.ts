@@ -83,6 +83,7 @@ describe('an opening balance', () => {
   it.each([
     ['', 0],
     ['-50', -50],
+    ['1,200.50', 1200.5],
     ['12.345', undefined],
     ['1e20', undefined],
   ])('of "%s"', async (target, sent) => {

@@ -1,9 +1,16 @@
 import { findOpeningAmountFault } from '@marwinto/shared/finance';
+import { readTypedNumber } from '../../controls/index.ts';
 
 export const INVALID_OPENING_AMOUNT = '请输入有效的期初余额（最多两位小数）';
 
+/** A third decimal is a mistake that nobody wants rounded. */
+const AS_TYPED = { decimals: 6, allowNegative: true } as const;
+
 /** Undefined for a text that is no sum which can be stored; an empty one is 0. */
 export function readOpeningAmount(text: string): number | undefined {
-  const amount = Number(text.trim());
-  return findOpeningAmountFault(amount) === undefined ? amount : undefined;
+  const typed = readTypedNumber(text, AS_TYPED);
+  if (typed.kind === 'empty') return 0;
+  return typed.kind === 'number' && findOpeningAmountFault(typed.value) === undefined
+    ? typed.value
+    : undefined;
 }

@@ -1,6 +1,6 @@
 import type { StatementFlow, StatementLineSummary } from '@marwinto/shared/bridge';
 import { formatDate, formatLocalClockHm } from '@marwinto/shared/calendar';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { formatAmountFixed, formatCurrencyFixed } from '@marwinto/shared/money';
 import { memo } from 'react';
 import { DocumentLink } from '../../bills/index.ts';
 import { Money, Tag } from '../../controls/index.ts';
@@ -8,22 +8,21 @@ import { documentCategoryOf } from '../document-category.ts';
 
 /** One event of a statement with its goods. Drawn once: scrolling changes nothing of it. */
 export const FlowCells = memo(({ flow }: { readonly flow: StatementFlow }) => {
-  const { flowType, badgeLabel, settlementStatusLabel, arDelta = 0, amount, remark, lines } = flow;
+  const { flowType, badgeLabel, settlementStatusLabel, description, remark, lines } = flow;
+  const notes = new Set([description, moneyTextOf(flow), remark].filter(Boolean));
   return (
     <>
       <b title={flowType}>
         {flowType} {badgeLabel && <Tag>{badgeLabel}</Tag>}{' '}
-        {settlementStatusLabel && (
-          <Tag tone={arDelta > 0 ? 'warning' : 'success'}>{settlementStatusLabel}</Tag>
-        )}
+        {settlementStatusLabel && <Tag tone={TONES[settlementStatusLabel]}>{settlementStatusLabel}</Tag>}
       </b>
-      <Money amount={amount} />
+      <Money amount={changeOf(flow)} />
       <small>
         <DocumentLink category={documentCategoryOf(flow.referenceType)} billNo={flow.referenceNo} />
         {` · ${formatDate(flow.occurredAt, 'YYYY/MM/DD')} ${formatLocalClockHm(flow.occurredAt)}`}
       </small>
       <small />
-      {remark && <p>{remark}</p>}
+      {notes.size > 0 && <p>{[...notes].join(' · ')}</p>}
       {lines && lines.length > 0 && (
         <ul>
           {lines.map((line, index) => (
@@ -35,6 +34,26 @@ export const FlowCells = memo(({ flow }: { readonly flow: StatementFlow }) => {
     </>
   );
 });
+
+const TONES: Readonly<Record<string, 'warning' | 'success'>> = {
+  未结: 'warning',
+  部分结: 'warning',
+  已结: 'success',
+};
+
+/** What the event did to the account. What stored value has paid changes nothing there, and stands without a sign. */
+function changeOf({ accountDelta, arDelta, amount }: StatementFlow): number {
+  return accountDelta ?? (arDelta || amount);
+}
+
+/** Money that changed hands together with the goods has no event of its own. */
+function moneyTextOf({ referenceType, accountDelta, moneyDelta }: StatementFlow): string | undefined {
+  const isItself = referenceType === 'receipt' || referenceType === 'payment';
+  if (isItself || accountDelta === undefined || moneyDelta === undefined) return undefined;
+  const out = referenceType === 'purchase_order' ? '付款' : '退款';
+  const sum = formatCurrencyFixed(Math.abs(moneyDelta), { grouping: true });
+  return `当时${moneyDelta > 0 ? '收款' : out} ${sum}`;
+}
 
 const SIDES = { return: '[退] ', out: '[换] ' } as const;
 

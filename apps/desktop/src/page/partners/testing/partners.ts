@@ -70,7 +70,7 @@ function lineOf(text: string): StatementLineSummary {
   const amount = lineAmount(unitPrice, quantity);
   const sum = formatAmountFixed(amount, { grouping: true });
   return {
-    ...{ productCode, quantity, unitPrice, amount },
+    ...{ productBusinessId: productCode, productCode, quantity, unitPrice, amount },
     ...(colorName && { colorName }),
     ...(sizeName && { sizeName }),
     lineText: `${quantity}件 × ¥${formatAmountFixed(unitPrice)} = ¥${sum}`,
@@ -105,7 +105,7 @@ const flow = (
   return {
     ...{ id: billNo, flowType: `${flowType} ${billNo}`, amount, referenceType, referenceNo: billNo },
     ...{ remark: null, occurredAt: Date.parse(text), badgeLabel, settlementStatusLabel: '已结' },
-    arDelta: referenceType === 'receipt' ? -amount : amount,
+    ...{ arDelta: 0, accountDelta: referenceType === 'sales_order' ? amount : -amount },
     ...more,
   };
 };
@@ -121,21 +121,21 @@ export const STATEMENT: PartnerStatementView = {
     periodMoneyOut: 0,
   },
   flows: [
-    flow('RCT-RC-20261223-092614-h8x', '收款单', 'receipt', '收款', 5000, { remark: '关联 2 笔单据' }),
+    flow('RCT-RC-20261223-092614-h8x', '收款单', 'receipt', '收款', 5000, { description: '关联 2 笔单据' }),
     flow('SO-20261222-154207-9mk', '销售单', 'sales_order', '销售', 17_840, {
-      settlementStatusLabel: '部分结',
+      ...{ settlementStatusLabel: '部分结', description: '待收 ¥15,680', moneyDelta: 2160 },
       remark: '周五德邦到付，货到后补齐尾款',
       lines: GOODS,
     }),
-    flow('RCT-RC-20261216-163050-b7n', '收款单', 'receipt', '收款', 6000, { remark: '关联 1 笔单据' }),
+    flow('RCT-RC-20261216-163050-b7n', '收款单', 'receipt', '收款', 6000, { description: '关联 1 笔单据' }),
     flow('EX-20261210-102233-c2p', '销售退换货', 'sales_exchange', '退换货', 1020, {
-      arDelta: -1020,
-      remark: '已冲抵欠款',
+      description: '已冲抵欠款',
       lines: [{ ...lineOf('M307 藏青/XL 12 85'), side: 'return' }],
     }),
-    flow('RCT-RC-20261205-091127-k4d', '收款单', 'receipt', '收款', 8430, { remark: '关联 1 笔单据' }),
+    flow('RCT-RC-20261205-091127-k4d', '收款单', 'receipt', '收款', 8430, { description: '关联 1 笔单据' }),
     flow('SO-20261203-110518-w2e', '销售单', 'sales_order', '销售', 9860, {
-      lines: ['M307 藏青/XL 60 85', '8826 黑色/30 70 68'].map(lineOf),
+      // M307 had another code then.
+      lines: [{ ...lineOf('M3070 藏青/XL 60 85'), productBusinessId: 'M307' }, lineOf('8826 黑色/30 70 68')],
     }),
   ],
 };

@@ -30,14 +30,11 @@ it('sends what was changed, so that a colleague’s correction stays', async () 
   });
   await archive.pick(CHEN, null);
   archive.edit({ phone: ' 13900000000 ', remark: CHEN.remark ?? '' });
-  colleague = { address: '新址' };
-  await archive.refresh();
+  colleague = { name: '新名', address: '新址' };
   await archive.save();
-  expect(calls('savePartner')).toEqual([
-    [{ partnerType: 'customer', id: CHEN.id, name: CHEN.name, phone: '13900000000' }],
-  ]);
+  expect(calls('savePartner')).toEqual([[{ partnerType: 'customer', id: CHEN.id, phone: '13900000000' }]]);
   expect(archive.desk.store.get().status).toBe('客户信息已更新');
-  expect(archive.partner).toMatchObject({ address: '新址', phone: '13900000000' });
+  expect(archive.partner).toMatchObject({ name: '新名', address: '新址', phone: '13900000000' });
   expect(archive.store.get().edits).toEqual({ remark: '改走顺丰' });
 });
 
@@ -59,7 +56,7 @@ it('says what a colleague has just written into the field that is typed in', asy
 it.each([
   ['', 0],
   ['-50.5', -50.5],
-  ['1,200', undefined],
+  ['1,200.50', 1200.5],
   ['12.345', undefined],
   ['1e20', undefined],
 ])('a new customer who owes "%s" from before', async (openingAmount, sent) => {
@@ -76,15 +73,20 @@ it.each([
 it('opens the customer that was created, also one who comes back under his old name', async () => {
   const old = { ...CHEN, id: '旧', name: '旧名' };
   const archive = await open({
-    savePartner: async () => ({ id: '旧' }),
-    listPartners: async (_, keyword) => pageOf(keyword === '13700000000' ? [old] : []),
+    savePartner: async () => {
+      // The next word is typed before the answer is there.
+      archive.edit({ remark: '周五发货' });
+      return { id: '旧' };
+    },
+    listPartners: async (_type, _keyword, options) => pageOf(options?.id === '旧' ? [old] : []),
   });
   archive.list.store.set({ query: { keyword: '', tag: '月结' } });
   await archive.open('new', null);
   archive.edit({ name: '新名', phone: '13700000000' });
   await archive.save();
   expect(archive.list.store.get().query).toEqual({ keyword: '新名', tag: '' });
-  expect([archive.partner, archive.store.get().view]).toEqual([old, 'info']);
+  expect(archive.partner).toEqual(old);
+  expect(archive.store.get()).toMatchObject({ view: 'info', edits: { remark: '周五发货' } });
 });
 
 it.each([
@@ -137,9 +139,9 @@ it('asks before it gives up what isn’t saved', async () => {
 it('follows a customer who has paid and no longer stands among the first', async () => {
   let hasPaid = false;
   const archive = await open({
-    listPartners: async (_, keyword) => {
+    listPartners: async (_type, _keyword, options) => {
       const now = { ...CHEN, balance: hasPaid ? 0 : CHEN.balance };
-      return pageOf(hasPaid && !keyword ? [zhou] : [now]);
+      return pageOf(hasPaid && !options?.id ? [zhou] : [now]);
     },
   });
   await archive.pick(CHEN, null);
@@ -148,19 +150,19 @@ it('follows a customer who has paid and no longer stands among the first', async
   expect(archive.partner).toMatchObject({ id: CHEN.id, balance: 0 });
 });
 
-it('finds a customer again by his number, and says that one is gone', async () => {
+it('finds a customer again who has another name and number, and says that one is gone', async () => {
   let customers: readonly AdminPartnerItem[] = [CHEN];
   const archive = await open({
-    listPartners: async (_, keyword) =>
-      pageOf(customers.filter(({ name, phone }) => keyword !== '' && [name, phone].includes(keyword))),
+    listPartners: async (_type, _keyword, options) =>
+      pageOf(customers.filter(({ id }) => id === options?.id)),
   });
   await archive.pick(CHEN, null);
-  customers = [{ ...CHEN, name: '新名' }];
+  customers = [{ ...CHEN, name: '新名', phone: '13900000000' }];
   await archive.refresh();
   expect(archive.partner?.name).toBe('新名');
   customers = [];
   await archive.refresh();
-  expect(archive.desk.store.get().status).toBe('新名刚在别处删除或改名了');
+  expect(archive.desk.store.get().status).toBe('新名刚在别处删除了');
 });
 
 it('shows a statement under no other name, and reads all years only when asked', async () => {

@@ -194,7 +194,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     const input = updateOf(partner, edits);
     await this.write(`${this.noun}信息已更新`, async () => {
       await account.savePartner(input);
-      await this.readAgain({ ...partner, name: input.name });
+      await this.readAgain();
       store.set({ edits: editsSince(edits, store.get().edits) });
     });
   }
@@ -202,18 +202,18 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   /** Whoever is new owes nothing as a rule, and stands at the end of the list: he is looked for by his name. */
   private async create(): Promise<void> {
     const { desk, list, partnerType, store } = this;
-    const input = creationOf(partnerType, store.get().edits);
+    const { edits } = store.get();
+    const input = creationOf(partnerType, edits);
     if (!input) return desk.refuse(INVALID_OPENING_AMOUNT, store);
-    const { name, phone } = input;
     const { onCreated } = this;
     await this.write(`新${this.noun}已保存`, async () => {
       const { id } = await account.savePartner(input);
-      store.set({ edits: {}, view: 'info' });
-      list.store.set({ query: { keyword: name, tag: '' } });
+      list.store.set({ query: { keyword: input.name, tag: '' } });
       await list.apply();
       const found = list.store.get().items.find((partner) => partner.id === id);
       // A number that somebody had before brings him back under his old name.
-      list.choose(found ?? (await findPartner(partnerType, id, [name, phone ?? '']).catch(() => undefined)));
+      list.choose(found ?? (await findPartner(partnerType, id).catch(() => undefined)));
+      store.set({ edits: this.partner ? editsSince(edits, store.get().edits) : {}, view: 'info' });
       this.onCreated = undefined;
       if (this.partner) onCreated?.(this.partner);
     });
@@ -237,7 +237,8 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   }
 
   /** After a write, which stands whatever becomes of this. */
-  readonly readAgain = async (partner = this.partner): Promise<void> => {
+  readonly readAgain = async (): Promise<void> => {
+    const { partner } = this;
     await this.list.retry();
     await this.follow(partner).catch(() => undefined);
   };
@@ -246,10 +247,10 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   private async follow(partner: AdminPartnerItem | undefined): Promise<void> {
     const { items, chosen } = this.list.store.get();
     if (!partner || !chosen || items.includes(chosen)) return;
-    const now = await findPartner(this.partnerType, partner.id, [partner.name, partner.phone ?? '']);
+    const now = await findPartner(this.partnerType, partner.id);
     if (this.partner?.id !== partner.id) return;
     if (now) this.list.choose(now);
-    else if (!this.isWriting) this.desk.setStatus(`${partner.name}刚在别处删除或改名了`);
+    else if (!this.isWriting) this.desk.setStatus(`${partner.name}刚在别处删除了`);
   }
 
   /** Saving would put what is typed here over a colleague's word. */

@@ -54,11 +54,12 @@ export function PartnerDetail(props: PartnerDetailProps) {
   const { isBusy } = useStore(desk.store);
   const nameField = useRef<HTMLInputElement>(null);
   const opening = useOnce(() => new OpeningBalanceForm(partner));
-  const { id, partnerType, name, address, isDefaultWalkIn } = partner;
+  const { id, partnerType, name, address, isDefaultWalkIn, isDeleted = false } = partner;
   const isCustomer = partnerType === 'customer';
   const isNamedCustomer = isCustomer && !isDefaultWalkIn;
-  const canEdit = rights.canEdit && !isDefaultWalkIn;
-  const action = { variant: 'ghost', size: 'sm', disabled: isBusy || isDefaultWalkIn } as const;
+  const isFixed = isDefaultWalkIn || isDeleted;
+  const canEdit = rights.canEdit && !isFixed;
+  const action = { variant: 'ghost', size: 'sm', disabled: isBusy || isFixed } as const;
 
   function edit(): void {
     if (view !== 'info') archive.show('info');
@@ -80,7 +81,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
               <Button {...action} onClick={edit}>
                 编辑资料
               </Button>
-              {view === 'info' && !isDefaultWalkIn && (
+              {view === 'info' && !isFixed && (
                 <Button
                   {...action}
                   variant="danger"
@@ -113,7 +114,8 @@ export function PartnerDetail(props: PartnerDetailProps) {
         <OpeningBalancePart
           form={opening}
           onAdjusted={() => {
-            desk.setStatus(`${name}期初余额已调整并重述历史账款`);
+            // It may have kept him from being deleted.
+            desk.store.set({ error: '', status: `${name}期初余额已调整并重述历史账款` });
             void archive.readAgain();
           }}
         />

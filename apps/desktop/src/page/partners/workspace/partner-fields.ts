@@ -16,6 +16,7 @@ export interface PartnerFields {
 export type PartnerEdits = Partial<PartnerFields>;
 
 const CONTACTS = ['phone', 'address', 'remark'] as const;
+const STORED = ['name', ...CONTACTS] as const;
 
 export function fieldsOf(partner: AdminPartnerItem | undefined, edits: PartnerEdits = {}): PartnerFields {
   const { name = '', phone, address, remark } = partner ?? {};
@@ -45,17 +46,19 @@ export function editsSince(sent: PartnerEdits, now: PartnerEdits): PartnerEdits 
   );
 }
 
-/** Names the partner and what has changed about him: a colleague may have corrected the rest. */
+/** Only what has changed about the partner: a colleague may have corrected the rest. */
 export function updateOf(partner: AdminPartnerItem, edits: PartnerEdits): PartnerSaveInput {
   const { id, partnerType } = partner;
   const known = fieldsOf(partner);
-  const changed = CONTACTS.filter((name) => edits[name] !== undefined && edits[name] !== known[name]);
-  const contacts = changed.map((name) => [name, givenAs(name, edits[name])]);
-  return { partnerType, id, name: fieldsOf(partner, edits).name.trim(), ...Object.fromEntries(contacts) };
+  const changed = STORED.filter((name) => edits[name] !== undefined && edits[name] !== known[name]);
+  const values = changed.map((name) => [name, givenAs(name, edits[name])]);
+  return { partnerType, id, ...Object.fromEntries(values) };
 }
 
+type NewPartnerInput = PartnerSaveInput & { readonly name: string };
+
 /** Undefined as long as the opening amount is no sum. */
-export function creationOf(partnerType: PartnerType, edits: PartnerEdits): PartnerSaveInput | undefined {
+export function creationOf(partnerType: PartnerType, edits: PartnerEdits): NewPartnerInput | undefined {
   const { name, openingAmount: amountText, ...contacts } = fieldsOf(undefined, edits);
   const openingAmount = readOpeningAmount(amountText);
   if (openingAmount === undefined) return undefined;
@@ -64,6 +67,7 @@ export function creationOf(partnerType: PartnerType, edits: PartnerEdits): Partn
 }
 
 /** Who is saved with wide figures, as an input method may write them, isn't found by his number. */
-function givenAs(name: (typeof CONTACTS)[number], text = ''): string | null {
-  return (name === 'phone' ? text.normalize('NFKC') : text).trim() || null;
+function givenAs(name: (typeof STORED)[number], text = ''): string | null {
+  const given = (name === 'phone' ? text.normalize('NFKC') : text).trim();
+  return name === 'name' ? given : given || null;
 }

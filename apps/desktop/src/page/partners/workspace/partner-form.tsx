@@ -20,8 +20,11 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
   const { isBusy } = useStore(archive.desk.store);
   const fields = fieldsOf(partner, edits);
   const isNew = !partner;
+  // Whoever is still typing when a new partner has been saved goes on typing.
+  const firstField = Object.keys(edits).at(-1) ?? (isNew ? 'name' : undefined);
   const input = (name: keyof PartnerFields, maxLength: number): ComponentProps<'input'> => ({
     autoComplete: 'off',
+    autoFocus: name === firstField,
     maxLength,
     readOnly: !canEdit,
     value: fields[name],
@@ -47,12 +50,7 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
     >
       <Fields>
         <Field label="名称" size="m">
-          <input
-            {...input('name', 100)}
-            ref={nameField}
-            // biome-ignore lint/a11y/noAutofocus: whoever opens an empty form begins with the name.
-            autoFocus={isNew}
-          />
+          <input {...input('name', 100)} ref={nameField} />
         </Field>
         <Field label="电话" size="m">
           <input
@@ -73,7 +71,8 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
             size="m"
             hint={`欠款写正数，${archive.partnerType === 'customer' ? '预收' : '预付'}写负数`}
           >
-            <input {...input('openingAmount', 20)} placeholder="0.00" />
+            {/* Later on it is corrected, not typed. */}
+            <input {...input('openingAmount', 20)} readOnly={isBusy} placeholder="0.00" />
           </Field>
         )}
       </Fields>

@@ -28,20 +28,11 @@ export function createPartnerList(partnerType: PartnerType): PartnerList {
   });
 }
 
-/** One answer holds no more. */
-const MOST = 200;
-
-/** One partner as he is now, looked for by what may name him. */
+/** One partner as he is now. */
 export async function findPartner(
   partnerType: PartnerType,
   id: string,
-  names: readonly string[],
 ): Promise<AdminPartnerItem | undefined> {
-  for (const name of names) {
-    if (!name) continue;
-    const { items } = await account.listPartners(partnerType, name, { limit: MOST });
-    const found = items.find((partner) => partner.id === id);
-    if (found) return found;
-  }
-  return undefined;
+  const { items } = await account.listPartners(partnerType, '', { id });
+  return items[0];
 }

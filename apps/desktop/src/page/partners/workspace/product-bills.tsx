@@ -28,7 +28,7 @@ export function ProductBills({ ranking, product }: ProductBillsProps) {
     '读取单据失败',
   );
 
-  const bills = billsOf(statement?.flows ?? [], product.productCode);
+  const bills = billsOf(statement?.flows ?? [], product);
   // What was taken off a whole bill is shared among its goods.
   const discount = safeSubtract(sum ?? 0, safeAdd(...bills.map(({ amount }) => amount ?? 0)));
   return (
@@ -46,7 +46,7 @@ export function ProductBills({ ranking, product }: ProductBillsProps) {
           </td>
         </tr>
       ))}
-      {statement && sum !== null && toCents(discount) !== 0 && (
+      {statement && sum !== null && toCents(discount) < 0 && (
         <tr>
           <td colSpan={4}>整单优惠分摊</td>
           <td>
@@ -70,9 +70,15 @@ interface ProductBill {
   readonly amount: number | null;
 }
 
-function billsOf(flows: readonly StatementFlow[], code: string): readonly ProductBill[] {
+function billsOf(
+  flows: readonly StatementFlow[],
+  { productBusinessId, productCode }: PartnerProductRankingItem,
+): readonly ProductBill[] {
+  // Very old lines name their code alone.
+  const isOfProduct = (line: StatementLineSummary): boolean =>
+    line.productBusinessId ? line.productBusinessId === productBusinessId : line.productCode === productCode;
   return flows.flatMap((flow) => {
-    const lines = flow.lines?.filter(({ productCode }) => productCode === code) ?? [];
+    const lines = flow.lines?.filter(isOfProduct) ?? [];
     if (lines.length === 0) return [];
     const sign = (line: StatementLineSummary): 1 | -1 =>
       line.side === 'return' || flow.referenceType === 'purchase_return' ? -1 : 1;

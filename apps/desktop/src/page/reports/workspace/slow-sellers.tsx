@@ -1,5 +1,5 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
-import { formatDate } from '@marwinto/shared/calendar';
+import { formatShortDay } from '@marwinto/shared/calendar';
 import { account } from '../../account.ts';
 import { EmptyState, Money, Sheet } from '../../controls/index.ts';
 import { ProductBills, ProductRow } from '../bills/product-bills.tsx';
@@ -40,7 +40,7 @@ export function SlowSellers({ ranking, opensBills }: RankingTableProps) {
                   <td>{quantityText(salesQuantity)}</td>
                   <td>{arrivalDays}</td>
                   <td>{permissions.canViewCost ? <Money sign={false} amount={price} /> : HIDDEN_VALUE}</td>
-                  <td>{formatDate(product.lastPurchaseDate, 'MM-DD')}</td>
+                  <td>{formatShortDay(product.lastPurchaseDate)}</td>
                 </>
               }
             >
@@ -57,7 +57,7 @@ export function SlowSellers({ ranking, opensBills }: RankingTableProps) {
                     <>
                       <td>{quantityText(bill.quantity)}</td>
                       <td colSpan={2} />
-                      <td>{formatDate(bill.billDate, 'MM-DD')}</td>
+                      <td>{formatShortDay(bill.billDate)}</td>
                     </>
                   )}
                 </ProductBills>

@@ -1,5 +1,5 @@
 import type { ProductDocument, SellerSort, TopSeller } from '@marwinto/shared/bridge';
-import { formatDate } from '@marwinto/shared/calendar';
+import { formatShortDay } from '@marwinto/shared/calendar';
 import type { ReactNode } from 'react';
 import { account } from '../../account.ts';
 import { Bar, EmptyState, Sheet, Sum } from '../../controls/index.ts';
@@ -94,7 +94,7 @@ export function TopSellers({ ranking, opensBills }: RankingTableProps) {
                   figure={`${product.quantity} ${product.salesAmount}`}
                   columns={nameColumns + measures.length + (showsStock ? 1 : 0)}
                   nameColumns={nameColumns}
-                  note={(bill) => formatDate(bill.billDate, 'MM-DD')}
+                  note={(bill) => formatShortDay(bill.billDate)}
                 >
                   {(bill) => (
                     <>

@@ -1,6 +1,7 @@
-import type { SalesBrowseRow } from '@marwinto/shared/bridge';
+import type { CashierDaySummary, SalesBrowseRow } from '@marwinto/shared/bridge';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
+import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
 import {
   Choice,
   DayInput,
@@ -56,19 +57,7 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
         />
       </PanelHeader>
       <PanelBody>
-        {summary && (
-          <Figures
-            look="grid"
-            items={[
-              { label: '销售额', value: <Money amount={summary.amount} /> },
-              { label: '单数', value: `${summary.count} 单` },
-              { label: '现金收款', value: <Money amount={summary.cash} /> },
-              { label: '件数', value: summary.quantity },
-              { label: '未收', value: <Money amount={summary.unpaid} /> },
-              { label: '库存变动', value: String(summary.stock).replace('-', '−') },
-            ]}
-          />
-        )}
+        {summary && <DayClose summary={summary} />}
         {isRead && (
           <RecordList
             label="销售单"
@@ -87,6 +76,30 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
         <LoadMore list={list} />
       </PanelBody>
     </Place>
+  );
+}
+
+function DayClose({ summary }: { readonly summary: CashierDaySummary }) {
+  const { count, quantity, amount, cash, otherMethods, unpaid, stock } = summary;
+  return (
+    <>
+      <p className={styles.scope}>只算您自己开的单、收的钱和退的钱</p>
+      <Figures
+        look="grid"
+        items={[
+          { label: '销售额', value: <Money amount={amount} /> },
+          { label: '单数', value: `${count} 单` },
+          { label: '未收', value: <Money amount={unpaid} /> },
+          { label: '件数', value: quantity },
+          { label: '现金收款', value: <Money amount={cash} /> },
+          { label: '库存变动', value: String(stock).replace('-', '−') },
+          ...otherMethods.map(({ paymentMethod, amount: received }) => ({
+            label: `${formatPaymentMethodLabel(paymentMethod)}收款`,
+            value: <Money amount={received} />,
+          })),
+        ]}
+      />
+    </>
   );
 }
 

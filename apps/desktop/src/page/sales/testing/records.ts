@@ -37,7 +37,10 @@ export const SALES_PAGE: SalesBrowsePage = {
 export const DAY_CLOSE: SalesBrowsePage = {
   ...SALES_PAGE,
   hasMore: false,
-  summary: { count: 47, quantity: 902.5, amount: 128_560.5, cash: 21_386, unpaid: 19_952.5, stock: -902.5 },
+  summary: {
+    ...{ count: 47, quantity: 902.5, amount: 128_560.5, unpaid: 19_952.5, stock: -902.5 },
+    ...{ cash: 21_386, otherMethods: [{ paymentMethod: 'wechat', amount: 87_222 }] },
+  },
 };
 
 export const ORIGINAL: OriginalSale = {
