@@ -9,6 +9,8 @@ import type { User } from './user.ts';
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
 
 const COLOURS = ['奶咖', '雾霾蓝', '焦糖', '燕麦', '墨绿', '酒红'];
+/** The shop has some of them by a longer name. */
+const FILED = ['奶咖', '雾霾蓝', '焦糖色', '燕麦', '墨绿色', '酒红色'];
 
 /** The styles of a new season come in. */
 describe.runIf(process.platform === 'linux')('a stock keeper', () => {
@@ -74,7 +76,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await page.getByRole('region', { name: '本单' }).locator('li', { hasText: 'F596' }).waitFor();
     const { skus = [], ...product } = (await readProduct('F596')) ?? {};
     expect(product).toMatchObject({ retailPrice: 168, costPrice: 96, packUnitName: '手', packRatio: 4 });
-    expect(skus.map(({ colorName }) => colorName).toSorted()).toEqual(COLOURS.toSorted());
+    expect(skus.map(({ colorName }) => colorName).toSorted()).toEqual(FILED.toSorted());
   });
 
   it('changes a price and the barcode of it, and hears that a colleague has set another price', async () => {
@@ -108,6 +110,27 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     const isShown = () =>
       page.getByAltText('商品图片 1').evaluate((image) => (image as HTMLImageElement).naturalWidth > 0);
     await expect.poll(isShown).toBe(true);
+  });
+
+  it('files a style by its code alone, and no till sells it for nothing', async () => {
+    await user.press('Control+2');
+    await user.choose('添加商品');
+    await expect.poll(() => user.readFocus()).toBe('款号');
+    await user.write('K701');
+    await user.press('Enter', 'Enter');
+    await page.getByText('新商品已创建').waitFor();
+
+    await user.press('Control+1');
+    await user.take('K701', '扫码或搜索商品');
+    const bill = page.getByRole('region', { name: '本单' }).filter({ visible: true });
+    await bill.getByText('K701').waitFor();
+    await user.press('Control+Enter', 'Control+Enter');
+    await bill.getByText('款号 K701 缺少单价，请明确录入后再提交').waitFor();
+    await user.waitForFocus('K701单价');
+    // A gift is priced so by whoever gives it.
+    await user.press('0', 'Enter', 'Control+Enter', 'Control+Enter');
+    await page.getByText('销售开单已记账并保存').waitFor();
+    await user.waitForSync();
   });
 
   it('takes last year’s styles off sale, and deletes what was never sold', async () => {

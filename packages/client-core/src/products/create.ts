@@ -74,8 +74,8 @@ export async function handleCreateProduct(
     ...payload.spu,
     code: normalizeStoredProductCode(payload.spu.code),
     categoryId: categoryPolicy.resolveProductCategoryId(tenantId, payload.spu.categoryId),
-    costPrice: payload.spu.costPrice ?? 0,
-    retailPrice: payload.spu.retailPrice ?? 0,
+    costPrice: payload.spu.costPrice ?? null,
+    retailPrice: payload.spu.retailPrice ?? null,
   };
   assertProductForPersistence(spu);
 
@@ -90,8 +90,13 @@ export async function handleCreateProduct(
         assertMeasureProductCreationEnabled(services.readEnabledMeasureDimensions(tenantId), spu.measureUnit);
       }
       const product = prepareNewProduct(database, tenantId, { ...spu, businessId: productBusinessId });
-      const wanted = spu.specMode === 'single' ? [{}] : skus;
-      const requests = wanted.map((sku) => ({ ...sku, productBusinessId, product: product.raw }));
+      const wanted: readonly OpeningStockInput[] = spu.specMode === 'single' ? [{}] : skus;
+      const requests = wanted.map(({ retailPrice = null, ...sku }) => ({
+        ...sku,
+        retailPrice,
+        productBusinessId,
+        product: product.raw,
+      }));
       const created = skuPipeline.prepare(tenantId, requests);
       const key = { tenantId, productBusinessId };
       const stock = { ...key, shopId, userId, skus, skuMap: created.skus, spu, packConversion };

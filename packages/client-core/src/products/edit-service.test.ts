@@ -1,6 +1,7 @@
 import type { Model, ModelClass } from '@marwinto/object-store';
 import type { MeasureDimension } from '@marwinto/shared/units';
 import { beforeEach, describe, expect, it } from 'vitest';
+import { CostFallbackService, MovingAverageCostService } from '../cost/index.ts';
 import {
   OperationLog,
   Product,
@@ -12,6 +13,7 @@ import {
 } from '../database/index.ts';
 import { storeRows } from '../database/schema/testing/memory-database.ts';
 import { OTHER_SHOP, SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
+import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { OperationLogService } from '../master-data/index.ts';
 import { ProductCategoryPolicyService } from './category-policy.ts';
 import type { CreateProductPayload } from './create.ts';
@@ -106,9 +108,32 @@ describe('a new product', () => {
       skus: [{ colorName: '红', initialQty: 2 }],
     });
     expect(catalogue.skus(id)).toMatchObject({
-      '均色/均码': { sku: 'A1__默认', cost_price: 0, retail_price: 0 },
+      '均色/均码': { sku: 'A1__默认', cost_price: null, retail_price: null },
     });
     expect(rowsOf(StockMovement)).toEqual([]);
+  });
+
+  it('costs what is typed for it later, if nothing was at first, and has a price only once it was given one', async () => {
+    const { database } = catalogue;
+    const costs = new CostFallbackService(database, new MovingAverageCostService(database));
+    const id = await create({ spu: { code: 'A1', specMode: 'single' }, skus: [{ initialQty: 40 }] });
+    const [sku] = Object.values(catalogue.skus(id));
+    const costOf = () => costs.getCostWithFallback(TENANT, SHOP, sku?.business_id ?? '');
+    const move = (type: 'sale' | 'purchase', quantity: number, total_cost: number, occurred_at: number) =>
+      storeCurrentRows(database, StockMovement, {
+        ...{ sku_business_id: sku?.business_id, type, quantity, total_cost },
+        occurred_at: Date.now() + occurred_at,
+      });
+    expect(rowsOf(StockMovement)).toMatchObject([{ quantity: 40, unit_cost: null, total_cost: null }]);
+    await move('sale', -10, 0, 1);
+    await move('purchase', 10, 480, 2);
+    expect(costOf()).toMatchObject({ unitCost: 48, inventoryValue: 1920, inventoryQty: 40 });
+    await update(id, { spu: { costPrice: 40 } });
+    expect(costOf()).toMatchObject({ unitCost: 42, inventoryValue: 1680 });
+    expect([catalogue.product(id).retail_price, catalogue.skus(id)]).toMatchObject([
+      null,
+      { '均色/均码': { cost_price: 40, retail_price: null } },
+    ]);
   });
 
   it.each<[string, Partial<CreateProductPayload['spu']>, Partial<CreateProductPayload>]>([

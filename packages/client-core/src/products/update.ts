@@ -277,7 +277,12 @@ function prepareSkuChanges({ database, skuPipeline }: ProductCommandServices, ed
     retail_price: next.retailPrice,
     is_pack_price: next.isPackPrice,
   };
-  const requests = skuUpserts.map((sku) => ({ ...sku, productBusinessId, product }));
+  const requests = skuUpserts.map(({ retailPrice = null, ...sku }) => ({
+    ...sku,
+    retailPrice,
+    productBusinessId,
+    product,
+  }));
   return [
     ...skus
       .filter((sku) => updates.has(sku.business_id))

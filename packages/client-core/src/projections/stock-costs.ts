@@ -6,6 +6,7 @@ import {
   compareCostMovements,
   type KnownCostState,
 } from '@marwinto/shared/cost';
+import { safeDivide } from '@marwinto/shared/money';
 import type { Pause } from '../database/index.ts';
 import { writeDerivedChunks } from './derived-rows.ts';
 
@@ -183,7 +184,63 @@ function readMovements(
       and +m.tenant_id = ?2 and +m.shop_id = ?3 and m.is_deleted = 0`,
     [JSON.stringify(skus), tenantId, shopId, JSON.stringify(newest)],
   );
-  return Map.groupBy(movements, ({ skuBusinessId }) => skuBusinessId);
+  return withOpeningCosts(
+    storage,
+    tenantId,
+    Map.groupBy(movements, ({ skuBusinessId }) => skuBusinessId),
+  );
+}
+
+/**
+ * Opening stock is often entered before anybody knows what it has cost. Until then it costs what is on file for it, or what
+ * the first delivery did: taken for free, it would halve the cost of all that comes later.
+ */
+function withOpeningCosts(
+  storage: Storage,
+  tenantId: string,
+  ledgers: Map<string, StoredMovement[]>,
+): Map<string, StoredMovement[]> {
+  const open = [...ledgers].filter(([, movements]) =>
+    movements.some((movement) => movement.type === 'init' && !hasCost(movement)),
+  );
+  if (open.length === 0) return ledgers;
+  const onFile = readCostsOnFile(
+    storage,
+    tenantId,
+    open.map(([id]) => id),
+  );
+  for (const [id, movements] of open) {
+    const unitCost = onFile.get(id) ?? firstCostOf(movements);
+    if (!unitCost) continue;
+    // What was sold, returned or found at no cost was only of an unknown one; gifts come with a purchase.
+    const costed = movements.map((movement) =>
+      hasCost(movement) || movement.type === 'purchase'
+        ? movement
+        : { ...movement, unitCost: movement.type === 'init' ? unitCost : null, totalCost: null },
+    );
+    ledgers.set(id, costed);
+  }
+  return ledgers;
+}
+
+const hasCost = ({ unitCost, totalCost }: StoredMovement): boolean => Boolean(totalCost || unitCost);
+
+function firstCostOf(movements: readonly StoredMovement[]): number | null | undefined {
+  const delivered = movements.filter((movement) => movement.quantity > 0 && hasCost(movement));
+  const [first] = delivered.toSorted(compareCostMovements);
+  return first?.totalCost ? safeDivide(first.totalCost, first.quantity) : first?.unitCost;
+}
+
+function readCostsOnFile(storage: Storage, tenantId: string, skuIds: readonly string[]): Map<string, number> {
+  const rows = storage.all<{ id: string; cost: number | null }>(
+    `select sku.business_id as id, coalesce(nullif(sku.cost_price, 0), nullif(product.cost_price, 0)) as cost
+    from product_skus as sku left join products as product on product.tenant_id = sku.tenant_id
+      and product.business_id = sku.product_business_id and product.is_latest = 1 and product.is_deleted = 0
+    where sku.tenant_id = ? and sku.business_id in (select value from json_each(?))
+      and sku.is_latest = 1 and sku.is_deleted = 0`,
+    [tenantId, JSON.stringify(skuIds)],
+  );
+  return new Map(rows.flatMap(({ id, cost }) => (cost === null ? [] : [[id, cost] as const])));
 }
 
 function hasTable(storage: Storage): boolean {

@@ -30,6 +30,7 @@ export type SkuOwner = Pick<RowOf<Product>, 'id' | 'code' | 'cost_price' | 'reta
 export interface SkuRequest extends SkuSpecNames {
   readonly productBusinessId: string;
   readonly costPrice?: MaybePrice;
+  /** Null leaves it open; without it, it follows from what the goods cost. */
   readonly retailPrice?: MaybePrice;
   /** Needed where the same write creates or changes the product. */
   readonly product?: SkuOwner | undefined;
@@ -182,7 +183,8 @@ function takeFreeCode(code: string, taken: Set<string>): string {
 function pricesOf(request: SkuRequest, product: SkuOwner) {
   const costPrice = firstExplicitCatalogPrice(request.costPrice, product.cost_price);
   const retailPrice = firstExplicitCatalogPrice(request.retailPrice, product.retail_price);
-  return { costPrice, retailPrice: retailPrice ?? suggestRetailPrice(costPrice) };
+  const isOpen = retailPrice === null && request.retailPrice === null;
+  return { costPrice, retailPrice: isOpen ? null : (retailPrice ?? suggestRetailPrice(costPrice)) };
 }
 
 /** The retail price of goods for which only a cost is known. */

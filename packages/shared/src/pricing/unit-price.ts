@@ -93,6 +93,11 @@ export function normalizePersistedCatalogPrice(value: unknown): number | null {
   return readExplicitPrice(value) ?? null;
 }
 
+/** A price on file. 0 is none: goods that were filed without one have it, and what is given away is priced so on its bill. */
+export function catalogPriceOnFile(price: MaybePrice): number | null {
+  return price || null;
+}
+
 export function resolveCreateCostPrice(value: unknown): number {
   return readExplicitPrice(value) ?? 0;
 }

@@ -76,6 +76,12 @@ export function compareSizeNamesForDisplay(aName: string, bName: string): number
   return compareSizeTokens(parseSizeToken(aName), parseSizeToken(bName));
 }
 
+/** Whether both names stand for one letter size, such as XXL and 2XL. */
+export function isSameLetterSize(aName: string, bName: string): boolean {
+  const [a, b] = [parseSizeToken(aName), parseSizeToken(bName)];
+  return a.category === 'letter' && b.category === 'letter' && a.rank === b.rank;
+}
+
 /** An axis not named as a size axis is ordered by size only when most of its values read like sizes. */
 export function shouldUseApparelSizeOrdering(
   axisLabel: string | null | undefined,

@@ -1,6 +1,6 @@
 import type { ImageUploadInput, MediaAsset } from '@marwinto/shared/bridge';
 import type { MediaReference } from '@marwinto/shared/server-api';
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { account } from '../account.ts';
 import { formatDesktopFriendlyError, Images } from '../controls/index.ts';
 
@@ -12,6 +12,8 @@ export interface MediaImagesProps {
   readonly setBusy?: (isBusy: boolean) => void;
   /** Without it the pictures are only shown. */
   readonly onChange?: ((images: readonly MediaReference[]) => void) | undefined;
+  /** Off where another picture would be refused. */
+  readonly canAdd?: boolean;
   readonly onError: (message: string) => void;
 }
 
@@ -22,8 +24,14 @@ const MOST_OF_A_POST = 3;
 
 /** The pictures of a product or of a post, to add to and to remove from. */
 export function MediaImages(props: MediaImagesProps) {
-  const { images, scope, busy, setBusy, onChange, onError } = props;
+  const { images, scope, busy, setBusy, onChange, canAdd = true, onError } = props;
+  const latest = useRef(images);
   const addresses = useAddresses(scope === 'product' ? images : NONE, onError);
+
+  // Others may change them while a picture is sent.
+  useLayoutEffect(() => {
+    latest.current = images;
+  });
 
   async function add(file: File | undefined): Promise<void> {
     if (busy || !onChange) return;
@@ -37,7 +45,7 @@ export function MediaImages(props: MediaImagesProps) {
         contentType: file.type as ImageUploadInput['contentType'],
         bytes: await readBase64(file),
       });
-      onChange([...images, referenceOf(asset)]);
+      onChange([...latest.current, referenceOf(asset)]);
     } catch (cause) {
       onError(formatDesktopFriendlyError(cause, '上传失败'));
     } finally {
@@ -45,7 +53,7 @@ export function MediaImages(props: MediaImagesProps) {
     }
   }
 
-  const hasRoom = scope === 'product' || images.length < MOST_OF_A_POST;
+  const hasRoom = canAdd && (scope === 'product' || images.length < MOST_OF_A_POST);
   return (
     <Images
       sources={images.map(

@@ -41,9 +41,7 @@ it('makes one line of a style, priced as the paper says, in pieces', () => {
     qtyBySku: { 'M307-藏青M': 4, 'M307-藏青L': 20, 'M307-黑色L': 0 },
     priceEditedBySku: { 'M307-藏青M': true, 'M307-藏青L': true },
   });
-  expect(
-    validateCartLinesForSubmit(lines, undefined, { requiredCustomerId: 'z', requirePrice: true }),
-  ).toBeNull();
+  expect(validateCartLinesForSubmit(lines, undefined, { requiredCustomerId: 'z' })).toBeNull();
 });
 
 it('leaves a price that a customer has not written to the counter', () => {

@@ -1,6 +1,11 @@
 import { useScanner } from '../bills/index.ts';
 import { useKeptTexts } from '../state/index.ts';
-import { type Screen, type TillScreenProps, useWorkspaceNavigation } from '../workspaces/index.ts';
+import {
+  type Screen,
+  type TillScreenProps,
+  useScreenRequest,
+  useWorkspaceNavigation,
+} from '../workspaces/index.ts';
 import { NewProduct } from './workspace/new-product.tsx';
 import { ProductAdmin } from './workspace/product-admin.tsx';
 
@@ -25,7 +30,10 @@ function Products(props: TillScreenProps) {
 function ProductCreation(props: TillScreenProps) {
   const { leaveProductForm } = useWorkspaceNavigation();
   const shared = useProductScreen('product-create', props);
-  return <NewProduct {...shared} onSaved={leaveProductForm} onCancel={() => leaveProductForm()} />;
+  const known = useScreenRequest('product-create');
+  return (
+    <NewProduct {...shared} known={known} onSaved={leaveProductForm} onCancel={() => leaveProductForm()} />
+  );
 }
 
 /** The workspaces of products, for the shell. */

@@ -27,6 +27,17 @@ export const scenes: Scenes = {
     render: () => <NewProduct permissions={['*']} onSaved={nothing} onCancel={nothing} />,
     answers: ANSWERS,
   },
+  添加搜索过的商品: {
+    render: () => (
+      <NewProduct
+        permissions={['*']}
+        known={{ sequence: 1, code: 'K705', colors: ['红', '蓝'], costPrice: 40 }}
+        onSaved={nothing}
+        onCancel={nothing}
+      />
+    ),
+    answers: ANSWERS,
+  },
   没有保存的商品: archive({ kept: KEPT }),
   没有保存的新商品: {
     render: () => <NewProduct permissions={['*']} kept={KEPT} onSaved={nothing} onCancel={nothing} />,

@@ -1,6 +1,6 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useCallback, useContext, useEffect, useRef, useState } from 'react';
-import { isUnpriced, SearchMessages, summarizeCartLine, useFocusOnReturn, useScans } from '../bills/index.ts';
+import { focusMissingPrice, SearchMessages, useFocusOnReturn, useScans } from '../bills/index.ts';
 import {
   BillParty,
   Choice,
@@ -38,8 +38,6 @@ export interface PurchaseWorkspaceProps {
 }
 
 type Tab = PurchaseKind | 'records';
-
-const MISSING_PRICE = 'input[placeholder="待定价"]:placeholder-shown';
 
 /** Goods that are bought and sent back, and the bills of both. */
 export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
@@ -92,10 +90,7 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
 
   async function submit(): Promise<void> {
     await form.submit();
-    const { lines } = form.bill;
-    // What nobody has a price for comes next, unless a quantity is asked for: it must not become a price.
-    if (lines.every((line) => summarizeCartLine(line).totalQty > 0) && lines.some(isUnpriced))
-      place.current?.querySelector<HTMLElement>(MISSING_PRICE)?.focus();
+    focusMissingPrice(place.current, [form.bill]);
   }
 
   const copy = useCopies(models, rights, copyRequest, () => {

@@ -50,7 +50,7 @@ describe('products', () => {
     const [stocked, empty] = [await add('A1', 3), await add('A2')];
     const filter = { keyword: '', status: 'active', onlyWithStock: true } as const;
     await expect(handlers.batchProductPage(MANAGER, filter)).resolves.toEqual({
-      items: [{ id: stocked, code: 'A1', specMode: 'single', retailPrice: 0, totalStock: 3 }],
+      items: [{ id: stocked, code: 'A1', specMode: 'single', retailPrice: null, totalStock: 3 }],
     });
     const { items } = await handlers.archiveProductPage(as('goods.product.view'), filter);
     expect(items.map(({ code, totalStock }) => [code, totalStock]).toSorted()).toEqual([

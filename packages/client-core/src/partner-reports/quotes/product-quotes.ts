@@ -3,14 +3,13 @@ import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, PartnerProductQuote, QuotedSku } from '@marwinto/shared/bridge';
 import {
   applyCartLinePricingPatch,
+  catalogPriceOnFile,
   customerPartnerQuotePolicy,
+  firstExplicitCatalogPrice,
   type PartnerQuoteLookup,
   resolveActivePrice,
-  resolveCatalogCostUnitPrice,
   resolvePartnerQuoteForLine,
-  resolveRetailUnitPrice,
   SUPPLIER_PARTNER_QUOTE_POLICY,
-  unitPriceValue,
 } from '@marwinto/shared/pricing';
 import { displayUnitPrice, isValidPackRatio, resolveProductMeasureUnit } from '@marwinto/shared/units';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
@@ -189,16 +188,12 @@ function quoteSku(
   };
 }
 
-function catalogPriceOf(
-  partnerType: PartnerType,
-  { costPrice: productCostPrice, retailPrice: productRetailPrice }: Product,
-  { cost_price: costPrice, retail_price: retailPrice }: SkuRow,
-): number | null {
-  const price =
+function catalogPriceOf(partnerType: PartnerType, product: Product, sku: SkuRow): number | null {
+  const prices =
     partnerType === 'supplier'
-      ? resolveCatalogCostUnitPrice({ sku: { costPrice }, productCostPrice })
-      : resolveRetailUnitPrice({ sku: { retailPrice }, productRetailPrice });
-  return unitPriceValue(price) ?? null;
+      ? [sku.cost_price, product.costPrice]
+      : [sku.retail_price, product.retailPrice];
+  return firstExplicitCatalogPrice(...prices.map(catalogPriceOnFile));
 }
 
 const INVALID_SELECTION: Readonly<Record<PartnerType, string>> = {

@@ -300,7 +300,8 @@ it('suggests the colours and sizes that were bought most', async () => {
   const { database } = catalogue;
   await storeCurrentRows(database, PurchaseOrder, { bill_no: 'PO-1', status: 'confirmed' });
   const line = { bill_no: 'PO-1', size_name: 'M' };
-  const colours = ['蓝', '红', '红', '白'].map((color_name) => ({ ...line, color_name }));
+  const colours = ['蓝', '红', '红', '白', '旧名', '旧名'].map((color_name) => ({ ...line, color_name }));
+  await save({ skus: ['蓝', '红', '白'].map((colorName) => ({ colorName, sizeName: 'M' })) });
   await storeCurrentRows(database, PurchaseOrderDetail, ...colours);
   await expect(readPurchaseAttributeSuggestionsAdmin(database, scope, { limit: 2 })).resolves.toEqual({
     colors: ['红', '白'],

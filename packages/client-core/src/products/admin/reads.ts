@@ -1,4 +1,4 @@
-import type { Database } from '@marwinto/object-store';
+import { type Database, eq } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type {
   AdminProductRecord,
@@ -11,6 +11,7 @@ import type {
 } from '@marwinto/shared/bridge';
 import { DAY_MS } from '@marwinto/shared/calendar';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
+import { Color, fetchByTenantAndFieldChunks, Size } from '../../database/index.ts';
 import {
   lookupBarcodeScanCandidates,
   type ProductSearchService,
@@ -102,10 +103,21 @@ export async function readPurchaseAttributeSuggestionsAdmin(
   if (!matchesPermission(permissions, 'goods.product.view')) return { colors: [], sizes: [] };
   const since = Date.now() - days * DAY_MS;
   const { colors, sizes } = await fetchPurchaseAttributeFrequencyMaps(database, tenantId, since);
-  return { colors: mostFrequent(colors, limit), sizes: mostFrequent(sizes, limit) };
+  // Old purchases know names that were changed or deleted since.
+  const named = (model: typeof Color | typeof Size, counts: ReadonlyMap<string, number>) => {
+    const names = [...counts.keys()];
+    const live = [eq('is_deleted', false)];
+    const rows = fetchByTenantAndFieldChunks<Color | Size>(database, model, tenantId, 'name', names, live);
+    const known = new Set(rows.map(({ name }) => name));
+    return mostFrequent(
+      [...counts].filter(([name]) => known.has(name)),
+      limit,
+    );
+  };
+  return { colors: named(Color, colors), sizes: named(Size, sizes) };
 }
 
-function mostFrequent(counts: ReadonlyMap<string, number>, limit: number): string[] {
+function mostFrequent(counts: readonly (readonly [string, number])[], limit: number): string[] {
   return [...counts]
     .sort(([left, leftCount], [right, rightCount]) => rightCount - leftCount || left.localeCompare(right))
     .slice(0, limit)

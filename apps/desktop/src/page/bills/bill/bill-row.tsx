@@ -108,7 +108,8 @@ function RowPrice({
       // The field stays the same while the price is on its way: somebody may be typing in it.
       format={isQuoting ? () => '报价中' : formatShownPrice}
       onChange={change}
-      {...(isPurchase(line.scene) && { framed: isUnpriced(line), onClear: () => change(null) })}
+      framed={isUnpriced(line)}
+      onClear={isPurchase(line.scene) ? () => change(null) : undefined}
     />
   );
 }

@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { isComposing } from '../../controls/index.ts';
-import { isPriced } from '../lines/index.ts';
+import { changeLine, isPriced, isUnpriced, shownPriceOf } from '../lines/index.ts';
 import { summarizeCartLine } from '../totals/index.ts';
 import type { BillModel } from './bill-model.ts';
 
@@ -100,6 +101,27 @@ export function focusFirstField(place: Element | null | undefined, bills: readon
   const line = linesOf(place).find((each) => findLine(each, bills).product === first?.productId);
   if (line) focusLine(line, bills);
   else bill?.want(first?.productId);
+}
+
+const MISSING_PRICE = 'input[placeholder="待定价"]:placeholder-shown';
+
+/** Goes to what nobody has a price for, unless a quantity is asked for first: it must not become a price. */
+export function focusMissingPrice(place: Element | null, bills: readonly BillModel[]): void {
+  const isFilled = bills.every(({ lines }) => lines.every((line) => summarizeCartLine(line).totalQty > 0));
+  const bill = bills.find(({ lines }) => lines.some(isUnpriced));
+  const line = bill?.lines.find(isUnpriced);
+  if (!isFilled || !bill || !line) return;
+  const findField = () => place?.querySelector<HTMLElement>(MISSING_PRICE);
+  if (!findField()) {
+    const { productId, qtyBySku } = line;
+    const sku = line.skus.find((each) => qtyBySku[each.skuBusinessId] && shownPriceOf(line, each) === null);
+    // Only the sizes of one colour are in sight.
+    flushSync(() => {
+      bill.replace(changeLine(bill.lines, productId, (each) => ({ ...each, expanded: true })));
+      bill.want(productId, sku?.skuBusinessId);
+    });
+  }
+  findField()?.focus();
 }
 
 /** Goes to the button that tells whom the bill is for. */

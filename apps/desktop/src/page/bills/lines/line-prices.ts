@@ -1,13 +1,6 @@
 import { packPriceText } from '@marwinto/shared/pricing';
 import { convertCartDisplayUnitPrice } from '@marwinto/shared/sku';
-import {
-  type CartLine,
-  isPriced,
-  isPurchase,
-  packRatioInUse,
-  shownPrice,
-  shownPriceOf,
-} from './cart-line.ts';
+import { type CartLine, isPriced, packRatioInUse, shownPrice, shownPriceOf } from './cart-line.ts';
 
 /** What the sizes that are taken cost; of an empty line the first one. */
 export function pricesOf(line: CartLine): ReadonlySet<number | null> {
@@ -16,9 +9,9 @@ export function pricesOf(line: CartLine): ReadonlySet<number | null> {
   return new Set(rows.map((sku) => shownPriceOf(line, sku)));
 }
 
-/** Nobody knows yet what the goods of a purchase cost. */
+/** Nobody has said yet what the goods cost. */
 export function isUnpriced(line: CartLine): boolean {
-  return isPurchase(line.scene) && line.quoteStatus !== 'loading' && pricesOf(line).has(null);
+  return isPriced(line.scene) && line.quoteStatus !== 'loading' && pricesOf(line).has(null);
 }
 
 /** What was typed for a line's prices, for its next partner to miss. */

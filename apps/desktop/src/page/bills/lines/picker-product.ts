@@ -5,7 +5,7 @@ import type {
   PreorderProduct,
   QuickProduct,
 } from '@marwinto/shared/bridge';
-import { resolveCatalogDefaultPiecePrice } from '@marwinto/shared/pricing';
+import { catalogPriceOnFile, resolveCatalogDefaultPiecePrice } from '@marwinto/shared/pricing';
 import { DEFAULT_SKU_IDENTIFIERS, type SpecMode } from '@marwinto/shared/sku';
 import { resolveContinuousUnitInput, resolveProductBaseUnit } from '@marwinto/shared/units';
 import { readDefaultUnit } from '../../state/index.ts';
@@ -92,8 +92,9 @@ export function fromAdminProduct(
   product: AdminProductRecord,
   priceMode: PriceMode = 'retail',
 ): PickerProduct {
-  const { retailPrice, images } = product;
-  const costPrice = enteredCost(product.costPrice);
+  const { images } = product;
+  const retailPrice = catalogPriceOnFile(product.retailPrice);
+  const costPrice = catalogPriceOnFile(product.costPrice);
   return {
     businessId: product.businessId,
     status: product.status,
@@ -114,8 +115,8 @@ export function fromAdminProduct(
       stock: sku.stock,
       defaultPrice: resolveCatalogDefaultPiecePrice({
         priceMode,
-        skuRetailPrice: sku.retailPrice,
-        skuCostPrice: enteredCost(sku.costPrice),
+        skuRetailPrice: catalogPriceOnFile(sku.retailPrice),
+        skuCostPrice: catalogPriceOnFile(sku.costPrice),
         productRetailPrice: retailPrice,
         productCostPrice: costPrice,
       }),
@@ -124,18 +125,13 @@ export function fromAdminProduct(
   };
 }
 
-/** Goods that were created without a cost are on file with 0: taken for a price, they would be bought for nothing. */
-function enteredCost(cost: number | null): number | null {
-  return cost || null;
-}
-
 /** The first quote brings the SKUs of a product with several. */
 export function fallbackProductFromCatalogRow(
   row: CatalogRow,
   priceMode: PriceMode = 'retail',
 ): PickerProduct {
-  const retailPrice = row.retailPrice ?? null;
-  const costPrice = row.costPrice ?? null;
+  const retailPrice = catalogPriceOnFile(row.retailPrice);
+  const costPrice = catalogPriceOnFile(row.costPrice);
   const totalStock = row.totalStock ?? null;
   const specMode = row.specMode === 'multi' ? 'multi' : 'single';
   const onlySku: CartSku = {

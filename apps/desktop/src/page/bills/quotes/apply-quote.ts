@@ -4,6 +4,7 @@ import { resolveHydratedSkuDisplayPrice } from '@marwinto/shared/pricing';
 import { convertCartDisplayUnitPrice, convertCartPackQuantity, fillsWholePacks } from '@marwinto/shared/sku';
 import { displayUnitPrice, toBaseQty } from '@marwinto/shared/units';
 import {
+  type BillScene,
   type CartLine,
   type CartSku,
   isPurchase,
@@ -161,8 +162,8 @@ function priceRow(
     sellByPack: unit.to !== null,
     packRatio: unit.to,
   });
-  // Nobody knows yet what it costs. As 0 the goods would be bought for nothing.
-  const isUnpriced = isPurchase(line.scene) && !hasPrice(sku);
+  // Nobody knows yet what it costs. As 0 the goods would be traded for nothing.
+  const isUnpriced = !hasPrice(line.scene, sku);
   const catalogEntry = line.catalogDefaultPriceBySku[skuBusinessId];
   return {
     sku: {
@@ -195,9 +196,9 @@ function unchangedRow(line: CartLine, sku: CartSku, unit: UnitChange): PricedRow
   };
 }
 
-/** Goods without a cost are on file with 0, and what came for nothing has been bought before. */
-function hasPrice({ activePiecePrice, historyPiecePrice }: QuotedSku): boolean {
-  return Boolean(activePiecePrice) || historyPiecePrice !== null;
+/** What a supplier gave for nothing may come so again. What a customer once got as a gift is no gift the next time. */
+function hasPrice(scene: BillScene, { activePiecePrice, historyPiecePrice }: QuotedSku): boolean {
+  return Boolean(activePiecePrice) || (isPurchase(scene) && historyPiecePrice !== null);
 }
 
 function convertQuantity(line: CartLine, quantity: number, { from, to }: UnitChange): number {

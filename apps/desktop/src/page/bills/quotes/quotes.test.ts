@@ -78,7 +78,7 @@ describe('goods that the supplier has no price for', () => {
     return { ...quote, skus };
   };
   const problemOf = (line: CartLine) =>
-    validateCartLinesForSubmit([line], undefined, { requiredCustomerId: 'li', requirePrice: true });
+    validateCartLinesForSubmit([line], undefined, { requiredCustomerId: 'li' });
 
   it.each([
     ['never bought', null, null, undefined],
@@ -95,6 +95,23 @@ describe('goods that the supplier has no price for', () => {
     expect(problemOf(line)).toBe(
       expected === undefined ? '款号 W66 羊绒围巾 缺少单价，请明确录入后再提交' : null,
     );
+  });
+
+  it.each([
+    ['filed without one', null, null],
+    ['filed without one by an older till', 0, null],
+    ['given to this customer as a gift once', 0, 0],
+  ])('are not sold for nothing either: %s', (_, price, history) => {
+    const taken = createCartLine(fromAdminProduct(findProduct('W66')), 'sales');
+    const line = applyQuoteToCartLine(taken, unpriced(price, history), true, 'li');
+    expect([shown(line)[2], problemOf(line)]).toEqual([
+      undefined,
+      '款号 W66 羊绒围巾 缺少单价，请明确录入后再提交',
+    ]);
+    const [gift] = updateCartLineSkuPrice([line], 'W66', 'W66-', 0);
+    expect(
+      problemOf(applyQuoteToCartLine(first([gift as CartLine]), unpriced(price), true, 'li')),
+    ).toBeNull();
   });
 
   it('cost what is typed, nothing included', () => {

@@ -1,4 +1,4 @@
-import { cleanAttributeName, isReservedSkuAttributeName } from '@marwinto/shared/sku';
+import { cleanAttributeName, isReservedSkuAttributeName, isSameLetterSize } from '@marwinto/shared/sku';
 
 /** The names of one axis: those to choose from, and those ticked, in the order in which they were. */
 export interface AxisChoice {
@@ -28,15 +28,27 @@ export function tickName(axis: AxisChoice, name: string, isTicked: boolean): Axi
   return { ...axis, ticked: isTicked ? [...others, name] : others };
 }
 
-/** The choice that the query names already, whatever its case. */
+/** The choice that the query names already, whatever its case and its way to write a size. */
 export function findNamedChoice({ choices, query }: AxisChoice): string | undefined {
   const name = cleanAttributeName(query).toLowerCase();
-  return name ? choices.find((choice) => choice.toLowerCase() === name) : undefined;
+  if (!name) return undefined;
+  const sameSize = choices.find((choice) => isSameLetterSize(choice, name));
+  return choices.find((choice) => choice.toLowerCase() === name) ?? sameSize;
 }
 
-export function matchingChoices({ choices, query }: AxisChoice): readonly string[] {
-  const part = query.trim().toLowerCase();
-  return part ? choices.filter((choice) => choice.toLowerCase().includes(part)) : choices;
+export function matchingChoices(axis: AxisChoice): readonly string[] {
+  const part = axis.query.trim().toLowerCase();
+  if (!part) return axis.choices;
+  const named = findNamedChoice(axis);
+  return axis.choices.filter((choice) => choice === named || choice.toLowerCase().includes(part));
+}
+
+/** Ticks the only name that the query begins, as 卡其 does 卡其色; 红 isn't 酒红, and 10 isn't 100. */
+export function takeQuery(axis: AxisChoice): AxisChoice | null {
+  const query = axis.query.trim();
+  const [hit = '', another] = matchingChoices(axis);
+  const isMeant = hit.startsWith(query) && !another && !/\d/.test(query);
+  return addTypedName(isMeant ? { ...axis, query: hit } : axis);
 }
 
 /** Ticks what was typed, as a new name if need be; null when the name is reserved. */

@@ -21,6 +21,7 @@ import {
   matchingChoices,
   RESERVED_NAME_MESSAGE,
   startAxisChoice,
+  takeQuery,
   tickName,
   withChoices,
 } from './axis-choice.ts';
@@ -29,6 +30,8 @@ export interface SpecSelectionDialogProps {
   readonly colors: readonly string[];
   readonly sizes: readonly string[];
   readonly specAxisLabels?: SpecAxisLabelsInput;
+  /** The goods may come in colours alone, or in sizes alone. */
+  readonly allowsOneAxis?: boolean;
   /** A failure is shown, and the dialog stays for another try. */
   readonly onConfirm: (colors: readonly string[], sizes: readonly string[]) => void | Promise<void>;
   readonly onClose: () => void;
@@ -36,13 +39,14 @@ export interface SpecSelectionDialogProps {
 
 /** Ticks the colours and sizes that a product should have. */
 export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
-  const { specAxisLabels, onConfirm, onClose } = props;
+  const { specAxisLabels, allowsOneAxis = false, onConfirm, onClose } = props;
   const labels = resolveSpecAxisLabels(specAxisLabels);
   const [colors, setColors] = useState(() => startAxisChoice(props.colors));
   const [sizes, setSizes] = useState(() => startAxisChoice(props.sizes));
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
-  const count = colors.ticked.length * sizes.ticked.length;
+  const [c, s] = [colors.ticked.length, sizes.ticked.length];
+  const count = allowsOneAxis ? Math.max(c, s, c * s) : c * s;
   const isTooMany = count > MAX_MATRIX_SKU_COMBINATIONS;
 
   useEffect(() => {
@@ -97,7 +101,11 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
       isBusy={isBusy}
       actions={
         <>
-          <span>{summaryOf(colors, sizes, labels, isTooMany)}</span>
+          <span>
+            {allowsOneAxis && count > 0 && c * s === 0
+              ? `已选 ${count} ${c ? labels.color : labels.size}，不分${c ? labels.size : labels.color}`
+              : summaryOf(colors, sizes, labels, isTooMany)}
+          </span>
           <Button variant="primary" disabled={isBusy || count === 0 || isTooMany} onClick={confirm}>
             {isBusy ? '正在保存…' : '确认规格'}
           </Button>
@@ -146,9 +154,8 @@ function Axis({ label, axis, onChange, isFirst, isBusy, onError, children }: Axi
     onChange(next);
   }
 
-  function add(): void {
+  function take(next: AxisChoice | null): void {
     if (isBusy) return;
-    const next = addTypedName(axis);
     if (next) change(next);
     else onError(RESERVED_NAME_MESSAGE);
   }
@@ -159,9 +166,13 @@ function Axis({ label, axis, onChange, isFirst, isBusy, onError, children }: Axi
       <SearchHeader
         title={label}
         level={3}
-        onSubmit={add}
+        onSubmit={() => take(takeQuery(axis))}
         actions={
-          <Button type="submit" icon={isKnown ? undefined : 'plus'} disabled={isBusy || !axis.query.trim()}>
+          <Button
+            icon={isKnown ? undefined : 'plus'}
+            disabled={isBusy || !axis.query.trim()}
+            onClick={() => take(addTypedName(axis))}
+          >
             {isKnown ? '选中' : '新增'}
           </Button>
         }

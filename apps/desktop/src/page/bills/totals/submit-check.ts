@@ -1,12 +1,12 @@
 import { type MatrixCartSubmitOptions, validateMatrixCartSubmitLines } from '@marwinto/shared/pricing';
-import { type CartLines, isCounted, isMatrixCartLine } from '../lines/index.ts';
+import { type CartLines, isCounted, isMatrixCartLine, isPriced } from '../lines/index.ts';
 import { summarizeCartLine } from './totals.ts';
 
 /** The first thing that keeps the bill from being submitted, or null. */
 export function validateCartLinesForSubmit(
   lines: CartLines,
   emptyMessage = '请至少选择一个商品并填写数量',
-  options: Omit<MatrixCartSubmitOptions, 'emptyMessage'> = {},
+  options: Omit<MatrixCartSubmitOptions, 'emptyMessage' | 'requirePrice'> = {},
 ): string | null {
   return validateMatrixCartSubmitLines(
     lines.map((line) => ({
@@ -20,7 +20,7 @@ export function validateCartLinesForSubmit(
       priceBySku: line.priceBySku,
       priceEditedBySku: line.priceEditedBySku ?? {},
     })),
-    { ...options, emptyMessage },
+    { ...options, emptyMessage, requirePrice: lines.some(({ scene }) => isPriced(scene)) },
   );
 }
 

@@ -37,14 +37,17 @@ export interface BasicFieldsProps extends ProductFieldsProps {
 }
 
 const LONGEST_BARCODE = 64;
+export const BARCODE_FIELD = 'barcode';
 
 /** What a product is, who delivers it, and how it looks. */
 export function BasicFields(props: BasicFieldsProps) {
-  const { form, codeField } = props;
-  const { draft, product, images, subject, isUploading, codeConflict, barcodeMatches } = useStore(form.store);
+  const { form, codeField, rights } = props;
+  const { draft, product, subject, isUploading, codeConflict, barcodeMatches } = useStore(form.store);
   const { isBusy } = useStore(form.desk.store);
+  const images = useStore(form.store, (state) => state.images) ?? product?.images ?? [];
+  const isPlain = !product && draft.measureUnit === '' && draft.specMode === 'single';
   return (
-    <FormPart title="商品">
+    <FormPart title="商品" notes={isPlain && <p>单规格建好后不能再分颜色尺码</p>}>
       <Beside>
         <Fields>
           <Field
@@ -71,6 +74,7 @@ export function BasicFields(props: BasicFieldsProps) {
             }
           >
             <input
+              name={BARCODE_FIELD}
               autoComplete="off"
               placeholder="没有就留空"
               maxLength={LONGEST_BARCODE}
@@ -85,7 +89,9 @@ export function BasicFields(props: BasicFieldsProps) {
         <MediaImages
           key={subject}
           scope="product"
-          images={images ?? product?.images ?? []}
+          images={images}
+          // A product has one picture, and only who may create products may send it.
+          canAdd={rights.canCreate && images.length === 0}
           busy={isUploading || isBusy}
           {...form.pictureDesk(subject)}
         />
@@ -220,9 +226,9 @@ function NameSuggestions({ form }: { readonly form: ProductForm }) {
             {name}
           </button>
         ))}
-        {!suggestions?.length && (
-          <button type="button" disabled={!form.canSuggestNames} onClick={() => void form.suggestNames()}>
-            命名建议
+        {(form.canSuggestNames || isSuggesting) && (
+          <button type="button" disabled={isSuggesting} onClick={() => void form.suggestNames()}>
+            {suggestions?.length ? '换一批' : '命名建议'}
           </button>
         )}
       </span>

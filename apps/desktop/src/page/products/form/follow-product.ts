@@ -1,4 +1,5 @@
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
+import type { MediaReference } from '@marwinto/shared/server-api';
 import { createProductEditDraft, type ProductFormDraft } from './product-draft.ts';
 import { type SkuDraftRow, type SkuDraftRows, skuPairKey } from './sku-rows.ts';
 
@@ -49,6 +50,20 @@ export function followProduct(
     news: changes.map(({ name, before, now }) => `${name} ${before || '未设'} → ${now || '未设'}`),
     isDisputed: changes.some(({ typed, before, now }) => typed !== before && typed !== now),
   };
+}
+
+/** What the user has added is there beside what somebody else has, and what either has removed is gone. */
+export function followImages(
+  typed: readonly MediaReference[],
+  old: readonly MediaReference[],
+  stored: readonly MediaReference[],
+): readonly MediaReference[] {
+  const isIn = (images: readonly MediaReference[], { assetId }: MediaReference): boolean =>
+    images.some((image) => image.assetId === assetId);
+  return [
+    ...stored.filter((image) => isIn(typed, image) || !isIn(old, image)),
+    ...typed.filter((image) => !isIn(old, image) && !isIn(stored, image)),
+  ];
 }
 
 function follow<Fields extends object>(typed: Fields, old: Fields, stored: Fields): Fields {

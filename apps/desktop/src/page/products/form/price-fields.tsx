@@ -1,10 +1,18 @@
+import type { AdminProductRecord } from '@marwinto/shared/bridge';
+import { packPriceText } from '@marwinto/shared/pricing';
 import { DEFAULT_BASE_UNIT, PACK_UNIT_PRESETS } from '@marwinto/shared/units';
-import { Check, Field, Fields, FormPart } from '../../controls/index.ts';
+import { Check, Chips, Field, Fields, FormPart } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import { PRICE_DECIMALS } from '../product-texts.ts';
 import type { ProductFieldsProps } from './basic-fields.tsx';
+import { countKeptPrices } from './common-prices.ts';
 import { NumberField } from './number-field.tsx';
-import { effectiveSpecMode } from './product-draft.ts';
+import {
+  createProductEditDraft,
+  effectiveSpecMode,
+  type ProductFormDraft,
+  readNumber,
+} from './product-draft.ts';
 import { packOf, priceUnitOf } from './save-input.ts';
 
 const LONGEST_UNIT = 6;
@@ -87,6 +95,40 @@ export function PriceFields({ form, rights, defaultBaseUnit = DEFAULT_BASE_UNIT 
           </Field>
         )}
       </Fields>
+      <PriceNotes {...{ draft, product, unit }} />
     </FormPart>
+  );
+}
+
+interface PriceNotesProps {
+  readonly draft: ProductFormDraft;
+  readonly unit: string;
+  readonly product: AdminProductRecord | undefined;
+}
+
+/** What the prices come to, and what they don't change. */
+function PriceNotes({ draft, product, unit }: PriceNotesProps) {
+  const kept = product ? countKeptPrices(draft, createProductEditDraft(product)) : 0;
+  const isNewCost = product?.costPrice != null && readNumber(draft.costPrice) !== product.costPrice;
+  const pack = packOf(draft);
+  const [retail, cost] = [draft.retailPrice, draft.costPrice].map(
+    (price) => pack && packPriceText(readNumber(price), pack),
+  );
+  const notes = [
+    retail && `零售：${retail}`,
+    cost && `进价：${cost}`,
+    pack && draft.isPackPrice && `开单按${pack.packUnitName}计数，价格仍填每${unit}的`,
+    kept > 0 && `${kept} 个规格保留单独售价`,
+    isNewCost && product.totalStock !== 0 && '入库时已有进价的货，成本不变',
+    readNumber(draft.retailPrice) === 0 && '零售价为 0 时，开单要另填单价',
+  ].flatMap((note) => note || []);
+  return (
+    notes.length > 0 && (
+      <Chips>
+        {notes.map((note) => (
+          <p key={note}>{note}</p>
+        ))}
+      </Chips>
+    )
   );
 }

@@ -1,6 +1,7 @@
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import { type SpecMode, sortSkusForDisplay } from '@marwinto/shared/sku';
-import { emptySkuDraft, type SkuDraftRows } from './sku-rows.ts';
+import type { KnownProduct } from '../../workspaces/index.ts';
+import { emptySkuDraft, mergeChosenSpecs, type SkuDraftRows } from './sku-rows.ts';
 
 /** A product as its form holds it while it is typed. */
 export interface ProductFormDraft {
@@ -51,6 +52,19 @@ export function createEmptyProductDraft(specMode: SpecMode = 'single'): ProductF
     supplierId: '',
     supplierPrice: '',
     skus: [emptySkuDraft],
+  };
+}
+
+/** A new product with what its search or its delivery note has told of it. */
+export function createKnownProductDraft(known: KnownProduct): ProductFormDraft {
+  const { code = '', barcode = '', supplierId = '', colors = [], sizes = [] } = known;
+  const hasSpecs = colors.length + sizes.length > 0;
+  return {
+    ...createEmptyProductDraft(hasSpecs ? 'multi' : 'single'),
+    ...{ code, barcode, supplierId },
+    retailPrice: numberText(known.retailPrice),
+    costPrice: numberText(known.costPrice),
+    ...(hasSpecs && { skus: mergeChosenSpecs([], colors, sizes) }),
   };
 }
 

@@ -3,7 +3,8 @@ import { describe, expect, it } from 'vitest';
 import { Desk } from '../../state/index.ts';
 import type { Answers } from '../../testing/scene.ts';
 import { connectScene } from '../../testing/show-scene.tsx';
-import { followProduct } from './follow-product.ts';
+import { countKeptPrices, withCommonPrices } from './common-prices.ts';
+import { followImages, followProduct } from './follow-product.ts';
 import {
   chooseMeasureUnit,
   createEmptyProductDraft,
@@ -15,6 +16,7 @@ import { buildProductUpdate, buildSaveProductInput } from './save-input.ts';
 import {
   applyDefaultPricesToSkus,
   applyQuickAttributeToSkus,
+  changeSkuRow,
   emptySkuDraft,
   mergeChosenSpecs,
   removeSkuRow,
@@ -90,6 +92,8 @@ describe('the colours and sizes', () => {
   it('that are ticked complete the rows and drop the unfinished ones', () => {
     const merged = mergeChosenSpecs(rows('红/S', '蓝/', '/'), ['红', '黑'], ['S', 'M']);
     expect(specsOf(merged)).toEqual(['红/S', '红/M', '黑/S', '黑/M']);
+    const plain = mergeChosenSpecs([], ['红'], []);
+    expect([plain, mergeChosenSpecs(plain, ['红'], ['S'])].map(specsOf)).toEqual([['红/均码'], ['红/S']]);
     const [first] = merged;
     expect(removeSkuRow(first ? [first] : [], 0)).toHaveLength(1);
     expect(removeSkuRow([...createProductEditDraft(COAT).skus, ...rows('黑/S')], 0)).toHaveLength(3);
@@ -107,7 +111,7 @@ describe('the colours and sizes', () => {
 describe('a draft', () => {
   it.each([
     [{ code: '  ' }, '请先填写商品款号（例如：8801、春季连衣裙）'],
-    [{ skus: rows('红/', '/') }, '有 1 行规格只填了一半，请补全颜色和尺码（或点「移除」）后再保存'],
+    [{ skus: rows('红/', '蓝/S') }, '有 1 行规格只填了一半，请补全颜色和尺码（或点「移除」）后再保存'],
     [{ skus: rows('/') }, '多规格商品至少需要 1 个完整规格，请点上方「批量选颜色和尺码」勾选'],
     [{ skus: rows('红/S', ' 红 / S ') }, '规格「红 / S」重复了，请移除多余的一行'],
     [{ packUnitName: '手', packRatio: '1' }, '包装换算比须为不小于 2 的整数'],
@@ -159,7 +163,6 @@ describe('an edit', () => {
   it.each<[string, Partial<ProductFormDraft>, Partial<ProductSaveInput>]>([
     ['nothing', {}, {}],
     ['a barcode', { barcode: ' ' }, { barcode: null }],
-    ['the price of the product', { retailPrice: '95' }, { retailPrice: 95 }],
     [
       'the price of a size',
       { skus: [small, { ...medium, retailPrice: '89' }] },
@@ -193,6 +196,40 @@ describe('an edit', () => {
       specMode: 'multi',
       ...sent,
     });
+  });
+
+  const priced = (businessId: string, retailPrice: string): SkuDraftRow => ({
+    ...{ ...emptySkuDraft, businessId, colorName: '红', sizeName: businessId },
+    retailPrice,
+  });
+
+  it.each([
+    ['reaches the sizes that cost the same', ['85', '85', '99', ''], ['95', '95', '99', ''], 1],
+    ['reaches all of them where they cost alike', ['80', '80'], ['95', '95'], 0],
+    ['leaves those alone that are priced apart', ['80', '99'], ['80', '99'], 2],
+  ])('that sets a new price %s', (_, before, after, kept) => {
+    const stored = edited({ skus: before.map((price, index) => priced(String(index), price)) });
+    const pricesOf = (draft: ProductFormDraft) =>
+      withCommonPrices(draft, stored).map(({ retailPrice }) => retailPrice);
+    expect(pricesOf({ ...stored, retailPrice: '95' })).toEqual(after);
+    expect(countKeptPrices({ ...stored, retailPrice: '95' }, stored)).toBe(kept);
+    expect(pricesOf({ ...stored, retailPrice: '' })).toEqual(before);
+  });
+
+  it('can price a size by itself while the others follow, be it at the old price', () => {
+    const typed = edited({ retailPrice: '95', skus: [changeSkuRow(small, { retailPrice: '85' }), medium] });
+    expect(buildProductUpdate(COAT, typed)).toEqual({
+      ...{ businessId: 'coat', specMode: 'multi', retailPrice: 95 },
+      skus: [{ businessId: 'm', colorName: '红', sizeName: 'M', retailPrice: 95 }],
+    });
+  });
+
+  it('adds a picture to those that a colleague has added, and takes none back that he has removed', () => {
+    const images = (ids: string) => [...ids].map((assetId) => ({ assetId, originalKey: assetId }));
+    const follow = (typed: string, old: string, stored: string) =>
+      followImages(images(typed), images(old), images(stored)).map(({ assetId }) => assetId);
+    expect(follow('am', 'a', 'ab')).toEqual(['a', 'b', 'm']);
+    expect(follow('am', 'ab', 'b')).toEqual(['m']);
   });
 
   it('follows what a colleague has changed, and keeps what was typed', () => {
@@ -240,8 +277,41 @@ describe('the form', () => {
     expect(said().error).toBe('这款商品刚在别处改过：零售价 85 → 95、进价 52 → 60，请核对后再保存');
     expect([sent(), form.isDirty]).toEqual([[], true]);
     await form.save();
-    expect(sent()).toEqual([{ businessId: 'coat', specMode: 'multi', barcode: null, retailPrice: 90 }]);
+    expect(sent()).toMatchObject([{ businessId: 'coat', barcode: null, retailPrice: 90 }]);
     expect([saved.length, said().status, form.store.get().isOpen]).toEqual([1, '商品资料已更新', false]);
+  });
+
+  it('keeps its barcode when the next tag is scanned, unless it has none or that is meant', async () => {
+    const { form } = openForm({
+      readProduct: async () => COAT,
+      checkProductBarcodeConflict: async ({ barcode }) =>
+        barcode === '6902' ? [{ productBusinessId: 'k', code: 'K702', source: 'archive' }] : [],
+    });
+    const state = () => [form.store.get().draft.barcode, form.store.get().scanned];
+    form.open(COAT);
+    await form.scan('6902', false);
+    expect(state()).toEqual(['6901', { barcode: '6902', codes: ['K702'] }]);
+    await form.scan('6903', true);
+    expect(state()).toEqual(['6903', undefined]);
+    form.open();
+    await form.scan('6904', false);
+    expect(state()).toEqual(['6904', undefined]);
+  });
+
+  it('begins a new product with what is known of it, which nobody has to save', async () => {
+    const { form, sent } = openForm({ saveProduct: async () => ({ businessId: 'new' }) });
+    form.open(undefined, { code: 'K705', colors: ['红', '蓝'], costPrice: 40, supplierId: 'jia' });
+    expect(form.draft).toBeNull();
+    form.change({ retailPrice: '99' });
+    expect(form.draft).not.toBeNull();
+    await form.save();
+    expect(sent()).toMatchObject([
+      {
+        ...{ code: 'K705', specMode: 'multi', costPrice: 40, retailPrice: 99 },
+        skus: ['红', '蓝'].map((colorName) => ({ colorName, sizeName: '均码' })),
+        suppliers: [{ supplierId: 'jia' }],
+      },
+    ]);
   });
 
   it('creates a product once, though its answer is lost and the program ends', async () => {

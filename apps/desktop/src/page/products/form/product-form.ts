@@ -11,10 +11,12 @@ import { resolveSpecAxisLabels, type SpecAxisLabelsInput } from '@marwinto/share
 import { account } from '../../account.ts';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
 import { createRequestId, type Desk, type KeptDraft, type ResumableForm, Store } from '../../state/index.ts';
-import { followProduct } from './follow-product.ts';
+import type { KnownProduct } from '../../workspaces/index.ts';
+import { followImages, followProduct } from './follow-product.ts';
 import {
   chooseMeasureUnit,
   createEmptyProductDraft,
+  createKnownProductDraft,
   createProductEditDraft,
   numberText,
   type ProductFormDraft,
@@ -42,9 +44,13 @@ export interface ProductFormState extends FormContent {
   /** Counts what the form was opened for: an answer that comes late belongs to another product. */
   readonly subject: number;
   readonly draft: ProductFormDraft;
+  /** What a new product begins with. */
+  readonly start: ProductFormDraft;
   readonly isUploading: boolean;
   readonly codeConflict: ProductCodeConflict | null;
   readonly barcodeMatches: readonly ProductBarcodeMatch[];
+  /** A tag that may be that of the next product, and those that have it already. */
+  readonly scanned: { readonly barcode: string; readonly codes: readonly string[] } | undefined;
   /** Names for the typed code; absent until somebody asks. */
   readonly suggestions: readonly string[] | undefined;
   readonly suggestionCount: number;
@@ -63,6 +69,7 @@ const EMPTY = {
   isUploading: false,
   codeConflict: null,
   barcodeMatches: [],
+  scanned: undefined,
   suggestions: undefined,
   suggestionCount: 0,
   isSuggesting: false,
@@ -77,6 +84,7 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     isOpen: false,
     subject: 0,
     draft: createEmptyProductDraft(),
+    start: createEmptyProductDraft(),
   });
   readonly desk: Desk;
   specAxisLabels: SpecAxisLabelsInput;
@@ -90,8 +98,8 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
 
   /** It holds what isn't saved. */
   get isDirty(): boolean {
-    const { draft, product, images } = this.store.get();
-    const baseline = product ? createProductEditDraft(product) : createEmptyProductDraft(draft.specMode);
+    const { draft, product, images, start } = this.store.get();
+    const baseline = product ? createProductEditDraft(product) : { ...start, specMode: draft.specMode };
     const areImagesChanged = images !== undefined && !isSame(images, product?.images ?? []);
     return areImagesChanged || !isSame(draft, baseline);
   }
@@ -119,10 +127,10 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     this.desk.setStatus('上次没有保存的商品资料还在，请核对后保存');
   }
 
-  /** Opens the form for a product, or empty for a new one. */
-  open(product?: AdminProductRecord): void {
+  /** Opens the form for a product, or for a new one with what is known of it. */
+  open(product?: AdminProductRecord, known?: KnownProduct): void {
     this.desk.changeSubject();
-    this.reset(true, product);
+    this.reset(true, product, known);
     void this.readAgain().catch(() => undefined);
   }
 
@@ -138,7 +146,7 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     this.store.set({
       draft: { ...next, baseUnitDirty },
       ...('code' in fields && { codeConflict: null }),
-      ...('barcode' in fields && { barcodeMatches: [] }),
+      ...('barcode' in fields && { barcodeMatches: [], scanned: undefined }),
     });
   }
 
@@ -174,10 +182,27 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
   async checkBarcode(): Promise<void> {
     const barcode = this.store.get().draft.barcode.trim();
     if (!barcode) return;
-    const barcodeMatches = await account
-      .checkProductBarcodeConflict({ barcode, ...this.excluded })
-      .catch(() => []);
+    const barcodeMatches = await this.findOwners(barcode);
     if (this.store.get().draft.barcode.trim() === barcode) this.store.set({ barcodeMatches });
+  }
+
+  /** Whoever scans the next tag while a form is open may have forgotten to save: this product keeps its own. */
+  async scan(barcode: string, isMeant: boolean): Promise<void> {
+    const { draft, subject } = this.store.get();
+    if (isMeant || !draft.barcode.trim()) return this.takeBarcode(barcode);
+    if (draft.barcode.trim() === barcode) return;
+    const owners = await this.findOwners(barcode);
+    if (this.isAbout(subject))
+      this.store.set({ scanned: { barcode, codes: owners.map(({ code }) => code) } });
+  }
+
+  takeBarcode(barcode: string): void {
+    this.change({ barcode });
+    void this.checkBarcode();
+  }
+
+  private findOwners(barcode: string): Promise<readonly ProductBarcodeMatch[]> {
+    return account.checkProductBarcodeConflict({ barcode, ...this.excluded }).catch(() => []);
   }
 
   get canSuggestNames(): boolean {
@@ -247,15 +272,19 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     return product ? { excludeProductBusinessId: product.businessId } : {};
   }
 
-  private reset(isOpen: boolean, product?: AdminProductRecord): void {
-    const draft = product ? createProductEditDraft(product) : createEmptyProductDraft();
-    this.store.set({ ...EMPTY, isOpen, product, draft, subject: this.store.get().subject + 1 });
+  private reset(isOpen: boolean, product?: AdminProductRecord, known: KnownProduct = {}): void {
+    const draft = product ? createProductEditDraft(product) : createKnownProductDraft(known);
+    this.store.set({ ...EMPTY, isOpen, product, draft, start: draft, subject: this.store.get().subject + 1 });
   }
 
   private follow(now: AdminProductRecord): { readonly news: string; readonly isDisputed: boolean } {
-    const { draft, product } = this.store.get();
-    const followed = followProduct(draft, product ?? now, now);
-    this.store.set({ draft: followed.draft, product: now });
+    const { draft, images, product = now } = this.store.get();
+    const followed = followProduct(draft, product, now);
+    this.store.set({
+      draft: followed.draft,
+      images: images && followImages(images, product.images, now.images),
+      product: now,
+    });
     const told = followed.news.slice(0, MOST_NEWS).join('、');
     const more = followed.news.length > MOST_NEWS ? ` 等 ${followed.news.length} 处` : '';
     return { news: told && `这款商品刚在别处改过：${told}${more}`, isDisputed: followed.isDisputed };

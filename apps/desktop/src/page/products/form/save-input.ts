@@ -4,13 +4,14 @@ import type {
   ProductSaveSku,
   ProductSaveSupplier,
 } from '@marwinto/shared/bridge';
+import { withCommonPrices } from './common-prices.ts';
 import {
   createProductEditDraft,
   effectiveSpecMode,
   type ProductFormDraft,
   readNumber,
 } from './product-draft.ts';
-import { isCompleteRow, type SkuDraftRow } from './sku-rows.ts';
+import { fillOnlyName, isCompleteRow, type SkuDraftRow } from './sku-rows.ts';
 
 /** Everything that the form says. What it leaves out stays as it is stored; null clears it. */
 export function buildSaveProductInput(draft: ProductFormDraft): ProductSaveInput {
@@ -33,7 +34,7 @@ export function buildSaveProductInput(draft: ProductFormDraft): ProductSaveInput
     ...(!measureUnit && baseUnitOf(draft)),
     ...(pack ? { packConversion: pack } : draft.hadPackConversion && { packConversion: null }),
     ...(!isEditing && specMode === 'single' && { singleInitStock: readNumber(draft.singleInitStock) ?? 0 }),
-    ...(specMode === 'multi' && { skus: draft.skus.filter(isCompleteRow).map(skuOf) }),
+    ...(specMode === 'multi' && { skus: fillOnlyName(draft.skus).filter(isCompleteRow).map(skuOf) }),
     ...(supplierId && {
       suppliers: [{ supplierId, supplierPrice: readNumber(supplierPrice) ?? 0, isDefault: true }],
     }),
@@ -75,8 +76,10 @@ function skuOf({ businessId, colorName, sizeName, initialQty, ...prices }: SkuDr
  * prices that go along would count as the SKUs' own.
  */
 export function buildProductUpdate(product: AdminProductRecord, draft: ProductFormDraft): ProductSaveInput {
-  const { businessId, specMode, skus = [], suppliers = [], ...fields } = buildSaveProductInput(draft);
-  const before = buildSaveProductInput(createProductEditDraft(product));
+  const stored = createProductEditDraft(product);
+  const typed = { ...draft, skus: withCommonPrices(draft, stored) };
+  const { businessId, specMode, skus = [], suppliers = [], ...fields } = buildSaveProductInput(typed);
+  const before = buildSaveProductInput(stored);
   const changed = Object.entries(fields).filter(
     ([name, value]) => !isSame(value, before[name as keyof ProductSaveInput]),
   );

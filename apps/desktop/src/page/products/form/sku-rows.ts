@@ -1,4 +1,4 @@
-import type { SpecAxis } from '@marwinto/shared/sku';
+import { DEFAULT_SKU_IDENTIFIERS, isReservedSkuAttributeName, type SpecAxis } from '@marwinto/shared/sku';
 
 /** A colour and size of a product as its form holds it, all as text. */
 export interface SkuDraftRow {
@@ -10,7 +10,12 @@ export interface SkuDraftRow {
   readonly costPrice: string;
   /** Opening stock of a new one. */
   readonly initialQty: string;
+  /** They don't go along with the prices of the product. */
+  readonly typedPrices?: Readonly<Partial<Record<PriceField, true>>>;
 }
+
+export const PRICE_FIELDS = ['retailPrice', 'costPrice'] as const;
+export type PriceField = (typeof PRICE_FIELDS)[number];
 
 export type SkuDraftRows = readonly SkuDraftRow[];
 
@@ -22,6 +27,7 @@ export const emptySkuDraft: SkuDraftRow = {
   initialQty: '',
 };
 
+const { COLOR_NAME, SIZE_NAME } = DEFAULT_SKU_IDENTIFIERS;
 const FIELD_OF_AXIS = { color: 'colorName', size: 'sizeName' } as const;
 
 /** Two rows with the same key stand for the same SKU. */
@@ -36,6 +42,16 @@ function countNames({ colorName, sizeName }: SkuDraftRow): number {
 
 export const isCompleteRow = (row: SkuDraftRow): boolean => countNames(row) === 2;
 export const isHalfFilledRow = (row: SkuDraftRow): boolean => countNames(row) === 1;
+
+/** Goods that come in colours alone have one size, and those that come in sizes alone one colour. */
+export function fillOnlyName(rows: SkuDraftRows): SkuDraftRows {
+  const isNamed = (field: 'colorName' | 'sizeName'): boolean =>
+    rows.some((row) => row[field].trim() && !isReservedSkuAttributeName(row[field]));
+  const [hasColors, hasSizes] = [isNamed('colorName'), isNamed('sizeName')];
+  if (hasColors === hasSizes) return rows;
+  const only = hasColors ? { sizeName: SIZE_NAME } : { colorName: COLOR_NAME };
+  return rows.map((row) => (isHalfFilledRow(row) ? { ...row, ...only } : row));
+}
 
 /**
  * Puts a colour or a size where it is missing, else beside every name of the other axis: picked one after the other they
@@ -82,21 +98,43 @@ export function applyDefaultPricesToSkus(
   const [retail, cost] = [retailPrice.trim(), costPrice.trim()];
   if (!retail && !cost) return rows;
   const prices = { ...(retail && { retailPrice: retail }), ...(cost && { costPrice: cost }) };
-  return rows.map((row) => ({ ...row, ...prices }));
+  return rows.map((row) => changeSkuRow(row, prices));
 }
 
-/** Keeps the complete rows and adds every pair of the chosen names that they lack. */
+/** What the user types into a row, or has typed for him. */
+export function changeSkuRow(row: SkuDraftRow, fields: Partial<SkuDraftRow>): SkuDraftRow {
+  const priced = PRICE_FIELDS.filter((field) => field in fields);
+  if (priced.length === 0) return { ...row, ...fields };
+  const typedPrices = { ...row.typedPrices, ...Object.fromEntries(priced.map((field) => [field, true])) };
+  return { ...row, ...fields, typedPrices };
+}
+
+/**
+ * Keeps the complete rows and adds every pair of the chosen names that they lack. A new row that stood for goods without
+ * sizes, or without colours, gives way to those.
+ */
 export function mergeChosenSpecs(
   rows: SkuDraftRows,
   colors: readonly string[],
   sizes: readonly string[],
 ): SkuDraftRows {
-  const kept = rows.filter(isCompleteRow);
+  const isMeant = ({ businessId, colorName, sizeName }: SkuDraftRow): boolean =>
+    businessId !== undefined ||
+    !(
+      (colors.length > 0 && isReservedSkuAttributeName(colorName)) ||
+      (sizes.length > 0 && isReservedSkuAttributeName(sizeName))
+    );
+  const kept = rows.filter((row) => isCompleteRow(row) && isMeant(row));
   const keys = new Set(kept.map(skuPairKey));
-  const pairs = colors.flatMap((colorName) => sizes.map((sizeName) => ({ colorName, sizeName })));
+  const pairs = orOnly(colors, COLOR_NAME).flatMap((colorName) =>
+    orOnly(sizes, SIZE_NAME).map((sizeName) => ({ colorName, sizeName })),
+  );
   const missing = pairs.filter((pair) => !keys.has(skuPairKey(pair)));
   return [...kept, ...missing.map((pair) => ({ ...emptySkuDraft, ...pair }))];
 }
+
+const orOnly = (names: readonly string[], only: string): readonly string[] =>
+  names.length > 0 ? names : [only];
 
 export function addSkuRow(rows: SkuDraftRows): SkuDraftRows {
   return [...rows, emptySkuDraft];

@@ -1,7 +1,7 @@
 import type { SpecAxisLabels } from '@marwinto/shared/sku';
 import { isValidPackRatio } from '@marwinto/shared/units';
 import { effectiveSpecMode, type ProductFormDraft, readNumber } from './product-draft.ts';
-import { isCompleteRow, isHalfFilledRow, type SkuDraftRows, skuPairKey } from './sku-rows.ts';
+import { fillOnlyName, isCompleteRow, isHalfFilledRow, type SkuDraftRows, skuPairKey } from './sku-rows.ts';
 
 type CheckedFields = Pick<
   ProductFormDraft,
@@ -12,7 +12,7 @@ type CheckedFields = Pick<
 export function validateProductFormDraft(draft: CheckedFields, labels: SpecAxisLabels): string | undefined {
   if (!draft.code.trim()) return '请先填写商品款号（例如：8801、春季连衣裙）';
   if (hasHalfPack(draft)) return '包装换算比须为不小于 2 的整数';
-  return effectiveSpecMode(draft) === 'multi' ? findSkuProblem(draft.skus, labels) : undefined;
+  return effectiveSpecMode(draft) === 'multi' ? findSkuProblem(fillOnlyName(draft.skus), labels) : undefined;
 }
 
 /** A ratio that isn't above 0 means that there is no pack. */

@@ -20,6 +20,9 @@ import {
   applyDefaultPricesToSkus,
   applyQuickAttributeToSkus,
   canRemoveSkuRow,
+  changeSkuRow,
+  createProductEditDraft,
+  fillOnlyName,
   isCompleteRow,
   isHalfFilledRow,
   mergeChosenSpecs,
@@ -27,6 +30,7 @@ import {
   removeSkuRow,
   type SkuDraftRow,
   type SkuDraftRows,
+  withCommonPrices,
 } from '../form/index.ts';
 import type { ProductLists } from '../product-lists.ts';
 import { SkuRow } from './sku-row.tsx';
@@ -49,10 +53,12 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
   const place = useRef<HTMLDivElement>(null);
   const id = useId();
   const { color, size } = resolveSpecAxisLabels(form.specAxisLabels);
-  const { skus, retailPrice, costPrice } = draft;
+  const { retailPrice, costPrice } = draft;
+  const skus = product ? withCommonPrices(draft, createProductEditDraft(product)) : draft.skus;
+  const filled = fillOnlyName(skus);
   const showsCosts = seesCosts || !product;
-  const half = skus.filter(isHalfFilledRow).length;
-  const complete = skus.filter(isCompleteRow).length;
+  const half = filled.filter(isHalfFilledRow).length;
+  const complete = filled.filter(isCompleteRow).length;
   const unit = draft.baseUnitName.trim() || defaultBaseUnit || DEFAULT_BASE_UNIT;
 
   const changeRows = useCallback(
@@ -62,7 +68,7 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
   );
   const changeRow = useCallback(
     (index: number, fields: Partial<SkuDraftRow>) =>
-      changeRows((rows) => rows.map((row, place) => (place === index ? { ...row, ...fields } : row))),
+      changeRows((rows) => rows.map((row, place) => (place === index ? changeSkuRow(row, fields) : row))),
     [changeRows],
   );
   const removeRow = useCallback(
@@ -99,6 +105,7 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
           colors={usedNames(skus, 'colorName')}
           sizes={usedNames(skus, 'sizeName')}
           specAxisLabels={form.specAxisLabels}
+          allowsOneAxis
           onConfirm={(colors, sizes) => changeRows((rows) => mergeChosenSpecs(rows, colors, sizes))}
           onClose={() => setIsSelecting(false)}
         />
@@ -153,6 +160,7 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
                 key={row.businessId ?? index}
                 {...{ row, index, color, size, showsCosts }}
                 isFirst={row.colorName !== skus[index - 1]?.colorName}
+                onlyName={onlyNameOf(row, filled[index])}
                 isNewProduct={!product}
                 canRemove={canRemoveSkuRow(skus, row)}
                 listId={id}
@@ -166,6 +174,12 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
       </div>
     </FormPart>
   );
+}
+
+/** What stands for the name that the goods don't need. */
+function onlyNameOf(row: SkuDraftRow, filled: SkuDraftRow | undefined): string | undefined {
+  if (!filled || filled === row) return undefined;
+  return row.colorName.trim() ? filled.sizeName : filled.colorName;
 }
 
 function priceHint(retailPrice: string, costPrice: string): string {

@@ -6,6 +6,8 @@ import { PRICE_DECIMALS } from '../product-texts.ts';
 export interface SkuRowProps {
   readonly row: SkuDraftRow;
   readonly index: number;
+  /** Stands for the colour or the size that it lacks. */
+  readonly onlyName: string | undefined;
   /** The first of its colour. */
   readonly isFirst: boolean;
   readonly isNewProduct: boolean;
@@ -23,7 +25,8 @@ export interface SkuRowProps {
 
 /** One colour and size. What exists keeps its names. */
 export const SkuRow = memo((props: SkuRowProps) => {
-  const { row, index, isFirst, isNewProduct, showsCosts, canRemove, disabled, onChange, onRemove } = props;
+  const { row, index, onlyName, isFirst, isNewProduct, showsCosts, canRemove, disabled, onChange, onRemove } =
+    props;
   const nameOf = (label: string): string => `第${index + 1}行${label}`;
   const name = (field: 'colorName' | 'sizeName', label: string, list: string) =>
     row.businessId ? (
@@ -31,7 +34,7 @@ export const SkuRow = memo((props: SkuRowProps) => {
     ) : (
       <td>
         <FigureText
-          placeholder={label}
+          placeholder={onlyName ?? label}
           aria-label={nameOf(label)}
           list={list}
           value={row[field]}
@@ -51,7 +54,10 @@ export const SkuRow = memo((props: SkuRowProps) => {
     </td>
   );
   return (
-    <tr data-first={isFirst || undefined} data-tone={isHalfFilledRow(row) ? 'warning' : undefined}>
+    <tr
+      data-first={isFirst || undefined}
+      data-tone={isHalfFilledRow(row) && !onlyName ? 'warning' : undefined}
+    >
       {name('colorName', props.color, `${props.listId}color`)}
       {name('sizeName', props.size, `${props.listId}size`)}
       {figure('retailPrice', '零售价', '零售价')}

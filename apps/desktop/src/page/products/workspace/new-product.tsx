@@ -3,6 +3,7 @@ import { use, useEffect, useRef } from 'react';
 import { DEFAULT_SCANNER, useFocusOnReturn } from '../../bills/index.ts';
 import { ConfirmationContext, confirmDiscard, Workspace } from '../../controls/index.ts';
 import { Desk, DeskMessages, useOnce, useStore } from '../../state/index.ts';
+import type { KnownProduct, Numbered } from '../../workspaces/index.ts';
 import { ProductForm } from '../form/index.ts';
 import { ProductLists } from '../product-lists.ts';
 import { rightsOf } from '../rights.ts';
@@ -14,12 +15,14 @@ export interface NewProductProps extends ProductAdminProps {
   /** Nothing when the product stands, but can't be read. */
   readonly onSaved: (product: AdminProductRecord | undefined) => void;
   readonly onCancel: () => void;
+  /** What whoever misses the product knows of it. Each request is followed once. */
+  readonly known?: Numbered<KnownProduct> | undefined;
 }
 
 /** The form of a new product by itself, for a bill that waits for it. */
 export function NewProduct(props: NewProductProps) {
   const { permissions, specAxisLabels, enabledMeasureDimensions = [], defaultBaseUnit } = props;
-  const { scanner = DEFAULT_SCANNER, kept, onSaved, onCancel } = props;
+  const { scanner = DEFAULT_SCANNER, kept, onSaved, onCancel, known } = props;
   const latest = useRef(onSaved);
   const rights = rightsOf(permissions);
   const lists = useOnce(() => new ProductLists());
@@ -35,10 +38,15 @@ export function NewProduct(props: NewProductProps) {
   useEffect(() => {
     latest.current = onSaved;
   });
-  // The next product begins with an empty form; one that was left half typed is still there.
+  // The next product begins with an empty form or what is known of it; one that was left half typed is still there.
+  const followed = useRef(0);
   useEffect(() => {
-    if (!isOpen && !form.store.get().isOpen) form.open();
-  }, [form, isOpen]);
+    const next = known && known.sequence !== followed.current ? known : undefined;
+    followed.current = known?.sequence ?? 0;
+    const isTaken = isOpen || form.store.get().isOpen;
+    if (isTaken && !(next && form.draft === null)) return;
+    form.open(undefined, next);
+  }, [form, isOpen, known]);
 
   async function cancel(): Promise<void> {
     if (form.draft && !(await confirm?.(confirmDiscard('商品资料')))) return;

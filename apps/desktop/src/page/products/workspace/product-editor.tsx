@@ -5,6 +5,7 @@ import { leadToCorner, useScanGuard } from '../../bills/index.ts';
 import {
   Button,
   Messages,
+  Notice,
   PanelBody,
   PanelHeader,
   Place,
@@ -13,7 +14,14 @@ import {
   Total,
 } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
-import { BasicFields, effectiveSpecMode, PriceFields, type ProductFieldsProps } from '../form/index.ts';
+import {
+  BARCODE_FIELD,
+  BasicFields,
+  effectiveSpecMode,
+  PriceFields,
+  type ProductFieldsProps,
+  type ProductForm,
+} from '../form/index.ts';
 import { SkuEditor } from '../sku-editor/index.ts';
 
 export interface ProductEditorProps extends ProductFieldsProps {
@@ -40,14 +48,16 @@ export function ProductEditor(props: ProductEditorProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each product that the form is opened for.
   useEffect(() => {
     codeField.current?.focus();
+    // What stands there already is a guess.
+    if (!product) codeField.current?.select();
     void lists.readForForm(rights.seesSuppliers);
   }, [subject]);
 
-  /** A tag is the product's own, whichever field has the keys, and is kept as the next scan of it will read. */
+  /** It is kept as the next scan of it will read. */
   function takeTag(code: string): void {
     const { identity, stripped } = parseKeyboardWedgeBarcodeInput(code, scanner);
-    form.change({ barcode: identity ?? stripped });
-    void form.checkBarcode();
+    const isMeant = document.activeElement?.getAttribute('name') === BARCODE_FIELD;
+    void form.scan(identity ?? stripped, isMeant);
   }
 
   function handleKey(event: KeyboardEvent<HTMLElement>): void {
@@ -69,7 +79,10 @@ export function ProductEditor(props: ProductEditorProps) {
             <SkuEditor {...props} seesCosts={rights.seesCosts} next={cornerId} />
           )}
         </PanelBody>
-        <Messages>{messages}</Messages>
+        <Messages>
+          {messages}
+          <ScannedTag form={form} />
+        </Messages>
       </Place>
       <Settle
         label="保存"
@@ -95,5 +108,26 @@ export function ProductEditor(props: ProductEditorProps) {
         </Toolbar>
       </Settle>
     </>
+  );
+}
+
+/** Whoever scans the next product has to save this one first; a new tag of this one takes the place of the old. */
+function ScannedTag({ form }: { readonly form: ProductForm }) {
+  const scanned = useStore(form.store, (state) => state.scanned);
+  if (!scanned) return null;
+  const { barcode, codes } = scanned;
+  return (
+    <Notice tone="warning">
+      {codes.length > 0 ? (
+        <p>{`刚扫的是 ${codes.join('、')} 的吊牌，请先保存或取消这一款`}</p>
+      ) : (
+        <>
+          <p>{`刚扫的 ${barcode} 不是这款的条码`}</p>
+          <Button size="sm" onClick={() => form.takeBarcode(barcode)}>
+            换成这个条码
+          </Button>
+        </>
+      )}
+    </Notice>
   );
 }

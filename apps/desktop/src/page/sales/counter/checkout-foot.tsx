@@ -32,6 +32,7 @@ export interface CheckoutFootProps {
   readonly checkout: Checkout;
   readonly till: TillState;
   readonly onSearch: () => void;
+  readonly onSubmit: () => void;
   readonly onNext: () => void;
 }
 
@@ -39,7 +40,7 @@ export interface CheckoutFootProps {
 const PATIENCE_MS = 5000;
 
 /** The payment of the bill in hand, and the key that ends it. */
-export function CheckoutFoot({ checkout, till, onSearch, onNext }: CheckoutFootProps) {
+export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext }: CheckoutFootProps) {
   const state = useStore(checkout.store);
   const { lines } = useStore(checkout.bill.store);
   const { isQuoting, isAwaited } = useStore(checkout.quotes.store);
@@ -69,7 +70,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onNext }: CheckoutFootP
           onClick={() => {
             if (isOverdue) onNext();
             else if (isEmpty && !checkout.bill.isExpecting) onSearch();
-            else void checkout.submitPosCheckout();
+            else onSubmit();
           }}
           {...cornerAction(isEmpty, isQuoteSlow, state)}
           {...(isOverdue && { action: '开始下一单' })}

@@ -8,6 +8,7 @@ import {
   type Covers,
   focusFirstField,
   focusFirstProduct,
+  focusMissingPrice,
   focusParty,
   formatCartQuantityTotal,
   fromAdminProduct,
@@ -120,6 +121,11 @@ export function CheckoutTab(props: CheckoutTabProps) {
       ? (product: AdminProductRecord) => void photos.take(fromAdminProduct(product, 'retail'))
       : checkoutSearch.readAgain;
     onManageProducts?.(onCreated, known);
+  }
+
+  async function submit(): Promise<void> {
+    await checkout.submitPosCheckout();
+    focusMissingPrice(bill.current, [checkout.bill]);
   }
 
   function startNextBill(): void {
@@ -257,7 +263,13 @@ export function CheckoutTab(props: CheckoutTabProps) {
               onNext={() => (checkout.bill.isExpecting ? void checkout.submitPosCheckout() : startNextBill())}
             />
           ) : (
-            <CheckoutFoot checkout={checkout} till={till} onSearch={goOn} onNext={startNextBill} />
+            <CheckoutFoot
+              checkout={checkout}
+              till={till}
+              onSearch={goOn}
+              onSubmit={() => void submit()}
+              onNext={startNextBill}
+            />
           )}
         </>
       )}

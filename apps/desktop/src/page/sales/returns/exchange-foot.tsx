@@ -11,10 +11,11 @@ import type { ExchangeDesk } from './exchange-desk.ts';
 export interface ExchangeFootProps {
   readonly exchange: ExchangeDesk;
   readonly onSearch: () => void;
+  readonly onSubmit: () => void;
 }
 
 /** The difference of an exchange, and the key that records it. */
-export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
+export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps) {
   const { remark, isSubmitting } = useStore(exchange.store);
   useStore(exchange.returned.store);
   useStore(exchange.given.store);
@@ -42,7 +43,7 @@ export function ExchangeFoot({ exchange, onSearch }: ExchangeFootProps) {
           note={warningsOf(owed, exchange.given.lines) ?? note}
           figure={<Money amount={Math.abs(netAmount)} />}
           isWaiting={isEmpty || isQuoteSlow}
-          onClick={() => (isEmpty ? onSearch() : void exchange.submitDualExchange())}
+          onClick={isEmpty ? onSearch : onSubmit}
           {...cornerAction(isEmpty, isQuoteSlow, isSubmitting)}
         />
       }

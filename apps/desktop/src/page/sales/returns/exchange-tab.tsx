@@ -8,6 +8,7 @@ import {
   type Covers,
   focusFirstField,
   focusFirstProduct,
+  focusMissingPrice,
   focusParty,
   lineActionsOf,
   MultiPickerButton,
@@ -94,6 +95,11 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
     [exchange, exchangeSearch, goOn, target],
   );
 
+  async function submit(): Promise<void> {
+    await exchange.submitDualExchange();
+    focusMissingPrice(bill.current, exchange.bills);
+  }
+
   return (
     <>
       <ProductCommand
@@ -155,7 +161,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
         </Bill>
         <ExchangeMessages models={models} rights={rights} />
       </Place>
-      <ExchangeFoot exchange={exchange} onSearch={goOn} />
+      <ExchangeFoot exchange={exchange} onSearch={goOn} onSubmit={() => void submit()} />
     </>
   );
 }

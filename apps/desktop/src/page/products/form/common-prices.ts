@@ -1,0 +1,27 @@
+import type { ProductFormDraft } from './product-draft.ts';
+import { PRICE_FIELDS, type PriceField, type SkuDraftRows } from './sku-rows.ts';
+
+/** How many sizes a new price above them doesn't reach: whoever sets it has to know. */
+export function countKeptPrices(draft: ProductFormDraft, stored: ProductFormDraft): number {
+  const { retailPrice: price, specMode } = draft;
+  if (specMode === 'single' || !price || price === stored.retailPrice) return 0;
+  const rows = withCommonPrices(draft, stored);
+  return rows.filter(({ retailPrice }) => retailPrice && retailPrice !== price).length;
+}
+
+/**
+ * The sizes of an edited product with the new prices above them. Those that cost what the product did go along, or all of
+ * them where they cost the same. A size that is priced by itself stays, and a price that is cleared leaves them theirs.
+ */
+export function withCommonPrices(draft: ProductFormDraft, stored: ProductFormDraft): SkuDraftRows {
+  const moved = PRICE_FIELDS.filter((field) => draft[field] && draft[field] !== stored[field]);
+  if (moved.length === 0) return draft.skus;
+  const isCommon = (field: PriceField, price: string): boolean =>
+    price !== '' && (price === stored[field] || stored.skus.every((row) => row[field] === price));
+  return draft.skus.map((row) => {
+    const going = moved.filter((field) => !row.typedPrices?.[field] && isCommon(field, row[field]));
+    return going.length === 0
+      ? row
+      : { ...row, ...Object.fromEntries(going.map((field) => [field, draft[field]])) };
+  });
+}
