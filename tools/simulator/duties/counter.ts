@@ -1,6 +1,6 @@
 import type { Clerk } from '../clerk.ts';
 import { submit, voidBill } from './forms.ts';
-import { lineOf, pickGoods, totalOf } from './goods.ts';
+import { findGoods, lineOf, pickGoods, totalOf } from './goods.ts';
 
 const CUSTOMERS_SQL = 'select id from customers where is_deleted = 0 order by id';
 const SALES_SQL = `
@@ -62,6 +62,31 @@ export async function sellByMistake(clerk: Clerk): Promise<void> {
 export async function voidPaidSale(clerk: Clerk): Promise<void> {
   const sale = clerk.pick<Sale>(PAID_SALES_SQL, clerk.till.scope.shopId);
   if (sale) await voidBill(clerk, 'sales_orders', 'voidSale', sale.billNo);
+}
+
+/** Voided to be put right: another sale takes its place, with its money. */
+export async function reopenSale(clerk: Clerk): Promise<void> {
+  const sale = clerk.pick<Sale>(clerk.random.pick([SALES_SQL, PAID_SALES_SQL]), clerk.till.scope.shopId);
+  if (!sale) return;
+  await voidBill(clerk, 'sales_orders', 'voidSale', sale.billNo, true);
+  const copy = await clerk.do('readOrderPrefill', 'salesOrder', sale.billNo);
+  if (copy.kind !== 'done') return;
+  const { lines, paidAmount, discountAmount, businessDay } = copy.answer;
+  const items = lines.flatMap(({ skuBusinessId, quantity, unitPrice }) => {
+    const goods = findGoods(clerk, skuBusinessId);
+    return goods ? [{ productId: goods.productId, ...lineOf(goods, quantity, unitPrice) }] : [];
+  });
+  if (items.length < lines.length) return;
+  await submit(clerk, 'sales_orders', 'submit', (remark) => ({
+    requestId: crypto.randomUUID(),
+    customerId: sale.customerId,
+    items,
+    cash: paidAmount,
+    discountAmount,
+    businessCalendarDay: businessDay,
+    replacesBillNo: sale.billNo,
+    remark,
+  }));
 }
 
 /** All of a sale or a piece of it, for its money. */

@@ -1,4 +1,5 @@
 import type { ActionAnswer, ActionArguments, ActionName } from '@marwinto/shared/bridge';
+import { RECEIPT_PREFIXES } from '@marwinto/shared/vocabulary';
 import type { Attempt, Clerk } from '../clerk.ts';
 import type { VoidAction, WantedBill } from '../diary.ts';
 
@@ -49,14 +50,17 @@ export async function voidBill(
   table: string,
   action: VoidAction,
   billNo: string,
+  ...more: readonly [isReopened?: true]
 ): Promise<void> {
   const { till, diary } = clerk;
-  const attempt = await clerk.do(action, billNo);
+  const attempt = await clerk.do(action, ...([billNo, ...more] as ActionArguments<VoidAction>));
   if (attempt.kind !== 'done') return;
   diary.voids.push({ till: till.name, table, billNo, action });
   // The customer gets his money back at once.
-  for (const [, receiptNo = ''] of JSON.stringify(attempt.answer ?? '').matchAll(/收款单 ([\w-]+) 已作废/g)) {
-    const receipt = { table: 'receipts', billNo: receiptNo, action: 'voidReceiptDoc' } as const;
+  const [, receiptNos = ''] = /收款单 ([\w、-]+) 一并作废/.exec(JSON.stringify(attempt.answer ?? '')) ?? [];
+  for (const receiptNo of receiptNos.split('、').filter(Boolean)) {
+    const source = receiptNo.slice(RECEIPT_PREFIXES.create.length);
+    const receipt = { table: 'receipts', billNo: source, action: 'voidReceiptDoc' } as const;
     diary.voids.push({ till: till.name, ...receipt, withSale: billNo });
   }
 }

@@ -22,6 +22,11 @@ export function pickGoods({ till, random }: Clerk, most: number): Goods[] {
   return [...products.values()].slice(0, random.between(1, most));
 }
 
+/** The goods of a recorded line, as long as they are sold. */
+export function findGoods({ till }: Clerk, skuId: string): Goods | undefined {
+  return till.rows<Goods>(GOODS_SQL).find((goods) => goods.skuId === skuId);
+}
+
 /** A line of a document as the forms send it. */
 export function lineOf({ skuId, specMode }: Goods, quantity: number, unitPrice: number) {
   const allocations = specMode === 'multi' ? [{ skuBusinessId: skuId, quantity, unitPrice }] : undefined;

@@ -14,6 +14,7 @@ const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
   [2, counter.sellByMistake],
   [3, counter.voidSale],
   [2, counter.voidPaidSale],
+  [2, counter.reopenSale],
   [2, counter.takeBack],
   [2, counter.exchange],
   [1, counter.voidExchange],

@@ -7,6 +7,7 @@ import {
   prepareCancelledLines,
   prepareStockMovementOp,
 } from '../documents/index.ts';
+import { type PaidAtOnce, readPaidWithPurchase } from '../reads/index.ts';
 import type { PurchaseOrderDependencies } from './create-order.ts';
 import { purchaseOrderDetailEvents, purchaseOrderEvents } from './event-fields.ts';
 
@@ -16,15 +17,17 @@ export interface PurchaseOrderCancelParams {
   readonly cancelledBy: string;
   readonly reason?: string | undefined;
   readonly permissions?: readonly string[] | undefined;
+  /** Another order takes its place: the money that came with it is taken back on its own day, as if it had never moved. */
+  readonly isReopened?: boolean | undefined;
 }
 
 /** What a purchase takes back: its goods, and the money that came with it. */
 export function purchaseCancellation(
   { database, eventStore, money }: PurchaseOrderDependencies,
-  { tenantId, billNo, cancelledBy, reason = '' }: PurchaseOrderCancelParams,
+  { tenantId, billNo, cancelledBy, reason = '', isReopened }: PurchaseOrderCancelParams,
   authority: DbWriteAuthority,
 ): CancellationConfig<PurchaseOrder, PurchaseOrderDetail> {
-  let paidWithOrder = 0;
+  let paid: PaidAtOnce | undefined;
   return {
     model: PurchaseOrder,
     detailModels: [PurchaseOrderDetail],
@@ -34,9 +37,7 @@ export function purchaseCancellation(
     authority,
     beforeTransaction: (_, details) => {
       assertLinesHaveEventIds([...details.values()].flat(), 'PurchaseOrderService', 'purchase_order_details');
-      const versions = eventStore.getEventHistory(PurchaseOrder, billNo, tenantId);
-      const opening = versions.find((version) => version.event_type === 'created');
-      paidWithOrder = Math.max(0, opening?.paid_amount ?? 0);
+      paid = readPaidWithPurchase(database, { tenantId, billNo });
     },
     buildStockReturnOps: (lines, { cancelledAt, ...document }) =>
       lines.map((line) =>
@@ -68,8 +69,9 @@ export function purchaseCancellation(
         supplierId: order.supplierId,
         supplierName: order.supplierName,
         finalAmount: order.finalAmount,
-        paidAmount: paidWithOrder,
-        billDate: cancelledAt,
+        paidAmount: paid?.amount,
+        paymentMethod: paid?.paymentMethod,
+        billDate: isReopened ? order.billDate : cancelledAt,
         remark: `订单作废红冲 (单号：${billNo})`,
       }),
   };

@@ -16,6 +16,7 @@ export * from './finance-partners.ts';
 export * from './line-goods.ts';
 export { prepareLineKeywords } from './line-keyword.ts';
 export * from './pack-contexts.ts';
+export * from './paid-at-once.ts';
 export * from './partner-access.ts';
 export * from './partner-accounts.ts';
 export * from './prefill/index.ts';

@@ -28,6 +28,8 @@ export interface TradeCancelParams {
   readonly cancelledBy: string;
   readonly reason?: string | undefined;
   readonly permissions?: readonly string[] | undefined;
+  /** Another one takes its place: the money that came with it is taken back on its own day, as if it had never moved. */
+  readonly isReopened?: boolean | undefined;
 }
 
 interface PaidVersion extends CancellableVersion {

@@ -134,7 +134,12 @@ export interface DocumentPrefill {
   readonly partnerId: string | null;
   readonly partnerName: string | null;
   readonly discountAmount: number;
+  readonly pointsUsed: number;
+  /** What was paid together with it, and how. */
+  readonly paidAmount: number;
   readonly paymentMethod: string;
+  /** "YYYY-MM-DD" */
+  readonly businessDay: string;
   readonly remark: string | null;
   readonly lines: readonly PrefillLine[];
 }

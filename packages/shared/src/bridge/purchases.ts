@@ -1,4 +1,5 @@
 import type { DocumentEventType } from '../documents/versions.ts';
+import type { VoidedMoney } from '../finance/voided-money.ts';
 import type { PaymentMethod } from '../vocabulary/codes.ts';
 import type { DocumentLineGoods, PurchaseItem } from './lines.ts';
 import type { AdminProductRecord } from './products.ts';
@@ -12,6 +13,10 @@ export interface PurchaseOrderInput {
   readonly paymentMethod?: PaymentMethod;
   readonly clientRequestId: string;
   readonly remark?: string;
+  /** "YYYY-MM-DD"; today when absent. */
+  readonly businessCalendarDay?: string;
+  /** The voided order that this one takes the place of. */
+  readonly replacesBillNo?: string;
 }
 
 export interface PurchaseReturnInput {
@@ -48,7 +53,11 @@ interface PurchaseDocumentItem {
 export interface PurchaseOrderListItem extends PurchaseDocumentItem {
   readonly finalAmount: number | null;
   readonly paidAmount: number;
+  /** The part of it that goods have paid which went back. */
+  readonly returnCredit: number;
   readonly unpaidAmount: number | null;
+  /** Null for a user who may not see prices. */
+  readonly voidedMoney: VoidedMoney | null;
   readonly settlementTarget?: DocumentSettlementTarget;
 }
 

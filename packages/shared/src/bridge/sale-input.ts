@@ -1,5 +1,4 @@
 import { z } from 'zod';
-import { isValidBusinessCalendarDay, localDayKey } from '../calendar/business-day.ts';
 import { MAX_SALE_LINES, TOO_MANY_SALE_LINES } from '../documents/materialisation-policy.ts';
 import { lineAmount, safeAdd, safeSubtract } from '../money/amount.ts';
 import { hasQuantityPrecision } from '../money/quantity.ts';
@@ -9,6 +8,7 @@ import { cleanAttributeName } from '../sku/sku-code.ts';
 import { buildVirtualSkuKey } from '../sku/virtual-sku.ts';
 import { isRecord } from '../text/values.ts';
 import type { LineAllocation, SaleItem } from './lines.ts';
+import { billNoSchema, businessDaySchema } from './operations/inputs.ts';
 import type { CashSaleInput } from './sales.ts';
 
 const MAX_ID_LENGTH = 64;
@@ -21,7 +21,6 @@ const WRONG_REGISTRATION = '请填写有效颜色和尺码';
 const WRONG_CELLS = '请至少填写一个规格数量';
 const WRONG_POINTS = '请核对积分抵扣';
 const LONG_REMARK = `备注长度不能超过 ${MAX_REMARK_LENGTH} 字`;
-const WRONG_DAY = '请核对单据日期，不能晚于今天';
 
 export const saleRequestIdSchema = z.string(WRONG_REQUEST).regex(/^[0-9a-f-]{36}$/i, WRONG_REQUEST);
 
@@ -104,10 +103,8 @@ const groupedSaleSchema = z.object({
     .string(LONG_REMARK)
     .refine(({ length }) => length <= MAX_REMARK_LENGTH, LONG_REMARK)
     .optional(),
-  businessCalendarDay: z
-    .string(WRONG_DAY)
-    .refine((day) => isValidBusinessCalendarDay(day) && day <= (localDayKey(new Date()) ?? ''), WRONG_DAY)
-    .optional(),
+  businessCalendarDay: businessDaySchema.optional(),
+  replacesBillNo: billNoSchema.optional(),
   isOneLine: z.boolean(),
   lines: z.array(lineSchema).max(MAX_SALE_LINES, TOO_MANY_SALE_LINES),
 });
@@ -128,6 +125,7 @@ export const cashSaleSchema: z.ZodType<CashSaleInput> = z
       cash,
       ...(sale.isOneLine ? sale.lines[0] : { items: sale.lines }),
       ...(sale.businessCalendarDay && { businessCalendarDay: sale.businessCalendarDay }),
+      ...(sale.replacesBillNo && { replacesBillNo: sale.replacesBillNo }),
       ...(points.pointsUsed > 0 && points),
       ...(discountAmount > 0 && { discountAmount }),
       ...(paymentMethod && paymentMethod !== 'cash' && { paymentMethod }),

@@ -1,8 +1,10 @@
 import type { DocumentEventType } from '../documents/versions.ts';
 import type { SettlementOrderTable } from '../finance/allocation-planner.ts';
+import type { VoidedMoney } from '../finance/voided-money.ts';
 import type { SalesSettlementMethod } from '../retail/settlement.ts';
 import type { RetailPointsSettings } from '../server-api/settings.ts';
 import type { SpecMode } from '../sku/sku-state.ts';
+import type { PaymentMethod } from '../vocabulary/codes.ts';
 import type { DocumentLineGoods, PackFields, SaleItem } from './lines.ts';
 import type { ListPage } from './lists.ts';
 
@@ -21,6 +23,8 @@ export interface SaleInput {
   readonly remark?: string;
   /** "YYYY-MM-DD" */
   readonly businessCalendarDay?: string;
+  /** The voided sale that this one takes the place of. */
+  readonly replacesBillNo?: string;
 }
 
 /** A sale as it is checked and stored: one of a single line may carry the line's fields itself. */
@@ -159,8 +163,12 @@ export interface OriginalSale {
   readonly paid: number;
   readonly paymentMethod?: string;
   readonly settled: number;
+  /** The part of it that goods have paid which came back. */
+  readonly returnCredit: number;
   readonly settlementTarget?: DocumentSettlementTarget & { readonly customerId: string };
   readonly voidLinkedReceipts: readonly VoidLinkedReceipt[];
+  /** What a void would mean for its money. */
+  readonly voidedMoney: VoidedMoney;
   /** What can still be returned. */
   readonly returnQuantity: number;
   /** Why nothing can be. */
@@ -169,6 +177,16 @@ export interface OriginalSale {
   readonly exchangeQuote?: CashExchangeQuote;
   /** What the user must know after a void. */
   readonly message?: string;
+  /** The same, where a part of the work is left to him. */
+  readonly warning?: string;
+}
+
+/** Money for what is open on a sale, as the page saw it. */
+export interface SaleCollection {
+  readonly amount: number;
+  readonly expectedUnpaid: number;
+  /** Cash when absent. */
+  readonly paymentMethod?: PaymentMethod;
 }
 
 /** What of a sale goes back, as the page saw it. */
@@ -217,6 +235,8 @@ export interface SalesExchangeListItem {
   readonly totalQuantity: number;
   readonly discountAmount: number;
   readonly paidAmount: number;
+  /** The part of it that goods have paid which came back. */
+  readonly returnCredit: number;
   readonly unpaidAmount: number;
   readonly settlementTarget?: DocumentSettlementTarget;
   readonly paymentMethod: string;
@@ -224,6 +244,7 @@ export interface SalesExchangeListItem {
   readonly cancelled: boolean;
   readonly synced: boolean;
   readonly canVoid: boolean;
+  readonly voidedMoney: VoidedMoney;
   readonly pointsRefunded: number;
   readonly pointsClawedBack: number;
   readonly pointsEarned: number;

@@ -89,3 +89,4 @@ export {
 } from './settlement-presentation.ts';
 export * from './settlement-preview.ts';
 export * from './signed-balance.ts';
+export * from './voided-money.ts';

@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest';
+import { describeSalesOrderVoidLinkedReceiptsEffect } from '../uncalled/finance/void-receipts.ts';
 import {
   describeCustomerStatementPeriodBalance,
   describeSalesExchangeDebtSnapshotPrint,
   describeSalesOrderDebtSnapshotPrint,
-  describeSalesOrderVoidLinkedReceiptsEffect,
 } from './debt-lines.ts';
 import {
   classifyReceiptKind,

@@ -51,6 +51,8 @@ export interface CancelSaleLedgerInput extends DocumentCancellation {
   readonly finalAmount: number;
   /** What was paid with the sale itself; money that came later has receipts of its own. */
   readonly embeddedPaidAmount: number;
+  /** The business time of what is taken back; that of the cancellation when absent. */
+  readonly moneyDate?: Date | undefined;
   readonly paymentMethod?: string | null | undefined;
   readonly details: readonly MovedLine[];
 }
@@ -100,10 +102,11 @@ export function compileSaleLedger(input: SaleLedgerInput): SaleLedger {
 /** Points and stored value are never reversed here: their flows stop counting with the sale that they name. */
 export function compileCancelSaleLedger(input: CancelSaleLedgerInput): CancelledSaleLedger {
   const event = cancellationEvent(input);
+  const moneyEvent = { ...event, billDate: input.moneyDate ?? event.billDate, operatedAt: event.billDate };
   const { SALE_RETURN } = STOCK_MOVEMENT_TYPES;
   return {
     stockMovements: stockRows(event, input.details, SALE_RETURN, REFERENCE_TYPES.SALES_CANCELLATION),
-    ...compileSaleMoneyRows(event, {
+    ...compileSaleMoneyRows(moneyEvent, {
       action: 'cancel',
       customerName: input.customerName,
       finalAmount: input.finalAmount,

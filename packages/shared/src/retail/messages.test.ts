@@ -19,14 +19,14 @@ it.each([
 
 it('tells in one line what became of each pending trade', () => {
   const confirmed = [
-    { billNo: 'B1', operationId: 'op1' },
-    { billNo: '', operationId: 'op2' },
+    { billNo: 'B1', table: 'sales_orders' },
+    { billNo: '', table: 'customer_asset_flows' },
   ];
   expect(formatRetailRecoveryNotice({ confirmed, remainingCount: 2 })).toBe(
-    '已确认入账：B1、op2；仍有 2 笔待确认，请检查网络后重试',
+    '已确认入账：B1、积分调整；仍有 2 笔待确认，请检查网络后重试',
   );
-  const rejected = [{ billNo: 'B3', operationId: 'op3', message: '库存不足' }];
-  const needsReview = [{ billNo: 'B4', operationId: 'op4' }];
+  const rejected = [{ billNo: 'B3', message: '库存不足' }];
+  const needsReview = [{ billNo: 'B4' }];
   expect(
     formatRetailRecoveryNotice({ rejected, needsReview, separator: ' | ', rejectedPrefix: '已拒绝' }),
   ).toBe('已拒绝：B3（库存不足） | 请核对历史流水/单据，切勿直接重录：B4（）');

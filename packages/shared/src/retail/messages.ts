@@ -22,7 +22,20 @@ export function formatRetailOrInventoryError(message: string): string {
 
 export interface RecoveredTrade {
   readonly billNo?: string | null | undefined;
-  readonly operationId: string;
+  /** Where the server books it first. */
+  readonly table?: string | undefined;
+}
+
+const TRADE_NAMES: Readonly<Record<string, string>> = {
+  sales_orders: '销售单',
+  sales_exchanges: '退换货单',
+  receipts: '充值',
+  customer_asset_flows: '积分调整',
+};
+
+/** By its number, or by what it is while it has none. */
+export function nameTrade({ billNo, table = '' }: RecoveredTrade): string {
+  return billNo || (TRADE_NAMES[table] ?? '交易');
 }
 
 export interface UnsettledTrade extends RecoveredTrade {
@@ -52,7 +65,7 @@ export function formatRetailRecoveryNotice({
   separator = '；',
 }: RetailRecoveryNotice): string {
   const groups = [
-    describeTrades('已确认入账', confirmed.map(referenceOf)),
+    describeTrades('已确认入账', confirmed.map(nameTrade)),
     describeTrades(rejectedPrefix, rejected.map(withMessage)),
     describeTrades(needsReviewPrefix, needsReview.map(withMessage)),
     remainingCount > 0 ? `仍有 ${remainingCount} 笔待确认，请检查网络后重试` : '',
@@ -64,10 +77,6 @@ function describeTrades(heading: string, trades: readonly string[]): string {
   return trades.length > 0 ? `${heading}：${trades.join('、')}` : '';
 }
 
-function referenceOf({ billNo, operationId }: RecoveredTrade): string {
-  return billNo || operationId;
-}
-
 function withMessage(trade: UnsettledTrade): string {
-  return `${referenceOf(trade)}（${trade.message ?? ''}）`;
+  return `${nameTrade(trade)}（${trade.message ?? ''}）`;
 }

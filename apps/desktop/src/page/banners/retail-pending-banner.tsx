@@ -1,5 +1,5 @@
 import type { TillState } from '@marwinto/shared/bridge';
-import { formatRetailRecoveryNotice } from '@marwinto/shared/retail';
+import { formatRetailRecoveryNotice, nameTrade } from '@marwinto/shared/retail';
 import { account } from '../account.ts';
 import { Banner, Button, formatDesktopFriendlyError } from '../controls/index.ts';
 import { type Till, useStore } from '../state/index.ts';
@@ -35,8 +35,8 @@ export function RetailPendingBanner(props: RetailPendingBannerProps) {
     }
   }
 
-  const references = items.map(({ billNo, operationId }) => billNo || operationId).join('、');
-  const named = items.length === 1 ? `（单号 ${references}）` : `（${references}）`;
+  const hasOneNumber = items.length === 1 && items[0]?.billNo;
+  const named = `（${hasOneNumber ? '单号 ' : ''}${items.map(nameTrade).join('、')}）`;
   return (
     <Banner
       tone="warning"

@@ -1,6 +1,6 @@
 import { matchesPermission } from '@marwinto/shared/access';
 import type { PrefillDocKind, TimelineDocumentRow } from '@marwinto/shared/bridge';
-import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
+import { describeVoid, describeVoidedMoney } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import {
@@ -160,7 +160,12 @@ function DocumentActions({ document, permissions, onCopy, row, detail }: Documen
           {...action}
           variant="danger"
           confirmation={confirmationOf(row, detail)}
-          onClick={() => void document.act(() => voidDocument(row), voidedMessageOf(row, detail))}
+          onClick={() =>
+            void document.act(
+              () => voidDocument(row),
+              describeVoid(`${titleOf(row)}已作废`, detail.voidedMoney),
+            )
+          }
         >
           作废
         </Button>
@@ -185,14 +190,9 @@ const VOID_EFFECTS: Readonly<Record<DocumentCenterType, string>> = {
   expense: '作废后将撤销这笔费用记账。',
 };
 
-function confirmationOf(row: TimelineDocumentRow, { amount, linkedReceipts }: Detail): ConfirmationRequest {
+function confirmationOf(row: TimelineDocumentRow, { amount, voidedMoney }: Detail): ConfirmationRequest {
   const { documentType, billNo } = row;
   const money = documentType === 'expense' && amount !== null && `金额 ${formatAmountFixed(amount)} 元。`;
-  const { confirmClause } = describeSalesOrderVoidLinkedReceiptsEffect(linkedReceipts);
-  return confirmVoid(`${titleOf(row)} ${billNo}`, (money || '') + VOID_EFFECTS[documentType] + confirmClause);
-}
-
-function voidedMessageOf(row: TimelineDocumentRow, { linkedReceipts }: Detail): string {
-  if (!linkedReceipts) return `${titleOf(row)}已作废`;
-  return describeSalesOrderVoidLinkedReceiptsEffect(linkedReceipts).successMessage;
+  const effect = (money || '') + VOID_EFFECTS[documentType] + describeVoidedMoney(voidedMoney);
+  return confirmVoid(`${titleOf(row)} ${billNo}`, effect);
 }

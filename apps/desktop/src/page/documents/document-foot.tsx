@@ -1,7 +1,7 @@
 import { toCents } from '@marwinto/shared/money';
 import type { ReactNode } from 'react';
 import { useDocumentSettlement } from '../bills/index.ts';
-import { Gauge, Messages, Money, Notice, NumberInput, Settle, Total } from '../controls/index.ts';
+import { Choice, Gauge, Messages, Money, Notice, NumberInput, Settle, Total } from '../controls/index.ts';
 import { quantityTextOf } from './document-sums.tsx';
 import type { OpenDocument } from './open-document.ts';
 import type { DocumentDetail, OpenSettlement } from './read-document-detail.ts';
@@ -41,15 +41,15 @@ function SettlementFoot({
 }: DocumentFootProps & { readonly settlement: OpenSettlement }) {
   const isReceipt = detail.direction !== 'payment';
   const word = isReceipt ? '收款' : '付款';
-  const { label, field, action, problem, submit } = useDocumentSettlement({
+  const { label, field, methods, action, problem, submit } = useDocumentSettlement({
     direction: isReceipt ? 'receipt' : 'payment',
     partner: settlement.partner,
     unpaid: settlement.unpaid,
     retail,
     disabled: isBusy,
-    onSubmit: (amount, requestId) =>
+    onSubmit: (payment, requestId) =>
       void document.act(async () => {
-        await settlement.submit(amount, requestId);
+        await settlement.submit(payment, requestId);
         return {};
       }, `${word}已记账`),
   });
@@ -74,10 +74,11 @@ function SettlementFoot({
           />
         }
       >
-        <Remark text={detail.remark} />
-        <Gauge label={label}>
+        {detail.remark && <Remark text={detail.remark} />}
+        <Gauge label={label} span={detail.remark ? undefined : 'full'}>
           <NumberInput {...field} />
         </Gauge>
+        <Choice look="keys" full {...methods} />
       </Settle>
     </>
   );
@@ -85,26 +86,32 @@ function SettlementFoot({
 
 /** Nothing to press: the corner tells how the document stands. */
 function SettledTotal({ detail }: { readonly detail: DocumentDetail }) {
-  const { amount, cancelled, lines } = detail;
+  const { amount, cancelled, lines, unpaid = null, direction } = detail;
   const isCounted = amount === null && lines.length > 0;
+  // Whoever can't settle it here and now still reads what is open.
+  if (!cancelled && unpaid !== null && toCents(unpaid) > 0) {
+    return (
+      <Total
+        disabled
+        label={direction === 'payment' ? '未付' : '未收'}
+        figure={<Money amount={unpaid} />}
+        action="未结清"
+      />
+    );
+  }
   return (
     <Total
       disabled
       label={isCounted ? '数量' : '金额'}
       figure={isCounted ? <data>{quantityTextOf(detail)}</data> : <Money amount={amount} />}
-      action={cancelled ? '已作废' : stateOf(detail)}
+      action={cancelled ? '已作废' : unpaid === null ? '已记账' : '已结清'}
     />
   );
 }
 
-function stateOf({ unpaid = null }: DocumentDetail): string {
-  if (unpaid === null) return '已记账';
-  return toCents(unpaid) > 0 ? '未结清' : '已结清';
-}
-
 function Remark({ text }: { readonly text: string | null }) {
   return (
-    <p>
+    <p title={text ?? undefined}>
       {text && (
         <>
           <span>备注</span>

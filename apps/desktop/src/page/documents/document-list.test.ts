@@ -63,6 +63,22 @@ it('keeps its length and the document in hand when it is read again', async () =
   expect(state()).toMatchObject({ items: [], chosen: { billNo: second?.billNo } });
 });
 
+it.each([
+  ['a whole number', 'SO-1', 'SO-1'],
+  ['a part of it', 'SO', undefined],
+])(
+  'Enter after %s opens its own document at most, whichever newer ones mention it',
+  async (_, keyword, expected) => {
+    const rows = ['RCT-2', 'SO-1'].map(
+      (billNo) => ({ ...ROWS[0], id: billNo, billNo }) as (typeof ROWS)[number],
+    );
+    const { list, state } = open(async (options) => pageOf(rows, options));
+    list.type({ keyword });
+    await list.find();
+    expect(state().chosen?.billNo).toBe(expected);
+  },
+);
+
 it('asks for no days that can not be', async () => {
   const { list, offsets } = open();
   list.narrow({ startDay: '2026-12-23', endDay: '2026-12-22' });

@@ -44,11 +44,14 @@ export class DocumentList extends PagedList<TimelineDocumentRow, DocumentCriteri
     return this.dayLabels.get(dayKey) ?? dayKey;
   }
 
-  /** Enter in the search: a number that finds one document alone opens it. */
+  /** Enter in the search opens the document of that number, whichever others mention it, or the only one found. */
   async find(): Promise<void> {
     const isAnswered = await this.apply();
-    const { items, hasMore } = this.store.get();
-    if (isAnswered && items.length === 1 && !hasMore) this.choose(items[0]);
+    const { items, hasMore, query } = this.store.get();
+    const billNo = query.keyword.trim();
+    const only = items.length === 1 && !hasMore ? items[0] : undefined;
+    const document = items.find((item) => item.billNo === billNo) ?? only;
+    if (isAnswered && document) this.choose(document);
   }
 
   /** Opens one document, whatever else its number is written on. */

@@ -35,12 +35,15 @@ function goodsOf(detail: DocumentDetail): readonly Addend[] {
   ];
 }
 
-function moneyOf({
-  linkedReceipts = [],
-  paid = 0,
-  direction,
-  paymentMethod,
-}: DocumentDetail): readonly Addend[] {
+function moneyOf(detail: DocumentDetail): readonly Addend[] {
+  const { paid = 0, returnCredit = 0 } = detail;
+  return [...paymentsOf(detail, safeSubtract(paid, returnCredit)), ...deduction('退货抵扣', returnCredit)];
+}
+
+function paymentsOf(
+  { linkedReceipts = [], direction, paymentMethod }: DocumentDetail,
+  paid: number,
+): readonly Addend[] {
   const receipts = linkedReceipts.filter(({ isAlreadyVoided }) => !isAlreadyVoided);
   const received = safeAdd(...receipts.map(({ allocatedToOrderAmount }) => allocatedToOrderAmount));
   if (receipts.length === 0 || receipts.length > MOST_RECEIPTS || toCents(received) > toCents(paid)) {

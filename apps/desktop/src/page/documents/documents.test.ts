@@ -96,7 +96,7 @@ it('calls no sale settled that is still owed, though nobody can collect it here'
   const { settlementTarget: _, ...sale } = SALE;
   const page = await screens.show('一天的单据', { lookup: async () => sale });
   await option(page, /陈秀兰/).click();
-  await page.getByRole('button', { name: '¥17,840.00 未结清' }).waitFor();
+  await page.getByRole('button', { name: '¥12,680.00 未结清' }).waitFor();
 });
 
 it('names what stored value has paid as such: no money came in for it', async () => {
@@ -182,14 +182,14 @@ it('says what the void of a sale has left undone, and shows the sale as it is no
     voidSale: async () => {
       await new Promise((resolve) => setTimeout(resolve, 100));
       cancelled = { cancelled: true, settlementTarget: undefined };
-      return { ...SALE, message: '销售单已作废，1 笔收款未作废' };
+      return { ...SALE, warning: '收款单 RC-1 作废失败' };
     },
   });
   await option(page, /陈秀兰/).click();
   await page.getByRole('button', { name: '作废', exact: true }).click();
-  await page.getByRole('dialog').getByText('关联的 1 笔有效收款将保留').waitFor();
+  await page.getByRole('dialog').getByText('应退 ¥3,000.00（微信）').waitFor();
   await page.getByRole('button', { name: '确认作废' }).click();
-  await page.getByText('1 笔收款未作废').waitFor();
+  await page.getByRole('alert').getByText('收款单 RC-1 作废失败').waitFor();
   await page.getByRole('region', { name: /SO-/ }).getByText('已作废').first().waitFor();
   expect(await page.getByRole('button', { name: '作废', exact: true }).count()).toBe(0);
   // The button took the keys with it.

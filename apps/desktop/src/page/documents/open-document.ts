@@ -1,7 +1,7 @@
-import type { OriginalSale, TimelineDocumentRow } from '@marwinto/shared/bridge';
+import type { TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { account } from '../account.ts';
 import { formatDesktopFriendlyError } from '../controls/index.ts';
-import { Desk, Store } from '../state/index.ts';
+import { Desk, type Outcome, reportOutcome, Store } from '../state/index.ts';
 import { keyOf } from './document-list.ts';
 import { type DocumentDetail, readDocumentDetail } from './read-document-detail.ts';
 
@@ -21,9 +21,6 @@ const CLOSED: OpenDocumentState = {
   isReading: false,
   readError: '',
 };
-
-/** What some changes have to say in place of their success. */
-export type Outcome = Pick<OriginalSale, 'message'>;
 
 /** The document in hand, and what is done with it. */
 export class OpenDocument {
@@ -79,12 +76,12 @@ export class OpenDocument {
     const { desk } = this;
     if (desk.isBusy) return;
     this.store.set({ ticket: '' });
-    const { setStatus } = desk.reporters;
+    const { reporters } = desk;
     await desk.run('操作失败，请重试', async () => {
-      const { message } = await work();
+      const outcome = await work();
       // It is done, whether or not it can be read again: that has its own messages.
       await Promise.all([this.read(), this.onChanged()]);
-      setStatus(message || success);
+      reportOutcome(reporters, outcome, success);
     });
   }
 

@@ -58,9 +58,9 @@ describe('the detail of a document', () => {
     const { calls } = offer();
     const sale = ROWS.find(({ billNo }) => billNo === SALE.billNo) ?? rowOf('sales');
     const { settlement } = await readDocumentDetail(sale);
-    await settlement?.submit(100, 'request-1');
+    await settlement?.submit({ amount: 100, paymentMethod: 'wechat' }, 'request-1');
     const { customerId, ...documentTarget } = SALE.settlementTarget ?? {};
-    const money = { amount: 100, clientRequestId: 'request-1', paymentMethod: 'cash' };
+    const money = { amount: 100, clientRequestId: 'request-1', paymentMethod: 'wechat' };
     expect(calls.at(-1)).toEqual({ name: 'createReceipt', args: [{ customerId, ...money, documentTarget }] });
   });
 });

@@ -8,11 +8,12 @@ import type {
   SalesExchangeListItem,
   TimelineDocumentRow,
 } from '@marwinto/shared/bridge';
+import { toVoidedMoney, type VoidedMoney } from '@marwinto/shared/finance';
 import { lineAmount, safeSubtract } from '@marwinto/shared/money';
 import { formatDocumentQuantityTotal } from '@marwinto/shared/units';
-import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
+import type { DocumentCenterType, PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
-import type { SettledPartner } from '../bills/index.ts';
+import type { DocumentPayment, SettledPartner } from '../bills/index.ts';
 
 export interface DocumentLine extends PackFields {
   readonly code: string;
@@ -30,7 +31,7 @@ export interface OpenSettlement {
   /** Who pays, or is paid. */
   readonly partner: SettledPartner;
   readonly unpaid: number;
-  readonly submit: (amount: number, clientRequestId: string) => Promise<FinanceReceipt>;
+  readonly submit: (payment: DocumentPayment, clientRequestId: string) => Promise<FinanceReceipt>;
 }
 
 export interface DocumentDetail {
@@ -43,6 +44,8 @@ export interface DocumentDetail {
   /** Whether the shop is paid or pays, where a document is settled. */
   readonly direction?: 'receipt' | 'payment';
   readonly paid?: number;
+  /** The part of it that returned goods have paid. */
+  readonly returnCredit?: number;
   /** Null for a user who may not see it. */
   readonly unpaid?: number | null;
   /** The documents that this money has settled. */
@@ -50,8 +53,10 @@ export interface DocumentDetail {
   readonly paymentMethod?: string;
   readonly remark: string | null;
   readonly settlement?: OpenSettlement;
-  /** Of a sale: the receipts that its void takes along. */
+  /** Of a sale: the money that has come for it later. */
   readonly linkedReceipts?: OriginalSale['voidLinkedReceipts'];
+  /** What a void means for its money; null for a user who may not see it. */
+  readonly voidedMoney?: VoidedMoney | null;
   readonly points?: Pick<SalesExchangeListItem, 'pointsRefunded' | 'pointsClawedBack' | 'pointsEarned'>;
   /** Of a stock check: what was found more or less than in the books. */
   readonly difference?: number;
@@ -75,7 +80,9 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
       amount: finalAmount,
       direction: 'payment',
       paid: paidAmount,
+      returnCredit: order.returnCredit,
       unpaid: unpaidAmount,
+      voidedMoney: order.voidedMoney,
       ...(settlementTarget && {
         settlement: settlementOf({ id: supplierId, name: supplierName }, settlementTarget, (money) =>
           account.createPayment({ supplierId, ...money }),
@@ -96,8 +103,10 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
       amount: netAmount,
       direction: 'receipt',
       paid: paidAmount,
+      returnCredit: exchange.returnCredit,
       paymentMethod,
       unpaid: unpaidAmount,
+      voidedMoney: exchange.voidedMoney,
       points: { pointsRefunded, pointsClawedBack, pointsEarned },
       ...(settlementTarget && {
         settlement: customerSettlement({ id: customerId, name: customerName }, settlementTarget),
@@ -130,14 +139,14 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
     };
   },
   async receipt({ billNo }) {
-    return moneyDetail(find(await account.listReceipts(billNo, exactly(billNo)), billNo));
+    return moneyDetail(find(await account.listReceipts(billNo, exactly(billNo)), billNo), 'customer');
   },
   async payment({ billNo }) {
-    return moneyDetail(find(await account.listPayments(billNo, exactly(billNo)), billNo));
+    return moneyDetail(find(await account.listPayments(billNo, exactly(billNo)), billNo), 'supplier');
   },
   async expense({ billNo }) {
     const expense = find(await account.listExpenses(billNo, exactly(billNo)), billNo);
-    return moneyDetail({ ...expense, remark: expense.description });
+    return moneyDetail({ ...expense, remark: expense.description }, 'supplier');
   },
 };
 
@@ -149,7 +158,7 @@ async function readSale({
 }: TimelineDocumentRow): Promise<DocumentDetail> {
   const original = await account.lookup(billNo);
   if (original.billNo !== billNo) throw notFound();
-  const { cancelled = false, settled, paymentMethod, settlementTarget: target } = original;
+  const { cancelled = false, settled, returnCredit, paymentMethod, settlementTarget: target } = original;
   return {
     billNo,
     cancelled,
@@ -163,11 +172,13 @@ async function readSale({
     amount,
     direction: 'receipt',
     paid: settled,
+    returnCredit,
     ...(paymentMethod && { paymentMethod }),
     // Also where nobody can collect it here and now.
     unpaid: amount === null ? null : safeSubtract(amount, settled),
     remark,
     linkedReceipts: original.voidLinkedReceipts,
+    voidedMoney: original.voidedMoney,
     ...(target && {
       settlement: customerSettlement({ id: target.customerId, name: partnerName ?? '' }, target),
     }),
@@ -201,12 +212,15 @@ function recordOf({ billNo, cancelled, canVoid, remark }: ListedRecord): ListedR
 type MoneyRecord = ListedRecord &
   Pick<DocumentDetail, 'allocations' | 'paymentMethod'> & { readonly amount: number };
 
-function moneyDetail(record: MoneyRecord): DocumentDetail {
+/** What a customer has paid, or what somebody was paid. */
+function moneyDetail(record: MoneyRecord, partnerType: PartnerType): DocumentDetail {
   const { amount, paymentMethod, allocations } = record;
+  const received = partnerType === 'customer' ? amount : -amount;
   return {
     ...recordOf(record),
     lines: [],
     amount,
+    voidedMoney: toVoidedMoney(partnerType, received, received, paymentMethod),
     ...(paymentMethod && { paymentMethod }),
     ...(allocations && { allocations }),
   };
@@ -242,10 +256,8 @@ function goodsOf(
   return { ...units, code, quantity, quantityText };
 }
 
-interface Money {
-  readonly amount: number;
+interface Money extends DocumentPayment {
   readonly clientRequestId: string;
-  readonly paymentMethod: 'cash';
   readonly documentTarget: DocumentSettlementTarget;
 }
 
@@ -258,8 +270,7 @@ function settlementOf(
   return {
     partner,
     unpaid: expectedUnpaid,
-    submit: (amount, clientRequestId) =>
-      book({ amount, clientRequestId, paymentMethod: 'cash', documentTarget }),
+    submit: (payment, clientRequestId) => book({ ...payment, clientRequestId, documentTarget }),
   };
 }
 

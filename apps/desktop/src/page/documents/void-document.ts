@@ -1,7 +1,7 @@
 import type { TimelineDocumentRow } from '@marwinto/shared/bridge';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
-import type { Outcome } from './open-document.ts';
+import type { Outcome } from '../state/index.ts';
 
 const VOIDS: Readonly<Record<Exclude<DocumentCenterType, 'sales'>, (billNo: string) => Promise<unknown>>> = {
   purchase: (billNo) => account.voidPurchaseOrder(billNo),

@@ -88,7 +88,7 @@ export function PurchaseBill(props: PurchaseBillProps) {
           />
         </Bill>
       )}
-      <BillMessages desk={desk} bill={bill} />
+      <BillMessages desk={desk} bill={bill} canPrint={props.rights.canPrint} />
       {specsOf && (
         <LineSpecsDialog
           bill={form.bill}
@@ -164,7 +164,11 @@ function Owed({ supplier: { balance } }: { readonly supplier: PartnerEntry }) {
   return <Pill>{balance < 0 ? `预付款 ${amount}` : `欠款 ${amount}`}</Pill>;
 }
 
-function BillMessages({ desk, bill: { form, search } }: Pick<PurchaseBillProps, 'desk' | 'bill'>) {
+function BillMessages({
+  desk,
+  bill: { form, search },
+  canPrint,
+}: Pick<PurchaseBillProps, 'desk' | 'bill'> & Pick<PurchaseRights, 'canPrint'>) {
   const { status } = useStore(desk.store);
   const { booked, isFound, isUnsettled } = useStore(form.store);
   const hasFailed = useStore(form.bill.store, ({ lines }) =>
@@ -197,15 +201,17 @@ function BillMessages({ desk, bill: { form, search } }: Pick<PurchaseBillProps, 
       {booked && (
         <Notice tone="info">
           <p>{`${form.noun}已创建（${booked}）`}</p>
-          <Button
-            size="sm"
-            disabled={isPrinting}
-            onClick={() =>
-              printDesktopDocument({ ...desk.reporters, setBusy, docKind: form.docKind, billNo: booked })
-            }
-          >
-            打印
-          </Button>
+          {canPrint && (
+            <Button
+              size="sm"
+              disabled={isPrinting}
+              onClick={() =>
+                printDesktopDocument({ ...desk.reporters, setBusy, docKind: form.docKind, billNo: booked })
+              }
+            >
+              打印
+            </Button>
+          )}
         </Notice>
       )}
       <SearchMessages search={search} />

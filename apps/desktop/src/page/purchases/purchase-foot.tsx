@@ -1,8 +1,15 @@
-import { MANUAL_RECEIPT_PAYMENT_METHODS } from '@marwinto/shared/finance';
 import { formatAmountFixed, safeSubtract } from '@marwinto/shared/money';
-import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
-import { leadToCorner, sumCartLineTotals, TextGauge } from '../bills/index.ts';
-import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../controls/index.ts';
+import { leadToCorner, SETTLEMENT_METHODS, sumCartLineTotals, TextGauge } from '../bills/index.ts';
+import {
+  Choice,
+  DayInput,
+  Gauge,
+  GaugeReading,
+  Money,
+  NumberInput,
+  Settle,
+  Total,
+} from '../controls/index.ts';
 import { useDelayed, useStore } from '../state/index.ts';
 import type { PurchaseForm } from './purchase-form.ts';
 
@@ -12,14 +19,9 @@ export interface PurchaseFootProps {
   readonly onSubmit: () => void;
 }
 
-const METHODS = MANUAL_RECEIPT_PAYMENT_METHODS.map((value) => ({
-  value,
-  label: formatPaymentMethodLabel(value),
-}));
-
 /** What is paid for the goods at once, and the key that books them. */
 export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
-  const { isSubmitting, remark } = useStore(form.store);
+  const { isSubmitting, remark, replaces } = useStore(form.store);
   const { lines } = useStore(form.bill.store);
   const { isQuoting, isAwaited } = useStore(form.quotes.store);
   const isQuoteSlow = useDelayed(isQuoting) || isAwaited;
@@ -48,7 +50,7 @@ export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
       ) : (
         <>
           <OrderPayment form={form} isEmpty={isEmpty} />
-          <Gauge label="备注" span="tall">
+          <Gauge label="备注" span={replaces ? undefined : 'tall'}>
             <textarea
               maxLength={500}
               value={remark}
@@ -62,7 +64,7 @@ export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
 }
 
 function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly isEmpty: boolean }) {
-  const { discount, paymentMethod } = useStore(form.store);
+  const { discount, paymentMethod, businessDay, replaces } = useStore(form.store);
   const { paidAmount, difference } = form.settle();
   return (
     <>
@@ -86,10 +88,22 @@ function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly
         />
       </Gauge>
       <GaugeReading label="本单欠款">{formatGrouped(difference)}</GaugeReading>
+      {/* The order whose place it takes may be of another day. */}
+      {replaces && (
+        <Gauge label="日期">
+          <DayInput
+            data-kind="text"
+            placeholder="今天"
+            value={businessDay}
+            onChange={(day) => form.change({ businessDay: day })}
+            onKeyDown={leadToCorner}
+          />
+        </Gauge>
+      )}
       <Choice
         look="keys"
         label="付款方式"
-        options={METHODS}
+        options={SETTLEMENT_METHODS}
         value={paymentMethod}
         onChange={(method) => form.change({ paymentMethod: method })}
       />

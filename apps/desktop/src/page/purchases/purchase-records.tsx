@@ -1,15 +1,20 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { PurchaseOrderListItem, PurchaseReturnListItem } from '@marwinto/shared/bridge';
 import { shouldShowVoidAndReopenAction } from '@marwinto/shared/documents';
+import {
+  describeReopenedMoney,
+  describeVoid,
+  describeVoidedMoney,
+  type VoidedMoney,
+} from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { formatDocumentQuantityTotal, formatQuantityTotal } from '@marwinto/shared/units';
 import { memo, type ReactNode, useState } from 'react';
 import { account } from '../account.ts';
-import { DocumentSettlementForm } from '../bills/index.ts';
+import { type DocumentPayment, DocumentSettlementForm } from '../bills/index.ts';
 import {
   Button,
   Choice,
-  type ConfirmationRequest,
   confirmReopen,
   confirmVoid,
   Days,
@@ -150,7 +155,8 @@ const RecordCells = memo(({ row }: { readonly row: Row }) => {
 });
 
 function Unpaid({ order: { unpaidAmount, cancelled } }: { readonly order: PurchaseOrderListItem }) {
-  const isOpen = !cancelled && unpaidAmount !== null && unpaidAmount > 0;
+  if (cancelled) return <small />;
+  const isOpen = unpaidAmount !== null && unpaidAmount > 0;
   return <small {...(isOpen && { 'data-tone': 'warning' })}>{`欠款 ${unpaidAmount ?? HIDDEN_VALUE}`}</small>;
 }
 
@@ -175,24 +181,31 @@ function Lines({ lines }: Pick<Row, 'lines'>) {
 function OrderDetails({
   desk,
   order,
-  rights: { canCreate, seesPrices },
+  rights: { canCreate, seesPrices, canPrint },
   onCopy,
 }: PurchaseRecordsProps & { readonly order: PurchaseOrderListItem }) {
   const { isBusy } = useStore(desk.store);
   const [isPaying, setIsPaying] = useState(false);
-  const { billNo, supplierId, supplierName, finalAmount, settlementTarget: target, canVoid } = order;
+  const {
+    billNo,
+    supplierId,
+    supplierName,
+    finalAmount,
+    settlementTarget: target,
+    canVoid,
+    voidedMoney,
+  } = order;
   const canCopy = canCreate && seesPrices;
   const action = { variant: 'ghost', size: 'xs', disabled: isBusy } as const;
   const sum = finalAmount === null ? '' : `金额 ${formatAmountFixed(finalAmount)} 元。`;
 
-  function pay(amount: number, clientRequestId: string): void {
+  function pay(payment: DocumentPayment, clientRequestId: string): void {
     void desk.book({
       write: () =>
         account.createPayment({
           supplierId,
-          amount,
+          ...payment,
           clientRequestId,
-          paymentMethod: 'cash',
           ...(target && { documentTarget: target }),
         }),
       success: '进货单付款已记账',
@@ -202,9 +215,8 @@ function OrderDetails({
 
   return (
     <>
-      <Lines lines={order.lines} />
       <RecordActions>
-        {seesPrices && <PrintButton desk={desk} docKind="purchaseOrder" billNo={billNo} />}
+        {canPrint && <PrintButton desk={desk} docKind="purchaseOrder" billNo={billNo} />}
         <Button {...action} disabled={isBusy || !canCopy} onClick={() => onCopy(billNo, false)}>
           复制进货
         </Button>
@@ -213,28 +225,27 @@ function OrderDetails({
             {...action}
             confirmation={confirmReopen(
               `进货单 ${billNo}`,
-              `${sum}原单将先作废，撤销对应库存和账目变动，再复制商品供重新开单。`,
+              `${sum}原单将先作废，撤销对应库存和账目变动，再复制商品供重新开单。${describeReopenedMoney(voidedMoney)}`,
             )}
             onClick={() => onCopy(billNo, true)}
           >
             作废重开
           </Button>
         )}
-        {target && (
-          <Button {...action} onClick={() => setIsPaying(!isPaying)}>
-            {isPaying ? '取消付款' : `付款 ${billNo}`}
-          </Button>
-        )}
         {canVoid && (
           <VoidButton
             desk={desk}
             subject={`进货单 ${billNo}`}
-            confirmation={confirmVoid(
-              `进货单 ${billNo}`,
-              `${sum}作废后将撤销这张进货单对应的库存和账目变动。`,
-            )}
+            effect={`${sum}作废后将撤销这张进货单对应的库存和账目变动。`}
+            money={voidedMoney}
             onVoid={() => account.voidPurchaseOrder(billNo)}
           />
+        )}
+        {/* The last one: its other name is longer, and nothing may slip under the pointer. */}
+        {target && (
+          <Button {...action} onClick={() => setIsPaying(!isPaying)}>
+            {isPaying ? '取消付款' : `付款 ${billNo}`}
+          </Button>
         )}
       </RecordActions>
       {isPaying && target && (
@@ -248,6 +259,7 @@ function OrderDetails({
           onSubmit={pay}
         />
       )}
+      <Lines lines={order.lines} />
     </>
   );
 }
@@ -258,21 +270,21 @@ interface ReturnDetailsProps extends Pick<PurchaseRecordsProps, 'desk' | 'rights
 
 function ReturnDetails({ desk, rights, row }: ReturnDetailsProps) {
   const { billNo, canVoid } = row;
-  const subject = `采购退货单 ${billNo}`;
   return (
     <>
-      <Lines lines={row.lines} />
       <RecordActions>
-        {rights.seesPrices && <PrintButton desk={desk} docKind="purchaseReturn" billNo={billNo} />}
+        {rights.canPrint && <PrintButton desk={desk} docKind="purchaseReturn" billNo={billNo} />}
         {canVoid && (
           <VoidButton
             desk={desk}
-            subject={subject}
-            confirmation={confirmVoid(subject, '作废后将撤销这张单据对应的库存和账目变动。')}
+            subject={`采购退货单 ${billNo}`}
+            effect="作废后将撤销这张单据对应的库存和账目变动。"
+            money={null}
             onVoid={() => account.voidPurchaseReturn(billNo)}
           />
         )}
       </RecordActions>
+      <Lines lines={row.lines} />
     </>
   );
 }
@@ -301,19 +313,20 @@ interface VoidButtonProps {
   readonly desk: PurchaseDesk;
   /** Such as 进货单 PO-1. */
   readonly subject: string;
-  readonly confirmation: ConfirmationRequest;
+  readonly effect: string;
+  readonly money: VoidedMoney | null;
   readonly onVoid: () => Promise<void>;
 }
 
-function VoidButton({ desk, subject, confirmation, onVoid }: VoidButtonProps) {
+function VoidButton({ desk, subject, effect, money, onVoid }: VoidButtonProps) {
   const { isBusy } = useStore(desk.store);
   return (
     <Button
       variant="danger"
       size="xs"
       disabled={isBusy}
-      confirmation={confirmation}
-      onClick={() => void desk.book({ write: onVoid, success: `已作废${subject}` })}
+      confirmation={confirmVoid(subject, effect + describeVoidedMoney(money))}
+      onClick={() => void desk.book({ write: onVoid, success: describeVoid(`已作废${subject}`, money) })}
     >
       作废{subject}
     </Button>

@@ -1,4 +1,4 @@
-import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import { hasAllPermissions, hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
 
 export interface PurchaseRights {
   readonly canCreate: boolean;
@@ -8,6 +8,8 @@ export interface PurchaseRights {
   readonly canSearchSuppliers: boolean;
   /** What goods cost. */
   readonly seesPrices: boolean;
+  /** A ticket shows them. */
+  readonly canPrint: boolean;
 }
 
 export function rightsOf(permissions: readonly string[]): PurchaseRights {
@@ -19,5 +21,6 @@ export function rightsOf(permissions: readonly string[]): PurchaseRights {
     canViewProducts: has('goods.product.view'),
     canSearchSuppliers: has('goods.purchase.view_supplier'),
     seesPrices: has('sensitive.price.purchase'),
+    canPrint: hasAllPermissions(permissions, ['goods.purchase.view', 'sensitive.price.purchase']),
   };
 }

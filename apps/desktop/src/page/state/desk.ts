@@ -41,6 +41,22 @@ export interface DeskWrite<Receipt> extends Pick<DeskRun, 'onFailure'> {
   readonly conflict?: ConflictAnswers;
 }
 
+/** What a change of a document has to say in place of its success. */
+export interface Outcome {
+  readonly message?: string;
+  /** A part of the work is left to the user. */
+  readonly warning?: string;
+}
+
+export function reportOutcome(
+  { setError, setStatus }: Reporters,
+  { message, warning }: Outcome,
+  success: string,
+): void {
+  if (warning) setError(warning);
+  else setStatus(message || success);
+}
+
 type Tell = (change: Partial<DeskState>) => void;
 
 const QUIET = { error: '', status: '', refreshError: '', conflict: undefined } as const;

@@ -107,7 +107,7 @@ describe('a request of the page', () => {
       'savePartner',
       [{ partnerType: 'customer', id: 'c', name: '王', phone: null }],
     ],
-    ['voidForReopen', ['purchaseOrder', 'PO1'], 'voidPurchaseOrder', ['PO1']],
+    ['voidForReopen', ['purchaseOrder', 'PO1'], 'voidPurchaseOrder', ['PO1', true]],
     [
       'deleteProductWithZeroing',
       ['p'],

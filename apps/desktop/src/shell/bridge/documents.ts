@@ -24,8 +24,7 @@ export function documentServices(
 ) {
   return {
     voidForReopen: async (docKind, billNo) => {
-      if (docKind === 'salesOrder') await catalog.run('voidSale', [billNo]);
-      else await catalog.run('voidPurchaseOrder', [billNo]);
+      await catalog.run(docKind === 'salesOrder' ? 'voidSale' : 'voidPurchaseOrder', [billNo, true]);
     },
     documentTicket: ticketRenderer(catalog, getPrintContext),
     createDocumentTicketShareLink: (input) =>

@@ -24,6 +24,7 @@ import { queryInventoryBySkuBusinessIds } from '@marwinto/client-core/reads';
 import { executeCommandAttempt } from '@marwinto/client-core/trading';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, TransferStockAssessment, TransferStockInput } from '@marwinto/shared/bridge';
+import { carryOverMoney } from './carry-over-money.ts';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 
 /** Purchases, counts and transfers. What they write leaves with the next synchronisation. */
@@ -34,12 +35,15 @@ export function createInventoryHandlers(deps: HandlerDeps) {
       seesPurchases(scope) ? listPurchaseOrdersPage(database, scope, keyword, options) : NOTHING,
     listPurchaseReturns: (scope, keyword, options) =>
       seesPurchases(scope) ? listPurchaseReturnsPage(database, scope, keyword, options) : NOTHING,
-    createPurchaseOrder: (scope, input) =>
-      executeCommandAttempt(database, scope, 'createPurchaseOrder', input, (billNo) =>
+    async createPurchaseOrder(scope, input) {
+      const booked = await executeCommandAttempt(database, scope, 'createPurchaseOrder', input, (billNo) =>
         createPurchaseOrderAdmin(database, scope, { ...input, billNo }, runtime),
-      ),
-    voidPurchaseOrder: async (scope, billNo) =>
-      void (await voidPurchaseOrderAdmin(database, scope, billNo, runtime)),
+      );
+      await carryOverMoney(deps, scope, 'purchase_orders', input.replacesBillNo, booked.billNo);
+      return booked;
+    },
+    voidPurchaseOrder: async (scope, billNo, isReopened) =>
+      void (await voidPurchaseOrderAdmin(database, scope, billNo, runtime, isReopened)),
     createPurchaseReturn: (scope, input) =>
       executeCommandAttempt(database, scope, 'createPurchaseReturn', input, (billNo) =>
         createPurchaseReturnAdmin(database, scope, { ...input, billNo }, runtime),

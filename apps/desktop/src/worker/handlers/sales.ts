@@ -19,6 +19,7 @@ import { findConfirmedRetailSettlement } from '@marwinto/client-core/tenant-sett
 import { executeCommandAttempt } from '@marwinto/client-core/trading';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, CounterLists, OriginalSale, QuickCatalog } from '@marwinto/shared/bridge';
+import { carryOverMoney } from './carry-over-money.ts';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { adjustCustomerPoints, readCustomerPoints } from './points.ts';
 import { readPreorderProducts } from './preorder-products.ts';
@@ -74,9 +75,9 @@ export function createSalesHandlers(deps: HandlerDeps) {
     const written = await changeSale(scope, action);
     await syncAfterOnlineWrite();
     // What the server has booked itself is only here since the synchronisation.
-    const { message } = written;
+    const { message, warning } = written;
     const current = await changeSale(scope, { kind: 'lookup', billNo: action.billNo }).catch(() => written);
-    return { ...current, ...(message && { message }) };
+    return { ...current, ...(message && { message }), ...(warning && { warning }) };
   }
 
   return {
@@ -85,6 +86,7 @@ export function createSalesHandlers(deps: HandlerDeps) {
     async submit(scope, input) {
       const isExternallyPending = deps.isRetailPendingForBill(scope);
       const attempt = await submitSale(database, scope, input, runtime, { isExternallyPending });
+      await carryOverMoney(deps, scope, 'sales_orders', input.replacesBillNo, attempt.billNo);
       await syncAfterOnlineWrite();
       return attempt;
     },
@@ -108,7 +110,7 @@ export function createSalesHandlers(deps: HandlerDeps) {
     previewExchange: (scope, billNo, selection) =>
       changeSale(scope, { ...selection, kind: 'previewExchange', billNo }),
     collect: (scope, billNo, collection) => writeSale(scope, { ...collection, kind: 'collect', billNo }),
-    voidSale: (scope, billNo) => writeSale(scope, { kind: 'void', billNo }),
+    voidSale: (scope, billNo, isReopened) => writeSale(scope, { kind: 'void', billNo, isReopened }),
     voidReceipt: (scope, billNo, receiptNo) => writeSale(scope, { kind: 'voidReceipt', billNo, receiptNo }),
     returnSale: (scope, billNo, quantity, expectedRemaining, expectedCash?) =>
       writeSale(scope, { kind: 'return', billNo, quantity, expectedRemaining, expectedCash }),

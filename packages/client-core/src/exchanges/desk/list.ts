@@ -6,7 +6,11 @@ import type {
   ListOptions,
   SalesExchangeListItem,
 } from '@marwinto/shared/bridge';
-import { DEFAULT_PAYMENT_METHOD, summarizeSalesExchangePointsFromFlows } from '@marwinto/shared/finance';
+import {
+  DEFAULT_PAYMENT_METHOD,
+  summarizeSalesExchangePointsFromFlows,
+  toVoidedMoney,
+} from '@marwinto/shared/finance';
 import {
   type SalesExchange,
   SalesExchangeOutDetail,
@@ -72,8 +76,13 @@ function toItems(
 
   return exchanges.map((exchange) => {
     const { bill_no: billNo, event_type: eventType, net_amount: netAmount } = exchange;
-    const { settled = exchange.paid_amount, unpaid = 0 } = facts.get(billNo) ?? {};
+    const {
+      settled = exchange.paid_amount,
+      linkedReturnCredit: returnCredit = 0,
+      unpaid = 0,
+    } = facts.get(billNo) ?? {};
     const isSynced = exchange._status === 'synced';
+    const paymentMethod = exchange.payment_method || DEFAULT_PAYMENT_METHOD;
     const isBlocked = isRetail || netAmount <= 0;
     const settlementTarget = exchange.customer_id
       ? buildDocumentSettlementTarget('sales_exchanges', exchange, scope, unpaid, isBlocked)
@@ -89,13 +98,20 @@ function toItems(
       totalQuantity: exchange.total_quantity,
       discountAmount: exchange.discount_amount,
       paidAmount: settled,
+      returnCredit,
       unpaidAmount: unpaid,
       ...(settlementTarget && { settlementTarget }),
-      paymentMethod: exchange.payment_method || DEFAULT_PAYMENT_METHOD,
+      paymentMethod,
       eventType,
       cancelled: isCancelledRow(exchange),
       synced: isSynced,
       canVoid: mayVoid && eventType === 'created' && isSynced,
+      voidedMoney: toVoidedMoney(
+        'customer',
+        exchange.paid_amount,
+        netAmount > 0 ? settled : exchange.paid_amount,
+        paymentMethod,
+      ),
       ...pickPoints(summarizeSalesExchangePointsFromFlows(points.get(billNo) ?? [], billNo)),
       remark: exchange.remark ?? '',
       returnLines: returnLinesOf(billNo),

@@ -12,9 +12,10 @@ import {
   embeddedFinancialSourceTable,
   embeddedReceiptSourceTable,
   resolveDocumentPrintPolicy,
+  stripLinkedSettlementProtocolRemark,
 } from '@marwinto/shared/finance';
 import { STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
-import { getReversedFlowVoidedRule } from '@marwinto/shared/tables';
+import { getReversedFlowVoidedRule, type SettlementDirection } from '@marwinto/shared/tables';
 import { formatExpenseTypeLabel, REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import {
   type Expense,
@@ -60,7 +61,7 @@ export function prepareReceiptPrint(
       receiptKind: receiptKind ?? undefined,
       paymentMethod: receipt.payment_method,
       amount,
-      remark: receipt.remark,
+      remark: stripLinkedSettlementProtocolRemark(receipt.remark),
       legacySignedDebt: policy.legacySignedDebtLabels,
       ...facts,
     },
@@ -141,16 +142,21 @@ function readDebts(database: Database, receipt: ReceiptRow, request: DocumentDeb
 
 /** Receipts from before allocations were recorded list their documents in the reference. */
 function findSettledBillNos(database: Database, receipt: ReceiptRow): readonly string[] {
-  const { tenant_id: tenantId, bill_no: sourceBillNo, reference_no: referenceNo } = receipt;
-  const { hasLedgerRows, links } = queryEffectiveLinkedOrdersWithPresenceBySource({
-    database,
-    tenantId,
-    direction: 'receipt',
-    sourceBillNo,
-  });
-  return hasLedgerRows
-    ? links.map((link) => link.orderBillNo)
-    : resolveReceiptLinkedBillNos(sourceBillNo, referenceNo);
+  const { bill_no: billNo, reference_no: referenceNo } = receipt;
+  return (
+    findAllocatedBillNos(database, 'receipt', receipt) ?? resolveReceiptLinkedBillNos(billNo, referenceNo)
+  );
+}
+
+/** What the money settles by now; nothing where no allocation was ever recorded. */
+function findAllocatedBillNos(
+  database: Database,
+  direction: SettlementDirection,
+  { tenant_id: tenantId, bill_no: sourceBillNo }: Pick<ReceiptRow, 'tenant_id' | 'bill_no'>,
+): readonly string[] | undefined {
+  const source = { database, tenantId, direction, sourceBillNo };
+  const { hasLedgerRows, links } = queryEffectiveLinkedOrdersWithPresenceBySource(source);
+  return hasLedgerRows ? links.map((link) => link.orderBillNo) : undefined;
 }
 
 export function preparePaymentPrint(
@@ -162,6 +168,7 @@ export function preparePaymentPrint(
   // The number of a payment that was made with a purchase is that of the purchase.
   const isOfPurchase = embeddedFinancialSourceTable('payments', payment.reference_type) !== null;
   const namesItself = !isOfPurchase && isPaymentSelfLink(billNo, undefined, referenceNo);
+  const allocated = findAllocatedBillNos(database, 'payment', payment)?.join(', ');
   return {
     billNo,
     billDate: resolveRequiredPrintBillDate(payment.payment_date, undefined),
@@ -169,8 +176,8 @@ export function preparePaymentPrint(
     supplierName: payment.supplier_name || '未知供应商',
     partnerDeleted: isPartnerDeleted(database, 'payments', payment.tenant_id, payment.supplier_id),
     amount: payment.amount,
-    relatedBillNo: namesItself ? undefined : referenceNo,
-    remark: payment.remark,
+    relatedBillNo: allocated ?? (namesItself ? undefined : referenceNo),
+    remark: stripLinkedSettlementProtocolRemark(payment.remark),
   };
 }
 

@@ -4,6 +4,7 @@ import { resolveDocumentPrintPolicy, resolveSalesOrderPrintSettlement } from '@m
 import { retailSettlementAmounts } from '@marwinto/shared/retail';
 import type { SpecAxisLabels } from '@marwinto/shared/sku';
 import { fetchByTenantAndFieldChunks, Product, SalesOrder, SalesOrderDetail } from '../../database/index.ts';
+import { createLogger } from '../../diagnostics/index.ts';
 import { readDocumentDebt } from '../../partner-reports/index.ts';
 import { queryDocumentAssetAfter, queryOpeningSaleOrderPointsSummary } from '../../reads/index.ts';
 import { findRepurchasedProducts } from '../../reports/index.ts';
@@ -12,6 +13,8 @@ import { findTicketCustomer, type TicketCustomer } from './customer.ts';
 import { isPartnerDeleted, markVoidedPrint, resolveRequiredPrintBillDate } from './frame.ts';
 import { readOpeningHeader, readOpeningLines } from './opening-version.ts';
 import { goodsDescriber } from './print-items.ts';
+
+const log = createLogger('SalesOrderPrintSnapshot');
 
 export interface OpeningSale {
   readonly order: RowOf<SalesOrder>;
@@ -68,7 +71,7 @@ function printItems(
   const { tenant_id: tenantId, shop_id: shopId, created_at: cutoffTime } = order;
   const describe = goodsDescriber(database, tenantId, details, { specAxisLabels });
   const productBusinessIds = details.flatMap((line) => line.product_business_id || []);
-  const barcodes = loadProductBarcodes(database, tenantId, productBusinessIds);
+  const barcodes = loadProductBarcodes(database, order, productBusinessIds);
   const repurchased = accountId
     ? findRepurchasedProducts(database, {
         tenantId,
@@ -92,22 +95,35 @@ function printItems(
   });
 }
 
+/** A customer waits for the ticket: it is printed without what can't be read. */
 function loadProductBarcodes(
   database: Database,
-  tenantId: string,
+  { tenant_id: tenantId, bill_no: billNo }: RowOf<SalesOrder>,
   productBusinessIds: readonly string[],
 ): ReadonlyMap<string, string> {
-  const products = fetchByTenantAndFieldChunks(
-    database,
-    Product,
-    tenantId,
-    'business_id',
-    productBusinessIds,
-    [eq('is_deleted', false), eq('is_latest', true)],
-  );
-  return new Map(
-    products.flatMap(({ business_id, barcode }) => (barcode?.trim() ? [[business_id, barcode.trim()]] : [])),
-  );
+  try {
+    const current = [eq('is_deleted', false), eq('is_latest', true)];
+    const products = fetchByTenantAndFieldChunks(
+      database,
+      Product,
+      tenantId,
+      'business_id',
+      productBusinessIds,
+      current,
+    );
+    return new Map(
+      products.flatMap(({ business_id, barcode }) =>
+        barcode?.trim() ? [[business_id, barcode.trim()]] : [],
+      ),
+    );
+  } catch (error) {
+    log.warn('Failed to load product barcodes for sales order print; omitting line barcodes', {
+      billNo,
+      tenantId,
+      error,
+    });
+    return new Map();
+  }
 }
 
 /** Debt, stored value and points as the sale left them. */

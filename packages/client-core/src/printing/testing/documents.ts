@@ -69,6 +69,7 @@ export async function storeDocuments(database: Database): Promise<void> {
     payment_method: 'cash',
     reference_type: 'manual_receipt',
     reference_no: 'SO-1,SO-2',
+    remark: '关联收款: SO-1,SO-2',
   });
   const { supplier_name } = supplier;
   await storeCurrentRows(database, Payment, {

@@ -6,6 +6,7 @@ import type {
   PurchaseOrderInput,
   PurchaseReturnInput,
 } from '@marwinto/shared/bridge';
+import { parseLocalDateOnly } from '@marwinto/shared/calendar';
 import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { safeAdd, safeSubtract } from '@marwinto/shared/money';
@@ -68,6 +69,7 @@ export async function createPurchaseOrderAdmin(
     finalAmount,
     paidAmount,
     paymentMethod: input.paymentMethod ?? DEFAULT_PAYMENT_METHOD,
+    ...(input.businessCalendarDay && { billDate: parseLocalDateOnly(input.businessCalendarDay) }),
   };
   assertDocumentSubmitValid(await validatePurchaseSubmitParams(params));
   const created = await runtime.purchaseOrders.create(params);
@@ -140,10 +142,10 @@ export async function voidPurchaseOrderAdmin(
   scope: CatalogScope,
   billNo: string,
   runtime: PurchaseDeskRuntime,
-  reason = '桌面端作废',
+  isReopened = false,
 ): Promise<void> {
   assertVoidable(database, scope, billNo, PurchaseOrder, '进货单');
-  await runtime.purchaseOrders.cancel(cancellationOf(scope, billNo, reason));
+  await runtime.purchaseOrders.cancel({ ...cancellationOf(scope, billNo), isReopened });
   await bringProjectionsUpToDate(runtime, scope.tenantId);
 }
 
@@ -152,10 +154,9 @@ export async function voidPurchaseReturnAdmin(
   scope: CatalogScope,
   billNo: string,
   runtime: PurchaseDeskRuntime,
-  reason = '桌面端作废',
 ): Promise<void> {
   assertVoidable(database, scope, billNo, PurchaseReturn, '采购退货单');
-  await runtime.purchaseReturns.cancelPurchaseReturn(cancellationOf(scope, billNo, reason));
+  await runtime.purchaseReturns.cancelPurchaseReturn(cancellationOf(scope, billNo));
   await bringProjectionsUpToDate(runtime, scope.tenantId);
 }
 
@@ -178,6 +179,6 @@ function assertVoidable(
   if (head._status !== 'synced') throw new ValidationError(`未同步${label}请先补传后再作废`);
 }
 
-function cancellationOf({ tenantId, userId, permissions }: CatalogScope, billNo: string, reason: string) {
-  return { tenantId, billNo, cancelledBy: userId, reason, permissions };
+function cancellationOf({ tenantId, userId, permissions }: CatalogScope, billNo: string) {
+  return { tenantId, billNo, cancelledBy: userId, reason: '桌面端作废', permissions };
 }

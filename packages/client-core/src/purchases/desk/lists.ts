@@ -8,6 +8,7 @@ import type {
   PurchaseReturnListItem,
 } from '@marwinto/shared/bridge';
 import { getOrderUnpaid } from '@marwinto/shared/documents';
+import { toVoidedMoney } from '@marwinto/shared/finance';
 import {
   type PurchaseOrder,
   PurchaseOrderDetail,
@@ -22,6 +23,7 @@ import {
   isCancelledRow,
   loadDocumentSettlementFactsBatch,
   loadListedLines,
+  loadPurchaseMethods,
   readDeskListPage,
   resolveAdminDayRange,
 } from '../../reads/index.ts';
@@ -65,10 +67,15 @@ function toOrderItems(
     includeEmbeddedCash: false,
   });
   const seesPrices = maySeePrices(scope);
+  const billNos = orders.map((order) => order.bill_no);
+  const methodOf = loadPurchaseMethods(database, scope.tenantId, billNos);
   return orders.map((order) => {
     const { final_amount: finalAmount, paid_amount: paidAmount } = order;
-    const { settled = paidAmount, unpaid = getOrderUnpaid({ finalAmount, paidAmount }) } =
-      facts.get(order.bill_no) ?? {};
+    const {
+      settled = paidAmount,
+      linkedReturnCredit: returnCredit = 0,
+      unpaid = getOrderUnpaid({ finalAmount, paidAmount }),
+    } = facts.get(order.bill_no) ?? {};
     const settlementTarget = order.supplier_id
       ? buildDocumentSettlementTarget('purchase_orders', order, scope, unpaid)
       : undefined;
@@ -76,7 +83,11 @@ function toOrderItems(
       ...describe(order),
       finalAmount: seesPrices ? finalAmount : null,
       paidAmount: settled,
+      returnCredit,
       unpaidAmount: seesPrices ? unpaid : null,
+      voidedMoney: seesPrices
+        ? toVoidedMoney('supplier', -paidAmount, -settled, methodOf(order.bill_no))
+        : null,
       ...(settlementTarget && { settlementTarget }),
     };
   });

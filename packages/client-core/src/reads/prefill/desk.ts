@@ -1,7 +1,7 @@
 import type { Database, RowOf } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, DocumentPrefill, PrefillLine } from '@marwinto/shared/bridge';
-import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
+import { localDayKey } from '@marwinto/shared/calendar';
 import { DEFAULT_SKU_IDENTIFIERS } from '@marwinto/shared/sku';
 import {
   type BillKey,
@@ -14,7 +14,9 @@ import {
   SalesOrderDetail,
   ValidationError,
 } from '../../database/index.ts';
+import { queryOpeningSaleOrderPointsSummary } from '../customer-assets.ts';
 import { loadLineGoods } from '../line-goods.ts';
+import { type PaidAtOnce, readPaidWithPurchase, readPaidWithSale } from '../paid-at-once.ts';
 import { manualDiscountOf } from './sales.ts';
 
 type DetailRow = RowOf<SalesOrderDetail> | RowOf<PurchaseOrderDetail>;
@@ -38,7 +40,9 @@ export async function readSalesOrderPrefillAdmin(
     partnerId: order.customer_id || null,
     partnerName: order.customer_name,
     discountAmount: manualDiscountOf(order),
-    paymentMethod: order.payment_method || DEFAULT_PAYMENT_METHOD,
+    pointsUsed: queryOpeningSaleOrderPointsSummary(database, { tenantId, shopId, billNo }).pointsUsed,
+    ...paymentOf(readPaidWithSale(database, order)),
+    businessDay: localDayKey(order.bill_date) ?? '',
     remark: order.remark,
     lines: toPrefillLines(database, key, readLines(database, SalesOrderDetail, key)),
   };
@@ -65,10 +69,16 @@ export async function readPurchaseOrderPrefillAdmin(
     partnerId: order.supplier_id || null,
     partnerName: order.supplier_name || null,
     discountAmount: order.discount_amount,
-    paymentMethod: DEFAULT_PAYMENT_METHOD,
+    pointsUsed: 0,
+    ...paymentOf(readPaidWithPurchase(database, key)),
+    businessDay: localDayKey(order.bill_date) ?? '',
     remark: order.remark,
     lines: toPrefillLines(database, key, readLines(database, PurchaseOrderDetail, key)),
   };
+}
+
+function paymentOf({ amount: paidAmount, paymentMethod }: PaidAtOnce) {
+  return { paidAmount, paymentMethod };
 }
 
 /** A bill without current lines is copied as it was first written. */

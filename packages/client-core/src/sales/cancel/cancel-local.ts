@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import { compileCancelSaleLedger } from '@marwinto/shared/ledger';
+import { type CancelSaleLedgerInput, compileCancelSaleLedger } from '@marwinto/shared/ledger';
 import { buildPackDetailFieldsFromSnapshot } from '@marwinto/shared/pricing';
 import {
   authorizeCancelSyncWrite,
@@ -15,6 +15,7 @@ import {
   prepareCancelledLines,
 } from '../../documents/index.ts';
 import { applyCompiledLedgerToWdb, prepareCompiledStockMovementOps } from '../../finance/index.ts';
+import { readPaidWithSale } from '../../reads/index.ts';
 import { assertNoLinkedSalesExchanges } from '../../return-sources/index.ts';
 import { salesOrderDetailEvents, salesOrderEvents } from '../event-fields.ts';
 import type { TradeCancelParams } from '../trade-service.ts';
@@ -42,12 +43,13 @@ export function executeLocalSaleCancel(
     readonly writer: typeof dbWriteTransaction;
   },
 ): Promise<SalesOrder> {
-  const { billNo, tenantId, cancelledBy, reason = '', permissions = [] } = params;
+  const { billNo, tenantId, cancelledBy, reason = '', permissions = [], isReopened } = params;
   let paidWithSale = 0;
   let details: readonly SalesOrderDetail[] = [];
   let ledger: CancellationLedger | undefined;
   const ledgerOf = (order: SalesOrder, cancelledAt: Date) => {
-    ledger ??= compileCancellation(order, details, { cancelledBy, cancelledAt, paidWithSale });
+    const moneyDate = isReopened ? order.billDate : undefined;
+    ledger ??= compileCancellation(order, details, { cancelledBy, cancelledAt, paidWithSale, moneyDate });
     return ledger;
   };
   let current: SalesOrder;
@@ -63,9 +65,7 @@ export function executeLocalSaleCancel(
     beforeTransaction: (order) => {
       assertNoLinkedSalesExchanges(database, { tenantId, billNo });
       current = order;
-      const versions = eventStore.getEventHistory(SalesOrder, billNo, tenantId);
-      const opening = versions.find((version) => version.event_type === 'created');
-      paidWithSale = Math.max(0, opening?.paid_amount ?? 0);
+      paidWithSale = readPaidWithSale(database, order.raw).amount;
     },
     buildStockReturnOps: (lines, { cancelledAt }) => {
       details = lines;
@@ -89,7 +89,9 @@ export function executeLocalSaleCancel(
 function compileCancellation(
   order: SalesOrder,
   lines: readonly SalesOrderDetail[],
-  cancellation: { readonly cancelledBy: string; readonly cancelledAt: Date; readonly paidWithSale: number },
+  cancellation: Pick<CancelSaleLedgerInput, 'cancelledBy' | 'cancelledAt' | 'moneyDate'> & {
+    readonly paidWithSale: number;
+  },
 ): CancellationLedger {
   const { billNo, customerId } = order;
   if (!customerId) throw new Error(`Sales order ${billNo} is missing customerId`);
@@ -101,6 +103,7 @@ function compileCancellation(
     customerName: order.customerName ?? '',
     cancelledBy: cancellation.cancelledBy,
     cancelledAt: cancellation.cancelledAt,
+    moneyDate: cancellation.moneyDate,
     finalAmount: order.finalAmount,
     embeddedPaidAmount: cancellation.paidWithSale,
     paymentMethod: order.paymentMethod,

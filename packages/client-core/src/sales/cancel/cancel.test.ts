@@ -13,7 +13,7 @@ import { CUSTOMER, SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import { type CounterOptions, TestCounter } from '../testing/counter.ts';
 import { loadSalesOrderVoidLinkedReceiptContext } from './linked-receipts.ts';
-import { buildSalesOrderVoidSuccessMessage, executeSalesOrderVoidCascade } from './void-cascade.ts';
+import { executeSalesOrderVoidCascade } from './void-cascade.ts';
 
 const billNo = 'SO-20260101-120000-abc';
 
@@ -174,13 +174,9 @@ describe('the receipts of a voided sale', () => {
     const result = await executeSalesOrderVoidCascade({ ...cascade, canVoidLinkedReceipt: true });
     expect(voidReceipt).toHaveBeenCalledTimes(2);
     expect(result.retainedReceiptItems.map(({ sourceBillNo }) => sourceBillNo)).toEqual(['D']);
-    expect(buildSalesOrderVoidSuccessMessage(result).split('\n')).toEqual([
-      '销售单已作废。',
-      '收款单 A 已作废。',
-      '收款单 B 作废失败，请单独作废。',
-      '收款单 C 作废失败，请单独作废。',
-    ]);
+    expect(result.voidedReceiptSourceBillNos).toEqual(['A']);
+    expect(result.failedReceiptSourceBillNos).toEqual(['B', 'C']);
     const kept = await executeSalesOrderVoidCascade({ ...cascade, canVoidLinkedReceipt: false });
-    expect(buildSalesOrderVoidSuccessMessage(kept)).toBe('销售单已作废。');
+    expect(kept.retainedReceiptItems).toHaveLength(4);
   });
 });

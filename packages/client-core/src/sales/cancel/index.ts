@@ -1,2 +1,3 @@
 export * from './linked-receipts.ts';
 export * from './void-cascade.ts';
+export * from './voided-money.ts';

@@ -103,14 +103,3 @@ async function tryVoid(
     return false;
   }
 }
-
-export function buildSalesOrderVoidSuccessMessage({
-  voidedReceiptItems,
-  failedReceiptItems,
-}: Pick<SalesOrderVoidCascadeResult<unknown>, 'voidedReceiptItems' | 'failedReceiptItems'>): string {
-  return [
-    '销售单已作废。',
-    ...voidedReceiptItems.map(({ sourceBillNo }) => `收款单 ${sourceBillNo} 已作废。`),
-    ...failedReceiptItems.map(({ sourceBillNo }) => `收款单 ${sourceBillNo} 作废失败，请单独作废。`),
-  ].join('\n');
-}

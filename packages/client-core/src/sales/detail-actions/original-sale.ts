@@ -18,7 +18,11 @@ import {
   readDefaultBaseUnit,
 } from '../../reads/index.ts';
 import { loadLinkedSalesExchangeBlockers } from '../../return-sources/index.ts';
-import { loadSalesOrderVoidLinkedReceiptContext } from '../cancel/index.ts';
+import {
+  loadSalesOrderVoidLinkedReceiptContext,
+  mayVoidReceiptsOfSales,
+  readVoidedMoney,
+} from '../cancel/index.ts';
 
 export type SaleDetailScope = Pick<CatalogScope, 'tenantId' | 'shopId' | 'userId' | 'permissions'>;
 type OrderRow = RowOf<SalesOrder>;
@@ -46,8 +50,11 @@ export function readOriginalSale(
   const { tenantId, shopId } = scope;
   const billNo = order.bill_no;
   const query = { database, table: 'sales_orders', tenantId, header: order } as const;
-  const { settled, unpaid } = loadDocumentSettlementFacts({ ...query, includeEmbeddedCash: false });
+  const facts = loadDocumentSettlementFacts({ ...query, includeEmbeddedCash: false });
+  const { settled, unpaid, linkedReturnCredit: returnCredit } = facts;
   const isReturned = loadLinkedSalesExchangeBlockers(database, { tenantId, billNo }).length > 0;
+  const { items } = loadSalesOrderVoidLinkedReceiptContext({ database, tenantId, shopId, billNo });
+  const takesReceipts = mayVoidReceiptsOfSales(scope.permissions);
   const target = buildDocumentSettlementTarget('sales_orders', order, scope, unpaid, isReturned);
   return {
     billNo,
@@ -57,8 +64,12 @@ export function readOriginalSale(
     paid: order.paid_amount,
     ...(order.payment_method && { paymentMethod: order.payment_method }),
     settled,
+    returnCredit,
     ...(target && { settlementTarget: { ...target, customerId: order.customer_id } }),
-    voidLinkedReceipts: loadSalesOrderVoidLinkedReceiptContext({ database, tenantId, shopId, billNo }).items,
+    voidLinkedReceipts: items,
+    voidedMoney: readVoidedMoney(database, order, items, (receipt) =>
+      takesReceipts && receipt.scope === 'single' ? 'voided' : 'kept',
+    ),
   };
 }
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { isValidBusinessCalendarDay, localDayKey } from '../../calendar/business-day.ts';
 import { PARTNER_TYPES, PAYMENT_METHODS } from '../../vocabulary/codes.ts';
 import type { LineAllocation, SaleItem, SpecRegistration } from '../lines.ts';
 import type { PartnerRef } from '../partners.ts';
@@ -16,6 +17,13 @@ export const billNoSchema = z.string('单据编号无效').max(100, '单据编�
 export const partnerTypeSchema = z.enum(PARTNER_TYPES);
 export const paymentMethodSchema = z.enum(Object.values(PAYMENT_METHODS));
 export const nothingSchema = z.tuple([]);
+
+const WRONG_DAY = '请核对单据日期，不能晚于今天';
+
+/** The day that a document is booked on. */
+export const businessDaySchema = z
+  .string(WRONG_DAY)
+  .refine((day) => isValidBusinessCalendarDay(day) && day <= (localDayKey(new Date()) ?? ''), WRONG_DAY);
 
 /** Kept from the first try of a form to its success: without it a repetition would book twice. */
 export const clientRequestIdSchema = z

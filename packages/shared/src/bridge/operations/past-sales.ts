@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { fitsDecimalScale } from '../../money/decimal-bounds.ts';
 import { hasQuantityPrecision } from '../../money/quantity.ts';
-import type { ConfirmedExchange, OriginalSale } from '../sales.ts';
-import { amountSchema, idSchema } from './inputs.ts';
+import type { ConfirmedExchange, OriginalSale, SaleCollection } from '../sales.ts';
+import { amountSchema, idSchema, paymentMethodSchema } from './inputs.ts';
 import { recordOf } from './record.ts';
 import { read, write } from './row.ts';
 
@@ -24,7 +24,11 @@ const collectedSchema = z
 
 export const PAST_SALE_OPERATIONS = {
   lookup: read<(billNo: string) => OriginalSale>(z.tuple([billNoSchema])),
-  voidSale: write<(billNo: string) => OriginalSale>(z.tuple([billNoSchema]), { needsServer: true }),
+  /** Another sale takes the place of one that is reopened. */
+  voidSale: write<(billNo: string, isReopened?: boolean) => OriginalSale>(
+    z.tuple([billNoSchema, z.boolean().optional()]),
+    { needsServer: true },
+  ),
   previewReturn: read<(billNo: string, quantity: number) => OriginalSale>(
     z.tuple([billNoSchema, quantitySchema]),
   ),
@@ -54,11 +58,17 @@ export const PAST_SALE_OPERATIONS = {
     ]),
     { needsServer: true },
   ),
-  collect: write<
-    (billNo: string, collection: { readonly amount: number; readonly expectedUnpaid: number }) => OriginalSale
-  >(z.tuple([billNoSchema, z.object({ amount: collectedSchema, expectedUnpaid: z.number(AMOUNT) })]), {
-    needsServer: true,
-  }),
+  collect: write<(billNo: string, collection: SaleCollection) => OriginalSale>(
+    z.tuple([
+      billNoSchema,
+      recordOf<SaleCollection>({
+        amount: collectedSchema,
+        expectedUnpaid: z.number(AMOUNT),
+        paymentMethod: paymentMethodSchema.optional(),
+      }),
+    ]),
+    { needsServer: true },
+  ),
   voidReceipt: write<(billNo: string, receiptNo: string) => OriginalSale>(
     z.tuple([
       billNoSchema,

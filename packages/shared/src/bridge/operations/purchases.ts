@@ -13,6 +13,7 @@ import { documentListSchema } from './document-list.ts';
 import {
   amountSchema,
   billNoSchema,
+  businessDaySchema,
   clientRequestIdSchema,
   countSchema,
   idSchema,
@@ -33,6 +34,8 @@ const orderSchema = recordOf<PurchaseOrderInput>({
   paymentMethod: paymentMethodSchema.optional(),
   clientRequestId: clientRequestIdSchema,
   remark: textSchema.optional(),
+  businessCalendarDay: businessDaySchema.optional(),
+  replacesBillNo: billNoSchema.optional(),
 });
 
 const returnSchema = recordOf<PurchaseReturnInput>({
@@ -55,7 +58,9 @@ export const PURCHASE_OPERATIONS = {
     isRepeatable: true,
     letsCounterPass: true,
   }),
-  voidPurchaseOrder: write<(billNo: string) => void>(z.tuple([billNoSchema])),
+  voidPurchaseOrder: write<(billNo: string, isReopened?: boolean) => void>(
+    z.tuple([billNoSchema, z.boolean().optional()]),
+  ),
   createPurchaseReturn: write<(input: PurchaseReturnInput) => BookedDocument>(z.tuple([returnSchema]), {
     isRepeatable: true,
   }),

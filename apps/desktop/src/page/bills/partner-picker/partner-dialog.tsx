@@ -1,3 +1,4 @@
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
@@ -191,7 +192,7 @@ export function PartnerDialog({
                   onClick={() => select(partner)}
                 >
                   <b>{partner.name}</b>
-                  <small>{partner.phone ?? '未填写手机号'}</small>
+                  <small>{partner.phone ?? (partner.isPhoneHidden ? HIDDEN_VALUE : '未填写手机号')}</small>
                 </RecordRow>
               ))}
             </RecordList>

@@ -5,6 +5,8 @@ export interface PartnerEntry {
   readonly id: string;
   readonly name: string;
   readonly phone?: string;
+  /** He may have one that the user isn't shown. */
+  readonly isPhoneHidden?: true;
   /** Positive: the customer owes the shop. Absent while it isn't known. */
   readonly balance?: number;
   readonly storedValueBalance?: number;
@@ -12,11 +14,12 @@ export interface PartnerEntry {
 }
 
 export function partnerEntryOf(partner: AdminPartnerItem): PartnerEntry {
-  const { id, name, phone, balance, storedValueBalance, isDefaultWalkIn } = partner;
+  const { id, name, phone, isPhoneHidden, balance, storedValueBalance, isDefaultWalkIn } = partner;
   return {
     id,
     name,
     ...(phone && { phone }),
+    ...(isPhoneHidden && { isPhoneHidden }),
     balance,
     ...(storedValueBalance !== undefined && { storedValueBalance }),
     isDefaultWalkIn,
@@ -28,6 +31,7 @@ export function partnerEntryOfQuickCustomer(customer: QuickCustomer): PartnerEnt
   return {
     id,
     name: label,
+    isPhoneHidden: true,
     isDefaultWalkIn,
     ...(storedValueBalance !== undefined && { storedValueBalance }),
   };

@@ -30,7 +30,7 @@ export class DocumentCopies {
     this.retryBillNo = '';
     if (voidFirst) return await this.reopen(billNo, () => account.voidForReopen(docKind, billNo));
     try {
-      await copy(billNo, false);
+      await copy(billNo, isRetry);
     } catch (cause) {
       if (isRetry) this.failAfterVoid(billNo);
       throw cause;

@@ -1,4 +1,5 @@
 export * from './document-copies.ts';
 export * from './grouped-lines.ts';
 export * from './preorder-lines.ts';
+export * from './reopened-deal.ts';
 export * from './replace-by-copy.ts';

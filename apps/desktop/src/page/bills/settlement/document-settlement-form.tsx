@@ -1,8 +1,14 @@
-import { validateSingleDocumentSettlementInput } from '@marwinto/shared/finance';
+import {
+  MANUAL_RECEIPT_PAYMENT_METHODS,
+  validateSingleDocumentSettlementInput,
+} from '@marwinto/shared/finance';
 import { formatAmountCompact, formatAmountFixed } from '@marwinto/shared/money';
+import { formatPaymentMethodLabel, type PaymentMethod } from '@marwinto/shared/vocabulary';
 import { use, useRef, useState } from 'react';
 import {
   Button,
+  Choice,
+  type ChoiceProps,
   ConfirmationContext,
   Field,
   Notice,
@@ -13,6 +19,11 @@ import {
 import { FormRequestId } from '../../state/index.ts';
 import { confirmSettlement, type SettledPartner } from './confirm-settlement.ts';
 
+export interface DocumentPayment {
+  readonly amount: number;
+  readonly paymentMethod: PaymentMethod;
+}
+
 export interface DocumentSettlementFormProps {
   readonly direction: 'receipt' | 'payment';
   /** Whose bill it is: what he owes at all is looked at before any money is booked. */
@@ -21,17 +32,24 @@ export interface DocumentSettlementFormProps {
   readonly retail: boolean | undefined;
   readonly disabled: boolean;
   /** A retry keeps the request: the money is booked once. */
-  readonly onSubmit: (amount: number, clientRequestId: string) => void;
+  readonly onSubmit: (payment: DocumentPayment, clientRequestId: string) => void;
 }
 
 export interface DocumentSettlement {
   readonly label: string;
   /** Of the field for the amount; an empty one stands for all that is open. */
   readonly field: NumberInputProps;
+  readonly methods: Omit<ChoiceProps<PaymentMethod>, 'look'>;
   readonly action: string;
   readonly problem: string;
   readonly submit: () => void;
 }
+
+/** How one bill can be settled. */
+export const SETTLEMENT_METHODS = MANUAL_RECEIPT_PAYMENT_METHODS.map((value) => ({
+  value,
+  label: formatPaymentMethodLabel(value),
+}));
 
 /**
  * What is typed to settle one bill; its component starts afresh with each bill, by its key. What was typed stays when a
@@ -42,6 +60,7 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
   const confirm = use(ConfirmationContext);
   const isAsking = useRef(false);
   const [amount, setAmount] = useState<number | null>(null);
+  const [paymentMethod, setPaymentMethod] = useState<PaymentMethod>('cash');
   const [problem, setProblem] = useState('');
   const [request, setRequest] = useState(() => new FormRequestId());
   const [sentFor, setSentFor] = useState<number | null>(null);
@@ -69,11 +88,11 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
     isAsking.current = false;
     if (!isWanted) return;
     setSentFor(unpaid);
-    onSubmit(amount ?? unpaid, request.current);
+    onSubmit({ amount: amount ?? unpaid, paymentMethod }, request.current);
   }
 
-  const whole = isReceipt ? '现金收齐余款' : '现金付清余款';
-  const part = isReceipt ? '确认现金收款' : '确认现金付款';
+  const method = formatPaymentMethodLabel(paymentMethod);
+  const whole = `${method}${isReceipt ? '收齐' : '付清'}余款 ${formatAmountCompact(unpaid)} 元`;
   return {
     label: isReceipt ? '本次收款金额' : '本次付款金额',
     field: {
@@ -89,7 +108,13 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
         setProblem('');
       },
     },
-    action: amount === null ? `${whole} ${formatAmountCompact(unpaid)} 元` : part,
+    methods: {
+      label: isReceipt ? '收款方式' : '付款方式',
+      options: SETTLEMENT_METHODS,
+      value: paymentMethod,
+      onChange: setPaymentMethod,
+    },
+    action: amount === null ? whole : `确认${method}${isReceipt ? '收款' : '付款'}`,
     problem,
     submit: () => void submit(),
   };
@@ -97,7 +122,7 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
 
 /** Collects or pays what is open on one bill, within its record. */
 export function DocumentSettlementForm(props: DocumentSettlementFormProps) {
-  const { label, field, action, problem, submit } = useDocumentSettlement(props);
+  const { label, field, methods, action, problem, submit } = useDocumentSettlement(props);
   return (
     <>
       <Notice tone="error">{problem}</Notice>
@@ -105,6 +130,7 @@ export function DocumentSettlementForm(props: DocumentSettlementFormProps) {
         <Field label={label}>
           <NumberInput aria-label={label} {...field} />
         </Field>
+        <Choice look="filter" {...methods} />
         <Button type="submit" disabled={props.disabled}>
           {action}
         </Button>

@@ -6,6 +6,7 @@ import type {
   TimelineOptions,
   TimelinePage,
 } from '@marwinto/shared/bridge';
+import { toVoidedMoney } from '@marwinto/shared/finance';
 import { type DocumentCenterType, documentCenterTypeLabel } from '@marwinto/shared/vocabulary';
 import type { Answers } from '../../testing/scene.ts';
 
@@ -136,6 +137,7 @@ export const SALE: OriginalSale = {
   ],
   paid: 3000,
   settled: 5160,
+  returnCredit: 0,
   settlementTarget: {
     orderTable: 'sales_orders',
     orderId: 'o1',
@@ -155,6 +157,11 @@ export const SALE: OriginalSale = {
       isAlreadyVoided: false,
     },
   ],
+  voidedMoney: {
+    partnerType: 'customer',
+    atOnce: { amount: 3000, paymentMethod: 'wechat' },
+    later: [{ billNo: 'RCT-RC-20261223-092614-h8x', amount: 2160, fate: 'kept' }],
+  },
   returnQuantity: 162,
 };
 
@@ -182,7 +189,7 @@ const both = <Item extends { readonly billNo: string }>(item: Item): DocumentLis
 const purchaseOf = (billNo: string) => ({
   ...{ ...listed, billNo, supplierId: 'jinxiu', supplierName: '广州沙河锦绣制衣厂', billDate: 0 },
   ...{ totalQuantity: 50, lines: [trade('', 20), trade('藏青', 30)] },
-  ...{ finalAmount: null, paidAmount: 600, unpaidAmount: null },
+  ...{ finalAmount: null, paidAmount: 600, returnCredit: 0, unpaidAmount: null, voidedMoney: null },
 });
 
 export const HIDDEN_COSTS: Answers = { listPurchaseOrders: async (billNo) => both(purchaseOf(billNo)) };
@@ -205,6 +212,7 @@ export const ANSWERS: Answers = {
     both({
       ...purchaseOf(billNo),
       ...{ finalAmount: 2600, unpaidAmount: 2000 },
+      voidedMoney: toVoidedMoney('supplier', -600, -600, 'other'),
       settlementTarget: { orderTable: 'purchase_orders', orderId: 'p1', billNo, expectedUnpaid: 2000 },
     }),
   listPurchaseReturns: async (billNo) =>
@@ -216,8 +224,9 @@ export const ANSWERS: Answers = {
     both({
       ...{ ...listed, remark: '', billNo, customerId: 'hong', customerName: '诸暨红袖服装店', billDate: 0 },
       ...{ returnTotalAmount: 1040, outTotalAmount: 480, netAmount: -520, totalQuantity: 30 },
-      ...{ discountAmount: 0, paidAmount: -520, unpaidAmount: 0, paymentMethod: 'cash' },
+      ...{ discountAmount: 0, paidAmount: -520, returnCredit: 0, unpaidAmount: 0, paymentMethod: 'cash' },
       ...{ pointsRefunded: 5, pointsClawedBack: 12, pointsEarned: 0 },
+      voidedMoney: toVoidedMoney('customer', -520, -520, 'cash'),
       ...{ returnLines: [trade('藏青', 20)], exchangeLines: [trade('黑色', 10)] },
     }),
   listInventoryChecks: async (billNo) =>

@@ -8,6 +8,7 @@ import type {
   PurchaseReturnListItem,
   RestockReason,
 } from '@marwinto/shared/bridge';
+import { toVoidedMoney } from '@marwinto/shared/finance';
 import { findProduct, PICTURES, PRODUCTS, quoteOf } from '../../bills/testing/goods.ts';
 import type { Answers } from '../../testing/scene.ts';
 
@@ -96,7 +97,9 @@ function orderOf(
     totalQuantity,
     finalAmount: amount,
     paidAmount: 0,
+    returnCredit: 0,
     unpaidAmount: amount,
+    voidedMoney: toVoidedMoney('supplier', 0, 0, 'cash'),
     cancelled: false,
     synced: true,
     canVoid: true,
@@ -159,7 +162,10 @@ export const PREFILL: DocumentPrefill = {
   partnerId: 'zheng',
   partnerName: '石狮恒泰制衣 郑国辉',
   discountAmount: 180,
-  paymentMethod: 'cash',
+  pointsUsed: 0,
+  paidAmount: 5000,
+  paymentMethod: 'other',
+  businessDay: '2026-12-22',
   remark: '新款先上三色，剩下 20 号补齐',
   lines: [
     bought('M307', '藏青M', 10),

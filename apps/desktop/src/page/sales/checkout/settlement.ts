@@ -20,6 +20,8 @@ export interface PaymentDraft {
   readonly remark: string;
   /** A day key; empty for today. */
   readonly businessDay: string;
+  /** The voided sale whose place this one takes; empty for none. */
+  readonly replaces: string;
 }
 
 export const EMPTY_PAYMENT: Omit<PaymentDraft, 'paymentMethod'> = {
@@ -28,6 +30,7 @@ export const EMPTY_PAYMENT: Omit<PaymentDraft, 'paymentMethod'> = {
   points: null,
   remark: '',
   businessDay: '',
+  replaces: '',
 };
 
 export interface CheckoutContext {
@@ -132,5 +135,6 @@ export function buildSaleInput(
     paymentMethod: settlement.paymentMethod,
     ...(remark && { remark }),
     ...(draft.businessDay && { businessCalendarDay: draft.businessDay }),
+    ...(draft.replaces && { replacesBillNo: draft.replaces }),
   };
 }

@@ -6,6 +6,7 @@ import {
   mapOrderPrefillToCartLines,
   type PickerProduct,
   REPLACE_BY_COPY,
+  reopenedDealOf,
 } from '../../bills/index.ts';
 import type { Confirm } from '../../controls/index.ts';
 import type { Checkout } from '../checkout/checkout.ts';
@@ -27,11 +28,7 @@ export class SaleCopies {
     this.copies = new DocumentCopies({
       docKind: 'salesOrder',
       bill: checkout,
-      copy: (billNo, isReopened) =>
-        this.copySale(
-          billNo,
-          isReopened ? `原单 ${billNo} 已作废并复制重开` : `已复制销售单 ${billNo} 到开单购物车`,
-        ),
+      copy: (billNo, isReopened) => this.copySale(billNo, isReopened),
       readIsVoided: async (billNo) => (await account.lookup(billNo)).cancelled === true,
       onVoided,
     });
@@ -68,10 +65,10 @@ export class SaleCopies {
     await checkout.hold(() => desk.run('作废重开失败', () => this.copies.resume(billNo)), REOPENING);
   }
 
-  private async copySale(billNo: string, status: string): Promise<void> {
+  private async copySale(billNo: string, isReopened: boolean): Promise<void> {
     const { checkout, desk } = this;
     const prefill = await account.readOrderPrefill('salesOrder', billNo);
-    const { partnerId, partnerName, discountAmount, paymentMethod, remark } = prefill;
+    const { partnerId, partnerName, discountAmount, pointsUsed, paymentMethod, remark } = prefill;
     const previous = checkout.store.get().customer;
     const target = partnerId ?? checkout.customer?.id ?? null;
     const lines = mapOrderPrefillToCartLines(prefill, await this.productsOf(prefill)).map((line) => ({
@@ -84,8 +81,12 @@ export class SaleCopies {
       discount: discountAmount || null,
       paymentMethod: readSettlementMethod(paymentMethod),
       remark: remark ?? '',
+      ...(isReopened && {
+        ...reopenedDealOf(prefill, desk.till.get().today),
+        points: pointsUsed || null,
+      }),
     });
-    desk.setStatus(status);
+    desk.setStatus(isReopened ? `原单 ${billNo} 已作废并复制重开` : `已复制销售单 ${billNo} 到开单购物车`);
   }
 
   /** The counter holds a part of the catalogue only; without the others the copy knows the sold sizes alone. */

@@ -1,7 +1,7 @@
 import type { OriginalSale } from '@marwinto/shared/bridge';
 import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
 import { use } from 'react';
-import { leadToCorner } from '../../bills/index.ts';
+import { leadToCorner, SETTLEMENT_METHODS } from '../../bills/index.ts';
 import {
   Choice,
   ConfirmationContext,
@@ -32,7 +32,7 @@ export interface AfterSaleFootProps {
 export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootProps) {
   const confirm = use(ConfirmationContext);
   const { isBusy } = useStore(desk.store);
-  const { pieces, replacement, awaiting } = useStore(history.store);
+  const { pieces, replacement, awaiting, paymentMethod } = useStore(history.store);
   const { work, figure } = history;
   const { returnQuantity, settlementTarget, settled } = sale;
   const unpaid = settlementTarget?.expectedUnpaid ?? 0;
@@ -64,9 +64,10 @@ export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootP
     >
       {work === 'collect' && (
         <>
-          <GaugeReading label="合计">{formatGrouped(safeAdd(settled, unpaid))}</GaugeReading>
-          <GaugeReading label="已收">{formatGrouped(settled)}</GaugeReading>
-          <Gauge label="本次收款金额" span="wide">
+          <GaugeReading label={`已收 / 合计 ${formatGrouped(safeAdd(settled, unpaid))}`}>
+            {formatGrouped(settled)}
+          </GaugeReading>
+          <Gauge label="本次收款金额">
             <NumberInput
               value={figure}
               placeholder={formatGrouped(unpaid)}
@@ -75,6 +76,14 @@ export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootP
               onKeyDown={leadToCorner}
             />
           </Gauge>
+          <Choice
+            look="keys"
+            wide
+            label="收款方式"
+            options={SETTLEMENT_METHODS}
+            value={paymentMethod}
+            onChange={(method) => history.change({ paymentMethod: method })}
+          />
         </>
       )}
       {work !== 'collect' && canReturn && (

@@ -1,4 +1,5 @@
 import type { SalesExchangeListItem } from '@marwinto/shared/bridge';
+import { describeVoidedMoney } from '@marwinto/shared/finance';
 import { addQuantities, formatAmountFixed, signOf } from '@marwinto/shared/money';
 import { useEffect, useState } from 'react';
 import { DocumentSettlementForm } from '../../bills/index.ts';
@@ -132,9 +133,9 @@ function ExchangeRow({
               disabled={isBusy}
               confirmation={confirmVoid(
                 `退换货单 ${billNo}`,
-                '作废后将撤销这张退换货单对应的库存和账目变动。',
+                `作废后将撤销这张退换货单对应的库存和账目变动。${describeVoidedMoney(row.voidedMoney)}`,
               )}
-              onClick={() => records.void(billNo)}
+              onClick={() => records.void(row)}
             >
               作废
             </Button>
@@ -151,7 +152,7 @@ function ExchangeRow({
             unpaid={settlementTarget.expectedUnpaid}
             retail={confirmedRetailMode}
             disabled={isBusy}
-            onSubmit={(amount, requestId) => void records.collect(row, amount, requestId)}
+            onSubmit={(payment, requestId) => void records.collect(row, payment, requestId)}
           />
         )
       }

@@ -1,5 +1,7 @@
 import type { SalesExchangeListItem } from '@marwinto/shared/bridge';
+import { describeVoid } from '@marwinto/shared/finance';
 import { account } from '../../account.ts';
+import type { DocumentPayment } from '../../bills/index.ts';
 import { PagedList, Store } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 
@@ -32,27 +34,24 @@ export class ExchangeRecords {
     if (this.list.store.get().isRead) await this.list.refresh();
   };
 
-  void(billNo: string): void {
+  void({ billNo, voidedMoney }: SalesExchangeListItem): void {
     void this.desk.write({
       write: () => account.voidSalesExchange(billNo),
-      success: '退换货单已作废',
+      success: describeVoid('退换货单已作废', voidedMoney),
       onWritten: () => this.onVoided(billNo),
       refresh: this.refresh,
     });
   }
 
-  async collect(row: SalesExchangeListItem, amount: number, clientRequestId: string): Promise<void> {
+  async collect(
+    row: SalesExchangeListItem,
+    payment: DocumentPayment,
+    clientRequestId: string,
+  ): Promise<void> {
     const { customerId, settlementTarget: documentTarget } = row;
     if (!documentTarget) return;
     await this.desk.write({
-      write: () =>
-        account.createReceipt({
-          customerId,
-          amount,
-          clientRequestId,
-          paymentMethod: 'cash',
-          documentTarget,
-        }),
+      write: () => account.createReceipt({ customerId, ...payment, clientRequestId, documentTarget }),
       success: '退换货单收款已记账',
       onWritten: () => this.store.set({ collecting: '' }),
       refresh: this.refresh,

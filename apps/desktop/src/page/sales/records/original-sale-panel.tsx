@@ -1,5 +1,5 @@
 import type { OriginalSale, VoidLinkedReceipt } from '@marwinto/shared/bridge';
-import { describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
+import { describeReopenedMoney, describeVoidedMoney, toVoidedMoney } from '@marwinto/shared/finance';
 import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { formatShownPrice } from '../../bills/index.ts';
@@ -94,18 +94,18 @@ export function OriginalSalePanel(props: OriginalSalePanelProps) {
 }
 
 /** The row shows only what the sale got of the money. */
-function voidEffectOf({ receiptAmount, allocatedToOrderAmount }: VoidLinkedReceipt): string {
+function voidEffectOf({ receiptAmount, allocatedToOrderAmount, paymentMethod }: VoidLinkedReceipt): string {
   const [whole, part] = [receiptAmount, allocatedToOrderAmount].map((sum) => formatAmountFixed(sum));
   const more = whole === part ? '' : `整笔收款 ${whole} 元都会作废，不只是抵这张销售单的 ${part} 元。`;
-  return `${more}作废后这笔钱不再算作已收，销售单的余款随之变动。`;
+  const money = toVoidedMoney('customer', receiptAmount, receiptAmount, paymentMethod);
+  return `${more}作废后这笔钱不再算作已收，销售单的余款随之变动。${describeVoidedMoney(money)}`;
 }
 
 function SaleActions(props: OriginalSalePanelProps) {
   const { desk, history, sale, rights, onCopy } = props;
   const { canCreate, canPrint } = rights;
   const { isBusy } = useStore(desk.store);
-  const { billNo, cancelled } = sale;
-  const effect = describeSalesOrderVoidLinkedReceiptsEffect(sale.voidLinkedReceipts);
+  const { billNo, cancelled, voidedMoney } = sale;
   const voided = '作废后库存和客户账目会一并冲回。';
   const action = { variant: 'ghost', size: 'sm', disabled: isBusy } as const;
   return (
@@ -132,7 +132,7 @@ function SaleActions(props: OriginalSalePanelProps) {
       {canCreate && !cancelled && (
         <Button
           {...action}
-          confirmation={confirmReopen(`销售单 ${billNo}`, voided + effect.reopenClause)}
+          confirmation={confirmReopen(`销售单 ${billNo}`, voided + describeReopenedMoney(voidedMoney))}
           onClick={() => onCopy(billNo, true)}
         >
           作废重开
@@ -142,7 +142,7 @@ function SaleActions(props: OriginalSalePanelProps) {
         <Button
           {...action}
           variant="danger"
-          confirmation={confirmVoid(`销售单 ${billNo}`, voided + effect.confirmClause)}
+          confirmation={confirmVoid(`销售单 ${billNo}`, voided + describeVoidedMoney(voidedMoney))}
           onClick={() => history.void(sale)}
         >
           作废

@@ -42,6 +42,12 @@ describe('a search', () => {
     },
   );
 
+  it('finds the sale of a colleague, which is in no list, by the number that hers shows', async () => {
+    const desk = openDesk({ browse: async () => found() });
+    await desk.history.search('112604-w3d');
+    expect(desk.calls('lookup')).toEqual([['SO-20261223-112604-w3d']]);
+  });
+
   it.each([
     ['several without it', 'x', found(second, { ...second, billNo: 'SO-2' }), undefined],
     ['several with it', 'x', found(first, second), first.billNo],
@@ -153,13 +159,14 @@ it.each([
 });
 
 it.each([
-  [null, 3732],
-  [1000, 1000],
-])('collects %s', async (amount, expected) => {
+  [null, 3732, 'cash'],
+  [1000, 1000, 'wechat'],
+] as const)('collects %s', async (amount, expected, paymentMethod) => {
   const desk = openSale({ collect: answer });
-  desk.history.change({ work: 'collect', amount });
+  desk.history.change({ work: 'collect', amount, paymentMethod });
   await desk.history.submit();
-  expect(desk.calls('collect')).toEqual([[billNo, { amount: expected, expectedUnpaid: 3732 }]]);
+  const collection = { amount: expected, expectedUnpaid: 3732, paymentMethod };
+  expect(desk.calls('collect')).toEqual([[billNo, collection]]);
 });
 
 it('asks before it takes more than the customer owes at all, and collects once', async () => {
@@ -236,14 +243,12 @@ it('nothing is left to collect of a sale that gives way to its copy', () => {
 });
 
 it('a void tells what became of its receipts, or what went wrong with them', async () => {
-  const desk = openDesk({ voidSale: answer });
-  await desk.history.void(ORIGINAL);
-  expect(message(desk)).toBe('销售单已作废（关联独享收款已一并作废）');
-  const partly = openDesk({
-    voidSale: async () => ({ ...ORIGINAL, message: '1 笔收款未作废' }),
-  });
-  await partly.history.void(ORIGINAL);
-  expect(message(partly)).toBe('1 笔收款未作废');
+  for (const told of [{ message: '应退 ¥100.00' }, { warning: '1 笔收款作废失败' }]) {
+    const desk = openDesk({ voidSale: async () => ({ ...ORIGINAL, ...told }) });
+    await desk.history.void(ORIGINAL);
+    const { status, error } = desk.desk.store.get();
+    expect({ status, error }).toEqual({ status: told.message ?? '', error: told.warning ?? '' });
+  }
 });
 
 it('a recorded sale reads by product, in the units it was sold in', () => {

@@ -1,11 +1,12 @@
 import type { OriginalSale, ReturnQuote, SalesBrowsePage, SalesBrowseRow } from '@marwinto/shared/bridge';
-import { DEFAULT_PAYMENT_METHOD, describeSalesOrderVoidLinkedReceiptsEffect } from '@marwinto/shared/finance';
+import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
+import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
 import { confirmSettlement, type PickerProduct } from '../../bills/index.ts';
 import type { Confirm } from '../../controls/index.ts';
-import { PagedList, refreshRetailPendingOnError, Store } from '../../state/index.ts';
+import { PagedList, refreshRetailPendingOnError, reportOutcome, Store } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 
 /** What is to be done with the sale that was looked up. */
@@ -28,6 +29,7 @@ export interface SalesHistoryState {
   readonly work: AfterSale;
   /** To collect; null for all that is open. */
   readonly amount: number | null;
+  readonly paymentMethod: PaymentMethod;
   readonly pieces: number | null;
   readonly replacement: PickerProduct | null;
   /** The sale whose quote is on the screen and waits for a yes. */
@@ -38,8 +40,16 @@ export interface SalesHistoryState {
 
 type SalesPage = Omit<SalesBrowsePage, 'rows'> & { readonly items: readonly SalesBrowseRow[] };
 
-const NO_WORK = { amount: null, pieces: null, replacement: null, awaiting: '' } as const;
+const NO_WORK = {
+  amount: null,
+  paymentMethod: 'cash',
+  pieces: null,
+  replacement: null,
+  awaiting: '',
+} as const;
 const WHOLE_BILL_NO = /^[a-z]+-\d{8}-\S/i;
+/** As the list shows it, below the day. */
+const SHORT_BILL_NO = /^\d{6}-\S+$/;
 
 /** The recorded sales, and the work after one of them. */
 export class SalesHistory {
@@ -92,7 +102,9 @@ export class SalesHistory {
     return (isCollecting ? amount : pieces) ?? (isHandled ? null : (whole ?? 0));
   }
 
-  change(work: Partial<Pick<SalesHistoryState, 'work' | 'amount' | 'pieces' | 'replacement'>>): void {
+  change(
+    work: Partial<Pick<SalesHistoryState, 'work' | 'amount' | 'paymentMethod' | 'pieces' | 'replacement'>>,
+  ): void {
     // Another quantity or product needs another quote.
     this.store.set({ ...work, awaiting: '' });
   }
@@ -114,6 +126,13 @@ export class SalesHistory {
     const { items, hasMore } = this.list.store.get();
     const [only, another] = items;
     if (keyword && only && !another && !hasMore) await this.lookup(only.billNo);
+    // A colleague's sales may not be listed, but a customer brings the ticket.
+    else if (!only && SHORT_BILL_NO.test(keyword)) await this.lookup(this.billNoOfDay(keyword));
+  }
+
+  private billNoOfDay(shortNo: string): string {
+    const day = this.list.store.get().query.day || this.desk.till.get().today;
+    return `SO-${day.replaceAll('-', '')}-${shortNo}`;
   }
 
   /** A day close counts the user's own sales, whoever they went to. */
@@ -170,8 +189,7 @@ export class SalesHistory {
   }
 
   async void(sale: OriginalSale): Promise<void> {
-    const { successMessage } = describeSalesOrderVoidLinkedReceiptsEffect(sale.voidLinkedReceipts);
-    await this.write(() => account.voidSale(sale.billNo), successMessage);
+    await this.write(() => account.voidSale(sale.billNo), '销售单已作废');
   }
 
   async voidReceipt(sale: OriginalSale, receiptNo: string): Promise<void> {
@@ -198,11 +216,14 @@ export class SalesHistory {
     if (!settlementTarget) return;
     const { customerId, expectedUnpaid } = settlementTarget;
     const amount = this.figure ?? expectedUnpaid;
+    const { paymentMethod } = this.store.get();
     const customer = { id: customerId, name: customerName };
     this.isAsking = true;
     const isWanted = await confirmSettlement(confirm, 'receipt', customer, amount);
     this.isAsking = false;
-    if (isWanted) await this.write(() => account.collect(billNo, { amount, expectedUnpaid }), '收款已记账');
+    if (!isWanted) return;
+    const collection = { amount, expectedUnpaid, paymentMethod };
+    await this.write(() => account.collect(billNo, collection), '收款已记账');
   }
 
   private async preview({ billNo, returnQuantity }: OriginalSale): Promise<void> {
@@ -253,7 +274,7 @@ export class SalesHistory {
       async () => {
         const original = await call();
         if (turn === this.turn) this.store.set({ original });
-        desk.setStatus(original.message || success);
+        reportOutcome(desk, original, success);
       },
       {
         onFailure: async (cause) => {

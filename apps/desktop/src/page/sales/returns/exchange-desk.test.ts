@@ -3,6 +3,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { fromAdminProduct } from '../../bills/index.ts';
 import { findProduct } from '../../bills/testing/goods.ts';
 import { openDesk, settled, type TestDesk } from '../testing/desk.ts';
+import { exchangeRow } from '../testing/records.ts';
 import type { ExchangeDraft } from './exchange-desk.ts';
 
 const BOOKED = { billNo: 'EX-1' };
@@ -89,7 +90,7 @@ describe('an exchange', () => {
     await fill(desk, ['W66'], ['T118']);
     await desk.exchange.submitDualExchange();
     const { booked } = desk.exchange.store.get();
-    desk.records.void(BOOKED.billNo);
+    desk.records.void(exchangeRow({ billNo: BOOKED.billNo }));
     await settled();
     expect([booked?.paidAmount, desk.exchange.store.get().booked]).toEqual([104.5, null]);
   });

@@ -49,7 +49,10 @@ export const PREFILL: DocumentPrefill = {
   partnerId: 'chen',
   partnerName: '杭州丽人坊 陈秀兰',
   discountAmount: 200,
+  pointsUsed: 0,
+  paidAmount: 10_000,
   paymentMethod: 'wechat',
+  businessDay: '2026-12-22',
   remark: '周五德邦到付',
   lines: SOLD.flatMap(linesOf),
 };

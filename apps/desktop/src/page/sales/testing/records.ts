@@ -6,6 +6,7 @@ import type {
   SalesBrowseRow,
   SalesExchangeListItem,
 } from '@marwinto/shared/bridge';
+import { toVoidedMoney } from '@marwinto/shared/finance';
 import { PREFILL } from './documents.ts';
 
 const sale = (billNo: string, customer: string, amount: number, unpaid = 0): SalesBrowseRow => ({
@@ -49,6 +50,7 @@ export const ORIGINAL: OriginalSale = {
   lines: PREFILL.lines.slice(3, 22).map((line) => ({ ...line, code: line.productCode })),
   paid: 0,
   settled: 5000,
+  returnCredit: 0,
   settlementTarget: {
     orderTable: 'sales_orders',
     orderId: 'o1',
@@ -69,6 +71,11 @@ export const ORIGINAL: OriginalSale = {
       isAlreadyVoided: false,
     },
   ],
+  voidedMoney: {
+    partnerType: 'customer',
+    atOnce: { amount: 0, paymentMethod: 'wechat' },
+    later: [{ billNo: 'RC-20261223-112731-a4v', amount: 5000, paymentMethod: 'wechat', fate: 'voided' }],
+  },
   returnQuantity: 90,
 };
 
@@ -131,6 +138,8 @@ export function exchangeRow(different: Partial<SalesExchangeListItem>): SalesExc
     returnTotalAmount: 340,
     outTotalAmount: 436,
     netAmount: 96,
+    returnCredit: 0,
+    voidedMoney: toVoidedMoney('customer', 0, 0, 'cash'),
     totalQuantity: 9,
     discountAmount: 0,
     paidAmount: 0,

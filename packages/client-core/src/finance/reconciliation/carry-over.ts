@@ -1,0 +1,79 @@
+import { type Database, generateId } from '@marwinto/object-store';
+import type { SettlementOrderTable } from '@marwinto/shared/finance';
+import { safeAdd } from '@marwinto/shared/money';
+import { dbWriteTransaction } from '../../database/index.ts';
+import {
+  directionOf,
+  findLatestSettledDocument,
+  loadOrderSettlementBreakdowns,
+  loadSourceRemainingCapacities,
+  SETTLED_DOCUMENTS,
+  type SettledDocument,
+} from '../../reads/index.ts';
+import {
+  buildChainedAllocationOps,
+  type ChainedAllocationItem,
+  readAllocationStates,
+} from '../allocation-targets.ts';
+import { authorizeMoneyWrite, type MoneyAccess, type MoneyUser } from '../money-access.ts';
+
+export interface Succession {
+  readonly table: Exclude<SettlementOrderTable, 'sales_exchanges'>;
+  /** The voided document. */
+  readonly from: string;
+  /** The one that has taken its place. */
+  readonly to: string;
+}
+
+/** Money that a voided document was paid with later goes on to the one in its place. A second time does nothing. */
+export async function carryOverSettlements(
+  { database, offlineWrites }: Pick<MoneyAccess, 'database' | 'offlineWrites'>,
+  params: MoneyUser & Succession,
+): Promise<void> {
+  const { table, operatedBy } = params;
+  const permit = await offlineWrites.assertOfflineWriteAllowed(
+    directionOf(table) === 'receipt' ? 'finance.receipt.allocate' : 'finance.payment.allocate',
+  );
+  await dbWriteTransaction(database, {
+    read: () => readSuccessor(database, params),
+    authority: authorizeMoneyWrite(permit, params),
+    writeSync: (items, transaction) =>
+      transaction.add(
+        buildChainedAllocationOps({ database, table, items, operatedBy, operationId: generateId() }),
+      ),
+  });
+}
+
+function readSuccessor(
+  database: Database,
+  { tenantId, shopId, table, from, to }: MoneyUser & Succession,
+): ChainedAllocationItem[] {
+  const find = (billNo: string) => findLatestSettledDocument(database, table, { tenantId, billNo });
+  const [old, successor] = [find(from), find(to)];
+  if (!old?.isCancelled || !successor) return [];
+  // It may have been opened anew because it was somebody else's.
+  const partnerOf = ({ raw }: SettledDocument) => Reflect.get(raw, SETTLED_DOCUMENTS[table].partnerColumn);
+  const partnerId = partnerOf(old);
+  if (partnerId !== partnerOf(successor)) return [];
+
+  const linked = loadOrderSettlementBreakdowns({ database, tenantId, table, billNos: [from] });
+  const allocations = linked.get(from)?.linkedAllocations ?? [];
+  const idle = loadSourceRemainingCapacities({
+    database,
+    tenantId,
+    direction: directionOf(table),
+    sourceBillNos: allocations.map(({ sourceBillNo }) => sourceBillNo),
+  });
+  const steps = allocations.map(({ sourceBillNo, amount }) => ({
+    sourceBillNo,
+    amount: Math.min(amount, idle.get(sourceBillNo) ?? 0),
+  }));
+  const allocatedAmount = safeAdd(...steps.map(({ amount }) => amount));
+  return readAllocationStates({
+    database,
+    table,
+    tenantId,
+    allocations: [{ id: successor.id, billNo: to, allocatedAmount }],
+    expectedScope: { shopId, partnerId },
+  }).map(({ currentState, effectivePaidAmount }) => ({ currentState, effectivePaidAmount, steps }));
+}

@@ -1,0 +1,98 @@
+import { safeAdd, safeSubtract, toCents } from '../money/amount.ts';
+import { formatCurrencyFixed } from '../money/display.ts';
+import { formatSalesSettlementMethod } from '../retail/settlement.ts';
+import type { PartnerType } from '../vocabulary/codes.ts';
+
+export interface PaidByMethod {
+  /** Negative where the shop has paid. */
+  readonly amount: number;
+  /** Absent where nobody is paid back. */
+  readonly paymentMethod?: string | null | undefined;
+}
+
+/** Money that has come for a document later. */
+export interface LaterMoney extends PaidByMethod {
+  /** Empty where several are told as one sum. */
+  readonly billNo: string;
+  /** What its document's void makes of it: money that has paid for other things too, or that isn't the user's to void, stays. */
+  readonly fate: 'voided' | 'kept' | 'failed';
+}
+
+/** What the void of a document means for the money that has moved with it. */
+export interface VoidedMoney {
+  readonly partnerType: PartnerType;
+  /** With the document itself: it always goes back. */
+  readonly atOnce: PaidByMethod;
+  readonly later: readonly LaterMoney[];
+}
+
+/** Of a document that is listed: what has settled it since is known as one sum. */
+export function toVoidedMoney(
+  partnerType: PartnerType,
+  paidAtOnce: number,
+  settled: number,
+  paymentMethod: string | null | undefined,
+): VoidedMoney {
+  const later = safeSubtract(settled, paidAtOnce);
+  return {
+    partnerType,
+    atOnce: { amount: paidAtOnce, paymentMethod },
+    later: toCents(later) === 0 ? [] : [{ billNo: '', amount: later, fate: 'kept' }],
+  };
+}
+
+/** Says who gets how much back, and how, and what becomes of the rest: in the question before a void and in its answer. */
+export function describeVoidedMoney(money: VoidedMoney | null | undefined): string {
+  if (!money) return '';
+  const { partnerType, atOnce, later } = money;
+  const ofFate = (fate: LaterMoney['fate']) => later.filter((money) => money.fate === fate);
+  const voided = ofFate('voided');
+  const back = [atOnce, ...voided];
+  const credit = partnerType === 'customer' ? '客户预收款' : '预付款';
+  return [
+    sentence('应退 ', sumsByMethod(back, 1)),
+    sentence('应收回 ', sumsByMethod(back, -1)),
+    sentence(
+      '收款单 ',
+      voided.map(({ billNo }) => billNo),
+      ' 一并作废',
+    ),
+    sentence('', ofFate('kept').map(shareOf), ` 留作${credit}`),
+    sentence('', ofFate('failed').map(shareOf), ` 作废失败，暂时留作${credit}，请单独作废`),
+  ].join('');
+}
+
+/** Tells that a document is void, and what that means for its money. */
+export function describeVoid(done: string, money: VoidedMoney | null | undefined): string {
+  const moved = describeVoidedMoney(money);
+  return moved ? `${done}。${moved}` : done;
+}
+
+/** The money of a document that another one takes the place of: nobody is paid back, and nobody pays again. */
+export function describeReopenedMoney(money: VoidedMoney | null): string {
+  if (!money) return '';
+  const { partnerType, atOnce, later } = money;
+  const paid = safeAdd(atOnce.amount, ...later.map(({ amount }) => amount));
+  if (toCents(paid) === 0) return '';
+  return `原单已${partnerType === 'customer' ? '收' : '付'} ${formatSum(paid)}，重开后接着算。`;
+}
+
+function sumsByMethod(money: readonly PaidByMethod[], sign: 1 | -1): string[] {
+  const ofSign = money.filter(({ amount }) => toCents(amount) * sign > 0);
+  const groups = Map.groupBy(ofSign, ({ paymentMethod }) => paymentMethod);
+  return Array.from(
+    groups,
+    ([method, group]) =>
+      `${formatSum(safeAdd(...group.map(({ amount }) => amount)))}（${formatSalesSettlementMethod(method)}）`,
+  );
+}
+
+function shareOf({ billNo, amount }: LaterMoney): string {
+  return `${billNo ? `收款单 ${billNo} 的` : '后来结的'} ${formatSum(amount)}`;
+}
+
+const formatSum = (amount: number): string => formatCurrencyFixed(Math.abs(amount), { grouping: true });
+
+function sentence(before: string, facts: readonly string[], after = ''): string {
+  return facts.length > 0 ? `${before}${facts.join('、')}${after}。` : '';
+}
