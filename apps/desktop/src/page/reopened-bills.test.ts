@@ -39,8 +39,14 @@ interface Form {
 const yes = async () => true;
 
 /** The program is ended over the new bill, and started again. */
-function restart<Draft>(form: { readonly draft: Draft | null; resume(draft: Draft): void }): void {
-  if (form.draft) form.resume(JSON.parse(JSON.stringify(form.draft)));
+function restart<Draft>(form: {
+  readonly draft: Draft | null;
+  readonly life: { startAfresh(): void };
+  resume(draft: Draft): void;
+}): void {
+  const written = JSON.stringify(form.draft);
+  form.life.startAfresh();
+  form.resume(JSON.parse(written));
 }
 
 const today = localDayKey(new Date()) ?? '';
