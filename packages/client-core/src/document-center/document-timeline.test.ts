@@ -21,8 +21,8 @@ import {
 import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
+import { listExpensesPage, listManualReceiptsPage } from '../finance/index.ts';
 import { OperationLogService } from '../master-data/index.ts';
-import { listExpensesPage, listManualReceiptsPage } from '../reads/index.ts';
 import { listDocumentTimelineAdmin } from './document-timeline.ts';
 import { listOperationLogsAdmin, listOperatorNames } from './operation-logs.ts';
 

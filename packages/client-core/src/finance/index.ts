@@ -2,6 +2,8 @@ export * from './allocation-rows.ts';
 export * from './allocation-targets.ts';
 export * from './commands/index.ts';
 export * from './document-settlement/index.ts';
+export * from './finance-document.ts';
+export * from './finance-documents.ts';
 export * from './flow-builders/index.ts';
 export * from './ledger-writer.ts';
 export type { MoneyAccess, MoneyUser } from './money-access.ts';

@@ -1,8 +1,8 @@
 import { measureEach, report } from '@marwinto/tools/bench';
 import { openShop } from '@marwinto/tools/shop';
+import { readPartnerProductRanking, readPartnerStatement } from '../partner-reports/index.ts';
 import { listPartnersPageForAdmin } from '../partners/index.ts';
 import { PartnerAccountProjectionService } from '../projections/index.ts';
-import { readPartnerProductRanking, readPartnerStatement } from '../reads/index.ts';
 import { readDocumentDebt } from './document-debt.ts';
 import { PartnerReportService } from './service.ts';
 

@@ -1,5 +1,6 @@
 import { type Measured, measureEach, report } from '@marwinto/tools/bench';
 import { openShop } from '@marwinto/tools/shop';
+import { browseSales } from '../sales/index.ts';
 import {
   type BaseOrderListOptions,
   buildBaseOrderListQuery,
@@ -13,7 +14,6 @@ import {
   type DocumentListQuery,
 } from './document-queries.ts';
 import { fetchDocumentListPage } from './documents.ts';
-import { browseSales } from './sales-browse.ts';
 
 /** The pages that staff leaf through and search, in a shop with years of history. */
 

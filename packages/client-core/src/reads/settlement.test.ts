@@ -13,10 +13,10 @@ import { storeCurrentRows } from '../documents/testing/rows.ts';
 import {
   loadPartnerUnsettledOrderCandidates,
   readCustomerReturnCreditAllocations,
+  readFinancialDocument,
 } from '../finance/index.ts';
 import { TestDesk } from '../finance/testing/desk.ts';
 import { loadAttachedSettlementLedgerRows, loadOrderDecoupledNetMap } from './allocations.ts';
-import { readFinancialDocument } from './finance-document.ts';
 import { loadReversibleCashReceipts, loadSaleReceiptHistory } from './receipts.ts';
 import { fetchLiveHeads } from './settled-documents.ts';
 import {

@@ -13,9 +13,12 @@ import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { listDocumentTimelineAdmin } from '../document-center/index.ts';
 import { MANAGER, OTHER_MANAGER } from '../inventory/testing/index.ts';
-import { PartnerReportService } from '../partner-reports/index.ts';
+import {
+  PartnerReportService,
+  readPartnerProductRanking,
+  readPartnerStatement,
+} from '../partner-reports/index.ts';
 import { listPartnersPageForAdmin } from '../partners/index.ts';
-import { readPartnerProductRanking, readPartnerStatement } from '../reads/index.ts';
 import {
   getProductPurchaseRanking,
   getProductSalesRanking,

@@ -8,5 +8,6 @@ export * from './ledger-line.ts';
 export type { SalesNewProductDraft, SalesProductCatalogDraft } from './new-product-drafts/index.ts';
 export type { AcceptedSale, CancelledSale } from './online-sale.ts';
 export * from './preorder-checkout.ts';
+export { browseSales } from './sales-browse.ts';
 export * from './sales-order-service.ts';
 export * from './trade-service.ts';

@@ -1,10 +1,7 @@
 import { findLatestHeaderByBillNo, SalesOrder } from '@marwinto/client-core/database';
 import { ensureStatementShareReady, ensureTicketShareReady } from '@marwinto/client-core/document-center';
-import {
-  assertMayViewStatement,
-  readPurchaseOrderPrefillAdmin,
-  readSalesOrderPrefillAdmin,
-} from '@marwinto/client-core/reads';
+import { assertMayViewStatement } from '@marwinto/client-core/partner-reports';
+import { readPurchaseOrderPrefillAdmin, readSalesOrderPrefillAdmin } from '@marwinto/client-core/reads';
 import { readTodayDashboard } from '@marwinto/client-core/reports';
 import { assertNoPendingChanges } from '@marwinto/client-core/sync';
 import { assertMayViewTicket, readDocumentTicket } from './document-tickets.ts';

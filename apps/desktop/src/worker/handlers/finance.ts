@@ -7,21 +7,19 @@ import {
   executeFinanceWriteCommand,
   executePartnerBackfillReconciliation,
   type FinanceWriteAction,
+  listExpensesPage,
+  listManualPaymentsPage,
+  listManualReceiptsPage,
   loadPartnerReconciliationSnapshot,
   loadPartnerUnsettledOrderCandidates,
   OpeningBalanceAdjustmentService,
+  readFinancialDocument,
 } from '@marwinto/client-core/finance';
 import {
   adjustPartnerOpeningBalanceAdmin,
   readPartnerOpeningBalanceAdmin,
 } from '@marwinto/client-core/master-data';
-import {
-  listExpensesPage,
-  listManualPaymentsPage,
-  listManualReceiptsPage,
-  queryPartnerAccountBalance,
-  readFinancialDocument,
-} from '@marwinto/client-core/reads';
+import { queryPartnerAccountBalance } from '@marwinto/client-core/reads';
 import { resolveReportShopScope } from '@marwinto/client-core/reports';
 import { confirmedRetailMode } from '@marwinto/client-core/tenant-settings';
 import { matchesPermission } from '@marwinto/shared/access';

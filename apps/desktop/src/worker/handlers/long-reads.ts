@@ -4,7 +4,7 @@ import {
   listOperatorNames,
 } from '@marwinto/client-core/document-center';
 import { matchPurchaseImage } from '@marwinto/client-core/ocr';
-import { readPartnerProductRanking, readPartnerStatement } from '@marwinto/client-core/reads';
+import { readPartnerProductRanking, readPartnerStatement } from '@marwinto/client-core/partner-reports';
 import {
   type ReportRuntime,
   readBusinessReports,

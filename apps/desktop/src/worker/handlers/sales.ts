@@ -7,8 +7,9 @@ import {
 import { loadPartnerProductQuote, loadSaleProductQuoteBatch } from '@marwinto/client-core/partner-reports';
 import { listFinancePartners, searchQuickCatalog } from '@marwinto/client-core/partners';
 import { listProductsForAdmin } from '@marwinto/client-core/products';
-import { browseSales, mayPickPartners, mayViewPhones } from '@marwinto/client-core/reads';
+import { mayPickPartners, mayViewPhones } from '@marwinto/client-core/reads';
 import {
+  browseSales,
   executeSalesOrderDetailAction,
   finishAttempt,
   preparePreorderCheckoutInput,

@@ -17,10 +17,14 @@ import { type CustomerAssetPeriod, describePartnerBalanceDisplay } from '@marwin
 import { type StatementAmountImpact, signedAmount } from '@marwinto/shared/statements';
 import { formatUnifiedQuantityTotal, resolveUnifiedQuantityTotalUnit } from '@marwinto/shared/units';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { findAccountHolder } from './account-holders.ts';
-import { resolveAdminDayRange } from './document-window.ts';
-import { fetchProductPackContextsBatch, readDefaultBaseUnit } from './pack-contexts.ts';
-import { mayViewPartnerAccounts, PARTNER_NOUNS } from './partner-access.ts';
+import {
+  fetchProductPackContextsBatch,
+  findAccountHolder,
+  mayViewPartnerAccounts,
+  PARTNER_NOUNS,
+  readDefaultBaseUnit,
+  resolveAdminDayRange,
+} from '../reads/index.ts';
 
 /** What happened on a partner's account at one moment. */
 export interface ReportedStatementItem

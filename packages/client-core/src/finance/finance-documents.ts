@@ -19,17 +19,17 @@ import type { SettlementDirection } from '@marwinto/shared/tables';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { canPerformSyncWrite } from '@marwinto/shared/write-policy';
 import type { Expense, Payment, Receipt } from '../database/index.ts';
-import { readDeskListPage } from './desk-lists.ts';
 import {
   buildExpenseListQuery,
   buildPaymentListQuery,
   buildReceiptListQuery,
   type DocumentListQuery,
+  loadSourceNetAllocations,
   type MoneyListOptions,
-} from './document-queries.ts';
-import { resolveAdminDayRange } from './document-window.ts';
-import { projectCurrentBusinessRows } from './effective-rows.ts';
-import { loadSourceNetAllocations } from './settlement-facts.ts';
+  projectCurrentBusinessRows,
+  readDeskListPage,
+  resolveAdminDayRange,
+} from '../reads/index.ts';
 
 const { MANUAL_RECEIPT, MANUAL_PAYMENT } = REFERENCE_TYPES;
 

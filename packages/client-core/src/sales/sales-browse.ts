@@ -13,12 +13,17 @@ import { safeAdd } from '@marwinto/shared/money';
 import { STORED_VALUE_METHOD } from '@marwinto/shared/retail';
 import { PAYMENT_METHODS } from '@marwinto/shared/vocabulary';
 import { type SalesOrder, ValidationError } from '../database/index.ts';
-import { loadOrderDecoupledNetMap } from './allocations.ts';
-import { buildBaseOrderListQuery } from './document-queries.ts';
-import { buildDocumentListSourceSql, type DocumentListFilter } from './document-sql.ts';
-import { DOCUMENT_LIST_PAGE_SIZE, fetchDocumentListPage } from './documents.ts';
-import { isCancelledRow } from './settled-documents.ts';
-import { loadDocumentSettlementFactsBatch, type SettlementFactsWithUnpaid } from './settlement-facts.ts';
+import {
+  buildBaseOrderListQuery,
+  buildDocumentListSourceSql,
+  DOCUMENT_LIST_PAGE_SIZE,
+  type DocumentListFilter,
+  fetchDocumentListPage,
+  isCancelledRow,
+  loadDocumentSettlementFactsBatch,
+  loadOrderDecoupledNetMap,
+  type SettlementFactsWithUnpaid,
+} from '../reads/index.ts';
 
 /** The sales of some days, the newest first, and for a cashier who closes the day the sums of her own. */
 export async function browseSales(
