@@ -22,10 +22,10 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
   let soldShirts: string;
 
   beforeAll(async () => {
+    printer = await ReceiptPrinter.start();
     business = await openBusiness();
     ({ page, user } = business);
     otherTill = await business.server.signInElsewhere(CLERK);
-    printer = await ReceiptPrinter.start('127.0.0.2');
     await printer.connect(user);
     await user.openCounter();
   });

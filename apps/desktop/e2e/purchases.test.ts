@@ -23,10 +23,10 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
   let billNo: string;
 
   beforeAll(async () => {
+    printer = await ReceiptPrinter.start();
     business = await openBusiness();
     ({ page, user } = business);
     otherTill = await business.server.signInElsewhere(CLERK);
-    printer = await ReceiptPrinter.start('127.0.0.3');
     await printer.connect(user);
     // Nobody has entered what it costs.
     await user.ask('saveProduct', {

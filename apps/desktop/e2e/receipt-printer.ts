@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:net';
 import type { User } from './user.ts';
@@ -5,24 +6,26 @@ import type { User } from './user.ts';
 /** Where receipt printers listen. */
 const PORT = 9100;
 
-/** A receipt printer in the shop's network. Tests run side by side, so each has a printer at an address of its own. */
+/**
+ * A receipt printer in the shop's network. Tests run side by side, in several checkouts too, so each has a printer at an
+ * address of its own: loopback has millions of them.
+ */
 export class ReceiptPrinter {
   /** What has come out, as it was sent. */
   readonly tickets: Buffer[] = [];
-  readonly host: string;
+  readonly host = `127.${randomInt(1, 255)}.${randomInt(256)}.${randomInt(1, 255)}`;
   private readonly server: Server;
 
-  private constructor(host: string) {
-    this.host = host;
+  private constructor() {
     this.server = createServer((socket) => {
       const parts: Buffer[] = [];
       socket.on('data', (part) => parts.push(part)).on('end', () => this.tickets.push(Buffer.concat(parts)));
     });
   }
 
-  static async start(host: string): Promise<ReceiptPrinter> {
-    const printer = new ReceiptPrinter(host);
-    await once(printer.server.listen(PORT, host), 'listening');
+  static async start(): Promise<ReceiptPrinter> {
+    const printer = new ReceiptPrinter();
+    await once(printer.server.listen(PORT, printer.host), 'listening');
     return printer;
   }
 

@@ -22,7 +22,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
   let cashier: User;
 
   beforeAll(async () => {
-    printer = await ReceiptPrinter.start('127.0.0.4');
+    printer = await ReceiptPrinter.start();
     business = await openBusiness({ empty: true });
     ({ page, user: owner } = business);
     till = await startApplication(counter, '--server', business.server.address);

@@ -83,6 +83,9 @@ it('finds what is left of goods that are no longer sold, and lets it be counted,
   await room.transfer([{ productBusinessId: old, quantity: 1 }]);
   await room.sendBack([{ productBusinessId: old, quantity: 1, unitPrice: 10 }]);
   expect(await room.stockOf(room.skuOf(old))).toBe(2);
+  // More has left than there was: somebody has to count them.
+  await room.sendBack([{ productBusinessId: old, quantity: 3, unitPrice: 10 }]);
+  expect(await idsOf('旧款')).toEqual([old]);
 
   await catalogue.database.write(() => {
     const [head] = database.collection(Product).query(eq('business_id', old), eq('is_latest', true)).models();

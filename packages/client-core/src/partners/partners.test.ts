@@ -15,6 +15,7 @@ import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { OperationLogService } from '../master-data/index.ts';
 import { TestCatalogue } from '../products/testing/catalogue.ts';
 import { PartnerAccountProjectionService } from '../projections/index.ts';
+import { billGoodsFilters, type ProductSearchFilters } from '../search/index.ts';
 import { confirmRetailSettlement } from '../tenant-settings/index.ts';
 import { CustomerService } from './customers.ts';
 import { listFinancePartners, listPartnersPageForAdmin } from './partner-list.ts';
@@ -330,6 +331,17 @@ it('offers goods on sale and customers at the counter', async () => {
   ]);
   const found = await searchQuickCatalog(database, TENANT, 'lisi');
   expect(found).toEqual({ products: [], customers: [{ id: expect.any(String), label: '李四' }] });
+});
+
+it('offers what is left of goods that were taken off sale where a bill takes them', async () => {
+  const { database } = catalogue;
+  const productId = await catalogue.addProduct('A1', { status: 'inactive' });
+  const find = async (goods?: ProductSearchFilters) =>
+    (await searchQuickCatalog(database, TENANT, 'a1', { shopId: SHOP, goods })).products.map(({ id }) => id);
+  expect([await find(), await find(billGoodsFilters(false, { withRemainders: true }))]).toEqual([
+    [],
+    [productId],
+  ]);
 });
 
 it('offers the walk-in customer while the balances are not ready, however many are newer', async () => {

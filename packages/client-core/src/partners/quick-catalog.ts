@@ -5,6 +5,7 @@ import { resolveProductMeasureUnit } from '@marwinto/shared/units';
 import { Customer } from '../database/index.ts';
 import { queryCustomerAssetBalancesByCustomerIds, resolveStoredProductIdentity } from '../reads/index.ts';
 import {
+  billGoodsFilters,
   fetchProductsByOrderedBusinessIds,
   type ProductSearchFilters,
   type ProductSearchOptions,
@@ -19,6 +20,8 @@ export interface QuickCatalogOptions {
   /** The shop whose stock and stored value count. */
   readonly shopId?: string | undefined;
   readonly allowPhoneSearch?: boolean | undefined;
+  /** Those on sale, unless the bill takes others too. */
+  readonly goods?: ProductSearchFilters | undefined;
 }
 
 interface NamedPartner {
@@ -30,15 +33,15 @@ interface NamedPartner {
 /** An older name of the walk-in customer. */
 const FORMER_WALK_IN_NAME = '散客';
 
-/** The goods on sale and the customers that the counter offers for a keyword, or without one. */
+/** The goods and the customers that the counter offers for a keyword, or without one. */
 export async function searchQuickCatalog(
   database: Database,
   tenantId: string,
   rawKeyword: string,
-  { limit = 30, shopId, allowPhoneSearch }: QuickCatalogOptions = {},
+  { limit = 30, shopId, allowPhoneSearch, goods = billGoodsFilters(false) }: QuickCatalogOptions = {},
 ): Promise<QuickCatalog> {
   const keyword = rawKeyword.trim();
-  const products = await searchProducts(database, tenantId, keyword, limit, shopId);
+  const products = await searchProducts(database, tenantId, { keyword, limit, shopId }, goods);
   const customers = shopId
     ? searchShopCustomers(database, tenantId, keyword, limit, shopId, allowPhoneSearch)
     : searchCustomers(database, tenantId, keyword, limit, allowPhoneSearch).map(toCustomer);
@@ -48,15 +51,13 @@ export async function searchQuickCatalog(
 async function searchProducts(
   database: Database,
   tenantId: string,
-  keyword: string,
-  limit: number,
-  shopId?: string,
+  options: ProductSearchOptions & { readonly limit: number },
+  filters: ProductSearchFilters,
 ): Promise<QuickProduct[]> {
   const search = new ProductSearchService(database, tenantId);
-  const filters = { status: 'active', browseAll: true };
-  const ids = keyword
-    ? await findProductIds(search, { keyword, shopId, limit }, filters)
-    : search.listNewestBusinessIds(filters, limit);
+  const ids = options.keyword
+    ? await findProductIds(search, options, filters)
+    : search.listNewestBusinessIds(filters, options.limit, options.shopId);
   return fetchProductsByOrderedBusinessIds(search.searchContext, ids).map((product) => {
     const unit = resolveProductMeasureUnit({ measureUnit: product.measure_unit });
     return {

@@ -1,4 +1,5 @@
 import { type Database, eq, type RowOf } from '@marwinto/object-store';
+import type { BillGoods } from '@marwinto/shared/bridge';
 import { isOneOf } from '@marwinto/shared/text';
 import { type Product, ProductSupplier } from '../database/index.ts';
 import { fetchProductsByBusinessIds } from '../reads/index.ts';
@@ -66,13 +67,16 @@ export function resolveProductQueryScope(
   };
 }
 
-/** Last year's goods that still hang in the shop. */
+/** Last year's goods that still hang in the shop, or that somebody has to count. */
 function readRemainders(
   { database, tenantId }: ProductSearchContext,
   shopId: string | undefined = '',
 ): ReadonlySet<string> {
-  const filters = { status: 'inactive' };
-  return new Set(queryInStockProductBusinessIds(database, { tenantId, shopId, filters }));
+  const scope = { tenantId, shopId, filters: { status: 'inactive' } };
+  return new Set([
+    ...queryInStockProductBusinessIds(database, scope),
+    ...queryInStockProductBusinessIds(database, { ...scope, isOversold: true }),
+  ]);
 }
 
 /** An empty list of wanted products allows none, unlike a missing one. */
@@ -170,6 +174,16 @@ export function toInStockProductQueryFilters(filters: ProductSearchFilters = {})
 /** What a shop may have, to be counted, moved or sent back. A blind count doesn't tell what is left of which goods. */
 export function shopGoodsFilters(seesStock: boolean): ProductSearchFilters {
   return { browseAll: true, ...(seesStock && { status: 'active', withRemainders: true }) };
+}
+
+/** The goods that a bill may take. Who may not see the stock can't filter by it. */
+export function billGoodsFilters(
+  seesStock: boolean,
+  { onlyWithStock = false, withRemainders, withOffSale }: BillGoods = {},
+): ProductSearchFilters {
+  if (withOffSale) return { browseAll: true };
+  if (withRemainders) return shopGoodsFilters(seesStock);
+  return { status: 'active', browseAll: true, onlyWithStock: onlyWithStock && seesStock };
 }
 
 const PRODUCT_ARCHIVE_STATUSES = ['active', 'inactive'] as const;

@@ -12,12 +12,14 @@ async function openStockedShop() {
     { code: 'b', created_at: 7, category_id: 'skirts' },
     { code: 'even', specs: ['红/M', '蓝/M'] },
     { code: 'kilos', created_at: 9, measure_unit: 'kg', status: 'inactive' },
+    { code: 'oversold' },
     { code: 'none' },
   );
   for (const code of ['a', 'b', 'c']) await shop.move(`${code} 均色/均码`, 2);
   await shop.move('even 红/M', 5);
   await shop.move('even 蓝/M', -5);
   await shop.move('kilos 均色/均码', 0.5);
+  await shop.move('oversold 均色/均码', -1);
   return shop.database;
 }
 
@@ -40,6 +42,7 @@ describe('the products in stock', () => {
           supplierProductIds: new Set(['b', 'c']),
         }),
         nobody: only({ supplierProductIds: new Set() }),
+        oversold: only({ isOversold: true }),
         total: queryShopTotalStockSummary(database, TENANT, SHOP),
       };
     };
@@ -54,7 +57,8 @@ describe('the products in stock', () => {
       categories: ['a', 'b'],
       candidates: ['b'],
       nobody: [],
-      total: { totalStock: 6.5, totalStockUnit: 'mixed' },
+      oversold: ['oversold'],
+      total: { totalStock: 5.5, totalStockUnit: 'mixed' },
     };
     expect(read()).toEqual(expected);
     await new InventoryProjectionService(database).initialBuildForTenant(TENANT);

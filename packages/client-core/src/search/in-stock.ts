@@ -1,4 +1,4 @@
-import { type Database, eq, gt, oneOf, skip, sortBy, take } from '@marwinto/object-store';
+import { type Database, eq, gt, lt, oneOf, skip, sortBy, take } from '@marwinto/object-store';
 import { addQuantities } from '@marwinto/shared/money';
 import { compareCodeUnits, isOneOf } from '@marwinto/shared/text';
 import { fetchByTenantAndFieldChunks, ProductInventoryBalance, ProductSku } from '../database/index.ts';
@@ -29,6 +29,8 @@ export interface InStockProductScope {
   /** The products of the chosen supplier. */
   readonly supplierProductIds?: ReadonlySet<string> | null | undefined;
   readonly candidateProductBusinessIds?: readonly string[] | undefined;
+  /** Instead of what is in stock, the goods of which more has left than there was. */
+  readonly isOversold?: boolean;
 }
 
 export interface InStockBrowseScope extends InStockProductScope {
@@ -96,12 +98,13 @@ export function buildInStockProductBalanceClauses(
   tenantId: string,
   shopId: string,
   filters: ProductBrowseFilters,
+  isOversold = false,
 ) {
   const { status, categoryIds } = readFilters(filters);
   return [
     eq('tenant_id', tenantId),
     eq('shop_id', shopId),
-    gt('total_quantity', 0),
+    isOversold ? lt('total_quantity', 0) : gt('total_quantity', 0),
     ...(status ? [eq('status', status)] : []),
     ...(categoryIds.length > 0 ? [oneOf('category_id', categoryIds)] : []),
   ];
@@ -111,11 +114,11 @@ export function queryInStockProductBusinessIds(
   database: Database,
   scope: InStockProductScope,
 ): readonly string[] {
-  const { tenantId, shopId, filters } = scope;
+  const { tenantId, shopId } = scope;
   const scopedIds = resolveScopedIds(scope);
   if (!tenantId || !shopId || scopedIds?.length === 0) return [];
   if (!fetchInventoryProjectionReadiness(database, tenantId).useProjectionTable) {
-    return queryInStockProductBusinessIdsFromMovements(database, tenantId, shopId, filters, scopedIds);
+    return queryInStockProductBusinessIdsFromMovements(database, scope, scopedIds);
   }
   return balancesOf(database, scope, scopedIds)
     .rows()
@@ -132,29 +135,29 @@ function resolveScopedIds(scope: InStockProductScope): readonly string[] | undef
 
 function balancesOf(
   database: Database,
-  { tenantId, shopId, filters }: InStockProductScope,
+  { tenantId, shopId, filters, isOversold }: InStockProductScope,
   scopedIds: readonly string[] | undefined,
 ) {
   return database
     .collection(ProductInventoryBalance)
     .query(
-      ...buildInStockProductBalanceClauses(tenantId, shopId, filters),
+      ...buildInStockProductBalanceClauses(tenantId, shopId, filters, isOversold),
       ...(scopedIds ? [oneOf('product_business_id', scopedIds)] : []),
     );
 }
 
 export function queryInStockProductBusinessIdsFromMovements(
   database: Database,
-  tenantId: string,
-  shopId: string,
-  filters: ProductBrowseFilters,
+  { tenantId, shopId, filters, isOversold }: InStockProductScope,
   scopedIds?: readonly string[],
 ): readonly string[] {
   const stock = scopedIds
     ? queryProductNetStockFromMovementsBatch(database, tenantId, shopId, scopedIds)
     : queryAllProductNetStock(database, tenantId, shopId);
-  const inStock = [...stock].flatMap(([id, quantity]) => (quantity > 0 ? id : []));
-  return filterProductBusinessIdsByMetadata(database, tenantId, inStock, filters);
+  const found = [...stock].flatMap(([id, quantity]) =>
+    (isOversold ? quantity < 0 : quantity > 0) ? id : [],
+  );
+  return filterProductBusinessIdsByMetadata(database, tenantId, found, filters);
 }
 
 /** An entry for every product asked for. */
@@ -219,9 +222,9 @@ export function queryInStockProductBrowsePageFromMovements(
   database: Database,
   scope: InStockBrowseScope,
 ): InStockBrowsePage {
-  const { tenantId, shopId, filters, offset, limit } = scope;
+  const { tenantId, offset, limit } = scope;
   const scopedIds = resolveScopedIds(scope);
-  const inStock = queryInStockProductBusinessIdsFromMovements(database, tenantId, shopId, filters, scopedIds);
+  const inStock = queryInStockProductBusinessIdsFromMovements(database, scope, scopedIds);
   const ordered = fetchProductsByBusinessIds(database, tenantId, inStock)
     .sort(
       (left, right) =>

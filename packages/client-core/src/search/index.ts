@@ -1,4 +1,5 @@
 export {
+  billGoodsFilters,
   fetchProductsByOrderedBusinessIds,
   fetchProductsForQueryScope,
   getSupplierProductBusinessIds,

@@ -104,11 +104,17 @@ export interface AttributeSuggestions {
   readonly sizes: readonly string[];
 }
 
-export interface ProductSearchOptions {
-  readonly limit?: number;
+/** The goods that a bill takes: those on sale, unless it says otherwise. */
+export interface BillGoods {
   readonly onlyWithStock?: boolean;
-  /** What is left of goods that aren't on sale any more belongs to them too. */
+  /** What is left of goods that aren't on sale any more. */
   readonly withRemainders?: boolean;
+  /** Whatever was ever on sale: a customer may bring back the last piece. */
+  readonly withOffSale?: boolean;
+}
+
+export interface ProductSearchOptions extends BillGoods {
+  readonly limit?: number;
 }
 
 /** Whether a product is on sale: the two that the archive tells apart. */

@@ -275,6 +275,8 @@ export interface QuotedSku {
 export interface PartnerProductQuote {
   readonly productId: string;
   readonly code: string;
+  /** It was taken off sale: it may come back, and go back to its supplier. */
+  readonly isOffSale: boolean;
   readonly specMode: SpecMode;
   readonly measureUnit: string | null;
   readonly baseUnitName: string;

@@ -44,7 +44,7 @@ export function createInventoryModels(till: Till, permissions: readonly string[]
         ownProducts: () => desk.atHand.get().products,
         addProduct,
       },
-      { withRemainders: true },
+      () => ({ withRemainders: true }),
     );
     return {
       ...source,

@@ -133,7 +133,7 @@ it('tells beside the stock how many pieces were counted, also in packs', async (
   await expectFocus(page, 'T118 纯棉圆领T恤数量');
   await page.getByTitle('改按手').click();
   await page.getByRole('textbox', { name: 'T118 纯棉圆领T恤数量' }).fill('250');
-  await page.getByText('已盘 1250').waitFor();
+  await page.getByText('已盘 1,250').waitFor();
 });
 
 it('goes through five thousand products by the keys, and counts on where it is', async () => {

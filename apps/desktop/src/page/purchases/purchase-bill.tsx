@@ -25,7 +25,7 @@ import {
   printDesktopDocument,
 } from '../controls/index.ts';
 import { type PhotoImport, PhotoImportButton } from '../photo-import/index.ts';
-import { DeskMessages, useStore } from '../state/index.ts';
+import { DeskMessages, usePassing, useStore } from '../state/index.ts';
 import type { PurchaseDesk } from './purchase-desk.ts';
 import type { PurchaseBill as PurchaseBillModels } from './purchase-models.ts';
 import type { PurchaseRights } from './rights.ts';
@@ -181,6 +181,8 @@ function BillMessages({
   }, [desk, form, isFound, isUnsettled]);
   // The ticket doesn't wait until the lists are read again.
   const [isPrinting, setBusy] = useState(false);
+  const isEmpty = useStore(form.bill.store, ({ lines }) => lines.length === 0);
+  usePassing(isEmpty ? '' : booked, () => form.store.set({ booked: '' }));
   const isTold = booked !== '' && status === `${form.noun}已创建`;
   return (
     <Messages>

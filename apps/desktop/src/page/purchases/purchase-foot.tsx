@@ -1,5 +1,11 @@
 import { formatAmountFixed, safeSubtract } from '@marwinto/shared/money';
-import { leadToCorner, SETTLEMENT_METHODS, sumCartLineTotals, TextGauge } from '../bills/index.ts';
+import {
+  countOverStock,
+  leadToCorner,
+  SETTLEMENT_METHODS,
+  sumCartLineTotals,
+  TextGauge,
+} from '../bills/index.ts';
 import {
   Choice,
   DayInput,
@@ -8,6 +14,7 @@ import {
   Money,
   NumberInput,
   Settle,
+  Tag,
   Total,
 } from '../controls/index.ts';
 import { useDelayed, useStore } from '../state/index.ts';
@@ -28,6 +35,8 @@ export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
   const { grossAmount } = sumCartLineTotals(lines);
   const isEmpty = lines.length === 0;
   const isReturn = form.kind === 'return';
+  const isOverStock = countOverStock(lines) > 0;
+  const total = `合计 ${formatGrouped(grossAmount)}`;
   const due = form.settle().finalAmount;
   const keys = isEmpty ? 'Ctrl K' : 'Ctrl Enter';
   return (
@@ -36,7 +45,7 @@ export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
       total={
         <Total
           label={isReturn ? '应退款' : '应付'}
-          note={!isReturn && !isEmpty && `合计 ${formatGrouped(grossAmount)}`}
+          note={isReturn ? isOverStock && <Tag tone="warning">超库存</Tag> : !isEmpty && total}
           figure={<Money amount={isReturn ? grossAmount : due} />}
           isWaiting={isEmpty || isQuoteSlow}
           onClick={isEmpty ? onSearch : onSubmit}

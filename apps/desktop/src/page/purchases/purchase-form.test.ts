@@ -1,7 +1,12 @@
 import type { BookedDocument, PurchaseOrderInput } from '@marwinto/shared/bridge';
 import { CUT_OFF } from '@marwinto/shared/errors';
 import { describe, expect, it, vi } from 'vitest';
-import { fromAdminProduct, setCartLinePrice, updateCartLineQuantities } from '../bills/index.ts';
+import {
+  countOverStock,
+  fromAdminProduct,
+  setCartLinePrice,
+  updateCartLineQuantities,
+} from '../bills/index.ts';
 import { openPurchases, settled } from './testing/desk.ts';
 import { GOODS, ORDERS, pageOf } from './testing/purchases.ts';
 
@@ -32,6 +37,30 @@ it('books the goods at the supplier’s prices, and leaves an empty bill under a
   await form.submit();
   const [first, second] = calls('createPurchaseOrder').map(([input]) => input as PurchaseOrderInput);
   expect(second?.clientRequestId).not.toBe(first?.clientRequestId);
+});
+
+it('keeps the sizes of one style open: whoever takes the next one is done with the last', async () => {
+  const { order, take } = await openPurchases();
+  const { bill } = order.form;
+  const open = () => bill.lines.flatMap(({ productId, expanded }) => (expanded ? productId : []));
+  await take('order', 'Q210');
+  await take('order', 'M307');
+  // Nothing was filled in yet.
+  const before = open();
+  bill.edit((lines) => updateCartLineQuantities(lines, 'M307', { 'M307-藏青M': 2 }));
+  await take('order', 'W66');
+  const beside = open();
+  await take('order', 'Q210');
+  expect([before, beside, open()]).toEqual([['M307', 'Q210'], ['M307', 'Q210'], ['Q210']]);
+});
+
+it('tells that more goes back than there is', async () => {
+  const { return: returned, take } = await openPurchases();
+  const { bill } = returned.form;
+  await take('return', 'W66');
+  const before = countOverStock(bill.lines);
+  bill.edit((lines) => updateCartLineQuantities(lines, 'W66', { 'W66-': 999 }));
+  expect([before, countOverStock(bill.lines)]).toEqual([0, 1]);
 });
 
 it('sends goods back with the reason as the remark, and no money', async () => {

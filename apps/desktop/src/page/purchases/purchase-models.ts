@@ -40,7 +40,7 @@ export function createPurchaseModels(till: Till, permissions: readonly string[])
         ownProducts: () => desk.atHand.get().products,
         addProduct,
       },
-      { withRemainders: kind === 'return' },
+      () => ({ withRemainders: kind === 'return' }),
     );
   const { searchProducts } = sourceFor('order', async () => false);
   const desk = new PurchaseDesk(till, (limit) => searchProducts('', limit));

@@ -1,8 +1,9 @@
-import { type ReactNode, useEffect } from 'react';
+import type { ReactNode } from 'react';
 import { Button, Notice } from '../controls/index.ts';
 import { CommandConflictNotice } from './command-conflict.tsx';
 import type { Desk } from './desk.ts';
 import { useStore } from './store.ts';
+import { usePassing } from './use-passing.ts';
 import { usePassingError } from './use-passing-error.ts';
 
 export interface DeskMessagesProps {
@@ -16,18 +17,12 @@ export interface DeskMessagesProps {
   readonly errorActions?: ReactNode;
 }
 
-const SHOWN_MS = 8000;
-
 /** Everything that a desk has to say, for the `Messages` of its place. */
 export function DeskMessages({ desk, status: look = 'stays', errorActions }: DeskMessagesProps) {
   const { isBusy, error, status, refreshError, conflict } = useStore(desk.store);
   const isPassing = look === 'passes';
   const passing = isPassing && !refreshError ? status : '';
-  useEffect(() => {
-    if (!passing) return;
-    const timer = setTimeout(() => desk.setStatus(''), SHOWN_MS);
-    return () => clearTimeout(timer);
-  }, [desk, passing]);
+  usePassing(passing, () => desk.setStatus(''));
   usePassingError(desk, Boolean(errorActions));
   const shownStatus = look === 'hidden' ? '' : status;
   return (

@@ -59,6 +59,9 @@ export function reportOutcome(
 
 type Tell = (change: Partial<DeskState>) => void;
 
+/** As long as somebody needs to see what was done, whose hands are at the next bill already. */
+const READ_MS = 3000;
+
 const QUIET = { error: '', status: '', refreshError: '', conflict: undefined } as const;
 
 /**
@@ -71,9 +74,16 @@ export class Desk implements Reporters {
   private readonly failure: string;
   private subject = 0;
   private refresh: (() => Promise<unknown>) | undefined;
+  private news = { status: '', toldAt: -READ_MS };
 
   constructor(failure: string) {
     this.failure = failure;
+  }
+
+  /** Something was booked a moment ago, and that is still told. */
+  get hasNews(): boolean {
+    const { status, toldAt } = this.news;
+    return status === this.store.get().status && performance.now() - toldAt < READ_MS;
   }
 
   get isBusy(): boolean {
@@ -96,6 +106,12 @@ export class Desk implements Reporters {
 
   clearMessages(): void {
     this.store.set(QUIET);
+  }
+
+  /** The next work begins, beside the news of the last one. */
+  goOn(): void {
+    const { status } = this.store.get();
+    this.store.set({ ...QUIET, ...(this.hasNews && { status }) });
   }
 
   /** Empties a form for another bill. */
@@ -153,7 +169,9 @@ export class Desk implements Reporters {
       async () => {
         const receipt = await write();
         onWritten?.(receipt);
-        tell({ status: typeof success === 'string' ? success : success(receipt) });
+        const status = typeof success === 'string' ? success : success(receipt);
+        this.news = { status, toldAt: performance.now() };
+        tell({ status });
         this.refresh = refresh;
         await this.readAfterWrite(tell);
       },

@@ -1,3 +1,4 @@
+export * from './changes-since.ts';
 export * from './command-conflict.tsx';
 export * from './desk.ts';
 export * from './desk-messages.tsx';
@@ -14,3 +15,4 @@ export * from './use-delayed.ts';
 export * from './use-kept-form.ts';
 export * from './use-kept-texts.ts';
 export * from './use-new-day.ts';
+export * from './use-passing.ts';

@@ -16,10 +16,17 @@ import {
   type SalesOrderDetailCommand,
   submitSale,
 } from '@marwinto/client-core/sales';
+import { billGoodsFilters } from '@marwinto/client-core/search';
 import { findConfirmedRetailSettlement } from '@marwinto/client-core/tenant-settings';
 import { executeCommandAttempt } from '@marwinto/client-core/trading';
 import { matchesPermission } from '@marwinto/shared/access';
-import type { CatalogScope, CounterLists, OriginalSale, QuickCatalog } from '@marwinto/shared/bridge';
+import type {
+  BillGoods,
+  CatalogScope,
+  CounterLists,
+  OriginalSale,
+  QuickCatalog,
+} from '@marwinto/shared/bridge';
 import { carryOverMoney } from './carry-over-money.ts';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { adjustCustomerPoints, readCustomerPoints } from './points.ts';
@@ -29,10 +36,17 @@ import { readPreorderProducts } from './preorder-products.ts';
 export function createSalesHandlers(deps: HandlerDeps) {
   const { database, runtime, archiveSearch, syncAfterOnlineWrite } = deps;
 
-  async function searchCatalog(scope: CatalogScope, keyword: string): Promise<QuickCatalog> {
-    const { tenantId, shopId } = scope;
-    const allowPhoneSearch = mayViewPhones(scope, 'customer');
-    const found = await searchQuickCatalog(database, tenantId, keyword, { shopId, allowPhoneSearch });
+  async function searchCatalog(
+    scope: CatalogScope,
+    keyword: string,
+    goods?: BillGoods,
+  ): Promise<QuickCatalog> {
+    const { tenantId, shopId, permissions } = scope;
+    const found = await searchQuickCatalog(database, tenantId, keyword, {
+      shopId,
+      allowPhoneSearch: mayViewPhones(scope, 'customer'),
+      goods: billGoodsFilters(matchesPermission(permissions, 'sensitive.inventory.view'), goods),
+    });
     return mayPickPartners(scope, 'customer') ? found : { ...found, customers: [] };
   }
 

@@ -130,11 +130,7 @@ function readOffer(
 function quoteProduct(offer: Offer, productId: string): PartnerProductQuote {
   const product = offer.products.get(productId);
   if (!product) throw new Error(INVALID_SELECTION[offer.partnerType]);
-  // What is left of them goes back to the supplier.
-  if (offer.partnerType === 'customer' && product.status !== 'active') {
-    throw new Error(`${product.code} 已下架`);
-  }
-  const { code, specMode } = product;
+  const { code, specMode, status } = product;
   const named = (offer.skus.get(productId) ?? []).toSorted(
     ({ sku: left }, { sku: right }) => left.sku.localeCompare(right.sku) || left.id.localeCompare(right.id),
   );
@@ -148,6 +144,7 @@ function quoteProduct(offer: Offer, productId: string): PartnerProductQuote {
   return {
     productId,
     code,
+    isOffSale: status !== 'active',
     specMode,
     measureUnit: unit?.id ?? null,
     baseUnitName: unit?.symbol ?? context?.baseUnitName ?? offer.defaultUnit,

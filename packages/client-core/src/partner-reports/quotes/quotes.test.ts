@@ -200,7 +200,7 @@ describe('a batch', () => {
     expect(() => batch([coat], '王姐', ['sales.view'])).toThrow('当前账号无权开销售单');
   });
 
-  it('sells nothing that was taken off sale, but gives a price to send it back for', async () => {
+  it('tells what was taken off sale, with the price that it comes back for', async () => {
     const { database } = catalogue;
     await database.write(() => {
       const products = database.collection(Product).query().models();
@@ -208,7 +208,9 @@ describe('a batch', () => {
         products.map((row) => row.prepareUpdate((next) => Object.assign(next, { status: 'inactive' }))),
       );
     });
-    expect(() => quote()).toThrow('A1 已下架');
-    expect(quote('甲')).toMatchObject({ code: 'A1', skus: [{ activePiecePrice: 20 }, {}] });
+    expect([quote(), quote('甲')]).toMatchObject([
+      { isOffSale: true, skus: [{ activePiecePrice: 50 }, {}] },
+      { isOffSale: true, skus: [{ activePiecePrice: 20 }, {}] },
+    ]);
   });
 });

@@ -13,10 +13,10 @@ import { DAY_MS } from '@marwinto/shared/calendar';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
 import { Color, fetchByTenantAndFieldChunks, Size } from '../../database/index.ts';
 import {
+  billGoodsFilters,
   lookupBarcodeScanCandidates,
   type ProductSearchService,
   resolveLiveBarcodeIdentity,
-  shopGoodsFilters,
 } from '../../search/index.ts';
 import { findProductBarcodeMatches } from '../barcode-matches.ts';
 import { findProductCodeConflict } from '../code-conflicts.ts';
@@ -31,16 +31,13 @@ export async function listProductsForAdmin(
   scope: CatalogScope,
   search: ProductSearchService,
   keyword: string,
-  { limit = 50, onlyWithStock = false, withRemainders = false }: ProductSearchOptions = {},
+  { limit = 50, ...goods }: ProductSearchOptions = {},
 ): Promise<AdminProductRecord[]> {
   assertMayViewProducts(scope);
   const text = keyword.trim();
   const seesStock = matchesPermission(scope.permissions, 'sensitive.inventory.view');
-  const filtersStock = onlyWithStock && seesStock;
-  const filters = withRemainders
-    ? shopGoodsFilters(seesStock)
-    : { status: 'active', browseAll: true, onlyWithStock: filtersStock };
-  if (!text && !filtersStock) {
+  const filters = billGoodsFilters(seesStock, goods);
+  if (!text && !filters.onlyWithStock) {
     const newest = search.listNewestBusinessIds(filters, limit, scope.shopId);
     return hydrateAdminProductsByBusinessIds(database, scope, newest);
   }

@@ -1,4 +1,5 @@
 import { type Database, eq, type RowOf } from '@marwinto/object-store';
+import type { SaleStatus } from '@marwinto/shared/bridge';
 import type { SpecMode } from '@marwinto/shared/sku';
 import {
   authorizeRequiredUserSyncWrite,
@@ -26,6 +27,7 @@ export interface StoredProduct {
   readonly retailPrice?: number;
   readonly measureUnit?: string;
   readonly isPackPrice?: boolean;
+  readonly status?: SaleStatus;
 }
 
 /** A catalogue with the rows that every tenant starts from, and a manager who may do everything. */
@@ -60,7 +62,7 @@ export class TestCatalogue {
         retail_price: product.retailPrice ?? null,
         measure_unit: product.measureUnit ?? null,
         is_pack_price: product.isPackPrice ?? false,
-        status: 'active',
+        status: product.status ?? 'active',
         is_latest: true,
         sequence: 1,
         event_type: 'created',

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { PartnerType } from '../../vocabulary/codes.ts';
 import type { AdminPartnerItem, PartnerSearchOptions } from '../partners.ts';
-import type { AdminProductRecord, BarcodeLookup, ProductSearchOptions } from '../products.ts';
+import type { AdminProductRecord, BarcodeLookup, BillGoods, ProductSearchOptions } from '../products.ts';
 import { cashSaleSchema, saleRequestIdSchema } from '../sale-input.ts';
 import type {
   CashSaleInput,
@@ -49,13 +49,23 @@ const partnerOptionsSchema = recordOf<PartnerSearchOptions>({
   includesDeleted: z.boolean().optional(),
 });
 
+const billGoods = {
+  onlyWithStock: z.boolean().optional(),
+  withRemainders: z.boolean().optional(),
+  withOffSale: z.boolean().optional(),
+};
+const billGoodsSchema = recordOf<BillGoods>(billGoods);
+const productSearchSchema = recordOf<ProductSearchOptions>({ ...billGoods, limit: countSchema.optional() });
+
 export const COUNTER_OPERATIONS = {
   /** How the till stands. A till that is new to this computer is filled first. */
   readTill: read<() => TillState>(nothingSchema, { isSync: true }),
   /** What the counter shows before anything is searched for. */
   readCounter: read<() => CounterLists>(nothingSchema),
   /** Who may not see the archive finds products here, by barcode too. */
-  catalog: read<(keyword: string) => QuickCatalog>(z.tuple([keywordSchema])),
+  catalog: read<(keyword: string, goods?: BillGoods) => QuickCatalog>(
+    z.tuple([keywordSchema, billGoodsSchema.optional()]),
+  ),
   submit: write<(input: CashSaleInput) => SaleAttempt>(z.tuple([cashSaleSchema]), {
     isRepeatable: true,
     passesSync: true,
@@ -81,18 +91,7 @@ export const COUNTER_OPERATIONS = {
   >(z.tuple([idSchema, idsSchema, partnerTypeSchema.optional()])),
   searchProducts: read<
     (keyword: string, options?: ProductSearchOptions) => { readonly products: readonly AdminProductRecord[] }
-  >(
-    z.tuple([
-      keywordSchema,
-      z
-        .object({
-          limit: countSchema.optional(),
-          onlyWithStock: z.boolean().optional(),
-          withRemainders: z.boolean().optional(),
-        })
-        .optional(),
-    ]),
-  ),
+  >(z.tuple([keywordSchema, productSearchSchema.optional()])),
   lookupBarcode: read<(rawCode: string, prefix?: string) => BarcodeLookup>(
     z.tuple([textSchema, textSchema.optional()]),
   ),

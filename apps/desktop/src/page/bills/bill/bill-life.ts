@@ -138,7 +138,7 @@ export class BillLife<Receipt, Content> {
     while (this.turn) {
       if (!(await this.turn.promise)) return false;
     }
-    this.desk.clearMessages();
+    this.desk.goOn();
     return true;
   }
 

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { isComposing } from '../../controls/index.ts';
 import { changeLine, isPriced, isUnpriced, shownPriceOf } from '../lines/index.ts';
 import { summarizeCartLine } from '../totals/index.ts';
-import type { BillModel } from './bill-model.ts';
+import { type BillModel, closeFilled } from './bill-model.ts';
 
 /** Quantity and price, of a line as of each of its sizes; goods that are counted or moved have no price. */
 const fieldsOfRow = (bill: BillModel | undefined): number => (bill && isPriced(bill.scene) ? 2 : 1);
@@ -60,14 +60,9 @@ function priceAfter(stop: HTMLElement, place: Element): HTMLElement | undefined 
   return prices.slice(index + 1).find((price) => !line?.contains(price));
 }
 
-/** A line whose sizes are filled in shows them in short, so that the bill stays in sight. */
 function closeLineOf(field: Element, bills: readonly BillModel[]): void {
   const { bill, product } = findLine(field.closest('li'), bills);
-  bill?.editLine(product, (line) =>
-    line.expanded && (line.scene === 'check' || summarizeCartLine(line).totalQty > 0)
-      ? { ...line, expanded: false }
-      : line,
-  );
+  bill?.editLine(product, closeFilled);
 }
 
 function linesOf(list: Element | null | undefined): readonly Element[] {

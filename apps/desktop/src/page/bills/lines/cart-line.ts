@@ -22,8 +22,7 @@ export interface CartLine {
   readonly productDefaultPiecePrice: number | null;
   /** Stays "single" when colours and sizes are registered on the bill. */
   readonly specMode: SpecMode;
-  /** It was taken off sale: a customer has no price for it. */
-  readonly isOffSale?: true;
+  readonly isOffSale?: boolean;
   readonly measureUnit: string | null;
   readonly baseUnitName: string;
   readonly pack: CartPack | null;
@@ -65,6 +64,11 @@ export type CartLines = readonly CartLine[];
 /** Priced by what the goods cost. */
 export function isPurchase(scene: BillScene): boolean {
   return scene === 'purchase' || scene === 'purchaseReturn';
+}
+
+/** Whether its goods leave with a customer. */
+export function isSale(scene: BillScene): boolean {
+  return scene === 'sales' || scene === 'salesExchange';
 }
 
 /** Whether its goods are sold or bought, and not only counted or moved. */

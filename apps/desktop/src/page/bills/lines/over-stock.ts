@@ -4,7 +4,7 @@ import { toBaseQty } from '@marwinto/shared/units';
 import { type BillScene, type CartLine, type CartLines, packRatioInUse } from './cart-line.ts';
 import type { CartSku } from './picker-product.ts';
 
-const TAKES_STOCK: ReadonlySet<BillScene> = new Set(['sales', 'salesExchange', 'transfer']);
+const TAKES_STOCK: ReadonlySet<BillScene> = new Set(['sales', 'salesExchange', 'purchaseReturn', 'transfer']);
 
 /** Whether more is taken than there is: of one SKU, or of any of a line's. */
 export function isOverStock(line: CartLine, sku?: CartSku): boolean {

@@ -1,5 +1,5 @@
 import { memo, type ReactNode } from 'react';
-import { Button, Product, Stepper, Tag } from '../../controls/index.ts';
+import { Button, Product, quantityText, Stepper, Tag } from '../../controls/index.ts';
 import { type CartLine, isMatrixCartLine, type PickerProduct, type PriceMode } from '../lines/index.ts';
 import { formatShownPrice } from '../spec-selection/index.ts';
 import { summarizeCartLine } from '../totals/index.ts';
@@ -32,7 +32,7 @@ export const ProductCard = memo(function ProductCard(props: ProductCardProps) {
       name={code}
       picture={picture}
       price={showsPrice && priceText(product, priceMode)}
-      stock={`库存 ${totalStock ?? '—'}`}
+      stock={`库存 ${quantityText(totalStock)}`}
       isLow={totalStock !== null && totalStock <= 0}
       tags={tags ?? tagsOf(product).map((tag) => <Tag key={tag}>{tag}</Tag>)}
       action={<CardAction {...props} />}

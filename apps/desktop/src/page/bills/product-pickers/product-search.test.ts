@@ -229,12 +229,17 @@ it('typing searches for the last word only, one search at a time', async () => {
 it('goes on in the quick catalogue once somebody may no longer see the archive', async () => {
   const desk = openDesk({ catalog: async () => ({ products: [], customers: [] }) });
   let permissions = ['*'];
-  const { searchProducts } = productSourceOf(() => permissions, desk.checkoutSearch.source);
+  const goods = { withRemainders: true };
+  const { searchProducts } = productSourceOf(
+    () => permissions,
+    desk.checkoutSearch.source,
+    () => goods,
+  );
   await searchProducts('W66', 12);
   permissions = ['sales.create'];
   await searchProducts('W66', 12);
   expect([desk.calls('searchProducts'), desk.calls('catalog')]).toEqual([
-    [['W66', { limit: 12 }]],
-    [['W66']],
+    [['W66', { ...goods, limit: 12 }]],
+    [['W66', goods]],
   ]);
 });

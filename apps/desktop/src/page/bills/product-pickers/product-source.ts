@@ -1,5 +1,5 @@
 import { matchesPermission } from '@marwinto/shared/access';
-import type { ProductSearchOptions } from '@marwinto/shared/bridge';
+import type { BillGoods } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
 import { fallbackProductFromCatalogRow, fromAdminProduct } from '../lines/index.ts';
 import type { ProductSource } from './product-search.ts';
@@ -8,7 +8,7 @@ import type { ProductSource } from './product-search.ts';
 export function productSourceOf(
   permissions: () => readonly string[],
   source: Pick<ProductSource, 'priceMode' | 'scanner' | 'ownProducts' | 'addProduct'>,
-  options: ProductSearchOptions = {},
+  goods: () => BillGoods = () => ({}),
 ): ProductSource {
   const { priceMode } = source;
   return {
@@ -17,10 +17,10 @@ export function productSourceOf(
       prefix ? account.lookupBarcode(code, prefix) : account.lookupBarcode(code),
     searchProducts: async (keyword, limit) => {
       if (!canViewArchive(permissions())) {
-        const { products } = await account.catalog(keyword);
+        const { products } = await account.catalog(keyword, goods());
         return products.map((row) => fallbackProductFromCatalogRow(row, priceMode));
       }
-      const { products } = await account.searchProducts(keyword, { ...options, limit });
+      const { products } = await account.searchProducts(keyword, { ...goods(), limit });
       return products.map((product) => fromAdminProduct(product, priceMode));
     },
   };

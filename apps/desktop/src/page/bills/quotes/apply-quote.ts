@@ -85,6 +85,7 @@ function priceLine(
     // What it cost at first, however often it changes.
     ...(isSamePartner && isRepriced(line, rows, unit) && { formerPrice: onePiecePriceOf(line) }),
     ...rest,
+    isOffSale: quote.isOffSale,
     specMode: quote.specMode,
     measureUnit: quote.measureUnit ?? line.measureUnit,
     baseUnitName: resolveProductDisplayUnit({

@@ -159,6 +159,7 @@ export function quoteOf(product: AdminProductRecord, factor = 1): PartnerProduct
   return {
     productId: product.businessId,
     code: product.code,
+    isOffSale: product.status === 'inactive',
     specMode: product.specMode,
     measureUnit: product.measureUnit,
     baseUnitName: product.baseUnitName ?? '件',

@@ -1,5 +1,5 @@
 import { type MatrixCartSubmitOptions, validateMatrixCartSubmitLines } from '@marwinto/shared/pricing';
-import { type CartLines, isCounted, isMatrixCartLine, isPriced } from '../lines/index.ts';
+import { type CartLines, isCounted, isMatrixCartLine, isPriced, isSale } from '../lines/index.ts';
 import { summarizeCartLine } from './totals.ts';
 
 /** The first thing that keeps the bill from being submitted, or null. */
@@ -8,6 +8,8 @@ export function validateCartLinesForSubmit(
   emptyMessage = '请至少选择一个商品并填写数量',
   options: Omit<MatrixCartSubmitOptions, 'emptyMessage' | 'requirePrice'> = {},
 ): string | null {
+  const offSale = findOffSale(lines);
+  if (offSale) return offSale;
   return validateMatrixCartSubmitLines(
     lines.map((line) => ({
       productBusinessId: line.productId,
@@ -22,6 +24,12 @@ export function validateCartLinesForSubmit(
     })),
     { ...options, emptyMessage, requirePrice: lines.some(({ scene }) => isPriced(scene)) },
   );
+}
+
+/** Whatever price is typed for them. They are taken back from a customer all the same. */
+export function findOffSale(lines: CartLines): string | null {
+  const offSale = lines.find(({ scene, isOffSale }) => isOffSale && isSale(scene));
+  return offSale ? `款号 ${offSale.productCode} 已下架，不能销售，请移除该行` : null;
 }
 
 /** In a blind count a row starts empty: a line that nobody has counted must not be sent as nothing in stock. */

@@ -1,7 +1,7 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import { memo } from 'react';
 import { type ProductCardProps, summarizeCheckLine } from '../../bills/index.ts';
-import { Button, Product, Tag } from '../../controls/index.ts';
+import { Button, Product, quantityText, Tag } from '../../controls/index.ts';
 
 const WORDS = {
   check: { take: '盘点', taken: '已盘' },
@@ -25,9 +25,9 @@ function StockCard(props: ProductCardProps & { readonly words: (typeof WORDS)[ke
       name={code}
       picture={picture}
       price={specMode === 'multi' ? '多规格' : '单规格'}
-      stock={`库存 ${totalStock ?? HIDDEN_VALUE}`}
+      stock={`库存 ${totalStock === null ? HIDDEN_VALUE : quantityText(totalStock)}`}
       isLow={totalStock !== null && totalStock <= 0}
-      tags={line && <Tag>{`${words.taken} ${summarizeCheckLine(line).actual}`}</Tag>}
+      tags={line && <Tag>{`${words.taken} ${quantityText(summarizeCheckLine(line).actual)}`}</Tag>}
       action={
         line ? (
           <Button variant="primary" size="xs" onClick={() => onFocusLine?.(businessId)}>

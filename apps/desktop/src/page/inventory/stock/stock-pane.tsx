@@ -14,6 +14,7 @@ import {
   Sheet,
 } from '../../controls/index.ts';
 import { emptyTitleOf, useDelayed, useStore } from '../../state/index.ts';
+import styles from '../inventory.module.css';
 import type { InventoryDesk } from '../inventory-desk.ts';
 import type { SkuMovements } from './sku-movements.ts';
 import { filterStock, MOST_PRODUCTS, type StockListState } from './stock-list.ts';
@@ -99,14 +100,17 @@ interface StockProductProps extends Pick<StockPaneProps, 'specAxisLabels'> {
 const StockProduct = memo((props: StockProductProps) => {
   const { product } = props;
   const [isOpen, setIsOpen] = useState(false);
-  const isMulti = product.specMode === 'multi';
+  const { specMode, totalStock } = product;
+  const isMulti = specMode === 'multi';
   return (
     <RecordRow
       {...(isMulti && { isOpen, onClick: () => setIsOpen(!isOpen) })}
       details={(isOpen || !isMulti) && <SkuTable {...props} />}
     >
       <b>{product.code}</b>
-      <Money amount={product.totalStock}>{`库存 ${stockText(product.totalStock, product)}`}</Money>
+      <Money amount={totalStock} className={isBelowNothing(totalStock) ? styles.oversold : undefined}>
+        {`库存 ${stockText(totalStock, product)}`}
+      </Money>
     </RecordRow>
   );
 });
@@ -142,7 +146,7 @@ function SkuRow({ sku, product, movements }: SkuRowProps) {
   return (
     <tr aria-selected={isChosen || undefined}>
       <th scope="row">{name}</th>
-      <td>{stockText(stock, product)}</td>
+      <td data-low={isBelowNothing(stock) || undefined}>{stockText(stock, product)}</td>
       <td>
         {/* They would tell the stock. */}
         {stock !== null && (
@@ -158,6 +162,11 @@ function SkuRow({ sku, product, movements }: SkuRowProps) {
       </td>
     </tr>
   );
+}
+
+/** More has left than there was: somebody has to count. */
+function isBelowNothing(stock: number | null): boolean {
+  return stock !== null && stock < 0;
 }
 
 /** Up and down lead through the products and the sizes of those that are open. */

@@ -8,18 +8,11 @@ import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
 import { partnerKind } from '../../bills/index.ts';
 import { type Confirm, confirmDiscard } from '../../controls/index.ts';
-import { Desk, type KeptDraft, type ResumableForm, Store } from '../../state/index.ts';
+import { changesSince, Desk, type KeptDraft, type ResumableForm, Store } from '../../state/index.ts';
 import type { WantedCustomer } from '../../workspaces/index.ts';
 import { INVALID_OPENING_AMOUNT } from '../balances/opening-amount.ts';
 import { givenDays, PartnerReport, type ReportDays } from '../statements/partner-report.ts';
-import {
-  creationOf,
-  disputesOf,
-  editsSince,
-  isChanged,
-  type PartnerEdits,
-  updateOf,
-} from './partner-fields.ts';
+import { creationOf, disputesOf, isChanged, type PartnerEdits, updateOf } from './partner-fields.ts';
 import { createPartnerList, FAILURE, findPartner, type PartnerList } from './partner-list.ts';
 
 const PHONE = /^\d{7,}$/;
@@ -195,7 +188,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     await this.write(`${this.noun}信息已更新`, async () => {
       await account.savePartner(input);
       await this.readAgain();
-      store.set({ edits: editsSince(edits, store.get().edits) });
+      store.set({ edits: changesSince(edits, store.get().edits) });
     });
   }
 
@@ -213,7 +206,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
       const found = list.store.get().items.find((partner) => partner.id === id);
       // A number that somebody had before brings him back under his old name.
       list.choose(found ?? (await findPartner(partnerType, id).catch(() => undefined)));
-      store.set({ edits: this.partner ? editsSince(edits, store.get().edits) : {}, view: 'info' });
+      store.set({ edits: this.partner ? changesSince(edits, store.get().edits) : {}, view: 'info' });
       this.onCreated = undefined;
       if (this.partner) onCreated?.(this.partner);
     });

@@ -39,13 +39,6 @@ export function disputesOf(before: AdminPartnerItem, now: AdminPartnerItem, edit
     .map((name) => `${LABELS[name]} ${old[name] || '未填'} → ${current[name] || '未填'}`);
 }
 
-/** What was typed after these had been sent. */
-export function editsSince(sent: PartnerEdits, now: PartnerEdits): PartnerEdits {
-  return Object.fromEntries(
-    Object.entries(now).filter(([name, text]) => text !== sent[name as keyof PartnerFields]),
-  );
-}
-
 /** Only what has changed about the partner: a colleague may have corrected the rest. */
 export function updateOf(partner: AdminPartnerItem, edits: PartnerEdits): PartnerSaveInput {
   const { id, partnerType } = partner;

@@ -1,7 +1,7 @@
 import { formatCommandAttemptConflictMessage } from '@marwinto/shared/documents';
 import { describe, expect, it, vi } from 'vitest';
-import { fromAdminProduct } from '../../bills/index.ts';
-import { findProduct } from '../../bills/testing/goods.ts';
+import { fromAdminProduct, setCartLinePrice } from '../../bills/index.ts';
+import { findProduct, quoteOf } from '../../bills/testing/goods.ts';
 import { openDesk, settled, type TestDesk } from '../testing/desk.ts';
 import { exchangeRow } from '../testing/records.ts';
 import type { ExchangeDraft } from './exchange-desk.ts';
@@ -37,6 +37,26 @@ describe('an exchange', () => {
       exchangeItems: given.map((productId) => ({ productId })),
     });
     expect([desk.exchange.isEmpty, message(desk)]).toEqual([true, '销售退换货单已开具']);
+  });
+
+  it('takes back what is off sale by now, but gives none of it away, whatever price is typed', async () => {
+    const offSale = { ...findProduct('W66'), status: 'inactive' as const };
+    const desk = openDesk({
+      createSalesExchange: async () => BOOKED,
+      quote: async () => ({ quote: quoteOf(offSale) }),
+    });
+    const { exchange } = desk;
+    await exchange.handleAddExchangeProduct(product('W66'), 'exchange');
+    await settled();
+    const told = message(desk);
+    exchange.given.edit((lines) => setCartLinePrice(lines, 'W66', 30));
+    await fill(desk, ['W66'], []);
+    await exchange.submitDualExchange();
+    const refusal = `款号 ${offSale.code} 已下架，不能销售，请移除该行`;
+    expect([told, message(desk), desk.calls('createSalesExchange')]).toEqual([refusal, refusal, []]);
+    exchange.given.edit(() => []);
+    await exchange.submitDualExchange();
+    expect(desk.calls('createSalesExchange')[0]?.[0]).toMatchObject({ returnItems: [{ unitPrice: 35.5 }] });
   });
 
   it('of packs that a colleague has changed counts their pieces, for somebody to look at', async () => {

@@ -36,7 +36,7 @@ import {
   printDesktopDocument,
   TableGroup,
 } from '../../controls/index.ts';
-import { useStore } from '../../state/index.ts';
+import { usePassing, useStore } from '../../state/index.ts';
 import type { WorkspaceNavigation } from '../../workspaces/index.ts';
 import { customerBalanceText } from '../desk/customer-balance.ts';
 import { customersOf } from '../desk/customers.ts';
@@ -243,6 +243,7 @@ function ExchangeMessages({ models, rights }: Pick<ExchangeTabProps, 'models' | 
   const { isBusy, status } = useStore(desk.store);
   const { isUnsettled, booked } = useStore(exchange.store);
   useStore(exchange.given.store);
+  usePassing((!exchange.isEmpty && booked?.billNo) || '', () => exchange.store.set({ booked: null }));
   const isTold = booked !== null && status === '销售退换货单已开具';
   return (
     <Messages>

@@ -1,5 +1,6 @@
 import { permissionsDominate } from '@marwinto/shared/access';
 import type { OrgAdminData, ShopRole } from '@marwinto/shared/bridge';
+import { changesSince } from '../../state/index.ts';
 
 export type Staff = OrgAdminData['staff'][number];
 export type Role = OrgAdminData['roles'][number];
@@ -101,10 +102,4 @@ export function roleChangesSince(sent: RoleDraft, now: RoleDraft = NO_ROLE_DRAFT
 
 export function staffChangesSince(sent: StaffDraft, now: StaffDraft = NO_STAFF_DRAFT): StaffDraft {
   return { ...changesSince(sent, now), posts: changesSince(sent.posts, now.posts) };
-}
-
-/** Of values that may all be absent. */
-function changesSince<Values extends object>(sent: Values, now: Values): Values {
-  const changes = Object.entries(now).filter(([name, value]) => value !== sent[name as keyof Values]);
-  return Object.fromEntries(changes) as Values;
 }
