@@ -74,6 +74,8 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.press('Control+Enter', 'Enter');
 
     await page.getByRole('region', { name: '本单' }).locator('li', { hasText: 'F596' }).waitFor();
+    // How many have come is typed next.
+    await expect.poll(() => user.readFocus()).toMatch(/加大数量$/);
     const { skus = [], ...product } = (await readProduct('F596')) ?? {};
     expect(product).toMatchObject({ retailPrice: 168, costPrice: 96, packUnitName: '手', packRatio: 4 });
     expect(skus.map(({ colorName }) => colorName).toSorted()).toEqual(FILED.toSorted());

@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest';
 import {
   Customer,
   InventoryTransfer,
+  Product,
   ProductSku,
   Receipt,
   SalesExchange,
@@ -72,10 +73,11 @@ describe('a list of documents', () => {
     await storeCurrentRows(
       database,
       SalesExchangeOutDetail,
-      { bill_no: 'exchange', sku_business_id: 'sku' },
+      { bill_no: 'exchange', sku_business_id: 'sku', product_code: 'F588' },
       { bill_no: 'return', sku_business_id: 'sku', is_latest: false },
     );
     await storeCurrentRows(database, ProductSku, { business_id: 'sku', product_business_id: 'P' });
+    await storeCurrentRows(database, Product, { business_id: 'P', code: 'F588', barcode: '6923450081207' });
     const find = async (options: Parameters<typeof buildSalesExchangeListQuery>[1]) =>
       (await list(database, buildSalesExchangeListQuery(TENANT, { shopId: SHOP, ...options }))).billNos;
     expect(await find({ exchangeType: 'return_only' })).toEqual(['return']);
@@ -83,6 +85,8 @@ describe('a list of documents', () => {
     expect(await find({ exchangeType: 'any' })).toHaveLength(2);
     expect(await find({ productBusinessId: 'P' })).toEqual(['exchange']);
     expect(await find({ productBusinessId: 'Q' })).toEqual([]);
+    // The tag of the goods may say more than their lines do.
+    expect(await find({ searchQuery: '6923450081207' })).toEqual(['exchange']);
   });
 
   it.each([

@@ -1,6 +1,8 @@
-import type { Database } from '@marwinto/object-store';
+import { type Database, oneOf } from '@marwinto/object-store';
+import { canonicalBarcodeIdentitiesForLookup } from '@marwinto/shared/naming';
 import { DOCUMENT_EVENT_SOURCED_DETAIL_TABLES } from '@marwinto/shared/tables';
 import { sqlIdentifier } from '@marwinto/shared/text';
+import { latestByTenant, Product } from '../database/index.ts';
 // Not through the folder, which builds on this one.
 import { ChangeNotes } from '../text-search/index.ts';
 import { containsText, type DocumentKeyword, type KeywordDetailScope } from './document-sql.ts';
@@ -17,11 +19,22 @@ export function resolveKeywordLines(
   { detailTables, text }: Pick<DocumentKeyword, 'detailTables' | 'text'>,
 ): readonly KeywordDetailScope[] {
   if (detailTables.length === 0) return [];
-  const productCodes = lineCodesOf(database).findContaining(tenantId, text);
+  const tagged = codesOfTag(database, tenantId, text);
+  const productCodes = [...tagged, ...lineCodesOf(database).findContaining(tenantId, text)];
   return detailTables.map((scope) => {
-    const isRare = countLines(database, scope.table, tenantId, productCodes) < MANY_LINES;
+    // No line holds a barcode: the documents can't be asked for it.
+    const isRare =
+      tagged.length > 0 || countLines(database, scope.table, tenantId, productCodes) < MANY_LINES;
     return { ...scope, productCodes: isRare ? productCodes : 'many' };
   });
+}
+
+/** The style numbers of a scanned tag. */
+function codesOfTag(database: Database, tenantId: string, scanned: string): readonly string[] {
+  const identities = canonicalBarcodeIdentitiesForLookup([scanned]);
+  if (identities.length === 0) return [];
+  const products = latestByTenant(database, Product, tenantId, oneOf('barcode', identities)).rows();
+  return products.map(({ code }) => code);
 }
 
 const codesByDatabase = new WeakMap<Database, LineCodes>();

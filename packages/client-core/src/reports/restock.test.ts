@@ -13,14 +13,13 @@ import { SearchableShop } from '../search/testing/catalogue.ts';
 import { PurchaseRestockService } from './restock.ts';
 
 it('recommends what sells and runs out before what lies on the shelf', async () => {
-  const shop = await SearchableShop.with('多销', '售罄', '将尽', '退回', '滞销', '缺货', '别家', {
-    code: '米',
-    measure_unit: 'kg',
-  });
+  const shop = await SearchableShop.with('多销', '售罄', '将尽', '退回', '滞销', '缺货', '别家');
+  await shop.add({ code: '米', measure_unit: 'kg' });
+  await shop.add({ code: '下架', status: 'inactive' });
   const { database } = shop;
   const stock = { 多销: 50, 将尽: 2, 滞销: 1, 退回: 9, 米: 0.2 };
   for (const [code, quantity] of Object.entries(stock)) await shop.move(`${code} 均色/均码`, quantity);
-  for (const product_business_id of ['多销', '售罄', '将尽', '退回', '滞销', '缺货', '米']) {
+  for (const product_business_id of ['多销', '售罄', '将尽', '退回', '滞销', '缺货', '米', '下架']) {
     await storeCurrentRows(database, ProductSupplier, { product_business_id, supplier_id: '甲' });
   }
   const order = { bill_no: 'SO-1', status: 'confirmed' };
@@ -38,6 +37,7 @@ it('recommends what sells and runs out before what lies on the shelf', async () 
     SalesOrderDetail,
     line('多销', 10),
     line('售罄', 3),
+    line('下架', 9),
     line('将尽', 3),
     line('米', 0.5),
     line('退回', 1),

@@ -64,7 +64,8 @@ export class PurchaseRestockService {
     if (productIds.length === 0) return [];
     const since = Date.now() - recentSalesDays * DAY_MS;
     const sales = sumRecentSales(this.database, { tenantId, shopId, productIds, since });
-    const candidates = search.searchByBusinessIds(productIds, shopId).map((product) => {
+    const onSale = search.searchByBusinessIds(productIds, shopId).filter(({ status }) => status === 'active');
+    const candidates = onSale.map((product) => {
       const { productBusinessId, inventory, readPack } = product;
       const recentSales = sales.get(productBusinessId) ?? 0;
       return { product, demand: { inventory, recentSales, isMeasured: readPack.measureUnit !== null } };

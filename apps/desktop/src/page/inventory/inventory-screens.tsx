@@ -36,7 +36,7 @@ function InventoryScreen(props: TillScreenProps & { readonly initialTab: Invento
         canCreate
           ? (kind, known) =>
               createProduct(
-                (product) => void models[kind].search.take(fromAdminProduct(product, 'cost'), false),
+                (product) => void models[kind].search.takeCreated(fromAdminProduct(product, 'cost')),
                 known,
               )
           : undefined

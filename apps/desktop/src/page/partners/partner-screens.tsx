@@ -40,7 +40,9 @@ function PartnerScreen({ partnerType, wanted, session, settings, till }: Partner
 const Customers = (props: TillScreenProps) => (
   <PartnerScreen {...props} partnerType="customer" wanted={useScreenRequest('partners')} />
 );
-const Suppliers = (props: TillScreenProps) => <PartnerScreen {...props} partnerType="supplier" />;
+const Suppliers = (props: TillScreenProps) => (
+  <PartnerScreen {...props} partnerType="supplier" wanted={useScreenRequest('suppliers')} />
+);
 
 /** The workspaces of customers and suppliers, for the shell. */
 export const PARTNER_SCREENS = {

@@ -1,3 +1,4 @@
+import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useEffect, useState } from 'react';
@@ -8,6 +9,7 @@ import {
   moveOnBill,
   type PartnerEntry,
   PartnerPicker,
+  partnerEntryOf,
   SearchMessages,
 } from '../bills/index.ts';
 import {
@@ -26,6 +28,7 @@ import {
 } from '../controls/index.ts';
 import { type PhotoImport, PhotoImportButton } from '../photo-import/index.ts';
 import { DeskMessages, usePassing, useStore } from '../state/index.ts';
+import type { WantedPartner } from '../workspaces/index.ts';
 import type { PurchaseDesk } from './purchase-desk.ts';
 import type { PurchaseBill as PurchaseBillModels } from './purchase-models.ts';
 import type { PurchaseRights } from './rights.ts';
@@ -41,7 +44,7 @@ export interface PurchaseBillProps {
   readonly place: RefObject<HTMLElement | null>;
   /** The search beside it finds recorded bills, not goods. */
   readonly isBesideRecords: boolean;
-  readonly onManageSuppliers: (() => void) | undefined;
+  readonly onCreateSupplier?: ((wanted: WantedPartner) => void) | undefined;
   /** Back to the search; the same function for all rows. */
   readonly onLeave: () => void;
 }
@@ -109,12 +112,23 @@ function BillHead(props: PurchaseBillProps) {
     photos,
     rights,
     search,
-    onManageSuppliers,
+    onCreateSupplier,
   } = props;
   const { suppliers } = useStore(desk.atHand);
   const { isSubmitting } = useStore(form.store);
   const isEmpty = useStore(form.bill.store, ({ lines }) => lines.length === 0);
   const { supplier } = form;
+
+  function choose(chosen: PartnerEntry): void {
+    form.changeSupplier(chosen);
+    focusSoon(search);
+  }
+
+  /** Somebody who is entered once this bill is gone has nothing to do with the next one. */
+  const takeFor = (requestId: string) => (created: AdminPartnerItem) => {
+    if (form.life.requestId === requestId) choose(partnerEntryOf(created));
+  };
+
   return (
     <PanelHeader
       actions={
@@ -146,11 +160,11 @@ function BillHead(props: PurchaseBillProps) {
         disabled={isSubmitting}
         canSearchAll={rights.canSearchSuppliers}
         canSearchFallback
-        onSelect={(chosen) => {
-          form.changeSupplier(chosen);
-          focusSoon(search);
-        }}
-        onCreate={onManageSuppliers}
+        onSelect={choose}
+        onCreate={
+          onCreateSupplier &&
+          ((searched) => onCreateSupplier({ searched, onCreated: takeFor(form.life.requestId) }))
+        }
       />
       {supplier && <Owed supplier={supplier} />}
     </PanelHeader>
@@ -171,6 +185,9 @@ function BillMessages({
 }: Pick<PurchaseBillProps, 'desk' | 'bill'> & Pick<PurchaseRights, 'canPrint'>) {
   const { status } = useStore(desk.store);
   const { booked, isFound, isUnsettled } = useStore(form.store);
+  const { items: orders } = useStore(desk.orders.store);
+  const { items: returns } = useStore(desk.returns.store);
+  const isVoided = [...orders, ...returns].some(({ billNo, cancelled }) => cancelled && billNo === booked);
   const hasFailed = useStore(form.bill.store, ({ lines }) =>
     lines.some(({ quoteStatus }) => quoteStatus === 'failed'),
   );
@@ -200,7 +217,7 @@ function BillMessages({
           )
         }
       />
-      {booked && (
+      {booked && !isVoided && (
         <Notice tone="info">
           <p>{`${form.noun}已创建（${booked}）`}</p>
           {canPrint && (

@@ -76,7 +76,12 @@ export class PurchaseCopies {
       products.map((product) => fromAdminProduct(product, 'cost')),
     );
     form.open({
-      lines: lines.map((line) => ({ ...line, quotedCustomerId: supplier?.id ?? line.quotedCustomerId })),
+      lines: lines.map((line) => ({
+        ...line,
+        quotedCustomerId: supplier?.id ?? line.quotedCustomerId,
+        // In short, so that the whole bill is in sight.
+        expanded: false,
+      })),
       supplier,
       discount: discountAmount || null,
       remark: remark ?? '',

@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect } from 'react';
 import { fromAdminProduct, useScanner } from '../bills/index.ts';
 import { useKeptTexts, useStore } from '../state/index.ts';
 import {
+  enterPartner,
   type Screen,
   type TillScreenProps,
   useScreenRequest,
@@ -15,12 +16,14 @@ import { PurchaseWorkspace, type PurchaseWorkspaceProps } from './purchase-works
 import { rightsOf } from './rights.ts';
 
 interface PurchaseScreenProps extends TillScreenProps, Pick<PurchaseWorkspaceProps, 'copyRequest'> {
+  readonly id: WorkspaceId;
   readonly initialKind: PurchaseKind;
 }
 
 /** The purchase workspace with what the shell offers. */
-function PurchaseScreen({ session, settings, till, ...props }: PurchaseScreenProps) {
-  const { permissions, open, canOpen, createProduct } = useWorkspaceNavigation();
+function PurchaseScreen({ id, session, settings, till, ...props }: PurchaseScreenProps) {
+  const navigation = useWorkspaceNavigation();
+  const { permissions, canOpen, createProduct } = navigation;
   const models = purchasesOf(till, permissions);
   const scanner = useScanner(settings);
   const kept = useKeptTexts(session.shopId, {
@@ -44,14 +47,16 @@ function PurchaseScreen({ session, settings, till, ...props }: PurchaseScreenPro
       rights={rightsOf(permissions)}
       specAxisLabels={settings?.specAxisLabels}
       kept={kept}
-      onManageSuppliers={
-        may('suppliers', 'goods.purchase.manage_supplier') ? () => open('suppliers') : undefined
+      onCreateSupplier={
+        may('suppliers', 'goods.purchase.manage_supplier')
+          ? (wanted) => enterPartner(navigation, 'suppliers', id, wanted)
+          : undefined
       }
       onManageProducts={
         may('product-create', 'goods.product.create')
           ? (kind, known) =>
               createProduct(
-                (product) => void models[kind].search.take(fromAdminProduct(product, 'cost'), false),
+                (product) => void models[kind].search.takeCreated(fromAdminProduct(product, 'cost')),
                 known,
               )
           : undefined
@@ -70,11 +75,12 @@ function useDirty({ order, return: returned }: PurchaseModels): void {
 }
 
 function Purchases(props: TillScreenProps) {
-  return <PurchaseScreen {...props} copyRequest={useScreenRequest('purchases')} initialKind="order" />;
+  const copyRequest = useScreenRequest('purchases');
+  return <PurchaseScreen {...props} id="purchases" copyRequest={copyRequest} initialKind="order" />;
 }
 
 function PurchaseReturns(props: TillScreenProps) {
-  return <PurchaseScreen {...props} initialKind="return" />;
+  return <PurchaseScreen {...props} id="purchase-return" initialKind="return" />;
 }
 
 /** The workspaces of buying, for the shell. */

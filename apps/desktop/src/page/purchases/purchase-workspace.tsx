@@ -16,7 +16,7 @@ import { DocumentImageImport, useGivenPictures } from '../photo-import/index.ts'
 import { DeskMessages, type KeptText, RecordSearch, useKeptForm, useStore } from '../state/index.ts';
 import { type KnownProduct, type Numbered, type OrderCopy, useRefresh } from '../workspaces/index.ts';
 import { GoodsSide } from './goods-side.tsx';
-import { PurchaseBill } from './purchase-bill.tsx';
+import { PurchaseBill, type PurchaseBillProps } from './purchase-bill.tsx';
 import type { PurchaseDesk, PurchaseKind } from './purchase-desk.ts';
 import { PurchaseFoot } from './purchase-foot.tsx';
 import type { PurchaseModels } from './purchase-models.ts';
@@ -32,7 +32,7 @@ export interface PurchaseWorkspaceProps {
   readonly copyRequest?: Numbered<OrderCopy> | undefined;
   /** The forms as the program was last ended over them, and where they are written down. */
   readonly kept?: Readonly<Record<PurchaseKind | 'photos', KeptText>> | undefined;
-  readonly onManageSuppliers?: (() => void) | undefined;
+  readonly onCreateSupplier?: PurchaseBillProps['onCreateSupplier'];
   /** Opens a new product's form; the product goes onto the bill. */
   readonly onManageProducts?: ((kind: PurchaseKind, known: KnownProduct) => void) | undefined;
 }
@@ -154,7 +154,7 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
             key={kind}
             {...{ desk, bill, photos, rights, specAxisLabels, search, place }}
             isBesideRecords={showsRecords}
-            onManageSuppliers={props.onManageSuppliers}
+            onCreateSupplier={props.onCreateSupplier}
             onLeave={goOn}
           />
           <PurchaseFoot form={form} onSearch={goOn} onSubmit={() => void submit()} />

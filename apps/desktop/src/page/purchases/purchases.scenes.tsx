@@ -5,7 +5,7 @@ import { useToldTill } from '../testing/use-told-till.ts';
 import { purchasesOf } from './purchase-models.ts';
 import { PurchaseWorkspace, type PurchaseWorkspaceProps } from './purchase-workspace.tsx';
 import { rightsOf } from './rights.ts';
-import { ANSWERS, pageOf, VAN_ANSWERS } from './testing/purchases.ts';
+import { ANSWERS, pageOf, supplierOf, VAN_ANSWERS } from './testing/purchases.ts';
 
 type PurchasesProps = Partial<PurchaseWorkspaceProps> & { readonly permissions?: readonly string[] };
 
@@ -17,7 +17,7 @@ function Purchases({ permissions = ['*'], ...props }: PurchasesProps) {
       models={purchasesOf(till, permissions)}
       rights={rightsOf(permissions)}
       initialKind="order"
-      onManageSuppliers={() => undefined}
+      onCreateSupplier={({ searched, onCreated }) => onCreated(supplierOf('new', searched, 0, ''))}
       onManageProducts={() => undefined}
       {...props}
     />

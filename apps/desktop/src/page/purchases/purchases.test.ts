@@ -40,6 +40,8 @@ it('takes a delivery by the keys alone: the supplier, goods by size and by pack,
   await press(page, 'Enter');
   await expectFocus(page, '黑色S数量');
   await page.keyboard.type('12');
+  await press(page, 'Tab');
+  await expectFocus(page, '黑色S单价');
   await press(page, 'Enter');
   await page.keyboard.type('T118', { delay: 60 });
   await press(page, 'Enter');
@@ -121,6 +123,16 @@ it('says what was not found among the records, and promises no copy of a return'
   await page.getByText('左侧选一张可以查看').waitFor();
   await page.getByLabel('单号、供应商、备注').fill('7ce');
   await page.getByText('没有找到「7ce」').waitFor();
+});
+
+it('goes on with a supplier who was missing once he is entered', async () => {
+  const page = await screens.show('新的进货单');
+  await expectFocus(page, '扫码或搜索商品');
+  await press(page, 'ArrowUp', 'Enter');
+  await page.keyboard.type('海风服饰');
+  await page.getByRole('button', { name: '新增供应商' }).click();
+  await page.getByRole('button', { name: '选择供应商，当前：海风服饰' }).waitFor();
+  await expectFocus(page, '扫码或搜索商品');
 });
 
 it('searches the records by the keys, and voids the one in hand', async () => {

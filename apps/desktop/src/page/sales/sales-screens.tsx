@@ -3,6 +3,7 @@ import { useCallback } from 'react';
 import { useScanner } from '../bills/index.ts';
 import { useKeptTexts } from '../state/index.ts';
 import {
+  enterPartner,
   type Screen,
   type TillScreenProps,
   useScreenRequest,
@@ -22,7 +23,8 @@ interface SalesScreenProps
 
 /** The sales workspace with what the shell offers. */
 function SalesScreen({ id, session, settings, ...props }: SalesScreenProps) {
-  const { permissions, open, openWith, canOpen, createProduct, setDirty } = useWorkspaceNavigation();
+  const navigation = useWorkspaceNavigation();
+  const { permissions, canOpen, createProduct, setDirty } = navigation;
   const scanner = useScanner(settings);
   const kept = useKeptTexts(session.shopId, {
     checkout: id,
@@ -41,16 +43,7 @@ function SalesScreen({ id, session, settings, ...props }: SalesScreenProps) {
       permissions={permissions}
       onManageProducts={canCreateProducts ? createProduct : undefined}
       onCreateCustomer={
-        canCreateCustomers
-          ? (searched, take) =>
-              openWith('partners', {
-                searched,
-                onCreated: (customer) => {
-                  open(id);
-                  take(customer);
-                },
-              })
-          : undefined
+        canCreateCustomers ? (wanted) => enterPartner(navigation, 'partners', id, wanted) : undefined
       }
       specAxisLabels={settings?.specAxisLabels}
       scanner={scanner}

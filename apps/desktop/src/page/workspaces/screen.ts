@@ -35,7 +35,7 @@ export interface ScannedTag {
 }
 
 /** Somebody who was searched for in vain. */
-export interface WantedCustomer {
+export interface WantedPartner {
   /** A name, or a telephone number. */
   readonly searched: string;
   /** Goes on with him where he is missed. */
@@ -52,7 +52,8 @@ export interface ScreenRequests {
   /** The checkout, whatever was looked at before, and in it a copy or a scan if one is asked for. */
   readonly sales: Partial<OrderCopy> | ScannedTag;
   readonly purchases: OrderCopy;
-  readonly partners: WantedCustomer;
+  readonly partners: WantedPartner;
+  readonly suppliers: WantedPartner;
   readonly 'product-create': KnownProduct;
   readonly 'sales-aftersales': { readonly billNo: string };
   /** The day whose figures are wanted. */
@@ -90,6 +91,22 @@ export function useWorkspaceNavigation(): WorkspaceNavigation {
   const navigation = use(WorkspaceNavigationContext);
   if (!navigation) throw new Error('This screen needs the shell around it');
   return navigation;
+}
+
+/** Leads to where somebody is entered who was searched for in vain, and back with him. */
+export function enterPartner(
+  { open, openWith }: WorkspaceNavigation,
+  archive: 'partners' | 'suppliers',
+  missedAt: WorkspaceId,
+  { searched, onCreated }: WantedPartner,
+): void {
+  openWith(archive, {
+    searched,
+    onCreated: (partner) => {
+      open(missedAt);
+      onCreated(partner);
+    },
+  });
 }
 
 /** The last request to this screen, if there was any. */

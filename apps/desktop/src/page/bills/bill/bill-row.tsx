@@ -29,7 +29,7 @@ export const BillRow = memo(function BillRow(props: RowProps) {
       factsOf={(isOpen) => (
         <>
           {line.isOffSale && <Tag tone="warning">已下架</Tag>}
-          {isUnpriced(line) && <Tag tone="warning">无报价</Tag>}
+          {isUnpriced(line) && !line.isOffSale && <Tag tone="warning">无报价</Tag>}
           <MissedPrice price={droppedPriceOf(line)}>议价失效</MissedPrice>
           <MissedPrice price={formerPriceOf(line)}>已调价</MissedPrice>
           {!isOpen && <LineFacts line={line} />}

@@ -9,8 +9,8 @@ import { type BillModel, closeFilled } from './bill-model.ts';
 const fieldsOfRow = (bill: BillModel | undefined): number => (bill && isPriced(bill.scene) ? 2 : 1);
 
 /**
- * The keys of the fields on a bill: up and down lead to the same field of the next line, Tab from a price to the next
- * one, Enter and Escape back to the search, where the next product starts.
+ * The keys of the fields on a bill: up and down lead to the same field of the next line, Tab from a quantity to its price
+ * and from a price to the next one, Enter and Escape back to the search, where the next product starts.
  */
 export function moveOnBill(
   event: KeyboardEvent<HTMLElement>,
@@ -44,7 +44,7 @@ export function moveOnBill(
     // A long bill doesn't draw all of its lines.
     else if (neighbour) bill?.want(neighbour.productId);
     else if (step < 0) leave();
-  } else if (event.key === 'Tab' && !event.shiftKey) {
+  } else if (event.key === 'Tab' && !event.shiftKey && isField) {
     const price = priceAfter(stop, event.currentTarget);
     price?.focus();
     if (price) event.preventDefault();
@@ -55,9 +55,14 @@ export function moveOnBill(
 function priceAfter(stop: HTMLElement, place: Element): HTMLElement | undefined {
   const prices = [...place.querySelectorAll<HTMLElement>('li input[data-kind~="price"]:enabled')];
   const index = prices.indexOf(stop);
-  if (index < 0) return undefined;
-  const line = isFillField(stop) ? stop.closest('li') : null;
-  return prices.slice(index + 1).find((price) => !line?.contains(price));
+  const line = stop.closest('li');
+  // What is typed on one of the buttons in between would be searched for.
+  if (index < 0) return prices.find((price) => line?.contains(price) && isBefore(stop, price));
+  return prices.slice(index + 1).find((price) => !isFillField(stop) || !line?.contains(price));
+}
+
+function isBefore(field: Element, other: Element): boolean {
+  return (field.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
 }
 
 function closeLineOf(field: Element, bills: readonly BillModel[]): void {

@@ -1,6 +1,7 @@
 import type { BarcodeLookup } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
 import { later, openDesk, settled } from '../../sales/testing/desk.ts';
+import type { Answers } from '../../testing/scene.ts';
 import { TILL_STATE } from '../../testing/till.ts';
 import { findProduct, PRODUCTS, tagOf } from '../testing/goods.ts';
 import { productSourceOf } from './product-source.ts';
@@ -101,10 +102,14 @@ it('what is left of a damaged tag opens no other style, though it is a part of i
 
 describe('words and Enter', () => {
   const scarf = async () => ({ products: [findProduct('W66')] });
+  const offSale: Answers['searchProducts'] = async (_, options) => ({
+    products: options?.withRemainders ? [{ ...findProduct('W66'), status: 'inactive' }] : [],
+  });
   it.each([
     ['the only product found', '羊绒围', {}, ['W66 1'], ''],
     ['one that sounds so', 'yrwj', { searchProducts: scarf }, ['W66 1'], ''],
     ['none of several', '衫', {}, [], ''],
+    ['one that is off sale', '羊绒围', { searchProducts: offSale }, ['W66 1'], ''],
     ['none that only resembles it', 'W67 羊绒围巾', { searchProducts: scarf }, [], 'W67 羊绒围巾'],
   ])('take %s', async (_, keyword, answers, expected, unnamed) => {
     const desk = openDesk(answers);

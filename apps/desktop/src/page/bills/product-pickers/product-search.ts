@@ -11,6 +11,8 @@ export interface ProductSource {
   readonly ownProducts: () => readonly PickerProduct[];
   readonly lookupBarcode: (code: string, prefix?: string) => Promise<BarcodeLookup>;
   readonly searchProducts: (keyword: string, limit: number) => Promise<readonly PickerProduct[]>;
+  /** What is left of goods that no list offers any more: somebody may have them in his hands. */
+  readonly searchOffSale: (keyword: string) => Promise<readonly PickerProduct[]>;
   /** Answers whether the product has been added. The keys may follow it unless somebody types already. */
   readonly addProduct: (product: PickerProduct, canLead: boolean) => Promise<boolean>;
 }
@@ -136,9 +138,15 @@ export class ProductSearch {
   }
 
   /** Adds a product that was chosen among those in sight. */
-  async take(product: PickerProduct, canLead = true): Promise<void> {
-    if (await this.source.addProduct(product, canLead)) this.forgetFound(product.code, product);
+  async take(product: PickerProduct): Promise<void> {
+    if (await this.source.addProduct(product, true)) this.forgetFound(product.code, product);
     else this.miss(product.code);
+  }
+
+  /** Adds a product that was searched for in vain and has been created since. */
+  async takeCreated(product: PickerProduct): Promise<void> {
+    this.store.set({ keyword: '', found: null });
+    await this.take(product);
   }
 
   /** The field shows the code until its goods are there. */
@@ -233,11 +241,16 @@ export class ProductSearch {
     if (found?.keyword !== text) return undefined;
     const candidates = filterProducts(found.products, filter);
     const named = findNamed(candidates, text);
-    if (named || isWhole || candidates.length === 0) return named;
+    if (named) return named;
+    if (isWhole) return findNamed(await this.source.searchOffSale(text), text);
     const { hasTypedWords } = await import('./typed-words.ts');
-    const meant = candidates.filter((product) => hasTypedWords(product, text));
-    if (meant.length === 0) this.store.set({ unnamed: text });
-    return candidates.length === 1 ? meant[0] : undefined;
+    const isMeant = (product: PickerProduct): boolean => hasTypedWords(product, text);
+    const meant = candidates.filter(isMeant);
+    if (meant.length > 0) return candidates.length === 1 ? meant[0] : undefined;
+    const [offSale, another] = (await this.source.searchOffSale(text)).filter(isMeant);
+    if (offSale && !another) return offSale;
+    if (candidates.length > 0) this.store.set({ unnamed: text });
+    return undefined;
   }
 
   /** The one size of a style needs no tag of its own. */

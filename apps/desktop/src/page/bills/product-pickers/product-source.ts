@@ -23,6 +23,15 @@ export function productSourceOf(
       const { products } = await account.searchProducts(keyword, { ...goods(), limit });
       return products.map((product) => fromAdminProduct(product, priceMode));
     },
+    searchOffSale: async (keyword) => {
+      // Where they are offered like all others they were found already.
+      const { withRemainders, withOffSale } = goods();
+      if (withRemainders || withOffSale || !canViewArchive(permissions())) return [];
+      const { products } = await account.searchProducts(keyword, { withRemainders: true });
+      return products
+        .filter(({ status }) => status === 'inactive')
+        .map((product) => fromAdminProduct(product, priceMode));
+    },
   };
 }
 

@@ -1,10 +1,11 @@
 import { expect, it } from 'vitest';
 import { startAxisChoice, takeQuery } from './axis-choice.ts';
 
-const axis = { ...startAxisChoice(['卡其色', '酒红', '2XL', '100']), ticked: [] };
+const axis = { ...startAxisChoice(['米白色', '白色', '卡其色', '酒红', '2XL', '100']), ticked: [] };
 
 it.each([
   ['卡其', '卡其色'],
+  ['白', '白色'],
   ['xxl', '2XL'],
   ['红', '红'],
   ['10', '10'],

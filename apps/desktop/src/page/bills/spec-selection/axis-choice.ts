@@ -28,12 +28,12 @@ export function tickName(axis: AxisChoice, name: string, isTicked: boolean): Axi
   return { ...axis, ticked: isTicked ? [...others, name] : others };
 }
 
-/** The choice that the query names already, whatever its case and its way to write a size. */
+/** The choice that the query names already, whatever its case and its way to write a size; 白 is 白色. */
 export function findNamedChoice({ choices, query }: AxisChoice): string | undefined {
   const name = cleanAttributeName(query).toLowerCase();
   if (!name) return undefined;
-  const sameSize = choices.find((choice) => isSameLetterSize(choice, name));
-  return choices.find((choice) => choice.toLowerCase() === name) ?? sameSize;
+  const isSame = (choice: string) => choice === `${name}色` || isSameLetterSize(choice, name);
+  return choices.find((choice) => choice.toLowerCase() === name) ?? choices.find(isSame);
 }
 
 export function matchingChoices(axis: AxisChoice): readonly string[] {

@@ -12,7 +12,7 @@ import {
 } from '../../controls/index.ts';
 import { MasterDataManager } from '../../master-data/index.ts';
 import { DeskMessages, type KeptText, type Till, useKeptForm, useOnce, useStore } from '../../state/index.ts';
-import { useRefresh, type WantedCustomer } from '../../workspaces/index.ts';
+import { useRefresh, type WantedPartner } from '../../workspaces/index.ts';
 import { rightsOf } from '../rights.ts';
 import { NewPartner } from './new-partner.tsx';
 import { PartnerArchive } from './partner-archive.ts';
@@ -29,7 +29,7 @@ export interface PartnerAdminProps {
   /** What was written down of the form; absent where nothing is kept. */
   readonly kept?: KeptText | undefined;
   /** Another screen's request to enter somebody. */
-  readonly wanted?: WantedCustomer | undefined;
+  readonly wanted?: WantedPartner | undefined;
   readonly scanner?: ScannerPreferences;
 }
 

@@ -9,7 +9,7 @@ import { account } from '../../account.ts';
 import { partnerKind } from '../../bills/index.ts';
 import { type Confirm, confirmDiscard } from '../../controls/index.ts';
 import { changesSince, Desk, type KeptDraft, type ResumableForm, Store } from '../../state/index.ts';
-import type { WantedCustomer } from '../../workspaces/index.ts';
+import type { WantedPartner } from '../../workspaces/index.ts';
 import { INVALID_OPENING_AMOUNT } from '../balances/opening-amount.ts';
 import { givenDays, PartnerReport, type ReportDays } from '../statements/partner-report.ts';
 import { creationOf, disputesOf, isChanged, type PartnerEdits, updateOf } from './partner-fields.ts';
@@ -70,7 +70,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   private readingAhead: ReturnType<typeof setTimeout> | undefined;
   private isWriting = false;
   /** Waits for the new one. */
-  private onCreated: WantedCustomer['onCreated'] | undefined;
+  private onCreated: WantedPartner['onCreated'] | undefined;
 
   constructor(partnerType: PartnerType) {
     this.partnerType = partnerType;
@@ -148,7 +148,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     if (await this.leave(confirm)) this.store.set({ view: isOpen ? 'info' : view });
   }
 
-  async enter({ searched, onCreated }: WantedCustomer, confirm: Confirm | null): Promise<void> {
+  async enter({ searched, onCreated }: WantedPartner, confirm: Confirm | null): Promise<void> {
     if (!(await this.leave(confirm))) return;
     this.store.set({ view: 'new', edits: PHONE.test(searched) ? { phone: searched } : { name: searched } });
     this.onCreated = onCreated;

@@ -12,7 +12,7 @@ import { toVoidedMoney } from '@marwinto/shared/finance';
 import { findProduct, PICTURES, PRODUCTS, quoteOf } from '../../bills/testing/goods.ts';
 import type { Answers } from '../../testing/scene.ts';
 
-const supplierOf = (id: string, name: string, balance: number, phone: string): AdminPartnerItem => ({
+export const supplierOf = (id: string, name: string, balance: number, phone: string): AdminPartnerItem => ({
   id,
   partnerType: 'supplier',
   name,

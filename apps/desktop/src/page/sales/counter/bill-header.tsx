@@ -4,7 +4,7 @@ import { type PartnerEntry, PartnerPicker, partnerEntryOf } from '../../bills/in
 import { BillParty, Button, confirmClear, focusSoon, PanelHeader, Pill } from '../../controls/index.ts';
 import { PhotoImportButton } from '../../photo-import/index.ts';
 import { useStore } from '../../state/index.ts';
-import type { WantedCustomer } from '../../workspaces/index.ts';
+import type { WantedPartner } from '../../workspaces/index.ts';
 import { customerBalanceText } from '../desk/customer-balance.ts';
 import { customersOf } from '../desk/customers.ts';
 import type { CounterRights } from '../desk/rights.ts';
@@ -17,7 +17,7 @@ export interface BillHeaderProps {
   /** The customer of the sale that was just recorded. */
   readonly soldTo: PartnerEntry | undefined;
   readonly isSold: boolean;
-  readonly onCreateCustomer?: ((searched: string, take: WantedCustomer['onCreated']) => void) | undefined;
+  readonly onCreateCustomer?: ((wanted: WantedPartner) => void) | undefined;
 }
 
 /** Whom the bill is for, and what can be done with it as a whole. */
@@ -93,7 +93,8 @@ export function BillHeader(props: BillHeaderProps) {
           canSearchFallback={rights.canSearchCustomersFallback}
           onSelect={choose}
           onCreate={
-            onCreateCustomer && ((searched) => onCreateCustomer(searched, takeFor(checkout.life.requestId)))
+            onCreateCustomer &&
+            ((searched) => onCreateCustomer({ searched, onCreated: takeFor(checkout.life.requestId) }))
           }
         />
       )}
