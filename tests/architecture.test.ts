@@ -122,6 +122,25 @@ it('whoever needs a folder of packages/client-core asks its index', () => {
   }
 });
 
+it('no file waits for one that waits for it', () => {
+  const files = new Set(sourcesIn('{apps,packages,tools}'));
+  const loaded = new Set<string>();
+  const circles: string[] = [];
+  for (const file of files) load(file, []);
+  expect(circles).toEqual([]);
+
+  function load(file: string, way: readonly string[]): void {
+    const start = way.indexOf(file);
+    if (start >= 0) circles.push([...way.slice(start), file].join(' → '));
+    if (start >= 0 || loaded.has(file)) return;
+    for (const { specifier, isType } of importsOf(file)) {
+      const target = targetOf(file, specifier);
+      if (!isType && target && files.has(target)) load(target, [...way, file]);
+    }
+    loaded.add(file);
+  }
+});
+
 describe('the page', () => {
   const page = 'apps/desktop/src/page';
 

@@ -36,7 +36,7 @@ registerHooks({
   /** Node 22 doesn't know `using` yet. */
   load(url, context, next) {
     const loaded = next(url, context);
-    if (!url.endsWith('.ts') || !/^\s*using /m.test(String(loaded.source))) return loaded;
+    if (url.includes('/node_modules/') || !/^\s*using /m.test(String(loaded.source))) return loaded;
     const { transformSync } = require('rolldown/utils');
     const { code } = transformSync(fileURLToPath(url), String(loaded.source), { target: 'node22' });
     return { ...loaded, format: 'module', source: code };

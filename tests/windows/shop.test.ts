@@ -7,6 +7,7 @@ import type { DesktopHost, Handler } from '@marwinto/desktop-host';
 import { type LoginCode, startLocalServer } from '@marwinto/local-server';
 import type { AccountBridge } from '@marwinto/shared/bridge';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { buildPrograms } from '../../apps/desktop/build.ts';
 import { connectSession } from '../../apps/desktop/src/shell/bridge/index.ts';
 import { createPrinters } from '../../apps/desktop/src/shell/printers/index.ts';
 
@@ -25,9 +26,12 @@ let ask: <Name extends keyof AccountBridge>(
 beforeAll(async () => {
   server = await startLocalServer({
     directory: join(directory, 'server'),
+    empty: true,
     onLoginCode: (code) => codes.push(code),
   });
-  const worker = pathToFileURL(join(application, 'src', 'worker', 'main.ts')).href;
+  // It starts four times, which from a thousand files would take most of the test.
+  await buildPrograms();
+  const worker = pathToFileURL(join(application, 'dist', 'programs', 'worker.js')).href;
   writeFileSync(
     workerProgram,
     `import { writeFileSync } from 'node:fs';
@@ -74,12 +78,12 @@ it('signs in and sells, though the worker is killed twice', async () => {
   await ask('login', phone, codes[0]?.code ?? '');
   await killWorkerAtWork();
 
+  await ask('saveProduct', { code: 'W66', specMode: 'single', retailPrice: 10, singleInitStock: 5 });
   const { products, customers } = await ask('readCounter');
-  const product = products.find(({ specMode }) => specMode === 'single');
   const { billNo } = await ask('submit', {
     requestId: randomUUID(),
     customerId: customers[0]?.id ?? '',
-    items: [{ productId: product?.id ?? '', quantity: 1, unitPrice: 10 }],
+    items: [{ productId: products[0]?.id ?? '', quantity: 1, unitPrice: 10 }],
     cash: 10,
   });
   expect(billNo).toBeTruthy();

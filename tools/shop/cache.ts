@@ -38,7 +38,7 @@ function digestOfOutput(): string {
   }
   for (const event of generateShop(SAMPLE).events()) hash.update(JSON.stringify(event));
   const storage = new Storage({ file: ':memory:', schema });
-  hash.update(JSON.stringify(storage.all('select sql from sqlite_master')));
+  hash.update(JSON.stringify([schema.version, storage.all('select sql from sqlite_master')]));
   storage.close();
   return hash.digest('hex').slice(0, 16);
 }

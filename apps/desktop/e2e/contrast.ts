@@ -4,12 +4,18 @@ export function findFaintTexts(): readonly string[] {
   const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
   if (!canvas) throw new Error('The browser draws nothing');
 
-  const read = (color: string): Color => {
+  const draw = (color: string): Color => {
     canvas.clearRect(0, 0, 1, 1);
     canvas.fillStyle = color;
     canvas.fillRect(0, 0, 1, 1);
     const [red = 0, green = 0, blue = 0, alpha = 0] = canvas.getImageData(0, 0, 1, 1).data;
     return [red, green, blue, alpha / 255];
+  };
+  const drawn = new Map<string, Color>();
+  const read = (color: string): Color => {
+    const known = drawn.get(color) ?? draw(color);
+    drawn.set(color, known);
+    return known;
   };
   const groundOf = (element: Element | null): Color => {
     if (!element) return [255, 255, 255, 1];

@@ -47,7 +47,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
 
   it('counts a shelf over two days while its goods are sold, and books what is missing', async () => {
     await openTab('盘点');
-    await user.take(SHIRT, '数量');
+    await user.take(SHIRT, '咖啡色S数量');
     await user.press('Enter');
     await user.take('N900', 'N900数量');
     await page.keyboard.type('28');

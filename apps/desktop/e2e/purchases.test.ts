@@ -73,7 +73,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.press('Control+4');
     await chooseSupplier();
 
-    await user.take(SHIRT, '数量');
+    await user.take(SHIRT, '咖啡色S数量');
     await page.keyboard.type('12');
     await user.press('ArrowDown');
     await page.keyboard.type('8');

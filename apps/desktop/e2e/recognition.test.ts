@@ -111,7 +111,7 @@ describe.runIf(process.platform === 'linux')('a shop with a server that reads an
     await page.getByRole('button', { name: '保存商品' }).click();
     await expect.poll(() => page.getByLabel('基础单价').inputValue()).toBe('96.00');
     await page.getByLabel('基础单价').press('Enter');
-    await user.waitForFocus('核对并填入空白单据');
+    await user.waitForFocus('合计');
     await user.press('Enter');
     await page.getByText('4 款 · 102 件 · 46 条').waitFor();
     await user.press('Control+Enter', 'Control+Enter');

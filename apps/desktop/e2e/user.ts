@@ -90,21 +90,23 @@ export class User {
     await this.waitForFocus(focus);
   }
 
-  /** What the field or button with the keys is called. */
+  /** What the field or button with the keys is called; nothing while none has them. */
   readFocus(): Promise<string> {
     return this.page.evaluate(() => {
-      const { ariaLabel, labels, textContent } = document.activeElement as HTMLInputElement;
+      const focused = document.activeElement as HTMLInputElement;
+      if (focused.matches('body, dialog')) return '';
+      const { ariaLabel, labels, textContent } = focused;
       // A label around a choice holds the options too.
       const label = labels?.[0]?.textContent?.replace(textContent ?? '', '');
       return ariaLabel ?? label ?? textContent ?? '';
     });
   }
 
-  /** Nobody presses a key: the application itself leads to the field or button. */
+  /** Nobody presses a key: the application itself leads to the field or button whose name begins so. */
   async waitForFocus(name: string): Promise<void> {
     await waitFor(
       () => this.readFocus(),
-      (focus) => focus.includes(name),
+      (focus) => focus.startsWith(name),
     );
   }
 

@@ -1,23 +1,40 @@
-import { expect, it } from 'vitest';
+import { globSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { beforeAll, describe, expect, it } from 'vitest';
 import { findFaintTexts } from '../../e2e/contrast.ts';
 import { openScenes } from '../page/testing/open-scenes.ts';
 
 const screens = openScenes(import.meta.dirname, 'all-scenes.ts');
+const files = globSync('**/*.scenes.tsx', { cwd: join(import.meta.dirname, '..', 'page') });
+const groups = files.map((file) => file.replaceAll('\\', '/').replace('.scenes.tsx', '')).sort();
 
-it.each([
+describe.each([
   ['light', 1280, 800],
   ['dark', 1024, 700],
-] as const)(
-  'every scene is legible and within its window in the %s at %i x %i',
-  async (colorScheme, width, height) => {
-    const page = await screens.show('parts/小件', {}, { colorScheme, width, height });
+] as const)('in the %s at %i x %i', (colorScheme, width, height) => {
+  let page: Page;
+  beforeAll(async () => {
+    page = await screens.show('controls/parts/小件', {}, { colorScheme, width, height });
+  });
+
+  it.each(groups)('every scene of %s is legible and within its window', async (group) => {
+    const all = await page.evaluate(() => sceneNames);
+    const names = all.filter((name) => name.startsWith(`${group}/`));
+    expect(names).not.toEqual([]);
     const faults: Record<string, unknown> = {};
-    for (const name of await page.evaluate(() => sceneNames)) {
-      await page.evaluate((next) => changeScene(next), name);
+    for (const name of names) {
+      const size = await page.evaluate(showAtRest, name);
       const faint = await page.evaluate(findFaintTexts);
-      const size = await page.evaluate(() => [document.body.scrollWidth, document.body.scrollHeight]);
       if (faint.length > 0 || String(size) !== String([width, height])) faults[name] = { faint, size };
     }
     expect(faults).toEqual({});
-  },
-);
+  });
+});
+
+/** Answers with the size of what is shown, once the scene's own answers are there. Runs in the page. */
+async function showAtRest(name: string): Promise<readonly number[]> {
+  changeScene(name);
+  await new Promise((resolve) => requestIdleCallback(resolve));
+  return [document.body.scrollWidth, document.body.scrollHeight];
+}

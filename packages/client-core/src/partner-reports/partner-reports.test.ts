@@ -122,7 +122,7 @@ it('states the account of a supplier', async () => {
   const order = await room.buy([{ productBusinessId: cloth, quantity: 2.5, unitPrice: 40 }], {
     paidAmount: 30,
   });
-  await room.sendBack([{ productBusinessId: cloth, quantity: 0.5, unitPrice: 40 }]);
+  const back = await room.sendBack([{ productBusinessId: cloth, quantity: 0.5, unitPrice: 40 }]);
   await pay(25);
   const { partnerReports } = room.runtime;
   expect(await partnerReports.getStatementSummary(supplier)).toMatchObject({
@@ -140,6 +140,13 @@ it('states the account of a supplier', async () => {
     moneyImpact: { amount: 30 },
     goodsImpact: { quantity: 2.5, weighedQuantityText: '2.5 m' },
   });
+  for (const [eventType, billNo, quantity] of [
+    ['purchase_order', order, 2.5],
+    ['purchase_return', back, 0.5],
+  ] as const) {
+    const lines = await partnerReports.getSupplierDocumentLinesForBills(TENANT, [order, back], eventType);
+    expect([...lines], eventType).toMatchObject([[billNo, [{ productCode: 'C1', quantity }]]]);
+  }
   const readLedger = (minAmount: number, searchText?: string) =>
     partnerReports.getLedger({ ...supplier, filters: { minAmount }, searchText });
   expect(await readLedger(31)).toMatchObject([

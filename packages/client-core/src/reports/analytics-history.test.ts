@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AnalyticsCard } from '@marwinto/shared/analytics';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { AiConversation, AiMessage } from '../database/index.ts';
@@ -59,8 +60,11 @@ it('keeps a conversation in its order, and hands it on with the next question', 
 
 it('goes on with the conversation that was used last', async () => {
   const { id: later } = await service.createConversation(owner);
+  // Nobody asks within a millisecond.
+  await sleep(2);
   await ask('旧的');
   expect(await service.loadOrCreateActiveConversation(owner)).toMatchObject({ conversationId });
+  await sleep(2);
   await ask('新的', later);
   expect(await service.loadOrCreateActiveConversation(owner)).toMatchObject({ conversationId: later });
 });

@@ -297,6 +297,9 @@ it('opens and closes the help with one key, and leaves the others alone meanwhil
 it('keeps the window when a screen can not be loaded, and tries again', async () => {
   const page = await screens.show('首页');
   await page.route('**/documents-*.js', (route) => route.abort('namenotresolved'));
+  // A page that is already there may still fetch past the route.
+  await page.reload();
+  await page.getByText('今日净销售额').waitFor();
   await page.keyboard.press('Control+9');
   await page.getByText('数据读取失败，请稍后重试').waitFor();
   await page.getByRole('navigation').getByRole('button', { name: '首页' }).click();

@@ -80,6 +80,7 @@ function AppShellSession({
   const [settings, setSettings] = useState(createInitialShellBusinessSettings);
   const requests = useOnce(() => new Store<LatestRequests>({}));
   const created = useRef<Parameters<WorkspaceNavigation['createProduct']>[0]>(undefined);
+  const shown = useRef(current);
   const returnTo = useRef<WorkspaceId>('products');
   const dirty = useRef(new Set<string>());
   const sequence = useRef(0);
@@ -143,6 +144,10 @@ function AppShellSession({
     setClosed(current);
   }, [canOpen, current]);
 
+  useEffect(() => {
+    shown.current = current;
+  }, [current]);
+
   useBackgroundNews(current, isBusy, refresh);
 
   const navigation = useMemo<WorkspaceNavigation>(
@@ -154,10 +159,7 @@ function AppShellSession({
       openWith,
       createProduct(onCreated, known = {}) {
         created.current = onCreated;
-        setCurrent((from) => {
-          returnTo.current = from;
-          return from;
-        });
+        returnTo.current = shown.current;
         openWith('product-create', known);
       },
       leaveProductForm(product) {

@@ -73,6 +73,10 @@ export function openScenes(folder: string, file: string): OpenScenes {
 
   return {
     async show(name, given = {}, { width = 1280, height = 800, colorScheme = 'light' } = {}) {
+      // What the last scene still asks for isn't meant for these answers.
+      await page.evaluate(() => {
+        globalThis.askTest = () => new Promise(() => undefined);
+      });
       answers = given as Readonly<Record<string, unknown>>;
       problems = [];
       await page.setViewportSize({ width, height });

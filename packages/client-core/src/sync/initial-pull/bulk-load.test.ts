@@ -1,15 +1,17 @@
-import { statfsSync } from 'node:fs';
-import { expect, it, vi } from 'vitest';
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { afterAll, expect, it, vi } from 'vitest';
 import { changesOf, created } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
 
-vi.mock('node:fs', async (importOriginal) => ({
-  ...(await importOriginal<typeof import('node:fs')>()),
-  statfsSync: vi.fn(),
-}));
+const disk = vi.spyOn(fs, 'statfsSync');
+syncBuiltinESMExports();
+afterAll(() => {
+  disk.mockRestore();
+  syncBuiltinESMExports();
+});
 
-const leave = (megabytes: number) =>
-  vi.mocked(statfsSync).mockReturnValue({ bavail: megabytes * 256, bsize: 4096 } as never);
+const leave = (megabytes: number) => disk.mockReturnValue({ bavail: megabytes * 256, bsize: 4096 } as never);
 
 it('a first synchronisation stops before the disk is full, and goes on once there is room', async () => {
   const server = await openBusiness({ pageSize: 5 });

@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react';
-import { PanelHeader, submitting } from '../index.ts';
+import { submitting } from '../entry/submit.ts';
+import { PanelHeader } from './panel.tsx';
 import styles from './search-header.module.css';
 
 export interface SearchHeaderProps extends ComponentProps<typeof PanelHeader> {

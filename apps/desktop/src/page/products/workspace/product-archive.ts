@@ -65,15 +65,20 @@ export class ProductArchive {
     this.list.choose(product);
   }
 
-  /** Opens what the search names: goods by their tag, else the first that the words find. A tag is whole. */
+  /**
+   * Opens what the search names: goods by their tag, else the first that the words find. A tag is whole. Whoever has
+   * opened something else meanwhile stays there.
+   */
   async find({ prefix, isScan }: TagOptions, confirm: Confirm | null): Promise<void> {
-    const { list } = this;
+    const { list, form } = this;
+    const { subject } = form.store.get();
     const keyword = list.store.get().query.keyword.trim();
     if (!keyword) return;
     const tag = await account.lookupBarcode(keyword, ...(prefix ? [prefix] : [])).catch(() => undefined);
     let product = tag?.kind === 'hit' ? await account.readProduct(tag.product.businessId) : null;
     if (!product && !isScan && (await list.settle())) product = list.store.get().items[0] ?? null;
-    const isCurrent = list.store.get().query.keyword.trim() === keyword;
+    const isCurrent =
+      list.store.get().query.keyword.trim() === keyword && form.store.get().subject === subject;
     if (product && isCurrent) await this.pick(product, confirm);
   }
 

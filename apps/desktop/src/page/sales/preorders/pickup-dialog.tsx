@@ -1,7 +1,7 @@
 import type { PreorderDetail } from '@marwinto/shared/bridge';
 import { buildPickupOrderList, type PickupOrderListItem } from '@marwinto/shared/documents';
 import { formatAmountFixed } from '@marwinto/shared/money';
-import { useEffect, useRef } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import {
   Button,
   Dialog,
@@ -38,7 +38,7 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
   const waiting = useRef<HTMLElement>(null);
 
   // The keys go to the first preorder, unless somebody was quicker.
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (isRead && document.activeElement?.matches('dialog')) {
       waiting.current?.querySelector<HTMLElement>('li > button')?.focus();
     }
@@ -207,7 +207,7 @@ function InspectedActions({
 
   // Whoever has looked into a preorder takes it with the next Enter.
   const shown = useRef('');
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (isBusy || shown.current === requestId) return;
     shown.current = requestId;
     pick.current?.focus();
