@@ -23,6 +23,7 @@ import {
   mayViewPartnerAccounts,
   PARTNER_NOUNS,
   readDefaultBaseUnit,
+  readReopenedAccounts,
   resolveAdminDayRange,
 } from '../reads/index.ts';
 
@@ -208,7 +209,11 @@ function requirePartnerName(
   { tenantId, shopId }: CatalogScope,
   partner: PartnerRef,
 ): string {
-  const holder = findAccountHolder(database, { tenantId, shopId, ...partner });
+  const account = { tenantId, shopId, ...partner };
+  const holder =
+    findAccountHolder(database, account) ??
+    // A deleted customer with stored value has nothing on his account.
+    readReopenedAccounts(database, account).find(({ id }) => id === partner.partnerId);
   if (!holder) throw new Error(`未找到该${PARTNER_NOUNS[partner.partnerType]}档案`);
   return holder.name;
 }

@@ -76,7 +76,10 @@ export function listFinancePartners(
     ...{ keyword, offset: 0, limit },
     ...(id && { meant: [id] }),
   });
-  return includesDeleted ? [...readReopened(database, scope, partnerType, request), ...items] : items;
+  if (!includesDeleted) return items;
+  const reopened = readReopened(database, scope, partnerType, request);
+  // Money settles accounts, not stored value.
+  return [...reopened.filter(({ balance }) => balance !== 0), ...items];
 }
 
 /** Nobody looks for who was deleted, so he comes first. */
@@ -92,8 +95,9 @@ function readReopened(
     [name, deriveFullPinyin(name)].some((text) => matchesTextContains(text, keyword));
   return readReopenedAccounts(database, { ...scope, partnerType })
     .filter(({ id, name }) => (meant ? meant.includes(id) : isFound(name)))
-    .map(({ id, name, balance }) => ({
+    .map(({ id, name, balance, storedValue }) => ({
       ...{ id, partnerType, name, balance, phone: null, address: null, remark: null },
+      ...(partnerType === 'customer' && { storedValueBalance: storedValue }),
       ...{ isDefaultWalkIn: false, isDeleted: true },
     }));
 }

@@ -13,6 +13,7 @@ import {
 import { OTHER_SHOP, SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { OperationLogService } from '../master-data/index.ts';
+import { PartnerReportService, readPartnerStatement } from '../partner-reports/index.ts';
 import { TestCatalogue } from '../products/testing/catalogue.ts';
 import { PartnerAccountProjectionService } from '../projections/index.ts';
 import { billGoodsFilters, type ProductSearchFilters } from '../search/index.ts';
@@ -257,6 +258,24 @@ it.each([
   expect(found('')).toEqual([]);
   await book(-amount);
   expect(list(type).items).toEqual([]);
+});
+
+it('a deleted customer comes back with his stored value, from whom no money is taken', async () => {
+  const { database } = catalogue;
+  const { id } = await save('customer', {});
+  await deletePartnerAdmin(scope, 'customer', id, runtime);
+  await new PartnerAccountProjectionService(database).initialBuildForTenant(TENANT);
+  const flow = { customer_id: id, asset_type: 'stored_value', flow_type: 'top_up' };
+  await storeCurrentRows(database, CustomerAssetFlow, { ...flow, delta: 100 });
+  expect(list('customer', '张三').items).toMatchObject([
+    { id, balance: 0, storedValueBalance: 100, isDeleted: true },
+  ]);
+  expect(listFinancePartners(database, scope, 'customer', '', { includesDeleted: true })).toEqual([]);
+  const partner = { partnerType: 'customer', partnerId: id } as const;
+  const statement = readPartnerStatement(database, scope, partner, new PartnerReportService(database));
+  expect(await statement).toMatchObject({ partnerName: '张三 (已删除)' });
+  await storeCurrentRows(database, CustomerAssetFlow, { ...flow, delta: -100 });
+  expect(list('customer').items).toEqual([]);
 });
 
 it('a customer with stored value can not be deleted', async () => {

@@ -1,10 +1,12 @@
 import type { Database } from '@marwinto/object-store';
+import { sqlRoundHalfUpCents } from '@marwinto/shared/money';
 import {
   DELETED_SUPPLIER_PREFIX,
   formatPartnerDisplayName,
   SUPPLIER_DELETION,
 } from '@marwinto/shared/statements';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { queryCustomerAssetBalancesByCustomerIds } from './customer-assets.ts';
 import {
   fetchPartnerAccountProjectionReadiness,
   type PartnerAccountScope,
@@ -64,20 +66,51 @@ export function findAccountHolder(
 
 export interface ReopenedAccount extends AccountHolder {
   readonly balance: number;
+  /** Of customers. */
+  readonly storedValue: number;
 }
 
-/** Who was deleted, and owes the shop or is owed again. The names say that they were. */
+/** Who was deleted, and owes the shop, is owed or has stored value again. The names say that they were. */
 export function readReopenedAccounts(
   database: Database,
   { tenantId, shopId, partnerType }: PartnerAccountScope & { readonly shopId: string },
 ): readonly ReopenedAccount[] {
   if (!fetchPartnerAccountProjectionReadiness(database, tenantId).useProjectionTable) return [];
   const { table, name } = PARTNERS[partnerType];
-  const accounts = database.storage.all<ReopenedAccount>(
-    `select s.id, ${name} as name, b.balance from partner_account_balances b
-    cross join ${table} s on s.id = b.partner_id and +s.is_deleted = 1
-    where b.tenant_id = ? and b.shop_id = ? and b.partner_type = ? and b.balance <> 0 order by b.balance desc`,
-    [tenantId, shopId, partnerType],
+  const storedValues =
+    partnerType === 'customer'
+      ? readReturnedStoredValues(database, tenantId, shopId)
+      : new Map<string, number>();
+  const accounts = database.storage.all<Omit<ReopenedAccount, 'storedValue'>>(
+    `select s.id, ${name} as name, sum(open.balance) as balance from (
+      select partner_id as id, balance from partner_account_balances
+      where tenant_id = ? and shop_id = ? and partner_type = ? and balance <> 0
+      union all select value, 0 from json_each(?)
+    ) open cross join ${table} s on s.id = open.id and +s.is_deleted = 1
+    group by s.id order by balance desc`,
+    [tenantId, shopId, partnerType, JSON.stringify([...storedValues.keys()])],
   );
-  return accounts.map((account) => ({ ...account, name: formatPartnerDisplayName(account.name, true) }));
+  return accounts.map(({ id, name, balance }) => ({
+    ...{ id, balance, name: formatPartnerDisplayName(name, true) },
+    storedValue: storedValues.get(id) ?? 0,
+  }));
+}
+
+/** What deleted customers have in the shop. */
+function readReturnedStoredValues(
+  database: Database,
+  tenantId: string,
+  shopId: string,
+): ReadonlyMap<string, number> {
+  const customers = database.storage.all<{ readonly id: string }>(
+    `select c.id from customers c where c.tenant_id = ? and c.is_deleted = 1 and 0 <> (
+      select sum(${sqlRoundHalfUpCents('f.delta')}) from customer_asset_flows f
+      where f.tenant_id = c.tenant_id and f.shop_id = ? and f.customer_id = c.id
+        and f.asset_type = 'stored_value' and f.is_deleted = 0
+    )`,
+    [tenantId, shopId],
+  );
+  const ids = customers.map(({ id }) => id);
+  const balances = queryCustomerAssetBalancesByCustomerIds(database, tenantId, shopId, ids, 'stored_value');
+  return new Map(Array.from(balances, ([id, assets]) => [id, assets.stored_value]));
 }

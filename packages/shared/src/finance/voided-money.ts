@@ -41,6 +41,16 @@ export function toVoidedMoney(
   };
 }
 
+/** Of a document that is nothing but money: a receipt, a payment or an expense. */
+export function toVoidedPayment(
+  partnerType: PartnerType,
+  amount: number,
+  paymentMethod: string | null | undefined,
+): VoidedMoney {
+  const received = partnerType === 'customer' ? amount : -amount;
+  return toVoidedMoney(partnerType, received, received, paymentMethod);
+}
+
 /** Says who gets how much back, and how, and what becomes of the rest: in the question before a void and in its answer. */
 export function describeVoidedMoney(money: VoidedMoney | null | undefined): string {
   if (!money) return '';

@@ -18,6 +18,8 @@ import { formatPaymentMethodLabel } from '../vocabulary/labels.ts';
 export const STORED_VALUE_METHOD = 'balance';
 /** The kind of a receipt that tops up stored value. */
 export const STORED_VALUE_TOP_UP = 'stored_value_top_up';
+/** Said before a top-up is voided. */
+export const TOP_UP_VOID_EFFECT = '作废后将撤销这笔充值，充进的储值会扣回。';
 
 /** The tenders that bring money from outside. */
 export const RETAIL_TOP_UP_PAYMENT_METHODS = ['wechat', 'alipay', 'cash'] as const;

@@ -2,6 +2,7 @@ import { matchesPermission } from '@marwinto/shared/access';
 import type { PrefillDocKind, TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { describeVoid, describeVoidedMoney } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
+import { TOP_UP_VOID_EFFECT } from '@marwinto/shared/retail';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import {
   Button,
@@ -190,9 +191,13 @@ const VOID_EFFECTS: Readonly<Record<DocumentCenterType, string>> = {
   expense: '作废后将撤销这笔费用记账。',
 };
 
-function confirmationOf(row: TimelineDocumentRow, { amount, voidedMoney }: Detail): ConfirmationRequest {
+function confirmationOf(
+  row: TimelineDocumentRow,
+  { amount, voidedMoney, isTopUp }: Detail,
+): ConfirmationRequest {
   const { documentType, billNo } = row;
   const money = documentType === 'expense' && amount !== null && `金额 ${formatAmountFixed(amount)} 元。`;
-  const effect = (money || '') + VOID_EFFECTS[documentType] + describeVoidedMoney(voidedMoney);
-  return confirmVoid(`${titleOf(row)} ${billNo}`, effect);
+  const effect = isTopUp ? TOP_UP_VOID_EFFECT : VOID_EFFECTS[documentType];
+  const description = (money || '') + effect + describeVoidedMoney(voidedMoney);
+  return confirmVoid(`${titleOf(row)} ${billNo}`, description);
 }

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { openScenes } from '../testing/open-scenes.ts';
 import { sendKeys } from '../testing/send-keys.ts';
-import { SALE } from './testing/documents.ts';
+import { ANSWERS, SALE } from './testing/documents.ts';
 
 const screens = openScenes(import.meta.dirname, 'documents.scenes.tsx');
 const option = (page: Page, name: RegExp) => page.getByRole('option', { name }).first();
@@ -194,6 +194,20 @@ it('says what the void of a sale has left undone, and shows the sale as it is no
   expect(await page.getByRole('button', { name: '作废', exact: true }).count()).toBe(0);
   // The button took the keys with it.
   await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('单号、客户、备注');
+});
+
+it('says what becomes of stored value before its top-up is voided', async () => {
+  const { listReceipts } = ANSWERS;
+  const page = await screens.show('一天的单据', {
+    listReceipts: async (...search) => {
+      const found = await listReceipts?.(...search);
+      const items = (found?.items ?? []).map((item) => ({ ...item, receiptKind: 'stored_value_top_up' }));
+      return { items, hasMore: false, nextOffset: 0 };
+    },
+  });
+  await option(page, /^收款 /).click();
+  await page.getByRole('button', { name: '作废', exact: true }).click();
+  await page.getByRole('dialog').getByText('充进的储值会扣回').waitFor();
 });
 
 it('keeps its place while another workspace is shown', async () => {

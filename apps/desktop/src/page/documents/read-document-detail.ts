@@ -8,8 +8,9 @@ import type {
   SalesExchangeListItem,
   TimelineDocumentRow,
 } from '@marwinto/shared/bridge';
-import { toVoidedMoney, type VoidedMoney } from '@marwinto/shared/finance';
+import { toVoidedPayment, type VoidedMoney } from '@marwinto/shared/finance';
 import { lineAmount, safeSubtract } from '@marwinto/shared/money';
+import { STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
 import { formatDocumentQuantityTotal } from '@marwinto/shared/units';
 import type { DocumentCenterType, PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
@@ -57,6 +58,7 @@ export interface DocumentDetail {
   readonly linkedReceipts?: OriginalSale['voidLinkedReceipts'];
   /** What a void means for its money; null for a user who may not see it. */
   readonly voidedMoney?: VoidedMoney | null;
+  readonly isTopUp?: boolean;
   readonly points?: Pick<SalesExchangeListItem, 'pointsRefunded' | 'pointsClawedBack' | 'pointsEarned'>;
   /** Of a stock check: what was found more or less than in the books. */
   readonly difference?: number;
@@ -139,7 +141,9 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
     };
   },
   async receipt({ billNo }) {
-    return moneyDetail(find(await account.listReceipts(billNo, exactly(billNo)), billNo), 'customer');
+    const receipt = find(await account.listReceipts(billNo, exactly(billNo)), billNo);
+    const isTopUp = receipt.receiptKind === STORED_VALUE_TOP_UP;
+    return { ...moneyDetail(receipt, 'customer'), isTopUp };
   },
   async payment({ billNo }) {
     return moneyDetail(find(await account.listPayments(billNo, exactly(billNo)), billNo), 'supplier');
@@ -215,12 +219,11 @@ type MoneyRecord = ListedRecord &
 /** What a customer has paid, or what somebody was paid. */
 function moneyDetail(record: MoneyRecord, partnerType: PartnerType): DocumentDetail {
   const { amount, paymentMethod, allocations } = record;
-  const received = partnerType === 'customer' ? amount : -amount;
   return {
     ...recordOf(record),
     lines: [],
     amount,
-    voidedMoney: toVoidedMoney(partnerType, received, received, paymentMethod),
+    voidedMoney: toVoidedPayment(partnerType, amount, paymentMethod),
     ...(paymentMethod && { paymentMethod }),
     ...(allocations && { allocations }),
   };

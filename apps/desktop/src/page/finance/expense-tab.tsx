@@ -1,6 +1,12 @@
 import type { ExpenseListItem } from '@marwinto/shared/bridge';
 import { formatDate } from '@marwinto/shared/calendar';
-import { MANUAL_RECEIPT_PAYMENT_METHODS } from '@marwinto/shared/finance';
+import {
+  describeVoid,
+  describeVoidedMoney,
+  MANUAL_RECEIPT_PAYMENT_METHODS,
+  toVoidedPayment,
+  type VoidedMoney,
+} from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import {
   EXPENSE_TYPE_LABELS,
@@ -77,13 +83,16 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
           </TablePart>
         )}
         voidLabel={({ billNo }) => `作废费用单 ${billNo}`}
-        confirmation={({ billNo, amount: spent }) =>
-          confirmVoid(`费用单 ${billNo}`, `金额 ${formatAmountFixed(spent)} 元。作废后将撤销这笔费用记账。`)
+        confirmation={(row) =>
+          confirmVoid(
+            `费用单 ${row.billNo}`,
+            `金额 ${formatAmountFixed(row.amount)} 元。作废后将撤销这笔费用记账。${describeVoidedMoney(moneyOf(row))}`,
+          )
         }
-        onVoid={({ billNo }) =>
+        onVoid={(row) =>
           void desk.book({
-            write: () => account.voidExpenseDoc(billNo),
-            success: `已作废费用单 ${billNo}`,
+            write: () => account.voidExpenseDoc(row.billNo),
+            success: describeVoid(`已作废费用单 ${row.billNo}`, moneyOf(row)),
           })
         }
       />
@@ -126,6 +135,10 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
       />
     </Workspace>
   );
+}
+
+function moneyOf({ amount, paymentMethod }: ExpenseListItem): VoidedMoney {
+  return toVoidedPayment('supplier', amount, paymentMethod);
 }
 
 function listed(...facts: readonly (string | null)[]): string {

@@ -118,14 +118,20 @@ it('says what becomes of stored value before its top-up is voided', async () => 
   });
   await page.getByText('RCT-RC-20261223-092614-h8x').click();
   await page.getByRole('button', { name: '作废', exact: true }).click();
-  await page.getByRole('dialog').getByText('充进的储值会扣回').waitFor();
+  await page
+    .getByRole('dialog')
+    .getByText(/充进的储值会扣回。应退 ¥/)
+    .waitFor();
 });
 
 it('voids an expense after a question that names its sum', async () => {
   const page = await screens.show('费用');
   await page.getByText('EXP-20261222-102044-r3d').click();
   await page.getByRole('button', { name: '作废费用单 EXP-20261222-102044-r3d' }).click();
-  await page.getByRole('dialog').getByText('金额 18000.00 元。作废后将撤销这笔费用记账。').waitFor();
+  await page
+    .getByRole('dialog')
+    .getByText(/金额 18000.00 元。作废后将撤销这笔费用记账。应收回 ¥18,000.00（/)
+    .waitFor();
   await page.getByRole('button', { name: '确认作废' }).click();
   await page.getByText('已作废费用单 EXP-20261222-102044-r3d').waitFor();
 });

@@ -1,7 +1,13 @@
 import type { AdminPartnerItem, ManualPaymentListItem, ManualReceiptListItem } from '@marwinto/shared/bridge';
-import { deriveReceiptCreatePolicy, resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
+import {
+  deriveReceiptCreatePolicy,
+  describeVoid,
+  describeVoidedMoney,
+  resolveReceiptWorkspaceCapability,
+  toVoidedPayment,
+} from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
-import { STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
+import { STORED_VALUE_TOP_UP, TOP_UP_VOID_EFFECT } from '@marwinto/shared/retail';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
 import { memo, type Ref, useId, useRef } from 'react';
 import { account } from '../account.ts';
@@ -30,8 +36,6 @@ const WORDS = {
     effect: '作废后将撤销这笔付款，抵掉的欠款会恢复。',
   },
 } as const;
-
-const TOP_UP_EFFECT = '作废后将撤销这笔充值，充进的储值会扣回。';
 
 export interface MoneyRights {
   readonly permissions: readonly string[];
@@ -78,6 +82,8 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
   // With what is owed now.
   const partner = current?.id === chosen?.id ? current : chosen;
 
+  const moneyOf = ({ amount, paymentMethod }: PartnerMoneyRow) =>
+    toVoidedPayment(isReceipt ? 'customer' : 'supplier', amount, paymentMethod);
   const goToAmount = () => document.getElementById(amountId)?.focus();
 
   function submit(): void {
@@ -110,12 +116,16 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         parts={(row) => <MoneyParts row={row} />}
         voidLabel={() => '作废'}
         confirmation={(row) =>
-          confirmVoid(`${words.noun} ${row.billNo}`, isTopUpReceipt(row) ? TOP_UP_EFFECT : words.effect)
+          confirmVoid(
+            `${words.noun} ${row.billNo}`,
+            (isTopUpReceipt(row) ? TOP_UP_VOID_EFFECT : words.effect) + describeVoidedMoney(moneyOf(row)),
+          )
         }
-        onVoid={({ billNo }) =>
+        onVoid={(row) =>
           void desk.book({
-            write: () => (isReceipt ? account.voidReceiptDoc(billNo) : account.voidPaymentDoc(billNo)),
-            success: `已作废${words.noun} ${billNo}`,
+            write: () =>
+              isReceipt ? account.voidReceiptDoc(row.billNo) : account.voidPaymentDoc(row.billNo),
+            success: describeVoid(`已作废${words.noun} ${row.billNo}`, moneyOf(row)),
           })
         }
         preview={

@@ -18,8 +18,8 @@ import {
   type PartnerEntry,
   PartnerQuotes,
   type PickerProduct,
-  partnerEntryOf,
   REPLACE_BY_COPY,
+  readPartnerEntry,
   sumCartLineTotals,
   validateCartLinesForSubmit,
 } from '../bills/index.ts';
@@ -293,11 +293,7 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft>, LivingForm<Bo
     const { supplier } = this.store.get();
     if (!supplier || this.desk.atHand.get().suppliers.some(({ id }) => id === supplier.id)) return;
     // Without an answer the old figure stays.
-    const { partners } = await account
-      .searchPartners('supplier', supplier.name, { limit: 50 })
-      .catch(() => ({ partners: [] }));
-    const found = partners.find(({ id }) => id === supplier.id);
-    if (found && this.store.get().supplier?.id === found.id)
-      this.store.set({ supplier: partnerEntryOf(found) });
+    const found = await readPartnerEntry('supplier', supplier.id).catch(() => undefined);
+    if (found && this.store.get().supplier?.id === found.id) this.store.set({ supplier: found });
   }
 }

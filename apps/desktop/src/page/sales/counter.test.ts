@@ -124,6 +124,20 @@ it('a bargain is one price for all sizes, from which Tab leads to the next style
   await expect.poll(() => corner(page).textContent()).toContain('¥190.00');
 });
 
+it('keeps the dialog of a bill open over a day that doesn’t exist', async () => {
+  const page = await openCounter('新的一单');
+  await page.getByRole('textbox', { name: '备注' }).press('Enter');
+  const dialog = page.getByRole('dialog');
+  const day = dialog.getByLabel('日期');
+  await day.fill('2026-02-30');
+  await dialog.getByRole('button', { name: '保存' }).click();
+  await day.press('Control+Enter');
+  expect(await day.inputValue()).toBe('2026-02-30');
+  await day.fill('2026-2-3');
+  await dialog.getByRole('button', { name: '保存' }).click();
+  await expect.poll(() => page.getByLabel('日期').inputValue()).toBe('2026-02-03');
+});
+
 it('leaves the keys with a ticket that has not come out, for another try', async () => {
   const page = await openCounter('已收银', {
     // A printer that is off isn't given up at once.

@@ -21,19 +21,26 @@ import { manualDiscountOf } from './sales.ts';
 
 type DetailRow = RowOf<SalesOrderDetail> | RowOf<PurchaseOrderDetail>;
 
+/** A colleague's sale is looked up to take its goods back, but a copy would show all of it. */
+export function mayCopySale(
+  { userId, permissions }: Pick<CatalogScope, 'userId' | 'permissions'>,
+  { created_by: sellerId }: Pick<RowOf<SalesOrder>, 'created_by'>,
+): boolean {
+  const isVisible = sellerId === userId || matchesPermission(permissions, 'sensitive.order.view_others');
+  return isVisible && matchesPermission(permissions, 'sales.view');
+}
+
 export async function readSalesOrderPrefillAdmin(
   database: Database,
   scope: CatalogScope,
   billNo: string,
 ): Promise<DocumentPrefill> {
-  const { tenantId, shopId, userId, permissions } = scope;
+  const { tenantId, shopId, permissions } = scope;
   if (!matchesPermission(permissions, 'sales.view')) throw new ValidationError('当前账号无权查询销售单');
   const key = { tenantId, billNo };
   const order = findLatestHeaderByBillNo(database, SalesOrder, key);
-  const isVisible =
-    order?.shop_id === shopId &&
-    (order.created_by === userId || matchesPermission(permissions, 'sensitive.order.view_others'));
-  if (!order || !isVisible) throw new ValidationError('本门店未找到该销售单');
+  if (order?.shop_id !== shopId || !mayCopySale(scope, order))
+    throw new ValidationError('本门店未找到该销售单');
   return {
     docKind: 'salesOrder',
     billNo: order.bill_no,

@@ -18,6 +18,7 @@ import {
   voidReceiptAdmin,
 } from '../../finance/index.ts';
 import { bringProjectionsUpToDate, type TradeProjections } from '../../projections/index.ts';
+import { mayCopySale } from '../../reads/index.ts';
 import { drawBillNo } from '../../trading/index.ts';
 import {
   executeSalesOrderVoidCascade,
@@ -188,6 +189,9 @@ async function voidSale(
 ): Promise<Outcome> {
   const { tenantId, shopId, userId, permissions } = scope;
   const billNo = order.bill_no;
+  if (isReopened && !mayCopySale(scope, order)) {
+    throw new ValidationError('当前账号无权复制这张销售单，不能作废重开');
+  }
   const user = { tenantId, shopId, operatedBy: userId, permissions };
   const { items } = loadSalesOrderVoidLinkedReceiptContext({ database, tenantId, shopId, billNo });
   const result = await executeSalesOrderVoidCascade({

@@ -78,6 +78,15 @@ it('a past sale is looked up, settled and voided with its receipts', async () =>
   expect(counter.rows(Receipt).reduce((sum, row) => sum + row.amount, 0)).toBe(0);
 });
 
+it('a sale stands where its copy would be refused', async () => {
+  const rights = ['sales.view', 'sales.create'];
+  counter.catalogue.database.storage.run('update sales_orders set created_by = ?', [crypto.randomUUID()]);
+  const reopen = { kind: 'void', billNo, isReopened: true } as const;
+  await expect(act(reopen, rights)).rejects.toThrow('当前账号无权复制这张销售单');
+  expect(await act({ kind: 'lookup', billNo }, rights)).not.toHaveProperty('cancelled');
+  expect(await act(reopen, [...rights, 'sensitive.order.view_others'])).toMatchObject({ cancelled: true });
+});
+
 it('a receipt of a sale can be voided alone', async () => {
   const settled = await act({ kind: 'collect', billNo, amount: 5, expectedUnpaid: 5 });
   const receiptNo = settled.voidLinkedReceipts[0]?.receiptBillNo ?? '';

@@ -1,4 +1,6 @@
 import type { AdminPartnerItem, QuickCustomer } from '@marwinto/shared/bridge';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
+import { account } from '../../account.ts';
 
 /** A customer or supplier as a bill knows it. */
 export interface PartnerEntry {
@@ -24,6 +26,15 @@ export function partnerEntryOf(partner: AdminPartnerItem): PartnerEntry {
     ...(storedValueBalance !== undefined && { storedValueBalance }),
     isDefaultWalkIn,
   };
+}
+
+/** As he stands now, whatever he is called by now. */
+export async function readPartnerEntry(
+  partnerType: PartnerType,
+  id: string,
+): Promise<PartnerEntry | undefined> {
+  const [partner] = (await account.searchPartners(partnerType, '', { id })).partners;
+  return partner && partnerEntryOf(partner);
 }
 
 export function partnerEntryOfQuickCustomer(customer: QuickCustomer): PartnerEntry {

@@ -1,5 +1,5 @@
-import { useState } from 'react';
-import { Button, DayInput, Dialog, Field, Fields } from '../../controls/index.ts';
+import { useRef, useState } from 'react';
+import { Button, DayInput, Dialog, Field, Fields, submitting } from '../../controls/index.ts';
 
 export interface DocumentOptions {
   readonly remark: string;
@@ -17,35 +17,38 @@ export interface DocumentOptionsPanelProps {
 export function DocumentOptionsPanel({ options, onSave, onCancel }: DocumentOptionsPanelProps) {
   const [remark, setRemark] = useState(options.remark);
   const [businessDay, setBusinessDay] = useState(options.businessDay);
-  const save = () => onSave({ remark, businessDay });
+  const form = useRef<HTMLFormElement>(null);
+  const submit = () => form.current?.requestSubmit();
   return (
     <Dialog
       title="编辑单据信息"
       onClose={onCancel}
-      onSubmit={save}
+      onSubmit={submit}
       actions={
         <>
           <Button onClick={onCancel}>取消</Button>
-          <Button variant="primary" onClick={save}>
+          <Button variant="primary" onClick={submit}>
             保存
           </Button>
         </>
       }
     >
-      <Fields>
-        <Field label="备注" wide>
-          <textarea
-            data-autofocus
-            rows={3}
-            maxLength={500}
-            value={remark}
-            onChange={(event) => setRemark(event.target.value)}
-          />
-        </Field>
-        <Field label="日期" size="m">
-          <DayInput placeholder="今天" value={businessDay} onChange={setBusinessDay} />
-        </Field>
-      </Fields>
+      <form ref={form} noValidate onSubmit={submitting(() => onSave({ remark, businessDay }))}>
+        <Fields>
+          <Field label="备注" wide>
+            <textarea
+              data-autofocus
+              rows={3}
+              maxLength={500}
+              value={remark}
+              onChange={(event) => setRemark(event.target.value)}
+            />
+          </Field>
+          <Field label="日期" size="m">
+            <DayInput placeholder="今天" value={businessDay} onChange={setBusinessDay} />
+          </Field>
+        </Fields>
+      </form>
     </Dialog>
   );
 }

@@ -120,10 +120,15 @@ export function PartnerDetail(props: PartnerDetailProps) {
           }}
         />
         {arePointsVisible && isNamedCustomer && (
-          <PointsPart customerId={id} canAdjust={rights.canAdjustPoints} till={till} revision={revision} />
+          <PointsPart
+            customerId={id}
+            canAdjust={rights.canAdjustPoints && !isDeleted}
+            till={till}
+            revision={revision}
+          />
         )}
         {!(isRetail && isCustomer) && <PartnerReconciliation partnerType={partnerType} partnerId={id} />}
-        {isNamedCustomer && <CustomerWechatPanel customerId={id} canEdit={rights.canEdit} />}
+        {isNamedCustomer && <CustomerWechatPanel customerId={id} canEdit={canEdit} />}
       </PanelBody>
       {view === 'statement' && <PartnerStatement archive={archive} partner={partner} />}
       {view === 'ranking' && <ProductRanking archive={archive} partner={partner} />}

@@ -76,7 +76,8 @@ function Orders({ orders }: { readonly orders: readonly PurchaseOrderReportRow[]
               <DocumentLink category="purchase" billNo={billNo} />
               {` · ${formatDate(billDate, 'YYYY/MM/DD')}`}
             </small>
-            <small>{`已付 ${formatCurrencyFixed(paidAmount, { grouping: true })}`}</small>
+            {/* Goods that went back have settled a part of it too. */}
+            <small>{`已结 ${formatCurrencyFixed(paidAmount, { grouping: true })}`}</small>
           </RecordRow>
         ))}
       </RecordList>

@@ -1,6 +1,5 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
-import { account } from '../../account.ts';
-import { type PartnerEntry, partnerEntryOf } from '../../bills/index.ts';
+import { type PartnerEntry, readPartnerEntry } from '../../bills/index.ts';
 import { useStore } from '../../state/index.ts';
 import { isListed } from './customers.ts';
 import type { SalesDesk } from './desk.ts';
@@ -25,10 +24,9 @@ export function useCustomerSnapshotRefresh(
     const { customer } = latest.current;
     if (!canSearch || !customer || isListed(desk.counter.get(), customer.id)) return;
     let isCurrent = true;
-    account.searchPartners('customer', customer.name, { limit: 50 }).then(
-      ({ partners }) => {
-        const found = partners.find((partner) => partner.id === customer.id);
-        if (isCurrent && found) latest.current.onFound(partnerEntryOf(found));
+    readPartnerEntry('customer', customer.id).then(
+      (found) => {
+        if (isCurrent && found) latest.current.onFound(found);
       },
       // What the bill knows already does as well.
       () => undefined,

@@ -1,5 +1,5 @@
 import type { OriginalSale, VoidLinkedReceipt } from '@marwinto/shared/bridge';
-import { describeReopenedMoney, describeVoidedMoney, toVoidedMoney } from '@marwinto/shared/finance';
+import { describeReopenedMoney, describeVoidedMoney, toVoidedPayment } from '@marwinto/shared/finance';
 import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { formatShownPrice } from '../../bills/index.ts';
@@ -97,7 +97,7 @@ export function OriginalSalePanel(props: OriginalSalePanelProps) {
 function voidEffectOf({ receiptAmount, allocatedToOrderAmount, paymentMethod }: VoidLinkedReceipt): string {
   const [whole, part] = [receiptAmount, allocatedToOrderAmount].map((sum) => formatAmountFixed(sum));
   const more = whole === part ? '' : `整笔收款 ${whole} 元都会作废，不只是抵这张销售单的 ${part} 元。`;
-  const money = toVoidedMoney('customer', receiptAmount, receiptAmount, paymentMethod);
+  const money = toVoidedPayment('customer', receiptAmount, paymentMethod);
   return `${more}作废后这笔钱不再算作已收，销售单的余款随之变动。${describeVoidedMoney(money)}`;
 }
 

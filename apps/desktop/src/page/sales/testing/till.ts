@@ -62,8 +62,8 @@ export const TILL: Answers = {
   quoteBatch: async (partnerId, productIds) => ({
     quotes: productIds.map((id) => quoteOf(findProduct(id), factorOf(partnerId))),
   }),
-  searchPartners: async (_, keyword) => ({
-    partners: CUSTOMERS.filter(({ name }) => name.includes(keyword)),
+  searchPartners: async (_, keyword, { id: wanted } = {}) => ({
+    partners: CUSTOMERS.filter(({ id, name }) => (wanted ? id === wanted : name.includes(keyword))),
   }),
   submit: async (input) => telling(soldTill(input), { input, billNo: BILL_NO, completed: true }),
   next: async () => telling(TILL_STATE, undefined),
