@@ -40,6 +40,20 @@ function settledWrongly(
   ) where settled <> paid`;
 }
 
+/** What was paid at once, and what money has paid since that wasn't taken back, is no more than the bill. */
+function paidTwice(table: string, money: 'receipts' | 'payments', cancelled: string): string {
+  return `select 'Bill ' || order_bill_no || ' is settled with ' || paid || ' of ' || final_amount as fault from (
+    select a.order_bill_no, o.final_amount, round(sum(a.amount) + (
+      select paid_amount from ${table} first where first.bill_no = a.order_bill_no and first.sequence = 1
+    ), 2) as paid
+    from settlement_allocations a
+    join ${table} o on o.bill_no = a.order_bill_no and o.is_latest = 1 and o.event_type <> 'cancelled'
+    where a.order_table = '${table}'
+      and not exists (select 1 from ${money} where bill_no = '${cancelled}' || a.source_bill_no)
+    group by a.order_bill_no
+  ) where paid < 0 or paid > final_amount`;
+}
+
 const BILLS = [
   'sales_orders',
   'sales_exchanges',
@@ -131,15 +145,8 @@ const NEVER = [
     ) a on 'RCT-CAN-' || a.source_bill_no = r.bill_no
     where r.reference_type = 'auto_receipt_cancellation'
     group by r.bill_no having count(*) > 1 and sum(a.order_bill_no not in (${VOID_BILLS})) > 0`,
-  // Nothing is paid twice. Money that was taken back pays nothing.
-  `select 'Bill ' || order_bill_no || ' is settled with ' || paid || ' of ' || final_amount as fault from (
-    select a.order_bill_no, o.final_amount, round(sum(a.amount), 2) as paid
-    from settlement_allocations a
-    join sales_orders o on o.bill_no = a.order_bill_no and o.is_latest = 1 and o.event_type <> 'cancelled'
-    where a.order_table = 'sales_orders'
-      and not exists (select 1 from receipts where bill_no = 'RCT-CAN-' || a.source_bill_no)
-    group by a.order_bill_no
-  ) where paid < 0 or paid > final_amount`,
+  paidTwice('sales_orders', 'receipts', 'RCT-CAN-'),
+  paidTwice('purchase_orders', 'payments', 'PMT-CAN-'),
 ];
 
 /** What a bill names and nobody can open. */

@@ -81,12 +81,15 @@ function faultOfMoneyBack(
       refusal.table !== 'settlement_allocations',
   );
   const isSaleRestored = till.readNotices().some(({ label }) => label === `销售单 ${withSale}`);
+  // The sale may have been opened anew elsewhere with its money, and voided since.
+  const another = withSale ? `order_bill_no <> '${withSale}'` : `order_bill_no not in (${VOID_BILLS})`;
   const hasPaid = till.rows(
-    `select 1 from settlement_allocations where source_bill_no = ? and order_bill_no not in (${VOID_BILLS})`,
+    `select 1 from settlement_allocations where source_bill_no = ? and ${another}`,
     billNo,
   );
   const left = Math.min(...numbersOf(till, billNo).map(leftOf));
-  if (left === 0 || isRefused || isSaleRestored || hasPaid.length > 0) return undefined;
+  if (left === 0 || isRefused || isSaleRestored || (hasPaid.length > 0 && wasTold(till, billNo)))
+    return undefined;
   return `${left} of ${billNo} is still in the books, and was given back`;
 }
 

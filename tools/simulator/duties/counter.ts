@@ -72,11 +72,11 @@ export async function reopenSale(clerk: Clerk): Promise<void> {
   const copy = await clerk.do('readOrderPrefill', 'salesOrder', sale.billNo);
   if (copy.kind !== 'done') return;
   const { lines, paidAmount, discountAmount, businessDay } = copy.answer;
-  const items = lines.flatMap(({ skuBusinessId, quantity, unitPrice }) => {
-    const goods = findGoods(clerk, skuBusinessId);
-    return goods ? [{ productId: goods.productId, ...lineOf(goods, quantity, unitPrice) }] : [];
-  });
-  if (items.length < lines.length) return;
+  const items = findGoods(clerk, lines).map(([goods, { quantity, unitPrice }]) => ({
+    productId: goods.productId,
+    ...lineOf(goods, quantity, unitPrice),
+  }));
+  if (items.length === 0) return;
   await submit(clerk, 'sales_orders', 'submit', (remark) => ({
     requestId: crypto.randomUUID(),
     customerId: sale.customerId,

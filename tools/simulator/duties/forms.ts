@@ -6,8 +6,8 @@ import type { VoidAction, WantedBill } from '../diary.ts';
 const MOST_TRIES = 3;
 
 /**
- * Submits a form. When the program was killed the same form is sent again, or given up: in either case it may be booked
- * once at most.
+ * Submits a form. When nobody knows whether it was booked the same form is sent again, or with a change, or given up: in any
+ * case it may be booked once at most.
  */
 export async function submit<Name extends ActionName>(
   clerk: Clerk,
@@ -15,18 +15,26 @@ export async function submit<Name extends ActionName>(
   name: Name,
   fill: (remark: string) => ActionArguments<Name>[0],
 ): Promise<ActionAnswer<Name> | undefined> {
+  const { random } = clerk;
   const bill = clerk.diary.want(clerk.till.name, table);
-  const form = [fill(bill.remark)] as ActionArguments<Name>;
+  const form = fill(bill.remark);
   for (let tries = 0; tries < MOST_TRIES; tries++) {
-    const attempt = await clerk.do(name, ...form);
+    const isChanged = tries > 0 && random.chance(0.3);
+    const attempt = await clerk.do(name, ...([isChanged ? changed(form) : form] as ActionArguments<Name>));
     bill.outcome = outcomeOf(attempt, bill);
     if (attempt.kind === 'done') {
       bill.billNo = billNoOf(clerk, bill);
       return attempt.answer;
     }
-    if (attempt.kind === 'refused' || clerk.random.chance(0.3)) return undefined;
+    if (bill.outcome === 'refused' || random.chance(0.3)) return undefined;
   }
   return undefined;
+}
+
+/** As by somebody who has seen no answer, and takes a line off meanwhile, or another amount. */
+function changed<Form>(form: Form): Form {
+  const { items, amount } = form as { readonly items?: readonly object[]; readonly amount?: number };
+  return { ...form, ...(items && { items: items.slice(1) }), ...(amount && { amount: amount + 1 }) };
 }
 
 /** The application remembers what became of a form, even if the bill has given way meanwhile. */

@@ -4,8 +4,17 @@ import { submit, voidBill } from './forms.ts';
 const partner = (clerk: Clerk, table: 'customers' | 'suppliers') =>
   clerk.pick<{ id: string; name: string }>(`select id, name from ${table} where is_deleted = 0 order by id`);
 
+/** Who was deleted can still owe something: another till had sold to him, or a receipt of his was voided. */
+const accountHolder = (clerk: Clerk, table: 'customers' | 'suppliers') =>
+  clerk.pick<{ id: string }>(
+    `select id from ${table} where is_deleted = 0 or id in (
+      select partner_id from partner_account_balances where shop_id = ? and balance <> 0
+    ) order by is_deleted desc, id`,
+    clerk.till.scope.shopId,
+  );
+
 export async function receive(clerk: Clerk): Promise<void> {
-  const customer = partner(clerk, 'customers');
+  const customer = accountHolder(clerk, 'customers');
   if (!customer) return;
   await submit(clerk, 'receipts', 'createReceipt', (remark) => ({
     customerId: customer.id,
@@ -28,7 +37,7 @@ export async function adjustPoints(clerk: Clerk): Promise<void> {
 }
 
 export async function pay(clerk: Clerk): Promise<void> {
-  const supplier = partner(clerk, 'suppliers');
+  const supplier = accountHolder(clerk, 'suppliers');
   if (!supplier) return;
   await submit(clerk, 'payments', 'createPayment', (remark) => ({
     supplierId: supplier.id,
@@ -110,6 +119,6 @@ export async function adjustOpeningBalance(clerk: Clerk): Promise<void> {
 /** Lets what a partner has paid settle the bills that are open. */
 export async function reconcile(clerk: Clerk): Promise<void> {
   const partnerType = clerk.random.chance(0.7) ? 'customer' : 'supplier';
-  const known = partner(clerk, partnerType === 'customer' ? 'customers' : 'suppliers');
+  const known = accountHolder(clerk, partnerType === 'customer' ? 'customers' : 'suppliers');
   if (known) await clerk.do('reconcilePartner', { partnerType, partnerId: known.id });
 }

@@ -1,16 +1,19 @@
 import type { Clerk } from '../clerk.ts';
 import { submit, voidBill } from './forms.ts';
-import { lineOf, pickGoods, totalOf } from './goods.ts';
+import { findGoods, lineOf, pickGoods, pickShopGoods, totalOf } from './goods.ts';
 
 const CODES = ['A1', 'A2', 'A3', 'A4', 'A5', 'A6'];
 const COLOURS = ['红', '黑', '白'];
 const SIZES = ['S', 'M'];
 
-/** Codes that several people give, each to a product of his own. */
+/** Codes that several people give, each to a product of his own. Some don't know yet what it costs, or will. */
 export async function addProduct(clerk: Clerk): Promise<void> {
   const { random } = clerk;
   const isMulti = random.chance(0.5);
-  const prices = { retailPrice: random.between(10, 30), costPrice: 5 };
+  const prices = {
+    ...(random.chance(0.8) && { retailPrice: random.between(10, 30) }),
+    ...(random.chance(0.7) && { costPrice: 5 }),
+  };
   const skus = isMulti
     ? random
         .sample(COLOURS, 2)
@@ -24,15 +27,50 @@ export async function addProduct(clerk: Clerk): Promise<void> {
   });
 }
 
+const PRODUCTS_SQL = `select business_id as businessId, code, spec_mode as specMode, status from products
+  where is_latest = 1 and is_deleted = 0 order by business_id`;
+
+interface ProductOnFile {
+  readonly businessId: string;
+  readonly code: string;
+  readonly specMode: 'single' | 'multi';
+  readonly status: 'active' | 'inactive';
+}
+
+/** Of all its colours and sizes, or of some. */
 export async function changePrice(clerk: Clerk): Promise<void> {
   const { random } = clerk;
-  const product = clerk.pick<{ businessId: string; code: string; specMode: 'single' | 'multi' }>(
-    `select business_id as businessId, code, spec_mode as specMode from products
-     where is_latest = 1 and is_deleted = 0 order by business_id`,
-  );
+  const product = clerk.pick<ProductOnFile>(PRODUCTS_SQL);
   if (!product) return;
+  const { businessId, specMode } = product;
   const code = random.chance(0.15) ? random.pick(CODES) : product.code;
-  await clerk.do('saveProduct', { ...product, code, retailPrice: random.between(10, 30) });
+  const prices = {
+    retailPrice: random.between(10, 30),
+    ...(random.chance(0.3) && { costPrice: random.between(4, 8) }),
+  };
+  if (specMode === 'single' || random.chance(0.5)) {
+    await clerk.do('saveProduct', { businessId, code, specMode, ...prices });
+    return;
+  }
+  const onFile = await clerk.do('readProduct', businessId);
+  const skus = onFile.kind === 'done' ? (onFile.answer?.skus ?? []) : [];
+  const changed = skus
+    .filter(() => random.chance(0.5))
+    .map(({ businessId, colorName, sizeName }) => ({ businessId, colorName, sizeName, ...prices }));
+  await clerk.do('saveProduct', { businessId, code, specMode, skus: changed });
+}
+
+/** The season is over, or comes again. */
+export async function changeSaleStatus(clerk: Clerk): Promise<void> {
+  const product = clerk.pick<ProductOnFile>(PRODUCTS_SQL);
+  if (!product) return;
+  const request = {
+    ids: [product.businessId],
+    operation: product.status === 'active' ? 'inactive' : 'active',
+  } as const;
+  const asked = await clerk.do('batchProducts', request);
+  const confirmation = asked.kind === 'done' ? asked.answer.confirmation : undefined;
+  if (confirmation) await clerk.do('batchProducts', { ...request, confirmation });
 }
 
 export async function deleteProduct(clerk: Clerk): Promise<void> {
@@ -72,9 +110,38 @@ export async function buy(clerk: Clerk): Promise<void> {
   }));
 }
 
+/** Voided to correct a price: another purchase takes its place, with its money. */
+export async function reopenPurchase(clerk: Clerk): Promise<void> {
+  const bill = clerk.pick<{ billNo: string; supplierId: string }>(
+    `select bill_no as billNo, supplier_id as supplierId from purchase_orders
+     where is_latest = 1 and event_type <> 'cancelled' and shop_id = ? order by bill_no`,
+    clerk.till.scope.shopId,
+  );
+  if (!bill) return;
+  const { billNo, supplierId } = bill;
+  await voidBill(clerk, 'purchase_orders', 'voidPurchaseOrder', billNo, true);
+  const copy = await clerk.do('readOrderPrefill', 'purchaseOrder', billNo);
+  if (copy.kind !== 'done') return;
+  const { lines, paidAmount, businessDay } = copy.answer;
+  const items = findGoods(clerk, lines).map(([goods, { quantity }]) => ({
+    productBusinessId: goods.productId,
+    ...lineOf(goods, quantity, clerk.random.between(4, 8)),
+  }));
+  if (items.length === 0) return;
+  await submit(clerk, 'purchase_orders', 'createPurchaseOrder', (remark) => ({
+    supplierId,
+    items,
+    paidAmount,
+    businessCalendarDay: businessDay,
+    replacesBillNo: billNo,
+    clientRequestId: crypto.randomUUID(),
+    remark,
+  }));
+}
+
 export async function sendBack(clerk: Clerk): Promise<void> {
   const supplier = supplierOf(clerk);
-  const items = pickGoods(clerk, 1).map((goods) => ({
+  const items = pickShopGoods(clerk, 1).map((goods) => ({
     productBusinessId: goods.productId,
     ...lineOf(goods, 1, 5),
   }));
@@ -89,7 +156,7 @@ export async function sendBack(clerk: Clerk): Promise<void> {
 
 export async function count(clerk: Clerk): Promise<void> {
   const { random } = clerk;
-  const items = pickGoods(clerk, 3).map(({ productId: productBusinessId, skuId, specMode }) => {
+  const items = pickShopGoods(clerk, 3).map(({ productId: productBusinessId, skuId, specMode }) => {
     const actualQuantity = random.between(0, 40);
     return specMode === 'multi'
       ? { productBusinessId, allocations: [{ skuBusinessId: skuId, actualQuantity }] }
@@ -109,7 +176,7 @@ export async function transfer(clerk: Clerk): Promise<void> {
     'select id from shops where id <> ? and is_deleted = 0 order by id',
     till.scope.shopId,
   );
-  const items = pickGoods(clerk, 2).map(({ productId: productBusinessId, skuId, specMode }) => {
+  const items = pickShopGoods(clerk, 2).map(({ productId: productBusinessId, skuId, specMode }) => {
     const quantity = random.between(1, 5);
     return specMode === 'multi'
       ? { productBusinessId, allocations: [{ skuBusinessId: skuId, quantity }] }

@@ -65,6 +65,22 @@ it('a sale gets no number that another one has which comes with the same pull', 
   await agree();
 });
 
+it('a sale gets no number that another one of its till has just left to a void one', async () => {
+  const { one, other, customer, goods, agree } = await openShop();
+  const theirs = [one.desk.sell(customer, goods), one.desk.sell(customer, goods)] as const;
+  await one.write(...theirs.map((sale) => changesOf(sale)));
+  await one.write(...theirs.map((sale) => changesOf(one.desk.void(sale))));
+  await one.sync();
+  const ours = theirs.map(({ bill }) => withBillNo(other.desk.sell(customer, goods), bill.billNo));
+  await other.write(...ours.map((sale) => changesOf(sale)));
+  await other.write(...ours.slice(1).map((sale) => changesOf(other.desk.void(sale))));
+  const draw = vi.spyOn(BillNumberGenerator, 'generate').mockReturnValueOnce('SO-FREE');
+  for (const { bill } of theirs) draw.mockReturnValueOnce(bill.billNo);
+  await other.sync();
+  expect(new Set(other.values('sales_orders', 'bill_no')).size).toBe(4);
+  await agree();
+});
+
 describe('what the server refuses', () => {
   const TABLES = ['sales_orders', 'sales_order_details', 'stock_movements', 'receipts', 'partner_ar_flows'];
 

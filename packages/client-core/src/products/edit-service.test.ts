@@ -126,13 +126,18 @@ describe('a new product', () => {
       });
     expect(rowsOf(StockMovement)).toMatchObject([{ quantity: 40, unit_cost: null, total_cost: null }]);
     await move('sale', -10, 0, 1);
-    await move('purchase', 10, 480, 2);
-    expect(costOf()).toMatchObject({ unitCost: 48, inventoryValue: 1920, inventoryQty: 40 });
-    await update(id, { spu: { costPrice: 40 } });
-    expect(costOf()).toMatchObject({ unitCost: 42, inventoryValue: 1680 });
+    for (const costPrice of [400, 40]) {
+      await update(id, { spu: { costPrice } });
+      expect(costOf()).toMatchObject({ unitCost: costPrice, inventoryQty: 30 });
+    }
+    await move('sale', -10, -400, 2);
+    await move('purchase', 20, 880, 3);
+    // A purchase puts on file what the new ones cost.
+    await update(id, { spu: { costPrice: 44 } });
+    expect(costOf()).toMatchObject({ unitCost: 42, inventoryValue: 1680, inventoryQty: 40 });
     expect([catalogue.product(id).retail_price, catalogue.skus(id)]).toMatchObject([
       null,
-      { '均色/均码': { cost_price: 40, retail_price: null } },
+      { '均色/均码': { cost_price: 44, retail_price: null } },
     ]);
   });
 

@@ -1,8 +1,13 @@
 import type { Database } from '@marwinto/object-store';
-import { calculateMovingAverageCost, type MovingAverageCostResult } from '@marwinto/shared/cost';
+import {
+  calculateMovingAverageCost,
+  type MovingAverageCostResult,
+  resolveOpeningCost,
+  withOpeningCost,
+} from '@marwinto/shared/cost';
 import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
-import { StockMovement } from '../database/index.ts';
+import { ProductSku, StockMovement } from '../database/index.ts';
 import { SHOP, TENANT } from '../database/testing/shop.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
@@ -19,7 +24,7 @@ function summaryOf(costs: MovingAverageCostResult) {
   return Object.values(states).map((state) => Object.fromEntries(state));
 }
 
-function replayAll(database: Database) {
+function replayAll(database: Database, onFile: ReadonlyMap<string, number>) {
   const rows = database.collection(StockMovement).query().rows();
   const movements = rows
     .filter((row) => !row.is_deleted)
@@ -34,12 +39,25 @@ function replayAll(database: Database) {
       at: row.occurred_at,
       createdAt: row.created_at,
     }));
-  return summaryOf(calculateMovingAverageCost({ movements }));
+  const costed = [...Map.groupBy(movements, ({ skuBusinessId }) => skuBusinessId)].flatMap(([id, ofSku]) =>
+    withOpeningCost(ofSku, resolveOpeningCost(ofSku, onFile.get(id))),
+  );
+  return summaryOf(calculateMovingAverageCost({ movements: costed }));
 }
 
+const INBOUND = ['purchase', 'sale_return', 'init'];
 const movement = fc.record({
   sku: fc.constantFrom(...SKUS, 'a', 'a'),
-  type: fc.constantFrom('purchase', 'sale', 'sale', 'sale', 'purchase_return', 'sale_return', 'check_loss'),
+  type: fc.constantFrom(
+    'purchase',
+    'sale',
+    'sale',
+    'sale',
+    'purchase_return',
+    'sale_return',
+    'check_loss',
+    'init',
+  ),
   pieces: fc.integer({ min: 1, max: 9 }),
   cents: fc.option(fc.integer({ min: 0, max: 9999 })),
   /** Now and then far back. */
@@ -48,7 +66,7 @@ const movement = fc.record({
 const step = fc.record({
   movements: fc.array(movement, { minLength: 30, maxLength: 90 }),
   touched: fc.nat(),
-  change: fc.constantFrom('none', 'none', 'cost', 'delete', 'remove', 'move'),
+  change: fc.constantFrom('none', 'none', 'cost', 'delete', 'remove', 'move', 'price'),
 });
 
 it('costs are those of a walk through all movements, whatever arrives late or changes', {
@@ -58,10 +76,12 @@ it('costs are those of a walk through all movements, whatever arrives late or ch
     fc.asyncProperty(fc.array(step, { minLength: 4, maxLength: 10 }), async (steps) => {
       const database = openTestDatabase();
       const { storage } = database;
+      const onFile = new Map<string, number>();
+      await storeCurrentRows(database, ProductSku, ...SKUS.map((business_id) => ({ business_id })));
       let time = 1000;
       for (const { movements, touched, change } of steps) {
         const rows = movements.map(({ sku, type, pieces, cents, late }) => {
-          const sign = type === 'purchase' || type === 'sale_return' ? 1 : -1;
+          const sign = INBOUND.includes(type) ? 1 : -1;
           time += 10;
           return {
             sku_business_id: sku,
@@ -82,8 +102,12 @@ it('costs are those of a walk through all movements, whatever arrives late or ch
         if (change === 'remove') {
           storage.run('delete from stock_movements where rowid = (select max(rowid) from stock_movements)');
         }
+        if (change === 'price') {
+          onFile.set('a', 1 + touched);
+          storage.run(`update product_skus set cost_price = ? where business_id = 'a'`, [1 + touched]);
+        }
         const costs = calculateMovingAverageCost(readStockCostLedger(database, scope));
-        expect(summaryOf(costs)).toEqual(replayAll(database));
+        expect(summaryOf(costs)).toEqual(replayAll(database, onFile));
       }
     }),
     { numRuns: 15, endOnFailure: true },

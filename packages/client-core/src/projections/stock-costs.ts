@@ -4,9 +4,13 @@ import {
   type CostMovement,
   calculateMovingAverageCost,
   compareCostMovements,
+  hasOpenStock,
   type KnownCostState,
+  type OpeningStock,
+  readOpeningStock,
+  resolveOpeningCost,
+  withOpeningCost,
 } from '@marwinto/shared/cost';
-import { safeDivide } from '@marwinto/shared/money';
 import type { Pause } from '../database/index.ts';
 import { writeDerivedChunks } from './derived-rows.ts';
 
@@ -48,17 +52,21 @@ interface Checkpoint extends KnownCostState {
   readonly lastRow: number;
   /** The rows up to there that the state doesn't contain. */
   readonly newest: readonly number[];
+  readonly opening: OpeningStock;
+  /** The state holds as long as opening stock is still taken to have cost this. */
+  readonly openingCost: number | null;
 }
 
 interface SkuLedger {
   readonly checkpoint: Checkpoint | undefined;
   readonly movements: readonly StoredMovement[];
+  readonly openingCost: number | null;
 }
 
 export function readStockCostLedger(database: Database, scope: StockCostScope): StockCostLedger {
   const ledgers = [...readLedgers(database.storage, scope).values()];
   return {
-    movements: ledgers.flatMap(({ movements }) => movements),
+    movements: ledgers.flatMap(({ movements, openingCost }) => withOpeningCost(movements, openingCost)),
     initialStates: ledgers.flatMap(({ checkpoint }) => checkpoint ?? []),
   };
 }
@@ -67,7 +75,7 @@ export function readStockCostLedger(database: Database, scope: StockCostScope): 
 export function updateStockCosts({ storage }: Database, scope: StockCostScope): void {
   createTable(storage);
   const skuBusinessIds = skusWithMany(storage, scope);
-  for (const [skuBusinessId, { checkpoint, movements }] of readLedgers(storage, {
+  for (const [skuBusinessId, { checkpoint, movements, openingCost }] of readLedgers(storage, {
     ...scope,
     skuBusinessIds,
   })) {
@@ -77,7 +85,7 @@ export function updateStockCosts({ storage }: Database, scope: StockCostScope): 
     const place = contained.at(-1);
     if (!place) continue;
     const costs = calculateMovingAverageCost({
-      movements: contained,
+      movements: withOpeningCost(contained, openingCost),
       initialStates: checkpoint && [checkpoint],
     });
     const key = buildShopSkuKey(scope.shopId, skuBusinessId);
@@ -95,6 +103,8 @@ export function updateStockCosts({ storage }: Database, scope: StockCostScope): 
         place: { at: place.at, type: place.type, createdAt: place.createdAt, id: place.id },
         lastRow: Math.max(checkpoint?.lastRow ?? 0, ...movements.map(({ row }) => row)),
         newest: sorted.slice(-NEWEST).map(({ row }) => row),
+        opening: readOpeningStock(contained, checkpoint?.opening),
+        openingCost,
       } satisfies Checkpoint),
     ]);
   }
@@ -133,19 +143,28 @@ function readLedgers(storage: Storage, scope: StockCostScope): Map<string, SkuLe
   const skuBusinessIds = [...new Set(scope.skuBusinessIds)];
   const checkpoints = readCheckpoints(storage, { ...scope, skuBusinessIds });
   const newer = readMovements(storage, scope, skuBusinessIds, checkpoints);
-  const late = skuBusinessIds.filter((id) => {
-    const place = checkpoints.get(id)?.place;
-    return place && newer.get(id)?.some((movement) => compareCostMovements(movement, place) < 0);
-  });
-  const whole = readMovements(storage, scope, late, new Map());
-  return new Map(
-    skuBusinessIds.map((id) => {
-      const all = whole.get(id);
-      const ledger = all
-        ? { checkpoint: undefined, movements: all }
-        : { checkpoint: checkpoints.get(id), movements: newer.get(id) ?? [] };
-      return [id, ledger];
-    }),
+  const open = skuBusinessIds.filter((id) => hasOpenStock(newer.get(id) ?? [], checkpoints.get(id)?.opening));
+  const onFile = readCostsOnFile(storage, scope.tenantId, open);
+  const ledgerOf = (id: string, movements: readonly StoredMovement[] = [], checkpoint?: Checkpoint) => {
+    const openingCost = resolveOpeningCost(movements, onFile.get(id), checkpoint?.opening);
+    return { checkpoint, movements, openingCost };
+  };
+  const ledgers = new Map<string, SkuLedger>(
+    skuBusinessIds.map((id) => [id, ledgerOf(id, newer.get(id), checkpoints.get(id))]),
+  );
+  const outdated = Array.from(ledgers).flatMap(([id, ledger]) => (isOutdated(ledger) ? [id] : []));
+  for (const [id, movements] of readMovements(storage, scope, outdated, new Map())) {
+    ledgers.set(id, ledgerOf(id, movements));
+  }
+  return ledgers;
+}
+
+function isOutdated({ checkpoint, movements, openingCost }: SkuLedger): boolean {
+  if (!checkpoint) return false;
+  const { place } = checkpoint;
+  return (
+    openingCost !== checkpoint.openingCost ||
+    movements.some((movement) => compareCostMovements(movement, place) < 0)
   );
 }
 
@@ -153,7 +172,9 @@ function readCheckpoints(storage: Storage, scope: StockCostScope): Map<string, C
   if (!hasTable(storage)) return new Map();
   const rows = storage.all<{ id: string; checkpoint: string }>(
     `select sku_business_id as id, checkpoint from ${TABLE}
-    where tenant_id = ? and sku_business_id in (select value from json_each(?)) and shop_id = ?`,
+    where tenant_id = ? and sku_business_id in (select value from json_each(?)) and shop_id = ?
+      -- Older programs knew nothing of opening stock without a cost.
+      and checkpoint -> 'opening' is not null`,
     [scope.tenantId, JSON.stringify(scope.skuBusinessIds), scope.shopId],
   );
   return new Map(rows.map(({ id, checkpoint }) => [id, JSON.parse(checkpoint) as Checkpoint]));
@@ -184,54 +205,11 @@ function readMovements(
       and +m.tenant_id = ?2 and +m.shop_id = ?3 and m.is_deleted = 0`,
     [JSON.stringify(skus), tenantId, shopId, JSON.stringify(newest)],
   );
-  return withOpeningCosts(
-    storage,
-    tenantId,
-    Map.groupBy(movements, ({ skuBusinessId }) => skuBusinessId),
-  );
-}
-
-/**
- * Opening stock is often entered before anybody knows what it has cost. Until then it costs what is on file for it, or what
- * the first delivery did: taken for free, it would halve the cost of all that comes later.
- */
-function withOpeningCosts(
-  storage: Storage,
-  tenantId: string,
-  ledgers: Map<string, StoredMovement[]>,
-): Map<string, StoredMovement[]> {
-  const open = [...ledgers].filter(([, movements]) =>
-    movements.some((movement) => movement.type === 'init' && !hasCost(movement)),
-  );
-  if (open.length === 0) return ledgers;
-  const onFile = readCostsOnFile(
-    storage,
-    tenantId,
-    open.map(([id]) => id),
-  );
-  for (const [id, movements] of open) {
-    const unitCost = onFile.get(id) ?? firstCostOf(movements);
-    if (!unitCost) continue;
-    // What was sold, returned or found at no cost was only of an unknown one; gifts come with a purchase.
-    const costed = movements.map((movement) =>
-      hasCost(movement) || movement.type === 'purchase'
-        ? movement
-        : { ...movement, unitCost: movement.type === 'init' ? unitCost : null, totalCost: null },
-    );
-    ledgers.set(id, costed);
-  }
-  return ledgers;
-}
-
-const hasCost = ({ unitCost, totalCost }: StoredMovement): boolean => Boolean(totalCost || unitCost);
-
-function firstCostOf(movements: readonly StoredMovement[]): number | null | undefined {
-  const delivered = movements.filter((movement) => movement.quantity > 0 && hasCost(movement));
-  const [first] = delivered.toSorted(compareCostMovements);
-  return first?.totalCost ? safeDivide(first.totalCost, first.quantity) : first?.unitCost;
+  return Map.groupBy(movements, ({ skuBusinessId }) => skuBusinessId);
 }
 
 function readCostsOnFile(storage: Storage, tenantId: string, skuIds: readonly string[]): Map<string, number> {
+  if (skuIds.length === 0) return new Map();
   const rows = storage.all<{ id: string; cost: number | null }>(
     `select sku.business_id as id, coalesce(nullif(sku.cost_price, 0), nullif(product.cost_price, 0)) as cost
     from product_skus as sku left join products as product on product.tenant_id = sku.tenant_id

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import {
   Payment,
   ProductSku,
@@ -140,15 +140,11 @@ describe('a purchase', () => {
     });
     await room.buy([line(2, 10)]);
     await room.sell([line(1, 99)]);
-    const billDate = new Date(2026, 0, 1);
-    const { tenantId, shopId, userId: operatedBy, permissions } = MANAGER;
-    await room.runtime.purchaseOrders.create({
-      ...{ tenantId, shopId, operatedBy, permissions, billDate, supplierId: SUPPLIER, supplierName: '李厂' },
-      billNo: 'PO-BACK',
-      items: [{ productBusinessId: shirt, productCode: 'A1', skuBusinessId, quantity: 1, unitPrice: 40 }],
-    });
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 9, 15, 30) });
+    await room.buy([line(1, 40)], { businessCalendarDay: '2026-01-01' });
+    vi.useRealTimers();
     await room.sell([line(2, 99)]);
-    expect(room.rows(PurchaseOrder)[1]?.bill_date).toBe(billDate.getTime());
+    expect(room.rows(PurchaseOrder)[1]?.bill_date).toBe(new Date(2026, 0, 1, 15, 30).getTime());
     expect(room.rows(StockMovement).map((row) => row.total_cost)).toEqual([20, -10, 40, -50]);
   });
 

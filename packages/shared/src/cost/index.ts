@@ -1,2 +1,3 @@
 export * from './line-cost.ts';
 export * from './moving-average.ts';
+export * from './opening-stock.ts';

@@ -1,36 +1,12 @@
 import type { Database, Model } from '@marwinto/object-store';
-import { financeDocumentBillNoAliases } from '@marwinto/shared/documents';
 import { keysToSnakePlain, type SyncRecord } from '@marwinto/shared/sync';
-import { SettlementAllocation } from '../../database/index.ts';
-import {
-  type DbMutationPlan,
-  emptyDbMutationPlan,
-  mergeDbMutationPlans,
-  toStoredRecord,
-} from '../../sync/index.ts';
+import { type DbMutationPlan, emptyDbMutationPlan, toStoredRecord } from '../../sync/index.ts';
 import { type GivingUp, giveUpLocalWork } from '../give-up/index.ts';
 import type { DirtyScope, PendingIntent } from '../intents/index.ts';
-import {
-  collectRowsOfMoney,
-  fetchUnsyncedRecords,
-  hasSyncedOrderCreatedRoot,
-  isStandaloneMoney,
-  mergeLinkedTargetRollbacksForPlan,
-  orderKeysFromRecord,
-  ownOrderKey,
-  rollbackOrderKeysServerWinsWithArchive,
-} from '../orders/index.ts';
-import { planReversalsWithout } from '../settlements/linked/index.ts';
-import { isOpeningFlow } from '../unique-merge/index.ts';
+import { rollbackOrderKeysServerWinsWithArchive } from '../orders/index.ts';
+import { documentsToRollBack, ownerOfRow, planDestruction } from './row-owner.ts';
 
 type LwwScope = Extract<DirtyScope, { readonly kind: 'lww' }>;
-
-const FINANCE_TABLES: ReadonlySet<string> = new Set(['receipts', 'payments']);
-const FLOW_TABLES: ReadonlySet<string> = new Set([
-  'partner_ar_flows',
-  'customer_asset_flows',
-  'partner_wallet_flows',
-]);
 
 /** Gives up one row, or the documents that it is a part of. Answers whether it was gone already. */
 export async function cleanUpLwwRow(
@@ -46,7 +22,7 @@ export async function cleanUpLwwRow(
   const refused = isNew ? collection.findOptional(localId) : collection.find(localId);
   if (!refused) return { alreadyRemoved: true };
 
-  const row = newFinanceDocumentOf(database, refused) ?? refused;
+  const row = ownerOfRow(database, refused);
   const documents = documentsToRollBack(database, row);
   if (documents.length > 0) {
     await rollbackOrderKeysServerWinsWithArchive(database, documents, cause.reason, cause.message);
@@ -68,51 +44,6 @@ export async function cleanUpLwwRow(
       await giveUpLocalWork(database, cause, () => planDestruction(database, row));
       return {};
   }
-}
-
-/** The receipt or payment that has written a flow, unless the server has either: without the flow it would move no debt. */
-function newFinanceDocumentOf(database: Database, { collection, raw }: Model): Model | undefined {
-  if (!FLOW_TABLES.has(collection.table.name) || raw._status !== 'created') return undefined;
-  const documents = [...FINANCE_TABLES].flatMap((table) =>
-    financeDocumentBillNoAliases(table, String(raw.reference_no)).flatMap((billNo) =>
-      fetchUnsyncedRecords(database, table, 'bill_no', billNo, String(raw.tenant_id)),
-    ),
-  );
-  const created = documents.filter((document) => document.raw._status === 'created');
-  // A receipt and its reversal have the same number but for a prefix.
-  return created.find((document) => document.raw.reference_type === raw.reference_type) ?? created[0];
-}
-
-/** None for a row that can go alone. */
-function documentsToRollBack(database: Database, row: Model) {
-  const { name: table } = row.collection.table;
-  const isFinance = FINANCE_TABLES.has(table);
-  const own = isFinance ? ownOrderKey(row.raw, table) : undefined;
-  if (own) return [own];
-  const keys = orderKeysFromRecord(row.raw, table);
-  if (!isFinance || row.raw._status === 'updated') return keys;
-  const standsAlone =
-    isStandaloneMoney(row.raw) ||
-    keys.every(({ orderTable, billNo, tenantId }) =>
-      hasSyncedOrderCreatedRoot(database, orderTable, billNo, tenantId),
-    );
-  return standsAlone ? [] : keys;
-}
-
-function planDestruction(database: Database, row: Model): DbMutationPlan {
-  const allocations = row instanceof SettlementAllocation ? [row.raw] : [];
-  const lost = [row, ...collectRowsOfMoney(database, row), ...collectOpeningBalance(database, row)];
-  const plan = mergeDbMutationPlans(
-    { ...emptyDbMutationPlan(), destroyRecords: lost },
-    planReversalsWithout(database, allocations),
-  );
-  return mergeLinkedTargetRollbacksForPlan(database, plan);
-}
-
-/** What a partner owed before the books, whom the server doesn't take: nobody owes it. */
-function collectOpeningBalance(database: Database, { id, raw }: Model): Model[] {
-  const flows = fetchUnsyncedRecords(database, 'partner_ar_flows', 'partner_id', id, String(raw.tenant_id));
-  return flows.filter(isOpeningFlow);
 }
 
 /** The server's copy of the row itself. */

@@ -12,16 +12,14 @@ import {
   planServerWinsDiscardRows,
   readModelTenantId,
 } from '../../sync/index.ts';
+import { documentsToRollBack, planDestruction } from '../escalation/index.ts';
 import {
-  aggregateHasUnsyncedWork,
-  collectFinanceKeyedSideEffectsForRecords,
   collectUnsyncedOrderAggregate,
   listOrderAggregateGroups,
   orderKeysToMap,
-  planServerWinsRollback,
+  planOrderKeysServerWinsRollback,
 } from '../orders/index.ts';
 import { planProductHeadServerWins } from '../products/identity-merge/index.ts';
-import { orderKeysOfModel } from './scope.ts';
 
 const PREFIX = '[PurgeAllUnsynced]';
 
@@ -35,20 +33,22 @@ export interface PurgePlan {
 
 /** Documents go as a whole, everything else row by row. */
 export function buildPurgeMutationPlan(database: Database, records: readonly Model[]): PurgePlan {
-  const seed = [...new Set([...records, ...collectFinanceKeyedSideEffectsForRecords(database, records)])];
-  const keys = orderKeysToMap(seed.flatMap(orderKeysOfModel));
+  const keys = orderKeysToMap(records.flatMap((record) => documentsToRollBack(database, record)));
   const aggregates = Array.from(keys.values(), ({ orderTable, billNo, tenantId }) =>
     collectUnsyncedOrderAggregate(database, billNo, orderTable, tenantId),
-  ).filter(aggregateHasUnsyncedWork);
+  );
   const covered = new Set(aggregates.flatMap(listOrderAggregateGroups).flat());
-  const others = buildNonOrderPurgeMutationPlan(seed.filter((record) => !covered.has(record)));
+  const others = buildNonOrderPurgeMutationPlan(
+    database,
+    records.filter((record) => !covered.has(record)),
+  );
   return {
-    plan: mergeDbMutationPlans(...aggregates.map(planServerWinsRollback), others.plan),
+    plan: mergeDbMutationPlans(planOrderKeysServerWinsRollback(database, keys.values()), others.plan),
     unresolved: others.unresolved,
   };
 }
 
-function buildNonOrderPurgeMutationPlan(records: readonly Model[]): PurgePlan {
+function buildNonOrderPurgeMutationPlan(database: Database, records: readonly Model[]): PurgePlan {
   const groups = Map.groupBy(records, (record) =>
     record.raw._status === 'updated' ? desBillGroupKey(record) : undefined,
   );
@@ -57,7 +57,7 @@ function buildNonOrderPurgeMutationPlan(records: readonly Model[]): PurgePlan {
   const chains = Array.from(groups.values(), (rows) =>
     planServerWinsDiscardRows(rows, `${PREFIX}:${rows[0]?.collection.table.name}`, PREFIX),
   );
-  const plans = single.map((record) => ({ record, plan: planPurgePendingRecord(record) }));
+  const plans = single.map((record) => ({ record, plan: planPurgePendingRecord(database, record) }));
   return {
     plan: mergeDbMutationPlans(...chains, ...plans.flatMap(({ plan }) => plan ?? [])),
     unresolved: plans.filter(({ plan }) => !plan).map(({ record }) => record),
@@ -74,11 +74,11 @@ function desBillGroupKey({ raw, collection }: Model): string | undefined {
 }
 
 /** Nothing for a row that can't be purged. */
-function planPurgePendingRecord(record: Model): DbMutationPlan | undefined {
+function planPurgePendingRecord(database: Database, record: Model): DbMutationPlan | undefined {
   const { name: table } = record.collection.table;
   const { _status: status } = record.raw;
   if (status === 'synced') return emptyDbMutationPlan();
-  if (status === 'created') return { ...emptyDbMutationPlan(), destroyRecords: [record] };
+  if (status === 'created') return planDestruction(database, record);
   if (status === 'updated') {
     if (isProductAggregateTable(table)) {
       return planProductHeadServerWins([record], 'push', `${PREFIX}:${table}`);

@@ -1,6 +1,7 @@
 import type { Database, Model } from '@marwinto/object-store';
 import type { SyncConflict } from '@marwinto/shared/sync';
 import { buildConflictKey } from '../../sync/index.ts';
+import { documentsToRollBack, ownerOfRow } from '../escalation/index.ts';
 import type { PendingIntent } from '../intents/index.ts';
 import { readLocalRecordId } from '../orders/cases/index.ts';
 import {
@@ -22,14 +23,10 @@ export function resolveConflictPurgeScope(
 ): Model[] {
   const remaining = new Set(remainingConflicts.map(buildConflictKey));
   const implicated = intents.filter(({ conflictKeys }) => conflictKeys.some((key) => remaining.has(key)));
-  const products = implicated.flatMap((intent) => collectProductRecords(database, intent));
-  const keys = implicated.flatMap((intent) => orderKeysOfIntent(database, intent));
-  const scope = [...new Set([...products, ...collectRecordsForOrderKeys(database, keys)])];
+  const scope = [...new Set(implicated.flatMap((intent) => collectRecordsOfIntent(database, intent)))];
   if (scope.length > 0) return scope;
-
   const rows = fetchRowLevelPurgeRecords(database, remainingConflicts);
-  const ofRows = collectRecordsForOrderKeys(database, rows.flatMap(orderKeysOfModel));
-  return ofRows.length > 0 ? ofRows : rows;
+  return [...new Set(rows.flatMap((row) => collectRecordsOfRow(database, row)))];
 }
 
 /** Just the rows that the conflicts name. */
@@ -51,13 +48,23 @@ export function orderKeysOfModel({ raw, collection }: Model): OrderAggregateKey[
   return orderKeysFromRecord(raw, collection.table.name);
 }
 
-function orderKeysOfIntent(database: Database, { dirtyScope }: PendingIntent): OrderAggregateKey[] {
+function collectRecordsOfIntent(database: Database, intent: PendingIntent): Model[] {
+  const { dirtyScope } = intent;
+  if (dirtyScope.kind === 'product') return collectProductRecords(database, intent);
   if (dirtyScope.kind === 'lww') {
-    return findRecord(database, dirtyScope.table, dirtyScope.localId).flatMap(orderKeysOfModel);
+    const rows = findRecord(database, dirtyScope.table, dirtyScope.localId);
+    return rows.flatMap((row) => collectRecordsOfRow(database, row));
   }
-  if (dirtyScope.kind === 'product') return [];
   const { table, billNo, tenantId } = dirtyScope;
-  return isOrderTable(table) && billNo && tenantId ? [{ orderTable: table, billNo, tenantId }] : [];
+  if (!isOrderTable(table) || !billNo || !tenantId) return [];
+  return collectRecordsForOrderKeys(database, [{ orderTable: table, billNo, tenantId }]);
+}
+
+/** The documents that can't be without the row, or else what it is a part of. */
+function collectRecordsOfRow(database: Database, row: Model): Model[] {
+  const owner = ownerOfRow(database, row);
+  const ofDocuments = collectRecordsForOrderKeys(database, documentsToRollBack(database, owner));
+  return ofDocuments.length > 0 ? ofDocuments : [owner];
 }
 
 function collectRecordsForOrderKeys(database: Database, keys: readonly OrderAggregateKey[]): Model[] {

@@ -44,6 +44,20 @@ const voidedReceipt: RowsByTable = {
 const told = () =>
   readUnseenSyncNotices(database, { tenantId: TENANT, shopId: '' }).map(({ label }) => label);
 
+/** What is given up must be kept by the server first, which it fails to do so many times. */
+async function resolveAfterFailures(failures: number, conflict: SyncConflict) {
+  let uploads = 0;
+  bindConflictArchiveSender(async (request) => {
+    if (uploads++ < failures) throw new Error('offline');
+    return { completedDigest: 'digest' in request ? request.digest : null } as never;
+  });
+  try {
+    return await resolveSyncConflicts(database, [conflict], 'push');
+  } finally {
+    bindConflictArchiveSender(undefined);
+  }
+}
+
 describe('a refused row', () => {
   it.each<
     [string, RowsByTable, SyncConflict, Readonly<Record<string, readonly string[]>>, readonly string[]]
@@ -171,6 +185,13 @@ describe('a refused row', () => {
     });
     expect(idsIn(database)).toEqual(left);
     expect(told()).toEqual(notices);
+
+    // The last resort takes no more and no less.
+    database = openTestDatabase();
+    await storeWaiting(database, rows);
+    await resolveAfterFailures(3, conflict);
+    expect(idsIn(database)).toEqual(left);
+    expect(told()).toEqual(notices);
   });
 
   it.each([
@@ -280,16 +301,7 @@ describe('a change that the server refuses', () => {
         entityKey: { field: 'business_id', value: 'p' },
         serverRecord,
       });
-      let uploads = 0;
-      bindConflictArchiveSender(async (request) => {
-        if (uploads++ < failures) throw new Error('offline');
-        return { completedDigest: 'digest' in request ? request.digest : null } as never;
-      });
-      try {
-        expect(await resolveSyncConflicts(database, [conflict], 'push')).toMatchObject({ resolved });
-      } finally {
-        bindConflictArchiveSender(undefined);
-      }
+      expect(await resolveAfterFailures(failures, conflict)).toMatchObject({ resolved });
       expect(columnOf(database, 'products', 'retail_price')).toEqual({ product: 10 });
       expect(columnOf(database, 'products', '_status')).toEqual({ product: 'synced' });
       // The server has not said what it has of the SKU.

@@ -1,5 +1,5 @@
 import type { Model, ModelClass, RowOf } from '@marwinto/object-store';
-import type { CatalogScope, PurchaseItem } from '@marwinto/shared/bridge';
+import type { CatalogScope, PurchaseItem, PurchaseOrderInput } from '@marwinto/shared/bridge';
 import { Customer, createDatabaseLocalStorage, Shop, Supplier } from '../../database/index.ts';
 import { CUSTOMER, OTHER_SHOP, SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
 import { resolvePricedProductLine } from '../../document-lines/index.ts';
@@ -94,7 +94,7 @@ export class StockRoom {
 
   async buy(
     items: readonly PurchaseItem[],
-    order: { readonly paidAmount?: number; readonly discountAmount?: number } = {},
+    order: Partial<Pick<PurchaseOrderInput, 'paidAmount' | 'discountAmount' | 'businessCalendarDay'>> = {},
     scope = MANAGER,
   ): Promise<string> {
     const input = { supplierId: SUPPLIER, items, paidAmount: 0, billNo: nextBillNo('PO'), ...order };

@@ -6,7 +6,7 @@ import type {
   PurchaseOrderInput,
   PurchaseReturnInput,
 } from '@marwinto/shared/bridge';
-import { parseLocalDateOnly } from '@marwinto/shared/calendar';
+import { parseLocalDateOnly, resolveBillDateAtSubmit } from '@marwinto/shared/calendar';
 import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { safeAdd, safeSubtract } from '@marwinto/shared/money';
@@ -69,7 +69,9 @@ export async function createPurchaseOrderAdmin(
     finalAmount,
     paidAmount,
     paymentMethod: input.paymentMethod ?? DEFAULT_PAYMENT_METHOD,
-    ...(input.businessCalendarDay && { billDate: parseLocalDateOnly(input.businessCalendarDay) }),
+    ...(input.businessCalendarDay && {
+      billDate: resolveBillDateAtSubmit(parseLocalDateOnly(input.businessCalendarDay)),
+    }),
   };
   assertDocumentSubmitValid(await validatePurchaseSubmitParams(params));
   const created = await runtime.purchaseOrders.create(params);

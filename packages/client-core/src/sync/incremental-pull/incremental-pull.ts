@@ -1,5 +1,10 @@
 import { applyRemoteChanges, getLastPulledAt, getPullSchema, type PullSchema } from '@marwinto/object-store';
-import { filterMigrationForSyncPull, type SyncPullMigration, type SyncRecord } from '@marwinto/shared/sync';
+import {
+  filterMigrationForSyncPull,
+  type SyncConflict,
+  type SyncPullMigration,
+  type SyncRecord,
+} from '@marwinto/shared/sync';
 import { isProductAggregateTable } from '@marwinto/shared/tables';
 import { resolveMigrationFullBackfillTables } from '@marwinto/shared/tenant';
 import { healPreparedModelsFromDisk } from '../../database/index.ts';
@@ -217,18 +222,24 @@ async function settleConflicts(
   { options: { conflictResolver } }: SyncEngine,
   changes: PulledChanges,
 ): Promise<void> {
-  const settled = new Set<string>();
+  let before: ReadonlySet<string> = new Set();
   // A document that gets another number may meet the next one that has come.
   for (;;) {
     const startedAt = performance.now();
     const found = (await conflictResolver?.detectPullConflicts(changes)) ?? [];
-    const conflicts = found.filter((conflict) => !settled.has(buildConflictKey(conflict)));
+    const conflicts = found.filter((conflict) => !before.has(meetingOf(conflict)));
     logSyncPerf('pull-conflict-detect', startedAt, { conflicts: conflicts.length });
     if (conflicts.length === 0) return;
     log.warn(`[PULL] Detected ${conflicts.length} conflict(s) with local changes`);
     await conflictResolver?.handleConflicts(conflicts, 'pull');
-    for (const conflict of conflicts) settled.add(buildConflictKey(conflict));
+    before = new Set(found.map(meetingOf));
   }
+}
+
+/** One pulled row can meet several documents, and the same one twice: whenever it has got that row's number. */
+function meetingOf(conflict: SyncConflict): string {
+  const { id, bill_no } = ('localRecord' in conflict && conflict.localRecord) || {};
+  return JSON.stringify([buildConflictKey(conflict), id, bill_no]);
 }
 
 interface ApplyContext {
