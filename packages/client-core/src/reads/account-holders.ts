@@ -102,8 +102,9 @@ function readReturnedStoredValues(
   tenantId: string,
   shopId: string,
 ): ReadonlyMap<string, number> {
+  // Few are deleted, which the planner can't know.
   const customers = database.storage.all<{ readonly id: string }>(
-    `select c.id from customers c where c.tenant_id = ? and c.is_deleted = 1 and 0 <> (
+    `select c.id from customers c where c.tenant_id = ? and unlikely(c.is_deleted = 1) and 0 <> (
       select sum(${sqlRoundHalfUpCents('f.delta')}) from customer_asset_flows f
       where f.tenant_id = c.tenant_id and f.shop_id = ? and f.customer_id = c.id
         and f.asset_type = 'stored_value' and f.is_deleted = 0
