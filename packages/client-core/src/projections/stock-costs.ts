@@ -11,6 +11,7 @@ import {
   resolveOpeningCost,
   withOpeningCost,
 } from '@marwinto/shared/cost';
+import { skuPriceOnFile } from '@marwinto/shared/pricing';
 import type { Pause } from '../database/index.ts';
 import { writeDerivedChunks } from './derived-rows.ts';
 
@@ -210,15 +211,20 @@ function readMovements(
 
 function readCostsOnFile(storage: Storage, tenantId: string, skuIds: readonly string[]): Map<string, number> {
   if (skuIds.length === 0) return new Map();
-  const rows = storage.all<{ id: string; cost: number | null }>(
-    `select sku.business_id as id, coalesce(nullif(sku.cost_price, 0), nullif(product.cost_price, 0)) as cost
+  const rows = storage.all<{ id: string; skuCost: number | null; productCost: number | null }>(
+    `select sku.business_id as id, sku.cost_price as skuCost, product.cost_price as productCost
     from product_skus as sku left join products as product on product.tenant_id = sku.tenant_id
       and product.business_id = sku.product_business_id and product.is_latest = 1 and product.is_deleted = 0
     where sku.tenant_id = ? and sku.business_id in (select value from json_each(?))
       and sku.is_latest = 1 and sku.is_deleted = 0`,
     [tenantId, JSON.stringify(skuIds)],
   );
-  return new Map(rows.flatMap(({ id, cost }) => (cost === null ? [] : [[id, cost] as const])));
+  return new Map(
+    rows.flatMap(({ id, skuCost, productCost }) => {
+      const cost = skuPriceOnFile(skuCost, productCost);
+      return cost === null ? [] : [[id, cost] as const];
+    }),
+  );
 }
 
 function hasTable(storage: Storage): boolean {

@@ -76,7 +76,8 @@ describe('a list of documents', () => {
       { bill_no: 'exchange', sku_business_id: 'sku', product_code: 'F588' },
       { bill_no: 'return', sku_business_id: 'sku', is_latest: false },
     );
-    await storeCurrentRows(database, ProductSku, { business_id: 'sku', product_business_id: 'P' });
+    const sku = { business_id: 'sku', product_business_id: 'P', barcode: '6923450081214' };
+    await storeCurrentRows(database, ProductSku, sku);
     await storeCurrentRows(database, Product, { business_id: 'P', code: 'F588', barcode: '6923450081207' });
     const find = async (options: Parameters<typeof buildSalesExchangeListQuery>[1]) =>
       (await list(database, buildSalesExchangeListQuery(TENANT, { shopId: SHOP, ...options }))).billNos;
@@ -86,7 +87,9 @@ describe('a list of documents', () => {
     expect(await find({ productBusinessId: 'P' })).toEqual(['exchange']);
     expect(await find({ productBusinessId: 'Q' })).toEqual([]);
     // The tag of the goods may say more than their lines do.
-    expect(await find({ searchQuery: '6923450081207' })).toEqual(['exchange']);
+    for (const searchQuery of ['6923450081207', '6923450081214']) {
+      expect(await find({ searchQuery })).toEqual(['exchange']);
+    }
   });
 
   it.each([

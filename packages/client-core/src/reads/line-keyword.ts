@@ -1,11 +1,14 @@
-import { type Database, oneOf } from '@marwinto/object-store';
-import { canonicalBarcodeIdentitiesForLookup } from '@marwinto/shared/naming';
+import type { Database } from '@marwinto/object-store';
 import { DOCUMENT_EVENT_SOURCED_DETAIL_TABLES } from '@marwinto/shared/tables';
 import { sqlIdentifier } from '@marwinto/shared/text';
-import { latestByTenant, Product } from '../database/index.ts';
 // Not through the folder, which builds on this one.
 import { ChangeNotes } from '../text-search/index.ts';
 import { containsText, type DocumentKeyword, type KeywordDetailScope } from './document-sql.ts';
+import {
+  fetchProductsByBarcodes,
+  fetchProductsByBusinessIds,
+  fetchSkusByBarcodes,
+} from './stock-quantities.ts';
 
 const LINE_TABLES = [...DOCUMENT_EVENT_SOURCED_DETAIL_TABLES];
 
@@ -29,12 +32,12 @@ export function resolveKeywordLines(
   });
 }
 
-/** The style numbers of a scanned tag. */
+/** The style numbers of a scanned tag, be it that of one size. */
 function codesOfTag(database: Database, tenantId: string, scanned: string): readonly string[] {
-  const identities = canonicalBarcodeIdentitiesForLookup([scanned]);
-  if (identities.length === 0) return [];
-  const products = latestByTenant(database, Product, tenantId, oneOf('barcode', identities)).rows();
-  return products.map(({ code }) => code);
+  const products = fetchProductsByBarcodes(database, tenantId, [scanned]);
+  const skus = fetchSkusByBarcodes(database, tenantId, [scanned]);
+  const productIds = skus.map((sku) => sku.product_business_id);
+  return [...products, ...fetchProductsByBusinessIds(database, tenantId, productIds)].map(({ code }) => code);
 }
 
 const codesByDatabase = new WeakMap<Database, LineCodes>();

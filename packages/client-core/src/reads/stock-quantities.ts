@@ -1,5 +1,6 @@
 import { type Database, eq, notEq, type RowOf } from '@marwinto/object-store';
 import { quantityFromTicks, sqlRoundHalfUpQuantityTicks } from '@marwinto/shared/money';
+import { canonicalBarcodeIdentitiesForLookup, type OptionalText } from '@marwinto/shared/naming';
 import {
   fetchByTenantAndFieldChunks,
   isProjectionMetaReady,
@@ -171,6 +172,26 @@ export function fetchSkusByProductBusinessIds(
     productBusinessIds,
     LIVE,
   );
+}
+
+/** The products that carry one of the scanned barcodes. */
+export function fetchProductsByBarcodes(
+  database: Database,
+  tenantId: string,
+  barcodes: readonly OptionalText[],
+): RowOf<Product>[] {
+  const identities = canonicalBarcodeIdentitiesForLookup(barcodes);
+  return fetchByTenantAndFieldChunks(database, Product, tenantId, 'barcode', identities, LIVE);
+}
+
+/** The same of tags that each colour and size has for itself. */
+export function fetchSkusByBarcodes(
+  database: Database,
+  tenantId: string,
+  barcodes: readonly OptionalText[],
+): RowOf<ProductSku>[] {
+  const identities = canonicalBarcodeIdentitiesForLookup(barcodes);
+  return fetchByTenantAndFieldChunks(database, ProductSku, tenantId, 'barcode', identities, LIVE);
 }
 
 /** By what a product is known on documents, in lists and in balances. */

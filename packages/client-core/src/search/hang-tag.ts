@@ -1,8 +1,8 @@
-import { type Database, oneOf } from '@marwinto/object-store';
-import { canonicalBarcodeIdentitiesForLookup, type OptionalText } from '@marwinto/shared/naming';
+import type { Database } from '@marwinto/object-store';
+import type { OptionalText } from '@marwinto/shared/naming';
 import { resolveBarcodeScanMatch } from '@marwinto/shared/product-identity';
 import { type MediaReference, parseFirstProductImageRef } from '@marwinto/shared/server-api';
-import { latestByTenant, Product } from '../database/index.ts';
+import { fetchProductsByBarcodes } from '../reads/index.ts';
 
 /** A live product that carries a scanned barcode. */
 export interface BarcodeScanCandidate {
@@ -29,10 +29,7 @@ export function lookupBarcodeScanCandidates(
   tenantId: string,
   barcodes: readonly OptionalText[],
 ): readonly BarcodeScanCandidate[] {
-  const identities = canonicalBarcodeIdentitiesForLookup(barcodes);
-  if (!tenantId || identities.length === 0) return [];
-  const products = latestByTenant(database, Product, tenantId, oneOf('barcode', identities)).rows();
-  return products.map((product) => {
+  return fetchProductsByBarcodes(database, tenantId, barcodes).map((product) => {
     const imageMediaRef = parseFirstProductImageRef(product.images);
     return {
       code: product.code,

@@ -106,6 +106,11 @@ export function firstExplicitCatalogPrice(...values: readonly unknown[]): number
   return values.find(isExplicitFiniteUnitPrice) ?? null;
 }
 
+/** The SKU's own price, or else that of its product. */
+export function skuPriceOnFile(skuPrice: MaybePrice, productPrice: MaybePrice): number | null {
+  return catalogPriceOnFile(skuPrice) ?? catalogPriceOnFile(productPrice);
+}
+
 /** Equality at eight decimals; two missing prices are equal. */
 export function areCatalogPricesEqual(left: unknown, right: unknown): boolean {
   const leftPrice = readExplicitPrice(left);

@@ -16,6 +16,21 @@ export const DOCUMENT_CENTER_CATEGORIES = [
 export type DocumentCenterCategory = (typeof DOCUMENT_CENTER_CATEGORIES)[number];
 export type DocumentCenterType = DocumentCenterCategory['id'];
 
+const STOCK_AND_ACCOUNTS = '作废后将撤销这张单据对应的库存和账目变动。';
+
+/** Said before a document is voided, on whichever screen. */
+export const VOID_EFFECTS: Readonly<Record<DocumentCenterType, string>> = {
+  sales: '作废后库存和客户账目会一并冲回。',
+  purchase: '作废后将撤销这张进货单对应的库存和账目变动。',
+  salesReturn: '作废后将撤销这张退换货单对应的库存和账目变动。',
+  purchaseReturn: STOCK_AND_ACCOUNTS,
+  inventoryCheck: STOCK_AND_ACCOUNTS,
+  inventoryTransfer: STOCK_AND_ACCOUNTS,
+  receipt: '作废后将撤销这笔收款，抵掉的欠款会恢复。',
+  payment: '作废后将撤销这笔付款，抵掉的欠款会恢复。',
+  expense: '作废后将撤销这笔费用记账。',
+};
+
 export function permittedDocumentCenterCategories(permissions: readonly string[]): DocumentCenterCategory[] {
   return DOCUMENT_CENTER_CATEGORIES.filter((category) =>
     'permission' in category

@@ -47,7 +47,6 @@ export interface NewArrivalsPanelProps {
   readonly scanner?: ScannerPreferences;
   /** What was written down of the post; absent where nothing is kept. */
   readonly kept?: KeptText | undefined;
-  /** Hears whether something isn't published. */
 }
 
 const TABS: readonly { readonly value: ArrivalTab; readonly label: string }[] = [

@@ -3,7 +3,7 @@ import type { PrefillDocKind, TimelineDocumentRow } from '@marwinto/shared/bridg
 import { describeVoid, describeVoidedMoney } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { TOP_UP_VOID_EFFECT } from '@marwinto/shared/retail';
-import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
+import { type DocumentCenterType, VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import {
   Button,
   type ConfirmationRequest,
@@ -178,18 +178,6 @@ function DocumentActions({ document, permissions, onCopy, row, detail }: Documen
 function titleOf({ typeLabel }: TimelineDocumentRow): string {
   return typeLabel.endsWith('单') ? typeLabel : `${typeLabel}单`;
 }
-
-const VOID_EFFECTS: Readonly<Record<DocumentCenterType, string>> = {
-  sales: '作废后库存和客户账目会一并冲回。',
-  purchase: '作废后库存和供应商账目会一并冲回。',
-  salesReturn: '作废后将撤销这张退换货单对应的库存和账目变动。',
-  purchaseReturn: '作废后库存和供应商账目会一并冲回。',
-  inventoryCheck: '作废后将撤销这次盘点对库存的调整。',
-  inventoryTransfer: '作废后两边门店的库存会一并冲回。',
-  receipt: '作废后将撤销这笔收款，抵掉的欠款会恢复。',
-  payment: '作废后将撤销这笔付款，抵掉的欠款会恢复。',
-  expense: '作废后将撤销这笔费用记账。',
-};
 
 function confirmationOf(
   row: TimelineDocumentRow,

@@ -12,6 +12,7 @@ import {
   EXPENSE_TYPE_LABELS,
   EXPENSE_TYPE_PICKER_VALUES,
   formatPaymentMethodLabel,
+  VOID_EFFECTS,
 } from '@marwinto/shared/vocabulary';
 import { type Ref, useId } from 'react';
 import { account } from '../account.ts';
@@ -86,7 +87,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         confirmation={(row) =>
           confirmVoid(
             `费用单 ${row.billNo}`,
-            `金额 ${formatAmountFixed(row.amount)} 元。作废后将撤销这笔费用记账。${describeVoidedMoney(moneyOf(row))}`,
+            `金额 ${formatAmountFixed(row.amount)} 元。${VOID_EFFECTS.expense}${describeVoidedMoney(moneyOf(row))}`,
           )
         }
         onVoid={(row) =>

@@ -8,7 +8,7 @@ import {
 } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { STORED_VALUE_TOP_UP, TOP_UP_VOID_EFFECT } from '@marwinto/shared/retail';
-import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
+import { formatPaymentMethodLabel, VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import { memo, type Ref, useId, useRef } from 'react';
 import { account } from '../account.ts';
 import { standingOf } from '../bills/index.ts';
@@ -23,18 +23,8 @@ import { PartnerPanel } from './partner-panel.tsx';
 import { SettlementPreview } from './settlement-preview.tsx';
 
 const WORDS = {
-  receipt: {
-    verb: '收款',
-    noun: '收款单',
-    partner: '客户',
-    effect: '作废后将撤销这笔收款，抵掉的欠款会恢复。',
-  },
-  payment: {
-    verb: '付款',
-    noun: '付款单',
-    partner: '供应商',
-    effect: '作废后将撤销这笔付款，抵掉的欠款会恢复。',
-  },
+  receipt: { verb: '收款', noun: '收款单', partner: '客户' },
+  payment: { verb: '付款', noun: '付款单', partner: '供应商' },
 } as const;
 
 export interface MoneyRights {
@@ -118,7 +108,8 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         confirmation={(row) =>
           confirmVoid(
             `${words.noun} ${row.billNo}`,
-            (isTopUpReceipt(row) ? TOP_UP_VOID_EFFECT : words.effect) + describeVoidedMoney(moneyOf(row)),
+            (isTopUpReceipt(row) ? TOP_UP_VOID_EFFECT : VOID_EFFECTS[kind]) +
+              describeVoidedMoney(moneyOf(row)),
           )
         }
         onVoid={(row) =>

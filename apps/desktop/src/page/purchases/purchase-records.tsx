@@ -9,6 +9,7 @@ import {
 } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { formatDocumentQuantityTotal, formatQuantityTotal } from '@marwinto/shared/units';
+import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import { memo, type ReactNode, useState } from 'react';
 import { account } from '../account.ts';
 import { type DocumentPayment, DocumentSettlementForm } from '../bills/index.ts';
@@ -236,7 +237,7 @@ function OrderDetails({
           <VoidButton
             desk={desk}
             subject={`进货单 ${billNo}`}
-            effect={`${sum}作废后将撤销这张进货单对应的库存和账目变动。`}
+            effect={sum + VOID_EFFECTS.purchase}
             money={voidedMoney}
             onVoid={() => account.voidPurchaseOrder(billNo)}
           />
@@ -278,7 +279,7 @@ function ReturnDetails({ desk, rights, row }: ReturnDetailsProps) {
           <VoidButton
             desk={desk}
             subject={`采购退货单 ${billNo}`}
-            effect="作废后将撤销这张单据对应的库存和账目变动。"
+            effect={VOID_EFFECTS.purchaseReturn}
             money={null}
             onVoid={() => account.voidPurchaseReturn(billNo)}
           />

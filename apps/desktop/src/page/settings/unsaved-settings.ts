@@ -1,5 +1,6 @@
 import { type KeptDraft, type ResumableForm, Store, subscribeAll } from '../state/index.ts';
-import { holdsChanges, type Organisation, type OrganisationState } from './organisation/organisation.ts';
+import type { Organisation } from './organisation/organisation.ts';
+import { holdsChanges, type OrganisationState } from './organisation/organisation-state.ts';
 import type { SettingsSection } from './sections.ts';
 import type { Settings } from './settings.ts';
 import type { SettingsDrafts } from './settings-values.ts';

@@ -3,13 +3,12 @@ import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, PartnerProductQuote, QuotedSku } from '@marwinto/shared/bridge';
 import {
   applyCartLinePricingPatch,
-  catalogPriceOnFile,
   customerPartnerQuotePolicy,
-  firstExplicitCatalogPrice,
   type PartnerQuoteLookup,
   resolveActivePrice,
   resolvePartnerQuoteForLine,
   SUPPLIER_PARTNER_QUOTE_POLICY,
+  skuPriceOnFile,
 } from '@marwinto/shared/pricing';
 import { displayUnitPrice, isValidPackRatio, resolveProductMeasureUnit } from '@marwinto/shared/units';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
@@ -186,11 +185,9 @@ function quoteSku(
 }
 
 function catalogPriceOf(partnerType: PartnerType, product: Product, sku: SkuRow): number | null {
-  const prices =
-    partnerType === 'supplier'
-      ? [sku.cost_price, product.costPrice]
-      : [sku.retail_price, product.retailPrice];
-  return firstExplicitCatalogPrice(...prices.map(catalogPriceOnFile));
+  return partnerType === 'supplier'
+    ? skuPriceOnFile(sku.cost_price, product.costPrice)
+    : skuPriceOnFile(sku.retail_price, product.retailPrice);
 }
 
 const INVALID_SELECTION: Readonly<Record<PartnerType, string>> = {

@@ -1,12 +1,16 @@
-import { type Database, eq, type RowOf } from '@marwinto/object-store';
+import type { Database, RowOf } from '@marwinto/object-store';
 import { getOrderUnpaid } from '@marwinto/shared/documents';
 import { resolveDocumentPrintPolicy, resolveSalesOrderPrintSettlement } from '@marwinto/shared/finance';
 import { retailSettlementAmounts } from '@marwinto/shared/retail';
 import type { SpecAxisLabels } from '@marwinto/shared/sku';
-import { fetchByTenantAndFieldChunks, Product, SalesOrder, SalesOrderDetail } from '../../database/index.ts';
+import { SalesOrder, SalesOrderDetail } from '../../database/index.ts';
 import { createLogger } from '../../diagnostics/index.ts';
 import { readDocumentDebt } from '../../partner-reports/index.ts';
-import { queryDocumentAssetAfter, queryOpeningSaleOrderPointsSummary } from '../../reads/index.ts';
+import {
+  fetchProductsByBusinessIds,
+  queryDocumentAssetAfter,
+  queryOpeningSaleOrderPointsSummary,
+} from '../../reads/index.ts';
 import { findRepurchasedProducts } from '../../reports/index.ts';
 import type { SalesOrderPrintItem, SalesOrderPrintOptions } from '../formatters/index.ts';
 import { findTicketCustomer, type TicketCustomer } from './customer.ts';
@@ -102,15 +106,7 @@ function loadProductBarcodes(
   productBusinessIds: readonly string[],
 ): ReadonlyMap<string, string> {
   try {
-    const current = [eq('is_deleted', false), eq('is_latest', true)];
-    const products = fetchByTenantAndFieldChunks(
-      database,
-      Product,
-      tenantId,
-      'business_id',
-      productBusinessIds,
-      current,
-    );
+    const products = fetchProductsByBusinessIds(database, tenantId, productBusinessIds);
     return new Map(
       products.flatMap(({ business_id, barcode }) =>
         barcode?.trim() ? [[business_id, barcode.trim()]] : [],

@@ -1,8 +1,7 @@
-import { type Database, oneOf } from '@marwinto/object-store';
+import type { Database } from '@marwinto/object-store';
 import type { BarcodeLookup, CatalogScope } from '@marwinto/shared/bridge';
-import { canonicalBarcodeIdentitiesForLookup } from '@marwinto/shared/naming';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
-import { latestByTenant, ProductSku } from '../../database/index.ts';
+import { fetchSkusByBarcodes } from '../../reads/index.ts';
 import { lookupProductByBarcodeForAdmin } from './reads.ts';
 import { hydrateAdminProductsByBusinessIds } from './records.ts';
 
@@ -28,9 +27,8 @@ function lookUpSkuTag(
   prefix: string | undefined,
 ): BarcodeLookup {
   const { identity } = parseKeyboardWedgeBarcodeInput(rawCode, { prefix });
-  const barcodes = canonicalBarcodeIdentitiesForLookup([identity]);
-  if (!identity || barcodes.length === 0) return { kind: 'miss' };
-  const skus = latestByTenant(database, ProductSku, scope.tenantId, oneOf('barcode', barcodes)).rows();
+  if (!identity) return { kind: 'miss' };
+  const skus = fetchSkusByBarcodes(database, scope.tenantId, [identity]);
   const productIds = new Set(skus.map((sku) => sku.product_business_id));
   const [product, ...others] = hydrateAdminProductsByBusinessIds(database, scope, [...productIds]);
   if (!product) return { kind: 'miss' };

@@ -1,4 +1,5 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { isTextField, rememberValue } from './field-value.ts';
 import { keyOf, ScanDetector } from './scan-detector.ts';
@@ -6,7 +7,7 @@ import { keyOf, ScanDetector } from './scan-detector.ts';
 /**
  * Goods that are scanned into a form change nothing: the field gets back what it held, and the key
  * that ends the code submits no form and presses no button. A search, which looks for it at once, has
- * `data-scan="search"`; a form that knows where it belongs takes it with `onScan`.
+ * `data-scan="search"`; a form that knows where it belongs takes it with `onScan`, which hears what is on the tag.
  * `place` is one of the workspace. While that is shown, its dialogs and what stands around it are guarded as well.
  */
 export function useScanGuard(
@@ -14,7 +15,9 @@ export function useScanGuard(
   readScanner: () => ScannerPreferences | undefined,
   onScan?: (code: string) => void,
 ): void {
-  const take = useEffectEvent((code: string) => onScan?.(code));
+  const take = useEffectEvent((code: string) =>
+    onScan?.(parseKeyboardWedgeBarcodeInput(code, readScanner()).stripped),
+  );
   const suffixKey = useEffectEvent(() => readScanner()?.suffixKey ?? 'Enter');
   useEffect(() => {
     const detector = new ScanDetector();

@@ -5,6 +5,7 @@ import type {
 } from '@marwinto/shared/bridge';
 import { formatLocalDayChapterLabel } from '@marwinto/shared/calendar';
 import { DEFAULT_SKU_IDENTIFIERS } from '@marwinto/shared/sku';
+import { documentCenterTypeLabel, VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import type { ReactNode } from 'react';
 import { account } from '../../account.ts';
 import {
@@ -33,8 +34,7 @@ type StockRecord = InventoryCheckListItem | InventoryTransferListItem;
 
 interface RecordProps {
   readonly desk: InventoryDesk;
-  /** Such as 盘点单. */
-  readonly noun: string;
+  readonly type: 'inventoryCheck' | 'inventoryTransfer';
   readonly record: StockRecord | undefined;
   readonly title: string;
   readonly onVoid: (billNo: string) => Promise<void>;
@@ -42,8 +42,9 @@ interface RecordProps {
 }
 
 /** A count or a transfer in hand, and what can be done with it. */
-function StockRecordPlace({ desk, noun, record, title, onVoid, children }: RecordProps) {
+function StockRecordPlace({ desk, type, record, title, onVoid, children }: RecordProps) {
   const { isBusy } = useStore(desk.store);
+  const noun = `${documentCenterTypeLabel(type)}单`;
   const subject = `${noun} ${record?.billNo ?? ''}`;
   return (
     <Place label={record ? subject : noun} surface="workspace">
@@ -57,7 +58,7 @@ function StockRecordPlace({ desk, noun, record, title, onVoid, children }: Recor
                   variant="danger"
                   size="sm"
                   disabled={isBusy}
-                  confirmation={confirmVoid(subject, '作废后将撤销这张单据对应的库存和账目变动。')}
+                  confirmation={confirmVoid(subject, VOID_EFFECTS[type])}
                   onClick={() =>
                     void desk.book({ write: () => onVoid(record.billNo), success: `已作废${subject}` })
                   }
@@ -94,7 +95,7 @@ export function CheckRecord({ desk }: { readonly desk: InventoryDesk }) {
   return (
     <StockRecordPlace
       desk={desk}
-      noun="盘点单"
+      type="inventoryCheck"
       record={chosen}
       title={chosen ? titleOf(chosen) : ''}
       onVoid={(billNo) => account.voidInventoryCheck(billNo)}
@@ -166,7 +167,7 @@ export function TransferRecord({ desk, shopId }: { readonly desk: InventoryDesk;
   return (
     <StockRecordPlace
       desk={desk}
-      noun="调拨单"
+      type="inventoryTransfer"
       record={chosen}
       title={
         chosen

@@ -55,9 +55,9 @@ export function ProductEditor(props: ProductEditorProps) {
 
   /** It is kept as the next scan of it will read. */
   function takeTag(code: string): void {
-    const { identity, stripped } = parseKeyboardWedgeBarcodeInput(code, scanner);
+    const { identity = code } = parseKeyboardWedgeBarcodeInput(code, { mode: scanner.mode });
     const isMeant = document.activeElement?.getAttribute('name') === BARCODE_FIELD;
-    void form.scan(identity ?? stripped, isMeant);
+    void form.scan(identity, isMeant);
   }
 
   function handleKey(event: KeyboardEvent<HTMLElement>): void {

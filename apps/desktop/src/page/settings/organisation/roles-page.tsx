@@ -28,7 +28,8 @@ import {
   type Role,
   resolvePermissions,
 } from './drafts.ts';
-import { isRoleDraftChanged, type Organisation } from './organisation.ts';
+import type { Organisation } from './organisation.ts';
+import { isRoleDraftChanged } from './organisation-state.ts';
 import { flattenPermissionTree, groupByRoot, tickPermission } from './permission-groups.ts';
 import styles from './rights.module.css';
 import { useServerNote } from './use-server-note.ts';

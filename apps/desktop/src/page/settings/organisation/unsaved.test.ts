@@ -4,7 +4,8 @@ import type { Answers } from '../../testing/scene.ts';
 import { connectScene } from '../../testing/show-scene.tsx';
 import { RECORD } from '../testing/organisation.ts';
 import { NEW_ROLE } from './drafts.ts';
-import { holdsChanges, Organisation } from './organisation.ts';
+import { Organisation } from './organisation.ts';
+import { holdsChanges } from './organisation-state.ts';
 
 async function open(answers: Answers = {}) {
   connectScene({ render: () => null, answers: { readOrgAdmin: async () => RECORD, ...answers } });

@@ -1,5 +1,4 @@
 import type { TodayDashboard } from '@marwinto/shared/bridge';
-import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
 import { useRef, useState } from 'react';
 import { account } from '../../account.ts';
 import { useScanGuard, useScanner } from '../../bills/index.ts';
@@ -35,10 +34,7 @@ export function Home({ till, settings }: Pick<TillScreenProps, 'till'> & Partial
   const place = useRef<HTMLElement>(null);
   const scanner = useScanner(settings);
   // A customer is there already.
-  const sell = (code: string): void => {
-    const { stripped: scanned } = parseKeyboardWedgeBarcodeInput(code, scanner);
-    if (canOpen('sales')) openWith('sales', { scanned });
-  };
+  const sell = (scanned: string) => canOpen('sales') && openWith('sales', { scanned });
   useScanGuard(place, () => scanner, sell);
   // Both stay those of one day until the next one is read.
   const shownDay = day?.day ?? today;
