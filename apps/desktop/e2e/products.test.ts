@@ -123,6 +123,8 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await page.getByText('新商品已创建').waitFor();
 
     await user.press('Control+1');
+    // The workspace before it has a search of the same name.
+    await page.getByText('新的一单').waitFor();
     await user.take('K701', '扫码或搜索商品');
     const bill = page.getByRole('region', { name: '本单' }).filter({ visible: true });
     await bill.getByText('K701').waitFor();

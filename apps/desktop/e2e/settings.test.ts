@@ -58,6 +58,18 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await page.keyboard.insertText(text);
   };
 
+  /** Answers the lines of the ticket. */
+  async function sellAndPrint(): Promise<readonly string[]> {
+    const count = printer.tickets.length;
+    await owner.openCounter();
+    await owner.scan('W66');
+    await owner.checkOut();
+    await page.getByRole('button', { name: '打印小票' }).first().click();
+    await expect.poll(() => printer.tickets.length, { timeout: 10_000 }).toBe(count + 1);
+    const { lines } = readEscPos(printer.tickets[count] ?? Buffer.alloc(0), 48);
+    return lines.map((line) => line.trim());
+  }
+
   it('names the shop, finds the printer and puts her address on the receipts, all by the keys', async () => {
     await openSection('门店管理');
     await owner.choose('改名');
@@ -81,15 +93,17 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await owner.choose('保存小票设置');
     await page.getByText('小票设置已保存到所有门店').waitFor();
 
-    await owner.openCounter();
-    await owner.scan('W66');
-    await owner.checkOut();
-    await page.getByRole('button', { name: '打印小票' }).first().click();
-    await expect.poll(() => printer.tickets.length, { timeout: 10_000 }).toBe(2);
-    const { lines } = readEscPos(printer.tickets[1] ?? Buffer.alloc(0), 48);
-    expect(lines.map((line) => line.trim())).toEqual(
-      expect.arrayContaining(['岚记女装', '四季青一楼 1086 号']),
-    );
+    expect(await sellAndPrint()).toEqual(expect.arrayContaining(['岚记女装', '四季青一楼 1086 号']));
+  });
+
+  it('prints it after a start without the server, too', async () => {
+    await business.server.leave();
+    ({ page, user: owner } = await business.losePower());
+    expect(await sellAndPrint()).toEqual(expect.arrayContaining(['岚记女装', '四季青一楼 1086 号']));
+    await business.server.comeBack();
+    await owner.press('Control+8');
+    await owner.waitForFocus('账号与门店');
+    await openSection('打印与扫码');
   });
 
   it('hires a cashier, whose till closes with her right while she sells', async () => {
@@ -137,7 +151,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     // What she had sold before is in the books.
     await expect
       .poll(async () => (await owner.ask('searchProducts', 'W66')).products[0]?.totalStock)
-      .toBe(48);
+      .toBe(47);
   });
 
   it('switches the retail mode for both tills, opens a second shop and goes there', async () => {

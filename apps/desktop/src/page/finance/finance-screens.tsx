@@ -2,10 +2,11 @@ import { matchesPermission } from '@marwinto/shared/access';
 import { useScanner } from '../bills/index.ts';
 import { useStore } from '../state/index.ts';
 import {
+  enterPartner,
   type Screen,
   type TillScreenProps,
   useWorkspaceNavigation,
-  type WorkspaceId,
+  type WantedPartner,
 } from '../workspaces/index.ts';
 import { FinanceAdmin } from './finance-admin.tsx';
 import type { MoneyKind } from './money-list.ts';
@@ -14,9 +15,12 @@ import type { MoneyKind } from './money-list.ts';
 function FinanceScreen({ initialTab, ...props }: TillScreenProps & { readonly initialTab: MoneyKind }) {
   const { session, settings, till } = props;
   const { confirmedRetailMode } = useStore(till);
-  const { permissions, open, canOpen } = useWorkspaceNavigation();
-  const leadTo = (id: WorkspaceId, permission: string) =>
-    matchesPermission(permissions, permission) && canOpen(id) ? () => open(id) : undefined;
+  const navigation = useWorkspaceNavigation();
+  const { permissions, canOpen } = navigation;
+  const leadTo = (archive: 'partners' | 'suppliers', permission: string, from: 'finance' | 'payments') =>
+    matchesPermission(permissions, permission) && canOpen(archive)
+      ? (wanted: WantedPartner) => enterPartner(navigation, archive, from, wanted)
+      : undefined;
   return (
     <FinanceAdmin
       initialTab={initialTab}
@@ -24,8 +28,8 @@ function FinanceScreen({ initialTab, ...props }: TillScreenProps & { readonly in
       isSuperAdmin={session.isSuperAdmin}
       // The till is the first to know what other tills have changed.
       retailMode={confirmedRetailMode ?? settings?.retailMode}
-      onManageCustomers={leadTo('partners', 'customer.create')}
-      onManageSuppliers={leadTo('suppliers', 'goods.purchase.manage_supplier')}
+      onCreateCustomer={leadTo('partners', 'customer.create', 'finance')}
+      onCreateSupplier={leadTo('suppliers', 'goods.purchase.manage_supplier', 'payments')}
       till={till}
       scanner={useScanner(settings)}
     />

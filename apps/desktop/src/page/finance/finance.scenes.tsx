@@ -1,4 +1,4 @@
-import { CUSTOMERS } from '../partners/testing/partners.ts';
+import { CHEN, CUSTOMERS } from '../partners/testing/partners.ts';
 import { Store } from '../state/index.ts';
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
 import { TILL_STATE } from '../testing/till.ts';
@@ -12,8 +12,8 @@ const finance = (props: Partial<FinanceAdminProps> = {}, answers: Answers = {}):
       permissions={['*']}
       isSuperAdmin={false}
       retailMode={false}
-      onManageCustomers={() => undefined}
-      onManageSuppliers={() => undefined}
+      onCreateCustomer={({ searched, onCreated }) => onCreated({ ...CHEN, id: searched, name: searched })}
+      onCreateSupplier={() => undefined}
       till={new Store(TILL_STATE)}
       {...props}
     />

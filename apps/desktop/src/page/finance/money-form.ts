@@ -39,6 +39,11 @@ abstract class MoneyForm<More extends object> {
 
   abstract submit(): Promise<void>;
 
+  /** Of the bill in hand. */
+  get requestId(): string {
+    return this.request.current;
+  }
+
   readonly reset = (): void => {
     this.store.set(this.empty);
     this.rotate();

@@ -14,6 +14,7 @@ import { account } from '../account.ts';
 import { standingOf } from '../bills/index.ts';
 import { confirmVoid, Gauge, Money, TablePart, Workspace } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
+import type { WantedPartner } from '../workspaces/index.ts';
 import styles from './finance.module.css';
 import type { FinanceDesk } from './finance-desk.ts';
 import { MoneyFoot } from './money-foot.tsx';
@@ -33,8 +34,8 @@ export interface MoneyRights {
   /** Unknown until the shop's settings are read. */
   readonly retailMode: boolean | undefined;
   /** Absent without the right to create a customer or a supplier. */
-  readonly onManageCustomers: (() => void) | undefined;
-  readonly onManageSuppliers: (() => void) | undefined;
+  readonly onCreateCustomer: ((wanted: WantedPartner) => void) | undefined;
+  readonly onCreateSupplier: ((wanted: WantedPartner) => void) | undefined;
 }
 
 export type PartnerTab =
@@ -76,6 +77,21 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
     toVoidedPayment(isReceipt ? 'customer' : 'supplier', amount, paymentMethod);
   const goToAmount = () => document.getElementById(amountId)?.focus();
 
+  const onCreate = isReceipt ? props.onCreateCustomer : props.onCreateSupplier;
+
+  function choose(next: AdminPartnerItem): void {
+    desk.partners.choose(next);
+    form.store.set({ partner: next });
+  }
+
+  /** Somebody who is entered once this bill is gone has nothing to do with the next one. */
+  const takeFor = (requestId: string) => (created: AdminPartnerItem) => {
+    if (form.requestId !== requestId) return;
+    choose(created);
+    // This workspace is about to come into sight.
+    setTimeout(goToAmount);
+  };
+
   function submit(): void {
     if (!partner) search.current?.focus();
     else if (!amount) goToAmount();
@@ -90,12 +106,9 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         search={search}
         chosen={partner}
         isRetail={isTopUp}
-        onChoose={(next) => {
-          desk.partners.choose(next);
-          form.store.set({ partner: next });
-        }}
+        onChoose={choose}
         onTaken={goToAmount}
-        onCreate={isReceipt ? props.onManageCustomers : props.onManageSuppliers}
+        onCreate={onCreate && ((searched) => onCreate({ searched, onCreated: takeFor(form.requestId) }))}
       />
       <MoneyRecords<PartnerMoneyRow>
         ref={ref}

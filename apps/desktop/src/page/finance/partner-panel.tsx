@@ -26,7 +26,8 @@ export interface PartnerPanelProps {
   readonly onChoose: (partner: AdminPartnerItem) => void;
   /** Enter leads on to the amount. */
   readonly onTaken: () => void;
-  readonly onCreate: (() => void) | undefined;
+  /** With what was searched for. */
+  readonly onCreate: ((searched: string) => void) | undefined;
 }
 
 /** Whom the money is from or for. */
@@ -82,7 +83,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
           <b>{noun}</b>
           <Toolbar>
             {onCreate && (
-              <Button variant="ghost" size="sm" onClick={onCreate}>
+              <Button variant="ghost" size="sm" onClick={() => onCreate(keyword.trim())}>
                 新增{noun}
               </Button>
             )}

@@ -14,6 +14,8 @@ export interface MediaImagesProps {
   readonly onChange?: ((images: readonly MediaReference[]) => void) | undefined;
   /** Off where another picture would be refused. */
   readonly canAdd?: boolean;
+  /** There are more than may stay: the user says which one does. */
+  readonly mustChoose?: boolean;
   readonly onError: (message: string) => void;
 }
 
@@ -24,7 +26,7 @@ const MOST_OF_A_POST = 3;
 
 /** The pictures of a product or of a post, to add to and to remove from. */
 export function MediaImages(props: MediaImagesProps) {
-  const { images, scope, busy, setBusy, onChange, canAdd = true, onError } = props;
+  const { images, scope, busy, setBusy, onChange, canAdd = true, mustChoose, onError } = props;
   const latest = useRef(images);
   const addresses = useAddresses(scope === 'product' ? images : NONE, onError);
 
@@ -62,6 +64,7 @@ export function MediaImages(props: MediaImagesProps) {
       disabled={busy}
       onAdd={onChange && hasRoom ? (file) => void add(file) : undefined}
       onRemove={onChange && ((removed) => onChange(images.filter((_, index) => index !== removed)))}
+      onKeep={mustChoose && onChange ? (kept) => onChange(images.slice(kept, kept + 1)) : undefined}
     />
   );
 }

@@ -227,7 +227,6 @@ it('voids a count, and reads the records again by what was asked for last', asyn
   const page = await screens.show('记录');
   await page.getByText('隐藏作废').click();
   await page.getByLabel('单号、商品、备注').press('ArrowDown');
-  await press(page, 'ArrowDown');
   await page.getByText('盘点，少了 3 件').waitFor();
   await page.getByRole('button', { name: '作废', exact: true }).click();
   await page.getByText('作废后将撤销这张单据对应的库存和账目变动。').waitFor();

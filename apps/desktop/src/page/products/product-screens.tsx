@@ -1,5 +1,5 @@
 import { useScanner } from '../bills/index.ts';
-import { useKeptTexts } from '../state/index.ts';
+import { readDefaultUnit, useKeptTexts } from '../state/index.ts';
 import {
   type Screen,
   type TillScreenProps,
@@ -18,7 +18,8 @@ function useProductScreen(id: 'products' | 'product-create', { session, settings
     ...{ permissions, scanner, kept: kept?.form },
     specAxisLabels: settings?.specAxisLabels,
     enabledMeasureDimensions: settings?.measureDimensions,
-    defaultBaseUnit: settings?.defaultBaseUnit,
+    // Offline the settings don't say it.
+    defaultBaseUnit: settings?.defaultBaseUnit ?? readDefaultUnit(),
   };
 }
 

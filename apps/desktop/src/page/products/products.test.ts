@@ -177,6 +177,27 @@ it('puts another picture in place of the one that a product has', async () => {
   ]);
 });
 
+it('has the user choose when a colleague has changed the one picture too', async () => {
+  const [own, theirs] = ['5f0c1d52-8a3b-4c1e-9f6d-2b7a4e8c1d03', '5f0c1d52-8a3b-4c1e-9f6d-2b7a4e8c1d04'];
+  let stored = M307;
+  const page = await screens.show('商品管理', {
+    readProduct: async () => stored,
+    uploadImage: async () => ({ ...PICTURES[0], id: own }) as MediaAsset,
+  });
+  await openM307(page);
+  await page.getByRole('button', { name: '编辑' }).click();
+  await page.getByRole('button', { name: '移除' }).first().click();
+  const file = { name: '图.png', mimeType: 'image/png', buffer: Buffer.from('picture') };
+  await page.locator('input[type=file]').setInputFiles(file);
+  await page.getByAltText('商品图片 1').waitFor();
+  stored = { ...M307, images: [{ assetId: theirs, originalKey: theirs }] };
+  await page.getByRole('button', { name: '保存商品' }).click();
+  await page.getByText('别处也给这款商品加了图片，只能留一张，请核对后再保存').waitFor();
+  await page.getByRole('button', { name: '留这张' }).last().click();
+  await page.getByRole('button', { name: '保存商品' }).click();
+  await expect.poll(() => screens.calls('saveProduct')).toMatchObject([[{ images: [{ assetId: own }] }]]);
+});
+
 it('creates a style in six colours, whose quantities are typed down a column', async () => {
   const page = await screens.show('添加商品');
   await page.keyboard.type('A1');

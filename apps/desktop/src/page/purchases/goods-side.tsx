@@ -81,7 +81,8 @@ export function GoodsSide(props: GoodsSideProps) {
           covers={covers}
           lines={isImporting ? NO_LINES : lines}
           actions={actions}
-          showsPrice={rights.seesPrices}
+          // Only the archive tells what goods cost.
+          showsPrice={rights.seesPrices && rights.canViewProducts}
           onCreateProduct={createProduct}
           onLeave={onLeave}
           suggestions={kind === 'order' ? suggestions : undefined}
@@ -90,6 +91,7 @@ export function GoodsSide(props: GoodsSideProps) {
             !isImporting && (
               <MultiPickerButton
                 priceMode="cost"
+                showsPrice={rights.seesPrices}
                 search={search}
                 onAddProduct={async (product) => {
                   if (!(await form.add(product))) throw new Error('加入商品失败，请重试');

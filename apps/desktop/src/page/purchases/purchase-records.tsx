@@ -10,7 +10,7 @@ import {
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { formatDocumentQuantityTotal, formatQuantityTotal } from '@marwinto/shared/units';
 import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
-import { memo, type ReactNode, useState } from 'react';
+import { memo, type ReactNode, type Ref, useState } from 'react';
 import { account } from '../account.ts';
 import { type DocumentPayment, DocumentSettlementForm } from '../bills/index.ts';
 import {
@@ -20,6 +20,7 @@ import {
   confirmVoid,
   Days,
   LongList,
+  type LongListHandle,
   Messages,
   PanelFilters,
   PanelHeader,
@@ -35,6 +36,7 @@ import styles from './purchases.module.css';
 import type { PurchaseRights } from './rights.ts';
 
 export interface PurchaseRecordsProps {
+  readonly ref: Ref<LongListHandle>;
   readonly desk: PurchaseDesk;
   readonly kind: PurchaseKind;
   readonly onKindChange: (kind: PurchaseKind) => void;
@@ -65,7 +67,7 @@ interface RecordsProps<Item extends Row> extends PurchaseRecordsProps {
   readonly detailsOf: (row: Item) => ReactNode;
 }
 
-function Records<Item extends Row>({ kind, onKindChange, list, detailsOf }: RecordsProps<Item>) {
+function Records<Item extends Row>({ ref, kind, onKindChange, list, detailsOf }: RecordsProps<Item>) {
   const { query, items, hasMore, chosen, selection } = useStore(list.store);
   const { startDay, endDay, hideVoided } = query;
   const [showsDays, setShowsDays] = useState(startDay !== '' || endDay !== '');
@@ -108,6 +110,7 @@ function Records<Item extends Row>({ kind, onKindChange, list, detailsOf }: Reco
       {items.length > 0 ? (
         <LongList
           key={`${kind} ${selection}`}
+          ref={ref}
           look="records"
           label={`${noun}列表`}
           rows={items}

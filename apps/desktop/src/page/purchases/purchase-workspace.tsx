@@ -6,6 +6,7 @@ import {
   Choice,
   ConfirmationContext,
   EmptyState,
+  type LongListHandle,
   Messages,
   Place,
   Settle,
@@ -47,6 +48,7 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
   const [showsRecords, setShowsRecords] = useState(initialKind === 'order' && !rights.canCreate);
   const search = useRef<HTMLInputElement>(null);
   const place = useRef<HTMLElement>(null);
+  const records = useRef<LongListHandle>(null);
   // The same function for all rows and cards: a new one would draw every one of them again.
   const goOn = useCallback(() => search.current?.focus(), []);
   const bill = models[kind];
@@ -117,8 +119,9 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
       />
       {showsRecords ? (
         <>
-          <RecordSearch list={list} search={search} label="单号、供应商、备注" />
+          <RecordSearch list={list} search={search} rows={records} label="单号、供应商、备注" />
           <PurchaseRecords
+            ref={records}
             desk={desk}
             kind={kind}
             rights={rights}

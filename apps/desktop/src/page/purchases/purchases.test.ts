@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
+import { findProduct } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { ORDERS, SUPPLIERS } from './testing/purchases.ts';
 
@@ -140,7 +141,7 @@ it('searches the records by the keys, and voids the one in hand', async () => {
   await page.getByRole('tab', { name: '进货记录' }).click();
   await page.getByLabel('单号、供应商、备注').focus();
   await page.getByText('PO-20261218-150326-d8x').waitFor();
-  await press(page, 'ArrowDown', 'ArrowDown');
+  await press(page, 'ArrowDown');
   await page.getByRole('button', { name: '作废进货单 PO-20261222-125557-7fv' }).click();
   await page.getByText('金额 48600.00 元。作废后将撤销这张进货单对应的库存和账目变动。').waitFor();
   await page.getByRole('button', { name: '确认作废' }).click();
@@ -156,9 +157,15 @@ it('shows neither prices nor a copy to whoever may not see what goods cost', asy
   const [order] = ORDERS;
   const items = [{ ...order, finalAmount: null, unpaidAmount: null }] as (typeof ORDERS)[number][];
   const orders = async () => ({ items, hasMore: false, nextOffset: 1 });
-  const page = await screens.show('不看进价', { listPurchaseOrders: orders });
+  const archive = async () => ({ items: [{ ...findProduct('W66'), costPrice: null }] });
+  const page = await screens.show('不看进价', { listPurchaseOrders: orders, archiveProductPage: archive });
   await page.getByText('加入清单').first().waitFor();
   expect(await page.getByText('参考进价').count()).toBe(0);
+  await page.getByRole('button', { name: '选多款' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText(/库存 \d/).waitFor();
+  expect(await dialog.getByText('待定价').count()).toBe(0);
+  await page.keyboard.press('Escape');
   await page.getByRole('tab', { name: '进货记录' }).click();
   await page.getByText('欠款 ****').click();
   expect(await page.getByRole('button', { name: '复制进货' }).isDisabled()).toBe(true);

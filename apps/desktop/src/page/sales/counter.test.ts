@@ -55,6 +55,18 @@ it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next
   await page.getByText('新的一单').waitFor();
 });
 
+it('a name keeps its style number beside two warnings on the smallest screen', async () => {
+  const quoteOffSale = async (_partner: string, ids: readonly string[]) => ({
+    quotes: ids.map((id) => ({ ...quoteOf(findProduct(id)), isOffSale: true })),
+  });
+  const size = { width: 1024, height: 700 };
+  const page = await screens.show('一单商品', { quoteBatch: quoteOffSale }, size);
+  await field(page, 'W66 羊绒围巾数量').fill('1036');
+  const line = page.getByRole('listitem').filter({ hasText: 'W66 羊绒围巾已下架超库存' });
+  const name = await line.locator('b').first().boundingBox();
+  expect(name?.width).toBeGreaterThan(64);
+});
+
 it('whom the next bill is for can be said the moment that the last one is paid', async () => {
   const page = await openCounter('一单商品');
   await press(page, 'Control+Enter Control+Enter');

@@ -1,27 +1,38 @@
-import { ListSearch, type ListSearchProps } from '../controls/index.ts';
+import type { RefObject } from 'react';
+import { Command, isComposing, type LongListHandle } from '../controls/index.ts';
 import { type Store, useStore } from './store.ts';
 
-export interface RecordSearchProps extends Pick<ListSearchProps, 'search' | 'label'> {
+export interface RecordSearchProps {
+  readonly search: RefObject<HTMLInputElement | null>;
+  readonly label: string;
   readonly list: {
     readonly store: Store<{ readonly query: { readonly keyword: string } }>;
     type(change: { readonly keyword: string }): void;
     apply(): Promise<boolean>;
   };
+  /** Where they are shown. */
+  readonly rows: RefObject<LongListHandle | null>;
 }
 
-/** Finds recorded bills; down leads to the list of them. */
-export function RecordSearch({ list, search, label }: RecordSearchProps) {
+/** Finds recorded bills; down leads to the next of them. */
+export function RecordSearch({ list, search, label, rows }: RecordSearchProps) {
   const { query } = useStore(list.store);
   return (
-    <ListSearch
-      search={search}
-      first='ul[tabindex="0"]'
+    <Command
+      ref={search}
       icon="search"
       label={label}
+      placeholder={label}
       maxLength={100}
       value={query.keyword}
       onChange={(keyword) => list.type({ keyword })}
       onSubmit={() => void list.apply()}
+      onFocus={(event) => event.target.select()}
+      onKeyDown={(event) => {
+        if (event.key !== 'ArrowDown' || isComposing(event)) return;
+        rows.current?.handleKey(event);
+        rows.current?.focus();
+      }}
     />
   );
 }

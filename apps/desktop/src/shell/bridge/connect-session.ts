@@ -71,7 +71,8 @@ async function openAccount(
       tell('analytics-event', { conversationId: String(conversationId), event }),
   });
   const session = new DesktopSession({
-    storage: credentialStore(secrets),
+    storage: credentialStore(secrets, 'login'),
+    settingsStorage: credentialStore(secrets, 'settings'),
     ...senders,
     deviceId,
     platform,

@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { openSecrets, type SecretStore } from '@marwinto/desktop-host';
 import { type CatalogReader, createCatalogReader } from '../catalog-host/index.ts';
-import { type CredentialStore, restoreLogin } from '../session/index.ts';
+import type { CredentialStore } from '../services/index.ts';
+import { restoreLogin } from '../session/index.ts';
 import { readDeviceId } from './device-id.ts';
 
 /** What the account finds on this machine, whoever is signed in. */
@@ -23,7 +24,7 @@ export async function openLocalParts({ directory, workerProgram }: LocalPartsOpt
   const deviceId = readDeviceId(directory);
   const secrets = await openSecrets(join(directory, 'credentials')).catch(() => undefined);
   const readCatalog = createCatalogReader({ program: workerProgram });
-  const stored = restoreLogin(credentialStore(secrets));
+  const stored = restoreLogin(credentialStore(secrets, 'login'));
   if (stored?.verified) {
     const { tenantId, id: userId, shopId } = stored.data.user;
     readCatalog.prepare(directory, { tenantId, userId, shopId });
@@ -33,12 +34,13 @@ export async function openLocalParts({ directory, workerProgram }: LocalPartsOpt
   return { deviceId, secrets, readCatalog };
 }
 
-const LOGIN = 'login';
-
-export function credentialStore(secrets: SecretStore | undefined): CredentialStore {
+export function credentialStore(
+  secrets: SecretStore | undefined,
+  name: 'login' | 'settings',
+): CredentialStore {
   return {
-    read: () => secrets?.read(LOGIN),
-    write: (text) => secrets?.write(LOGIN, text),
-    clear: () => secrets?.clear(LOGIN),
+    read: () => secrets?.read(name),
+    write: (text) => secrets?.write(name, text),
+    clear: () => secrets?.clear(name),
   };
 }

@@ -2,6 +2,7 @@ export * from './account-services.ts';
 export * from './analytics.ts';
 export * from './arrivals.ts';
 export * from './business-settings.ts';
+export type { CredentialStore } from './credential-store.ts';
 export * from './guarded-requests.ts';
 export * from './hosts.ts';
 export * from './media.ts';

@@ -1,15 +1,25 @@
+import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
 import type { Invitation, OrgAdminData } from '@marwinto/shared/bridge';
-import type {
-  AllTenantSettings,
-  RetailPointsSettings,
-  RetailSettlementSettings,
-  SettingsSection,
-  SettingsValue,
-  SystemPrintSettings,
+import {
+  type AllTenantSettings,
+  allTenantSettingsDtoSchema,
+  type RetailPointsSettings,
+  type RetailSettlementSettings,
+  type SettingsSection,
+  type SettingsValue,
+  type SystemPrintSettings,
 } from '@marwinto/shared/server-api';
+import type { CredentialStore } from './credential-store.ts';
+
+interface SettingsOwner {
+  readonly tenantId: string;
+  readonly shopId: string;
+}
 
 /** What the server last told of the tenant. */
 export interface TenantCaches {
+  /** Holds the settings for the next start, which may have to do without the server. */
+  readonly storage: CredentialStore | undefined;
   readonly retailSettlementByTenant: Map<string, RetailSettlementSettings>;
   readonly retailPointsByTenant: Map<string, RetailPointsSettings>;
   readonly tenantPrintByTenant: Map<string, SystemPrintSettings>;
@@ -22,8 +32,9 @@ export interface TenantCaches {
   readonly lastInvitationsByUser: Map<string, readonly Invitation[]>;
 }
 
-export function createTenantCaches(): TenantCaches {
+export function createTenantCaches(storage?: CredentialStore): TenantCaches {
   return {
+    storage,
     retailSettlementByTenant: new Map(),
     retailPointsByTenant: new Map(),
     tenantPrintByTenant: new Map(),
@@ -38,7 +49,26 @@ export function createTenantCaches(): TenantCaches {
 
 export function rememberSettings(
   caches: TenantCaches,
-  { tenantId, shopId }: { readonly tenantId: string; readonly shopId: string },
+  owner: SettingsOwner,
+  settings: AllTenantSettings,
+): void {
+  cacheSettings(caches, owner, settings);
+  storeSettings(caches, owner, settings);
+}
+
+/** The settings of the last time. */
+export function restoreSettings(caches: TenantCaches): void {
+  const text = caches.storage?.read();
+  if (!text) return;
+  const { tenantId, shopId, settings } = JSON.parse(text);
+  const { data } = allTenantSettingsDtoSchema.safeParse(settings);
+  // An older version may have kept something else. The server has it all.
+  if (data) cacheSettings(caches, { tenantId, shopId }, data);
+}
+
+function cacheSettings(
+  caches: TenantCaches,
+  { tenantId, shopId }: SettingsOwner,
   settings: AllTenantSettings,
 ): void {
   caches.lastReadByShop.set(shopId, settings);
@@ -50,10 +80,25 @@ export function rememberSettings(
   caches.defaultBaseUnitByTenant.set(tenantId, settings['base-unit'].defaultUnit);
 }
 
+/** Each check of the login ends here, and as a rule nothing has changed. */
+function storeSettings(
+  { storage }: TenantCaches,
+  { tenantId, shopId }: SettingsOwner,
+  settings: AllTenantSettings,
+): void {
+  const text = JSON.stringify({ tenantId, shopId, settings });
+  try {
+    if (storage && text !== storage.read()) storage.write(text);
+  } catch (error) {
+    // A full disk must not end the login, nor stop a sale.
+    recordSessionDiagnostic('session.settings_not_stored', { message: String(error) });
+  }
+}
+
 /** Puts a saved section into what was last read: the next ticket goes by it already. */
 export function rememberSavedSection<Section extends SettingsSection>(
   caches: TenantCaches,
-  owner: { readonly tenantId: string; readonly shopId: string },
+  owner: SettingsOwner,
   section: Section,
   value: SettingsValue<Section>,
 ): void {
@@ -61,6 +106,7 @@ export function rememberSavedSection<Section extends SettingsSection>(
   if (lastRead) rememberSettings(caches, owner, { ...lastRead, [section]: value });
 }
 
-export function clearTenantCaches(caches: TenantCaches): void {
+export function clearTenantCaches({ storage, ...caches }: TenantCaches): void {
   for (const cache of Object.values(caches)) cache.clear();
+  storage?.clear();
 }

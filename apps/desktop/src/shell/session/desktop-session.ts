@@ -23,6 +23,7 @@ import type { CommandSender, JsonRequest, JsonSender } from '../http/index.ts';
 import {
   type AuthContext,
   bootstrapScopeKey,
+  type CredentialStore,
   clearTenantCaches,
   confirmPreorderCheckoutInSession,
   createServerClients,
@@ -33,14 +34,16 @@ import {
   type MediaCacheSlot,
   type PreorderAttempt,
   resolvePermissionContext,
+  restoreSettings,
   type ServerClients,
   SessionChangedError,
   SubmissionKeys,
   shopsOfTenant,
+  type TenantCaches,
 } from '../services/index.ts';
 import { createJsonTransport } from './json-transport.ts';
 import { describeSession } from './snapshot.ts';
-import { type CredentialStore, restoreLogin, storeLogin } from './stored-login.ts';
+import { restoreLogin, storeLogin } from './stored-login.ts';
 import { createSyncTransport } from './sync-transport.ts';
 import { createVersionGate, type VersionGate, type VersionGateOptions } from './version-gate.ts';
 
@@ -50,6 +53,8 @@ type User = LoginData['user'];
 
 export interface DesktopSessionOptions extends VersionGateOptions {
   readonly storage: CredentialStore;
+  /** Without it the tenant's settings are forgotten with the end of the program. */
+  readonly settingsStorage?: CredentialStore;
   readonly request: JsonSender;
   /** Without it, commands go out through `request`. */
   readonly v2Request?: CommandSender;
@@ -71,7 +76,7 @@ export class DesktopSession {
   readonly guard = createAuthSessionGuard();
   /** Pending until the first synchronisation after a login. */
   readonly gate = createPostLoginSyncGate();
-  readonly caches = createTenantCaches();
+  readonly caches: TenantCaches;
   readonly submissionKeys = new SubmissionKeys();
   preorderAttempt: PreorderAttempt | undefined;
   mediaCache: MediaCacheSlot | undefined;
@@ -85,6 +90,7 @@ export class DesktopSession {
   constructor(options: DesktopSessionOptions) {
     this.options = options;
     this.platform = options.platform;
+    this.caches = createTenantCaches(options.settingsStorage);
     this.clients = createServerClients(this.createTransport(), options.platform, (effect) => {
       if (effect.kind === 'force_upgrade') this.reportVersionGateForceRequired(effect.policy ?? null);
     });
@@ -93,7 +99,10 @@ export class DesktopSession {
     const restored = restoreLogin(options.storage);
     this.held = restored?.data ?? null;
     this.isVerified = restored?.verified ?? false;
-    if (restored) this.gate.markPending();
+    if (restored) {
+      this.gate.markPending();
+      restoreSettings(this.caches);
+    }
   }
 
   get loginData(): LoginData | null {
@@ -222,10 +231,13 @@ export class DesktopSession {
     this.lastPermissionsFingerprint = undefined;
     this.held = null;
     this.preorderAttempt = undefined;
-    clearTenantCaches(this.caches);
     this.submissionKeys.clear();
     this.gate.markPending();
-    this.options.storage.clear();
+    try {
+      this.options.storage.clear();
+    } finally {
+      clearTenantCaches(this.caches);
+    }
   }
 
   endRevokedLogin(refusal?: unknown): void {

@@ -1,12 +1,6 @@
 import type { LoginData } from '@marwinto/client-core/server';
 import { authLoginResponseDataSchema } from '@marwinto/shared/server-api';
-
-/** Keeps one text, encrypted. */
-export interface CredentialStore {
-  read(): string | undefined;
-  write(text: string): void;
-  clear(): void;
-}
+import type { CredentialStore } from '../services/index.ts';
 
 export interface RestoredLogin {
   readonly data: LoginData;

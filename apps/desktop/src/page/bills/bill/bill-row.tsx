@@ -23,26 +23,32 @@ import { ProductLine, type RowProps } from './product-line.tsx';
 export const BillRow = memo(function BillRow(props: RowProps) {
   const { bill, line, isQuoting, isWanted, wantedColor, specAxisLabels, onSpecs, onRemoved } = props;
   const { productId } = line;
+  const specs = onSpecs && canAddSpecs(line) && (
+    <Button variant="ghost" size="xs" aria-haspopup="dialog" onClick={() => onSpecs(productId)}>
+      规格设置
+    </Button>
+  );
   return (
     <ProductLine
       {...{ bill, line, isWanted, wantedColor, specAxisLabels, onRemoved }}
-      factsOf={(isOpen) => (
+      marksOf={(isOpen) => (
         <>
           {line.isOffSale && <Tag tone="warning">已下架</Tag>}
           {isUnpriced(line) && !line.isOffSale && <Tag tone="warning">无报价</Tag>}
           <MissedPrice price={droppedPriceOf(line)}>议价失效</MissedPrice>
           <MissedPrice price={formerPriceOf(line)}>已调价</MissedPrice>
+          {isOpen ? specs : <OverStock line={line} />}
+        </>
+      )}
+      factsOf={(isOpen) => (
+        <>
           {!isOpen && <LineFacts line={line} />}
           {line.quoteStatus === 'failed' && (
             <Button variant="ghost" size="xs" onClick={() => bill.quote(productId)}>
               重试报价
             </Button>
           )}
-          {onSpecs && canAddSpecs(line) && (
-            <Button variant="ghost" size="xs" aria-haspopup="dialog" onClick={() => onSpecs(productId)}>
-              规格设置
-            </Button>
-          )}
+          {!isOpen && specs}
           {/* The sizes below say it too: on a narrow screen the name comes first. */}
           {isOpen && (
             <span>

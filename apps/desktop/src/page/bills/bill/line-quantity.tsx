@@ -33,14 +33,7 @@ export function LineFacts({ line }: { readonly line: CartLine }): ReactNode {
     const content = packPrice ? '' : `1${unitName}=${ratio}${line.baseUnitName} · `;
     facts.push(`${content}共 ${pieces} ${line.baseUnitName}`);
   }
-  return (
-    <>
-      <OverStock line={line} />
-      {facts.map((fact) => (
-        <span key={fact}>{fact}</span>
-      ))}
-    </>
-  );
+  return facts.map((fact) => <span key={fact}>{fact}</span>);
 }
 
 /** A slip in a quantity shows before it is paid. */

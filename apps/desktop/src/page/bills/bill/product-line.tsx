@@ -33,7 +33,8 @@ export interface RowProps {
 export interface ProductLineProps
   extends Pick<RowProps, 'bill' | 'line' | 'isWanted' | 'wantedColor' | 'specAxisLabels' | 'onRemoved'>,
     Pick<BillLineProps, 'quantity' | 'price' | 'sum'> {
-  /** Beside the name; told whether the line is open. */
+  /** Beside the name, which gives way to the marks; told whether the line is open. */
+  readonly marksOf: (isOpen: boolean) => ReactNode;
   readonly factsOf: (isOpen: boolean) => ReactNode;
   /** Without it the colours and sizes have no prices. */
   readonly onChangePrice?: (skuBusinessId: string, price: number | null) => void;
@@ -43,7 +44,7 @@ export interface ProductLineProps
 
 /** A product on a bill. One with colours and sizes opens to them. */
 export function ProductLine(props: ProductLineProps) {
-  const { bill, line, isWanted, wantedColor, specAxisLabels, onRemoved, factsOf } = props;
+  const { bill, line, isWanted, wantedColor, specAxisLabels, onRemoved, marksOf, factsOf } = props;
   const { quantity, price, sum, onChangePrice, stylePrice } = props;
   const { productId, productCode } = line;
   const { marker, isNearby } = useNearby(isWanted);
@@ -71,6 +72,7 @@ export function ProductLine(props: ProductLineProps) {
       isOpen={isOpen}
       {...(isOpen && { rows: matrixRowsOf(line) })}
       {...(isMatrix && { onToggle: toggle })}
+      marks={marksOf(isOpen)}
       facts={
         <>
           <i ref={marker} hidden data-scene={bill.scene} data-product={productId} />

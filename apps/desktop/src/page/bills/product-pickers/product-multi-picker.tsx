@@ -20,6 +20,7 @@ import { fromAdminProduct, type PickerProduct, type PriceMode } from '../lines/i
 
 export interface ProductMultiPickerProps {
   readonly priceMode: PriceMode;
+  readonly showsPrice?: boolean;
   readonly onAddProduct: (product: PickerProduct) => void | Promise<void>;
   readonly onClose: () => void;
 }
@@ -45,7 +46,8 @@ function createProductList(priceMode: PriceMode) {
 }
 
 /** Takes several products at once; their quantities are entered on the bill. */
-export function ProductMultiPicker({ priceMode, onAddProduct, onClose }: ProductMultiPickerProps) {
+export function ProductMultiPicker(props: ProductMultiPickerProps) {
+  const { priceMode, showsPrice = true, onAddProduct, onClose } = props;
   const [selection, setSelection] = useState<ReadonlyMap<string, PickerProduct>>(new Map());
   const [isAdding, setIsAdding] = useState(false);
   const isHandingOver = useRef(false);
@@ -131,7 +133,11 @@ export function ProductMultiPicker({ priceMode, onAddProduct, onClose }: Product
                   onChange={(event) => select(product, event.target.checked)}
                 />
                 <b>{product.code}</b>
-                <Price product={product} priceMode={priceMode} />
+                {showsPrice ? (
+                  <Price product={product} priceMode={priceMode} />
+                ) : (
+                  <Money amount={null}>{HIDDEN_VALUE}</Money>
+                )}
                 <small>
                   {`${product.specMode === 'multi' ? '多规格' : '单规格'} · 库存 ${product.totalStock ?? HIDDEN_VALUE}`}
                 </small>

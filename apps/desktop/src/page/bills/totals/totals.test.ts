@@ -100,7 +100,13 @@ describe('a count', () => {
   it('tells the difference to the book in base units', () => {
     const lines = [{ ...line('W66', 'check'), qtyBySku: { 'W66-': 80 } }, line('T118', 'check')];
     expect(formatCheckQuantityDiff(lines)).toBe('-4 条 · 0 件');
-    expect(summarizeCheckLines(lines)).toEqual({ skuCount: 2, totalActual: 1340, netDiff: -4 });
+    expect(summarizeCheckLines(lines)).toMatchObject({ skuCount: 2, totalActual: 1340, netDiff: -4 });
+  });
+
+  it('tells what is missing in one size although another has as much too many', () => {
+    // By the book there are 18 and 24.
+    const counted = taken(line('M307', 'check'), { [M]: 21, [L]: 21 });
+    expect(summarizeCheckLines([counted])).toMatchObject({ netDiff: 0, gain: 3, loss: 3 });
   });
 
   it('that may not know the stock sends only what somebody has counted', () => {

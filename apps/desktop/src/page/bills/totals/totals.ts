@@ -18,6 +18,9 @@ export interface CheckLinesSummary {
   readonly totalActual: number;
   /** Null for a blind count. */
   readonly netDiff: number | null;
+  /** What there is too much of, and too little of: the difference hides it where they cancel out. */
+  readonly gain: number;
+  readonly loss: number;
 }
 
 /** A line never changes, so each is summed once: a keystroke costs as much on a long bill as on a short one. */
@@ -83,6 +86,8 @@ export function summarizeCheckLines(lines: CartLines): CheckLinesSummary {
     skuCount: lines.reduce((count, { skus }) => count + skus.length, 0),
     totalActual: addQuantities(...counts.map(({ actual }) => actual)),
     netDiff: differences.includes(null) ? null : addQuantities(...differences.map((diff) => diff ?? 0)),
+    gain: addQuantities(...counts.map(({ gain }) => gain)),
+    loss: addQuantities(...counts.map(({ loss }) => loss)),
   };
 }
 
@@ -92,6 +97,8 @@ export interface CheckLineSummary {
   /** Null as soon as the book quantity of one SKU isn't known. */
   readonly book: number | null;
   readonly diff: number | null;
+  readonly gain: number;
+  readonly loss: number;
 }
 
 const counts = new WeakMap<CartLine, CheckLineSummary>();
@@ -100,11 +107,17 @@ export function summarizeCheckLine(line: CartLine): CheckLineSummary {
   const known = counts.get(line);
   if (known) return known;
   const stocks = line.skus.map(({ stock }) => stock);
-  const actual = addQuantities(
-    ...line.skus.map(({ skuBusinessId }) => resolveLineBaseQuantity(line, skuBusinessId)),
-  );
+  const quantities = line.skus.map(({ skuBusinessId }) => resolveLineBaseQuantity(line, skuBusinessId));
+  const actual = addQuantities(...quantities);
   const book = stocks.includes(null) ? null : addQuantities(...stocks.map((stock) => stock ?? 0));
-  const summary = { actual, book, diff: book === null ? null : subtractQuantities(actual, book) };
+  const gains = quantities.map((quantity, index) => subtractQuantities(quantity, stocks[index] ?? 0));
+  const summary = {
+    actual,
+    book,
+    diff: book === null ? null : subtractQuantities(actual, book),
+    gain: addQuantities(...gains.filter((gain) => gain > 0)),
+    loss: addQuantities(...gains.filter((gain) => gain < 0).map(Math.abs)),
+  };
   counts.set(line, summary);
   return summary;
 }

@@ -9,6 +9,8 @@ export interface ImagesProps {
   /** Told of no file when there was no picture among those that were dropped. Without it the pictures are only shown. */
   readonly onAdd?: ((file: File | undefined) => void) | undefined;
   readonly onRemove?: ((index: number) => void) | undefined;
+  /** Offered in place of removing where only one may stay. */
+  readonly onKeep?: ((index: number) => void) | undefined;
   readonly accept?: string;
   readonly disabled?: boolean;
 }
@@ -18,18 +20,20 @@ export function Images({
   sources,
   onAdd,
   onRemove,
+  onKeep,
   accept = 'image/png,image/jpeg,image/webp',
   disabled = false,
 }: ImagesProps) {
+  const change = onKeep ?? onRemove;
   return (
     <ul className={styles.images}>
       {sources.map((source, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a picture may stand there twice.
         <li key={index}>
           <img src={source || undefined} alt={`商品图片 ${index + 1}`} />
-          {onRemove && (
-            <Button variant="ghost" size="xs" disabled={disabled} onClick={() => onRemove(index)}>
-              移除
+          {change && (
+            <Button variant="ghost" size="xs" disabled={disabled} onClick={() => change(index)}>
+              {onKeep ? '留这张' : '移除'}
             </Button>
           )}
         </li>

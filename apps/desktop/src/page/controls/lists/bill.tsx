@@ -63,7 +63,9 @@ export function BillParty({ kind, name, onChange, disabled }: BillPartyProps) {
 
 export interface BillLineProps {
   readonly name: string;
-  /** Tags and words beside the name; a button with `aria-haspopup` shows on the line in hand only. */
+  /** Stay in sight: a long name is cut for them. */
+  readonly marks?: ReactNode;
+  /** Tags and words beside the name, where there is room; a button with `aria-haspopup` shows on the line in hand only. */
   readonly facts?: ReactNode;
   /** A `<LineQuantity>`. */
   readonly quantity?: ReactNode;
@@ -82,7 +84,8 @@ export interface BillLineProps {
 }
 
 export function BillLine(props: BillLineProps) {
-  const { name, facts, quantity, price, sum, onRemove, onToggle, isOpen = false, rows, children } = props;
+  const { name, marks, facts, quantity, price, sum } = props;
+  const { onRemove, onToggle, isOpen = false, rows, children } = props;
   return (
     <li
       className={styles.line}
@@ -95,15 +98,18 @@ export function BillLine(props: BillLineProps) {
         <span className={styles.lineNo} />
       )}
       <span className={styles.lineName}>
-        <b>
-          {onToggle ? (
-            <button type="button" className={styles.lineToggle} aria-expanded={isOpen} onClick={onToggle}>
-              {name}
-            </button>
-          ) : (
-            name
-          )}
-        </b>
+        <span className={styles.lineTitle}>
+          <b>
+            {onToggle ? (
+              <button type="button" className={styles.lineToggle} aria-expanded={isOpen} onClick={onToggle}>
+                {name}
+              </button>
+            ) : (
+              name
+            )}
+          </b>
+          {marks}
+        </span>
         {facts}
       </span>
       {quantity}

@@ -9,8 +9,9 @@ import { actionOf, type StockFootProps, StockRemark } from './stock-foot.tsx';
 export function CheckFoot({ form, onSearch }: StockFootProps<CheckForm>) {
   const { isSubmitting } = useStore(form.store);
   const { lines } = useStore(form.bill.store);
-  const { totalActual, netDiff } = summarizeCheckLines(lines);
+  const { totalActual, netDiff, gain, loss } = summarizeCheckLines(lines);
   const isEmpty = lines.length === 0;
+  const isMixed = netDiff !== null && gain > 0 && loss > 0;
   const book = netDiff === null ? null : subtractQuantities(totalActual, netDiff);
   return (
     <Settle
@@ -19,7 +20,7 @@ export function CheckFoot({ form, onSearch }: StockFootProps<CheckForm>) {
       total={
         <Total
           size="s"
-          label={!isEmpty && '差异'}
+          label={!isEmpty && (isMixed ? `盈 ${quantityText(gain)} 亏 ${quantityText(loss)}` : '差异')}
           figure={!isEmpty && <data value={netDiff ?? ''}>{quantityText(netDiff, { signed: true })}</data>}
           isWaiting={isEmpty}
           onClick={isEmpty ? onSearch : () => void form.submitCheck()}

@@ -3,6 +3,7 @@ import { memo } from 'react';
 import {
   LineFacts,
   LineQuantityField,
+  OverStock,
   ProductLine,
   type RowProps,
   summarizeCheckLine,
@@ -19,10 +20,15 @@ export const StockRow = memo(function StockRow({ isQuoting: _, onSpecs: __, ...p
   return (
     <ProductLine
       {...props}
+      marksOf={(isOpen) => (
+        <>
+          {line.recountBySku && <Tag tone="warning">待重盘</Tag>}
+          {!isOpen && <OverStock line={line} />}
+        </>
+      )}
       factsOf={(isOpen) => (
         <>
           {isRepeated && <Tag tone="info">已在单上</Tag>}
-          {line.recountBySku && <Tag tone="warning">待重盘</Tag>}
           {!isOpen && <LineFacts line={line} />}
         </>
       )}

@@ -6,12 +6,13 @@ import type {
 import { formatLocalClockHm, formatLocalDayChapterLabel } from '@marwinto/shared/calendar';
 import { formatSignedAmount } from '@marwinto/shared/money';
 import { formatUnifiedQuantityTotal, resolveUnifiedQuantityTotalUnit } from '@marwinto/shared/units';
-import { memo, type ReactNode } from 'react';
+import { memo, type ReactNode, type Ref } from 'react';
 import {
   Check,
   Choice,
   Delta,
   LongList,
+  type LongListHandle,
   Messages,
   PanelHeader,
   Place,
@@ -23,6 +24,7 @@ import type { InventoryDesk, RecordList } from '../inventory-desk.ts';
 import type { InventoryRights } from '../rights.ts';
 
 export interface RecordsPaneProps {
+  readonly ref: Ref<LongListHandle>;
   readonly desk: InventoryDesk;
   readonly kind: FormKind;
   readonly onKindChange: (kind: FormKind) => void;
@@ -32,7 +34,7 @@ export interface RecordsPaneProps {
 }
 
 /** The shop's counts, or the transfers that have left or reached it. */
-export function RecordsPane({ desk, kind, onKindChange, rights, shopId }: RecordsPaneProps) {
+export function RecordsPane({ ref, desk, kind, onKindChange, rights, shopId }: RecordsPaneProps) {
   const list = kind === 'check' ? desk.checks : desk.transfers;
   const { hideVoided } = useStore<{ readonly query: { readonly hideVoided: boolean } }>(list.store).query;
   return (
@@ -53,9 +55,10 @@ export function RecordsPane({ desk, kind, onKindChange, rights, shopId }: Record
         </Check>
       </PanelHeader>
       {kind === 'check' ? (
-        <Records list={desk.checks} label="盘点记录" cells={(row) => <CheckCells row={row} />} />
+        <Records ref={ref} list={desk.checks} label="盘点记录" cells={(row) => <CheckCells row={row} />} />
       ) : (
         <Records
+          ref={ref}
           list={desk.transfers}
           label="调拨记录"
           cells={(row) => <TransferCells row={row} shopId={shopId} />}
@@ -68,18 +71,20 @@ export function RecordsPane({ desk, kind, onKindChange, rights, shopId }: Record
 type StockRecord = InventoryCheckListItem | InventoryTransferListItem;
 
 interface RecordsProps<Item extends StockRecord> {
+  readonly ref: Ref<LongListHandle>;
   readonly list: RecordList<Item>;
   readonly label: string;
   readonly cells: (row: Item) => ReactNode;
 }
 
-function Records<Item extends StockRecord>({ list, label, cells }: RecordsProps<Item>) {
+function Records<Item extends StockRecord>({ ref, list, label, cells }: RecordsProps<Item>) {
   const { query, items, hasMore, chosen, selection } = useStore(list.store);
   return (
     <>
       {items.length > 0 ? (
         <LongList
           key={`${label} ${selection}`}
+          ref={ref}
           look="records"
           label={label}
           rows={items}

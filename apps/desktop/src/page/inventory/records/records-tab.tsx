@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { useFocusOnReturn, useScans } from '../../bills/index.ts';
+import type { LongListHandle } from '../../controls/index.ts';
 import { RecordSearch } from '../../state/index.ts';
 import type { FormKind } from '../forms/goods-side.tsx';
 import type { InventoryModels } from '../inventory-models.ts';
@@ -21,6 +22,7 @@ export function RecordsTab({ models, kind, onKindChange, rights, shopId }: Recor
   const { desk, scanner } = models;
   const list = kind === 'check' ? desk.checks : desk.transfers;
   const search = useRef<HTMLInputElement>(null);
+  const rows = useRef<LongListHandle>(null);
   useFocusOnReturn(search, kind, desk);
   useScans(search, {
     scanner,
@@ -34,8 +36,8 @@ export function RecordsTab({ models, kind, onKindChange, rights, shopId }: Recor
   }, [list]);
   return (
     <>
-      <RecordSearch list={list} search={search} label="单号、商品、备注" />
-      <RecordsPane desk={desk} kind={kind} onKindChange={onKindChange} rights={rights} shopId={shopId} />
+      <RecordSearch list={list} search={search} rows={rows} label="单号、商品、备注" />
+      <RecordsPane ref={rows} {...{ desk, kind, onKindChange, rights, shopId }} />
       {kind === 'check' ? <CheckRecord desk={desk} /> : <TransferRecord desk={desk} shopId={shopId} />}
     </>
   );

@@ -92,6 +92,7 @@ export function BasicFields(props: BasicFieldsProps) {
           images={images}
           // A product has one picture, and only who may create products may send it.
           canAdd={rights.canCreate && images.length === 0}
+          mustChoose={images.length > 1}
           busy={isUploading || isBusy}
           {...form.pictureDesk(subject)}
         />

@@ -278,16 +278,19 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
   }
 
   private follow(now: AdminProductRecord): { readonly news: string; readonly isDisputed: boolean } {
-    const { draft, images, product = now } = this.store.get();
+    const { draft, images: typed, product = now } = this.store.get();
     const followed = followProduct(draft, product, now);
-    this.store.set({
-      draft: followed.draft,
-      images: images && followImages(images, product.images, now.images),
-      product: now,
-    });
+    const images = typed && followImages(typed, product.images, now.images);
+    this.store.set({ draft: followed.draft, images, product: now });
     const told = followed.news.slice(0, MOST_NEWS).join('、');
     const more = followed.news.length > MOST_NEWS ? ` 等 ${followed.news.length} 处` : '';
-    return { news: told && `这款商品刚在别处改过：${told}${more}`, isDisputed: followed.isDisputed };
+    const changed = told && `这款商品刚在别处改过：${told}${more}`;
+    const hasTwoPictures = images !== undefined && images.length > 1;
+    const pictures = hasTwoPictures && '别处也给这款商品加了图片，只能留一张';
+    return {
+      news: [changed, pictures].filter(Boolean).join('；'),
+      isDisputed: followed.isDisputed || hasTwoPictures,
+    };
   }
 
   /** What the user has changed himself isn't put over a colleague's change that he hasn't seen. */

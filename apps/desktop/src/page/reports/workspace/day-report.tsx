@@ -21,7 +21,7 @@ export function DayReport({ dashboard }: { readonly dashboard: TodayDashboard })
       />
       <ReportColumns size="s">
         <section>
-          <h3>资金</h3>
+          <h3>资金（不含作废）</h3>
           <Sums
             items={[
               { label: '收入', value: <Sum amount={dashboard.todayIncome} /> },

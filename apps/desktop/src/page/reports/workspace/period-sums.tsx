@@ -58,7 +58,7 @@ export function PeriodSums({ view, range }: PeriodSumsProps) {
             />
           )}
         </Part>
-        <Part title="资金" figures={money}>
+        <Part title="资金（不含作废）" figures={money}>
           {({ totalIncome, incomeBySource, totalExpense, expenseBySource }) => (
             <>
               <Sums

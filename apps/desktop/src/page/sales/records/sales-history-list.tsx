@@ -83,7 +83,7 @@ function DayClose({ summary }: { readonly summary: CashierDaySummary }) {
   const { count, quantity, amount, cash, otherMethods, unpaid, stock } = summary;
   return (
     <>
-      <p className={styles.scope}>只算您自己开的单、收的钱和退的钱</p>
+      <p className={styles.scope}>只算您自己开的单、收的钱和退的钱；作废单退的钱，算在退的那天</p>
       <Figures
         look="grid"
         items={[

@@ -1,0 +1,6 @@
+/** Keeps one text, encrypted. */
+export interface CredentialStore {
+  read(): string | undefined;
+  write(text: string): void;
+  clear(): void;
+}
