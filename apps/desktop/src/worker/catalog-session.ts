@@ -171,7 +171,7 @@ class DesktopCatalogSession implements CatalogSession {
     // Asked while signing out: an empty catalog has nothing to keep anybody for.
     if (name !== 'assertNoPendingChanges') await this.prepareAuthorizedSession(scope, name, giveWay);
     if (name === 'recoverRetailPending') {
-      const recovery = await this.recoverRetailPending(scope);
+      const recovery = await this.recoverRetailPending(scope, giveWay);
       return await this.tellTill(scope, recovery.recoveredRetail, recovery);
     }
     // The table is typed by name; here a name and its arguments have travelled together.
@@ -184,7 +184,7 @@ class DesktopCatalogSession implements CatalogSession {
       if (name !== 'readTill') this.warmUp();
       return { answer };
     }
-    const recovery = name === 'sync' ? await this.recoverRetailPending(scope) : undefined;
+    const recovery = name === 'sync' ? await this.recoverRetailPending(scope, giveWay) : undefined;
     return await this.tellTill(scope, answer, recovery);
   }
 
@@ -225,10 +225,19 @@ class DesktopCatalogSession implements CatalogSession {
     if (pendingList.length > 0) throw new Error('有待确认收银，请联网后重试');
   }
 
-  private recoverRetailPending(scope: CatalogScope) {
+  private recoverRetailPending(scope: CatalogScope, giveWay?: GiveWay) {
     const { database, runtime, syncAfterOnlineWrite } = this;
-    const isPending = createIsRetailPendingForBill(runtime.onlineTrade, scope);
-    return recoverRetailPendingWithAttempts(database, runtime.onlineTrade, scope, isPending, {
+    const { onlineTrade } = runtime;
+    const isPending = createIsRetailPendingForBill(onlineTrade, scope);
+    const trades: Parameters<typeof recoverRetailPendingWithAttempts>[1] = {
+      listPending: (cashier) => onlineTrade.listPending(cashier),
+      // The server may not answer at all.
+      recoverAll: (cashier) => {
+        const recovery = onlineTrade.recoverAll(cashier);
+        return giveWay ? giveWay(recovery, 'counter') : recovery;
+      },
+    };
+    return recoverRetailPendingWithAttempts(database, trades, scope, isPending, {
       syncAfterRecover: syncAfterOnlineWrite,
     });
   }

@@ -135,6 +135,22 @@ it('says what becomes of stored value before its top-up is voided', async () => 
     .waitFor();
 });
 
+it('names each bill that a receipt has settled once, and none that it no longer settles', async () => {
+  const remark = '关联收款: SO-20261203-110518-w2e,SO-20261222-154207-9mk';
+  const page = await screens.show('收款', {
+    listReceipts: pageOf(RECEIPTS.map((row) => ({ ...row, remark }))),
+  });
+  const row = page.locator('li[aria-current]');
+  for (const [billNo, named] of [
+    ['RCT-RC-20261223-092614-h8x', 1],
+    ['RCT-RC-20261222-110342-q5a', 0],
+  ] as const) {
+    await page.getByText(billNo).click();
+    await row.filter({ hasText: billNo }).getByRole('button', { name: '打印' }).waitFor();
+    expect(await row.getByText('SO-20261203-110518-w2e').count()).toBe(named);
+  }
+});
+
 it('voids an expense after a question that names its sum', async () => {
   const page = await screens.show('费用');
   await page.getByText('EXP-20261222-102044-r3d').click();

@@ -4,6 +4,7 @@ import {
   describeVoid,
   describeVoidedMoney,
   resolveReceiptWorkspaceCapability,
+  stripLinkedSettlementProtocolRemark,
   toVoidedPayment,
 } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
@@ -208,7 +209,9 @@ function balanceNoteOf(partner: AdminPartnerItem, isTopUp: boolean): string {
 function MoneyParts({ row }: { readonly row: PartnerMoneyRow }) {
   const { allocations, remark, synced } = row;
   const label = 'receiptLabel' in row ? row.receiptLabel : null;
-  const notes = [label, remark, !synced && '待同步'].filter(Boolean).join(' · ');
+  const notes = [label, stripLinkedSettlementProtocolRemark(remark), !synced && '待同步']
+    .filter(Boolean)
+    .join(' · ');
   return (
     <>
       {allocations.map(({ orderBillNo, amount }, index) => (

@@ -3,11 +3,13 @@ import type { AdminProductRecord, PartnerProductQuote } from '@marwinto/shared/b
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { findProduct, quoteOf } from '../bills/testing/goods.ts';
+import { telling } from '../testing/fake-desktop.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { TILL_STATE } from '../testing/till.ts';
 import { later } from './testing/desk.ts';
 import { corner, cornerReady, field, focused, press, scan, type } from './testing/hands.ts';
 import { ORIGINAL, PREORDER, PREORDERS } from './testing/records.ts';
+import { soldTill } from './testing/till.ts';
 
 const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
 
@@ -67,12 +69,20 @@ it('a name keeps its style number beside two warnings on the smallest screen', a
   expect(name?.width).toBeGreaterThan(64);
 });
 
-it('whom the next bill is for can be said the moment that the last one is paid', async () => {
-  const page = await openCounter('一单商品');
+it.each([
+  ['is paid', 0],
+  ['is being booked', 500],
+])('whom the next bill is for can be said while the last one %s', async (_, ms) => {
+  const page = await openCounter('一单商品', {
+    submit: async (input) => {
+      await sleep(ms);
+      return telling(soldTill(input), { input, billNo: 'SO-1', completed: true });
+    },
+  });
   await press(page, 'Control+Enter Control+Enter');
-  await page.getByText('销售开单已记账并保存').waitFor();
-  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+  if (ms === 0) await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
   await press(page, 'ArrowUp Enter');
+  await page.getByText('销售开单已记账并保存').waitFor();
   await page.getByLabel('搜索客户').fill('王海燕');
   await press(page, 'ArrowDown Enter');
   await page.getByRole('button', { name: /^选择客户，当前：温州锦绣阁/ }).waitFor();
@@ -97,7 +107,7 @@ it('a sale that gets no answer makes room for the next customer, and keeps what 
   await scan(page, 'W66');
   await field(page, 'W66 羊绒围巾数量').waitFor();
   await press(page, 'Control+Enter Control+Enter');
-  await page.getByText('本单待确认').waitFor();
+  await page.getByText('请不要再收退一次款').waitFor();
   await scan(page, 'T118');
   await cornerReady(page, '开始下一单');
   await press(page, 'Control+Enter Control+Enter');

@@ -107,7 +107,10 @@ export const COUNTER_OPERATIONS = {
     ) => { readonly partners: readonly AdminPartnerItem[] }
   >(z.tuple([partnerTypeSchema, keywordSchema, partnerOptionsSchema.optional()])),
   browse: read<(filter: SalesBrowseFilter) => SalesBrowsePage>(z.tuple([browseSchema])),
-  recoverRetailPending: write<() => RetailRecovery>(nothingSchema, { isRepeatable: true }),
+  recoverRetailPending: write<() => RetailRecovery>(nothingSchema, {
+    isRepeatable: true,
+    letsCounterPass: true,
+  }),
   acknowledgeRetailPending: write<(operationId: string) => AcknowledgedRetail | null>(z.tuple([idSchema])),
   upload: write<() => void>(nothingSchema, { isRepeatable: true, isSync: true, letsCounterPass: true }),
   acknowledgeSyncNotices: write<(input: { readonly ids: readonly string[] }) => void>(

@@ -179,6 +179,7 @@ export class BillLife<Receipt, Content> {
   leaveUnsettled(): void {
     for (const bill of this.form.bills) bill.takeOffSent();
     this.startNext();
+    this.desk.setStatus('上一单还没有查到结果，请不要再收退一次款');
   }
 
   private startNext(): void {

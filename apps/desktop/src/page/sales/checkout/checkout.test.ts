@@ -150,6 +150,7 @@ describe('a sale', () => {
   it('that is confirmed late leaves what was taken since to be paid', async () => {
     const desk = openDesk({ submit: () => Promise.reject(new Error('本单待确认，请稍后核对\ntimeout')) });
     const { checkout } = desk;
+    checkout.handleCustomerChange(customer('chen'));
     await desk.take('W66');
     checkout.change({ discount: 1 });
     await checkout.submitPosCheckout();
@@ -168,6 +169,8 @@ describe('a sale', () => {
       { productId: 'W66', quantity: 1 },
     ]);
     expect([next.discountAmount, next.requestId === input.requestId]).toEqual([0, false]);
+    // They may be the next customer's.
+    expect([input.customerId, next.customerId]).toEqual(['chen', 'walk-in']);
   });
 
   it('of another till session is closed without touching what lies on the bill', async () => {

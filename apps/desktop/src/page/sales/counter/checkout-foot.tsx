@@ -34,13 +34,15 @@ export interface CheckoutFootProps {
   readonly onSearch: () => void;
   readonly onSubmit: () => void;
   readonly onNext: () => void;
+  /** Up, in the corner. */
+  readonly onUp: () => void;
 }
 
 /** Nobody in the queue waits longer for an answer. */
 const PATIENCE_MS = 5000;
 
 /** The payment of the bill in hand, and the key that ends it. */
-export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext }: CheckoutFootProps) {
+export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp }: CheckoutFootProps) {
   const state = useStore(checkout.store);
   const { lines } = useStore(checkout.bill.store);
   const { isQuoting, isAwaited } = useStore(checkout.quotes.store);
@@ -72,6 +74,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext }: Che
             else if (isEmpty && !checkout.bill.isExpecting) onSearch();
             else onSubmit();
           }}
+          onKeyDown={(event) => event.key === 'ArrowUp' && onUp()}
           {...cornerAction(isEmpty, isQuoteSlow, state)}
           {...(isOverdue && { action: '开始下一单' })}
         />

@@ -22,6 +22,7 @@ export function CheckoutMessages({ models, isSold, canPrint, onNext }: CheckoutM
     : handedOver && status.includes(handedOver);
   return (
     <Messages>
+      <Notice tone="warning">{checkout.modeChange.news}</Notice>
       <UnsettledMessages {...{ desk, isUnsettled, onNext }} status={isTold ? 'hidden' : 'passes'} />
       {handedOver && (
         <Notice tone="info">

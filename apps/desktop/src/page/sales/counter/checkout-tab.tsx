@@ -134,9 +134,10 @@ export function CheckoutTab(props: CheckoutTabProps) {
     void checkout.startNextBill();
   }
 
-  /** Whom the next bill is for. No second press of the key that has paid the last one means that. */
+  /** Whom the next bill is for, also while the last one is booked. No second press of the key that has paid it means that. */
   function leadToParty(): void {
     if (sold) flushSync(() => void checkout.startNextBill());
+    else if (isSubmitting) checkout.store.set({ hasGoneOn: true });
     focusParty(bill.current);
   }
 
@@ -269,6 +270,7 @@ export function CheckoutTab(props: CheckoutTabProps) {
               onSearch={goOn}
               onSubmit={() => void submit()}
               onNext={startNextBill}
+              onUp={leadToParty}
             />
           )}
         </>

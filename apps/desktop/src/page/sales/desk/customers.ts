@@ -1,5 +1,11 @@
-import type { CounterLists } from '@marwinto/shared/bridge';
-import { type PartnerEntry, partnerEntryOf, partnerEntryOfQuickCustomer } from '../../bills/index.ts';
+import type { CounterLists, CustomerPoints } from '@marwinto/shared/bridge';
+import {
+  type BillModel,
+  type PartnerEntry,
+  type PartnerQuotes,
+  partnerEntryOf,
+  partnerEntryOfQuickCustomer,
+} from '../../bills/index.ts';
 
 type CustomerLists = Pick<CounterLists, 'customers' | 'adminCustomers'>;
 
@@ -29,6 +35,24 @@ export function effectiveCustomer(
   if (!chosen) return customers.find((customer) => customer.isDefaultWalkIn);
   const current = customers.find((customer) => customer.id === chosen.id);
   return current ? { ...chosen, ...current } : chosen;
+}
+
+interface CustomerForm {
+  readonly isEmpty: boolean;
+  readonly bills: readonly BillModel[];
+  readonly quotes: PartnerQuotes;
+  readonly store: {
+    get(): { readonly customer: PartnerEntry | null };
+    set(change: { readonly customer: null; readonly customerPoints: CustomerPoints | null }): void;
+  };
+}
+
+/** A customer goes with his bill. What was taken since is for the next one, whom somebody may have chosen already. */
+export function letGo(form: CustomerForm, customerId: string | undefined): void {
+  const { customer } = form.store.get();
+  if (form.isEmpty || !customer || customer.id !== customerId) return;
+  form.store.set({ customer: null, customerPoints: null });
+  void form.quotes.refreshQuotesForCustomer(form.bills);
 }
 
 export function isListed(lists: CustomerLists, customerId: string): boolean {

@@ -1,5 +1,5 @@
 import { Button, Notice } from '../../controls/index.ts';
-import { DeskMessages, type DeskMessagesProps, useStore } from '../../state/index.ts';
+import { DeskMessages, type DeskMessagesProps } from '../../state/index.ts';
 
 export interface UnsettledMessagesProps extends Pick<DeskMessagesProps, 'desk' | 'status'> {
   /** Nobody knows whether the bill in hand stands. */
@@ -10,19 +10,15 @@ export interface UnsettledMessagesProps extends Pick<DeskMessagesProps, 'desk' |
 
 /** What a desk has to say, and the way on from a bill that gets no answer, as long as it gets none. */
 export function UnsettledMessages({ desk, status, isUnsettled, onNext }: UnsettledMessagesProps) {
-  const hasError = useStore(desk.store, ({ error }) => error !== '');
-  const next = isUnsettled && (
-    <Button size="sm" onClick={onNext}>
-      开始下一单
-    </Button>
-  );
   return (
     <>
-      <DeskMessages desk={desk} {...(status && { status })} errorActions={next} />
-      {next && !hasError && (
+      <DeskMessages desk={desk} {...(status && { status })} />
+      {isUnsettled && (
         <Notice tone="warning">
-          <p>刚才提交的还没有查到结果，后加的商品算下一单</p>
-          {next}
+          <p>刚才提交的还没有查到结果，请不要再收退一次款；后加的商品算下一单</p>
+          <Button size="sm" onClick={onNext}>
+            开始下一单
+          </Button>
         </Notice>
       )}
     </>

@@ -163,6 +163,7 @@ describe('an exchange', () => {
     const failures = ['本单待确认', '刚才那笔销售退换货单还没查到结果'];
     const desk = openDesk({ createSalesExchange: () => Promise.reject(new Error(failures.shift())) });
     const { exchange } = desk;
+    exchange.handleExchangeCustomerChange({ id: 'fang', name: '方', isDefaultWalkIn: false });
     await fill(desk, ['W66'], []);
     await exchange.submitDualExchange();
     const { requestId = '' } = exchange.draft ?? {};
@@ -179,6 +180,7 @@ describe('an exchange', () => {
       ],
       clientRequestId: expect.not.stringMatching(requestId),
     });
+    expect(exchange.customer?.id).toBe('walk-in');
   });
 });
 

@@ -247,6 +247,7 @@ function ExchangeMessages({ models, rights }: Pick<ExchangeTabProps, 'models' | 
   const isTold = booked !== null && status === '销售退换货单已开具';
   return (
     <Messages>
+      <Notice tone="warning">{exchange.modeChange.news}</Notice>
       <ExchangePointsPreview plan={exchange.pointsPlan()} isVisible={confirmedPointsVisible === true} />
       <UnsettledMessages
         desk={desk}
