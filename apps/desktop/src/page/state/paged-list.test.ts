@@ -15,7 +15,7 @@ const rows = (count: number, text = ''): readonly Row[] =>
 
 /** A list of what the test puts into it, fifty at a time, and every place that was asked for. */
 function open(byCursor = false, firstItems?: number) {
-  const source = { rows: rows(0), isDown: false };
+  const source = { rows: rows(0), isDown: false, delayMs: 0 };
   const places: PagePlace[] = [];
   const list = new PagedList<Row, Query>({
     query: { keyword: '' },
@@ -24,6 +24,7 @@ function open(byCursor = false, firstItems?: number) {
     ...(firstItems && { firstItems }),
     async read({ keyword }, place): Promise<Page<Row>> {
       places.push(place);
+      if (source.delayMs) await new Promise((resolve) => setTimeout(resolve, source.delayMs));
       if (source.isDown) throw new Error('数据库忙');
       const found = source.rows.filter(({ text }) => text.includes(keyword));
       const start = byCursor ? Number(place.cursor ?? 0) : place.offset;
@@ -120,6 +121,20 @@ describe('while somebody types', () => {
     expect(list.isSettled).toBe(true);
     await vi.advanceTimersByTimeAsync(200);
     expect(state().items).toHaveLength(53);
+  });
+
+  it('answers Enter while half of the name is still looked for, also when news arrive before it', async () => {
+    const { list, source, state } = open();
+    Object.assign(source, { rows: rows(1, '围巾'), delayMs: 100 });
+    list.type({ keyword: '围' });
+    await vi.advanceTimersByTimeAsync(200);
+    const news = list.refresh();
+    list.type({ keyword: '围巾' });
+    const entered = list.apply();
+    await vi.advanceTimersByTimeAsync(300);
+    expect(await entered).toBe(true);
+    await news;
+    expect(state().items).toEqual(source.rows);
   });
 });
 

@@ -122,8 +122,8 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
 
   /** Reads as many items again as there are: who has scrolled far down stays there. Rejects when that fails. */
   async refresh(): Promise<void> {
-    // What somebody has just asked for, and may be about to open, comes first.
-    await this.asked;
+    // What somebody asks for, and may be about to open, comes first, also when he asks again meanwhile.
+    for (let answered: typeof this.asked; answered !== this.asked; await answered) answered = this.asked;
     const { applied } = this;
     const count = this.store.get().items.length;
     if (count === 0) return await this.readFirst();

@@ -5,7 +5,11 @@ export interface AxisChoice {
   readonly choices: readonly string[];
   readonly ticked: readonly string[];
   readonly query: string;
+  /** What was entered before all choices are known, and how it is to be taken then; undefined from then on. */
+  readonly early: ReadonlyMap<string, Take> | undefined;
 }
+
+type Take = (axis: AxisChoice) => AxisChoice | null;
 
 export const RESERVED_NAME_MESSAGE =
   '「均色」「均码」为系统保留名称，请填写具体名称（如：常规、通用、S/M/L）';
@@ -16,11 +20,25 @@ function usableNames(names: readonly string[]): readonly string[] {
 
 export function startAxisChoice(names: readonly string[]): AxisChoice {
   const choices = [...new Set(usableNames(names))];
-  return { choices, ticked: choices, query: '' };
+  return { choices, ticked: choices, query: '', early: new Map() };
 }
 
-export function withChoices(axis: AxisChoice, names: readonly string[]): AxisChoice {
-  return { ...axis, choices: [...new Set([...axis.choices, ...usableNames(names)])] };
+/** Adds all other names that there are, and takes what was entered early as if they had been there. */
+export function withAllChoices(axis: AxisChoice, names: readonly string[]): AxisChoice {
+  const { choices, ticked, query, early } = axis;
+  if (!early) return axis;
+  const known = choices.filter((name) => !early.has(name));
+  let settled: AxisChoice = {
+    choices: [...new Set([...known, ...usableNames(names)])],
+    ticked: [],
+    query: '',
+    early: undefined,
+  };
+  for (const name of ticked) {
+    const take = early.get(name);
+    settled = take?.({ ...settled, query: name }) ?? tickName(settled, name, true);
+  }
+  return { ...settled, query };
 }
 
 export function tickName(axis: AxisChoice, name: string, isTicked: boolean): AxisChoice {
@@ -45,6 +63,7 @@ export function matchingChoices(axis: AxisChoice): readonly string[] {
 
 /** Ticks the only name that the query begins, as 卡其 does 卡其色; 红 isn't 酒红, and 10 isn't 100. */
 export function takeQuery(axis: AxisChoice): AxisChoice | null {
+  if (axis.early) return addTypedName(axis, takeQuery);
   const query = axis.query.trim();
   const [hit = '', another] = matchingChoices(axis);
   const isMeant = hit.startsWith(query) && !another && !/\d/.test(query);
@@ -52,14 +71,17 @@ export function takeQuery(axis: AxisChoice): AxisChoice | null {
 }
 
 /** Ticks what was typed, as a new name if need be; null when the name is reserved. */
-export function addTypedName(axis: AxisChoice): AxisChoice | null {
+export function addTypedName(axis: AxisChoice, take: Take = addTypedName): AxisChoice | null {
+  const { choices, ticked, early } = axis;
   const name = cleanAttributeName(axis.query);
   if (!name) return axis;
   if (isReservedSkuAttributeName(name)) return null;
-  const choice = findNamedChoice(axis) ?? name;
+  const choice = early ? name : (findNamedChoice(axis) ?? name);
+  const isKnown = choices.includes(choice);
   return {
-    choices: axis.choices.includes(choice) ? axis.choices : [...axis.choices, choice],
-    ticked: axis.ticked.includes(choice) ? axis.ticked : [...axis.ticked, choice],
+    choices: isKnown ? choices : [...choices, choice],
+    ticked: ticked.includes(choice) ? ticked : [...ticked, choice],
     query: '',
+    early: early && !isKnown ? new Map(early).set(choice, take) : early,
   };
 }

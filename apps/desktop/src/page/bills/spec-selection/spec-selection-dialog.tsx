@@ -14,6 +14,7 @@ import {
   SearchField,
   SearchHeader,
 } from '../../controls/index.ts';
+import { useOnce } from '../../state/index.ts';
 import {
   type AxisChoice,
   addTypedName,
@@ -23,7 +24,7 @@ import {
   startAxisChoice,
   takeQuery,
   tickName,
-  withChoices,
+  withAllChoices,
 } from './axis-choice.ts';
 
 export interface SpecSelectionDialogProps {
@@ -37,12 +38,21 @@ export interface SpecSelectionDialogProps {
   readonly onClose: () => void;
 }
 
+/** Those that the shop keeps. Without them the names that are known do as well. */
+function readNames(type: 'color' | 'size'): Promise<readonly string[]> {
+  return account.listMasterData(type).then(
+    ({ items }) => items.map(({ name }) => name),
+    () => [],
+  );
+}
+
 /** Ticks the colours and sizes that a product should have. */
 export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
   const { specAxisLabels, allowsOneAxis = false, onConfirm, onClose } = props;
   const labels = resolveSpecAxisLabels(specAxisLabels);
   const [colors, setColors] = useState(() => startAxisChoice(props.colors));
   const [sizes, setSizes] = useState(() => startAxisChoice(props.sizes));
+  const [allColors, allSizes] = useOnce(() => [readNames('color'), readNames('size')] as const);
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
   const [c, s] = [colors.ticked.length, sizes.ticked.length];
@@ -51,33 +61,21 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
 
   useEffect(() => {
     let isOpen = true;
-    const read = (type: 'color' | 'size', take: typeof setColors): void => {
-      account.listMasterData(type).then(
-        ({ items }) =>
-          isOpen &&
-          take((axis) =>
-            withChoices(
-              axis,
-              items.map(({ name }) => name),
-            ),
-          ),
-        // The names that are known do as well.
-        () => undefined,
-      );
-    };
-    read('color', setColors);
-    read('size', setSizes);
+    void allColors.then((names) => isOpen && setColors((axis) => withAllChoices(axis, names)));
+    void allSizes.then((names) => isOpen && setSizes((axis) => withAllChoices(axis, names)));
     return () => {
       isOpen = false;
     };
-  }, []);
+  }, [allColors, allSizes]);
 
   async function confirm(): Promise<void> {
     if (isBusy || count === 0 || isTooMany) return;
     setIsBusy(true);
     setError('');
     try {
-      await onConfirm(colors.ticked, sizes.ticked);
+      const { ticked: chosenColors } = withAllChoices(colors, await allColors);
+      const { ticked: chosenSizes } = withAllChoices(sizes, await allSizes);
+      await onConfirm(chosenColors, chosenSizes);
       onClose();
     } catch (cause) {
       setError(formatDesktopFriendlyError(cause, '添加规格失败，请重试'));
