@@ -7,7 +7,7 @@ import { telling } from '../testing/fake-desktop.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { TILL_STATE } from '../testing/till.ts';
 import { later } from './testing/desk.ts';
-import { corner, cornerReady, field, focused, press, scan, type } from './testing/hands.ts';
+import { corner, cornerReady, field, focused, press, scan, submitAtOnce, type } from './testing/hands.ts';
 import { ORIGINAL, PREORDER, PREORDERS } from './testing/records.ts';
 import { soldTill } from './testing/till.ts';
 
@@ -44,14 +44,14 @@ it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next
   await page.getByText('欠款 ¥12,680.00').waitFor();
   await expect.poll(() => corner(page).textContent()).toContain('¥2,335.50');
   await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+  // Pressed once too often: the sale stays in sight.
+  await submitAtOnce(page, '开始下一单');
   await press(page, 'Control+Enter Control+Enter');
   await page.getByText('销售开单已记账并保存').waitFor();
   expect(await screens.calls('submit')).toMatchObject([
     [{ customerId: 'chen', cash: 2335.5, items: [{ quantity: 30, unitPrice: 31.95 }, { quantity: 18 }] }],
   ]);
   await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
-  // Pressed once too often: the sale stays in sight.
-  await press(page, 'Enter');
   await cornerReady(page, '开始下一单');
   await press(page, 'Enter');
   await page.getByText('新的一单').waitFor();

@@ -12,6 +12,19 @@ export const corner = (page: Page) => page.locator('[data-corner]');
 export const cornerReady = (page: Page, step: string) =>
   page.locator('[data-corner]:not([data-state])', { hasText: step }).waitFor();
 
+/** Submits the empty search as soon as the corner has a next step, however slow the machine is. */
+export const submitAtOnce = (page: Page, step: string) =>
+  page.evaluate((wanted) => {
+    const look = (): void => {
+      const field = document.activeElement;
+      const isThere = document.querySelector('[data-corner]')?.textContent.includes(wanted);
+      const isReady = isThere && field instanceof HTMLInputElement && field.ariaLabel === '扫码或搜索商品';
+      if (isReady) field.form?.requestSubmit();
+      else requestAnimationFrame(look);
+    };
+    look();
+  }, step);
+
 export async function press(page: Page, keys: string): Promise<void> {
   for (const key of keys.split(' ')) await page.keyboard.press(key);
 }
