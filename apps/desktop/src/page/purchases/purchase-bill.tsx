@@ -124,10 +124,7 @@ function BillHead(props: PurchaseBillProps) {
     focusSoon(search);
   }
 
-  /** Somebody who is entered once this bill is gone has nothing to do with the next one. */
-  const takeFor = (requestId: string) => (created: AdminPartnerItem) => {
-    if (form.life.requestId === requestId) choose(partnerEntryOf(created));
-  };
+  const chooseCreated = (created: AdminPartnerItem) => choose(partnerEntryOf(created));
 
   return (
     <PanelHeader
@@ -163,7 +160,7 @@ function BillHead(props: PurchaseBillProps) {
         onSelect={choose}
         onCreate={
           onCreateSupplier &&
-          ((searched) => onCreateSupplier({ searched, onCreated: takeFor(form.life.requestId) }))
+          ((searched) => onCreateSupplier({ searched, onCreated: form.life.forThisBill(chooseCreated) }))
         }
       />
       {supplier && <Owed supplier={supplier} />}

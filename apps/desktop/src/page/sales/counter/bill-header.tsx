@@ -41,10 +41,7 @@ export function BillHeader(props: BillHeaderProps) {
     focusSoon(search);
   }
 
-  /** Somebody who is entered once this bill is gone has nothing to do with the next one. */
-  const takeFor = (requestId: string) => (created: AdminPartnerItem) => {
-    if (checkout.life.requestId === requestId) choose(partnerEntryOf(created));
-  };
+  const chooseCreated = (created: AdminPartnerItem) => choose(partnerEntryOf(created));
 
   /** What is typed next is for the next bill. */
   async function putAside(): Promise<void> {
@@ -94,7 +91,8 @@ export function BillHeader(props: BillHeaderProps) {
           onSelect={choose}
           onCreate={
             onCreateCustomer &&
-            ((searched) => onCreateCustomer({ searched, onCreated: takeFor(checkout.life.requestId) }))
+            ((searched) =>
+              onCreateCustomer({ searched, onCreated: checkout.life.forThisBill(chooseCreated) }))
           }
         />
       )}

@@ -1,6 +1,7 @@
 import type { SalesExchangeListItem } from '@marwinto/shared/bridge';
 import { describeVoidedMoney } from '@marwinto/shared/finance';
 import { addQuantities, formatAmountFixed, signOf } from '@marwinto/shared/money';
+import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import { useEffect, useState } from 'react';
 import { DocumentSettlementForm } from '../../bills/index.ts';
 import {
@@ -133,7 +134,7 @@ function ExchangeRow({
               disabled={isBusy}
               confirmation={confirmVoid(
                 `退换货单 ${billNo}`,
-                `作废后将撤销这张退换货单对应的库存和账目变动。${describeVoidedMoney(row.voidedMoney)}`,
+                VOID_EFFECTS.salesReturn + describeVoidedMoney(row.voidedMoney),
               )}
               onClick={() => records.void(row)}
             >

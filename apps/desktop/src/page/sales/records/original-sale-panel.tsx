@@ -2,6 +2,7 @@ import type { OriginalSale, VoidLinkedReceipt } from '@marwinto/shared/bridge';
 import { describeReopenedMoney, describeVoidedMoney, toVoidedPayment } from '@marwinto/shared/finance';
 import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
+import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import { formatShownPrice } from '../../bills/index.ts';
 import {
   Bill,
@@ -106,7 +107,6 @@ function SaleActions(props: OriginalSalePanelProps) {
   const { canCreate, canPrint } = rights;
   const { isBusy } = useStore(desk.store);
   const { billNo, cancelled, voidedMoney } = sale;
-  const voided = '作废后库存和客户账目会一并冲回。';
   const action = { variant: 'ghost', size: 'sm', disabled: isBusy } as const;
   return (
     <>
@@ -132,7 +132,10 @@ function SaleActions(props: OriginalSalePanelProps) {
       {canCreate && !cancelled && (
         <Button
           {...action}
-          confirmation={confirmReopen(`销售单 ${billNo}`, voided + describeReopenedMoney(voidedMoney))}
+          confirmation={confirmReopen(
+            `销售单 ${billNo}`,
+            VOID_EFFECTS.sales + describeReopenedMoney(voidedMoney),
+          )}
           onClick={() => onCopy(billNo, true)}
         >
           作废重开
@@ -142,7 +145,10 @@ function SaleActions(props: OriginalSalePanelProps) {
         <Button
           {...action}
           variant="danger"
-          confirmation={confirmVoid(`销售单 ${billNo}`, voided + describeVoidedMoney(voidedMoney))}
+          confirmation={confirmVoid(
+            `销售单 ${billNo}`,
+            VOID_EFFECTS.sales + describeVoidedMoney(voidedMoney),
+          )}
           onClick={() => history.void(sale)}
         >
           作废
