@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { BookedDocument, PurchaseOrderInput } from '@marwinto/shared/bridge';
 import { CUT_OFF } from '@marwinto/shared/errors';
 import { describe, expect, it, vi } from 'vitest';
@@ -178,6 +179,7 @@ describe('packs that a colleague has changed', () => {
     expect(desk.store.get().error).toContain('包装换算已变更，已改为按件计数');
     expect(order.form.bill.lines).toMatchObject([{ sellByPack: false, qtyBySku: { 'T118-': 5 } }]);
     expect(calls('createPurchaseOrder')).toEqual([]);
+    await sleep(600);
     await order.form.submit();
     expect(inputOf(calls('createPurchaseOrder')).items).toMatchObject([{ quantity: 5, unitPrice: 14 }]);
   });

@@ -71,7 +71,7 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
   useFocusOnReturn(search, tab, desk);
   useScans(search, {
     scanner: models.scanner,
-    remember: () => (isImporting ? models.photos : form).remember(),
+    remember: () => (isImporting ? models.photos : form.life).remember(),
     onScan: (code) => (showsRecords ? list.narrow({ keyword: code }) : bill.search.scan(code)),
     onTyping: () => {
       form.bill.want(undefined);

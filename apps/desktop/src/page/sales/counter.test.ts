@@ -204,6 +204,15 @@ it('a preorder that was cancelled leaves the keys in the list', async () => {
   await expect.poll(() => focused(page)).toContain('方志强');
 });
 
+it('a click opens a preorder below the one that has the keys', async () => {
+  const page = await openCounter('新的一单');
+  await page.getByRole('button', { name: /^取单/ }).click();
+  const [first, below] = await page.getByRole('list', { name: '待取单列表' }).locator('li > button').all();
+  await expect.poll(() => first?.evaluate((row) => row === document.activeElement)).toBe(true);
+  await below?.click();
+  await expect.poll(() => screens.calls('getPreorderDetail')).toHaveLength(1);
+});
+
 it('a preorder that was handed over has its ticket, and is followed by the next bill', async () => {
   const page = await openCounter('新的一单', {
     confirmPreorderSale: async () => ({ billNo: 'SO-7' }),

@@ -51,6 +51,7 @@ it('a part that came back is not followed by the rest, however often the key is 
     await corner(page).getByText('先填数量').waitFor();
   }
   await page.getByText('请填写退回数量').waitFor();
+  await page.getByText('退货已完成').waitFor();
   expect(await screens.calls('returnSale')).toEqual([[ORIGINAL.billNo, 4, 90, 0]]);
   expect(await screens.calls('collect')).toEqual([]);
 });

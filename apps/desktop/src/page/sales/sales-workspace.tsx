@@ -175,7 +175,7 @@ function scanTargetOf(
   }
   const [form, productSearch] = tab === 'pos' ? [checkout, checkoutSearch] : [exchange, exchangeSearch];
   return {
-    remember: () => (tab === 'pos' && photos.store.get().isOpen ? photos : form).remember(),
+    remember: () => (tab === 'pos' && photos.store.get().isOpen ? photos : form.life).remember(),
     onScan: (code) => productSearch.scan(code),
   };
 }

@@ -39,6 +39,8 @@ interface Lookups {
   miss(code: string): void;
   /** The bill is submitted: what was missed by now belongs to it. */
   noteSubmitted(): void;
+  /** It stays where it is, and whoever scans on may not have seen that. */
+  noteRefused(): void;
   /** The bill that was submitted is off the counter, and what was missed on it with it. */
   forgetSubmitted(): void;
 }

@@ -33,7 +33,7 @@ export interface ProductSearchState {
   /** The answer takes long enough to be told. */
   readonly isSlow: boolean;
   readonly error: string;
-  /** Codes that were scanned and added nothing: their goods would leave unpaid. */
+  /** Codes that were scanned and added nothing: their goods would leave unpaid. One stands there for each piece that is known. */
   readonly missed: readonly string[];
   /** What was submitted, and found in no name: the products shown only resemble it. */
   readonly unnamed: string;
@@ -59,6 +59,8 @@ const TYPING_PAUSE_MS = 150;
 /** Keys that follow each other this fast come from a scanner: its code is looked up once it is whole. */
 const SCANNED_KEY_GAP_MS = 50;
 const SLOW_ANSWER_MS = 300;
+/** Whoever scans on this soon after a refusal hasn't seen it, and means the next customer's bill. */
+const REFUSAL_SEEN_MS = 1000;
 
 /** The search of a bill's products. Typed words and scanned codes take the same road, one after the other. */
 export class ProductSearch {
@@ -77,6 +79,9 @@ export class ProductSearch {
   private readonly waiting: Submission[] = [];
   /** What was missed on the bill that is being booked. */
   private missedBefore: ReadonlySet<string> = new Set();
+  /** What was scanned while a bill was refused: it is the next customer's, whenever this one pays. */
+  private readonly early = new Set<string>();
+  private refusedAt = Number.NEGATIVE_INFINITY;
   private current: Submission | undefined;
   private isShowing = false;
   /** Keys were pressed since the last submission: another code may be on its way. */
@@ -126,21 +131,27 @@ export class ProductSearch {
   }
 
   forgetMissed(): void {
+    this.early.clear();
     this.store.set({ missed: [] });
   }
 
   noteSubmitted(): void {
-    this.missedBefore = new Set(this.store.get().missed);
+    this.missedBefore = new Set(this.store.get().missed.filter((code) => !this.early.has(code)));
+  }
+
+  noteRefused(): void {
+    this.refusedAt = performance.now();
   }
 
   forgetSubmitted(): void {
+    this.refusedAt = Number.NEGATIVE_INFINITY;
     this.store.set({ missed: this.store.get().missed.filter((code) => !this.missedBefore.has(code)) });
   }
 
   /** Adds a product that was chosen among those in sight. */
   async take(product: PickerProduct): Promise<void> {
     if (await this.source.addProduct(product, true)) this.forgetFound(product.code, product);
-    else this.miss(product.code);
+    else this.refuse(product.code);
   }
 
   /** Adds a product that was searched for in vain and has been created since. */
@@ -192,7 +203,7 @@ export class ProductSearch {
       this.current.isAdded.resolve(outcome === 'added');
       if (outcome !== 'refused') continue;
       for (const { text, isAdded } of this.waiting.splice(0)) {
-        this.miss(text);
+        this.refuse(text);
         isAdded.resolve(false);
       }
     }
@@ -203,7 +214,7 @@ export class ProductSearch {
     const isCurrent = (): boolean => this.keyword === text;
     try {
       const barcode = await this.lookUpBarcode(text, isScan);
-      if (barcode.kind === 'hit') return await this.add(text, this.taggedOf(barcode));
+      if (barcode.kind === 'hit') return await this.add(text, this.taggedOf(barcode), isScan);
       if (barcode.kind === 'ambiguous') {
         if (isCurrent()) this.showCandidates(text, barcode.candidates.map(this.toPicker));
         else this.miss(text);
@@ -260,22 +271,31 @@ export class ProductSearch {
     return { ...this.toPicker(product), scannedSkuId: skuBusinessId ?? onlySkuId };
   }
 
-  private async add(text: string, product: PickerProduct): Promise<Outcome> {
-    const isAdded = await this.source.addProduct(product, !this.isTyping);
-    if (!isAdded) {
-      this.miss(text);
+  private async add(text: string, product: PickerProduct, isScan = false): Promise<Outcome> {
+    const isHasty = isScan && performance.now() - this.refusedAt < REFUSAL_SEEN_MS;
+    if (isHasty || !(await this.source.addProduct(product, !this.isTyping))) {
+      this.refuse(text);
       return 'refused';
     }
-    this.forgetFound(text, product);
+    this.forgetFound(text, product, isScan);
     if (this.keyword === text && !this.isRetyped) this.store.set({ keyword: '', found: null, isSlow: false });
     return 'added';
   }
 
-  /** Its goods are on the bill, by whatever name. */
-  private forgetFound(text: string, product: PickerProduct): void {
+  /** Its goods are on the bill, by whatever name. A scan is one piece of them. */
+  private forgetFound(text: string, product: PickerProduct, isScan = false): void {
     const { missed } = this.store.get();
-    const left = missed.filter((code) => code !== text && !findNamed([product], code));
-    if (left.length < missed.length) this.store.set({ missed: left });
+    const isFound = (code: string) => code === text || findNamed([product], code) !== undefined;
+    const first = missed.findIndex(isFound);
+    if (first >= 0)
+      this.store.set({ missed: missed.filter((code, at) => (isScan ? at !== first : !isFound(code))) });
+  }
+
+  /** The bill takes nothing at present. */
+  private refuse(text: string): void {
+    this.noteRefused();
+    this.early.add(text);
+    this.store.set({ missed: [...this.store.get().missed, text] });
   }
 
   miss(text: string): void {

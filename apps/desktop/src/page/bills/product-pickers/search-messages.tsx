@@ -10,7 +10,7 @@ export function SearchMessages({ search }: { readonly search: ProductSearch }) {
       <Notice tone="error">{error}</Notice>
       {missed.length > 0 && (
         <Notice tone="error">
-          <p>{`没有加入本单：${missed.join('、')}`}</p>
+          <p>{`没有加入本单：${[...Map.groupBy(missed, (code) => code)].map(nameOf).join('、')}`}</p>
           <Button size="sm" onClick={() => search.forgetMissed()}>
             知道了
           </Button>
@@ -18,4 +18,8 @@ export function SearchMessages({ search }: { readonly search: ProductSearch }) {
       )}
     </>
   );
+}
+
+function nameOf([code, { length }]: readonly [string, readonly string[]]): string {
+  return length > 1 ? `${code} ×${length}` : code;
 }

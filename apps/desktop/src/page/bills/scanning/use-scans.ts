@@ -7,8 +7,8 @@ import { keyOf, ScanDetector } from './scan-detector.ts';
 
 export interface ScanTarget {
   readonly scanner: ScannerPreferences;
-  /** Remembers what all fields hold, and answers how to get back to it. */
-  readonly remember: () => () => void;
+  /** Remembers what all fields hold, and answers how to get back to it; that answers false once they are another bill's. */
+  readonly remember: () => () => unknown;
   /** Hears what is on the tag, without what the scanner puts before it. */
   readonly onScan: (code: string) => void;
   /** Any key that writes something. */
@@ -63,9 +63,8 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
           const takeBackAll = remember();
           const takeBackText = rememberValue(activeElement);
           takeBack = () => {
-            flushSync(takeBackAll);
             // Some fields keep their text to themselves until they are left.
-            takeBackText();
+            if (flushSync(takeBackAll) !== false) takeBackText();
           };
         }
       }
@@ -93,9 +92,9 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
 /** What the field that is typed in held before. */
 class Typing {
   private field: Element | null = null;
-  private takeBack: (() => void) | undefined;
+  private takeBack: (() => unknown) | undefined;
 
-  follow({ key }: KeyboardEvent, field: Element | null, remember: () => () => void): void {
+  follow({ key }: KeyboardEvent, field: Element | null, remember: ScanTarget['remember']): void {
     if (key === 'Escape' && field === this.field) {
       this.takeBack?.();
       this.field = null;

@@ -1,4 +1,4 @@
-import { Children, type KeyboardEvent, type ReactNode } from 'react';
+import { Children, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
 import { Toolbar, type ToolbarProps } from '../actions/toolbar.tsx';
 import { rowsOf, rowWithKeys } from './list-keys.ts';
 import styles from './record-list.module.css';
@@ -16,10 +16,21 @@ export function RecordList({ label, empty, className, children }: RecordListProp
   if (empty && Children.toArray(children).length === 0)
     return <p className={styles.recordListEmpty}>{empty}</p>;
   return (
-    <ul className={className} aria-label={label} onKeyDown={moveToRow}>
+    <ul
+      className={className}
+      aria-label={label}
+      onKeyDown={moveToRow}
+      onMouseDown={(event) => buttonOf(event) && event.preventDefault()}
+      onClickCapture={(event) => buttonOf(event)?.focus()}
+    >
       {children}
     </ul>
   );
+}
+
+/** It gets the keys once it is clicked: a row above that loses them closes, and the button would slip off the pointer. */
+function buttonOf({ target }: MouseEvent<HTMLElement>): HTMLButtonElement | null {
+  return target instanceof Element ? target.closest('button') : null;
 }
 
 /** Up and down lead from the first button of a row to that of the next, and the keys for more to one further on. */

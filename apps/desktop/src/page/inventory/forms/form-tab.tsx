@@ -34,7 +34,7 @@ export function FormTab({ models, kind, shopName, specAxisLabels, onManageProduc
   useFocusOnReturn(search, kind, desk);
   useScans(search, {
     scanner,
-    remember: () => bill.form.remember(),
+    remember: () => bill.form.life.remember(),
     onScan: (code) => bill.search.scan(code),
     onTyping: () => {
       bill.form.bill.want(undefined);

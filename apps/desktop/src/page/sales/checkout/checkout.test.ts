@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { CustomerPoints, SaleAttempt, SaleInput } from '@marwinto/shared/bridge';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import { describe, expect, it } from 'vitest';
@@ -60,11 +61,14 @@ describe('a sale', () => {
     const repacked = { ...findProduct('T118'), packRatio: 10 };
     const desk = openDesk({ ocrProducts: async () => [repacked] });
     await desk.take('T118');
+    // A key that is pressed twice is no answer.
+    await desk.checkout.submitPosCheckout();
     await desk.checkout.submitPosCheckout();
     expect([message(desk), desk.calls('submit')]).toEqual([
       '款号 T118 纯棉圆领T恤 的包装换算已变更，已改为按件计数，请核对后再提交',
       [],
     ]);
+    await sleep(600);
     await desk.checkout.submitPosCheckout();
     expect(desk.calls('submit')).toMatchObject([
       [{ items: [{ quantity: 5, unitPrice: 28, sellByPack: false }], cash: 140 }],
@@ -277,7 +281,10 @@ describe('a sale', () => {
 });
 
 it('a new bill is paid as the cashier chose last for a plain one, never with stored value', async () => {
-  const desk = openDesk({ confirmPreorderSale: async () => ({ billNo: 'SO-7' }) });
+  const desk = openDesk({
+    confirmPreorderSale: async () => ({ billNo: 'SO-7' }),
+    savePreorder: async () => PREORDER,
+  });
   const { checkout, exchange } = desk;
   const sell = async (begin: () => Promise<unknown>, paymentMethod?: 'cash' | 'balance' | 'alipay') => {
     await begin();
@@ -288,13 +295,21 @@ it('a new bill is paid as the cashier chose last for a plain one, never with sto
   const plain = () => desk.take('W66');
   const copy = () => desk.copies.handleCopyOrReopenSale('SO-1', false, async () => true);
   const pickUp = () => desk.preorders.handlePickPreorder(PREORDER.requestId);
+  /** Which keeps fewer methods than a sale. */
+  const putAside = async () => {
+    await plain();
+    checkout.change({ paymentMethod: 'wechat' });
+    await desk.preorders.saveCloudPreorder();
+    return checkout.store.get().paymentMethod;
+  };
   expect([
     await sell(plain, 'cash'),
+    await putAside(),
     await sell(plain, 'balance'),
     await sell(pickUp),
     await sell(copy, 'alipay'),
     exchange.settle().paymentMethod,
-  ]).toEqual(['cash', 'cash', 'cash', 'cash', 'cash']);
+  ]).toEqual(['cash', 'cash', 'cash', 'cash', 'cash', 'cash']);
 });
 
 it('a ticket that hangs in the printer does not hold up the next sale', async () => {

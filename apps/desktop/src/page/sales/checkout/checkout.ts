@@ -176,10 +176,6 @@ export class Checkout implements ResumableForm<CheckoutDraft>, LivingForm<SaleRe
   change(payment: Partial<PaymentDraft>): void {
     if (this.store.get().isSubmitting) return;
     this.store.set(payment);
-    const { paymentMethod } = payment;
-    if (paymentMethod && paymentMethod !== STORED_VALUE_METHOD && this.isPlain) {
-      this.desk.usualMethod = paymentMethod;
-    }
   }
 
   /** The state to go back to when a scan was typed into one of the fields. */
@@ -243,6 +239,9 @@ export class Checkout implements ResumableForm<CheckoutDraft>, LivingForm<SaleRe
   }
 
   async send({ input, preorderId }: SaleContent): Promise<SaleReceipt> {
+    const { paymentMethod } = this.store.get();
+    // What was only put aside has been paid by nothing yet.
+    if (this.isPlain && paymentMethod !== STORED_VALUE_METHOD) this.desk.usualMethod = paymentMethod;
     this.store.set({ hasGoneOn: false });
     if (!preorderId) return await account.submit(input);
     const { billNo } = await account.confirmPreorderSale(input, preorderId);

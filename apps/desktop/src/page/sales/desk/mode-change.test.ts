@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it } from 'vitest';
 import { fromAdminProduct } from '../../bills/index.ts';
 import { findProduct } from '../../bills/testing/goods.ts';
@@ -14,7 +15,7 @@ it('a bill that the owner’s retail mode has changed is paid once its cashier w
   await exchange.handleAddExchangeProduct(fromAdminProduct(findProduct('W66')), 'return');
   await settled();
   checkout.change({ paid: 10, paymentMethod: 'cash' });
-  exchange.change({ paid: 10 });
+  exchange.change({ paid: 10, paymentMethod: 'cash' });
   desk.desk.till.set({ confirmedRetailMode: true });
 
   const asked = [];
@@ -25,6 +26,7 @@ it('a bill that the owner’s retail mode has changed is paid once its cashier w
     const { news } = form.modeChange;
     await submit();
     asked.push([news, desk.desk.store.get().error === news, desk.calls(operation).length]);
+    await sleep(600);
     await submit();
     expect([form.modeChange.news, desk.calls(operation).length]).toEqual([undefined, 1]);
   }

@@ -234,6 +234,14 @@ it('what another till was paid shows here too, but a quote stays until it is ans
   expect([desk.calls('returnSale').length, history.original]).toEqual([1, paid]);
 });
 
+it('the key that was to collect takes no goods back once another till has collected', async () => {
+  const { settlementTarget: _, ...paid } = ORIGINAL;
+  const desk = openSale({ lookup: async () => paid, previewReturn: answer });
+  await desk.history.refresh();
+  await desk.history.submit();
+  expect([desk.calls('previewReturn'), message(desk)]).toEqual([[], '请填写退回数量']);
+});
+
 it('nothing is left to collect of a sale that gives way to its copy', () => {
   const desk = openSale({});
   expect(desk.history.work).toBe('collect');

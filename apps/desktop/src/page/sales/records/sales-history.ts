@@ -94,12 +94,16 @@ export class SalesHistory {
     return work === 'collect' && !original?.settlementTarget ? 'return' : work;
   }
 
-  /** How much is collected or comes back: all that is open, unless the sale has been handled since it was taken in hand. */
+  /**
+   * How much is collected or comes back: all that is open, unless the sale has been handled since it was taken in hand.
+   * Where somebody else has collected it meanwhile, the same key must not take the goods back.
+   */
   get figure(): number | null {
-    const { original, amount, pieces, isHandled } = this.store.get();
+    const { original, amount, pieces, work, isHandled } = this.store.get();
     const isCollecting = this.work === 'collect';
     const whole = isCollecting ? original?.settlementTarget?.expectedUnpaid : original?.returnQuantity;
-    return (isCollecting ? amount : pieces) ?? (isHandled ? null : (whole ?? 0));
+    const isMeant = !isHandled && work === this.work;
+    return (isCollecting ? amount : pieces) ?? (isMeant ? (whole ?? 0) : null);
   }
 
   change(
@@ -202,7 +206,10 @@ export class SalesHistory {
     const { awaiting } = this.store.get();
     if (!original || desk.isBusy || this.isAsking) return;
     if (this.figure === null) {
-      return desk.refuse(work === 'collect' ? '请填写本次收款金额' : '请填写退回数量', this.store);
+      // The key was pressed once too often: what is to be paid out for the last return still has to be read.
+      const { status } = desk.store.get();
+      desk.refuse(work === 'collect' ? '请填写本次收款金额' : '请填写退回数量', this.store);
+      return desk.setStatus(status);
     }
     if (work === 'collect') await this.collect(original, confirm);
     else if (awaiting === original.billNo) await this.confirm(original);

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { formatCommandAttemptConflictMessage } from '@marwinto/shared/documents';
 import { describe, expect, it, vi } from 'vitest';
 import { fromAdminProduct, setCartLinePrice } from '../../bills/index.ts';
@@ -68,6 +69,7 @@ describe('an exchange', () => {
       expect.stringContaining('包装换算已变更，已改为按件计数'),
       [],
     ]);
+    await sleep(600);
     await desk.exchange.submitDualExchange();
     expect(desk.calls('createSalesExchange')[0]?.[0]).toMatchObject({ exchangeItems: [{ quantity: 5 }] });
   });
