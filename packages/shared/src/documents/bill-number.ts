@@ -4,6 +4,8 @@ export const BILL_NO_MAX_LENGTH = 50;
 
 // Without i, l, o and u, which are misread in print.
 const SUFFIX_ALPHABET = '0123456789abcdefghjkmnpqrstvwxyz';
+/** What lists show of a number: without its type and its day. */
+const SHORT_BILL_NO = /^\d{6}-\S+$/;
 const DOCUMENT_BILL_NO = /^[A-Z]+-(\d{4})(\d{2})(\d{2})-\d{6}-[0-9a-z]{3}$/;
 
 const LINKED_FINANCE_REMARK_PREFIXES = ['关联收款: ', '关联付款: '] as const;
@@ -46,6 +48,11 @@ export class BillNumberGenerator {
 
 export function generateBillNo(prefix?: string): string {
   return BillNumberGenerator.generate(prefix);
+}
+
+/** The whole number of a sale of that day; undefined where the text is no end of one. */
+export function completeSaleBillNo(shortNo: string, day: string): string | undefined {
+  return SHORT_BILL_NO.test(shortNo) ? `SO-${day.replaceAll('-', '')}-${shortNo}` : undefined;
 }
 
 export function buildReceiptBillNo(sourceBillNo: string, action: BillNoAction = 'create'): string {

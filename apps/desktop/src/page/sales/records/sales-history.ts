@@ -1,4 +1,5 @@
 import type { OriginalSale, ReturnQuote, SalesBrowsePage, SalesBrowseRow } from '@marwinto/shared/bridge';
+import { completeSaleBillNo } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
@@ -48,8 +49,6 @@ const NO_WORK = {
   awaiting: '',
 } as const;
 const WHOLE_BILL_NO = /^[a-z]+-\d{8}-\S/i;
-/** As the list shows it, below the day. */
-const SHORT_BILL_NO = /^\d{6}-\S+$/;
 
 /** The recorded sales, and the work after one of them. */
 export class SalesHistory {
@@ -130,13 +129,11 @@ export class SalesHistory {
     const { items, hasMore } = this.list.store.get();
     const [only, another] = items;
     if (keyword && only && !another && !hasMore) await this.lookup(only.billNo);
+    if (only) return;
     // A colleague's sales may not be listed, but a customer brings the ticket.
-    else if (!only && SHORT_BILL_NO.test(keyword)) await this.lookup(this.billNoOfDay(keyword));
-  }
-
-  private billNoOfDay(shortNo: string): string {
     const day = this.list.store.get().query.day || this.desk.till.get().today;
-    return `SO-${day.replaceAll('-', '')}-${shortNo}`;
+    const billNo = completeSaleBillNo(keyword, day);
+    if (billNo) await this.lookup(billNo);
   }
 
   /** A day close counts the user's own sales, whoever they went to. */
