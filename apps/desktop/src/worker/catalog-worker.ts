@@ -58,6 +58,8 @@ class CatalogWorker {
   private session: CatalogSession | null = null;
   private sessionTenantId: string | null = null;
   private queue: Promise<void> = Promise.resolve();
+  /** Runs that were let pass. */
+  private beside: Promise<unknown> = Promise.resolve();
 
   constructor(openSession: OpenSession, port: ParentPort) {
     this.openSession = openSession;
@@ -86,7 +88,7 @@ class CatalogWorker {
   }
 
   private takeRun(message: RunMessage): void {
-    if (this.isGivingWay) void this.handleRun(message);
+    if (this.isGivingWay) this.beside = Promise.all([this.beside, this.handleRun(message)]);
     else this.enqueue(() => this.handleRun(message));
   }
 
@@ -116,6 +118,8 @@ class CatalogWorker {
         return await work;
       } finally {
         await this.requests.send({ kind: 'goOn' });
+        // The shell doesn't wait for one that began in a worker before this one.
+        await this.beside;
         this.isGivingWay = false;
       }
     };

@@ -247,6 +247,24 @@ describe('a synchronisation that gives way', () => {
     expect(await Promise.all([synced, late])).toEqual(['view', 'late']);
   });
 
+  it('doesn’t wait for a run that has begun anew with it since their worker died', async () => {
+    const answers = [read('recoverRetailPending'), read('quote')];
+    const { worker, message } = await next('run');
+    worker.post({ kind: 'giveWay', runId: message.runId, mayPass: 'everybody' });
+    await next('run', 2);
+    worker.exit();
+
+    const again = [await next('run', 3), await next('run', 4)];
+    const recovery = again.find((run) => JSON.stringify(run.message).includes('recoverRetailPending'));
+    const { runId } = recovery?.message ?? {};
+    recovery?.worker.post({ kind: 'giveWay', runId, mayPass: 'everybody' });
+    recovery?.worker.post({ kind: 'goOn', rpcId: 1, runId });
+    // The worker may have the other one begin after this.
+    await vi.waitFor(() => expect(workers[1]?.received).toContainEqual({ rpcId: 1, page: undefined }));
+    for (const { complete } of again) complete({ answer: 'done' });
+    expect(await Promise.all(answers)).toEqual(['done', 'done']);
+  });
+
   it('lets only the counter pass while it pushes, in the order of asking, and nobody of another shop', async () => {
     const synced = read('sync');
     const { worker, message, complete } = await next('run');

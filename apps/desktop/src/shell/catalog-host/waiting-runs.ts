@@ -24,6 +24,10 @@ export class Turn<Run> {
 export class WaitingRuns<Run> {
   private turns: readonly Turn<Run>[] = [];
   private mayPass: ((run: Run) => boolean) | null = null;
+  /** Opened last. */
+  private road = 0;
+  /** Where the run that passes now has set out. */
+  private passingOn = 0;
   private isPassing = false;
   private passing: Promise<void> = Promise.resolve();
 
@@ -40,13 +44,17 @@ export class WaitingRuns<Run> {
 
   /** From now on until `closeRoad`. The first that may not pass keeps back all behind it. */
   openRoad(mayPass: (run: Run) => boolean): void {
+    this.road += 1;
     this.mayPass = mayPass;
     this.letPass();
   }
 
-  /** Settles when everybody is through who may pass. */
+  /**
+   * Settles when everybody is through who passes on it. A run that has lost its worker on an earlier road may be waiting
+   * for the one that closes this road now, or be it itself.
+   */
   async closeRoad(): Promise<void> {
-    while (this.isPassing) await this.passing;
+    while (this.isPassing && this.passingOn === this.road) await this.passing;
     this.mayPass = null;
   }
 
@@ -57,6 +65,7 @@ export class WaitingRuns<Run> {
   private async passOneByOne(): Promise<void> {
     this.isPassing = true;
     for (let [next] = this.waiting; next && this.mayPass?.(next.run); [next] = this.waiting) {
+      this.passingOn = this.road;
       await next.take();
     }
     // In the step of the last look: whoever comes later begins anew.
