@@ -117,10 +117,10 @@ function placeholderOf({ phase, messages }: AnalyticsChatState): string | undefi
 function Talk({ chat }: { readonly chat: AnalyticsChat }) {
   const state = useStore(chat.store, (all) => all.chat);
   const { stream } = state;
-  const messages = state.messages.filter((_, index) => !isBackInField(state, index));
+  const messages = state.messages.filter((_, index) => !isUnanswered(state, index));
   const list = useRef<HTMLOListElement>(null);
   const isAtEnd = useRef(true);
-  const active = chat.isBusy ? undefined : selectActiveBlockingCard(state);
+  const active = chat.isBusy ? undefined : selectActiveBlockingCard(beforeFailures(state));
 
   // What is said last stays in sight.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only what was added moves the list.
@@ -179,11 +179,23 @@ function Talk({ chat }: { readonly chat: AnalyticsChat }) {
   );
 }
 
-/** A question that got no answer stands in the field again, and would stand here once for each try. */
-function isBackInField({ messages, stream }: AnalyticsChatState, index: number): boolean {
+/** What got no answer can be asked or chosen again, and would stand here once for each try. */
+function isUnanswered({ messages, stream }: AnalyticsChatState, index: number): boolean {
   const isAnswered = messages[index + 1]?.role === 'assistant';
   const isAsked = stream !== null && index === messages.length - 1;
-  return messages[index]?.requestTurn?.type === 'user_text_turn' && !isAnswered && !isAsked;
+  return messages[index]?.role === 'user' && !isAnswered && !isAsked;
+}
+
+/** The conversation up to its last answer: a card whose reply failed waits for one again. */
+function beforeFailures(state: AnalyticsChatState): AnalyticsChatState {
+  const end = state.messages.findLastIndex(({ role }) => role === 'assistant') + 1;
+  const failed = state.messages.slice(end).map(({ requestTurn }) => requestTurn);
+  const replied = failed.flatMap((turn) => (turn?.type === 'card_reply_turn' ? turn.cardId : []));
+  return {
+    ...state,
+    messages: state.messages.slice(0, end),
+    dismissedBlockingCardIds: state.dismissedBlockingCardIds.filter((id) => !replied.includes(id)),
+  };
 }
 
 interface MessageProps {
@@ -221,7 +233,7 @@ function Card({
   const options = optionsOf(card);
   if (!options) return <CardValues value={card.payload} />;
   return (
-    <Toolbar>
+    <Toolbar wrap>
       {options.map((option) => (
         <Button key={option.id} size="sm" disabled={!isActive} onClick={() => void chat.choose(card, option)}>
           {option.label}

@@ -86,6 +86,49 @@ it.each<[string, readonly AiStreamEvent[] | Error, string]>([
   expect(await screens.calls('appendAnalyticsMessage')).toHaveLength(1);
 });
 
+it('shows each cell under its heading, and the months beside each other', async () => {
+  const page = await screens.show('各种卡片');
+  const table = (name: string) =>
+    page
+      .getByRole('listitem')
+      .locator('section', { has: page.getByRole('heading', { name }) })
+      .evaluate((card) =>
+        Array.from(card.querySelectorAll('tr'), ({ cells }) => Array.from(cells, (cell) => cell.textContent)),
+      );
+  const [headings, ...rows] = await table('欠款客户');
+  expect(headings?.slice(0, 3)).toEqual(['客户', '欠款', '1月拿货']);
+  expect(rows.map((row) => [row.length, ...row.slice(0, 3), row.at(-1)])).toEqual([
+    [12, '郑州梨花潮牌店', '¥16,151.00', '96', '128'],
+    [12, '杭州小鹿', '', '12', ''],
+  ]);
+  expect(await table('和上个月比')).toEqual([
+    ['', '上月', '本月', '变化'],
+    ['净销售额', '1,020,000', '1,244,390', '+22.0%'],
+    ['退货件数', '31', '28', '-9.7%'],
+  ]);
+  const words = await page.locator('body').innerText();
+  expect(words).toMatch(/建议\s+先补 M307 黑色/);
+  expect(words).toMatch(/应收\s+¥16,151.00/);
+  expect(words).not.toMatch(/mode|confirm|customer_id/);
+});
+
+it('lets a choice whose answer failed be pressed again', async () => {
+  const answers = [
+    () => Promise.reject(new Error('请求超时，请稍后重试')),
+    async () => [{ type: 'text_delta', delta: '三位' }, { type: 'done' }] as const,
+  ];
+  const page = await screens.show('选项很多', {
+    askAnalytics: async () => (await answers.shift()?.()) ?? [],
+  });
+  const last = page.getByRole('button', { name: '过去 24 个月' });
+  await last.click();
+  await page.getByRole('alert').getByText('请求超时，请稍后重试').waitFor();
+  await last.click();
+  await page.getByText('三位').waitFor();
+  expect(await page.getByRole('listitem').getByText('过去 24 个月').count()).toBe(2);
+  expect(await last.isDisabled()).toBe(true);
+});
+
 it('goes on after long answers and long conversations, and reads again what could not be read', async () => {
   const entry = { role: 'assistant', content: '长'.repeat(30_000) } as const;
   let read = (): Promise<typeof HISTORY> => Promise.reject(new Error('请先完成首次同步'));

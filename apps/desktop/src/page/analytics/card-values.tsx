@@ -1,14 +1,23 @@
+import { Sheet } from '../controls/index.ts';
 import styles from './values.module.css';
+
+type Fields = Readonly<Record<string, unknown>>;
 
 /** Parts of the cards that the server knows. What they hold speaks for itself. */
 const UNNAMED = new Set([
-  ...['summary', 'footnote', 'metrics', 'groups', 'series', 'items', 'details', 'recommendations', 'caveats'],
-  ...['label', 'value', 'baselineLabel', 'currentLabel', 'baseline', 'current', 'deltaPercent'],
-  ...['title', 'subtitle', 'metric', 'trailing'],
-  ...['billNo', 'billDate', 'partnerName', 'amountLabel', 'amount'],
+  ...['summary', 'footnote', 'metrics', 'groups', 'series', 'items', 'details'],
+  ...['label', 'value', 'title', 'subtitle', 'metric', 'trailing'],
+  ...['billNo', 'billDate', 'partnerName'],
+]);
+const NAMES = new Map([
+  ['recommendations', '建议'],
+  ['caveats', '注意'],
 ]);
 /** These tell only a program something. */
-const HIDDEN = new Set(['id', 'kind', 'variant', 'tone', 'color', 'severity', 'evidenceArtifactIds']);
+const HIDDEN = new Set([
+  ...['id', 'kind', 'mode', 'variant', 'tone', 'color', 'severity', 'evidenceArtifactIds'],
+  ...['itemId', 'status', 'amountLabel'],
+]);
 
 /** The values of a card, whatever their shape is. */
 export function CardValues({ value }: { readonly value: unknown }) {
@@ -33,24 +42,98 @@ function Value({ value }: { readonly value: unknown }) {
       </ul>
     );
   }
-  if (typeof value !== 'object') return String(value);
+  if (!isFields(value)) return String(value);
+  const { columns, rows, footnote, baselineLabel, currentLabel, metrics, ...others } = value;
+  if (isList(columns) && isList(rows)) {
+    return (
+      <>
+        <Values fields={others} />
+        <Rows columns={columns} rows={rows} />
+        <Values fields={{ footnote }} />
+      </>
+    );
+  }
+  if (baselineLabel && currentLabel && isList(metrics)) {
+    const compared = [
+      { key: 'label', label: '' },
+      { key: 'baseline', label: baselineLabel },
+      { key: 'current', label: currentLabel },
+      { key: 'deltaPercent', label: '变化' },
+    ];
+    return <Rows columns={compared} rows={metrics} />;
+  }
+  return <Values fields={value} />;
+}
+
+function Values({ fields }: { readonly fields: Fields }) {
+  const { amountLabel } = fields;
   return (
     <dl>
-      {Object.entries(value).map(([key, entry]) => (
-        <Entry key={key} name={key} value={entry} />
-      ))}
+      {Object.entries(fields).map(([key, entry]) => {
+        const name = key === 'amount' && amountLabel ? String(amountLabel) : (NAMES.get(key) ?? key);
+        const own = HIDDEN.has(key) ? 'hidden' : UNNAMED.has(key) ? 'unnamed' : undefined;
+        return <Entry key={key} field={key} name={name} own={own} value={entry} />;
+      })}
     </dl>
   );
 }
 
-function Entry({ name, value }: { readonly name: string; readonly value: unknown }) {
-  const own = HIDDEN.has(name) ? 'hidden' : UNNAMED.has(name) ? 'unnamed' : undefined;
+interface EntryProps {
+  readonly field: string;
+  readonly name: string;
+  readonly own: 'hidden' | 'unnamed' | undefined;
+  readonly value: unknown;
+}
+
+function Entry({ field, name, own, value }: EntryProps) {
   return (
     <>
       <dt data-own={own}>{name}</dt>
-      <dd data-own={own} data-key={name}>
+      <dd data-own={own} data-key={field}>
         <Value value={value} />
       </dd>
     </>
   );
+}
+
+interface RowsProps {
+  readonly columns: readonly Fields[];
+  readonly rows: readonly Fields[];
+}
+
+/** Each cell stands under the column that has its key, in whatever order a row names them. */
+function Rows({ columns, rows }: RowsProps) {
+  return (
+    <div className={styles.rows}>
+      <Sheet>
+        <thead>
+          <tr>
+            {columns.map(({ key, label }) => (
+              <th key={String(key)} scope="col">
+                {String(label)}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((row, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes.
+            <tr key={index}>
+              {columns.map(({ key }) => (
+                <td key={String(key)}>{String(row[String(key)] ?? '')}</td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </Sheet>
+    </div>
+  );
+}
+
+function isFields(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+function isList(value: unknown): value is readonly Fields[] {
+  return Array.isArray(value) && value.every(isFields);
 }

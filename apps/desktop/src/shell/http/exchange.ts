@@ -2,6 +2,7 @@ import type { AppPlatform } from '@marwinto/shared/server-api';
 
 const DEFAULT_TIMEOUT_MS = 20_000;
 const RECOGNITION_PATH = '/api/v2/commands/ocr.';
+const CHAT_PATH = '/api/v2/streams/ai.chat';
 
 export interface SenderIdentity {
   readonly serverAddress: string;
@@ -35,12 +36,19 @@ export function isRecognition(url: string): boolean {
   return url.startsWith(RECOGNITION_PATH);
 }
 
-/** Sends one request and hands its response to `read`. The time limit holds to the end of the body. */
+export function isChat(url: string): boolean {
+  return url === CHAT_PATH;
+}
+
+/**
+ * Sends one request and hands its response to `read`. The time limit holds to the end of the body, unless `read`
+ * begins it anew because more has come.
+ */
 export async function exchange<Answer>(
   { identity, publishConnectivity }: ExchangeOptions,
   request: OutgoingRequest,
   credentials: Credentials,
-  read: (response: Response) => Promise<Answer>,
+  read: (response: Response, renewLimit: () => void) => Promise<Answer>,
 ): Promise<Answer> {
   const { method, data, signal, timeoutMs } = request;
   const target = resolveTarget(identity.serverAddress, request);
@@ -55,13 +63,13 @@ export async function exchange<Answer>(
       redirect: 'error',
       signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
     }).catch((error: unknown) => {
-      // A picture may take longer to recognise than we wait: that says nothing about the line.
-      const isSlowRecognition = limit.signal.aborted && isRecognition(request.url);
-      if (!signal?.aborted && !isSlowRecognition) publishConnectivity(false);
+      // A picture or a question may take longer than we wait: that says nothing about the line.
+      const isThinking = limit.signal.aborted && (isRecognition(request.url) || isChat(request.url));
+      if (!signal?.aborted && !isThinking) publishConnectivity(false);
       throw error;
     });
     publishConnectivity(true);
-    return await read(response).catch((error: unknown) => {
+    return await read(response, () => timer.refresh()).catch((error: unknown) => {
       throw isCutOff(error) ? new TypeError('fetch failed', { cause: error }) : error;
     });
   } finally {

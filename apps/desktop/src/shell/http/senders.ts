@@ -10,12 +10,14 @@ import {
   type Credentials,
   type ExchangeOptions,
   exchange,
+  isChat,
   isRecognition,
   type OutgoingRequest,
 } from './exchange.ts';
 
-const CHAT_URL = '/api/v2/streams/ai.chat';
 const LONG_TIMEOUT_MS = 90_000;
+/** Ends an answer that the server never finished. */
+const BROKEN_OFF = '\n（响应中断，以上未答完）';
 
 const OWN_MESSAGES: Readonly<Record<number, string>> = {
   401: '会话已失效或验证码无效',
@@ -54,13 +56,11 @@ export function createHttpSenders(options: HttpSendersOptions): HttpSenders {
   return {
     request: async (request, token, shopId) => {
       const credentials: Credentials = { token, shopId };
-      const isChat = request.url === CHAT_URL;
-      const timeoutMs = isChat || isRecognition(request.url) ? LONG_TIMEOUT_MS : undefined;
+      if (isChat(request.url)) return await askChat(options, request, credentials);
+      const timeoutMs = isRecognition(request.url) ? LONG_TIMEOUT_MS : undefined;
       return await exchange(options, { ...request, timeoutMs }, credentials, async (response) => {
         if (!response.ok) throw await refusal(response, options.onForceUpgrade);
-        return isChat
-          ? await readChat(response, request.data, options.onAnalyticsEvent)
-          : JSON.parse(await readText(response));
+        return JSON.parse(await readText(response));
       });
     },
 
@@ -99,25 +99,51 @@ function parseJson(text: string): unknown {
   }
 }
 
-/** Tells each event as soon as it arrives, and all of them at the end. */
-async function readChat(
-  response: Response,
-  data: unknown,
-  onEvent: HttpSendersOptions['onAnalyticsEvent'],
+/** Tells each event as soon as it arrives, and all of them at the end. Only silence has a limit. */
+async function askChat(
+  options: HttpSendersOptions,
+  request: JsonRequest,
+  credentials: Credentials,
 ): Promise<readonly AiStreamEvent[]> {
+  const { data } = request;
   const conversationId = isObject(data) && 'conversationId' in data ? data.conversationId : undefined;
-  const parser = new AiActionStreamParser();
-  const decoder = new TextDecoder();
   const events: AiStreamEvent[] = [];
-  for await (const bytes of response.body ?? []) {
-    for (const event of parser.pushChunk(decoder.decode(bytes, { stream: true })).events) {
-      onEvent({ conversationId, event });
-      events.push(event);
-    }
+  const tell = (event: AiStreamEvent): void => {
+    options.onAnalyticsEvent({ conversationId, event });
+    events.push(event);
+  };
+  try {
+    await exchange(
+      options,
+      { ...request, timeoutMs: LONG_TIMEOUT_MS },
+      credentials,
+      async (response, renewLimit) => {
+        if (!response.ok) throw await refusal(response, options.onForceUpgrade);
+        const parser = new AiActionStreamParser();
+        const decoder = new TextDecoder();
+        for await (const bytes of response.body ?? []) {
+          renewLimit();
+          for (const event of parser.pushChunk(decoder.decode(bytes, { stream: true })).events) tell(event);
+        }
+        events.push(...parser.pushChunk(decoder.decode()).events, ...parser.flush().events);
+      },
+    );
+  } catch (error) {
+    if (!isTimeout(error)) throw error;
+    if (events.length === 0) throw new Error(error.message, { cause: error });
+    if (!isFinished(events)) tell({ type: 'text_delta', delta: BROKEN_OFF });
+    return events;
   }
-  events.push(...parser.pushChunk(decoder.decode()).events, ...parser.flush().events);
-  if (!events.some(({ type }) => type === 'done' || type === 'error')) throw new Error('经营问答响应中断');
+  if (!isFinished(events)) throw new Error('经营问答响应中断');
   return events;
+}
+
+function isFinished(events: readonly AiStreamEvent[]): boolean {
+  return events.some(({ type }) => type === 'done' || type === 'error');
+}
+
+function isTimeout(error: unknown): error is Error {
+  return error instanceof Error && error.name === 'TimeoutError';
 }
 
 function isObject(value: unknown): value is object {

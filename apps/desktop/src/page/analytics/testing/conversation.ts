@@ -34,6 +34,48 @@ const PROFIT = card('metrics', '本月毛利', {
   毛利率: '40.3%',
 });
 
+/** As the server writes them: keys in any order, one missing, one too many. */
+export const MANY_CARDS: readonly AnalyticsCard[] = [
+  card('list', '欠款客户', {
+    variant: 'rows',
+    columns: [
+      { key: 'name', label: '客户' },
+      { key: 'owed', label: '欠款' },
+      ...Array.from({ length: 10 }, (_, month) => ({ key: `m${month}`, label: `${month + 1}月拿货` })),
+    ],
+    rows: [
+      { owed: '¥16,151.00', name: '郑州梨花潮牌店', m9: 128, customer_id: 'c0000000', m0: 96 },
+      { m0: 12, m1: null, name: '杭州小鹿' },
+    ],
+  }),
+  card('metrics', '和上个月比', {
+    groups: [
+      {
+        baselineLabel: '上月',
+        currentLabel: '本月',
+        metrics: [
+          { label: '净销售额', baseline: '1,020,000', current: '1,244,390', deltaPercent: '+22.0%' },
+          { label: '退货件数', baseline: 31, current: 28, deltaPercent: '-9.7%' },
+        ],
+      },
+    ],
+  }),
+  card('insight', '要不要补货', {
+    summary: '卫衣三天后断货。',
+    recommendations: ['先补 M307 黑色', '大衣等下周的价格'],
+    caveats: ['没有算在途的货'],
+  }),
+  card('list', '最近一单', {
+    variant: 'document',
+    billNo: 'XS20261221-140327',
+    partnerName: '郑州梨花潮牌店',
+    amountLabel: '应收',
+    amount: '¥16,151.00',
+    details: ['M307 加绒连帽卫衣 × 40'],
+  }),
+  card('decision', '确认时间范围', { mode: 'confirm', summary: '按最近 30 天计算' }),
+];
+
 export const PERIOD = card('decision', '选一个时间', {
   mode: 'select',
   items: [15, 30, 60].map((days) => ({ id: String(days), label: `超过 ${days} 天` })),
