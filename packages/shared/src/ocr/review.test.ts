@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { matchOcrSku, reviewOcrAmounts } from './review.ts';
+import { matchOcrSku, proposeOcrSkus, reviewOcrAmounts } from './review.ts';
 import { RECORDED_GOODS, RECORDED_SALES_ORDERS } from './testing/index.ts';
 
 it.each(RECORDED_SALES_ORDERS)('reads an order with $name', ({ answer, lines }) => {
@@ -40,6 +40,7 @@ it.each([
   ['藏青色', 'l', '藏青L'],
   ['不分色', 'M', ''],
   [' ', '2XL', '红2XL'],
+  ['红', 'xxl', '红2XL'],
   ['红', null, ''],
   ['绿', 'L', ''],
 ])('%s %s is SKU %j', (color, size, sku) => {
@@ -50,4 +51,22 @@ it.each([
   expect(matchOcrSku({ specMode: 'multi', skus }, color, size)).toBe(sku);
   expect(matchOcrSku({ specMode: 'single', skus: skus.slice(0, 1) }, color, size)).toBe('藏青M');
   expect(matchOcrSku(undefined, color, size)).toBe('');
+});
+
+it.each([
+  ['红', 'L', ['大红L']],
+  ['红色', 'XL', ['大红XL']],
+  ['蓝', 'L', ['宝蓝L', '湖蓝L']],
+  ['绿', 'L', []],
+  ['黑', 'F', ['黑白拼均码']],
+  // Who keeps both has his reasons.
+  ['大红', 'XXL', ['大红XXL']],
+])('%s %s may be %j', (color, size, proposed) => {
+  const skus = ['大红/L', '大红/XL', '大红/XXL', '大红/2XL', '宝蓝/L', '湖蓝/L', '黑白拼/均码'].map(
+    (name) => {
+      const [colorName = '', sizeName = ''] = name.split('/');
+      return { businessId: colorName + sizeName, colorName, sizeName };
+    },
+  );
+  expect(proposeOcrSkus({ specMode: 'multi', skus }, color, size)).toEqual(proposed);
 });

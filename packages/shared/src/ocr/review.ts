@@ -1,4 +1,5 @@
-import { isSameColorName } from '../naming/colour-name.ts';
+import { isSameColorName, stripColorSuffix } from '../naming/colour-name.ts';
+import { isSameSize } from '../sku/size-order.ts';
 import type { SpecMode } from '../sku/sku-state.ts';
 import { isSkipSkuAttributeName } from '../sku/spec-axis-labels.ts';
 import { resolveSalesOcrAmounts, type WrittenSalesLine } from './sales-ids.ts';
@@ -55,25 +56,55 @@ export function reviewOcrAmounts(
   return { quantity: writeAmount(quantity), price: writeAmount(price) };
 }
 
+interface OcrSkuProduct {
+  readonly specMode: SpecMode;
+  readonly skus: readonly OcrSku[];
+}
+
 /** The SKU that a colour and a size mean; empty when none fits them, or several. */
 export function matchOcrSku(
-  product: { readonly specMode: SpecMode; readonly skus: readonly OcrSku[] } | undefined,
+  product: OcrSkuProduct | undefined,
   color: string | null | undefined,
   size: string | null | undefined,
 ): string {
-  if (!product) return '';
-  const wantedColor = nameOrBlank(color);
-  const wantedSize = nameOrBlank(size).toLowerCase();
   const fitting =
-    product.specMode === 'single'
-      ? product.skus
-      : product.skus.filter(
-          ({ colorName, sizeName }) =>
-            (wantedColor === '' || isSameColorName(wantedColor, colorName)) &&
-            (wantedSize === '' || wantedSize === sizeName.trim().toLowerCase()),
-        );
+    product?.specMode === 'single' ? product.skus : skusOf(product, color, size, isSameColorName);
   const [sku, ...others] = fitting;
   return sku && others.length === 0 ? sku.businessId : '';
+}
+
+/** Those that may be meant where no colour has quite the name on the paper: 红 for 大红. */
+export function proposeOcrSkus(
+  product: OcrSkuProduct | undefined,
+  color: string | null | undefined,
+  size: string | null | undefined,
+): readonly string[] {
+  const isNear = (wanted: string, name: string): boolean => {
+    const [a, b] = [wanted, name].map(stripColorSuffix) as [string, string];
+    return a !== '' && b !== '' && (a.includes(b) || b.includes(a));
+  };
+  return skusOf(product, color, size, isNear).map(({ businessId }) => businessId);
+}
+
+function skusOf(
+  product: OcrSkuProduct | undefined,
+  color: string | null | undefined,
+  size: string | null | undefined,
+  isColor: (wanted: string, name: string) => boolean,
+): readonly OcrSku[] {
+  const [wantedColor, wantedSize] = [nameOrBlank(color), nameOrBlank(size)];
+  const fitting = (product?.skus ?? []).filter(
+    ({ colorName, sizeName }) =>
+      (wantedColor === '' || isColor(wantedColor, colorName)) &&
+      (wantedSize === '' || isSameSize(wantedSize, sizeName)),
+  );
+  // Who keeps both XXL and 2XL has his reasons.
+  const literal = fitting.filter(({ sizeName }) => isSameText(wantedSize, sizeName));
+  return literal.length > 0 ? literal : fitting;
+}
+
+function isSameText(a: string, b: string): boolean {
+  return a.trim().toLowerCase() === b.trim().toLowerCase();
 }
 
 function nameOrBlank(name: string | null | undefined): string {

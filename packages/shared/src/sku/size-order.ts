@@ -82,6 +82,15 @@ export function isSameLetterSize(aName: string, bName: string): boolean {
   return a.category === 'letter' && b.category === 'letter' && a.rank === b.rank;
 }
 
+/** Whether goods of the one size are goods of the other: XXL is 2XL, and F 均码. */
+export function isSameSize(aName: string, bName: string): boolean {
+  const [a, b] = [parseSizeToken(aName), parseSizeToken(bName)];
+  return (
+    a.category === b.category &&
+    (a.name === b.name || a.category === 'one-size' || isSameLetterSize(aName, bName))
+  );
+}
+
 /** An axis not named as a size axis is ordered by size only when most of its values read like sizes. */
 export function shouldUseApparelSizeOrdering(
   axisLabel: string | null | undefined,

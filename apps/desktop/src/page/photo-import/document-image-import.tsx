@@ -125,7 +125,7 @@ function ImportFoot({ photos, disabled, onLeave }: ImportFootProps) {
     );
   }
 
-  const { quantityText, amount } = sumImportRows(rows, indexGoods(products));
+  const { quantityText, amount, isComplete } = sumImportRows(rows, indexGoods(products));
 
   async function fill(): Promise<void> {
     if (await photos.apply(confirm)) onLeave();
@@ -136,7 +136,7 @@ function ImportFoot({ photos, disabled, onLeave }: ImportFootProps) {
       label="核对"
       total={
         <Total
-          label="合计"
+          label={isComplete ? '合计' : '合计（单价未齐）'}
           note={quantityText}
           figure={<Money amount={amount} />}
           action="核对并填入空白单据"

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { type CartLine, fromAdminProduct, validateCartLinesForSubmit } from '../bills/index.ts';
-import { findProduct } from '../bills/testing/goods.ts';
+import { mergeQuotesIntoCartLines, prepareCartLinesForCustomerSwitch } from '../bills/quotes/index.ts';
+import { findProduct, quoteOf } from '../bills/testing/goods.ts';
 import { fillLines } from './fill-lines.ts';
 import { type ImportScene, indexGoods, type OcrImportRow } from './import-row.ts';
 
@@ -46,12 +47,21 @@ it('makes one line of a style, priced as the paper says, in pieces', () => {
 
 it('leaves a price that a customer has not written to the counter', () => {
   const [line] = fill('sales', rowOf(1, 'M307-藏青M', 4, 80), rowOf(2, 'M307-藏青L', 2, null)) as [CartLine];
-  expect(line).toMatchObject({
-    quoteStatus: 'idle',
-    quoteLoaded: false,
-    priceEditedBySku: { 'M307-藏青M': true },
-  });
-  expect(line).not.toHaveProperty('pricedByDocument');
+  expect(line).toMatchObject({ quoteStatus: 'idle', quoteLoaded: false });
+  // Whoever the customer turns out to be: what he wrote holds, and the rest costs him his own price.
+  const product = findProduct('M307');
+  let lines: readonly CartLine[] = [line];
+  for (const [customerId, factor] of [
+    ['chen', 0.9],
+    ['wang', 0.8],
+  ] as const) {
+    lines = prepareCartLinesForCustomerSwitch(lines, customerId);
+    lines = mergeQuotesIntoCartLines(lines, [quoteOf(product, factor)], true, customerId);
+    const own = Math.round((product.retailPrice ?? 0) * factor * 100) / 100;
+    expect(lines[0]?.priceBySku).toMatchObject({ 'M307-藏青M': 80, 'M307-藏青L': own });
+  }
+  const [alone] = prepareCartLinesForCustomerSwitch(lines, null);
+  expect(alone?.priceBySku).toEqual({ 'M307-藏青M': 80 });
 });
 
 describe('keeps everything back for a row', () => {

@@ -27,23 +27,26 @@ export function fillLines(
     }
     // The paper's prices are those of a piece.
     const line =
-      lines.get(product.businessId) ??
-      ({ ...createCartLine({ ...product, isPackPrice: false }, scene, 0), ...WRITTEN } satisfies CartLine);
+      lines.get(product.businessId) ?? createCartLine({ ...product, isPackPrice: false }, scene, 0);
     if (line.qtyBySku[sku]) return { problem: TWICE, place };
     lines.set(product.businessId, withRow(line, sku, quantity, price));
   }
-  return { lines: [...lines.values()] };
+  return { lines: [...lines.values()].map(markWritten) };
 }
 
-/** Nobody has to be asked for the prices. */
-const WRITTEN = { pricedByDocument: true, quoteLoaded: true, quoteStatus: 'loaded' } as const;
+/** Only for prices that the paper leaves open somebody has to be asked. */
+function markWritten(line: CartLine): CartLine {
+  const { qtyBySku, priceEditedBySku = {} } = line;
+  const taken = Object.keys(qtyBySku).filter((sku) => qtyBySku[sku]);
+  const written = taken.filter((sku) => priceEditedBySku[sku]);
+  if (written.length === 0) return line;
+  const isComplete = written.length === taken.length;
+  return { ...line, pricedByDocument: true, ...(isComplete && { quoteLoaded: true, quoteStatus: 'loaded' }) };
+}
 
 function withRow(line: CartLine, sku: string, quantity: number, price: number | null): CartLine {
   const qtyBySku = { ...line.qtyBySku, [sku]: quantity };
-  if (price === null) {
-    const { pricedByDocument: _, ...asked } = line;
-    return { ...asked, qtyBySku, quoteLoaded: false, quoteStatus: 'idle' };
-  }
+  if (price === null) return { ...line, qtyBySku };
   return {
     ...line,
     qtyBySku,

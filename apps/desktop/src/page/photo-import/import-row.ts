@@ -20,9 +20,13 @@ export interface OcrImportRow {
   readonly productId?: string | undefined;
   /** The id of the chosen SKU, or empty. */
   readonly sku: string;
+  /** What may be meant where the paper's colour and size are none of the product's. A single one is chosen already. */
+  readonly proposals?: readonly string[] | undefined;
   /** In the base unit of the goods, as the price is. */
   readonly quantity: number | null;
   readonly price: number | null;
+  /** What the user has entered in place of what was read. */
+  readonly typed?: Partial<Pick<OcrImportRow, 'quantity' | 'price'>> | undefined;
   /** The user has had it in hand. */
   readonly isChecked: boolean;
 }
@@ -39,16 +43,28 @@ export function isReturnPending({ source, acknowledged }: OcrImportRow): boolean
 
 /** Why somebody has to look at the row; empty when nothing speaks against it. */
 export function doubtOf(row: OcrImportRow, scene: ImportScene): string {
-  const { source, productId, sku, quantity, price, isChecked } = row;
+  const { source, sku, proposals, quantity, price, isChecked } = row;
   if (source.isReturned) return '';
   if (isReturnPending(row)) return source.suspectedReturnWarning ?? '';
-  if (!sku) return productId ? '颜色尺码对不上' : '没有匹配的商品';
+  if (!sku) return missingGoodsOf(row);
   if (quantity === null) return source.quantity === null ? '数量看不清' : '单位对不上';
   // The counter knows what its customers pay.
   if (price === null && scene === 'purchase') return '单价看不清';
   if (isChecked) return '';
+  if (proposals) return '颜色相近，请核对';
   if (source.quantity === null) return '数量看不清';
   return source.hasAmountMismatch ? '金额对不上' : '';
+}
+
+function missingGoodsOf({ productId, proposals = [], source }: OcrImportRow): string {
+  if (proposals.length > 1) return '有几个规格对得上，请选一个';
+  if (productId) return '颜色尺码对不上';
+  return source.candidateIds.length > 1 ? '有几款商品对得上，请选一款' : '没有匹配的商品';
+}
+
+/** Nobody needs the goods a second time on file. */
+export function isUnknownProduct({ productId, sku, source }: OcrImportRow): boolean {
+  return !sku && !productId && source.candidateIds.length === 0 && !source.isReturned;
 }
 
 /** The goods as the paper calls them. */
@@ -105,9 +121,10 @@ export function amountOf({ quantity, price }: OcrImportRow): number | null {
 export function sumImportRows(
   rows: readonly OcrImportRow[],
   goods: ReadonlyMap<string, MatchedGoods>,
-): { readonly quantityText: string; readonly amount: number } {
+): { readonly quantityText: string; readonly amount: number; readonly isComplete: boolean } {
   const matched = rows.filter(({ sku }) => goods.has(sku));
   return {
+    isComplete: matched.every(({ price }) => price !== null),
     quantityText: formatQuantityTotals(
       matched.map(({ sku, quantity }) => ({
         quantity: quantity ?? 0,

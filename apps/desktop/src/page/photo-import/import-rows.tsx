@@ -21,6 +21,7 @@ import {
   type ImportScene,
   indexGoods,
   isReturnPending,
+  isUnknownProduct,
   knownProductOf,
   type MatchedGoods,
   nameOf,
@@ -87,7 +88,11 @@ export function ImportRows({ photos, onCreateProduct }: ImportRowsProps) {
         onOpen={() => photos.open()}
         toneOf={(row) => toneOf(row, photos.scene)}
         detailsOf={(row) => (
-          <RowActions photos={photos} row={row} onCreateProduct={row.sku ? undefined : onCreateProduct} />
+          <RowActions
+            photos={photos}
+            row={row}
+            onCreateProduct={isUnknownProduct(row) ? onCreateProduct : undefined}
+          />
         )}
       >
         {(row) => <RowCells row={row} goods={goods.get(row.sku)} scene={photos.scene} />}
@@ -161,14 +166,21 @@ function quantityTextOf({ source, quantity }: OcrImportRow, goods: MatchedGoods 
     : '—';
 }
 
-/** Its colour and size, or how the paper counts what has neither. */
-function specTextOf({ source, quantity }: OcrImportRow, goods: MatchedGoods | undefined): string {
+/** Its colour and size, and how the paper counts and prices what is counted in another unit here. */
+function specTextOf(row: OcrImportRow, goods: MatchedGoods | undefined): string {
+  const { source, quantity, price } = row;
   if (!goods) return [source.color, source.size].filter(Boolean).join(' ');
   const { product, sku } = goods;
-  if (product.specMode === 'multi') return `${sku.colorName} ${sku.sizeName}`;
-  const written = writtenQuantityOf(source);
-  const isConverted = source.quantity !== null && source.quantity !== quantity && quantity !== null;
-  return isConverted ? `${written} = ${formatQuantityDisplay(quantity)} ${product.baseUnitName}` : '';
+  const isCounted = source.quantity !== null && quantity !== null && source.quantity !== quantity;
+  const isPriced = source.price !== null && price !== null && source.price !== price;
+  const unit = source.priceUnit ?? source.unit;
+  return [
+    product.specMode === 'multi' && `${sku.colorName} ${sku.sizeName}`,
+    isCounted && `${writtenQuantityOf(source)} = ${formatQuantityDisplay(quantity)} ${product.baseUnitName}`,
+    isPriced && `单上 ${formatCurrencyFixed(source.price)}${unit ? `/${unit}` : ''}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
 }
 
 function RowActions({ photos, row, onCreateProduct }: ImportRowsProps & { readonly row: OcrImportRow }) {
@@ -179,13 +191,13 @@ function RowActions({ photos, row, onCreateProduct }: ImportRowsProps & { readon
       {isSuspected && (
         <Check
           checked={acknowledged}
-          onChange={(isChecked) => photos.patch(place, { acknowledged: isChecked })}
+          onChange={(isChecked) => photos.acknowledge(place, isChecked)}
           onKeyDown={(event) => goOnWithEnter(event, photos)}
         >
           确认按进货处理
         </Check>
       )}
-      {onCreateProduct && !source.isReturned && (
+      {onCreateProduct && (
         <Button
           variant="ghost"
           size="xs"

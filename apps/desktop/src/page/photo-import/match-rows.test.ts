@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { fromAdminProduct } from '../bills/index.ts';
 import { GOODS } from '../purchases/testing/purchases.ts';
-import { doubtOf, knownProductOf } from './import-row.ts';
+import { doubtOf, isUnknownProduct, knownProductOf } from './import-row.ts';
 import { matchRows, readRows } from './match-rows.ts';
 import * as rules from './matching.ts';
 
@@ -33,6 +33,41 @@ it('one search matches all colours of a new style, and no other goods', () => {
   ]);
   const chosen = matchRows(rules, matched, 3, product('M307'), 'purchase', 'M307-黑色M');
   expect(chosen.map(({ sku }) => sku)).toEqual(['M307-藏青M', 'M307-酒红M', 'M307-黑色M', '']);
+});
+
+it('what was typed stays when another row gets its goods, or the paper says nothing', () => {
+  const sources = [source('H1', '藏青', 3), source('H1', '酒红', 5), source('H1', '黑色', null)];
+  const rows = readRows(rules, sources, () => undefined, 'purchase');
+  const typed = rows.map((row) => {
+    const entered = row.place === 1 ? {} : { quantity: 22 };
+    return { ...row, ...entered, typed: entered };
+  });
+  const matched = matchRows(rules, typed, 1, product('M307'), 'purchase');
+  expect(matched.map(({ place, quantity }) => [place, quantity])).toEqual([
+    [1, 3],
+    [2, 22],
+    [3, 22],
+  ]);
+  const chosen = matchRows(rules, matched, 3, product('M307'), 'purchase', 'M307-黑色L');
+  expect(chosen[2]).toMatchObject({ sku: 'M307-黑色L', quantity: 22 });
+});
+
+it('says what it is that a row lacks', () => {
+  const several = { ...source('卫衣', '黑色', 1), candidateIds: ['M307', 'D905'] };
+  const sources = [source('M307', '青', 1), source('M307', '荧光绿', 1), several, source('H9', '黑', 1)];
+  const rows = readRows(
+    rules,
+    sources,
+    (index) => (sources[index]?.label === 'M307' ? product('M307') : undefined),
+    'purchase',
+  );
+  const said = rows.map((row) => [doubtOf(row, 'purchase'), isUnknownProduct(row)]);
+  expect(said).toEqual([
+    ['颜色相近，请核对', false],
+    ['颜色尺码对不上', false],
+    ['有几款商品对得上，请选一款', false],
+    ['没有匹配的商品', true],
+  ]);
 });
 
 it('goods that aren’t on file are known by all rows of their style, but not by the price of a pack', () => {

@@ -37,26 +37,49 @@ export function matchRows(
   const label = rows.find((row) => row.place === place)?.source.label;
   return rows.map((row) => {
     const { source } = row;
-    if (row.place === place)
-      return { ...row, ...fitProduct(rules, source, product, scene), ...(sku !== undefined && { sku }) };
+    if (row.place === place) return matchRow(rules, row, product, scene, sku);
     const isSame = product && !row.sku && !source.isReturned && source.label === label;
-    return isSame ? { ...row, ...fitProduct(rules, source, product, scene) } : row;
+    return isSame ? { ...row, ...fitProduct(rules, source, product, scene), ...row.typed } : row;
   });
 }
 
+/** The amounts are those of the paper in the units of the goods; what it doesn't tell stays as it was typed. */
+function matchRow(
+  rules: MatchRules,
+  row: OcrImportRow,
+  product: PickerProduct | undefined,
+  scene: ImportScene,
+  sku: string | undefined,
+): OcrImportRow {
+  const { typed = {} } = row;
+  const fitting = fitProduct(rules, row.source, product, scene);
+  const { quantity = fitting.quantity, price = fitting.price } = typed;
+  return {
+    ...row,
+    ...fitting,
+    ...(sku !== undefined && { sku, proposals: undefined }),
+    quantity: fitting.quantity ?? quantity,
+    price: fitting.price ?? price,
+  };
+}
+
 function fitProduct(
-  { matchOcrSku, reviewOcrAmounts }: MatchRules,
+  { matchOcrSku, proposeOcrSkus, reviewOcrAmounts }: MatchRules,
   source: RecognizedDocumentRow,
   product: PickerProduct | undefined,
   scene: ImportScene,
-): Pick<OcrImportRow, 'productId' | 'sku' | 'quantity' | 'price'> {
+): Pick<OcrImportRow, 'productId' | 'sku' | 'proposals' | 'quantity' | 'price'> {
   const skus = product?.skus.map((sku) => ({ ...sku, businessId: sku.skuBusinessId })) ?? [];
+  const goods = product && { ...product, skus };
+  const sku = matchOcrSku(goods, source.color, source.size);
+  const proposals = sku ? [] : proposeOcrSkus(goods, source.color, source.size);
   const { quantity } = reviewOcrAmounts(source, product, scene);
   // Whoever reads the quantity from the photograph needn't type the price as well.
   const { price } = reviewOcrAmounts({ ...source, quantity: source.quantity || 1 }, product, scene);
   return {
     productId: product?.businessId,
-    sku: matchOcrSku(product && { ...product, skus }, source.color, source.size),
+    sku: sku || (proposals.length === 1 ? (proposals[0] ?? '') : ''),
+    proposals: proposals.length > 0 ? proposals : undefined,
     quantity: quantity === '' ? null : Number(quantity),
     price: price === '' ? null : Number(price),
   };

@@ -1,2 +1,2 @@
 /** Loaded with the first photograph: names are compared by their sound, whose tables are as large as half of the page. */
-export { matchOcrSku, reviewOcrAmounts, salesOcrProductIds } from '@marwinto/shared/ocr';
+export { matchOcrSku, proposeOcrSkus, reviewOcrAmounts, salesOcrProductIds } from '@marwinto/shared/ocr';

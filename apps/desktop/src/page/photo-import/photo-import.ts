@@ -257,20 +257,30 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
     return next !== undefined;
   }
 
-  patch(place: number, change: Partial<Pick<OcrImportRow, 'acknowledged' | 'quantity' | 'price'>>): void {
+  acknowledge(place: number, acknowledged: boolean): void {
+    this.change(place, { acknowledged });
+  }
+
+  type(place: number, typed: NonNullable<OcrImportRow['typed']>): void {
+    const before = this.store.get().rows.find((row) => row.place === place)?.typed;
+    this.change(place, { ...typed, typed: { ...before, ...typed } });
+  }
+
+  private change(place: number, change: Partial<OcrImportRow>): void {
     this.isEdited = true;
     this.store.set({ error: '', rows: changeRow(this.store.get().rows, place, change) });
   }
 
   remove(place: number): void {
     this.isEdited = true;
-    const { rows, current } = this.store.get();
+    const { rows, current, lead } = this.store.get();
     const index = rows.findIndex((row) => row.place === place);
     const left = rows.filter((row) => row.place !== place);
     const next = left[Math.min(index, left.length - 1)];
     const isEmpty = left.every(({ source }) => source.isReturned);
     if (isEmpty) this.store.set({ ...NOTHING, error: '' });
-    else this.store.set({ error: '', rows: left, current: place === current ? (next?.place ?? 0) : current });
+    else if (place !== current) this.store.set({ error: '', rows: left });
+    else this.store.set({ error: '', rows: left, current: next?.place ?? 0, lead: lead + 1 });
   }
 
   /** Replaces what was typed: the amounts are those of the paper in the units of the chosen goods. */
@@ -290,7 +300,7 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
   async take(product: PickerProduct): Promise<boolean> {
     const { rows, current, lead } = this.store.get();
     if (!rows.some(({ place }) => place === current)) return false;
-    await this.match(current, product);
+    await this.match(current, product, product.scannedSkuId);
     this.showRows();
     this.store.set({ lead: lead + 1 });
     return true;

@@ -1,4 +1,5 @@
 import { formatAmountFixed } from '@marwinto/shared/money';
+import { sortSkusForDisplay } from '@marwinto/shared/sku';
 import { type KeyboardEvent, useMemo } from 'react';
 import { formatShownPrice, leadToCorner } from '../bills/index.ts';
 import { Gauge, GaugeReading, isComposing, NumberInput } from '../controls/index.ts';
@@ -16,7 +17,7 @@ const PRICE_DECIMALS = 8;
 
 /** The row in hand: what stands on the paper, and what it becomes on the bill. */
 export function RowFields({ photos, row }: RowFieldsProps) {
-  const { place, source, productId = '', sku, quantity, price } = row;
+  const { place, source, productId = '', sku, proposals = [], quantity, price } = row;
   useStore(photos.search.store, ({ found }) => found);
   const { offered } = photos;
   const goods = useMemo(() => indexGoods(offered), [offered]);
@@ -39,7 +40,7 @@ export function RowFields({ photos, row }: RowFieldsProps) {
           onKeyDown={goOn}
         >
           <option value="">选择对应规格</option>
-          {useOptions(goods, [productId, ...source.candidateIds])}
+          {useOptions(goods, proposals, [productId, ...source.candidateIds])}
         </select>
       </Gauge>
       <Gauge label="基础数量" note={unit}>
@@ -47,8 +48,8 @@ export function RowFields({ photos, row }: RowFieldsProps) {
           value={quantity}
           decimals={QUANTITY_DECIMALS}
           disabled={source.isReturned}
-          onChange={(typed) => photos.patch(place, { quantity: typed })}
-          onClear={() => photos.patch(place, { quantity: null })}
+          onChange={(typed) => photos.type(place, { quantity: typed })}
+          onClear={() => photos.type(place, { quantity: null })}
           onKeyDown={goOn}
         />
       </Gauge>
@@ -59,8 +60,8 @@ export function RowFields({ photos, row }: RowFieldsProps) {
           disabled={source.isReturned}
           format={formatShownPrice}
           placeholder={photos.scene === 'sales' ? '客户价' : undefined}
-          onChange={(typed) => photos.patch(place, { price: typed })}
-          onClear={() => photos.patch(place, { price: null })}
+          onChange={(typed) => photos.type(place, { price: typed })}
+          onClear={() => photos.type(place, { price: null })}
           onKeyDown={goOn}
         />
       </Gauge>
@@ -78,17 +79,31 @@ export function goOnWithEnter(event: KeyboardEvent<HTMLElement>, photos: PhotoIm
   if (!event.repeat && !photos.goOn()) leadToCorner(event);
 }
 
-/** Thousands of them, which a keystroke in another field must not draw again. Those that may be meant come first. */
-function useOptions(goods: ReturnType<typeof indexGoods>, ids: readonly string[]) {
-  const candidates = ids.join(' ');
+/**
+ * Thousands of them, which a keystroke in another field must not draw again. First come the sizes that may be meant, then
+ * the products.
+ */
+function useOptions(
+  goods: ReturnType<typeof indexGoods>,
+  likelySkus: readonly string[],
+  likelyProducts: readonly string[],
+) {
+  const likely = [...likelySkus, ...likelyProducts].join(' ');
   return useMemo(() => {
-    const isProposed = (id: string): number => (candidates.split(' ').includes(id) ? 0 : 1);
-    return [...goods]
-      .toSorted(([, a], [, b]) => isProposed(a.product.businessId) - isProposed(b.product.businessId))
-      .map(([id, { product, sku }]) => (
-        <option key={id} value={id}>
+    const ids = likely.split(' ');
+    const isLikely = (id: string): number => (ids.includes(id) ? 0 : 1);
+    const products = new Set([...goods.values()].map(({ product }) => product));
+    return [...products]
+      .flatMap((product) => sortSkusForDisplay(product.skus).map((sku) => ({ product, sku })))
+      .toSorted(
+        (a, b) =>
+          isLikely(a.sku.skuBusinessId) - isLikely(b.sku.skuBusinessId) ||
+          isLikely(a.product.businessId) - isLikely(b.product.businessId),
+      )
+      .map(({ product, sku }) => (
+        <option key={sku.skuBusinessId} value={sku.skuBusinessId}>
           {`${product.code} ${sku.colorName} ${sku.sizeName}（${product.baseUnitName}）`}
         </option>
       ));
-  }, [goods, candidates]);
+  }, [goods, likely]);
 }

@@ -84,7 +84,6 @@ export function prepareCartLinesForCustomerSwitch(
   const quoteStatus = nextCustomerId ? 'loading' : 'idle';
   return lines.map((line) => {
     if (!followsPartner(line)) return line;
-    if (line.pricedByDocument) return { ...line, quoteStatus, quotedCustomerId: null };
     const skus = line.skus.map((sku) => {
       const catalogPiecePrice = line.catalogDefaultPriceBySku[sku.skuBusinessId];
       const defaultPrice = resolvePartnerSwitchFallbackDisplayPrice({
@@ -100,15 +99,18 @@ export function prepareCartLinesForCustomerSwitch(
     });
     const { priceEditedBySku = {}, packEdited = false, formerPrice: _, ...rest } = line;
     const isPaper = isPurchase(line.scene);
-    const typed = line.skus.filter(({ skuBusinessId: id }) => isPaper && priceEditedBySku[id]);
+    const keepsTyped = isPaper || line.pricedByDocument;
+    const typed = line.skus.filter(({ skuBusinessId: id }) => keepsTyped && priceEditedBySku[id]);
+    const priceBySku = {
+      ...numbersBySku(skus, ({ defaultPrice }) => defaultPrice),
+      ...numbersBySku(typed, ({ skuBusinessId: id }) => line.priceBySku[id]),
+    };
+    if (line.pricedByDocument) return { ...line, skus, priceBySku, quoteStatus, quotedCustomerId: null };
     return {
       ...rest,
       ...(isPaper ? { priceEditedBySku } : typedPriceOf(line)),
       skus,
-      priceBySku: {
-        ...numbersBySku(skus, ({ defaultPrice }) => defaultPrice),
-        ...numbersBySku(typed, ({ skuBusinessId: id }) => line.priceBySku[id]),
-      },
+      priceBySku,
       hasCustomerHistory: false,
       packEdited: isPaper && packEdited,
       quoteLoaded: false,

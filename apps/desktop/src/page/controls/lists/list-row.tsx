@@ -39,7 +39,8 @@ export function ListRow<Row>(props: ListRowProps<Row>) {
     'data-tone': toneOf?.(row),
     ...(isOption ? { role: 'option', 'aria-selected': isChosen } : { 'aria-current': isChosen || undefined }),
   };
-  const choose = onChoose && (() => onChoose(row));
+  // What an open row holds may take the row away.
+  const choose = onChoose && !details ? () => onChoose(row) : undefined;
   const open = onOpen && (() => onOpen(row));
 
   if (look === 'records') {
