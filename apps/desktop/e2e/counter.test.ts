@@ -60,7 +60,7 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     // The next scan belongs to the next bill.
     await expect.poll(() => focusedLabel()).toBe('扫码或搜索商品');
     await page.getByRole('button', { name: '打印小票' }).click();
-    await expect.poll(() => printer.tickets.length, { timeout: 10_000 }).toBe(1);
+    await expect.poll(() => printer.tickets.length).toBe(1);
 
     const { lines, width, cuts } = readEscPos(printer.tickets[0] ?? Buffer.alloc(0), 48);
     const ticket = lines.join('\n');
@@ -76,7 +76,7 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
   });
 
   it('shows the sale to another till within a moment', async () => {
-    await expect.poll(() => seenElsewhere(soldShirts), { timeout: 5000 }).toMatchObject({ finalAmount: 350 });
+    await expect.poll(() => seenElsewhere(soldShirts)).toMatchObject({ finalAmount: 350 });
   });
 
   it('takes the goods back and voids a bill, each leaving stock and money right', async () => {
@@ -91,9 +91,7 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     const billNo = await lastBillNo();
     await user.ask('voidSale', billNo);
     expect(await user.ask('lookup', billNo)).toMatchObject({ cancelled: true });
-    await expect
-      .poll(() => seenElsewhere(billNo), { timeout: 5000 })
-      .toMatchObject({ eventType: 'cancelled' });
+    await expect.poll(() => seenElsewhere(billNo)).toMatchObject({ eventType: 'cancelled' });
   });
 
   it('sells what another till has registered too, though its bill is older', async () => {

@@ -71,7 +71,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await page.getByText('库存盘点单已保存').waitFor();
     expect(await stockOf('N900')).toBe(27);
     await expect
-      .poll(() => seenElsewhere('inventory_checks'), { timeout: 10_000 })
+      .poll(() => seenElsewhere('inventory_checks'))
       .toMatchObject({ totalQuantity: 27, diffQuantity: -2 });
   });
 
@@ -101,8 +101,6 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('跨店调拨单已创建').waitFor();
     expect(await stockOf('N900')).toBe(16);
-    await expect
-      .poll(() => seenElsewhere('inventory_transfers'), { timeout: 10_000 })
-      .toMatchObject({ totalQuantity: 10 });
+    await expect.poll(() => seenElsewhere('inventory_transfers')).toMatchObject({ totalQuantity: 10 });
   });
 });

@@ -54,13 +54,10 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
   /** A price on its way holds a bill up. */
   const submitUntil = (code: string, stock: number) =>
     expect
-      .poll(
-        async () => {
-          await user.press('Control+Enter');
-          return await stockOf(code);
-        },
-        { timeout: 10_000 },
-      )
+      .poll(async () => {
+        await user.press('Control+Enter');
+        return await stockOf(code);
+      })
       .toBe(stock);
   /** What another till is told of a bill, the newest version of it. */
   const seenElsewhere = async (table: string, number: string) => {
@@ -105,13 +102,13 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
 
     await user.waitForFocus('扫码或搜索商品');
     await user.press('ArrowDown', 'Enter');
-    await expect.poll(() => printer.tickets.length, { timeout: 10_000 }).toBe(1);
+    await expect.poll(() => printer.tickets.length).toBe(1);
     const ticket = readEscPos(printer.tickets[0] ?? Buffer.alloc(0), 48).lines.join('\n');
     billNo = /PO-\S+/.exec(ticket)?.[0] ?? '';
     expect(ticket).toContain('N900');
     expect([await stockOf(SHIRT), await stockOf('N900')]).toEqual([stock + 25, 10]);
     await expect
-      .poll(() => seenElsewhere('purchase_orders', billNo), { timeout: 10_000 })
+      .poll(() => seenElsewhere('purchase_orders', billNo))
       .toMatchObject({ paidAmount: 100, totalQuantity: 35 });
   });
 

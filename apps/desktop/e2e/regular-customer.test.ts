@@ -244,7 +244,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   /** The books have changed by this, here and where another till reads them. */
   async function expectBooks(change: Partial<Books>): Promise<void> {
     await expectHere(change);
-    await expect.poll(readBooksElsewhere, { timeout: 10_000 }).toEqual(books);
+    await expect.poll(readBooksElsewhere).toEqual(books);
   }
 
   async function expectHere(change: Partial<Books>): Promise<void> {

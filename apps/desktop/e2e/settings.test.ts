@@ -65,7 +65,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await owner.scan('W66');
     await owner.checkOut();
     await page.getByRole('button', { name: '打印小票' }).first().click();
-    await expect.poll(() => printer.tickets.length, { timeout: 10_000 }).toBe(count + 1);
+    await expect.poll(() => printer.tickets.length).toBe(count + 1);
     const { lines } = readEscPos(printer.tickets[count] ?? Buffer.alloc(0), 48);
     return lines.map((line) => line.trim());
   }
@@ -83,7 +83,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await owner.press('ArrowUp');
     await type('打印机地址', printer.host);
     await owner.choose('打印测试页');
-    await expect.poll(() => printer.tickets.length, { timeout: 10_000 }).toBe(1);
+    await expect.poll(() => printer.tickets.length).toBe(1);
     await owner.press('Control+Enter', 'Control+Enter');
     await page.getByText('设备设置已保存在这台电脑').waitFor();
 

@@ -129,7 +129,7 @@ it('says how far the first synchronisation is, and tries again by itself when it
   } satisfies FirstSyncProgress);
   await page.getByText('已取到 352,000 条，正在取库存流水').waitFor();
   expect(await failure.count()).toBe(0);
-  await expect.poll(async () => (await screens.calls('readTill')).length, { timeout: 10_000 }).toBe(2);
+  await expect.poll(async () => (await screens.calls('readTill')).length).toBe(2);
   await page.getByText('已取到 352,000 条，稍后接着取').waitFor();
   await failure.waitFor();
 });
