@@ -5,6 +5,7 @@ import {
   cleanBusinessPrefixes,
   detectSuspectedReturnMarkerInStyleField,
   isPurchaseOcrStyleIdentifierField,
+  NOTED_RETURN_WARNING,
   PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING,
 } from './field-cleaning.ts';
 
@@ -23,6 +24,8 @@ export interface FieldCorrection {
 export interface ProcessedBusinessFields {
   readonly processed: ReadonlyMap<string, ProcessedField>;
   readonly isReturn: boolean;
+  /** What makes the row look like a return, for the user to settle. */
+  readonly suspectedReturn?: string | undefined;
   readonly corrections: readonly FieldCorrection[];
   readonly warnings: readonly string[];
 }
@@ -53,7 +56,9 @@ export interface DataQuality {
 }
 
 const RETURN_KEYWORD_FIELDS = ['备注', '说明', '类型', '摘要'];
-const RETURN_KEYWORDS = ['退货', '退款', '退回'];
+const RETURN_KEYWORD = /退[货款回]/;
+/** "可退", "不退不换", "包退", and colours that run. */
+const NO_RETURN = /(?:不(?:可|能|予|给|接受|支持)?|可以?|能|包|无|免|勿)退|退[税色]/g;
 const NUMERIC_FIELDS = ['数量', '单价', '金额', '小计', '合计'];
 const CURRENCY_SYMBOLS = ['¥', '￥', '$', '元', '€', '£'];
 const LEADING_MINUS = /^\s*-\s*\d*\.?\d*[1-9]/;
@@ -64,11 +69,8 @@ export function processBusinessFields(rowData: OcrRowData): ProcessedBusinessFie
   const corrections: FieldCorrection[] = [];
   const processed = new Map<string, ProcessedField>();
 
-  const isSuspected = [...rowData].some(
-    ([field, text]) =>
-      isPurchaseOcrStyleIdentifierField(field) && detectSuspectedReturnMarkerInStyleField(text),
-  );
-  if (isSuspected) warnings.push(PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING);
+  const suspectedReturn = findSuspectedReturn(rowData);
+  if (suspectedReturn) warnings.push(suspectedReturn);
 
   for (const [field, original] of rowData) {
     const { value, corrected, reason = '字段清理' } = cleanBusinessPrefixes(original, field);
@@ -89,14 +91,26 @@ export function processBusinessFields(rowData: OcrRowData): ProcessedBusinessFie
     processed.set('数量', corrected);
     corrections.push({ field: '数量', original: quantity, corrected, reason: '退货数量转为正数' });
   }
-  return { processed, isReturn, corrections, warnings };
+  return { processed, isReturn, suspectedReturn, corrections, warnings };
 }
 
 export function detectReturnFlag(rowData: OcrRowData): boolean {
   if (LEADING_MINUS.test(rowData.get('数量') ?? '')) return true;
-  return RETURN_KEYWORD_FIELDS.some((field) =>
-    RETURN_KEYWORDS.some((keyword) => rowData.get(field)?.includes(keyword)),
+  return remarksOf(rowData).some((remark) => RETURN_KEYWORD.test(remark));
+}
+
+function findSuspectedReturn(rowData: OcrRowData): string | undefined {
+  const isMarked = [...rowData].some(
+    ([field, text]) =>
+      isPurchaseOcrStyleIdentifierField(field) && detectSuspectedReturnMarkerInStyleField(text),
   );
+  if (isMarked) return PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING;
+  return remarksOf(rowData).some((remark) => remark.includes('退')) ? NOTED_RETURN_WARNING : undefined;
+}
+
+/** Without what is said of returns in general. */
+function remarksOf(rowData: OcrRowData): readonly string[] {
+  return RETURN_KEYWORD_FIELDS.map((field) => rowData.get(field)?.replace(NO_RETURN, '') ?? '');
 }
 
 export function normalizeReturnQuantity(quantity: number): {

@@ -88,7 +88,7 @@ function findProducts(context: ProductSearchContext, code: string): readonly Sco
     .sort(compareOcrCatalogRows);
 }
 
-/** Everything that holds the code, one of its item numbers or, without any, its name. */
+/** Everything on sale that holds the code, one of its item numbers or, without any, its name. */
 function recallProducts(
   { database, tenantId }: ProductSearchContext,
   code: string,
@@ -97,7 +97,8 @@ function recallProducts(
   const names = itemNos.length === 0 ? (NAME.exec(code) ?? []) : [];
   const probes = [canonicalizeProductCodeIdentity(code), ...itemNos, ...names];
   const index = productIndexOf(database);
-  const accepts = (product: IndexedProduct): boolean => product.tenantId === tenantId;
+  const accepts = (product: IndexedProduct): boolean =>
+    product.tenantId === tenantId && product.status === 'active';
   return [...new Set(probes.flatMap((probe) => index.find({ texts: ['code'], probe, accepts })))];
 }
 

@@ -1,42 +1,14 @@
 import type { Database } from '@marwinto/object-store';
 import { reviewOcrAmounts } from '@marwinto/shared/ocr';
-import { RECORDED_GOODS, RECORDED_PURCHASE_NOTES } from '@marwinto/shared/ocr/testing';
+import { RECORDED_PURCHASE_NOTES } from '@marwinto/shared/ocr/testing';
 import { expect, it } from 'vitest';
-import { ProductUnitConversion } from '../database/index.ts';
-import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
-import { storeCurrentRows } from '../documents/testing/rows.ts';
-import { SearchableShop } from '../search/testing/catalogue.ts';
 import {
   getSuspectedReturnIssueMessage,
   matchPurchaseImage,
   type PurchaseOcrParsedRow,
   parsePurchaseOcrTable,
 } from './index.ts';
-
-const scope = { online: true, tenantId: TENANT, shopId: SHOP, userId: SELLER, permissions: ['*'] };
-
-async function openRecordedShop(): Promise<Database> {
-  const shop = new SearchableShop();
-  for (const { id, code, cost, colors = [], sizes = [], pack, ...units } of RECORDED_GOODS) {
-    await shop.add({
-      code,
-      business_id: id,
-      cost_price: cost,
-      spec_mode: colors.length > 0 ? 'multi' : 'single',
-      is_pack_price: pack !== undefined,
-      base_unit_name: units.baseUnitName ?? null,
-      measure_unit: units.measureUnit ?? null,
-      ...(colors.length > 0 && { specs: colors.flatMap((color) => sizes.map((size) => `${color}/${size}`)) }),
-    });
-    if (!pack) continue;
-    await storeCurrentRows(shop.database, ProductUnitConversion, {
-      product_business_id: id,
-      pack_ratio: pack.ratio,
-      pack_unit_name: pack.unitName,
-    });
-  }
-  return shop.database;
-}
+import { BUYER, openRecordedShop } from './testing/index.ts';
 
 it('reads the recorded delivery notes as a stock keeper does', async () => {
   const database = await openRecordedShop();
@@ -49,7 +21,7 @@ it('reads the recorded delivery notes as a stock keeper does', async () => {
 
 /** In the form of the recorded lines. */
 function describeLines(database: Database, rows: readonly PurchaseOcrParsedRow[]): readonly string[] {
-  const { products, matches } = matchPurchaseImage(database, scope, {
+  const { products, matches } = matchPurchaseImage(database, BUYER, {
     supplierId: '',
     rows: rows.map(({ productIdentifier: code, unitPrice = null, rawQuantity, rawUnit, rawPriceUnit }) => ({
       code,

@@ -64,13 +64,14 @@ export function selectBestOcrCandidate(input: PurchaseOcrMatchInput): PurchaseOc
     mode: 'token',
   });
   const decidedItemNos = decision.kind === 'none' ? itemNos : decision.tokens;
-  const [best, second] = input.candidates
-    .map((candidate) => classifyOcrCandidate(input, candidate, decidedItemNos))
-    .sort(
-      (a, b) =>
-        RESOLUTION_PRIORITY[b.resolution] - RESOLUTION_PRIORITY[a.resolution] ||
-        b.candidate.score - a.candidate.score,
-    );
+  const classified = input.candidates.map((candidate) =>
+    classifyOcrCandidate(input, candidate, decidedItemNos),
+  );
+  const [best, second] = acceptBareNumber(input.proposedCode, classified).toSorted(
+    (a, b) =>
+      RESOLUTION_PRIORITY[b.resolution] - RESOLUTION_PRIORITY[a.resolution] ||
+      b.candidate.score - a.candidate.score,
+  );
   if (!best) return undefined;
   const isRivalled = second?.resolution === best.resolution;
   if (best.resolution === 'matched' && isRivalled) {
@@ -81,13 +82,25 @@ export function selectBestOcrCandidate(input: PurchaseOcrMatchInput): PurchaseOc
   return { ...best, isOnlyFit };
 }
 
+/** A number without a name says enough where nothing else fits: suppliers change their prices. */
+function acceptBareNumber(
+  proposedCode: string,
+  candidates: readonly ClassifiedCandidate[],
+): readonly ClassifiedCandidate[] {
+  const isNamed = extractProductChineseName(proposedCode) !== '';
+  if (isNamed || candidates.some(({ resolution }) => resolution !== 'new_product')) return candidates;
+  return candidates.map((match) =>
+    match.matchedItemNo === undefined ? match : { ...match, resolution: 'attention' },
+  );
+}
+
 function classifyOcrCandidate(
   input: PurchaseOcrMatchInput,
   candidate: PurchaseOcrCandidate,
   itemNos: readonly string[],
 ): ClassifiedCandidate {
   const baseline = resolveOcrPurchasePrice(input, candidate);
-  const { price, isUnitCompatible } = readAgainstCandidate(input, candidate);
+  const { price, isUnitCompatible } = readAgainstCandidate(input, candidate, baseline);
   const matchedItemNo = itemNos.find((itemNo) =>
     purchaseOcrCandidateHasItemNo(candidate.productCode, itemNo),
   );
@@ -130,8 +143,9 @@ function reasonOf({ h, n, p }: PurchaseOcrMatchFlags, baseline: number | undefin
 function readAgainstCandidate(
   { unitPrice, rawQuantity, rawUnit, rawPriceUnit, tenantDefaultBaseUnit }: PurchaseOcrMatchInput,
   { readPack }: PurchaseOcrCandidate,
+  costPrice: number | undefined,
 ): { readonly price: number | null; readonly isUnitCompatible: boolean } {
-  const product: OcrProductUnits = { ...readPack, productIsPackPrice: readPack.isPackPrice };
+  const product: OcrProductUnits = { ...readPack, productIsPackPrice: readPack.isPackPrice, costPrice };
   const resolution = resolvePurchaseOcrBaseAmounts({
     rawQuantity: rawQuantity ?? 1,
     rawUnit,
@@ -141,7 +155,8 @@ function readAgainstCandidate(
     tenantDefaultBaseUnit,
   });
   return {
-    price: resolution.unitPrice,
+    // A price per a unit that the goods aren't counted in may still be the one that was paid last.
+    price: resolution.unitPrice ?? (readPack.measureUnit ? null : (unitPrice ?? null)),
     isUnitCompatible: resolution.unitConversionStatus !== 'incompatible',
   };
 }

@@ -49,18 +49,13 @@ export function matchPurchaseImage(
       tenantDefaultBaseUnit: defaultBaseUnit,
     }),
   );
-  const products = readOcrProducts(
-    database,
-    scope,
-    best.flatMap((match) => match?.candidate.productBusinessId ?? []),
-  );
-  const active = new Set(products.map(({ businessId }) => businessId));
   return {
-    products,
-    matches: best.map((match) => {
-      const id = match?.candidate.productBusinessId;
-      return id !== undefined && match?.isOnlyFit && active.has(id) ? id : null;
-    }),
+    products: readOcrProducts(
+      database,
+      scope,
+      best.flatMap((match) => match?.candidate.productBusinessId ?? []),
+    ),
+    matches: best.map((match) => (match?.isOnlyFit ? match.candidate.productBusinessId : null)),
   };
 }
 

@@ -3,6 +3,7 @@ import {
   type IdentifierField,
   parsePurchaseOcrPrice,
   parsePurchaseOcrQuantity,
+  withoutTicks,
   writeAmount,
 } from '@marwinto/shared/ocr';
 import { CODE_SEPARATOR } from '@marwinto/shared/sku';
@@ -17,7 +18,6 @@ import {
   validateBusinessAmount,
 } from './business-fields.ts';
 import type { PurchaseOcrColumn, PurchaseOcrColumns } from './columns.ts';
-import { PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING } from './field-cleaning.ts';
 import {
   type PurchaseOcrCorrection,
   type PurchaseOcrIssue,
@@ -26,6 +26,7 @@ import {
   SUSPECTED_RETURN_ISSUE_CODE,
 } from './parse-result.ts';
 import type { RowTexts } from './row-texts.ts';
+import { separateSpec } from './written-spec.ts';
 
 export interface RowReading {
   /** Undefined for a row that brings no goods. */
@@ -60,7 +61,7 @@ export function parsePurchaseRow(
     ['数量', writeAmount(written.quantity)],
     ['单价', writeAmount(price.unitPrice)],
   ] as const;
-  const { processed, isReturn, corrections, warnings } = processBusinessFields(
+  const { processed, isReturn, suspectedReturn, corrections, warnings } = processBusinessFields(
     new Map([...texts, ...readable]),
   );
   const reading = {
@@ -72,8 +73,7 @@ export function parsePurchaseRow(
     sourceRowIndex,
     productIdentifier,
     rawQuantityText: quantityText || undefined,
-    colorName: textOf(processed.get('颜色')),
-    sizeName: textOf(processed.get('尺码')),
+    ...separateSpec({ colorName: textOf(processed.get('颜色')), sizeName: textOf(processed.get('尺码')) }),
   };
   if (isReturn) return { ...reading, leftOut: { ...goods, reason: 'returned' } };
 
@@ -97,14 +97,7 @@ export function parsePurchaseRow(
   const check = checkAmount(amounts, statedAmount);
   const hasAmountMismatch = statedAmount !== undefined && check?.valid === false;
   const issues = [
-    ...(warnings.includes(PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING)
-      ? [
-          {
-            code: SUSPECTED_RETURN_ISSUE_CODE,
-            message: PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING,
-          } as const,
-        ]
-      : []),
+    ...(suspectedReturn ? [{ code: SUSPECTED_RETURN_ISSUE_CODE, message: suspectedReturn } as const] : []),
     ...(quality.hasIssue ? [{ code: issueCodeOf(quality), message: quality.message ?? '' }] : []),
     ...(hasAmountMismatch ? [{ code: 'AMOUNT_MISMATCH', message: check.message ?? '' } as const] : []),
   ].map((issue): PurchaseOcrIssue => ({ ...issue, sourceRowIndex }));
@@ -176,8 +169,7 @@ function describeRow(sourceRowIndex: number, message: string): string {
 }
 
 function unitText(texts: RowTexts, header: string): string | undefined {
-  const text = texts.get(header) ?? '';
-  return text === '' || /\d/.test(text) ? undefined : text;
+  return withoutTicks(texts.get(header) ?? '') || undefined;
 }
 
 function numberOf(value: ProcessedField): number | undefined {

@@ -22,7 +22,8 @@ it.each([
   ['3箱 | 件', 3, '箱'],
   ['2米5 | 米', 2.5, '米'],
   ['3 | 双', 3, '双'],
-  ['3 | 12件', 3, null],
+  // A box that holds 12, or the quantity once more: whoever knows the goods decides.
+  ['3 | 12件', 3, '12件'],
 ])('reads %s as %s %s', (written, rawQuantity, rawUnit) => {
   const { items } = parsePurchaseOcrTable(ocrTableOf(`款号 | 数量 | 单位 | 单价\nA1 | ${written} | 5`));
   expect(items).toMatchObject([{ rawQuantity, rawUnit }]);

@@ -13,6 +13,7 @@ import {
 import { MEASURE_DIMENSIONS, type MeasureDimension } from '@marwinto/shared/units';
 import { type PurchaseOcrColumn, readPurchaseOcrColumns } from './columns.ts';
 import type { PurchaseOcrCorrection, PurchaseOcrParseResult } from './parse-result.ts';
+import { markReturnSections } from './return-sections.ts';
 import { AMOUNT_HEADERS, parsePurchaseRow } from './row-parser.ts';
 import { inheritGoods, namesGoods, type RowTexts, readRowTexts } from './row-texts.ts';
 import { layOutPurchaseOcrTable } from './table-layout.ts';
@@ -39,7 +40,8 @@ function parseTable(
   if (table.cells.every(({ text }) => text.trim() === '')) return failure([], table.rows - 1);
   const laidOut = layOutPurchaseOcrTable(table, enabledDimensions);
   const headerRowIndex = laidOut.headerDetection.rowIndex;
-  const prepared = unpivotPurchaseOcrSizeMatrixTable(laidOut.table, { headerRowIndex });
+  const marked = markReturnSections(laidOut.table, headerRowIndex);
+  const prepared = unpivotPurchaseOcrSizeMatrixTable(marked, { headerRowIndex });
   const totalRows = prepared.rows - 1;
   const rows = readOcrTableRows(prepared);
   const columns = readPurchaseOcrColumns(rows[headerRowIndex] ?? [], enabledDimensions);

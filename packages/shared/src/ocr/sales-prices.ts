@@ -18,7 +18,9 @@ export interface SalesOrderOcrUnitResolution {
 export function resolveSalesOrderOcrUnitForProduct(
   input: SalesOrderOcrUnitInput,
 ): SalesOrderOcrUnitResolution {
-  const { quantity, unitPrice, status, reason } = resolveWrittenAmounts(input);
+  // Suppliers write packs without a word. A customer who names no unit asks for pieces, at what he pays for them.
+  const product = { ...input.product, productIsPackPrice: false, costPrice: null };
+  const { quantity, unitPrice, status, reason } = resolveWrittenAmounts({ ...input, product });
   return {
     quantity,
     ...(unitPrice !== undefined && { unitPrice }),

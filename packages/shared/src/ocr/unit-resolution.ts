@@ -1,5 +1,6 @@
 import { plainDecimalText } from '../money/decimal-text.ts';
 import { QUANTITY_DECIMAL_PLACES } from '../money/quantity.ts';
+import { isSamePackUnitName } from '../naming/pack-unit-name.ts';
 import { isExplicitFiniteUnitPrice } from '../pricing/unit-price.ts';
 import { DEFAULT_BASE_UNIT, isSameBaseOrPackUnitExact, normalizeBaseUnitName } from '../units/base-units.ts';
 import {
@@ -17,6 +18,7 @@ import {
 } from '../units/measure-units.ts';
 import { isValidPackRatio, toBaseQtyNumber, toPiecePrice } from '../units/pack.ts';
 import type { SalesOrderOcrUnitConversionStatus } from './sales-order.ts';
+import { readWrittenPack } from './written-pack.ts';
 
 /** A line as the paper says it. */
 export interface WrittenAmounts {
@@ -33,6 +35,8 @@ export interface OcrProductUnits {
   readonly productIsPackPrice?: boolean | null | undefined;
   readonly packUnitName?: string | null | undefined;
   readonly packRatio?: number | null | undefined;
+  /** What a base unit was last bought for. */
+  readonly costPrice?: number | null | undefined;
 }
 
 export interface OcrUnitInput extends WrittenAmounts {
@@ -195,11 +199,28 @@ function resolveCountedAmounts(
   product: OcrProductUnits,
   tenantDefaultBaseUnit: string | null | undefined,
 ): ResolvedAmounts {
-  const { quantity, unit, price } = line;
   const baseUnit =
     normalizeBaseUnitName(product.baseUnitName) ??
     normalizeBaseUnitName(tenantDefaultBaseUnit) ??
     DEFAULT_BASE_UNIT;
+  const pack = readWrittenPack(line.unit);
+  if (!pack || !countsPieces(pack.pieceUnit, baseUnit)) return resolveInUnits(line, product, baseUnit);
+  // What the paper says of its packs holds, whichever the shop has on file.
+  const unit = pack.name;
+  const priceUnit = line.priceUnit === line.unit ? unit : line.priceUnit;
+  const written = { ...product, packUnitName: unit, packRatio: pack.ratio };
+  const resolved = resolveInUnits({ ...line, unit, priceUnit }, written, baseUnit);
+  return resolved.status === 'incompatible'
+    ? resolved
+    : { ...resolved, quantityPer: 'base', pricePer: resolved.pricePer && 'base' };
+}
+
+function countsPieces(unit: string, baseUnit: string): boolean {
+  return unit === '' || denominationOf(unit, {}, baseUnit, PIECE_UNIT_ALIASES) === 'base';
+}
+
+function resolveInUnits(line: WrittenLine, product: OcrProductUnits, baseUnit: string): ResolvedAmounts {
+  const { quantity, unit, price } = line;
   const { quantityPer, pricePer } = denominationsOf(line, product, baseUnit);
   const baseQuantity = quantityPer === 'pack' ? toBaseQtyNumber(quantity, product.packRatio) : quantity;
   const resolved = {
@@ -209,8 +230,8 @@ function resolveCountedAmounts(
     pricePer,
   };
   if (quantityPer === undefined) {
-    const reason = `单上写的「${unit}」和店里单位不一样，请按基本单位「${baseUnit}」核对数量`;
-    return { ...resolved, status: 'incompatible', reason };
+    const written = unit === '' ? '单上没写单位' : `单上写的「${unit}」和店里单位不一样`;
+    return { ...resolved, status: 'incompatible', reason: `${written}，请按基本单位「${baseUnit}」核对数量` };
   }
   if (quantity <= 0 || !isValidProductQuantity(quantity) || !isValidProductQuantity(baseQuantity)) {
     return { ...resolved, status: 'incompatible', reason: `请核对数量，按「${baseUnit}」填写正整数` };
@@ -224,21 +245,53 @@ function resolveCountedAmounts(
   };
 }
 
-function denominationsOf(
-  { unit, price, priceUnit }: WrittenLine,
-  product: OcrProductUnits,
-  baseUnit: string,
-): Pick<ResolvedAmounts, 'quantityPer' | 'pricePer'> {
-  const hasPacks = isValidPackRatio(product.packRatio);
-  const isMixed = price !== undefined && unit !== '' && !isSameBaseOrPackUnitExact(unit, priceUnit);
+type Denominations = Pick<ResolvedAmounts, 'quantityPer' | 'pricePer'>;
+
+const UNTOLD: Denominations = { quantityPer: undefined, pricePer: undefined };
+
+function denominationsOf(line: WrittenLine, product: OcrProductUnits, baseUnit: string): Denominations {
+  const { unit, price, priceUnit } = line;
+  const told = price === undefined ? undefined : denominationOfPrice(price, product);
+  if (unit === '') {
+    const isPackPrice = isValidPackRatio(product.packRatio) && product.productIsPackPrice;
+    const usual = isPackPrice ? 'pack' : 'base';
+    // Goods of the pack at a price that is neither a pack's nor a piece's may be either.
+    const per = told ?? (isPackPrice && price !== undefined && product.costPrice ? undefined : usual);
+    return { quantityPer: per, pricePer: per };
+  }
+  const isMixed = price !== undefined && !isSameBaseOrPackUnitExact(unit, priceUnit);
   const pieceUnits = isMixed ? PIECE_UNITS_BESIDE_ANOTHER : PIECE_UNIT_ALIASES;
-  const denominationOf = (text: string): AmountDenomination | undefined => {
-    if (text === '') return hasPacks && product.productIsPackPrice ? 'pack' : 'base';
-    if (isSameBaseOrPackUnitExact(text, baseUnit)) return 'base';
-    if (isSameBaseOrPackUnitExact(text, product.packUnitName)) return hasPacks ? 'pack' : undefined;
-    return baseUnit === DEFAULT_BASE_UNIT && pieceUnits.has(text.toLowerCase()) ? 'base' : undefined;
-  };
-  return { quantityPer: denominationOf(unit), pricePer: denominationOf(priceUnit) };
+  const quantityPer = denominationOf(unit, product, baseUnit, pieceUnits);
+  const pricePer = denominationOf(priceUnit, product, baseUnit, pieceUnits);
+  // "2箱" at the price of a piece: one of them is written in another unit.
+  return !isMixed && told && told !== pricePer ? UNTOLD : { quantityPer, pricePer };
+}
+
+function denominationOf(
+  unit: string,
+  { packUnitName, packRatio }: OcrProductUnits,
+  baseUnit: string,
+  pieceUnits: ReadonlySet<string>,
+): AmountDenomination | undefined {
+  if (isSameBaseOrPackUnitExact(unit, baseUnit)) return 'base';
+  if (isSamePackUnitName(unit, packUnitName)) return isValidPackRatio(packRatio) ? 'pack' : undefined;
+  return baseUnit === DEFAULT_BASE_UNIT && pieceUnits.has(unit.toLowerCase()) ? 'base' : undefined;
+}
+
+/** How far a price moves from one purchase to the next. */
+const USUAL_CHANGE = 1.5;
+
+/** Whether a price is that of a pack or of a piece, by what a piece cost last; undefined where that doesn't tell. */
+function denominationOfPrice(
+  price: number,
+  { costPrice, packRatio }: OcrProductUnits,
+): AmountDenomination | undefined {
+  if (!costPrice || !isValidPackRatio(packRatio)) return undefined;
+  const isUsual = (piecePrice: number): boolean =>
+    piecePrice <= costPrice * USUAL_CHANGE && costPrice <= piecePrice * USUAL_CHANGE;
+  const isPiecePrice = isUsual(price);
+  if (isPiecePrice === isUsual(toPiecePrice(price, packRatio))) return undefined;
+  return isPiecePrice ? 'base' : 'pack';
 }
 
 function piecePriceOf(

@@ -11,6 +11,8 @@ const CHINESE_NUMBER = new RegExp(
   `^(?:(?!千克)[${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}])+(?:点[${SPOKEN_DIGITS}]+)?`,
 );
 const NO_AMOUNT = '一';
+/** Who counts the goods ticks the figures off. */
+const TICKS = /^[\s√✓✔☑]+|[\s√✓✔☑、，,。；;]+$/g;
 const THOUSANDS_COMMA = /(?<=\d)\s?,\s?(?=\d{3}(?!\d))/g;
 const OPERATION = /\d\D*[+\-−×xX*÷]\s*\d/;
 const NUMBER = /(?:-\s*)?(?:\d+(?:\.\d+)?|\.\d+)/g;
@@ -20,7 +22,7 @@ const NUMBER = /(?:-\s*)?(?:\d+(?:\.\d+)?|\.\d+)/g;
  * is: the stroke that stands for "none" looks the same.
  */
 export function plainWrittenAmount(text: string): string {
-  const written = text.trim();
+  const written = withoutTicks(text);
   const arabic = written
     .replace(FULL_WIDTH, (character) => character.normalize('NFKC'))
     .replace(MINUS_SIGNS, '-')
@@ -30,6 +32,10 @@ export function plainWrittenAmount(text: string): string {
   const plain = normalizeOcrHandwrittenDecimalInput(arabic).replace(THOUSANDS_COMMA, '');
   const [result = '', ...sum] = plain.split('=').reverse();
   return OPERATION.test(sum.join('=')) && /\d/.test(result) ? result.trim() : plain;
+}
+
+export function withoutTicks(text: string): string {
+  return text.replace(TICKS, '');
 }
 
 /** The number of a text that holds one. Of several, as in the corrected "24/22", only a person knows which counts. */

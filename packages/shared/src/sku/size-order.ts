@@ -50,7 +50,13 @@ const FIRST_NUMBER = /\d+(?:\.\d+)?/;
 
 const collator = new Intl.Collator('zh-Hans-CN');
 
-const normalizeSizeName = (name: string): string => name.trim().toUpperCase().replace(/\s+/g, ' ');
+/** "42码" is 42. */
+const normalizeSizeName = (name: string): string =>
+  name
+    .trim()
+    .toUpperCase()
+    .replace(/\s+/g, ' ')
+    .replace(/(?<=[A-Z0-9]) ?码$/, '');
 const compactSizeName = (normalizedName: string): string => normalizedName.replaceAll(' ', '');
 
 function parseSizeToken(sizeName: string): SizeToken {

@@ -1,4 +1,5 @@
 import type { OptionalText } from '../naming/product-code.ts';
+import { continuousUnitAliasPattern } from '../units/measure-units.ts';
 import {
   CHINESE_DIGIT_SEQUENCE_MAP,
   CHINESE_MAGNITUDE_UNIT_REGEX,
@@ -19,11 +20,19 @@ const THOUSANDS_COMMA = /(?<=[0-9]),(?=[0-9]{3}(?![0-9]))/g;
 
 /** What may follow an amount: "6块1斤" and "6块1kg" go on with a unit, so their 1 is no tenth of a yuan. */
 const END_OF_AMOUNT = '钱?(?=$|[^0-9a-z\\p{Script=Han}]|每|[一1]\\p{Script=Han})';
+/** "6块1 kg" is 6 a kilo, as "6块1kg" is. */
+const ONE_UNIT = `[一1]\\s+(?:${continuousUnitAliasPattern()})`;
 const YUAN_AND_TENTHS = new RegExp(
-  `([${NUMERAL_CHARACTERS}]+)[块元](${DIGIT})(?:[毛角](${DIGIT})?)?${END_OF_AMOUNT}`,
+  `([${NUMERAL_CHARACTERS}]+)[块元](?!${ONE_UNIT})(${DIGIT})(?:[毛角](${DIGIT})?)?${END_OF_AMOUNT}`,
   'giu',
 );
 const TENTHS = new RegExp(`(?<![块元])(${DIGIT})[毛角](${DIGIT})?${END_OF_AMOUNT}`, 'giu');
+
+/** 十几, 二十多, 一百几十: somewhere up to the next round number. */
+const ROUND_AND_MORE = new RegExp(
+  `([${NUMERAL_CHARACTERS}]*[${SPOKEN_MAGNITUDES}0])(?:几[${SPOKEN_MAGNITUDES}]?|多(?!少)|余|来(?![${NUMERAL_CHARACTERS}]))`,
+);
+const SOME_TENS = new RegExp(`几(?=[${SPOKEN_MAGNITUDES}])`);
 
 /** 三块五 is 3.5 yuan, 八毛 is 0.8. */
 export function writeYuanAsDecimals(text: string): string {
@@ -50,8 +59,16 @@ export function extractAndConvertNumbers(text: OptionalText): string {
   return others.length === 0 ? number : '';
 }
 
-/** Two neighbouring digits where one belongs, as in 两三件 or 十七八件, give a reading for each. */
-function readApproximations(text: string): readonly string[] {
+/**
+ * The text with each number that it may mean. Two neighbouring digits where one belongs, as in 两三件 or 十七八件, give
+ * a reading for each, 十几件 one for either end.
+ */
+export function readApproximations(text: string): readonly string[] {
+  const [vague, least] = ROUND_AND_MORE.exec(text) ?? [];
+  if (vague !== undefined && least !== undefined) {
+    return boundsFrom(least).map((number) => text.replace(vague, String(number)));
+  }
+  if (SOME_TENS.test(text)) return ['二', '九'].map((digit) => text.replace(SOME_TENS, digit));
   for (const { 0: numeral, index } of text.matchAll(WHOLE_NUMERAL)) {
     const pair = findApproximatePair(numeral, text.charAt(index + numeral.length));
     if (pair === -1) continue;
@@ -59,6 +76,13 @@ function readApproximations(text: string): readonly string[] {
     return [first + 1, first].map((dropped) => text.slice(0, dropped) + text.slice(dropped + 1));
   }
   return [text];
+}
+
+/** 20 and 30 for 二十, 100 and 200 for 一百. */
+function boundsFrom(numeral: string): readonly number[] {
+  const least = Number(normalizeNumericText(numeral));
+  const [zeros = ''] = /0*$/.exec(String(least)) ?? [];
+  return [least, least + Number(`1${zeros}`)];
 }
 
 function findApproximatePair(numeral: string, next: string): number {

@@ -4,7 +4,8 @@ import { formatQuantityTotals, PACK_UNIT_PRESETS } from '@marwinto/shared/units'
 import type { CartSku, PickerProduct } from '../bills/index.ts';
 import type { KnownProduct } from '../workspaces/index.ts';
 
-const PACK_UNITS: ReadonlySet<string> = new Set(PACK_UNIT_PRESETS);
+/** "箱(12件)" too. */
+const PACK_UNIT = new RegExp(`\\d|${PACK_UNIT_PRESETS.join('|')}`);
 
 /** What is photographed: a supplier's delivery note, or a customer's order. */
 export type ImportScene = 'purchase' | 'sales';
@@ -85,7 +86,7 @@ export function knownProductOf(
   const sources = rows.map((row) => row.source).filter(({ label }) => label === source.label);
   const { price, priceUnit, unit } = source;
   // Nobody knows yet how many pieces a pack has.
-  const isPiecePrice = price !== null && !PACK_UNITS.has(priceUnit ?? unit ?? '');
+  const isPiecePrice = price !== null && !PACK_UNIT.test(priceUnit ?? unit ?? '');
   return {
     code: nameOf(source),
     colors: distinct(sources.map(({ color }) => color)),

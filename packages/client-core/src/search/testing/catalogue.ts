@@ -38,7 +38,7 @@ export class SearchableShop {
       await this.addName(Size, size);
       await storeCurrentRows(database, ProductSku, {
         business_id: `${code} ${spec}`,
-        product_business_id: code,
+        product_business_id: product.business_id ?? code,
         sku: `${code}__${color}__${size}`,
         color_id: color,
         size_id: size,

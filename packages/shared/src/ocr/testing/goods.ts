@@ -10,6 +10,7 @@ export interface RecordedGoods {
   readonly measureUnit?: string | undefined;
   /** Goods that are bought and sold by the pack. */
   readonly pack?: { readonly unitName: string; readonly ratio: number } | undefined;
+  readonly status?: 'active' | 'inactive' | undefined;
 }
 
 export const RECORDED_GOODS: readonly RecordedGoods[] = [

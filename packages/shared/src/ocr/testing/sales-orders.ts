@@ -85,5 +85,33 @@ export const RECORDED_SALES_ORDERS: readonly RecordedSalesOrder[] = [
     ),
     lines: ['M307 2 @ ?', '?', 'T118 ? @ ?'],
   },
+  {
+    name: 'goods of the pack, ordered with and without a unit',
+    answer: answerOf(
+      ...(
+        [
+          ['S312', 30, null, 5],
+          ['S312', 30, null],
+          ['S312', 1, null, 12],
+          ['S312', 24, '件', 12],
+          ['S312', 2, '箱', 144],
+          ['S312', 2, '香', 144],
+          ['S312', 2, '箱(10件)', 120],
+          ['S312', 2, '打'],
+          ['T118', 50, null, 20],
+          ['T118', 5, null, 0],
+          ['T118', 3, '手', 100],
+          ['T118', 1.5, null, 20],
+        ] as const
+      ).map(([id, rawQuantity, rawUnit, rawUnitPrice]) => {
+        const written = { rawQuantity, rawUnit, rawUnitPrice };
+        return { rawName: id, matchedProductBusinessId: id, ...written };
+      }),
+    ),
+    lines: [
+      ...['S312 30 @ 5', 'S312 30 @ ?', 'S312 1 @ 12', 'S312 24 @ 12', 'S312 24 @ 12', 'S312 24 @ 12'],
+      ...['S312 20 @ 12', 'S312 ? @ ?', 'T118 50 @ 20', 'T118 5 @ 0', 'T118 15 @ 20', 'T118 ? @ ?'],
+    ],
+  },
   { name: 'a photograph of nothing', answer: answerOf(), lines: [] },
 ];

@@ -61,9 +61,10 @@ export function resolveSalesItems(
   const resolved = lines.flatMap((line) => line.resolved ?? []);
   if (items.some(({ status }) => status === 'multiple')) return askWith(buildProductChoiceCard(items));
   if (resolved.length === 0) return askWith(buildNothingFoundCard(items));
-  // Who has answered a card has seen on it what is missing.
-  if (resolved.length < items.length && resolvedItems.length === 0)
-    return askWith(buildPartlyFoundCard(items));
+  // Who has answered for a line knows what becomes of it.
+  const answered = new Set(resolvedItems.map(({ itemId }) => itemId));
+  const missing = items.filter(({ status, itemId }) => status === 'not_found' && !answered.has(itemId));
+  if (missing.length > 0) return askWith(buildPartlyFoundCard(items, missing));
 
   const entities = { customer: resolveCustomerEntity(customer) };
   return { kind: 'navigate', output: buildWorkflowParamsFromResolvedEntities(resolved, entities) };

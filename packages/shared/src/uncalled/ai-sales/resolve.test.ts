@@ -120,10 +120,14 @@ describe('what has to be asked first', () => {
   });
 });
 
-it('follows the answers, and asks no second time for what is missing', async () => {
-  const resolutionReplies = [chose('l1', 'p-蓝卫衣'), chose('l2', '__ai_create_new__', '新建 Z9')];
-  const result = await run({ ...asked('卫衣', 'Z9', 'Z8'), resolutionReplies });
-  expect(result).toEqual({
+it('follows the answers, and asks no second time for what was refused', async () => {
+  const resolutionReplies = [
+    chose('l1', 'p-蓝卫衣'),
+    chose('l2', '__ai_create_new__', '新建 Z9'),
+    chose('l3', '__ai_none_match__'),
+  ];
+  const lines = asked('卫衣', 'Z9', 'Z8');
+  expect(await run({ ...lines, resolutionReplies })).toEqual({
     kind: 'navigate',
     params: {
       initialItems: [
@@ -132,6 +136,9 @@ it('follows the answers, and asks no second time for what is missing', async () 
       ],
     },
   });
+  // What was added since the answers stands on no card yet.
+  const added = await run({ ...asked('卫衣', 'Z9', 'Z8', 'C9'), resolutionReplies });
+  expect(added).toMatchObject({ kind: 'card', output: { title: '没找到「C9」，请确认其余商品' } });
 });
 
 it("takes the customer's own telephone number or none", async () => {

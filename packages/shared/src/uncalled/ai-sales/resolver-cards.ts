@@ -56,8 +56,10 @@ export function buildNothingFoundCard(items: readonly ProductResolveItem[]): Wor
 }
 
 /** For a request of which some products were found: it says which weren't. */
-export function buildPartlyFoundCard(items: readonly ProductResolveItem[]): WorkflowCardOutput {
-  const missing = items.filter(({ status }) => status === 'not_found');
+export function buildPartlyFoundCard(
+  items: readonly ProductResolveItem[],
+  missing: readonly ProductResolveItem[],
+): WorkflowCardOutput {
   return buildProductCard(
     `没找到${missing.map(({ keyword }) => `「${keyword}」`).join('')}，请确认其余商品`,
     items,

@@ -28,6 +28,10 @@ it.each([
   ['半', 'kg', ''],
   ['', 'kg', ''],
   ['3', '件', ''],
+  ['二十五千克', 'kg', '25'],
+  ['十千克', '斤', '20'],
+  ['三千五百克', 'kg', '3.5'],
+  ['两三斤', 'kg', ''],
 ])('%j is in %s %j', (text, unit, quantity) => {
   expect(normalizeMeasuredQuantityText(text, unit)).toBe(quantity);
 });
@@ -49,6 +53,9 @@ it.each([
   ['0元', 'kg', '0'],
   ['0.123456789元', 'kg', ''],
   ['半', 'kg', ''],
+  ['6元1 kg', 'kg', '6'],
+  ['6块一 斤', 'jin', '6'],
+  ['18元一千克', 'jin', '9'],
 ])('%s per %s is the price %j', (text, unit, price) => {
   expect(normalizeMeasuredPriceText(text, unit)).toBe(price);
 });

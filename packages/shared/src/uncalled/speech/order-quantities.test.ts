@@ -45,6 +45,9 @@ it.each([
   ['一百二十', '120'],
   ['两', '2'],
   ['123456', undefined],
+  ['十七八', undefined],
+  ['一百二三十', undefined],
+  ['二十多', undefined],
 ])('%j after a code is the quantity %s', (text, quantity) => {
   expect(normalizeConnectedVoiceOrderQuantity(text)).toBe(quantity);
 });

@@ -29,6 +29,11 @@ it.each<[string, VoicePurposeHandler, string, string]>([
   ['幺二', normalizePartnerSearchField, '幺二', 'compactPlainText partnerSearchName'],
   ['万达', normalizePartnerSearchField, '万达', 'compactPlainText partnerSearchName'],
   ['王 姐，', normalizePartnerSearchField, '王姐', 'compactPlainText partnerSearchName'],
+  ['三千里', normalizePartnerSearchField, '三千里', 'compactPlainText partnerSearchName'],
+  ['一百货', normalizePartnerSearchField, '一百货', 'compactPlainText partnerSearchName'],
+  ['九八五服饰', normalizePartnerSearchField, '九八五服饰', 'compactPlainText partnerSearchName'],
+  ['尾号一三八九', normalizePartnerSearchField, '1389', 'extractInteger partnerSearchDigits'],
+  ['王姐幺三八零零一三', normalizePartnerSearchField, '1380013', 'extractInteger partnerSearchDigits'],
   ['xs一二三', normalizeStatementSearchField, 'XS123', 'compactAsr statementBillKeyword'],
   ['上次 的货', normalizeStatementSearchField, '上次的货', 'compactPlainText statementRemark'],
 ])('%s', (rawText, normalize, primary, steps) => {
@@ -46,6 +51,18 @@ it.each([
   const { primary, candidates } = normalizeQuantityInteger({ rawText });
   expect(primary).toBe('');
   expect(candidates).toEqual(readings.map((text) => ({ text, kind: 'alternative' })));
+});
+
+it.each([
+  ['quantity.decimal', '十七八斤', ['8.5', '9']],
+  ['quantity.decimal', '三四两', ['0.15', '0.2']],
+  ['quantity.decimal', '一斤一两', ['0.55']],
+  ['quantity.decimal', '十几公斤', ['10', '20']],
+  ['price.decimal', '两三块', ['2', '3']],
+  ['price.decimal', '每斤三五块', ['6', '10']],
+])('%s of %s by the kilo may be %j', (purposeId, rawText, readings) => {
+  const { candidates } = normalizeVoiceForPurpose(purposeId, { rawText }, 'kg');
+  expect(candidates.map(({ text }) => text)).toEqual(readings);
 });
 
 it.each([

@@ -1,4 +1,4 @@
-import { pinyinKeyOf } from '../../naming/pinyin.ts';
+import { pinyinKeyOf } from './pinyin.ts';
 
 /** The form in which pack unit names are compared. */
 export function normalizePackUnitName(value: unknown): string {

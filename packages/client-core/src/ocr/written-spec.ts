@@ -1,0 +1,22 @@
+import { PRODUCT_CODE_SIZE_TERMS } from '@marwinto/shared/naming';
+
+export interface WrittenSpec {
+  readonly colorName?: string | undefined;
+  readonly sizeName?: string | undefined;
+}
+
+const FORMS = [
+  /^(?<color>.*\p{Script=Han})[\s/／,，、(（-]+(?<size>[A-Z0-9]+码?|均码)[)）]?$/iu,
+  /^(?<color>.*\p{Script=Han})(?<size>\d+码|均码)$/u,
+  /^(?<size>[A-Z0-9]+码?|均码)[\s/／,，、-]+(?<color>\p{Script=Han}.*)$/iu,
+];
+
+/** Parts a colour and a size that share a cell: "黑色/41". Goods in 黑/白 keep their colour. */
+export function separateSpec(spec: WrittenSpec): WrittenSpec {
+  const { colorName, sizeName } = spec;
+  if (colorName && sizeName) return spec;
+  const text = colorName ?? sizeName ?? '';
+  const { color, size = '' } = FORMS.map((form) => form.exec(text)?.groups).find(Boolean) ?? {};
+  const isSize = PRODUCT_CODE_SIZE_TERMS.has(size.replace(/码$/, '').toUpperCase()) || size === '均码';
+  return isSize ? { colorName: color, sizeName: size } : spec;
+}
