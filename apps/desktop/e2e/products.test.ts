@@ -142,7 +142,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.ask('saveProduct', { code: 'OLD2', specMode: 'single' });
     await user.press('Control+2');
     await user.choose('批量管理商品');
-    await type('查找商品', 'OLD');
+    await type('扫码或搜索商品', 'OLD');
     await user.press('Enter');
     await expect.poll(() => page.getByRole('checkbox').count()).toBe(2);
     await page.getByRole('checkbox').first().focus();
@@ -152,6 +152,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.choose('确认继续');
     await page.getByText(/^已处理：OLD.、OLD.。未处理：无$/).waitFor();
 
+    await user.choose('批量管理商品');
     await page.getByRole('tab', { name: '已下架' }).click();
     for (const [code, isStocked] of [
       ['OLD2', false],

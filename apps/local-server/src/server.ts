@@ -73,9 +73,10 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   const database = new ServerDatabase(join(directory, 'server.db'));
   const random = new Randomness(options.randomBytes);
+  const mediaFolder = join(directory, 'media');
   const isNew = fillDatabase(
     { database, random, now },
-    { isEmpty: options.empty ?? false, onProgress: options.onProgress },
+    { isEmpty: options.empty ?? false, mediaFolder, onProgress: options.onProgress },
   );
   const backend = new Backend({ database, rows: new RowStore(database, now), random, now });
   database.run('delete from commands where done_at < ?', now() - COMMANDS_KEPT_MS);
@@ -83,7 +84,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
 
   const sessions = new Sessions(backend);
   const baseUrl = () => http.address;
-  const assets = new Assets(backend, { folder: join(directory, 'media'), baseUrl });
+  const assets = new Assets(backend, { folder: mediaFolder, baseUrl });
   const shares = new Shares(backend, { baseUrl });
   const codes = new LoginCodes(backend, options.onLoginCode ?? (() => undefined));
   const commands = new CommandInterface(backend, sessions, {

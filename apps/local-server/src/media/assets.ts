@@ -46,6 +46,12 @@ export class Assets {
     );
   }
 
+  /** A picture that nobody has to upload. */
+  store(asset: Omit<StoredAsset, 'status' | 'sizeBytes'>, bytes: Uint8Array): void {
+    writeFileSync(this.fileOf(asset.id), bytes);
+    this.save({ ...asset, status: 'ready', sizeBytes: bytes.length });
+  }
+
   /** Of the tenant alone, unless others may see it too. */
   find(id: string, tenantId?: string): StoredAsset {
     const asset = this.lookUp(id);

@@ -1,5 +1,9 @@
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { parseFirstProductImageRef } from '@marwinto/shared/server-api';
 import { parseSyncRecord } from '@marwinto/shared/sync';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { Backend } from '../backend.ts';
 import { Randomness } from '../randomness.ts';
 import { RowStore, ServerDatabase } from '../store/index.ts';
@@ -16,7 +20,9 @@ it.each([
   const random = new Randomness();
   const now = Date.parse(`${moment}+08:00`);
   const progress: number[] = [];
-  const options = { isEmpty: false, onProgress: (share: number) => progress.push(share) };
+  const mediaFolder = mkdtempSync(join(tmpdir(), 'lanpu-media-'));
+  onTestFinished(() => rmSync(mediaFolder, { recursive: true }));
+  const options = { isEmpty: false, mediaFolder, onProgress: (share: number) => progress.push(share) };
   fillDatabase({ database, random, now: () => now }, options);
   expect(progress.at(-1)).toBe(1);
   expect(progress).toEqual(progress.toSorted((left, right) => left - right));
@@ -41,6 +47,9 @@ it.each([
   for (const table of ['customers', 'products', 'sales_orders', 'sales_order_details', 'receipts']) {
     for (const record of rows.select(table, tenantId)) parseSyncRecord(table, record);
   }
+  const coat = rows.select('products', tenantId).find(({ code }) => String(code).endsWith('羊毛大衣'));
+  const picture = parseFirstProductImageRef(coat?.images)?.assetId ?? 'none';
+  expect(existsSync(join(mediaFolder, picture))).toBe(true);
   const allocations = rows.select('settlement_allocations', tenantId, { action: 'allocate' });
   const uncovered = allocations
     .map((allocation) => readSettlement(backend, tenantId, allocation))

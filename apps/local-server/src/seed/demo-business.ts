@@ -10,8 +10,10 @@ import { generateShop, type ShopEvent } from '@marwinto/tools/shop';
 import { openAccount } from '../accounts/members.ts';
 import { NO_PASSWORD } from '../accounts/passwords.ts';
 import type { Backend } from '../backend.ts';
+import type { Assets } from '../media/assets.ts';
 import { STOCK_KEEPER_ROLE } from '../organisation/roles.ts';
 import { saveSettings } from '../settings/handlers.ts';
+import { type FindDrawing, storeDrawings } from './drawings.ts';
 import { phoneOf } from './sign-ins.ts';
 
 /** Some hundred styles and a few weeks of trade: enough to look around in, and written in seconds. */
@@ -26,14 +28,19 @@ const SETTINGS = {
   [RETAIL_POINTS_SETTINGS_KEY]: { everEnabled: true },
 };
 
-export function writeDemoBusiness(backend: Backend, onProgress: (progress: number) => void): void {
+export function writeDemoBusiness(
+  backend: Backend,
+  assets: Assets,
+  onProgress: (progress: number) => void,
+): void {
   const now = backend.now();
   const shop = generateShop({ ...SIZE, lastDay: formatBusinessCalendarDay(new Date(now)) });
+  const findDrawing = storeDrawings(assets, shop.tenantId, backend.random);
   let movements = 0;
   for (const event of shop.events()) {
     // The day isn't over yet.
     if (timeOf(event) > now) break;
-    storeEvent(backend, event);
+    storeEvent(backend, event, findDrawing);
     movements += event.rows.filter(({ table }) => table === 'stock_movements').length;
     onProgress(Math.min(0.99, movements / SIZE.movements));
   }
@@ -49,8 +56,14 @@ function timeOf({ rows: [first] }: ShopEvent): number {
   return Number(first?.values.last_modified ?? 0);
 }
 
-function storeEvent({ rows }: Backend, event: ShopEvent): void {
-  for (const { table, values } of event.rows) rows.put(table, keysToCamelPlain(values));
+function storeEvent({ rows }: Backend, event: ShopEvent, findDrawing: FindDrawing): void {
+  for (const { table, values } of event.rows) {
+    const drawing = table === 'products' && findDrawing(String(values.code));
+    rows.put(table, {
+      ...keysToCamelPlain(values),
+      ...(drawing && { images: JSON.stringify([drawing]) }),
+    });
+  }
   for (const { table, values } of event.changes ?? []) {
     const stored = rows.find(table, values.id);
     if (stored) rows.change(table, stored.record, keysToCamelPlain(values));

@@ -1,4 +1,5 @@
 import { Backend } from '../backend.ts';
+import { Assets } from '../media/assets.ts';
 import { RowStore } from '../store/index.ts';
 import { writeDemoBusiness } from './demo-business.ts';
 import { writeNewBusiness } from './new-business.ts';
@@ -8,6 +9,8 @@ export type SeedProgress = number;
 
 export interface SeedOptions {
   readonly isEmpty: boolean;
+  /** Where pictures are kept. */
+  readonly mediaFolder: string;
   readonly onProgress?: ((progress: SeedProgress) => void) | undefined;
 }
 
@@ -17,14 +20,14 @@ const TIME_FOR_ROWS_MS = 60 * 60 * 1000;
 /** Gives a new database its first business, and answers whether it was new. Whoever is interrupted finds it so again. */
 export function fillDatabase(
   { database, random, now }: Pick<Backend, 'database' | 'random' | 'now'>,
-  { isEmpty, onProgress = () => undefined }: SeedOptions,
+  { isEmpty, mediaFolder, onProgress = () => undefined }: SeedOptions,
 ): boolean {
   if (database.get('select 1 from accounts')) return false;
   const rows = new RowStore(database, () => now() - TIME_FOR_ROWS_MS);
   const past = new Backend({ database, rows, random, now });
   past.write(undefined, () => {
     if (isEmpty) writeNewBusiness(past);
-    else writeDemoBusiness(past, onProgress);
+    else writeDemoBusiness(past, new Assets(past, { folder: mediaFolder, baseUrl: () => '' }), onProgress);
   });
   if (!isEmpty) onProgress(1);
   return true;

@@ -1,7 +1,18 @@
 import { toCents } from '@marwinto/shared/money';
 import type { ReactNode } from 'react';
 import { useDocumentSettlement } from '../bills/index.ts';
-import { Choice, Gauge, Messages, Money, Notice, NumberInput, Settle, Total } from '../controls/index.ts';
+import {
+  Choice,
+  Gauge,
+  Messages,
+  Money,
+  Notice,
+  NumberInput,
+  quantityText,
+  Settle,
+  Total,
+  type TotalProps,
+} from '../controls/index.ts';
 import { quantityTextOf } from './document-sums.tsx';
 import type { OpenDocument } from './open-document.ts';
 import type { DocumentDetail, OpenSettlement } from './read-document-detail.ts';
@@ -86,8 +97,7 @@ function SettlementFoot({
 
 /** Nothing to press: the corner tells how the document stands. */
 function SettledTotal({ detail }: { readonly detail: DocumentDetail }) {
-  const { amount, cancelled, lines, unpaid = null, direction } = detail;
-  const isCounted = amount === null && lines.length > 0;
+  const { cancelled, unpaid = null, direction } = detail;
   // Whoever can't settle it here and now still reads what is open.
   if (!cancelled && unpaid !== null && toCents(unpaid) > 0) {
     return (
@@ -102,11 +112,20 @@ function SettledTotal({ detail }: { readonly detail: DocumentDetail }) {
   return (
     <Total
       disabled
-      label={isCounted ? '数量' : '金额'}
-      figure={isCounted ? <data>{quantityTextOf(detail)}</data> : <Money amount={amount} />}
+      {...figureOf(detail)}
       action={cancelled ? '已作废' : unpaid === null ? '已记账' : '已结清'}
     />
   );
+}
+
+/** What the document comes to. */
+function figureOf(detail: DocumentDetail): Pick<TotalProps, 'label' | 'figure'> {
+  const { amount, lines, difference } = detail;
+  if (difference !== undefined)
+    return { label: '差异', figure: <data>{quantityText(difference, { signed: true })}</data> };
+  if (amount === null && lines.length > 0)
+    return { label: '数量', figure: <data>{quantityTextOf(detail)}</data> };
+  return { label: '金额', figure: <Money amount={amount} /> };
 }
 
 function Remark({ text }: { readonly text: string | null }) {

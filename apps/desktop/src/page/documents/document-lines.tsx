@@ -1,6 +1,6 @@
 import { isFiniteNumber } from '@marwinto/shared/money';
 import { formatShownPrice } from '../bills/index.ts';
-import { Money, PanelBody, Table, TableHead, TableRow } from '../controls/index.ts';
+import { Delta, Money, PanelBody, Table, TableHead, TableRow } from '../controls/index.ts';
 import styles from './documents.module.css';
 import type { DocumentDetail } from './read-document-detail.ts';
 
@@ -26,23 +26,32 @@ export function DocumentLines({ detail }: { readonly detail: DocumentDetail }) {
   if (lines.length === 0) return <PanelBody />;
 
   const isPriced = lines.some(({ unitPrice }) => unitPrice !== undefined);
+  const isCheck = detail.difference !== undefined;
+  // Alone, the quantity ends the line.
+  const isQuantityLast = !isPriced && !isCheck;
+  const headings = isPriced ? ['数量', '单价', '金额'] : isCheck ? ['实盘', '', '差异'] : ['', '', '数量'];
   return (
     <Table label="明细" className={styles.lines}>
       <TableHead>
         <span>款号</span>
         <span>规格</span>
-        <span data-figure>数量</span>
-        <span data-figure>{isPriced && '单价'}</span>
-        <span data-figure>{isPriced && '金额'}</span>
+        {headings.map((heading, column) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a heading is known by its column.
+          <span key={column} data-figure>
+            {heading}
+          </span>
+        ))}
       </TableHead>
-      {lines.map(({ code, specText, quantityText, unitPrice, amount }, index) => (
+      {lines.map(({ code, specText, quantityText, unitPrice, amount, difference }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines of one document never move.
         <TableRow key={index} isPart>
           <b>{code !== lines[index - 1]?.code && code}</b>
           <span>{specText}</span>
-          <span data-figure>{quantityText}</span>
+          <span data-figure>{!isQuantityLast && quantityText}</span>
           <span data-figure>{isFiniteNumber(unitPrice) && formatShownPrice(unitPrice)}</span>
           {isPriced && <Money sign={false} amount={amount} />}
+          {isCheck && <Delta inList value={difference} />}
+          {isQuantityLast && <span data-figure>{quantityText}</span>}
         </TableRow>
       ))}
     </Table>

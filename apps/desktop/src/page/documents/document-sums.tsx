@@ -2,7 +2,7 @@ import { describeOrderListPaidLabel } from '@marwinto/shared/finance';
 import { addQuantities, isFiniteNumber, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
 import { formatDocumentQuantityTotal } from '@marwinto/shared/units';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
-import { type Addend, Money } from '../controls/index.ts';
+import { type Addend, Delta, Money } from '../controls/index.ts';
 import type { DocumentDetail } from './read-document-detail.ts';
 
 /** More receipts than these are told as one sum: the lines above need the room. */
@@ -24,13 +24,13 @@ function goodsOf(detail: DocumentDetail): readonly Addend[] {
   const quantity = quantityTextOf(detail);
   const amounts = lines.map((line) => line.amount).filter(isFiniteNumber);
   if (amounts.length < lines.length) {
-    const counted = difference === undefined ? [] : [{ label: '盘盈亏', value: difference }];
-    return [{ label: '合计', value: quantity }, ...counted];
+    const counted = difference !== undefined && { quantity, value: <Delta inList value={difference} /> };
+    return [{ label: '合计', value: quantity, ...counted }];
   }
   const total = safeAdd(...amounts);
   const isExchange = lines.some((line) => line.quantity < 0);
   return [
-    sum(isExchange ? '合计' : `合计 ${quantity}`, total),
+    { ...sum('合计', total), ...(!isExchange && { quantity }) },
     ...deduction('优惠', amount === null ? 0 : safeSubtract(total, amount)),
   ];
 }

@@ -46,6 +46,20 @@ it('shows a price whose product with the quantity is the sum, also of a piece ou
   await page.getByRole('region', { name: /SO-/ }).getByText('16.6667').first().waitFor();
 });
 
+it('says in the corner what a count has found, and sums goods up below their column', async () => {
+  const page = await screens.show('一天的单据');
+  await option(page, /盘盈亏/).click();
+  await page.getByRole('region', { name: '单据金额' }).getByText('差异').waitFor();
+  await page.getByRole('region', { name: '单据金额' }).getByText('−3').waitFor();
+
+  await option(page, /^进货/).click();
+  const purchase = page.getByRole('region', { name: /^进货单/ });
+  const endOf = (text: string) =>
+    purchase.getByText(text, { exact: true }).evaluate((cell) => cell.getBoundingClientRect().right);
+  await purchase.getByText('50 件').waitFor();
+  expect(Math.abs((await endOf('50 件')) - (await endOf('30 件')))).toBeLessThan(1);
+});
+
 it('opens the one document that a number finds', async () => {
   const page = await screens.show('一天的单据');
   await page.getByRole('searchbox', { name: '单号、客户、备注' }).fill('142536-none');

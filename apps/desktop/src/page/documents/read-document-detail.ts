@@ -25,6 +25,8 @@ export interface DocumentLine extends PackFields {
   /** Absent on documents that only count goods, null for a user who may not see it. */
   readonly unitPrice?: number | null;
   readonly amount?: number | null;
+  /** Of a stock check: counted less booked, null for a user who may not see it. */
+  readonly difference?: number | null;
 }
 
 /** What is still open on a document, and how it is paid. */
@@ -127,7 +129,10 @@ const READERS: Readonly<Record<DocumentCenterType, Reader>> = {
     const check = find(await account.listInventoryChecks(billNo, exactly(billNo)), billNo);
     return {
       ...recordOf(check),
-      lines: check.lines.map((line) => stockLine(line, line.actualQuantity)),
+      lines: check.lines.map((line) => ({
+        ...stockLine(line, line.actualQuantity),
+        difference: line.diffQuantity,
+      })),
       amount: null,
       ...(check.diffQuantity !== null && { difference: check.diffQuantity }),
     };

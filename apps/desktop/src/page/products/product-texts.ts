@@ -1,6 +1,7 @@
 import { formatSensitiveInventory } from '@marwinto/shared/access';
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import { roundDecimal } from '@marwinto/shared/money';
+import { formatShownPrice } from '@marwinto/shared/pricing';
 import { resolveContinuousUnitInput, resolveProductBaseUnit } from '@marwinto/shared/units';
 
 /** Of a gram, or of a piece that is priced by the pack, cents say too little. */
@@ -14,6 +15,11 @@ export const SALE_STATUSES = [
 /** Without cents that nobody has typed. A share of a pack's price has more decimals than anybody reads. */
 export function priceText(price: number | null): string {
   return price === null ? '—' : `¥${roundDecimal(price, PRICE_DECIMALS)}`;
+}
+
+/** With the cents, as below a heading. */
+export function shownPrice(price: number | null): string {
+  return price === null ? '—' : formatShownPrice(price);
 }
 
 /** Hidden stock has no number. */

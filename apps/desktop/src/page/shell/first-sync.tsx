@@ -61,7 +61,7 @@ export function FirstSync({ shop, progress, isRunning }: FirstSyncState & { read
         ridges
       >
         <Progress label="首次同步" />
-        {progress && <p role="status">{describe(progress, isRunning)}</p>}
+        <p role="status">{progress ? describe(progress, isRunning) : '正在连接服务器'}</p>
       </EmptyState>
     </Workspace>
   );

@@ -1,10 +1,10 @@
-import coat from './pictures/coat.svg';
-import hoodie from './pictures/hoodie.svg';
-import jeans from './pictures/jeans.svg';
-import scarf from './pictures/scarf.svg';
-import shirt from './pictures/shirt.svg';
-import skirt from './pictures/skirt.svg';
-import tee from './pictures/tee.svg';
+import coat from '../../../../local-server/src/seed/pictures/coat.svg';
+import hoodie from '../../../../local-server/src/seed/pictures/hoodie.svg';
+import jeans from '../../../../local-server/src/seed/pictures/jeans.svg';
+import scarf from '../../../../local-server/src/seed/pictures/scarf.svg';
+import shirt from '../../../../local-server/src/seed/pictures/shirt.svg';
+import skirt from '../../../../local-server/src/seed/pictures/skirt.svg';
+import tee from '../../../../local-server/src/seed/pictures/tee.svg';
 
 export interface Goods {
   readonly name: string;

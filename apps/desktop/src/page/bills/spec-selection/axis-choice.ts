@@ -47,7 +47,10 @@ export function tickName(axis: AxisChoice, name: string, isTicked: boolean): Axi
 }
 
 /** The choice that the query names already, whatever its case and its way to write a size; 白 is 白色. */
-export function findNamedChoice({ choices, query }: AxisChoice): string | undefined {
+export function findNamedChoice({
+  choices,
+  query,
+}: Pick<AxisChoice, 'choices' | 'query'>): string | undefined {
   const name = cleanAttributeName(query).toLowerCase();
   if (!name) return undefined;
   const isSame = (choice: string) => choice === `${name}色` || isSameLetterSize(choice, name);

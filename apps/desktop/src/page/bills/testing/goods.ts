@@ -6,13 +6,13 @@ import type {
   QuickProduct,
 } from '@marwinto/shared/bridge';
 import { displayUnitPrice } from '@marwinto/shared/units';
-import coat from '../../testing/pictures/coat.svg';
-import hoodie from '../../testing/pictures/hoodie.svg';
-import jeans from '../../testing/pictures/jeans.svg';
-import scarf from '../../testing/pictures/scarf.svg';
-import shirt from '../../testing/pictures/shirt.svg';
-import skirt from '../../testing/pictures/skirt.svg';
-import tee from '../../testing/pictures/tee.svg';
+import coat from '../../../../../local-server/src/seed/pictures/coat.svg';
+import hoodie from '../../../../../local-server/src/seed/pictures/hoodie.svg';
+import jeans from '../../../../../local-server/src/seed/pictures/jeans.svg';
+import scarf from '../../../../../local-server/src/seed/pictures/scarf.svg';
+import shirt from '../../../../../local-server/src/seed/pictures/shirt.svg';
+import skirt from '../../../../../local-server/src/seed/pictures/skirt.svg';
+import tee from '../../../../../local-server/src/seed/pictures/tee.svg';
 
 interface Style {
   readonly code: string;

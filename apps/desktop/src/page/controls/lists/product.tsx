@@ -32,21 +32,33 @@ export interface ProductProps {
   /** Opens the product; in place of an `action`. */
   readonly onClick?: () => void;
   readonly isCurrent?: boolean;
+  /** Without tags; the `action` ends the second line. */
+  readonly isShort?: boolean;
 }
 
 /** Picture, name, price and stock. */
 export function Product(props: ProductProps) {
-  const { name, picture, price, stock, isLow, tags, action, onClick, isCurrent } = props;
+  const { name, picture, price, stock, isLow, tags, action, onClick, isCurrent, isShort } = props;
   const stockText = <span data-low={isLow || undefined}>{stock}</span>;
   const content = (
     <>
       {picture ? <img src={picture} alt="" loading="lazy" /> : <Icon name="product" size={24} />}
       <b title={name}>{name}</b>
-      <span className={styles.productFacts}>
-        <span>{price}</span>
-        {!onClick && stockText}
-      </span>
-      <span className={styles.productTags}>{tags}</span>
+      {isShort ? (
+        <span className={styles.productFacts} data-end>
+          <span>
+            {price} · {stockText}
+          </span>
+        </span>
+      ) : (
+        <>
+          <span className={styles.productFacts}>
+            <span>{price}</span>
+            {!onClick && stockText}
+          </span>
+          <span className={styles.productTags}>{tags}</span>
+        </>
+      )}
       {onClick ? (
         <span className={styles.productFacts} data-end>
           {stockText}
@@ -56,7 +68,12 @@ export function Product(props: ProductProps) {
       )}
     </>
   );
-  if (!onClick) return <li className={styles.product}>{content}</li>;
+  if (!onClick)
+    return (
+      <li className={styles.product} data-short={isShort}>
+        {content}
+      </li>
+    );
   return (
     <li>
       <button

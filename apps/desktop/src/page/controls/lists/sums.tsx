@@ -4,6 +4,8 @@ import styles from './sums.module.css';
 export interface Addend {
   readonly label: string;
   readonly value: ReactNode;
+  /** Of the goods; it stands below those of the lines. */
+  readonly quantity?: string;
   /** What the lines above come to. */
   readonly isTotal?: boolean;
   /** Shows what it is made of, or hides it again. */
@@ -21,7 +23,7 @@ export interface SumsProps {
 export function Sums({ items, align }: SumsProps) {
   return (
     <dl className={styles.sums} data-align={align}>
-      {items.map(({ label, value, isTotal, onToggle, isOpen = false }) => (
+      {items.map(({ label, value, quantity, isTotal, onToggle, isOpen = false }) => (
         <div key={label} data-total={isTotal || undefined}>
           <dt>
             {onToggle ? (
@@ -32,6 +34,7 @@ export function Sums({ items, align }: SumsProps) {
               label
             )}
           </dt>
+          {quantity && <dd data-quantity>{quantity}</dd>}
           <dd>{value}</dd>
         </div>
       ))}

@@ -1,7 +1,7 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import { memo } from 'react';
 import { type ProductCardProps, summarizeCheckLine } from '../../bills/index.ts';
-import { Button, Product, quantityText, Tag } from '../../controls/index.ts';
+import { Button, Product, quantityText } from '../../controls/index.ts';
 
 const WORDS = {
   check: { take: '盘点', taken: '已盘' },
@@ -20,14 +20,15 @@ function StockCard(props: ProductCardProps & { readonly words: (typeof WORDS)[ke
   const { product, line, picture, actions, words } = props;
   const { businessId, code, specMode, totalStock } = product;
   const { onAddProduct, onFocusLine } = actions;
+  const kind = specMode === 'multi' ? '多规格' : '单规格';
   return (
     <Product
+      isShort
       name={code}
       picture={picture}
-      price={specMode === 'multi' ? '多规格' : '单规格'}
+      price={line ? `${words.taken} ${quantityText(summarizeCheckLine(line).actual)}` : kind}
       stock={`库存 ${totalStock === null ? HIDDEN_VALUE : quantityText(totalStock)}`}
       isLow={totalStock !== null && totalStock <= 0}
-      tags={line && <Tag>{`${words.taken} ${quantityText(summarizeCheckLine(line).actual)}`}</Tag>}
       action={
         line ? (
           <Button variant="primary" size="xs" onClick={() => onFocusLine?.(businessId)}>

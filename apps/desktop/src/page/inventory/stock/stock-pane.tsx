@@ -96,24 +96,44 @@ interface StockProductProps extends Pick<StockPaneProps, 'specAxisLabels'> {
   readonly movements: SkuMovements;
 }
 
-/** Colours and sizes are shown once somebody asks for them; any other product shows its only stock. */
+/** Colours and sizes are shown once somebody asks for them. */
 const StockProduct = memo((props: StockProductProps) => {
-  const { product } = props;
+  const { product, movements } = props;
   const [isOpen, setIsOpen] = useState(false);
-  const { specMode, totalStock } = product;
-  const isMulti = specMode === 'multi';
+  const [only] = product.skus;
+  if (product.specMode !== 'multi' && only)
+    return <PlainProduct sku={only} product={product} movements={movements} />;
   return (
-    <RecordRow
-      {...(isMulti && { isOpen, onClick: () => setIsOpen(!isOpen) })}
-      details={(isOpen || !isMulti) && <SkuTable {...props} />}
-    >
+    <RecordRow isOpen={isOpen} onClick={() => setIsOpen(!isOpen)} details={isOpen && <SkuTable {...props} />}>
       <b>{product.code}</b>
-      <Money amount={totalStock} className={isBelowNothing(totalStock) ? styles.oversold : undefined}>
-        {`库存 ${stockText(totalStock, product)}`}
-      </Money>
+      <TotalStock product={product} />
     </RecordRow>
   );
 });
+
+/** A product without colours and sizes. */
+function PlainProduct({ sku, product, movements }: SkuRowProps) {
+  const { skuBusinessId, stock } = sku;
+  const isChosen = useStore(movements.store, (state) => state.skuBusinessId === skuBusinessId);
+  return (
+    <RecordRow isCurrent={isChosen}>
+      <b>{product.code}</b>
+      {stock !== null && (
+        <MovementsButton name={product.code} onClick={() => void movements.show(skuBusinessId)} />
+      )}
+      <TotalStock product={product} />
+    </RecordRow>
+  );
+}
+
+function TotalStock({ product }: Pick<StockProductProps, 'product'>) {
+  const { totalStock } = product;
+  return (
+    <Money amount={totalStock} className={isBelowNothing(totalStock) ? styles.oversold : undefined}>
+      {`库存 ${stockText(totalStock, product)}`}
+    </Money>
+  );
+}
 
 function SkuTable({ product, movements, specAxisLabels }: StockProductProps) {
   const { color, size } = resolveSpecAxisLabels(specAxisLabels);
@@ -150,17 +170,21 @@ function SkuRow({ sku, product, movements }: SkuRowProps) {
       <td>
         {/* They would tell the stock. */}
         {stock !== null && (
-          <Button
-            variant="ghost"
-            size="xs"
-            aria-label={`查看流水 ${product.code} ${name}`}
+          <MovementsButton
+            name={`${product.code} ${name}`}
             onClick={() => void movements.show(skuBusinessId)}
-          >
-            查看流水
-          </Button>
+          />
         )}
       </td>
     </tr>
+  );
+}
+
+function MovementsButton({ name, onClick }: { readonly name: string; readonly onClick: () => void }) {
+  return (
+    <Button variant="ghost" size="xs" aria-label={`查看流水 ${name}`} onClick={onClick}>
+      查看流水
+    </Button>
   );
 }
 

@@ -1,19 +1,14 @@
-import type { ProductBatchItem } from '@marwinto/shared/bridge';
-import { type KeyboardEvent, use, useEffect, useRef } from 'react';
+import type { AdminProductRecord } from '@marwinto/shared/bridge';
+import { type KeyboardEvent, use, useRef } from 'react';
 import {
   Button,
-  Choice,
   ConfirmationContext,
   confirmDelete,
-  FigureText,
   isComposing,
-  Messages,
   Money,
   PanelBody,
-  PanelFilters,
   PanelHeader,
   Pill,
-  Place,
   RecordList,
   RecordRow,
   rowsOf,
@@ -21,126 +16,82 @@ import {
   Toolbar,
   useRowsInSight,
 } from '../../controls/index.ts';
-import { DeskMessages, EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../../state/index.ts';
-import { SALE_STATUSES, stockText } from '../product-texts.ts';
+import { LoadMore, useStore } from '../../state/index.ts';
+import { stockText } from '../product-texts.ts';
 import styles from '../products.module.css';
 import type { ProductRights } from '../rights.ts';
-import type { BatchFilter, ProductBatch } from './product-batch.ts';
+import type { ProductArchive } from '../workspace/product-archive.ts';
 
 export interface BatchProductsProps {
-  readonly batch: ProductBatch;
-  readonly rights: ProductRights;
-  /** What the archive beside it is narrowed to. */
-  readonly filter: BatchFilter;
+  readonly archive: ProductArchive;
 }
 
 const MOST_NAMED = 10;
 
-/** Ticks products and puts all of them on sale, takes them off it, or deletes them. */
-export function BatchProducts({ batch, rights, filter }: BatchProductsProps) {
-  const { desk, list, store } = batch;
-  const { isBusy } = useStore(desk.store);
-  const { query, selection } = useStore(store);
-  const { items, query: asked } = useStore(list.store);
+/** Puts all ticked products on sale, takes them off it, or deletes them. */
+export function BatchHeader({ archive, rights }: BatchProductsProps & { readonly rights: ProductRights }) {
+  const { batch, list } = archive;
+  const { isBusy } = useStore(batch.desk.store);
+  const { selection } = useStore(batch.store);
+  const { status } = useStore(list.store).query;
   const confirm = use(ConfirmationContext);
-  const target = asked.status === 'active' ? 'inactive' : 'active';
+  const target = status === 'active' ? 'inactive' : 'active';
   const isIdle = isBusy || selection.size === 0;
-  const { categoryId, onlyWithStock } = filter;
-
-  useEffect(() => {
-    batch.filter = { categoryId, onlyWithStock };
-    void batch.list.apply();
-  }, [batch, categoryId, onlyWithStock]);
-
   return (
-    <Place label="批量管理商品" surface="workspace">
-      <PanelHeader
-        title="选择商品"
-        actions={
-          <>
-            {rights.canSetStatus[target] && (
-              <Button size="sm" disabled={isIdle} onClick={() => void batch.apply(target, confirm)}>
-                {target === 'inactive' ? '下架所选' : '上架所选'}
-              </Button>
-            )}
-            {rights.canDelete && (
-              <Button
-                variant="danger"
-                size="sm"
-                disabled={isIdle}
-                confirmation={confirmDelete(
-                  `所选的 ${selection.size} 款商品`,
-                  describe([...selection.values()]),
-                )}
-                onClick={() => void batch.apply('delete', confirm)}
-              >
-                删除所选
-              </Button>
-            )}
-          </>
-        }
-      >
-        <Pill>{`已选 ${selection.size} 款`}</Pill>
-      </PanelHeader>
-      <PanelFilters>
-        <Toolbar ends onSubmit={() => !isBusy && batch.search()}>
-          <Choice
-            look="filter"
-            label="商品状态"
-            options={SALE_STATUSES}
-            value={asked.status}
-            disabled={isBusy}
-            onChange={(status) => batch.show(status)}
-          />
-          <Toolbar>
-            <FigureText
-              framed
-              aria-label="查找商品"
-              placeholder="查找商品"
-              maxLength={100}
-              value={query}
-              onChange={(text) => store.set({ query: text })}
-            />
-            <Button type="submit" size="sm" disabled={isBusy}>
-              搜索商品
+    <PanelHeader
+      title="选择商品"
+      actions={
+        <>
+          {rights.canSetStatus[target] && (
+            <Button size="sm" disabled={isIdle} onClick={() => void batch.apply(target, confirm)}>
+              {target === 'inactive' ? '下架所选' : '上架所选'}
             </Button>
-          </Toolbar>
-        </Toolbar>
-      </PanelFilters>
-      {items.length > 0 ? (
-        <ProductTicks batch={batch} />
-      ) : (
-        <EmptyList list={list} title={emptyTitleOf('商品', asked.keyword)} />
-      )}
-      <Messages>
-        <ListFailure list={list} />
-        <DeskMessages desk={desk} />
-      </Messages>
-    </Place>
+          )}
+          {rights.canDelete && (
+            <Button
+              variant="danger"
+              size="sm"
+              disabled={isIdle}
+              confirmation={confirmDelete(
+                `所选的 ${selection.size} 款商品`,
+                describe([...selection.values()]),
+              )}
+              onClick={() => void batch.apply('delete', confirm)}
+            >
+              删除所选
+            </Button>
+          )}
+        </>
+      }
+    >
+      <Pill>{`已选 ${selection.size} 款`}</Pill>
+    </PanelHeader>
   );
 }
 
-function ProductTicks({ batch }: Pick<BatchProductsProps, 'batch'>) {
+/** The products of the archive, each with a box to tick. */
+export function BatchProducts({ archive }: BatchProductsProps) {
+  const { batch, list } = archive;
   const { isBusy } = useStore(batch.desk.store);
   const { selection } = useStore(batch.store);
-  const { items } = useStore(batch.list.store);
+  const { items } = useStore(list.store);
   const body = useRef<HTMLDivElement>(null);
-  const drawInSight = useRowsInSight({ body, rows: items, keyOf: ({ id }) => id });
+  const drawInSight = useRowsInSight({ body, rows: items, keyOf: ({ businessId }) => businessId });
   return (
     <PanelBody ref={body} onKeyDown={moveToTick}>
-      <RecordList label="选择商品">
+      <RecordList label="选择商品" className={styles.ticks}>
         {drawInSight((product) => (
           <ProductRow
-            key={product.id}
+            key={product.businessId}
             product={product}
-            isTicked={selection.has(product.id)}
+            isTicked={selection.has(product.businessId)}
             disabled={isBusy}
             onTick={(isTicked) => batch.tick(product, isTicked)}
           />
         ))}
       </RecordList>
       <Toolbar className={styles.more}>
-        <LoadMore list={batch.list} noun="商品" />
+        <LoadMore list={list} noun="商品" />
       </Toolbar>
     </PanelBody>
   );
@@ -152,7 +103,7 @@ function describe(codes: readonly string[]): string {
 }
 
 interface ProductRowProps {
-  readonly product: ProductBatchItem;
+  readonly product: AdminProductRecord;
   readonly isTicked: boolean;
   readonly disabled: boolean;
   readonly onTick: (isTicked: boolean) => void;

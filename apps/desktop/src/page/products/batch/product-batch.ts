@@ -1,68 +1,33 @@
-import type { ProductBatchInput, ProductBatchItem, SaleStatus } from '@marwinto/shared/bridge';
+import type { AdminProductRecord, ProductBatchInput } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
 import { type Confirm, formatDesktopFriendlyError } from '../../controls/index.ts';
-import { Desk, PagedList, Store } from '../../state/index.ts';
-
-export interface BatchQuery {
-  readonly keyword: string;
-  readonly status: SaleStatus;
-}
+import { Desk, Store } from '../../state/index.ts';
 
 export interface ProductBatchState {
-  /** The keyword as typed; the list shows what was asked for last. */
-  readonly query: string;
   /** The codes of the ticked products by their ids, in the order of ticking. */
   readonly selection: ReadonlyMap<string, string>;
 }
 
-export interface BatchFilter {
-  /** Empty for all. */
-  readonly categoryId: string;
-  readonly onlyWithStock: boolean;
-}
-
-const NOTHING: ReadonlyMap<string, string> = new Map();
-
 /** Many products that are put on sale, taken off it or deleted at once. */
 export class ProductBatch {
-  readonly store = new Store<ProductBatchState>({ query: '', selection: NOTHING });
+  readonly store = new Store<ProductBatchState>({ selection: new Map() });
   readonly desk = new Desk('批量操作失败');
-  filter: BatchFilter = { categoryId: '', onlyWithStock: false };
-  readonly list = new PagedList<ProductBatchItem, BatchQuery>({
-    query: { keyword: '', status: 'active' },
-    keyOf: ({ id }) => id,
-    failure: '批量操作失败',
-    read: (query, { cursor }) => {
-      const { categoryId, onlyWithStock } = this.filter;
-      return account.batchProductPage({
-        ...{ ...query, onlyWithStock },
-        ...(categoryId && { categoryId }),
-        ...(cursor && { cursor }),
-      });
-    },
-  });
   private readonly onChanged: () => Promise<unknown>;
 
   constructor(onChanged: () => Promise<unknown>) {
     this.onChanged = onChanged;
   }
 
-  search(): void {
-    this.desk.clearMessages();
-    this.list.narrow({ keyword: this.store.get().query.trim() });
-  }
-
-  show(status: SaleStatus): void {
-    this.desk.clearMessages();
-    this.store.set({ selection: NOTHING });
-    this.list.narrow({ status, keyword: this.store.get().query.trim() });
-  }
-
-  tick({ id, code }: ProductBatchItem, isTicked: boolean): void {
+  tick({ businessId, code }: AdminProductRecord, isTicked: boolean): void {
     const selection = new Map(this.store.get().selection);
-    if (isTicked) selection.set(id, code);
-    else selection.delete(id);
+    if (isTicked) selection.set(businessId, code);
+    else selection.delete(businessId);
     this.store.set({ selection });
+  }
+
+  clear(): void {
+    this.desk.clearMessages();
+    this.store.set({ selection: new Map() });
   }
 
   /** What can't be done for some of the products is done for the others, which are no longer ticked then. */
@@ -87,10 +52,11 @@ export class ProductBatch {
         ids.map((id) => (selection.get(id) ?? id) + (reasons?.[id] ? `（${reasons[id]}）` : '')).join('、') ||
         '无';
       const summary = `已处理：${codesOf(processed)}。未处理：${codesOf(skipped)}`;
-      store.set({ selection: new Map([...selection].filter(([id]) => skipped.includes(id))) });
+      // Another one may have been scanned meanwhile.
+      const left = [...store.get().selection].filter(([id]) => !processed.includes(id));
+      store.set({ selection: new Map(left) });
       desk.setStatus(summary);
       try {
-        await this.list.refresh();
         await this.onChanged();
       } catch (cause) {
         desk.setStatus(`${summary}。${formatDesktopFriendlyError(cause, '刷新商品列表失败')}`);

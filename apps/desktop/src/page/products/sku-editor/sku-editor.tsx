@@ -1,7 +1,7 @@
 import { compareSizeNames, isReservedSkuAttributeName, resolveSpecAxisLabels } from '@marwinto/shared/sku';
 import { DEFAULT_BASE_UNIT } from '@marwinto/shared/units';
 import { type KeyboardEvent, useCallback, useId, useLayoutEffect, useRef, useState } from 'react';
-import { SpecSelectionDialog } from '../../bills/index.ts';
+import { findNamedChoice, SpecSelectionDialog } from '../../bills/index.ts';
 import {
   Button,
   Chips,
@@ -33,7 +33,7 @@ import {
   withCommonPrices,
 } from '../form/index.ts';
 import type { ProductLists } from '../product-lists.ts';
-import { SkuRow } from './sku-row.tsx';
+import { type NameField, SkuRow } from './sku-row.tsx';
 
 export interface SkuEditorProps {
   readonly form: ProductForm;
@@ -70,6 +70,15 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
     (index: number, fields: Partial<SkuDraftRow>) =>
       changeRows((rows) => rows.map((row, place) => (place === index ? changeSkuRow(row, fields) : row))),
     [changeRows],
+  );
+  const settleName = useCallback(
+    (index: number, field: NameField) => {
+      const rows = form.store.get().draft.skus;
+      const typed = rows[index]?.[field] ?? '';
+      const name = nameAsIn(rows.toSpliced(index, 1), field, typed, attributes[AXES[field]]);
+      if (name !== typed) changeRow(index, { [field]: name });
+    },
+    [form, attributes, changeRow],
   );
   const removeRow = useCallback(
     (index: number) => changeRows((rows) => removeSkuRow(rows, index)),
@@ -132,7 +141,9 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
         {...attributes}
         labels={{ color, size }}
         disabled={isBusy}
-        onPick={(axis, name) => changeRows((rows) => applyQuickAttributeToSkus(rows, axis, name))}
+        onPick={(axis, name) =>
+          changeRows((rows) => applyQuickAttributeToSkus(rows, axis, nameAsIn(rows, FIELDS[axis], name)))
+        }
       />
       {isWarning && (
         <Notice tone="warning">
@@ -166,6 +177,7 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
                 listId={id}
                 disabled={isBusy}
                 onChange={changeRow}
+                onNamed={settleName}
                 onRemove={removeRow}
               />
             ))}
@@ -189,7 +201,20 @@ function priceHint(retailPrice: string, costPrice: string): string {
   return `零售价/进价留空时自动沿用上方价格（零售 ${retail} / 进价 ${cost}）`;
 }
 
-function usedNames(rows: SkuDraftRows, field: 'colorName' | 'sizeName'): readonly string[] {
+const AXES = { colorName: 'colors', sizeName: 'sizes' } as const;
+const FIELDS = { color: 'colorName', size: 'sizeName' } as const;
+
+/** What the product or the shop writes in another way, as 2XL for xxl, is written so here. */
+function nameAsIn(
+  rows: SkuDraftRows,
+  field: NameField,
+  name: string,
+  ofShop: readonly string[] = [],
+): string {
+  return findNamedChoice({ choices: [...usedNames(rows, field), ...ofShop], query: name }) ?? name;
+}
+
+function usedNames(rows: SkuDraftRows, field: NameField): readonly string[] {
   return rows.map((row) => row[field].trim()).filter((name) => name && !isReservedSkuAttributeName(name));
 }
 

@@ -3,6 +3,8 @@ import { Button, FigureText } from '../../controls/index.ts';
 import { isHalfFilledRow, NumberFigure, type SkuDraftRow } from '../form/index.ts';
 import { PRICE_DECIMALS } from '../product-texts.ts';
 
+export type NameField = 'colorName' | 'sizeName';
+
 export interface SkuRowProps {
   readonly row: SkuDraftRow;
   readonly index: number;
@@ -20,15 +22,17 @@ export interface SkuRowProps {
   readonly listId: string;
   readonly disabled: boolean;
   readonly onChange: (index: number, fields: Partial<SkuDraftRow>) => void;
+  /** The user has typed a name and goes on. */
+  readonly onNamed: (index: number, field: NameField) => void;
   readonly onRemove: (index: number) => void;
 }
 
 /** One colour and size. What exists keeps its names. */
 export const SkuRow = memo((props: SkuRowProps) => {
-  const { row, index, onlyName, isFirst, isNewProduct, showsCosts, canRemove, disabled, onChange, onRemove } =
-    props;
+  const { row, index, onlyName, isFirst, isNewProduct, showsCosts, canRemove, disabled } = props;
+  const { onChange, onNamed, onRemove } = props;
   const nameOf = (label: string): string => `第${index + 1}行${label}`;
-  const name = (field: 'colorName' | 'sizeName', label: string, list: string) =>
+  const name = (field: NameField, label: string, list: string) =>
     row.businessId ? (
       <td data-kind="text">{row[field]}</td>
     ) : (
@@ -39,6 +43,7 @@ export const SkuRow = memo((props: SkuRowProps) => {
           list={list}
           value={row[field]}
           onChange={(text) => onChange(index, { [field]: text })}
+          onBlur={() => onNamed(index, field)}
         />
       </td>
     );

@@ -32,14 +32,6 @@ const archivePage = async ({ keyword, status }: ProductArchiveFilter) => ({
 
 export const ANSWERS: Answers = {
   archiveProductPage: archivePage,
-  batchProductPage: async (filter) => ({
-    items: (await archivePage(filter)).items.map(
-      ({ businessId: id, code, specMode, retailPrice, totalStock }) => ({
-        ...{ id, code, specMode, retailPrice, totalStock },
-      }),
-    ),
-    nextCursor: 'next',
-  }),
   batchProducts: async ({ ids: [first = '', ...others] }) => ({ processed: others, skipped: [first] }),
   readProduct: async (id) => findIn(ARCHIVE, id) ?? null,
   lookupBarcode: async (code) => lookUpTag(code),

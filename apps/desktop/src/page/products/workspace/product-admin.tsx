@@ -17,7 +17,6 @@ import {
 } from '../../controls/index.ts';
 import { DeskMessages, type KeptText, useOnce, useStore } from '../../state/index.ts';
 import { useRefresh } from '../../workspaces/index.ts';
-import { BatchProducts } from '../batch/index.ts';
 import { SALE_STATUSES } from '../product-texts.ts';
 import { rightsOf } from '../rights.ts';
 import { DeleteProduct, ProductMessages } from './delete-product.tsx';
@@ -47,7 +46,7 @@ export function ProductAdmin(props: ProductAdminProps) {
   const query = useStore(list.store, (state) => state.query);
   const chosen = useStore(list.store, (state) => state.chosen);
   const isFormOpen = useStore(form.store, (state) => state.isOpen);
-  const isBatchOpen = useStore(archive.store, (state) => state.isBatchOpen);
+  const isBatchOpen = useStore(archive.store, (state) => state.isBatchOpen) && !isFormOpen;
   const confirm = use(ConfirmationContext);
   const search = useRef<HTMLInputElement>(null);
   const codeField = useRef<HTMLInputElement>(null);
@@ -67,7 +66,7 @@ export function ProductAdmin(props: ProductAdminProps) {
   };
 
   function leadIntoList(event: KeyboardEvent<HTMLInputElement>): void {
-    const selector = 'ul button[tabindex="0"]';
+    const selector = 'ul :is(button[tabindex="0"], [type="checkbox"])';
     const card = event.currentTarget.closest('main')?.querySelector<HTMLElement>(selector);
     if (event.key !== 'ArrowDown' || isComposing(event) || !card) return;
     event.preventDefault();
@@ -83,7 +82,7 @@ export function ProductAdmin(props: ProductAdminProps) {
         label="商品状态"
         options={SALE_STATUSES}
         value={query.status}
-        onChange={(status) => list.narrow({ status })}
+        onChange={(status) => archive.show(status)}
       />
       <Command
         ref={search}
@@ -97,19 +96,18 @@ export function ProductAdmin(props: ProductAdminProps) {
         onFocus={(event) => event.target.select()}
         onKeyDown={leadIntoList}
       />
-      <ProductListPanel {...shared} onLeave={() => search.current?.focus()} />
+      <ProductListPanel {...shared} isBatchOpen={isBatchOpen} onLeave={() => search.current?.focus()} />
       {isFormOpen ? (
         <Editor {...shared} {...{ scanner, codeField }} measureDimensions={enabledMeasureDimensions} />
       ) : (
         <>
           <Scans search={search} scanner={scanner} onScan={findTag} />
-          {isBatchOpen ? (
-            <BatchProducts batch={archive.batch} rights={rights} filter={query} />
-          ) : chosen ? (
-            <ProductDetail {...shared} key={chosen.businessId} product={chosen} />
-          ) : (
-            <NoProduct archive={archive} />
-          )}
+          {!isBatchOpen &&
+            (chosen ? (
+              <ProductDetail {...shared} key={chosen.businessId} product={chosen} />
+            ) : (
+              <NoProduct archive={archive} />
+            ))}
         </>
       )}
     </Workspace>

@@ -58,6 +58,13 @@ export class ProductArchive {
     this.followCategories();
   };
 
+  /** Only what is on the list can be ticked. */
+  show(status: SaleStatus): void {
+    if (this.batch.desk.isBusy) return;
+    this.batch.clear();
+    this.list.narrow({ status });
+  }
+
   /** Takes another product in hand, unless the user wants to go on with what isn't saved. */
   async pick(product: AdminProductRecord, confirm: Confirm | null): Promise<void> {
     if (!(await this.leaveForm(confirm))) return;
@@ -67,19 +74,30 @@ export class ProductArchive {
 
   /**
    * Opens what the search names: goods by their tag, else the first that the words find. A tag is whole. Whoever has
-   * opened something else meanwhile stays there.
+   * opened something else meanwhile stays there. Where products are ticked a tag ticks its own, and words only narrow
+   * the list.
    */
   async find({ prefix, isScan }: TagOptions, confirm: Confirm | null): Promise<void> {
     const { list, form } = this;
+    const { isBatchOpen } = this.store.get();
     const { subject } = form.store.get();
     const keyword = list.store.get().query.keyword.trim();
     if (!keyword) return;
     const tag = await account.lookupBarcode(keyword, ...(prefix ? [prefix] : [])).catch(() => undefined);
     let product = tag?.kind === 'hit' ? await account.readProduct(tag.product.businessId) : null;
-    if (!product && !isScan && (await list.settle())) product = list.store.get().items[0] ?? null;
+    if (!product && !isScan && !isBatchOpen && (await list.settle()))
+      product = list.store.get().items[0] ?? null;
     const isCurrent =
       list.store.get().query.keyword.trim() === keyword && form.store.get().subject === subject;
-    if (product && isCurrent) await this.pick(product, confirm);
+    if (!product || !isCurrent) return;
+    if (isBatchOpen) this.tickFound(product);
+    else await this.pick(product, confirm);
+  }
+
+  private tickFound(product: AdminProductRecord): void {
+    const { list, batch } = this;
+    list.narrow({ keyword: product.code });
+    if (product.status === list.store.get().query.status) batch.tick(product, true);
   }
 
   async create(confirm: Confirm | null): Promise<void> {

@@ -16,12 +16,11 @@ export interface ProductCardsProps {
 
 /** The products of the archive; up and down lead through them. */
 export function ProductCards({ archive, defaultBaseUnit, onPick, onLeave }: ProductCardsProps) {
-  const { list, covers, form, store } = archive;
+  const { list, covers, form } = archive;
   const { items, hasMore, selection, chosen } = useStore(list.store);
   const isViewed = useStore(form.store, ({ isOpen }) => !isOpen);
-  const isBatchOpen = useStore(store, (state) => state.isBatchOpen);
   const body = useRef<HTMLDivElement>(null);
-  const current = isViewed && !isBatchOpen ? chosen?.businessId : undefined;
+  const current = isViewed ? chosen?.businessId : undefined;
   const drawInSight = useRowsInSight({
     ...{ body, rows: items, tabStop: current },
     keyOf: ({ businessId }) => businessId,

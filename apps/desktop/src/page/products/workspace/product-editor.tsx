@@ -93,6 +93,7 @@ export function ProductEditor(props: ProductEditorProps) {
             size="s"
             label={isDirty ? '有修改未保存' : product ? '没有修改' : '新商品'}
             action="保存商品"
+            isWaiting={product ? !isDirty : !draft.code.trim()}
             disabled={isBusy || isUploading}
             onClick={() => {
               if (!draft.code.trim()) codeField.current?.focus();

@@ -9,7 +9,9 @@ import {
   SelectChoice,
   Toolbar,
 } from '../../controls/index.ts';
-import { EmptyList, emptyTitleOf, ListFailure, useStore } from '../../state/index.ts';
+import { DeskMessages, EmptyList, emptyTitleOf, ListFailure, useStore } from '../../state/index.ts';
+import { BatchHeader, BatchProducts } from '../batch/index.ts';
+import styles from '../products.module.css';
 import type { ProductRights } from '../rights.ts';
 import { ProductCards, type ProductCardsProps } from './product-cards.tsx';
 
@@ -17,71 +19,79 @@ const STOCK_FILTER = [{ value: 'inStock', label: '有货' }] as const;
 
 export interface ProductListPanelProps extends Omit<ProductCardsProps, 'onPick'> {
   readonly rights: ProductRights;
+  /** Products are ticked on the whole width. */
+  readonly isBatchOpen: boolean;
 }
 
 /** The archive: what narrows it, and its products. */
-export function ProductListPanel({ rights, ...props }: ProductListPanelProps) {
+export function ProductListPanel({ rights, isBatchOpen, ...props }: ProductListPanelProps) {
   const { archive } = props;
-  const { list, lists, store } = archive;
+  const { list, lists, batch } = archive;
   const { query, items, selection } = useStore(list.store);
   const { isBusy } = useStore(archive.desk.store);
-  const isBatchOpen = useStore(store, (state) => state.isBatchOpen);
   const categories = useStore(lists.store, (state) => state.categories);
   const confirm = use(ConfirmationContext);
   const keyword = query.keyword.trim();
   const canManage = rights.canDelete || rights.canSetStatus.active || rights.canSetStatus.inactive;
   return (
-    <Place label="商品" data-found={selection}>
-      <PanelHeader
-        actions={
-          <>
-            {canManage && (
-              <Button
-                variant="ghost"
-                size="sm"
-                aria-pressed={isBatchOpen}
-                disabled={isBusy}
-                onClick={() => void archive.toggleBatch(confirm)}
-              >
-                批量管理商品
-              </Button>
-            )}
-            {rights.canCreate && (
-              <Button
-                variant="ghost"
-                size="sm"
-                disabled={isBusy}
-                onClick={() => void archive.create(confirm)}
-              >
-                添加商品
-              </Button>
-            )}
-          </>
-        }
-      >
-        <Toolbar>
-          <SelectChoice
-            label="分类"
-            options={[
-              { value: '', label: '全部分类' },
-              ...categories.map(({ id, name }) => ({ value: id, label: name })),
-            ]}
-            value={query.categoryId}
-            onChange={(categoryId) => list.narrow({ categoryId })}
-          />
-          {rights.seesStock && (
-            <Choice
-              look="filter"
-              label="库存"
-              options={STOCK_FILTER}
-              value={query.onlyWithStock ? 'inStock' : undefined}
-              onChange={() => list.narrow({ onlyWithStock: !query.onlyWithStock })}
+    <Place label="商品" data-found={selection} className={isBatchOpen ? styles.batch : undefined}>
+      <div className={styles.heads}>
+        <PanelHeader
+          actions={
+            <>
+              {canManage && (
+                <Button
+                  variant="ghost"
+                  size="sm"
+                  aria-pressed={isBatchOpen}
+                  disabled={isBusy}
+                  onClick={() => void archive.toggleBatch(confirm)}
+                >
+                  批量管理商品
+                </Button>
+              )}
+              {rights.canCreate && (
+                <Button
+                  variant="ghost"
+                  size="sm"
+                  disabled={isBusy}
+                  onClick={() => void archive.create(confirm)}
+                >
+                  添加商品
+                </Button>
+              )}
+            </>
+          }
+        >
+          <Toolbar>
+            <SelectChoice
+              label="分类"
+              options={[
+                { value: '', label: '全部分类' },
+                ...categories.map(({ id, name }) => ({ value: id, label: name })),
+              ]}
+              value={query.categoryId}
+              onChange={(categoryId) => list.narrow({ categoryId })}
             />
-          )}
-        </Toolbar>
-      </PanelHeader>
+            {rights.seesStock && (
+              <Choice
+                look="filter"
+                label="库存"
+                options={STOCK_FILTER}
+                value={query.onlyWithStock ? 'inStock' : undefined}
+                onChange={() => list.narrow({ onlyWithStock: !query.onlyWithStock })}
+              />
+            )}
+          </Toolbar>
+        </PanelHeader>
+        {isBatchOpen && <BatchHeader archive={archive} rights={rights} />}
+      </div>
       {items.length > 0 ? (
-        <ProductCards {...props} onPick={(product) => void archive.pick(product, confirm)} />
+        isBatchOpen ? (
+          <BatchProducts key={selection} archive={archive} />
+        ) : (
+          <ProductCards {...props} onPick={(product) => void archive.pick(product, confirm)} />
+        )
       ) : (
         <EmptyList
           list={list}
@@ -95,6 +105,7 @@ export function ProductListPanel({ rights, ...props }: ProductListPanelProps) {
       )}
       <Messages>
         <ListFailure list={list} />
+        {isBatchOpen && <DeskMessages desk={batch.desk} />}
       </Messages>
     </Place>
   );
