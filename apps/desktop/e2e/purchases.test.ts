@@ -126,10 +126,10 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     const stock = await stockOf(SHIRT);
     await page.getByRole('tab', { name: '进货记录' }).click();
     await page.getByRole('button', { name: '进货单', exact: true }).click();
-    const record = page.getByRole('list', { name: '进货单列表' }).locator('li', { hasText: billNo });
+    const record = page.getByRole('option').filter({ hasText: billNo });
     await record.getByText('已同步').waitFor();
-    await record.getByText(billNo).first().click();
-    await record.getByRole('button', { name: '作废重开' }).click();
+    await record.click();
+    await page.getByRole('button', { name: '作废重开' }).click();
     await page.getByRole('button', { name: '确认作废并重开' }).click();
     await page.getByText(`进货单 ${billNo} 已作废并复制重开`).waitFor();
     expect(await stockOf(SHIRT)).toBe(stock - 25);

@@ -5,6 +5,7 @@ export * from './partner-picker/index.ts';
 export * from './prefill/index.ts';
 export * from './product-pickers/index.ts';
 export * from './quotes/index.ts';
+export * from './recorded-goods/index.ts';
 export * from './scanning/index.ts';
 export * from './settlement/index.ts';
 export * from './spec-selection/index.ts';

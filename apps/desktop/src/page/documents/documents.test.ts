@@ -168,10 +168,13 @@ it('keeps the amount that is typed while a colleague collects a part', async () 
     await page.getByText(open).first().waitFor();
     expect(await amount.inputValue()).toBe('');
   }
+  // The same key once too often.
+  await amount.press('Enter');
+  await page.getByText('请填写本次收款金额').waitFor();
   const requests = ((await screens.calls('createReceipt')) as [{ readonly clientRequestId: string }][]).map(
     ([{ clientRequestId }]) => clientRequestId,
   );
-  expect(new Set(requests).size).toBe(2);
+  expect([requests.length, new Set(requests).size]).toEqual([2, 2]);
 });
 
 it('pays once, however often it is tried', async () => {

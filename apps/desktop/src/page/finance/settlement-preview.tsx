@@ -26,12 +26,13 @@ export function SettlementPreview({ direction, partner, amount, onFill }: Settle
   const plan = planAutoSettlementAllocation({ amount: amount ?? 0, partnerBalance: owed, candidates });
   return (
     <Notice tone="info" label="核销预览">
-      <p>{describeAutoSettlementPreview(direction, plan)}</p>
+      {/* First, right above the field that it fills. */}
       {amount === null && toCents(owed) > 0 && (
         <Button size="sm" onClick={() => onFill(owed)}>
           填入欠款 {formatCurrencyFixed(owed, { grouping: true })}
         </Button>
       )}
+      <p>{describeAutoSettlementPreview(direction, plan)}</p>
     </Notice>
   );
 }

@@ -162,7 +162,7 @@ function useLead(photos: PhotoImport, place: RefObject<HTMLElement | null>): voi
     const corner = workspace?.querySelector<HTMLElement>('[data-corner]');
     const fields = [...(corner?.parentElement?.querySelectorAll<HTMLInputElement>('select, input') ?? [])];
     const next = fields.find(({ value }) => !value) ?? fields.find(({ type }) => type === 'text');
-    (next ?? corner)?.focus();
+    (next ?? corner)?.focus({ focusVisible: true });
     const { rows, current } = photos.store.get();
     const row = rows.find((each) => each.place === current);
     if (!row || !isReturnPending(row)) return;

@@ -42,8 +42,6 @@ export interface PurchaseBillProps {
   readonly specAxisLabels?: SpecAxisLabelsInput;
   readonly search: RefObject<HTMLInputElement | null>;
   readonly place: RefObject<HTMLElement | null>;
-  /** The search beside it finds recorded bills, not goods. */
-  readonly isBesideRecords: boolean;
   readonly onCreateSupplier?: ((wanted: WantedPartner) => void) | undefined;
   /** Back to the search; the same function for all rows. */
   readonly onLeave: () => void;
@@ -69,13 +67,9 @@ export function PurchaseBill(props: PurchaseBillProps) {
           ridges
           title={`新的${form.noun}`}
           description={
-            props.isBesideRecords ? (
-              `左侧选一张可以${form.kind === 'order' ? '复制' : '查看'}`
-            ) : (
-              <>
-                扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
-              </>
-            )
+            <>
+              扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
+            </>
           }
         />
       ) : (

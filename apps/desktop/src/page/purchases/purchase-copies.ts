@@ -79,8 +79,6 @@ export class PurchaseCopies {
       lines: lines.map((line) => ({
         ...line,
         quotedCustomerId: supplier?.id ?? line.quotedCustomerId,
-        // In short, so that the whole bill is in sight.
-        expanded: false,
       })),
       supplier,
       discount: discountAmount || null,

@@ -40,21 +40,6 @@ it('books the goods at the supplier’s prices, and leaves an empty bill under a
   expect(second?.clientRequestId).not.toBe(first?.clientRequestId);
 });
 
-it('keeps the sizes of one style open: whoever takes the next one is done with the last', async () => {
-  const { order, take } = await openPurchases();
-  const { bill } = order.form;
-  const open = () => bill.lines.flatMap(({ productId, expanded }) => (expanded ? productId : []));
-  await take('order', 'Q210');
-  await take('order', 'M307');
-  // Nothing was filled in yet.
-  const before = open();
-  bill.edit((lines) => updateCartLineQuantities(lines, 'M307', { 'M307-藏青M': 2 }));
-  await take('order', 'W66');
-  const beside = open();
-  await take('order', 'Q210');
-  expect([before, beside, open()]).toEqual([['M307', 'Q210'], ['M307', 'Q210'], ['Q210']]);
-});
-
 it('tells that more goes back than there is', async () => {
   const { return: returned, take } = await openPurchases();
   const { bill } = returned.form;

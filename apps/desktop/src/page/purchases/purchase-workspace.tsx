@@ -1,26 +1,16 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useCallback, useContext, useEffect, useRef, useState } from 'react';
 import { focusMissingPrice, SearchMessages, useFocusOnReturn, useScans } from '../bills/index.ts';
-import {
-  BillParty,
-  Choice,
-  ConfirmationContext,
-  EmptyState,
-  type LongListHandle,
-  Messages,
-  Place,
-  Settle,
-  Total,
-  Workspace,
-} from '../controls/index.ts';
+import { BillParty, Choice, ConfirmationContext, type LongListHandle, Workspace } from '../controls/index.ts';
 import { DocumentImageImport, useGivenPictures } from '../photo-import/index.ts';
 import { DeskMessages, type KeptText, RecordSearch, useKeptForm, useStore } from '../state/index.ts';
 import { type KnownProduct, type Numbered, type OrderCopy, useRefresh } from '../workspaces/index.ts';
 import { GoodsSide } from './goods-side.tsx';
 import { PurchaseBill, type PurchaseBillProps } from './purchase-bill.tsx';
-import type { PurchaseDesk, PurchaseKind } from './purchase-desk.ts';
+import type { PurchaseKind } from './purchase-desk.ts';
 import { PurchaseFoot } from './purchase-foot.tsx';
 import type { PurchaseModels } from './purchase-models.ts';
+import { PurchaseRecord } from './purchase-record.tsx';
 import { PurchaseRecords } from './purchase-records.tsx';
 import type { PurchaseRights } from './rights.ts';
 
@@ -45,7 +35,9 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
   const { models, initialKind, rights, copyRequest, kept, specAxisLabels } = props;
   const { desk } = models;
   const [kind, setKind] = useState(initialKind);
-  const [showsRecords, setShowsRecords] = useState(initialKind === 'order' && !rights.canCreate);
+  const [showsRecords, setShowsRecords] = useState(
+    !(initialKind === 'order' ? rights.canCreate : rights.canReturn),
+  );
   const search = useRef<HTMLInputElement>(null);
   const place = useRef<HTMLElement>(null);
   const records = useRef<LongListHandle>(null);
@@ -57,7 +49,6 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
   useStore(desk.atHand);
   const tab: Tab = showsRecords ? 'records' : kind;
   const list = kind === 'order' ? desk.orders : desk.returns;
-  const canWrite = kind === 'order' ? rights.canCreate : rights.canReturn;
 
   const photos = tab === 'order' && rights.canCreate && rights.canViewProducts ? models.photos : undefined;
   const isImporting = useStore(models.photos.store, ({ isOpen }) => isOpen) && photos !== undefined;
@@ -77,6 +68,7 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
       form.bill.want(undefined);
       bill.search.noteKey();
     },
+    onArrival: () => form.bill.closeLines(),
   });
 
   // Nobody has looked at the records yet: then they are read when somebody does.
@@ -120,13 +112,11 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
       {showsRecords ? (
         <>
           <RecordSearch list={list} search={search} rows={records} label="单号、供应商、备注" />
-          <PurchaseRecords
-            ref={records}
-            desk={desk}
-            kind={kind}
-            rights={rights}
-            onKindChange={setKind}
+          <PurchaseRecords ref={records} desk={desk} kind={kind} onKindChange={setKind} />
+          <PurchaseRecord
+            {...{ desk, kind, rights }}
             onCopy={(billNo, voidFirst) => void copy(billNo, voidFirst)}
+            onSearch={goOn}
           />
         </>
       ) : (
@@ -151,19 +141,17 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
           onLeave={goOn}
         />
       )}
-      {!isImporting && canWrite && (
+      {!isImporting && !showsRecords && (
         <>
           <PurchaseBill
             key={kind}
             {...{ desk, bill, photos, rights, specAxisLabels, search, place }}
-            isBesideRecords={showsRecords}
             onCreateSupplier={props.onCreateSupplier}
             onLeave={goOn}
           />
           <PurchaseFoot form={form} onSearch={goOn} onSubmit={() => void submit()} />
         </>
       )}
-      {!canWrite && <NoBill desk={desk} onSearch={goOn} />}
     </Workspace>
   );
 }
@@ -188,24 +176,4 @@ function useCopies(
     void copy(request.billNo, request.reopen);
   });
   return copy;
-}
-
-/** For whoever may look at the records alone. */
-function NoBill({ desk, onSearch }: { readonly desk: PurchaseDesk; readonly onSearch: () => void }) {
-  return (
-    <>
-      <Place label="单据" surface="workspace">
-        <EmptyState size="l" ridges title="选择一张进货单查看明细" description="或输入单号" />
-        <Messages>
-          <DeskMessages desk={desk} />
-        </Messages>
-      </Place>
-      <Settle
-        label="进货单"
-        total={
-          <Total label="还没有选中进货单" action="查找进货单" keys="Ctrl K" isWaiting onClick={onSearch} />
-        }
-      />
-    </>
-  );
 }

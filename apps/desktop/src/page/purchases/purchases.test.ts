@@ -103,7 +103,6 @@ it('pays a part of an order, and asks first where the account owes less than tha
   });
   await page.getByRole('tab', { name: '进货记录' }).click();
   await page.getByText('PO-20261222-125557-7fv').click();
-  await page.getByRole('button', { name: '付款 PO-20261222-125557-7fv' }).click();
   await page.getByRole('textbox', { name: '本次付款金额' }).fill('2000');
   await press(page, 'Enter');
   const question = page.getByRole('dialog');
@@ -115,13 +114,13 @@ it('pays a part of an order, and asks first where the account owes less than tha
   expect(payment).toMatchObject({ amount: 2000, documentTarget: { expectedUnpaid: 48_600 } });
 });
 
-it('says what was not found among the records, and promises no copy of a return', async () => {
+it('says what was not found among the records', async () => {
   const page = await screens.show('采购退货', {
     listPurchaseReturns: async () => ({ items: [], hasMore: false, nextOffset: 0 }),
   });
   await page.getByRole('tab', { name: '进货记录' }).click();
   await page.getByText('暂无采购退货单').waitFor();
-  await page.getByText('左侧选一张可以查看').waitFor();
+  await page.getByText('选择一张采购退货单查看明细').waitFor();
   await page.getByLabel('单号、供应商、备注').fill('7ce');
   await page.getByText('没有找到「7ce」').waitFor();
 });
@@ -142,12 +141,13 @@ it('searches the records by the keys, and voids the one in hand', async () => {
   await page.getByLabel('单号、供应商、备注').focus();
   await page.getByText('PO-20261218-150326-d8x').waitFor();
   await press(page, 'ArrowDown');
+  await page.getByText('藏青 40').waitFor();
   await page.getByRole('button', { name: '作废进货单 PO-20261222-125557-7fv' }).click();
   await page.getByText('金额 48600.00 元。作废后将撤销这张进货单对应的库存和账目变动。').waitFor();
   await page.getByRole('button', { name: '确认作废' }).click();
   await page.getByText('已作废进货单 PO-20261222-125557-7fv').waitFor();
   // Read again by what was asked for last.
-  await page.getByRole('button', { name: '隐藏作废' }).click();
+  await page.getByLabel('隐藏作废').click();
   await expect
     .poll(async () => (await screens.calls('listPurchaseOrders')).at(-1))
     .toMatchObject(['', { hideVoided: true }]);
@@ -193,4 +193,18 @@ it.each([
     searchPartners: async () => ({ partners: SUPPLIERS.map((supplier) => ({ ...supplier, balance })) }),
   });
   await page.getByRole('status', { name: label }).getByText(amount, { exact: true }).waitFor();
+});
+
+it('opens a line where it stands, though one above it closes', async () => {
+  const page = await screens.show('一百款进货');
+  const line = (style: number) => page.getByRole('button', { name: `冬${style} 加绒连帽卫衣`, exact: true });
+  await line(1030).click();
+  await line(1030).evaluate((element) => element.scrollIntoView());
+  const before = await line(1032).boundingBox();
+  await line(1032).click();
+  await expect.poll(() => line(1032).getAttribute('aria-expanded')).toBe('true');
+  expect([await line(1030).getAttribute('aria-expanded'), await line(1032).boundingBox()]).toEqual([
+    'false',
+    before,
+  ]);
 });

@@ -1,12 +1,16 @@
-import { expect, it } from 'vitest';
+import type { Page } from 'playwright-core';
+import { describe, expect, it } from 'vitest';
+import { lookUpTag, tagOf } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
-import { focused, press } from './testing/hands.ts';
+import { sendKeys } from '../testing/send-keys.ts';
+import { field, focused, openLine, press, scan, type } from './testing/hands.ts';
 
 const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
 
 it('the arrow keys lead out of the sizes of an open line to the lines around it', async () => {
   const page = await screens.show('一单商品');
   const line = page.locator('li', { hasText: 'M307 加绒连帽卫衣' }).last();
+  await openLine(page, 'M307 加绒连帽卫衣');
   await line.getByRole('tab').last().click();
   await line.getByRole('textbox', { name: /数量$/ }).last().focus();
   await press(page, 'ArrowDown');
@@ -46,4 +50,82 @@ it('down from the search leads to the first line, however far the bill was scrol
   await page.getByLabel('扫码或搜索商品').focus();
   await press(page, 'ArrowDown');
   await expect.poll(() => focused(page)).toBe(name);
+});
+
+it('the corner shows its ring and the key that presses it now, whatever was clicked before', async () => {
+  const page = await screens.show('一单商品');
+  await page.getByText(/^9 款/).waitFor();
+  await page.getByRole('button', { name: '多规格' }).click();
+  const ready = page.getByRole('button', { name: /结账收银 ?Ctrl Enter$/ });
+  await ready.waitFor();
+  await press(page, 'Control+Enter');
+  await page.getByRole('button', { name: /结账收银 ?Enter$/ }).waitFor();
+  expect(await page.locator('[data-corner]:focus-visible').count()).toBe(1);
+});
+
+describe('a line whose sizes are filled in', () => {
+  const NAME = 'M307 加绒连帽卫衣';
+  const openBill = async () => {
+    const page = await screens.show('一单商品');
+    await page.getByText(/^9 款/).waitFor();
+    await openLine(page, NAME);
+    await expect.poll(() => focused(page)).toBe('藏青M数量');
+    return page;
+  };
+  const isOpen = (page: Page) =>
+    page.getByRole('button', { name: NAME, exact: true, expanded: true }).isVisible();
+
+  it.each<[string, string, (page: Page) => Promise<void>]>([
+    ['Enter', '藏青 12', (page) => press(page, 'Enter Enter')],
+    // What was typed is given up.
+    ['Escape', '藏青 28', (page) => press(page, 'Escape')],
+    ['a click', '藏青 12', (page) => page.getByLabel('扫码或搜索商品').click()],
+    [
+      'Escape in the foot',
+      '藏青 12',
+      async (page) => {
+        await page.getByLabel('实收').click();
+        expect(await isOpen(page)).toBe(true);
+        await press(page, 'Escape');
+      },
+    ],
+  ])('closes when %s leads to the search', async (_, facts, leave) => {
+    const page = await openBill();
+    await field(page, '藏青每码数量').click();
+    await type(page, '3');
+    await leave(page);
+    await page.getByText(`${facts} · 米白 20`).waitFor();
+    expect([await focused(page), await isOpen(page)]).toEqual(['扫码或搜索商品', false]);
+  });
+
+  it('stays open for another colour that is scanned, and closes for another style', async () => {
+    const page = await openBill();
+    await sendKeys(page, [...tagOf('M307', '黑色', 'L'), 'Enter']);
+    await page.getByRole('tab', { name: /黑色.*25$/ }).waitFor();
+    expect(await isOpen(page)).toBe(true);
+    await scan(page, 'W66');
+    await expect.poll(() => isOpen(page)).toBe(false);
+  });
+
+  it('closes under no pointer and no hands', async () => {
+    const answers: (() => void)[] = [];
+    const page = await screens.show('一单商品', {
+      lookupBarcode: (code) => new Promise((resolve) => answers.push(() => resolve(lookUpTag(code)))),
+    });
+    await page.getByText(/^9 款/).waitFor();
+    // Whoever removes several finds the next one where the last one was.
+    const placeOf = async (name: string) => (await page.locator('ol li', { hasText: name }).boundingBox())?.y;
+    const before = await placeOf('D905');
+    await page.getByTitle('移除 D905').click();
+    await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+    expect(await placeOf('Q210')).toBe(before);
+    // A piece that was scanned before comes onto the bill while he types.
+    await scan(page, 'W66');
+    await field(page, '深蓝26数量').click();
+    await type(page, '4');
+    answers[0]?.();
+    await expect.poll(() => field(page, 'W66 羊绒围巾数量').inputValue()).toBe('31');
+    await type(page, '5');
+    expect(await field(page, '深蓝26数量').inputValue()).toBe('45');
+  });
 });

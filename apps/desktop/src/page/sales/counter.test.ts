@@ -439,8 +439,12 @@ it('a refused sale and a look at another workspace leave everything where it was
 });
 
 it('a long bill draws the fields of its open lines only where they are seen', async () => {
-  const page = await openCounter('一单商品');
-  await page.getByText(/^9 款/).waitFor();
+  const page = await openCounter('新的一单');
+  // Without quantities they stay open.
+  for (let style = 0; style < 5; style++) {
+    await page.getByRole('button', { name: '选颜色尺码' }).first().click();
+    await page.getByText(`${style + 1} 款`).waitFor();
+  }
   const steppers = () => page.locator('ol').getByRole('button', { name: /^增加/ }).count();
   const list = page.locator('ol');
   await list.evaluate((element) => {
@@ -449,5 +453,5 @@ it('a long bill draws the fields of its open lines only where they are seen', as
   });
   await expect.poll(steppers).toBeLessThan(8);
   await list.evaluate((element) => element.lastElementChild?.scrollIntoView());
-  await expect.poll(() => page.getByRole('button', { name: '增加雾蓝M数量' }).count()).toBe(1);
+  await expect.poll(() => page.getByRole('button', { name: '增加深蓝26数量' }).count()).toBe(1);
 });

@@ -4,7 +4,7 @@ import { describe, expect, it } from 'vitest';
 import { findProduct, lookUpTag, tagOf } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { sendKeys } from '../testing/send-keys.ts';
-import { corner, cornerReady, field, focused, press, scan, type } from './testing/hands.ts';
+import { corner, cornerReady, field, focused, openLine, press, scan, type } from './testing/hands.ts';
 import { ORIGINAL } from './testing/records.ts';
 
 const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
@@ -74,12 +74,13 @@ describe('a scan', () => {
 
   it('leaves the pieces for all sizes as they were typed, though they count only now', async () => {
     const page = await openCounter('一单商品');
-    const pieces = field(page, '藏青每码数量');
+    const pieces = field(page, '深蓝每码数量');
     await pieces.focus();
     await type(page, '3');
     await page.waitForTimeout(100);
     await scan(page, 'W66');
-    await expect.poll(() => field(page, '藏青M数量').inputValue()).toBe('3');
+    await page.getByText('深蓝 9').waitFor();
+    await openLine(page, '8826 直筒水洗牛仔裤');
     expect(await pieces.inputValue()).toBe('');
   });
 
@@ -205,6 +206,8 @@ describe('a scan', () => {
     ] as const;
     await scarves.focus();
     for (const [index, [name, close]] of dialogs.entries()) {
+      // Only the line in hand offers colours and sizes.
+      await page.getByTitle(/^移除/).first().hover();
       await page.getByRole('button', { name }).first().click();
       await scan(page, 'W66');
       const dialog = page.getByRole('dialog');
@@ -247,18 +250,22 @@ it('Escape brings back what a field held, and a refused key changes nothing', as
   const fields = [
     field(page, 'W66 羊绒围巾数量'),
     field(page, 'W66 羊绒围巾单价'),
-    field(page, '藏青M数量'),
+    field(page, '深蓝26数量'),
     page.getByLabel('实收'),
     page.getByLabel('优惠'),
   ];
+  const heldBy = async (each: Locator) => {
+    if (!(await each.isVisible())) await openLine(page, '8826 直筒水洗牛仔裤');
+    return await each.inputValue();
+  };
   for (const each of fields) {
-    const held = await each.inputValue();
+    const held = await heldBy(each);
     await each.focus();
     await type(page, '+7');
     expect(await each.inputValue()).toBe('7');
     await press(page, 'Escape');
     await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
-    expect([await each.inputValue(), await total()]).toEqual([held, before]);
+    expect([await heldBy(each), await total()]).toEqual([held, before]);
   }
   // Nothing has been said of the payment: another piece is paid as well.
   await scan(page, 'W66');

@@ -131,6 +131,10 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
       models.checkoutSearch.noteKey();
       models.exchangeSearch.noteKey();
     },
+    onArrival: () => {
+      checkout.bill.closeLines();
+      exchange.given.closeLines();
+    },
   });
 
   const shared = { models, rights, specAxisLabels, onManageProducts, search };

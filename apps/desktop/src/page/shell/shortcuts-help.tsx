@@ -1,4 +1,4 @@
-import { Button, Dialog, Key, PanelBody, Place, Sheet } from '../controls/index.ts';
+import { Dialog, Key, PanelBody, Place, Sheet } from '../controls/index.ts';
 import { SHORTCUT_HELP_ITEMS } from './shortcuts.ts';
 import styles from './shortcuts-help.module.css';
 
@@ -8,16 +8,7 @@ const BETWEEN_KEYS = / \+ |(?<!~) (?!~)/;
 
 export function ShortcutsHelp({ onClose }: { readonly onClose: () => void }) {
   return (
-    <Dialog
-      title={SHORTCUTS_HELP_TITLE}
-      size="m"
-      onClose={onClose}
-      tools={
-        <Button variant="ghost" size="sm" onClick={onClose}>
-          关闭
-        </Button>
-      }
-    >
+    <Dialog title={SHORTCUTS_HELP_TITLE} size="m" leave="关闭" onClose={onClose}>
       <Place label={SHORTCUTS_HELP_TITLE} surface="workspace">
         <PanelBody>
           <Sheet look="edge">

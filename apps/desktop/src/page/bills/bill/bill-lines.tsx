@@ -6,7 +6,7 @@ import { quantityNameOf } from '../spec-selection/index.ts';
 import type { BillModel } from './bill-model.ts';
 import { BillRow } from './bill-row.tsx';
 import { stopsOf } from './field-keys.ts';
-import { LongBillLines } from './long-bill-lines.tsx';
+import { LongBillLines, productOf } from './long-bill-lines.tsx';
 import type { RowProps } from './product-line.tsx';
 
 export interface BillLinesProps {
@@ -28,6 +28,10 @@ export function BillLines({ bill, Row = BillRow, ...rowProps }: BillLinesProps) 
   const wantedLine = lines.find(({ productId }) => productId === wanted);
   const sku = wantedLine?.skus.find(({ skuBusinessId }) => skuBusinessId === wantedSku);
   const isQuoteSlow = useDelayed(lines.some(({ quoteStatus }) => quoteStatus === 'loading'));
+
+  useLayoutEffect(() => {
+    bill.findLineInHand = () => productOf(document.activeElement?.closest('li'));
+  }, [bill]);
 
   // A product that was just taken gets the keys once its fields are there, which a quote may have to bring first.
   // biome-ignore lint/correctness/useExhaustiveDependencies: new lines may bring the fields.

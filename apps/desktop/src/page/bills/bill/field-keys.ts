@@ -1,9 +1,9 @@
 import type { KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { isComposing } from '../../controls/index.ts';
-import { changeLine, isPriced, isUnpriced, shownPriceOf } from '../lines/index.ts';
+import { isPriced, isUnpriced, shownPriceOf } from '../lines/index.ts';
 import { summarizeCartLine } from '../totals/index.ts';
-import { type BillModel, closeFilled } from './bill-model.ts';
+import type { BillModel } from './bill-model.ts';
 
 /** Quantity and price, of a line as of each of its sizes; goods that are counted or moved have no price. */
 const fieldsOfRow = (bill: BillModel | undefined): number => (bill && isPriced(bill.scene) ? 2 : 1);
@@ -30,7 +30,6 @@ export function moveOnBill(
   if (event.key === 'Escape' || (event.key === 'Enter' && isField)) {
     event.preventDefault();
     leave();
-    if (event.key === 'Enter') closeLineOf(stop, bills);
   } else if (step) {
     event.preventDefault();
     const { bill, product } = findLine(line, bills);
@@ -65,11 +64,6 @@ function isBefore(field: Element, other: Element): boolean {
   return (field.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
 }
 
-function closeLineOf(field: Element, bills: readonly BillModel[]): void {
-  const { bill, product } = findLine(field.closest('li'), bills);
-  bill?.editLine(product, closeFilled);
-}
-
 function linesOf(list: Element | null | undefined): readonly Element[] {
   return [...(list?.querySelectorAll('li:has([data-product])') ?? [])];
 }
@@ -91,7 +85,10 @@ function findLine(line: Element | null, bills: readonly BillModel[]) {
 export function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || isComposing(event)) return;
   event.preventDefault();
-  event.currentTarget.closest('main')?.querySelector<HTMLElement>('[data-corner]')?.focus();
+  event.currentTarget
+    .closest('main')
+    ?.querySelector<HTMLElement>('[data-corner]')
+    ?.focus({ focusVisible: true });
 }
 
 /** Of bills that stand below each other, the first one that has lines. */
@@ -116,10 +113,7 @@ export function focusMissingPrice(place: Element | null, bills: readonly BillMod
     const { productId, qtyBySku } = line;
     const sku = line.skus.find((each) => qtyBySku[each.skuBusinessId] && shownPriceOf(line, each) === null);
     // Only the sizes of one colour are in sight.
-    flushSync(() => {
-      bill.replace(changeLine(bill.lines, productId, (each) => ({ ...each, expanded: true })));
-      bill.want(productId, sku?.skuBusinessId);
-    });
+    flushSync(() => bill.openLine(productId, sku?.skuBusinessId));
   }
   findField()?.focus();
 }

@@ -23,7 +23,7 @@ export function LineSpecsDialog({ bill, productId, specAxisLabels, onClose }: Li
       onClose={onClose}
       onConfirm={(colors, sizes) => {
         bill.editLine(productId, (each) => registerCartLineSpecs(each, colors, sizes, createRequestId));
-        bill.want(productId);
+        bill.openLine(productId);
       }}
     />
   );

@@ -1,5 +1,6 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
-import { type ReactNode, useState } from 'react';
+import { type MouseEvent, type ReactNode, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { BillLine, type BillLineProps } from '../../controls/index.ts';
 import {
   type CartLine,
@@ -60,9 +61,13 @@ export function ProductLine(props: ProductLineProps) {
     onRemoved();
   }
 
-  function toggle(): void {
-    bill.editLine(productId, (each) => ({ ...each, expanded: !each.expanded }));
-    if (!line.expanded) bill.want(productId);
+  function toggle({ currentTarget }: MouseEvent<HTMLElement>): void {
+    if (line.expanded) {
+      bill.closeLine(productId);
+      return;
+    }
+    keepInPlace(currentTarget, () => bill.closeLines(productId));
+    bill.openLine(productId);
   }
 
   return (
@@ -105,6 +110,14 @@ export function ProductLine(props: ProductLineProps) {
       )}
     </BillLine>
   );
+}
+
+/** What closes above an element doesn't move it, as far as the list can scroll. */
+function keepInPlace(element: HTMLElement, change: () => void): void {
+  const list = element.closest('li')?.parentElement;
+  const { top } = element.getBoundingClientRect();
+  flushSync(change);
+  if (list) list.scrollTop += element.getBoundingClientRect().top - top;
 }
 
 /** One row for the headings, then the longer one of colours and sizes. */

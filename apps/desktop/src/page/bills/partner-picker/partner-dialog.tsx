@@ -157,7 +157,6 @@ export function PartnerDialog({
           </Button>
         )
       }
-      actions={<Button onClick={onClose}>取消</Button>}
     >
       <Place ref={place} label={kind} onKeyDown={moveFocus}>
         <PanelHeader>

@@ -95,11 +95,7 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
       title="选多款"
       size="l"
       isBusy={isAdding}
-      tools={
-        <Button variant="ghost" size="sm" disabled={isAdding} onClick={onClose}>
-          返回本单
-        </Button>
-      }
+      leave="返回本单"
       onClose={onClose}
       actions={
         <>

@@ -13,6 +13,8 @@ export interface ScanTarget {
   readonly onScan: (code: string) => void;
   /** Any key that writes something. */
   readonly onTyping: () => void;
+  /** Somebody has gone to the search by himself. A scan, or what was done elsewhere, leads only the keys there. */
+  readonly onArrival?: () => void;
 }
 
 /**
@@ -31,6 +33,7 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
     const typing = new Typing();
     const waiting: string[] = [];
     let takeBack: (() => void) | undefined;
+    let isOnHisWay = false;
 
     function deliver(): void {
       if (isDialogOpen()) return;
@@ -39,10 +42,24 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
     }
     const closing = new MutationObserver(deliver);
 
+    function lead(field: HTMLInputElement): void {
+      isOnHisWay = false;
+      field.focus();
+    }
+
+    function arrive({ type, target }: Event): void {
+      if (target === search.current && (type === 'click' || isOnHisWay)) latest.current.onArrival?.();
+    }
+
     function listen(event: KeyboardEvent): void {
       const field = search.current;
       // Another workspace.
       if (!field?.checkVisibility() || event.isComposing) return;
+      // Until the key has done what it does.
+      isOnHisWay = true;
+      setTimeout(() => {
+        isOnHisWay = false;
+      });
       const isCovered = isDialogOpen();
       const { activeElement } = document;
       const { scanner, remember, onTyping } = latest.current;
@@ -51,7 +68,7 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
       const key = keyOf(event);
       if (key.length === 1 && !isCovered) {
         onTyping();
-        if (key !== ' ' && !isWritable(activeElement)) field.focus();
+        if (key !== ' ' && !isWritable(activeElement)) lead(field);
       }
       if (scanner.mode !== 'keyboard_wedge') return;
       const heard = detector.read(key, event.timeStamp, scanner.suffixKey);
@@ -74,7 +91,7 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
       takeBack?.();
       waiting.push(parseKeyboardWedgeBarcodeInput(heard.code, scanner).stripped);
       if (isCovered) closing.observe(document.body, { childList: true });
-      else field.focus();
+      else lead(field);
       deliver();
       // Once the field shows the code: what is typed next replaces it.
       queueMicrotask(() => field.select());
@@ -82,8 +99,13 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
 
     // Before any field or button hears of the key that ends the code.
     window.addEventListener('keydown', listen, { capture: true });
+    // A field that is left first says what was typed in it.
+    window.addEventListener('focusin', arrive);
+    window.addEventListener('click', arrive);
     return () => {
       window.removeEventListener('keydown', listen, { capture: true });
+      window.removeEventListener('focusin', arrive);
+      window.removeEventListener('click', arrive);
       closing.disconnect();
     };
   }, [search]);

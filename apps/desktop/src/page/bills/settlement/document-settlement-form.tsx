@@ -37,7 +37,7 @@ export interface DocumentSettlementFormProps {
 
 export interface DocumentSettlement {
   readonly label: string;
-  /** Of the field for the amount; an empty one stands for all that is open. */
+  /** Of the field for the amount; an empty one stands for all that is open, until a part was paid here. */
   readonly field: NumberInputProps;
   readonly methods: Omit<ChoiceProps<PaymentMethod>, 'look'>;
   readonly action: string;
@@ -64,17 +64,25 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
   const [problem, setProblem] = useState('');
   const [request, setRequest] = useState(() => new FormRequestId());
   const [sentFor, setSentFor] = useState<number | null>(null);
+  /** The key that has paid a part must not pay the rest when it is pressed once more. */
+  const [needsAmount, setNeedsAmount] = useState(false);
   const isReceipt = direction === 'receipt';
+  const label = isReceipt ? '本次收款金额' : '本次付款金额';
 
   if (sentFor !== null && sentFor !== unpaid) {
     setSentFor(null);
     setRequest(new FormRequestId());
     setAmount(null);
     setProblem('');
+    setNeedsAmount(true);
   }
 
   async function submit(): Promise<void> {
     if (disabled || isAsking.current) return;
+    if (amount === null && needsAmount) {
+      setProblem(`请填写${label}`);
+      return;
+    }
     const verdict = validateSingleDocumentSettlementInput({
       direction,
       amount: amount ?? unpaid,
@@ -92,9 +100,11 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
   }
 
   const method = formatPaymentMethodLabel(paymentMethod);
-  const whole = `${method}${isReceipt ? '收齐' : '付清'}余款 ${formatAmountCompact(unpaid)} 元`;
+  const whole = needsAmount
+    ? '先填金额'
+    : `${method}${isReceipt ? '收齐' : '付清'}余款 ${formatAmountCompact(unpaid)} 元`;
   return {
-    label: isReceipt ? '本次收款金额' : '本次付款金额',
+    label,
     field: {
       placeholder: formatAmountFixed(unpaid, { grouping: true }),
       value: amount,

@@ -89,11 +89,6 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
       title="规格设置"
       size="l"
       description={`勾选需要的${labels.color}和${labels.size}，没有的直接在输入框打字后按回车或点「新增」，选好后点右下角「确认规格」。`}
-      tools={
-        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>
-          取消
-        </Button>
-      }
       onClose={onClose}
       onSubmit={confirm}
       isBusy={isBusy}

@@ -57,6 +57,7 @@ export function Total({
       <span>
         {action}
         {keys && <Key>{keys}</Key>}
+        {keys === 'Ctrl Enter' && <Key>Enter</Key>}
       </span>
     </button>
   );

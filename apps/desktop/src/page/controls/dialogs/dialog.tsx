@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
+import { Button } from '../actions/button.tsx';
 import { isComposing } from '../entry/composing.ts';
 import { dropHeldEnter } from '../entry/held-enter.ts';
 import { PanelHeader } from '../places/panel.tsx';
@@ -15,6 +16,8 @@ export interface DialogProps {
   readonly size?: 'm' | 'l';
   /** Buttons beside the title of a dialog to work in. */
   readonly tools?: ReactNode;
+  /** What the button after them says, which leads out as Escape does. */
+  readonly leave?: string;
   /** The answers, after words that may begin their line. */
   readonly actions?: ReactNode;
   /** Escape; ignored while `isBusy`. */
@@ -35,6 +38,7 @@ export function Dialog({
   description,
   size,
   tools,
+  leave = '取消',
   actions,
   onClose,
   onSubmit,
@@ -92,7 +96,14 @@ export function Dialog({
       {size ? (
         <PanelHeader
           title={<span id={id}>{title}</span>}
-          actions={tools}
+          actions={
+            <>
+              {tools}
+              <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>
+                {leave}
+              </Button>
+            </>
+          }
           note={description && <span id={`${id}text`}>{description}</span>}
         />
       ) : (

@@ -71,7 +71,7 @@ function CustomerDialog({ onClose }: { readonly onClose: () => void }) {
   const list = useRef<LongListHandle>(null);
   const rows = CUSTOMERS.filter((customer) => customer.name.includes(keyword));
   return (
-    <Dialog title="选择客户" size="m" onClose={onClose} actions={<Button onClick={onClose}>取消</Button>}>
+    <Dialog title="选择客户" size="m" onClose={onClose}>
       <Place label="客户">
         <PanelHeader>
           <SearchField
@@ -118,11 +118,6 @@ function SpecDialog({ onClose }: { readonly onClose: () => void }) {
       title="规格设置"
       size="l"
       description="勾选需要的颜色和尺码，没有的直接在输入框打字后按回车或点「新增」，选好后点右下角「确认规格」。"
-      tools={
-        <Button variant="ghost" size="sm" onClick={onClose}>
-          取消
-        </Button>
-      }
       onClose={onClose}
       onSubmit={onClose}
       actions={

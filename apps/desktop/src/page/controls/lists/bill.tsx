@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { MouseEventHandler, ReactNode } from 'react';
 import { variables } from '../variables.ts';
 import styles from './bill.module.css';
 import { Table, TableHead } from './table.tsx';
@@ -56,7 +56,7 @@ export function BillParty({ kind, name, onChange, disabled }: BillPartyProps) {
       onClick={onChange}
     >
       {content}
-      <i>更换</i>
+      <i>{name ? '更换' : '选择'}</i>
     </button>
   );
 }
@@ -75,21 +75,24 @@ export interface BillLineProps {
   readonly sum?: ReactNode;
   readonly onRemove?: (() => void) | undefined;
   /** Opens or closes what the line shows below itself. */
-  readonly onToggle?: (() => void) | undefined;
+  readonly onToggle?: MouseEventHandler<HTMLElement> | undefined;
   readonly isOpen?: boolean;
   /** How many rows it opens to: its room in the list while it is out of sight. */
   readonly rows?: number;
+  /** Nobody edits it, and all that it says is read: facts that find no room beside the name stand below it. */
+  readonly isRecorded?: boolean;
   /** The `<Matrix>` of an open line. */
   readonly children?: ReactNode;
 }
 
 export function BillLine(props: BillLineProps) {
   const { name, marks, facts, quantity, price, sum } = props;
-  const { onRemove, onToggle, isOpen = false, rows, children } = props;
+  const { onRemove, onToggle, isOpen = false, rows, isRecorded, children } = props;
   return (
     <li
       className={styles.line}
       data-open={isOpen || undefined}
+      data-recorded={isRecorded}
       style={rows ? variables({ '--rows': rows }) : undefined}
     >
       {onRemove ? (

@@ -35,7 +35,8 @@ export function Workspace({ label, aside, hidden, children }: WorkspaceProps) {
 function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
   if (!isPressToSettle(event)) return;
   const corner = event.currentTarget.querySelector<HTMLElement>('[data-corner]');
-  if (corner) corner.focus();
+  // Its ring says that the next press ends the work, also to whoever has clicked before.
+  if (corner) corner.focus({ focusVisible: true });
   // A form of a workspace without a corner ends itself.
   else (event.target as Element).closest('form')?.querySelector<HTMLElement>('[type="submit"]')?.click();
 }

@@ -125,8 +125,7 @@ export class CheckForm extends StockForm<CheckInput> {
     const line = this.bill.lines.find(({ recountBySku }) => recountBySku);
     if (!line) return;
     const sku = line.skus.find(({ skuBusinessId }) => line.recountBySku?.[skuBusinessId] !== undefined);
-    this.bill.openLine(line.productId);
-    this.bill.want(line.productId, sku?.skuBusinessId);
+    this.bill.openLine(line.productId, sku?.skuBusinessId);
   }
 
   rebaseCheckBookStock(): void {

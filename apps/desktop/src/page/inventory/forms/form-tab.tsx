@@ -40,6 +40,7 @@ export function FormTab({ models, kind, shopName, specAxisLabels, onManageProduc
       bill.form.bill.want(undefined);
       bill.search.noteKey();
     },
+    onArrival: () => bill.form.bill.closeLines(),
   });
 
   // The bill is booked: the next key is a scan for the next one.

@@ -5,7 +5,6 @@ import { use } from 'react';
 import { account } from '../../account.ts';
 import { DocumentLink, type DocumentWay, DocumentWayContext } from '../../bills/index.ts';
 import {
-  Button,
   Dialog,
   EmptyState,
   LongList,
@@ -47,15 +46,9 @@ export function OpenBillsDialog({ partner, onClose }: OpenBillsDialogProps) {
     <Dialog
       title={`${name} 未结单据`}
       size="m"
+      leave="关闭"
       onClose={onClose}
-      actions={
-        <>
-          <span>{answer && sumOf(answer)}</span>
-          <Button data-autofocus onClick={onClose}>
-            关闭
-          </Button>
-        </>
-      }
+      actions={<span>{answer && sumOf(answer)}</span>}
     >
       <Place label="未结单据">
         {bills.length > 0 ? (

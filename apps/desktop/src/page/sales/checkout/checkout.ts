@@ -355,7 +355,7 @@ export class Checkout implements ResumableForm<CheckoutDraft>, LivingForm<SaleRe
     this.startAfresh();
     this.isPlain = content.paymentMethod === undefined;
     this.store.set(content);
-    this.bill.replace(lines);
+    this.bill.open(lines);
     void this.quotes.completeQuotes(this.bill);
     void this.desk.readPoints(this);
   }

@@ -105,7 +105,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
         </Gauge>
       )}
       {policy.fullSettlement ? (
-        <GaugeReading label={paidLabel} span={hasPoints ? undefined : 'wide'}>
+        <GaugeReading isField label={paidLabel} span={hasPoints ? undefined : 'wide'}>
           {formatGrouped(paid ?? 0)}
         </GaugeReading>
       ) : (

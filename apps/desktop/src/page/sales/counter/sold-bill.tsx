@@ -106,8 +106,10 @@ export function SoldFoot({ attempt, isSeen, onNext }: SoldFootProps) {
         />
       }
     >
-      <GaugeReading label="优惠">{formatGrouped(discountAmount)}</GaugeReading>
-      <GaugeReading label={describeOriginalSaleSummaryLabels(paymentMethod).paidLabel} span="wide">
+      <GaugeReading isField label="优惠">
+        {formatGrouped(discountAmount)}
+      </GaugeReading>
+      <GaugeReading isField label={describeOriginalSaleSummaryLabels(paymentMethod).paidLabel} span="wide">
         {formatGrouped(cash)}
       </GaugeReading>
       <GaugeReading label="日期" kind="text">

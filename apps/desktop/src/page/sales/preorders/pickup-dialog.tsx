@@ -34,12 +34,11 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
   const { includeCompleted } = query;
   const orders = buildPickupOrderList(items);
   const isBusy = isWorking || isReading;
-  const close = () => preorders.close();
   const waiting = useRef<HTMLElement>(null);
 
   // The keys go to the first preorder, unless somebody was quicker.
   useLayoutEffect(() => {
-    if (isRead && document.activeElement?.matches('dialog')) {
+    if (isRead && !document.activeElement?.closest('dialog section')) {
       waiting.current?.querySelector<HTMLElement>('li > button')?.focus();
     }
   }, [isRead]);
@@ -53,6 +52,7 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
           <Button
             variant="ghost"
             size="sm"
+            aria-pressed={includeCompleted}
             disabled={isBusy}
             onClick={() => list.narrow({ includeCompleted: !includeCompleted })}
           >
@@ -61,12 +61,10 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
           <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void list.apply()}>
             刷新列表
           </Button>
-          <Button variant="ghost" size="sm" disabled={isBusy} onClick={close}>
-            返回开单
-          </Button>
         </>
       }
-      onClose={close}
+      leave="返回开单"
+      onClose={() => preorders.close()}
       isBusy={isWorking}
       actions={inspected && <InspectedActions {...{ preorders, inspected, isBusy }} />}
     >

@@ -6,6 +6,7 @@ import { useEffect, useState } from 'react';
 import { DocumentSettlementForm } from '../../bills/index.ts';
 import {
   Button,
+  Check,
   confirmVoid,
   Icon,
   Messages,
@@ -43,20 +44,11 @@ export function ExchangeRecordsTab({ desk, records }: ExchangeRecordsTabProps) {
 
   return (
     <Place label="最近退换货单记录">
-      <PanelHeader
-        title="最近退换货单记录"
-        actions={
-          <Button
-            variant="ghost"
-            size="sm"
-            aria-pressed={hideVoided}
-            disabled={isBusy}
-            onClick={() => list.narrow({ hideVoided: !hideVoided })}
-          >
-            {hideVoided ? '已隐藏作废' : '隐藏已作废'}
-          </Button>
-        }
-      />
+      <PanelHeader title="最近退换货单记录">
+        <Check checked={hideVoided} onChange={(isHidden) => list.narrow({ hideVoided: isHidden })}>
+          隐藏作废
+        </Check>
+      </PanelHeader>
       <SearchHeader
         onSubmit={() => list.narrow({ keyword })}
         actions={

@@ -3,7 +3,7 @@ import { describeReopenedMoney, describeVoidedMoney, toVoidedPayment } from '@ma
 import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
-import { formatShownPrice } from '../../bills/index.ts';
+import { RecordedGoods } from '../../bills/index.ts';
 import {
   Bill,
   BillLine,
@@ -11,8 +11,6 @@ import {
   Button,
   confirmReopen,
   confirmVoid,
-  Figure,
-  LineQuantity,
   Money,
   PanelHeader,
   printDesktopDocument,
@@ -22,7 +20,6 @@ import {
 import { useStore } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { SalesRights } from '../desk/rights.ts';
-import { soldProductsOf } from './original-sale.ts';
 import type { SalesHistory } from './sales-history.ts';
 
 export interface OriginalSalePanelProps {
@@ -44,20 +41,7 @@ export function OriginalSalePanel(props: OriginalSalePanelProps) {
         <BillParty kind={customerName ? '客户' : '单号'} name={customerName ?? billNo} />
       </PanelHeader>
       <Bill summary={billNo + (cancelled ? ' · 已作废' : '')} columns={['数量', '单价', '金额']}>
-        {soldProductsOf(sale).map(({ code, facts, quantity, unit, price, amount }) => (
-          <BillLine
-            key={code}
-            name={code}
-            facts={facts && <span>{facts}</span>}
-            quantity={
-              <LineQuantity unit={unit}>
-                <Figure>{quantity}</Figure>
-              </LineQuantity>
-            }
-            price={<Figure kind="price">{price === undefined ? '多价' : formatShownPrice(price)}</Figure>}
-            sum={<Money amount={amount} />}
-          />
-        ))}
+        <RecordedGoods lines={sale.lines} />
         {receipts.length > 0 && (
           <TableGroup
             title="收款"

@@ -3,7 +3,8 @@ import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
 import {
-  Choice,
+  Button,
+  Check,
   DayInput,
   Figures,
   Money,
@@ -17,12 +18,6 @@ import { LoadMore, useStore } from '../../state/index.ts';
 import styles from './sales-history.module.css';
 import type { SalesHistory } from './sales-history.ts';
 
-const VIEWS = [
-  { value: 'all', label: '全部' },
-  { value: 'valid', label: '隐藏作废' },
-  { value: 'close', label: '日结' },
-] as const;
-
 export interface SalesHistoryListProps {
   readonly history: SalesHistory;
 }
@@ -33,28 +28,37 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
   const { query, items, page, isRead } = useStore(list.store);
   const { original } = useStore(history.store);
   const { day, customerName, hideVoided, isDayClose } = query;
-  const shown = isDayClose ? 'close' : hideVoided ? 'valid' : 'all';
   const summary = page?.summary;
   return (
     <Place label="当天销售">
       <PanelHeader
         actions={
-          <DayInput
-            className={styles.day}
-            aria-label="日期"
-            placeholder="今天"
-            value={day}
-            onChange={(next) => void history.narrow({ day: next })}
-          />
+          <>
+            <Button
+              variant="ghost"
+              size="sm"
+              aria-pressed={isDayClose}
+              onClick={() => void history.show(isDayClose ? 'all' : 'close')}
+            >
+              日结
+            </Button>
+            <DayInput
+              className={styles.day}
+              aria-label="日期"
+              placeholder="今天"
+              value={day}
+              onChange={(next) => void history.narrow({ day: next })}
+            />
+          </>
         }
       >
-        <Choice
-          look="filter"
-          label="销售记录"
-          options={VIEWS}
-          value={shown}
-          onChange={(next) => void history.show(next)}
-        />
+        <Check
+          checked={hideVoided || isDayClose}
+          disabled={isDayClose}
+          onChange={(isHidden) => void history.narrow({ hideVoided: isHidden })}
+        >
+          隐藏作废
+        </Check>
       </PanelHeader>
       <PanelBody>
         {summary && <DayClose summary={summary} />}

@@ -1,11 +1,10 @@
 import type { SalesBrowseRow } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
-import { fromAdminProduct } from '../../bills/index.ts';
+import { fromAdminProduct, recordedProductsOf } from '../../bills/index.ts';
 import { findProduct } from '../../bills/testing/goods.ts';
 import type { ConfirmationRequest } from '../../controls/index.ts';
 import { later, openDesk, settled, type TestDesk } from '../testing/desk.ts';
 import { ORIGINAL, SALES_PAGE } from '../testing/records.ts';
-import { soldProductsOf } from './original-sale.ts';
 
 const { billNo } = ORIGINAL;
 const answer = async () => ORIGINAL;
@@ -260,10 +259,10 @@ it('a void tells what became of its receipts, or what went wrong with them', asy
 });
 
 it('a recorded sale reads by product, in the units it was sold in', () => {
-  expect(soldProductsOf(ORIGINAL).slice(1, 3)).toEqual([
+  expect(recordedProductsOf(ORIGINAL.lines).slice(1, 3)).toEqual([
     {
       code: 'M307 加绒连帽卫衣',
-      facts: '藏青 28 · 米白 20 · 黑色 24',
+      facts: ['藏青 28', '米白 20', '黑色 24'],
       quantity: 72,
       unit: '件',
       price: 85,
@@ -271,7 +270,7 @@ it('a recorded sale reads by product, in the units it was sold in', () => {
     },
     {
       code: 'T118 纯棉圆领T恤',
-      facts: '1手=5件 · 共 60 件',
+      facts: ['1手=5件', '共 60 件'],
       quantity: 12,
       unit: '手',
       price: 140,

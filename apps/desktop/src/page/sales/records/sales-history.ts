@@ -137,10 +137,9 @@ export class SalesHistory {
   }
 
   /** A day close counts the user's own sales, whoever they went to. */
-  async show(view: 'all' | 'valid' | 'close'): Promise<void> {
+  async show(view: 'all' | 'close'): Promise<void> {
     const isDayClose = view === 'close';
-    const hideVoided = view === 'valid';
-    await this.narrow({ isDayClose, hideVoided, ...(isDayClose && { customerName: '' }) });
+    await this.narrow({ isDayClose, ...(isDayClose && { customerName: '' }) });
   }
 
   /** Lists other sales. The one in hand is put away when it isn't among them: nobody voids what he no longer looks at. */

@@ -6,6 +6,9 @@ import { sendKeys } from '../../testing/send-keys.ts';
 export const focused = (page: Page) =>
   page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
 export const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+/** Shows the colours and sizes of a line. */
+export const openLine = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true, expanded: false }).click();
 export const corner = (page: Page) => page.locator('[data-corner]');
 
 /** Its next step has been there long enough to be meant. */

@@ -1,0 +1,2 @@
+export * from './recorded-goods.tsx';
+export * from './recorded-products.ts';

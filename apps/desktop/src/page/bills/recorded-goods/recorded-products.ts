@@ -1,0 +1,75 @@
+import type { PackFields } from '@marwinto/shared/bridge';
+import { addQuantities, lineAmount, safeAdd } from '@marwinto/shared/money';
+import { hasRegisteredSkuAttributes } from '@marwinto/shared/sku';
+import {
+  displayUnitPrice,
+  formatPackUnitSuffix,
+  packQuantityFromBase,
+  resolveContinuousLineUnit,
+  resolveProductBaseUnit,
+} from '@marwinto/shared/units';
+import { quantityText } from '../../controls/index.ts';
+
+/** What a bill that was booked says of one colour and size. */
+export interface RecordedLine extends PackFields {
+  readonly code: string;
+  readonly colorName: string;
+  readonly sizeName: string;
+  readonly quantity: number;
+  /** Of a piece; null for a user who may not see it. */
+  readonly unitPrice: number | null;
+  /** Where the bill has written it down. */
+  readonly amount?: number | null;
+  readonly baseUnitName?: string;
+}
+
+export interface RecordedProduct {
+  readonly code: string;
+  /** Its colours, or how its packs count. */
+  readonly facts: readonly string[];
+  readonly quantity: number;
+  readonly unit: string;
+  /** Undefined where its sizes cost different sums. */
+  readonly price: number | null | undefined;
+  readonly amount: number | null;
+}
+
+export function recordedProductsOf(lines: readonly RecordedLine[]): readonly RecordedProduct[] {
+  return Array.from(
+    Map.groupBy(lines, ({ code }) => code),
+    ([code, group]) => productOf(code, group),
+  );
+}
+
+function productOf(code: string, lines: readonly RecordedLine[]): RecordedProduct {
+  const [first] = lines;
+  const base = addQuantities(...lines.map(({ quantity }) => quantity));
+  const ratio = first?.isPackPrice ? first.packRatio : null;
+  const packs = lines.every((line) => line.isPackPrice) ? packQuantityFromBase(base, ratio) : undefined;
+  const baseUnit =
+    (first && resolveContinuousLineUnit(first)?.symbol) ??
+    resolveProductBaseUnit(first?.baseUnitName).unitName;
+  const packUnit = formatPackUnitSuffix(first?.packUnitName);
+  const colours = Map.groupBy(lines.filter(hasRegisteredSkuAttributes), ({ colorName }) => colorName);
+  const facts = Array.from(
+    colours,
+    ([name, cells]) => `${name} ${quantityText(addQuantities(...cells.map(({ quantity }) => quantity)))}`,
+  );
+  if (packs !== undefined)
+    facts.push(`1${packUnit}=${ratio}${baseUnit}`, `共 ${quantityText(base)} ${baseUnit}`);
+  const [price = null, ...others] = new Set(lines.map(({ unitPrice }) => unitPrice));
+  const shownPrice = packs === undefined || price === null ? price : displayUnitPrice(price, ratio);
+  const amounts = lines.map(amountOf).filter((amount) => amount !== null);
+  return {
+    code,
+    facts,
+    quantity: packs ?? base,
+    unit: packs === undefined ? baseUnit : packUnit,
+    price: others.length > 0 ? undefined : shownPrice,
+    amount: amounts.length < lines.length ? null : safeAdd(...amounts),
+  };
+}
+
+function amountOf({ amount, unitPrice, quantity }: RecordedLine): number | null {
+  return amount ?? (unitPrice === null ? null : lineAmount(unitPrice, quantity));
+}
