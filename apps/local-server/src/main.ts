@@ -15,6 +15,8 @@ const { values } = parseArgs({
 });
 
 if (!values.directory) fail(USAGE);
+// The books of the shop are nobody else's on this computer, in whatever folder they lie.
+process.umask(0o077);
 try {
   await run(values.directory);
 } catch (error) {

@@ -43,7 +43,8 @@ export class HintSocket {
 
   listenOn(http: Server): void {
     http.on('upgrade', (request: IncomingMessage, stream, head) => {
-      const { pathname } = new URL(request.url ?? '/', 'http://localhost');
+      // Whoever sends it may write anything there, also what is no path.
+      const pathname = URL.parse(request.url ?? '/', 'http://localhost')?.pathname;
       if (pathname !== API_ENDPOINTS.SYNC.EVENTS || !readOwnAddress(request.headers)) {
         stream.destroy();
         return;

@@ -46,8 +46,10 @@ it.each([
     'sec-websocket-version': 13,
     'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==',
   };
-  const status = await ask('/api/sync/events', upgrade).catch(() => 'cut off');
-  expect(status).toBe(isAnswered ? 101 : 'cut off');
+  const connect = (path: string) => ask(path, upgrade).catch(() => 'cut off');
+  expect(await connect('/api/sync/events')).toBe(isAnswered ? 101 : 'cut off');
+  // No address at all, which ends nothing but the request.
+  expect(await connect('//')).toBe('cut off');
 });
 
 it('lets nobody guess for long, whatever new codes he asks for', async () => {
@@ -69,6 +71,23 @@ it('lets nobody guess for long, whatever new codes he asks for', async () => {
   expect(await guessUntilRefused('13800000003')).toBe(10);
   now += DAY_MS;
   await server.signIn();
+});
+
+it('counts tries from one start to the next, but none that was made under a clock far ahead', async () => {
+  const directory = mkdtempSync(join(tmpdir(), 'server-'));
+  onTestFinished(() => rmSync(directory, { recursive: true }));
+  const signInAfterStart = async (times: number) => {
+    const started = await openServer({ directory, port: 0, now: () => now });
+    try {
+      for (let done = 0; done < times; done++) await started.signIn();
+    } finally {
+      await started.close();
+    }
+  };
+  await signInAfterStart(20);
+  await expect(signInAfterStart(1)).rejects.toMatchObject({ status: 429 });
+  now -= DAY_MS;
+  await signInAfterStart(1);
 });
 
 it('sends only so many codes in an hour', async () => {

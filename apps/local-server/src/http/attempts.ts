@@ -10,12 +10,6 @@ interface Limit {
   readonly inAll: number;
 }
 
-interface Attempt {
-  readonly kind: Kind;
-  readonly number: string;
-  readonly at: number;
-}
-
 const HOUR_MS = 60 * 60 * 1000;
 const DAY_MS = 24 * HOUR_MS;
 
@@ -25,30 +19,40 @@ const LIMITS: Partial<Record<Kind, Limit>> = {
   auth: { inMs: DAY_MS, perNumber: 20, inAll: 50 },
 };
 
-/** Counts the codes that are asked for and the logins that fail. */
+/** Counts the codes that are asked for and the logins that fail. Whoever can end the server gets no new tries by it. */
 export class Attempts {
-  private readonly now: () => number;
-  private made: readonly Attempt[] = [];
+  private readonly backend: Pick<Backend, 'database' | 'now'>;
 
-  constructor({ now }: Pick<Backend, 'now'>) {
-    this.now = now;
+  constructor(backend: Pick<Backend, 'database' | 'now'>) {
+    this.backend = backend;
   }
 
   /** Counts before the outcome is known, since many may come at once. The answer takes back what has succeeded. */
   begin(kind: Kind, number: string): () => void {
     const limit = LIMITS[kind];
     if (!limit) return () => undefined;
-    const now = this.now();
-    const recent = this.made.filter((made) => made.kind === kind && made.at > now - limit.inMs);
-    const ofNumber = recent.filter((made) => made.number === number);
-    if (recent.length >= limit.inAll || ofNumber.length >= limit.perNumber) {
+    const { database } = this.backend;
+    const now = this.backend.now();
+    // One that is yet to come was made under a clock that was wrong, and would count for years.
+    database.run('delete from attempts where at <= ? or at > ?', now - DAY_MS, now);
+    const recent = database.get(
+      'select count(*) as inAll, total(number = ?) as ofNumber from attempts where kind = ? and at > ?',
+      number,
+      kind,
+      now - limit.inMs,
+    );
+    if (Number(recent?.inAll) >= limit.inAll || Number(recent?.ofNumber) >= limit.perNumber) {
       throw new Refusal(429, 'RATE_LIMITED', '尝试次数过多，请稍后再试');
     }
-    const attempt = { kind, number, at: now };
-    this.made = [...this.made.filter(({ at }) => at > now - DAY_MS), attempt];
+    const attempt = database.get(
+      'insert into attempts (kind, number, at) values (?, ?, ?) returning id',
+      kind,
+      number,
+      now,
+    );
     return () => {
       // A code that was sent stays sent.
-      if (kind === 'auth') this.made = this.made.filter((other) => other !== attempt);
+      if (kind === 'auth') database.run('delete from attempts where id = ?', Number(attempt?.id));
     };
   }
 }

@@ -93,7 +93,7 @@ it('lets nobody give away what he has not', async () => {
 });
 
 it('takes what was sold before the right was taken away, and nothing after', async () => {
-  const selling = await createRole(['sales.view', 'sales.create', 'customer.view']);
+  const selling = await createRole(['sales.view', 'sales.create', 'sales.expense', 'customer.view']);
   const cashier = await hire(CASHIER, selling);
   const shop = new Desk(owner);
   const customer = shop.customer('王芳', '13900000001');
@@ -105,9 +105,15 @@ it('takes what was sold before the right was taken away, and nothing after', asy
   const role = { id: selling, name: '店长', permissions: ['sales.view', 'customer.view'] };
   await owner.client.command('org.updateRole', role, inShop(owner));
   const after = desk.sell(customer, goods, { paidAmount: 20 });
+  const { shopId, userId: createdBy } = cashier;
+  const expense = desk.row('expenses', { shopId, createdBy, billNo: 'EXP-1', amount: 5, createdAt: 1 });
 
   expect(await cashier.push(changesOf(before))).toMatchObject({ success: true });
   expect(await cashier.push(changesOf(after))).toMatchObject({
     conflicts: [{ code: 'PERMISSION_DENIED', message: expect.stringContaining('权限') }],
+  });
+  // Nobody has paid for anything else.
+  expect(await cashier.push(created({ expenses: [expense] }))).toMatchObject({
+    conflicts: [{ table: 'expenses', code: 'PERMISSION_DENIED' }],
   });
 });

@@ -1,5 +1,5 @@
-import { permissionDeniedMessage } from '@marwinto/shared/access';
-import { SYNC_ERROR_CODES, type SyncErrorCode } from '@marwinto/shared/errors';
+import { matchesPermission, permissionDeniedMessage } from '@marwinto/shared/access';
+import type { SyncErrorCode } from '@marwinto/shared/errors';
 import {
   collectDeleteInducedBatchEvidence,
   type DeleteInducedBatchEvidence,
@@ -12,11 +12,10 @@ import {
   evaluateShopPushGuard,
   evaluateSyncWritePermissionGuard,
   evaluateTenantPushGuard,
-  findPaymentAllocationFrozenFieldChange,
   getSyncWriteRequiredPermissions,
-  isPaymentAllocationHeaderTable,
-  requiresPaymentAllocationFieldScope,
+  resolveActualWrite,
   type SyncGuardResult,
+  type SyncWrite,
 } from '@marwinto/shared/write-policy';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
 import type { Verdict } from './verdict.ts';
@@ -34,27 +33,48 @@ export function checkGuards(
   verdict: Verdict,
 ): void {
   const evidence = readEvidence(context, batch, changes);
+  const isNewPartner = ({ table, operation }: PushedRow) =>
+    operation === 'create' && (table === 'customers' || table === 'suppliers');
+  const newPartners = new Set<unknown>(batch.filter(isNewPartner).map(({ id }) => id));
   for (const row of batch) {
     if (!verdict.isOpen(row)) continue;
-    const refusal = findRefusal(context, row, evidence);
+    const write = actualWriteOf(context, row, newPartners);
+    const refusal = findRefusal(context, row, write, evidence);
     if (refusal.ok) continue;
     const { code, field, message } = refusal;
     verdict.reject(row, {
       code,
       field,
-      message: SENTENCES[code] ?? permissionSentence(row),
+      message: SENTENCES[code] ?? permissionSentence(write),
       context: { detail: message },
     });
   }
 }
 
+function actualWriteOf(
+  { backend, tenantId }: PushContext,
+  row: PushedRow,
+  newPartners: ReadonlySet<unknown>,
+): SyncWrite {
+  const { table, record } = row;
+  const isHead = table === 'products' || table === 'product_skus';
+  const business_id = textField(row, 'businessId');
+  // Under another id, too, it takes the place of the one that is here.
+  const stored =
+    row.stored ?? (isHead ? backend.rows.selectLive(table, tenantId, { business_id })[0] : undefined);
+  const operation = stored && row.operation === 'create' ? 'update' : row.operation;
+  const isOfNewPartner = newPartners.has(record.partnerId);
+  return resolveActualWrite({ table, operation, record }, { stored, isOfNewPartner });
+}
+
 function findRefusal(
   context: PushContext,
   row: PushedRow,
+  write: SyncWrite,
   batchEvidence: DeleteInducedBatchEvidence,
 ): SyncGuardResult {
   const { tenantId, userId, shopId: requestShopId, permissionsByShop } = context;
-  const { table, record, operation } = row;
+  const { table, record } = row;
   const tenant = evaluateTenantPushGuard({
     table,
     record,
@@ -77,9 +97,11 @@ function findRefusal(
   if (!shop.ok) return shop;
 
   const permissions = permissionsFor(context, row);
-  const right = evaluateSyncWritePermissionGuard({ table, operation, record, permissions, userId });
-  return right.ok ? checkPaymentScope(context, row, permissions) : right;
+  return evaluateSyncWritePermissionGuard({ ...write, permissions, userId });
 }
+
+/** The rights to sell, to take goods back and to collect what is owed. */
+const RIGHTS_OF_TRADE = ['sales.create', 'sales.return', 'sales.final_payment'] as const;
 
 /** A sale that was made before its right was taken away has been paid: it counts, however late it arrives. */
 function permissionsFor(
@@ -88,28 +110,13 @@ function permissionsFor(
 ): readonly string[] {
   if (operation !== 'create') return permissions;
   const rightsOfThen = pastRights.filter(({ until }) => Number(record.createdAt) < until);
-  return [...permissions, ...rightsOfThen.flatMap((rights) => rights.permissions)];
+  const isHeldThen = (code: string) =>
+    rightsOfThen.some((rights) => matchesPermission(rights.permissions, code));
+  return [...permissions, ...RIGHTS_OF_TRADE.filter(isHeldThen)];
 }
 
-/** Who may only settle a document changes nothing else of it. */
-function checkPaymentScope(
-  { backend, tenantId }: PushContext,
-  row: PushedRow,
-  permissions: readonly string[],
-): SyncGuardResult {
-  const { table, record } = row;
-  if (!isPaymentAllocationHeaderTable(table)) return { ok: true };
-  if (!requiresPaymentAllocationFieldScope({ table, record, permissions })) return { ok: true };
-  const versions = backend.rows.select(table, tenantId, { bill_no: textField(row, 'billNo') });
-  const head = versions.find(({ isLatest }) => isLatest === true);
-  const field = head && findPaymentAllocationFrozenFieldChange({ table, incoming: record, head });
-  if (!field) return { ok: true };
-  const message = `${field} of ${table} may not change with a payment`;
-  return { ok: false, code: SYNC_ERROR_CODES.PERMISSION_DENIED, field, message };
-}
-
-function permissionSentence({ table, operation, record }: PushedRow): string {
-  const required = getSyncWriteRequiredPermissions({ table, operation, record });
+function permissionSentence(write: SyncWrite): string {
+  const required = getSyncWriteRequiredPermissions(write);
   return required.length > 0 ? permissionDeniedMessage(required) : '该记录不能由客户端写入';
 }
 

@@ -15,6 +15,7 @@ import { loadSettings } from '../settings/handlers.ts';
 import { evaluateExchange, findLiveExchanges } from '../trades/linked-exchanges.ts';
 import { evaluateSalePoints } from '../trades/sale-points.ts';
 import { isDeletion, type PushContext, type PushedRow, textField } from './batch.ts';
+import { checkSums } from './document-sums.ts';
 import { checkStockCounts } from './stock-counts.ts';
 import type { Verdict } from './verdict.ts';
 
@@ -42,6 +43,7 @@ export function checkInvariants(context: PushContext, batch: readonly PushedRow[
   checkStockCounts(context, batch, verdict);
   for (const row of batch) {
     if (verdict.isOpen(row)) CHECKS[row.table]?.(context, row, verdict, batch);
+    if (verdict.isOpen(row)) checkSums(context, row, verdict);
   }
 }
 

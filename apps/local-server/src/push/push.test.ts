@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { SyncChangeSet, SyncConflict, SyncRecord } from '@marwinto/shared/sync';
+import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
+import { CUSTOMER_CREATE_FLOW_RESTORE_ACTION } from '@marwinto/shared/write-policy';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { CASHIER_ROLE } from '../organisation/roles.ts';
 import { changesOf, created, Desk, type Goods, updated, type Written } from '../testing/desk.ts';
@@ -7,6 +9,7 @@ import { type OpenServer, openServer } from '../testing/open-server.ts';
 import type { Till } from '../testing/till.ts';
 
 const CASHIER_PHONE = '13911111111';
+const BROUGHT_BACK = { syncWriteAction: CUSTOMER_CREATE_FLOW_RESTORE_ACTION };
 
 let server: OpenServer;
 let till: Till;
@@ -15,6 +18,7 @@ let cashier: Till;
 let desk: Desk;
 let customer: SyncRecord;
 let goods: Goods;
+let sku: SyncRecord;
 
 beforeAll(async () => {
   server = await openServer();
@@ -24,6 +28,7 @@ beforeAll(async () => {
   customer = desk.customer('王芳', '13900000001');
   const product = desk.product('A100');
   goods = product.goods;
+  sku = product.changes.product_skus?.created[0] ?? {};
   await accept({ ...created({ customers: [customer] }), ...product.changes });
 
   const { rows } = await till.pull();
@@ -58,6 +63,25 @@ function renumbered(changes: SyncChangeSet, { bill }: Written, to: Written): Syn
   return JSON.parse(JSON.stringify(changes).replaceAll(bill.billNo, to.bill.billNo));
 }
 
+/** The document with other values in its head. */
+function withHeader({ bill, rows }: Written, changes: object): Written {
+  return {
+    bill,
+    rows: rows.map(({ table, values }) => ({
+      table,
+      values: table === 'sales_orders' ? { ...values, ...changes } : values,
+    })),
+  };
+}
+
+/** What a customer owed when he was taken on. */
+function openingFlow(partnerId: unknown, { shopId, userId }: Till): SyncRecord {
+  return new Desk(cashier).row('partner_ar_flows', {
+    ...{ shopId, partnerId, partnerType: 'customer', partnerName: '王芳', operatedBy: userId },
+    ...{ amount: -500, flowType: 'receivable', referenceType: 'adjustment', referenceNo: 'OPEN' },
+  });
+}
+
 function headerOf({ rows }: Written) {
   return rows.find(({ table }) => table.endsWith('_orders') || table.endsWith('_exchanges'))?.values;
 }
@@ -82,6 +106,25 @@ describe('a repeated push', () => {
     await accept(created({ customers: [known] }), cashier);
     await accept(updated('customers', known), cashier);
   });
+});
+
+it('takes from a cashier what belongs to a sale', async () => {
+  const desk = new Desk(cashier);
+  const owing = desk.customer('赵六', '13900000004');
+  await accept(created({ customers: [owing], partner_ar_flows: [openingFlow(owing.id, cashier)] }), cashier);
+
+  const gone = desk.customer('钱七', '13900000005');
+  await accept(created({ customers: [{ ...gone, isDeleted: true }] }));
+  await accept(updated('customers', { ...gone, ...BROUGHT_BACK }), cashier);
+  const walkIn = (await till.pull()).rows.customers?.find(({ phone }) => phone === DEFAULT_CUSTOMER.PHONE);
+  await accept(updated('customers', { ...walkIn, phone: '13900000006' }));
+  await accept(updated('customers', { ...walkIn, ...BROUGHT_BACK }), cashier);
+
+  await accept(updated('product_skus', { ...sku, originBillNo: 'SO-1' }), cashier);
+  const { goods: fresh, changes } = desk.product('A102');
+  await accept(created({ products: changes.products?.created ?? [] }));
+  await accept(created({ product_skus: changes.product_skus?.created ?? [] }), cashier);
+  await accept(changesOf(desk.sell(owing, fresh)), cashier);
 });
 
 it('takes a row that a push names twice as one, and a deletion once', async () => {
@@ -213,6 +256,36 @@ describe('a refused push', () => {
       () => cashier,
     ],
     [
+      'another debt for a customer whom he has not just taken on',
+      () => created({ partner_ar_flows: [openingFlow(customer.id, cashier)] }),
+      { table: 'partner_ar_flows', code: 'PERMISSION_DENIED' },
+      () => cashier,
+    ],
+    [
+      'a customer who is not deleted and is said to be brought back',
+      () => updated('customers', { ...customer, name: '改名', ...BROUGHT_BACK }),
+      { operation: 'update', code: 'PERMISSION_DENIED', serverRecord: { name: '王芳' } },
+      () => cashier,
+    ],
+    [
+      'another price from somebody who only sells',
+      () => updated('product_skus', { ...sku, retailPrice: 0.01 }),
+      { operation: 'update', code: 'PERMISSION_DENIED', serverRecord: { sku: 'A100', retailPrice: null } },
+      () => cashier,
+    ],
+    [
+      'another price under another id',
+      () => created({ product_skus: [{ ...sku, id: randomUUID(), retailPrice: 0.01 }] }),
+      { table: 'product_skus', code: 'PERMISSION_DENIED' },
+      () => cashier,
+    ],
+    [
+      'a sale that comes to something else than its lines',
+      () => changesOf(withHeader(desk.sell(customer, goods), { total_amount: 1, final_amount: 1 })),
+      { table: 'sales_orders', message: '单据的合计与明细不一致，未保存' },
+      () => till,
+    ],
+    [
       'a sale in the name of somebody else',
       () => changesOf(desk.sell(customer, goods)),
       { table: 'sales_orders', code: 'PERMISSION_DENIED', field: 'operatedBy' },
@@ -266,6 +339,27 @@ describe('a refused push', () => {
     expect(conflicts).toMatchObject([expected]);
     const { message } = conflicts[0] as { readonly message?: string };
     if (message) expect(message).toMatch(/\p{Script=Han}/u);
+  });
+
+  it('for any change of a sale but its payment and its void', async () => {
+    const sale = await sellAndPush();
+    const next = paid(sale, { sequence: 2, amount: 20 });
+    const rewritten = withHeader(next, { final_amount: 0, discount_amount: 20 });
+    expect(await conflictsOf(changesOf(rewritten))).toMatchObject([
+      { table: 'sales_orders', field: 'discountAmount', message: '单据开出后只能收付款或作废，不能改写' },
+    ]);
+    const swapped = desk.sell(customer, goods).rows.filter(({ table }) => table === 'sales_order_details');
+    const lines = changesOf({
+      ...sale,
+      rows: swapped.map(({ table, values }) => ({ table, values: { ...values, bill_no: sale.bill.billNo } })),
+    });
+    for (const changes of [lines, { ...lines, ...changesOf(next) }]) {
+      expect(await conflictsOf(changes)).toMatchObject([
+        { table: 'sales_order_details', message: '单据开出后不能更改明细' },
+      ]);
+    }
+    // As an older program writes it.
+    await accept(changesOf(withHeader(next, { points_discount_amount: null })));
   });
 
   it('for a change of another shop’s sale, also when it names the own shop', async () => {

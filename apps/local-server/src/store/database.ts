@@ -19,6 +19,9 @@ const OWN_TABLES_SQL = [
     digest text primary key, user_id text not null, device_id text, expires_at integer not null
   ) without rowid`,
   'create index if not exists sessions_by_user on sessions (user_id)',
+  `create table if not exists attempts (
+    id integer primary key, kind text not null, number text not null, at integer not null
+  )`,
   `create table if not exists invitations (
     id text primary key, tenant_id text not null, inviter_id text not null, phone text not null,
     name text not null, shop_roles text not null, created_at integer not null

@@ -109,7 +109,10 @@ describe('the reports of a period', () => {
       orderCount: 1,
     });
     await storeCurrentRows(database, PurchaseReturn, { bill_no: 'bad', bill_date: NOON, total_amount: 1 });
-    await expect(read(database)).rejects.toMatchObject({ billNo: 'bad' });
+    expect((await read(database)).purchaseOverview).toMatchObject({
+      purchaseAmount: 799,
+      doubt: '单据 bad 的合计与明细不一致，请核对',
+    });
   });
 
   it('value the stock at what each SKU has cost', async () => {

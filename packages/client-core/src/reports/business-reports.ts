@@ -37,7 +37,6 @@ export async function readBusinessReports(
     permissions,
     salesOverview: sales ? toFigures(sales.overview, permissions) : null,
     returnAnalysis: sales?.returns ?? null,
-    // Documents that don't add up have made the sales fail.
     staffSales: sales ? getStaffSalesRanking(database, period) : [],
     purchaseOverview:
       canViewCost && canViewPurchase && asksFor('purchases') ? getPurchaseOverview(database, period) : null,

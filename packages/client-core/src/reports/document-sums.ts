@@ -112,12 +112,30 @@ interface FamilyRow extends FamilySums {
   readonly legacyCostRows: number;
 }
 
+type TradeSums<Kind extends Trade> = Readonly<Record<FamilyName<Kind>, FamilySums>>;
+
 /** Sums a period's documents without loading them. One that doesn't add up makes it fail. */
 export function sumDocuments<Kind extends Trade>(
   database: Database,
   trade: Kind,
   scope: DocumentScope,
-): Readonly<Record<FamilyName<Kind>, FamilySums>> {
+): TradeSums<Kind> {
+  const { sums, mismatch } = sumAllDocuments(database, trade, scope);
+  if (mismatch) throw mismatch;
+  return sums;
+}
+
+/** What the user is told beside figures in which the document counts. */
+export function describeMismatch({ billNo }: ReportDataError): string {
+  return `单据 ${billNo} 的合计与明细不一致，请核对`;
+}
+
+/** One that doesn't add up is named, and the others count all the same. */
+export function sumAllDocuments<Kind extends Trade>(
+  database: Database,
+  trade: Kind,
+  scope: DocumentScope,
+): { readonly sums: TradeSums<Kind>; readonly mismatch?: ReportDataError } {
   const families: readonly (readonly [string, LineFamily])[] = Object.entries(TRADES[trade]);
   const documents = scopedDocuments(families, scope);
   const selects = families.map(([name, family]) => selectSums(name, family));
@@ -125,16 +143,17 @@ export function sumDocuments<Kind extends Trade>(
     `${documents.sql}\n${selects.join('\nunion all ')}`,
     documents.params,
   );
-  if (rows.some(({ invalidDocuments }) => invalidDocuments > 0)) {
-    throw findMismatch(database, families, documents);
-  }
   const sums = families.map(([name, family]) => {
     const row = rows.find((each) => each.family === name);
     if (!row) throw new Error(`The sums of ${family.details} are missing`);
     if (row.legacyCostRows === 0) return [name, row] as const;
     return [name, { ...row, cogsCents: row.cogsCents + readLegacyCosts(database, family, scope) }] as const;
   });
-  return Object.fromEntries(sums) as unknown as Readonly<Record<FamilyName<Kind>, FamilySums>>;
+  const isSound = rows.every(({ invalidDocuments }) => invalidDocuments === 0);
+  return {
+    sums: Object.fromEntries(sums) as unknown as TradeSums<Kind>,
+    ...(!isSound && { mismatch: findMismatch(database, families, documents) }),
+  };
 }
 
 /** The units that the lines are counted in: of three names or more, two are enough to be mixed. */

@@ -3,11 +3,18 @@ import type { PurchaseOverview } from '@marwinto/shared/bridge';
 import { centsToUnit, quantityFromTicks } from '@marwinto/shared/money';
 import { DEFAULT_BASE_UNIT, formatDocumentQuantityTotal } from '@marwinto/shared/units';
 import { readDefaultBaseUnit } from '../reads/index.ts';
-import { type DocumentScope, type FamilySums, sumDocuments, unitItemsOf } from './document-sums.ts';
+import {
+  type DocumentScope,
+  describeMismatch,
+  type FamilySums,
+  sumAllDocuments,
+  unitItemsOf,
+} from './document-sums.ts';
 
-/** What was bought less what went back. Documents that don't add up make it fail. */
+/** What was bought less what went back. */
 export function getPurchaseOverview(database: Database, scope: DocumentScope): PurchaseOverview {
-  const { order, return: returned } = sumDocuments(database, 'purchases', scope);
+  const { sums, mismatch } = sumAllDocuments(database, 'purchases', scope);
+  const { order, return: returned } = sums;
   const purchaseQuantity = quantityFromTicks(order.quantityTicks - returned.quantityTicks);
   const weighedQuantityText = formatTradedQuantity(scope.tenantId, purchaseQuantity, [order, returned]);
   return {
@@ -16,6 +23,7 @@ export function getPurchaseOverview(database: Database, scope: DocumentScope): P
     returnAmount: centsToUnit(returned.grossCents),
     orderCount: order.documents,
     ...(weighedQuantityText && { weighedQuantityText }),
+    ...(mismatch && { doubt: describeMismatch(mismatch) }),
   };
 }
 

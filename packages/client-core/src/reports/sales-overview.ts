@@ -8,11 +8,19 @@ import {
   resolveUnifiedQuantityTotalUnit,
 } from '@marwinto/shared/units';
 import { readDefaultBaseUnit } from '../reads/index.ts';
-import { type DocumentScope, type FamilySums, sumDocuments, unitItemsOf } from './document-sums.ts';
+import {
+  type DocumentScope,
+  describeMismatch,
+  type FamilySums,
+  sumAllDocuments,
+  unitItemsOf,
+} from './document-sums.ts';
 
 export interface SalesOverviewOfPeriod extends SalesOverview {
   /** Stands in place of the bare quantity where that would hide the unit. */
   readonly weighedQuantityText?: string;
+  /** Names a document that doesn't add up. */
+  readonly doubt?: string;
 }
 
 export interface SalesReport {
@@ -21,9 +29,9 @@ export interface SalesReport {
   readonly returns: ReturnAnalysis;
 }
 
-/** Documents that don't add up make it fail. */
 export function readSalesReport(database: Database, scope: DocumentScope): SalesReport {
-  const { order, out, return: returned } = sumDocuments(database, 'sales', scope);
+  const { sums, mismatch } = sumAllDocuments(database, 'sales', scope);
+  const { order, out, return: returned } = sums;
   const overview = buildSalesOverviewFromCents({
     orderCount: order.documents,
     orderRevenueCents: order.revenueCents,
@@ -42,7 +50,11 @@ export function readSalesReport(database: Database, scope: DocumentScope): Sales
   );
   const soldTicks = order.quantityTicks + out.quantityTicks;
   return {
-    overview: { ...overview, ...(weighedQuantityText && { weighedQuantityText }) },
+    overview: {
+      ...overview,
+      ...(weighedQuantityText && { weighedQuantityText }),
+      ...(mismatch && { doubt: describeMismatch(mismatch) }),
+    },
     returns: {
       grossSalesQuantity: quantityFromTicks(soldTicks),
       grossSalesAmount: centsToUnit(order.grossCents + out.grossCents),

@@ -1,4 +1,5 @@
 import type { Database } from '@marwinto/object-store';
+import { safeAdd } from '@marwinto/shared/money';
 import { describe, expect, it } from 'vitest';
 import {
   Expense,
@@ -134,14 +135,16 @@ describe(`today's dashboard`, () => {
       [line('bad', 5, 1)],
     ],
     ['a line twice', order('bad', 20), [line('bad', 10, 1), line('bad', 10, 1)]],
-  ])('names the bill that has %s', async (_, header, lines) => {
+  ])('counts all the same, and names the bill that has %s', async (_, header, lines) => {
     const database = await openShopOfOneDay();
+    const sound = await read(database);
     await storeCurrentRows(database, SalesOrder, header);
     await storeCurrentRows(database, SalesOrderDetail, ...lines);
-    await expect(read(database)).rejects.toMatchObject({
-      message: 'Report header/details mismatch',
-      userMessage: '单据 bad 的合计与明细不一致，报表无法统计',
-    });
+    const { todaySalesAmount, doubt } = await read(database);
+    expect([todaySalesAmount, doubt]).toEqual([
+      safeAdd(sound.todaySalesAmount ?? 0, header.final_amount ?? 0),
+      '单据 bad 的合计与明细不一致，请核对',
+    ]);
   });
 
   it('refuses a text that is no day', async () => {

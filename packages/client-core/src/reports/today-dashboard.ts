@@ -42,6 +42,7 @@ export async function readTodayDashboard(
     todaySalesOrderCount: sales?.orderCount ?? null,
     todayGrossProfit: sales && canViewProfit ? sales.profit : null,
     ...(sales?.weighedQuantityText && { todayWeighedQuantityText: sales.weighedQuantityText }),
+    ...(sales?.doubt && { doubt: sales.doubt }),
     currentTotalStock: stock?.totalStock ?? null,
     ...(stock && stockTextFields(stock)),
     todayIncome: money?.totalIncome ?? null,

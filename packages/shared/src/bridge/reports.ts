@@ -43,6 +43,8 @@ export interface TodayDashboard {
   readonly currentTotalStockText?: string;
   readonly todayIncome: number | null;
   readonly todayExpense: number | null;
+  /** Names a document that doesn't add up. */
+  readonly doubt?: string;
 }
 
 export interface SalesFigures {
@@ -55,6 +57,8 @@ export interface SalesFigures {
   readonly profitRate: number | null;
   /** Stands in place of the bare quantity where that would hide the unit. */
   readonly weighedQuantityText?: string;
+  /** Names a document that doesn't add up. */
+  readonly doubt?: string;
 }
 
 export interface ReturnAnalysis {
@@ -82,6 +86,8 @@ export interface PurchaseOverview {
   readonly returnAmount: number;
   readonly orderCount: number;
   readonly weighedQuantityText?: string;
+  /** Names a document that doesn't add up. */
+  readonly doubt?: string;
 }
 
 export interface InventorySummaryItem {

@@ -1,6 +1,8 @@
+export * from './actual-writes.ts';
 export {
   allow,
   SYNC_RECORD_PRINCIPAL_FIELDS,
+  type SyncWrite,
   type SyncWriteDecision,
   type SyncWriteDenyReason,
   type SyncWriteOperation,

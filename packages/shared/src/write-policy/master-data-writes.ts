@@ -59,12 +59,14 @@ const resolvePackConversionPermission = ruleOf({
 
 const CREATE_CUSTOMER = allow(CUSTOMER_CREATE_PERMISSIONS, 'customer.create');
 const EDIT_CUSTOMER = allow(CUSTOMER_EDIT_PERMISSION, 'customer.edit');
+/** Any change of the walk-in customer bears the mark. */
+const RESTORE_CUSTOMER = allow([...CUSTOMER_CREATE_PERMISSIONS, CUSTOMER_EDIT_PERMISSION], 'customer.create');
 
 function resolveCustomerPermission(write: SyncWrite): SyncWriteDecision {
   if (isDelete(write)) return EDIT_CUSTOMER;
-  const isCreateFlow =
-    write.operation === 'create' || write.record.syncWriteAction === CUSTOMER_CREATE_FLOW_RESTORE_ACTION;
-  return isCreateFlow ? CREATE_CUSTOMER : EDIT_CUSTOMER;
+  if (write.operation === 'create') return CREATE_CUSTOMER;
+  const isRestored = write.record.syncWriteAction === CUSTOMER_CREATE_FLOW_RESTORE_ACTION;
+  return isRestored ? RESTORE_CUSTOMER : EDIT_CUSTOMER;
 }
 
 /** A tag is defined as soon as a customer is given it. */

@@ -1,16 +1,14 @@
-import { hasAnyPermission } from '../access/permissions.ts';
 import { toDate } from '../calendar/business-day.ts';
 import type { SyncRecord } from '../sync/payload.ts';
-import { isPaymentAllocation } from './document-writes.ts';
 
-/** Who may write such documents may change any of their fields. */
-const BASE_PERMISSIONS = {
+/** The documents that are settled by new versions of their headers, with the right to write such documents. */
+export const PAYMENT_ALLOCATION_BASE_PERMISSIONS = {
   sales_orders: 'sales.create',
   sales_exchanges: 'sales.return',
   purchase_orders: 'goods.purchase.create',
 } as const;
 
-export type PaymentAllocationHeaderTable = keyof typeof BASE_PERMISSIONS;
+export type PaymentAllocationHeaderTable = keyof typeof PAYMENT_ALLOCATION_BASE_PERMISSIONS;
 
 /** What somebody who only settles a document must leave as it is. */
 export const PAYMENT_ALLOCATION_FROZEN_FIELDS: Readonly<
@@ -70,24 +68,7 @@ export const PAYMENT_ALLOCATION_FROZEN_FIELDS: Readonly<
 const TOLERANCE = 0.000001;
 
 export function isPaymentAllocationHeaderTable(table: string): table is PaymentAllocationHeaderTable {
-  return Object.hasOwn(BASE_PERMISSIONS, table);
-}
-
-/** Whether a pushed header may change nothing but the payment. */
-export function requiresPaymentAllocationFieldScope({
-  table,
-  record,
-  permissions,
-}: {
-  readonly table: string;
-  readonly record: SyncRecord;
-  readonly permissions: readonly string[];
-}): boolean {
-  return (
-    isPaymentAllocationHeaderTable(table) &&
-    isPaymentAllocation(record) &&
-    !hasAnyPermission(permissions, [BASE_PERMISSIONS[table]])
-  );
+  return Object.hasOwn(PAYMENT_ALLOCATION_BASE_PERMISSIONS, table);
 }
 
 /** A header that leaves a field out doesn't change it. */

@@ -69,7 +69,13 @@ describe('who may write a row', () => {
     ],
     ['colors', 'update', {}, 'goods.spec_master.edit', ['goods.spec_master.edit']],
     ['customers', 'update', {}, 'customer.edit', ['customer.edit']],
-    ['customers', 'update', RESTORE, 'customer.create', ['customer.create', 'sales.create', 'sales.return']],
+    [
+      'customers',
+      'update',
+      RESTORE,
+      'customer.create',
+      ['customer.create', 'sales.create', 'sales.return', 'customer.edit'],
+    ],
     [
       'receipts',
       'create',

@@ -70,8 +70,14 @@ export const scenes: Scenes = {
   单据有误: reports(
     {},
     {
-      readBusinessReports: () =>
-        Promise.reject(new Error('单据 SO-20261221-151203-9hd 的合计与明细不一致，报表无法统计')),
+      readBusinessReports: async (filter) => ({
+        ...REPORTS,
+        filter,
+        salesOverview: REPORTS.salesOverview && {
+          ...REPORTS.salesOverview,
+          doubt: '单据 SO-20261221-151203-9hd 的合计与明细不一致，请核对',
+        },
+      }),
     },
   ),
 };

@@ -116,6 +116,12 @@ it('ranks by what is asked for, and opens a style into its bills', async () => {
   ]);
 });
 
+it('names a bill that does not add up beside the figures', async () => {
+  const page = await screens.show('单据有误');
+  await page.getByRole('alert').getByText('SO-20261221-151203-9hd').waitFor();
+  await page.getByRole('heading', { name: '店员业绩' }).waitFor();
+});
+
 it('takes the arrival days with Enter', async () => {
   const page = await screens.show('畅销滞销');
   await press(page, '滞销');

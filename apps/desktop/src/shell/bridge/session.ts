@@ -52,7 +52,7 @@ export function sessionServices(
       await tryUpload(catalog, getReachable);
       return await catalog.run('assertNoPendingChanges', []);
     },
-    logout: () => changing(() => session.forget()),
+    logout: () => changing(() => session.logout()),
     switchShop: (shopId) => changing(async () => present(await session.switchShop(shopId))),
     getConnectivityState: async () => getReachable(),
     async copyText(text) {

@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import {
   CANCELLED,
+  directory,
   type FakeWorker,
   next,
   provideFakeWorkers,
@@ -14,6 +15,17 @@ import {
 } from './testing/fake-workers.ts';
 
 provideFakeWorkers();
+
+it.skipIf(process.platform === 'win32')(
+  'keeps the books to the user, also in a folder that is open',
+  async () => {
+    chmodSync(directory, 0o755);
+    mkdirSync(join(directory, 'catalog'), { mode: 0o755 });
+    void read('quote');
+    await next('run');
+    expect(statSync(join(directory, 'catalog')).mode & 0o777).toBe(0o700);
+  },
+);
 
 describe('runs', () => {
   it('take turns on one worker, and each shop has its own', async () => {

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { replaceFile } from '@marwinto/desktop-host/replace-file';
 import { type CatalogScope, PREVIOUS_GENERATION_FILE } from '../../worker/messages.ts';
@@ -18,9 +18,19 @@ export function openCatalogDirectory(
 ): string {
   const identity = JSON.stringify([tenantId, userId, shopId, ORIGINAL_CATALOG_NAMESPACE]);
   const key = createHash('sha256').update(identity).digest('hex');
-  const catalog = join(directory, 'catalog', key);
-  mkdirSync(catalog, { recursive: true });
-  return catalog;
+  const catalogs = join(directory, 'catalog');
+  mkdirSync(join(catalogs, key), { recursive: true, mode: 0o700 });
+  closeToOthers(catalogs);
+  return join(catalogs, key);
+}
+
+/** The books of the shop lie here, and the folder around them may be anybody's. */
+function closeToOthers(folder: string): void {
+  try {
+    chmodSync(folder, 0o700);
+  } catch {
+    // A drive that can't keep others out doesn't keep the shop from selling.
+  }
 }
 
 /** The folder of the database that is in use now. */

@@ -13,7 +13,9 @@ export function openPrintLog(file: string): PrintLog {
       mkdirSync(dirname(file), { recursive: true });
       const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
       if (size >= PRINT_LOG_MAX_BYTES) renameSync(file, `${file}.1`);
-      appendFileSync(file, `${JSON.stringify({ ts: new Date().toISOString(), ...entry })}\n`);
+      appendFileSync(file, `${JSON.stringify({ ts: new Date().toISOString(), ...entry })}\n`, {
+        mode: 0o600,
+      });
     } catch {
       // Paper matters more than its log.
     }

@@ -173,11 +173,13 @@ describe('the current shop', () => {
   });
 });
 
-it('forgets all of the user who signs out', async () => {
-  const { session, readStored, onRevoked } = openSession();
+it('forgets all of the user who signs out, and has the server forget his login', async () => {
+  const { session, readStored, onRevoked, v2Request } = openSession({ 'auth.logout': offline });
   session.caches.defaultBaseUnitByTenant.set('t', '件');
   session.preorderAttempt = { key: 'k', idempotencyKey: 'i' };
-  session.forget();
+  session.logout();
+  const told = v2Request.mock.calls.map(([{ url }, token]) => [url, token]);
+  expect(told).toEqual([['/api/v2/commands/auth.logout', loginData.token]]);
   expect([session.snapshot(), session.getAuthContext(), readStored()]).toEqual([null, undefined, undefined]);
   expect([session.verified, session.preorderAttempt, session.caches.defaultBaseUnitByTenant.size]).toEqual([
     false,

@@ -1,12 +1,14 @@
 import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
 import {
   type AcceptedPreorderSale,
+  AppAuthApi,
   type AppVersionPolicyCheckOptions,
   type AppVersionPolicyCheckResult,
   buildSessionPermissionsFingerprint,
   createAuthSessionGuard,
   type LoginData,
   type PreorderCheckoutInput,
+  V2Client,
   type V2Transport,
 } from '@marwinto/client-core/server';
 import { createPostLoginSyncGate } from '@marwinto/client-core/sync';
@@ -224,6 +226,16 @@ export class DesktopSession {
     storeLogin(this.options.storage, this.held, verified);
   }
 
+  /** Ends the login here, whether or not the server can be reached. */
+  logout(): void {
+    const { held } = this;
+    try {
+      this.forget();
+    } finally {
+      if (held) void this.endOnServer(held);
+    }
+  }
+
   forget(): void {
     this.startGeneration('auth_session_invalidated');
     this.clients.v2Client.resetEffects();
@@ -269,7 +281,7 @@ export class DesktopSession {
 
   /** Sends in the name of the current user and shop. A change of either ends the request. */
   readonly requestJson = (request: JsonRequest): Promise<unknown> =>
-    this.sendAsUser(request, this.options.request);
+    this.sendAs(this.held, request, this.options.request);
 
   /** For one run of the worker, which works for one user in one shop. */
   createSyncTransport(generation: number, shopId: string): SyncTransport {
@@ -292,19 +304,29 @@ export class DesktopSession {
     return confirmPreorderCheckoutInSession(this, key, prepare);
   }
 
-  private createTransport(): V2Transport {
-    const { v2Request } = this.options;
-    if (!v2Request) return createJsonTransport((request) => this.requestJson(request));
-    return { request: (request) => this.sendAsUser(request, v2Request) };
+  /** Nobody waits for it. */
+  private async endOnServer(login: LoginData): Promise<void> {
+    try {
+      await new AppAuthApi(new V2Client({ transport: this.createTransport(() => login) })).logout();
+    } catch (error) {
+      recordSessionDiagnostic('session.server_not_told', { message: String(error) });
+    }
   }
 
-  private async sendAsUser<Request extends { readonly signal?: AbortSignal | undefined }, Answer>(
+  private createTransport(getLogin = () => this.held): V2Transport {
+    const { request: sendJson, v2Request } = this.options;
+    if (!v2Request) return createJsonTransport((request) => this.sendAs(getLogin(), request, sendJson));
+    return { request: (request) => this.sendAs(getLogin(), request, v2Request) };
+  }
+
+  private async sendAs<Request extends { readonly signal?: AbortSignal | undefined }, Answer>(
+    login: LoginData | null,
     request: Request,
     send: (request: Request, token?: string, shopId?: string) => Promise<Answer>,
   ): Promise<Answer> {
     const { controller, cleanup } = this.guard.createLinkedAbortController(request.signal);
     try {
-      const { token, user } = this.held ?? {};
+      const { token, user } = login ?? {};
       return await send({ ...request, signal: controller.signal }, token, user?.shopId);
     } finally {
       cleanup();

@@ -102,6 +102,13 @@ describe('what is shared', () => {
     await expect(statement(customerOfSale())).rejects.toThrow(message);
   });
 
+  it('is nothing that the user could not print', async () => {
+    const colleague = { ...as('sales.view'), userId: 'another' };
+    const target = { table: 'sales_orders', billNo: sale } as const;
+    await expect(handlers.prepareShare(colleague, target)).rejects.toThrow('当前账号无权查看该单据');
+    expect(sync).not.toHaveBeenCalled();
+  });
+
   it('is a sale of this shop that still holds', async () => {
     const elsewhere = { table: 'sales_orders', billNo: sale } as const;
     await expect(handlers.prepareShare(OTHER_MANAGER, elsewhere)).rejects.toThrow('未找到该销售单');

@@ -1,6 +1,6 @@
 import type { ReportRange } from '@marwinto/shared/bridge';
 import { useState } from 'react';
-import { Figures, ReportColumns } from '../../controls/index.ts';
+import { Figures, Notice, ReportColumns } from '../../controls/index.ts';
 import { StaffBills } from '../bills/staff-bills.tsx';
 import { Hint, WAITING } from '../hint.tsx';
 import { PeriodSums } from './period-sums.tsx';
@@ -16,7 +16,7 @@ export interface BusinessReportProps {
 /** What a period has brought, by seller and by way of payment, and what it is made of. */
 export function BusinessReport({ view, range }: BusinessReportProps) {
   const [staffId, setStaffId] = useState<string>();
-  const { salesOverview, staffSales, financeOverview } = view;
+  const { salesOverview, purchaseOverview, staffSales, financeOverview } = view;
   const key = `${range.startDay} ${range.endDay}`;
   const staff = staffSales?.find((each) => each.staffId === staffId);
   const sellers = staffSales?.map(
@@ -29,6 +29,7 @@ export function BusinessReport({ view, range }: BusinessReportProps) {
   const largest = Math.max(...[...(sellers ?? []), ...(methods ?? [])].map(({ amount }) => amount), 1);
   return (
     <>
+      <Notice tone="warning">{salesOverview?.doubt ?? purchaseOverview?.doubt}</Notice>
       <Figures
         look="large"
         items={salesTiles({ ...salesOverview, ...(financeOverview && { expenses: expenses?.amount ?? 0 }) })}

@@ -1,6 +1,6 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { TodayDashboard } from '@marwinto/shared/bridge';
-import { Figures, ReportColumns, Sum, Sums } from '../../controls/index.ts';
+import { Figures, Notice, ReportColumns, Sum, Sums } from '../../controls/index.ts';
 import { salesTiles } from './tiles.tsx';
 
 /** One day of the shop, the last one of the period. */
@@ -8,6 +8,7 @@ export function DayReport({ dashboard }: { readonly dashboard: TodayDashboard })
   const { day, todayWeighedQuantityText: weighedQuantityText, todayExpense: expense } = dashboard;
   return (
     <>
+      <Notice tone="warning">{dashboard.doubt}</Notice>
       <h3>{day}</h3>
       <Figures
         look="large"

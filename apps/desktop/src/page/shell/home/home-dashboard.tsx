@@ -2,7 +2,7 @@ import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { formatQuantityTotal } from '@marwinto/shared/units';
 import type { ReactNode, Ref } from 'react';
-import { Icon, type IconName, Ridges, Sum } from '../../controls/index.ts';
+import { Icon, type IconName, Notice, Ridges, Sum } from '../../controls/index.ts';
 import styles from './home.module.css';
 
 export interface QuickAction {
@@ -33,6 +33,7 @@ export function HomeDashboard(props: HomeDashboardProps) {
       <div className={styles.homeFigures}>
         <Ridges />
         <p>{today}</p>
+        <Notice tone="warning">{day?.doubt}</Notice>
         <Headline size="l" onClick={onReports}>
           <Sum amount={amount} />
           <span>今日净销售额</span>

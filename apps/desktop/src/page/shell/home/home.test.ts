@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { DASHBOARD } from '../../reports/testing/reports.ts';
 import { openScenes } from '../../testing/open-scenes.ts';
 import { TILL_STATE } from '../../testing/till.ts';
 
@@ -20,6 +21,13 @@ it('offers no way that the user may not go', async () => {
   const page = await cashier.show('收银员');
   await page.getByText('今日净销量').waitFor();
   expect(await page.getByRole('button').allInnerTexts()).toEqual([expect.stringContaining('开单收银')]);
+});
+
+it('names a bill that does not add up beside the figures', async () => {
+  const doubt = '单据 SO-1 的合计与明细不一致，请核对';
+  const page = await screens.show('首页', { readTodayDashboard: async () => ({ ...DASHBOARD, doubt }) });
+  await page.getByRole('alert').getByText(doubt).waitFor();
+  await page.getByText('今日已开 86 单').waitFor();
 });
 
 it('goes on to the new day while the server is away', async () => {
