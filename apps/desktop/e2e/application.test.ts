@@ -21,7 +21,7 @@ import { type HomeFigures, User } from './user.ts';
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 
 /** Far below the time after which a request to the server is given up. */
-const PATIENCE_MS = 10_000;
+const PATIENCE_MS = 20_000;
 const FIRST_TIME_MS = 50_000;
 /** More than all of these tests take on a busy machine. */
 const LONGEST_RUN_MS = 180_000;

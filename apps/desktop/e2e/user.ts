@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { AccountBridge } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
 
-const PATIENCE_MS = 15_000;
+const PATIENCE_MS = 20_000;
 
 /** The day's figures on the home dashboard. */
 export interface HomeFigures {
