@@ -1,4 +1,4 @@
-import { globSync, readFileSync, statSync } from 'node:fs';
+import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -224,6 +224,14 @@ describe.runIf(process.platform === 'linux')('the application', () => {
       await server.close();
       expect(await readBooks(figures.day)).toEqual(figures);
     });
+  });
+
+  it('says that its folder can’t be written to', async () => {
+    const file = join(home, 'file');
+    writeFileSync(file, '');
+    await expect(startApplication(home, '--directory', join(file, 'folder'))).rejects.toThrow(
+      '数据目录不能写入',
+    );
   });
 
   /** The day's trade of the first shop, counted from what the server has. It lets nobody look while it runs. */

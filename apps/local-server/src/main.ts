@@ -6,6 +6,11 @@ export interface ServerReady {
   readonly address: string;
 }
 
+/** What it is told when the server can't start: it may have no terminal. */
+export interface ServerFailure {
+  readonly failure: string;
+}
+
 const USAGE = `Starts the business server of this machine.
 
   node apps/local-server/src/main.ts --directory DIRECTORY [--port PORT] [--empty]`;
@@ -22,6 +27,7 @@ try {
 } catch (error) {
   // A plain error is a sentence for whoever starts the server; any other is a fault of the program.
   if (!(error instanceof Error) || error.name !== 'Error') throw error;
+  await tellParent({ failure: error.message });
   fail(error.message);
 }
 
@@ -44,8 +50,7 @@ async function run(directory: string): Promise<void> {
     onLoginCode: ({ phone, code }) => console.log(`手机号 ${phone} 验证码 ${code}`),
   });
   introduce(server);
-  const ready: ServerReady = { address: server.address };
-  if (process.connected) process.send?.(ready);
+  await tellParent({ address: server.address });
   await isOver;
   await server.close();
   process.exit();
@@ -65,6 +70,11 @@ function untilOthersEnd(): Promise<void> {
   return new Promise((resolve) => {
     for (const event of ['SIGINT', 'SIGTERM', 'disconnect']) process.once(event, () => resolve());
   });
+}
+
+async function tellParent(message: ServerReady | ServerFailure): Promise<void> {
+  if (!process.connected) return;
+  await new Promise((sent) => process.send?.(message, undefined, undefined, sent));
 }
 
 function fail(sentence: string): never {

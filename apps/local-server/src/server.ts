@@ -79,8 +79,9 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     { isEmpty: options.empty ?? false, mediaFolder, onProgress: options.onProgress },
   );
   const backend = new Backend({ database, rows: new RowStore(database, now), random, now });
-  database.run('delete from commands where done_at < ?', now() - COMMANDS_KEPT_MS);
-  backend.rows.forgetTombstonesBefore(now() - TOMBSTONES_KEPT_MS);
+  const { certainTime } = backend.rows;
+  database.run('delete from commands where done_at < ?', certainTime - COMMANDS_KEPT_MS);
+  backend.rows.forgetTombstonesBefore(certainTime - TOMBSTONES_KEPT_MS);
 
   const sessions = new Sessions(backend);
   const baseUrl = () => http.address;

@@ -1,4 +1,5 @@
 import { backup, DatabaseSync } from 'node:sqlite';
+import { quoteIdentifier } from './table.ts';
 
 /** The schema version (`user_version`) of a database file, read without changing it. */
 export function readFileVersion(file: string): number {
@@ -31,6 +32,25 @@ export function readLocalEntries(
   );
 }
 
+/** Whether anything in a file waits to be pushed, also in one of an older version. */
+export function hasWaitingRows(file: string): boolean {
+  return withFile(file, (connection) => {
+    const tables = connection
+      .prepare(
+        `select t.name from sqlite_master t join pragma_table_info(t.name) c on c.name = '_status' where t.type = 'table'`,
+      )
+      .all();
+    return tables.some(({ name }) =>
+      connection
+        .prepare(`select 1 from ${quoteIdentifier(String(name))} where _status <> 'synced' limit 1`)
+        .get(),
+    );
+  });
+}
+
+/** The entries of a key-value storage whose keys begin with a prefix. The newest come first. */
+export type ReadLocalEntries = (prefix: string, most?: number) => readonly (readonly [string, string])[];
+
 /** Copies a database, also one in use, to a file that stands for itself, without a write-ahead log beside it. */
 export async function backUpFile(file: string, target: string): Promise<void> {
   const source = new DatabaseSync(file, { readOnly: true });
@@ -50,6 +70,7 @@ export async function backUpFile(file: string, target: string): Promise<void> {
 const ERROR_NAMES: Readonly<Record<number, string>> = {
   5: 'SQLITE_BUSY',
   6: 'SQLITE_LOCKED',
+  8: 'SQLITE_READONLY',
   10: 'SQLITE_IOERR',
   11: 'SQLITE_CORRUPT',
   13: 'SQLITE_FULL',
@@ -61,6 +82,19 @@ const ERROR_NAMES: Readonly<Record<number, string>> = {
 export function sqliteErrorName(error: unknown): string | null {
   if (!(error instanceof Error) || !('errcode' in error)) return null;
   return ERROR_NAMES[Number(error.errcode) & 0xff] ?? null;
+}
+
+/** SQLite's words, which are all that is left where a failure was told on as a text. */
+const DAMAGE = /database disk image is malformed|file is not a database/;
+
+/** Whether a failure comes from a file whose content makes no sense. To try again doesn't help. */
+export function isDamage(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  return error instanceof DamagedFileError || DAMAGE.test(error.message) || isDamage(error.cause);
+}
+
+export class DamagedFileError extends Error {
+  override readonly name = 'DamagedFileError';
 }
 
 function withFile<Result>(file: string, work: (connection: DatabaseSync) => Result): Result {

@@ -1,30 +1,60 @@
 import { type ChildProcess, fork } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
+import { isForTechnicians } from '@marwinto/shared/errors';
+import type { ServerFailure, ServerReady } from '../../../local-server/src/main.ts';
 
 const PROGRAM = join(import.meta.dirname, '..', '..', '..', 'local-server', 'src', 'main.ts');
 const RESTART_DELAY_MS = 1000;
+const NEXT_TRY_MS = 5000;
 
-/** Starts this machine's own business server, which ends with the application, and answers its address. */
-export function startLocalServer(dataDirectory: string, isEmpty: boolean): Promise<string> {
-  const directory = join(dataDirectory, 'local-server');
-  mkdirSync(directory, { recursive: true, mode: 0o700 });
-  return new Promise((resolve, reject) => {
+export interface LocalServerStart {
+  /** The application's data directory. */
+  readonly directory: string;
+  readonly isEmpty: boolean;
+  /** Hears each time that the server can't start, and an empty text once it has. */
+  readonly onTrouble: (sentence: string) => void;
+}
+
+/**
+ * Starts this machine's own business server, which ends with the application, and answers its address. While it can't
+ * start, that is the one of the last time: it comes back under it.
+ */
+export function startLocalServer({ directory, isEmpty, onTrouble }: LocalServerStart): Promise<string> {
+  const home = join(directory, 'local-server');
+  const addressFile = join(home, 'address');
+  mkdirSync(home, { recursive: true, mode: 0o700 });
+  return new Promise((resolve) => {
     const start = (...options: readonly string[]): void => {
       // The codes to sign in with appear where the application was started.
-      const server = fork(PROGRAM, ['--directory', directory, ...options]);
+      const server = fork(PROGRAM, ['--directory', home, ...options]);
       letEndAlone(server);
       let isReady = false;
-      server.once('message', (ready) => {
+      let reason = '';
+      server.on('message', (message: ServerReady | ServerFailure) => {
+        if ('failure' in message) {
+          reason = message.failure;
+          return;
+        }
         isReady = true;
-        resolve((ready as { readonly address: string }).address);
+        writeFileSync(addressFile, message.address);
+        onTrouble('');
+        resolve(message.address);
       });
-      server.once('error', reject);
-      server.once('exit', () => {
-        // It comes back under the address that it had.
-        if (isReady) setTimeout(() => start(), RESTART_DELAY_MS).unref();
-        else reject(new Error('本机业务服务未能启动，原因见启动岚铺的终端'));
+      whenEnded(server, (exitCode) => {
+        if (isReady) {
+          startAfter(RESTART_DELAY_MS);
+          return;
+        }
+        recordSessionDiagnostic('local_server.start_failed', { exitCode });
+        onTrouble(`本机业务服务没有启动，正在重试${isForTechnicians(reason) ? '' : `：${reason}`}`);
+        if (existsSync(addressFile)) resolve(readFileSync(addressFile, 'utf8'));
+        startAfter(NEXT_TRY_MS, ...options);
       });
+    };
+    const startAfter = (delayMs: number, ...options: readonly string[]): void => {
+      setTimeout(() => start(...options), delayMs).unref();
     };
     start(...(isEmpty ? ['--empty'] : []));
   });
@@ -34,4 +64,12 @@ export function startLocalServer(dataDirectory: string, isEmpty: boolean): Promi
 function letEndAlone(server: ChildProcess): void {
   server.unref();
   server.channel?.unref();
+}
+
+/** A program that the system can't even start has no exit. */
+function whenEnded(server: ChildProcess, listener: (exitCode: number | null) => void): void {
+  server.once('exit', listener);
+  server.on('error', () => {
+    if (server.pid === undefined) listener(null);
+  });
 }

@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import { dataDirectory } from '@marwinto/desktop-host';
 import { buildPage, buildPrograms } from '../../build.ts';
+import { assertWritable } from './data-folder.ts';
 import type { StartedSession } from './session.ts';
 import { openWindow } from './window/index.ts';
 
@@ -29,6 +30,7 @@ if (server && !/^https?:$/.test(URL.parse(server)?.protocol ?? '')) {
 const directory = options.directory
   ? resolve(process.env.INIT_CWD ?? '', String(options.directory))
   : dataDirectory('lanpu');
+assertWritable(directory);
 
 const closed = openWindow({
   dataDirectory: directory,

@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopHost } from '@marwinto/desktop-host';
+import type { AccountEvents } from '@marwinto/shared/bridge';
 import { connectSession, openLocalParts } from './bridge/index.ts';
+import { keepFailures } from './diagnostics/index.ts';
 import { startLocalServer } from './local-server.ts';
 import { createPrinters, loadTickets } from './printers/index.ts';
 
@@ -26,14 +28,17 @@ export interface StartedSession {
 
 /** Begins what needs no window, while the browser starts. */
 export function startSession({ server, isEmpty, ...settings }: SessionSettings): StartedSession {
+  keepFailures(settings.directory);
   // Two first starts at once would each make a device of their own: only one of them gets a window.
   const isFirst = !existsSync(join(settings.directory, 'device-id'));
   const parts = isFirst ? undefined : openLocalParts(settings);
   return {
     connect(window) {
-      const serverAddress = Promise.resolve(server ?? startLocalServer(settings.directory, isEmpty));
-      // Whoever asks for anything is told why there is no server.
-      serverAddress.then((address) => window.showPicturesOf(address)).catch(() => undefined);
+      const { directory } = settings;
+      const onTrouble = (sentence: AccountEvents['server-trouble']) =>
+        window.send('server-trouble', sentence);
+      const serverAddress = Promise.resolve(server ?? startLocalServer({ directory, isEmpty, onTrouble }));
+      void serverAddress.then((address) => window.showPicturesOf(address));
       connectSession(window, { ...settings, serverAddress, createPrinters }, parts);
       // An update may replace the program's files before the first ticket. Why it can't be loaded is told to that one.
       setTimeout(() => void loadTickets().catch(() => undefined), REST_AFTER_MS).unref();

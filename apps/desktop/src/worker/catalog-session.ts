@@ -31,6 +31,7 @@ import type { CatalogSession } from './catalog-worker.ts';
 import { type CatalogHandlers, createHandlers, type HandlerDeps } from './handlers/index.ts';
 import { offlineWrites, withWriteContext } from './host.ts';
 import type { RunAnswer, SyncTransport } from './messages.ts';
+import { removeReplacedCatalogs, saveFromDamaged } from './replaced-catalogs.ts';
 import {
   mapLocalSchemaVersionToProtocol,
   type OpenedCatalog,
@@ -51,6 +52,7 @@ export async function openDesktopCatalogSession(
 ): Promise<CatalogSession> {
   const { adapter, migratedFromVersion } = opened ?? (await openCatalogAdapterWithMeta());
   const database = new Database(adapter, MOBILE_MODEL_CLASSES);
+  saveFromDamaged(database, tenantId);
   const units = new TenantUnits();
   registerDefaultBaseUnitReader(units.readBaseUnit);
   const runtime = createClientRuntime({
@@ -63,7 +65,11 @@ export async function openDesktopCatalogSession(
     syncOptions: {
       tenantId,
       mapLocalSchemaVersionToProtocol,
-      onInitialPullProgress: client.tellProgress,
+      onInitialPullProgress: (progress) =>
+        client.tellProgress?.({
+          ...progress,
+          notices: readUnseenSyncNotices(database, { tenantId, shopId: '' }),
+        }),
     },
   });
   try {
@@ -290,6 +296,7 @@ class DesktopCatalogSession implements CatalogSession {
     pause()
       .then(() => prepareProductSearch(this.database, this.tenantId, pause))
       .then(() => prepareStockCosts(this.database, this.tenantId, pause))
+      .then(removeReplacedCatalogs)
       .catch(() => undefined);
   }
 }

@@ -1,4 +1,4 @@
-import { openStorages, Storage } from '@marwinto/object-store';
+import { DamagedFileError, openStorages, Storage } from '@marwinto/object-store';
 import type { ApiClientError } from '@marwinto/shared/server-api';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { type CatalogSession, type OpenSession, serveCatalog } from './catalog-worker.ts';
@@ -184,7 +184,19 @@ it('ends when it is told, after the run at work', async () => {
 });
 
 it.each([
+  new Error('database disk image is malformed'),
+  new Error('Post-pull phase stock failed: database disk image is malformed'),
+  new Error('目录数据库迁移失败', { cause: new DamagedFileError('The copy is damaged') }),
+])('tells the shell of a damaged file: %s', async (error) => {
+  run = () => Promise.reject(error);
+  start(1);
+  await answered(1);
+  expect(posted).toMatchObject([{ kind: 'failed', code: 'CATALOG_DAMAGED' }]);
+});
+
+it.each([
   [13, '磁盘空间不足，请释放磁盘空间，然后重试'],
+  [8, '本机数据不能写入，请检查数据目录的权限，然后重试'],
   [5, '本机数据正被其他程序占用，请关闭那个程序，然后重试'],
 ])('says in the user’s words what keeps the store from writing: %i', async (errcode, message) => {
   run = () => Promise.reject(Object.assign(new Error('database failure'), { errcode }));

@@ -1,19 +1,21 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
 import type { GiveWay } from '@marwinto/client-core/sync';
-import { openStorages, sqliteErrorName } from '@marwinto/object-store';
+import { isDamage, openStorages, sqliteErrorName } from '@marwinto/object-store';
 import { actionRow, bridgeFailureMessage, presentArguments } from '@marwinto/shared/bridge';
-import type {
-  CatalogAction,
-  CatalogScope,
-  FailedRun,
-  ReadAheadMessage,
-  RunAnswer,
-  RunMessage,
-  ShutdownMessage,
-  SyncTransport,
-  TransportReply,
-  TransportRequest,
-  WorkerMessage,
+import {
+  CATALOG_DAMAGED,
+  type CatalogAction,
+  type CatalogScope,
+  type FailedRun,
+  type ReadAheadMessage,
+  type RunAnswer,
+  type RunMessage,
+  type ShutdownMessage,
+  type SyncTransport,
+  type TransportReply,
+  type TransportRequest,
+  type WorkerMessage,
 } from './messages.ts';
 import { createWorkerTransport, ServerRequests } from './transport.ts';
 
@@ -106,6 +108,7 @@ class CatalogWorker {
       const answer = await this.runIds.run(runId, () => session.run(scope, action, giveWay));
       this.port.postMessage({ kind: 'complete', runId, ...answer });
     } catch (error) {
+      recordSessionDiagnostic('catalog.run_failed', { action: name, error });
       this.port.postMessage({ kind: 'failed', runId, ...failureOf(error) });
     }
   }
@@ -171,13 +174,18 @@ export function closeAllSqliteBridges(): void {
 
 const STORE_FAILURES: ReadonlyMap<string | null, string> = new Map([
   ['SQLITE_FULL', '磁盘空间不足，请释放磁盘空间，然后重试'],
+  ['SQLITE_READONLY', '本机数据不能写入，请检查数据目录的权限，然后重试'],
   ['SQLITE_BUSY', '本机数据正被其他程序占用，请关闭那个程序，然后重试'],
 ]);
 
+const DAMAGED = '本机数据文件损坏，这里的内容暂时读不出来，联网后会自动重新取回';
+
 function failureOf(error: unknown): FailedRun {
   if (typeof error !== 'object' || error === null) return { message: String(error) };
+  const { status, code, category, migrationDiagnostic }: FailedRun = error;
+  // The server may have said the same of its own file.
+  if (status === undefined && isDamage(error)) return { message: DAMAGED, code: CATALOG_DAMAGED };
   const ofStore = STORE_FAILURES.get(sqliteErrorName(error));
   if (ofStore) return { message: ofStore };
-  const { status, code, category, migrationDiagnostic }: FailedRun = error;
   return { message: bridgeFailureMessage(error), status, code, category, migrationDiagnostic };
 }

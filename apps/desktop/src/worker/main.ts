@@ -1,12 +1,19 @@
 import { hash } from 'node:crypto';
 import { constants, setPriority } from 'node:os';
+import { isFailure, setDiagnosticSink, withoutData } from '@marwinto/client-core/diagnostics';
 import { provideSha256 } from '@marwinto/shared/text';
 import { openDesktopCatalogSession } from './catalog-session.ts';
 import { serveCatalog } from './catalog-worker.ts';
-import { LONG_READS } from './messages.ts';
+import { type DiagnosticMessage, LONG_READS } from './messages.ts';
 import { openReadingSession } from './reading-session.ts';
 
 provideSha256((text) => hash('sha256', text));
+// The shell keeps what goes wrong in all processes.
+setDiagnosticSink((event, fields) => {
+  if (!isFailure(event)) return;
+  const message: DiagnosticMessage = { kind: 'diagnostic', event, fields: withoutData(fields) };
+  process.send?.(message);
+});
 if (process.argv[2] === LONG_READS) {
   // Where all processors are busy, the counter goes first.
   setPriority(constants.priority.PRIORITY_BELOW_NORMAL);

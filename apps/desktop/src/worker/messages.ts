@@ -1,11 +1,21 @@
+import type { DiagnosticFields } from '@marwinto/client-core/diagnostics';
 import type { MayPass, SyncTransport as SyncRoad } from '@marwinto/client-core/sync';
 import type { V2Executor } from '@marwinto/client-core/trading';
 import type { CatalogAction, CatalogScope, FirstSyncProgress, TillState } from '@marwinto/shared/bridge';
 
 export type { CatalogAction, CatalogScope };
 
+/** The name of a catalog's folder, beside those that it has replaced. */
+export const GENERATION_NAME = /^(initial|[a-f0-9-]{36})$/;
 /** In the folder of a catalog that has replaced another one: the name of the other's folder, beside this one. */
 export const PREVIOUS_GENERATION_FILE = 'previous-generation';
+/** The same where the other catalog can no longer be read as a database. What waits in it is still to be saved. */
+export const DAMAGED_GENERATION_FILE = 'damaged-generation';
+/** In the folder of a damaged catalog. Nothing of it is ever removed. */
+export const KEPT_FILE = 'damaged';
+
+/** The code of a run that has met a damaged file. */
+export const CATALOG_DAMAGED = 'CATALOG_DAMAGED';
 
 /** The argument of a worker that only reads, beside the one that writes. */
 export const LONG_READS = 'long-reads';
@@ -57,6 +67,13 @@ export interface ProgressMessage {
   readonly kind: 'progress';
   readonly runId: number | null;
   readonly progress: FirstSyncProgress;
+}
+
+/** Something went wrong, told without data of the shop. */
+export interface DiagnosticMessage {
+  readonly kind: 'diagnostic';
+  readonly event: string;
+  readonly fields: DiagnosticFields;
 }
 
 export type WorkerMessage =

@@ -113,11 +113,17 @@ export class RowStore {
     this.changedTenants?.add(row.tenantId);
   }
 
+  /** The time, unless the clock is ahead of it: no later than the last change. */
+  get certainTime(): number {
+    return Math.min(this.now(), this.stamp);
+  }
+
   /** Whoever has synchronised last before this time has to begin anew. */
-  forgetTombstonesBefore(stamp: number): void {
-    if (this.database.run('delete from tombstones where stamp < ?', stamp) > 0) {
-      this.writeMeta('forgotten', stamp);
-    }
+  forgetTombstonesBefore(time: number): void {
+    const hasForgotten = this.database.run('delete from tombstones where stamp < ?', time) > 0;
+    // Beyond the last change nobody could begin anew: a clock that was ahead may have left it there.
+    const limit = Math.min(hasForgotten ? time : this.oldestKnownStamp, this.stamp);
+    if (limit !== this.oldestKnownStamp) this.writeMeta('forgotten', limit);
   }
 
   /** Answers also which tenants' rows have changed. */

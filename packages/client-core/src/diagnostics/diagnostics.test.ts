@@ -1,4 +1,5 @@
 import { describe, expect, it, onTestFinished } from 'vitest';
+import { isFailure, withoutData } from './kept-events.ts';
 import { createLogger } from './logger.ts';
 import {
   measureSessionDiagnostic,
@@ -7,6 +8,29 @@ import {
 } from './session-diagnostics.ts';
 
 describe('diagnostics', () => {
+  it('keep the way to a failure, and nothing of the shop', () => {
+    const cause = Object.assign(new Error('李先生欠款 13900000000'), { errcode: 11 });
+    const error = Object.assign(new TypeError('SO-20260101 Wang', { cause }), { code: 'NO_STOCK' });
+    const fields = {
+      action: 'submit',
+      rows: 3,
+      error,
+      phone: '13900000000',
+      name: '李先生',
+      bill: { id: 1 },
+    };
+    const kept = withoutData({ ...fields, remark: 'Wang 139', token: 'a8f0-77' });
+    expect(kept).toEqual({
+      action: 'submit',
+      rows: 3,
+      error: expect.stringMatching(/^TypeError\/NO_STOCK \S*@diagnostics\.test\.ts:\d+:\d+/),
+      error_cause: expect.stringMatching(/^Error\/11 \S*@diagnostics\.test\.ts/),
+    });
+    // It is done again where the events of several processes come together.
+    expect(withoutData(kept)).toEqual(kept);
+    expect(['sync.failed', 'bridge.started', 'sales.warn'].map(isFailure)).toEqual([true, false, true]);
+  });
+
   it('what is recorded reaches whoever listens, and harms nobody', async () => {
     const events: unknown[] = [];
     onTestFinished(() => setDiagnosticSink(undefined));

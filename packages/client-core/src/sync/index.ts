@@ -11,4 +11,5 @@ export { noticeOfAdjustment, resolveRejectedOpeningBalanceAdjustment } from './o
 export * from './pending-counts/index.ts';
 export * from './post-login-gate.ts';
 export * from './push-healing/index.ts';
+export * from './salvage/index.ts';
 export * from './scheduler.ts';

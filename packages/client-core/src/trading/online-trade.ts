@@ -92,7 +92,7 @@ export interface TradeAcknowledgement extends Partial<TradeReference> {
 
 type PendingMap = Readonly<Record<string, OnlineTradePendingEntry>>;
 
-const STORAGE_PREFIX = 'online-trade-pending/v2/';
+export const PENDING_TRADES_PREFIX = 'online-trade-pending/v2/';
 /** The page knows it by its first words. */
 const AWAITS_OUTCOME = '本单待确认，请联网后继续确认。';
 /** The server forgets the keys of older trades, and would carry them out again. */
@@ -310,7 +310,7 @@ function newEntry(
 }
 
 function storageKey({ tenantId, shopId, operatedBy }: CashierScope): string {
-  return `${STORAGE_PREFIX}${tenantId}/${shopId}/${operatedBy}`;
+  return `${PENDING_TRADES_PREFIX}${tenantId}/${shopId}/${operatedBy}`;
 }
 
 /** A time that can't be read never expires. */

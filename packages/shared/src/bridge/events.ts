@@ -6,7 +6,11 @@ import type { TillState } from './till.ts';
 /** What the shell tells the page of its own accord, and what comes with it. */
 export interface AccountEvents {
   'connectivity-updated': boolean;
+  /** This machine's own business server can't start, and is tried again. Empty once it has started. */
+  'server-trouble': string;
   'first-sync': FirstSyncProgress;
+  /** The data on this computer were damaged. They come anew, and the page begins anew with them. */
+  'catalog-renewed': undefined;
   /** How the till stands after a write or a synchronisation. It comes before the answer of who has asked. */
   'till-updated': TillState;
   /** A synchronisation in the background has succeeded. */

@@ -1,3 +1,5 @@
+import type { SyncNotice } from './till.ts';
+
 export interface SessionShop {
   readonly id: string;
   readonly name: string;
@@ -10,6 +12,8 @@ export interface FirstSyncProgress {
   readonly records: number;
   /** The table that is being fetched; null once all of them are here and are being prepared. */
   readonly table: string | null;
+  /** Why they are fetched again, for example. */
+  readonly notices?: readonly SyncNotice[];
 }
 
 /** The signed-in account, as the page knows it. */

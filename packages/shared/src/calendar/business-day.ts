@@ -44,6 +44,13 @@ export function formatDate(value: DateValue, format = 'YYYY-MM-DD'): string {
     .replace('DD', twoDigits(date.getDate()));
 }
 
+const CLOCK_TOLERANCE_MS = 60 * 60 * 1000;
+
+/** Whether the clock is behind a moment that is known to be over, by more than two computers may differ. */
+export function isClockBehind(past: number, now = Date.now()): boolean {
+  return now < past - CLOCK_TOLERANCE_MS;
+}
+
 /** The local calendar day as `2024-03-05`; day keys compare as texts. */
 export function localDayKey(value: DateValue): string | undefined {
   const date = toDate(value);

@@ -5,6 +5,7 @@ import {
   ConfirmationContext,
   ConfirmationProvider,
   formatDesktopFriendlyError,
+  Notice,
   Progress,
 } from '../controls/index.ts';
 import { LEFT_BEHIND, mayLeaveShop } from '../workspaces/index.ts';
@@ -35,6 +36,9 @@ function Account() {
   const [isLeaving, setIsLeaving] = useState(false);
   /** What the next screen has to say first. */
   const [notice, setNotice] = useState<string>();
+
+  const [trouble, setTrouble] = useState('');
+  useEffect(() => onAccountEvent('server-trouble', setTrouble), []);
 
   const isWaiting = useRef(false);
   const noteWaiting = useCallback((isNow: boolean) => {
@@ -79,8 +83,8 @@ function Account() {
     setSession(next);
   }
 
-  if (session === undefined) return <Starting />;
-  if (!session) return <Login reason={notice} onLogin={(entered) => update(entered)} />;
+  if (session === undefined) return <Starting trouble={trouble} />;
+  if (!session) return <Login reason={notice} trouble={trouble} onLogin={(entered) => update(entered)} />;
   if (session.needsPasswordSetup) {
     return (
       <LoginLayout>
@@ -99,6 +103,7 @@ function Account() {
     <AppShell
       session={session}
       notice={notice}
+      trouble={trouble}
       isLeaving={isLeaving}
       onSessionUpdated={update}
       onWaiting={noteWaiting}
@@ -108,7 +113,7 @@ function Account() {
 }
 
 /** Nothing for the moment that an answer takes; the first start of all takes longer. */
-function Starting() {
+function Starting({ trouble }: { readonly trouble: string }) {
   const [isLate, setIsLate] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setIsLate(true), 400);
@@ -118,6 +123,7 @@ function Starting() {
   return (
     <LoginLayout>
       <Progress label="正在启动" />
+      <Notice tone="warning">{trouble}</Notice>
     </LoginLayout>
   );
 }
@@ -125,10 +131,12 @@ function Starting() {
 interface LoginProps {
   /** Why somebody has to sign in again. */
   readonly reason: string | undefined;
+  /** Why nobody can sign in just now. */
+  readonly trouble: string;
   readonly onLogin: (session: SessionSnapshot) => void;
 }
 
-function Login({ reason = '', onLogin }: LoginProps) {
+function Login({ reason = '', trouble, onLogin }: LoginProps) {
   const [waitingFor, setWaitingFor] = useState<LoginCardProps['waitingFor']>();
   const [error, setError] = useState(reason);
   const [codeSentTo, setCodeSentTo] = useState<string>();
@@ -163,7 +171,7 @@ function Login({ reason = '', onLogin }: LoginProps) {
     <LoginLayout>
       <LoginCard
         waitingFor={waitingFor}
-        error={error}
+        error={trouble || error}
         codeSentTo={codeSentTo}
         resendIn={resendIn}
         onSendCode={sendCode}

@@ -134,6 +134,29 @@ it('says how far the first synchronisation is, and tries again by itself when it
   await failure.waitFor();
 });
 
+it('begins anew with data that come again, and says why', async () => {
+  let isThere = true;
+  const page = await screens.show('首页', {
+    readTill: () => (isThere ? Promise.resolve(TILL_STATE) : new Promise(() => undefined)),
+  });
+  await page.getByText('今日已开 86 单').waitFor();
+  isThere = false;
+  await screens.emit('catalog-renewed');
+  const notice = { id: 'n', label: '数据文件损坏', reason: '没上传的 3 张单据已找回', at: 0, seen: false };
+  await screens.emit('first-sync', {
+    records: 0,
+    table: 'products',
+    notices: [notice],
+  } satisfies FirstSyncProgress);
+  await page.getByText('数据文件损坏：没上传的 3 张单据已找回').waitFor();
+});
+
+it('says why its own server is away', async () => {
+  const page = await screens.show('首页');
+  await screens.emit('server-trouble', '本机业务服务没有启动，正在重试');
+  await page.getByText('正在重试。可以继续开单').waitFor();
+});
+
 it('asks before bills stay behind on this computer', async () => {
   const page = await screens.show('首页', {
     assertNoPendingChanges: () => Promise.reject(new Error('还有 3 笔单据未上传')),

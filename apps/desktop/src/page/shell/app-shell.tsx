@@ -37,6 +37,8 @@ export interface AppShellProps {
   readonly session: SessionSnapshot;
   /** What a new window has to say first. */
   readonly notice?: string | undefined;
+  /** Why the server is away, if it is this machine's own. */
+  readonly trouble?: string;
   /** The user has asked to sign out. */
   readonly isLeaving: boolean;
   readonly onSessionUpdated: WorkspaceNavigation['updateSession'];
@@ -45,10 +47,12 @@ export interface AppShellProps {
   readonly onLogout: () => void;
 }
 
-/** The window of a signed-in user. Another tenant, user or shop gets a new one. */
+/** The window of a signed-in user. Another tenant, user or shop gets a new one, and so do data that come anew. */
 export function AppShell(props: AppShellProps) {
   const { tenantId, userId, shopId } = props.session;
-  const key = JSON.stringify([tenantId, userId, shopId]);
+  const [renewals, setRenewals] = useState(0);
+  useEffect(() => onAccountEvent('catalog-renewed', () => setRenewals((count) => count + 1)), []);
+  const key = JSON.stringify([tenantId, userId, shopId, renewals]);
   return (
     <ConfirmationProvider key={key}>
       <AppShellSession {...props} />
@@ -65,6 +69,7 @@ const LONGEST_PAUSE_MS = 5000;
 function AppShellSession({
   session,
   notice = '',
+  trouble,
   isLeaving,
   onSessionUpdated,
   onWaiting,
@@ -266,6 +271,7 @@ function AppShellSession({
               />
             </>
           )}
+          {trouble && <Banner>{`${trouble}。可以继续开单，恢复后自动上传`}</Banner>}
           {(error || news) && (
             <Banner
               tone={error ? 'warning' : undefined}

@@ -61,7 +61,10 @@ export function FirstSync({ shop, progress, isRunning }: FirstSyncState & { read
         ridges
       >
         <Progress label="首次同步" />
-        <p role="status">{progress ? describe(progress, isRunning) : '正在连接服务器'}</p>
+        <p role="status">{progress?.records ? describe(progress, isRunning) : '正在连接服务器'}</p>
+        {progress?.notices?.map(({ id, label, reason }) => (
+          <p key={id}>{`${label}：${reason}`}</p>
+        ))}
       </EmptyState>
     </Workspace>
   );

@@ -8,7 +8,12 @@ import {
 } from '@marwinto/shared/bridge';
 import { CUT_OFF } from '@marwinto/shared/errors';
 import type { SyncTransport } from '../../worker/messages.ts';
-import { type CatalogReader, untilAborted, WorkerEndedError } from '../catalog-host/index.ts';
+import {
+  type CatalogReader,
+  CatalogRenewedError,
+  untilAborted,
+  WorkerEndedError,
+} from '../catalog-host/index.ts';
 import type { CatalogRuns } from '../catalog-scope/index.ts';
 import type { DesktopSession } from '../session/index.ts';
 
@@ -27,6 +32,8 @@ export interface CatalogClientParts {
   readonly onWritten?: () => void;
   readonly onTill?: (till: TillState) => void;
   readonly onFirstSyncProgress?: (progress: FirstSyncProgress) => void;
+  /** What the page shows comes from a catalog that has been replaced. */
+  readonly onRenewed?: () => void;
 }
 
 /** Sends the worker's actions, each with its arguments and its answer, in the name of the signed-in user. */
@@ -63,10 +70,11 @@ export class CatalogClient {
     { serverLimitMs }: RunOptions = {},
   ): Promise<unknown> {
     const { runs, readCatalog, directory, session, onFirstSyncProgress: tellProgress } = this.parts;
-    const { writes, staysHere, needsServer, isSync } = actionRow(name);
+    const { writes, staysHere, needsServer, isSync, passesSync } = actionRow(name);
     const isRead = !writes || staysHere === true;
     // In the background: it makes way for the page.
     const isScheduled = name === 'sync';
+    const writePurpose = passesSync ? 'sale' : 'write';
     // Nobody waits any more for what another user wanted to see.
     const { controller, cleanup } = session.guard.createLinkedAbortController();
     const signal = isRead ? controller.signal : undefined;
@@ -84,7 +92,7 @@ export class CatalogClient {
           ),
         // A synchronisation that can't succeed would only keep the page waiting.
         isScheduled || needsServer === true,
-        isScheduled ? 'sync' : isRead ? 'read' : 'write',
+        isScheduled ? 'sync' : isRead ? 'read' : writePurpose,
       );
       if (isSync) session.gate.clearPending();
       if (till) this.parts.onTill?.(till);
@@ -93,6 +101,7 @@ export class CatalogClient {
       if (error instanceof Error && 'migrationDiagnostic' in error && error.migrationDiagnostic) {
         this.diagnostic = error.migrationDiagnostic;
       }
+      if (error instanceof CatalogRenewedError) this.parts.onRenewed?.();
       if (error instanceof WorkerEndedError) throw new Error(CUT_OFF, { cause: error });
       throw error;
     } finally {

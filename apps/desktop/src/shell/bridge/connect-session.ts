@@ -115,6 +115,7 @@ async function openAccount(
     onWritten: () => schedule.scheduleRemoteSync(),
     onTill: (till) => tell('till-updated', till),
     onFirstSyncProgress: (progress) => tell('first-sync', progress),
+    onRenewed: () => tell('catalog-renewed', undefined),
   });
   const schedule = new SyncSchedule({
     serverAddress,

@@ -1,3 +1,4 @@
+import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
 import {
   bridgeFailureMessage,
   INVALID_OPERATION,
@@ -35,6 +36,7 @@ export function createDispatcher(
         return serve ? await serve(...args) : await catalog.pass(known, args);
       });
     } catch (error) {
+      recordSessionDiagnostic('bridge.request_failed', { action: known, error });
       const message = bridgeFailureMessage(error);
       throw error instanceof Error && error.message === message
         ? error

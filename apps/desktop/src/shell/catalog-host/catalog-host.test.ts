@@ -1,5 +1,6 @@
 import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import type { ActionName } from '@marwinto/shared/bridge';
 import { describe, expect, it, vi } from 'vitest';
 import {
   CANCELLED,
@@ -126,6 +127,25 @@ it.each(['readTill', 'sync', 'prepareShare'] as const)(
     await expect(read('readTill')).rejects.toThrow('目录版本标记损坏');
   },
 );
+
+it('a damaged catalog is replaced once the next one can be filled, or when the till doesn’t open at all', async () => {
+  const offline = { ...scope, online: false };
+  const meet = async (name: ActionName, where: typeof scope, count: number) => {
+    const answer = read(name, undefined, {}, where);
+    const { worker, message } = await next('run', count);
+    worker.post({ kind: 'failed', runId: message.runId, message: '损坏', code: 'CATALOG_DAMAGED' });
+    return { answer, worker };
+  };
+  await expect((await meet('quote', offline, 1)).answer).rejects.toThrow('损坏');
+  const damaged = await meet('readTill', offline, 2);
+  damaged.worker.exit();
+  await expect(damaged.answer).rejects.toThrow('正在重新取数据');
+  const again = await meet('quote', scope, 3);
+  again.worker.exit();
+  await expect(again.answer).rejects.toThrow('正在重新取数据');
+  expect(basename(damaged.worker.folder)).toBe('initial');
+  expect(readFileSync(join(again.worker.folder, 'damaged-generation'), 'utf8')).toBe('initial');
+});
 
 it('a sale that waits behind an expired catalog is recorded in the fresh one', async () => {
   const uploaded = read('upload');

@@ -7,7 +7,7 @@ import {
   type CatalogScope,
   isRepeatable,
 } from '@marwinto/shared/bridge';
-import { LONG_READS, type RunAnswer, type SyncTransport } from '../../worker/messages.ts';
+import { CATALOG_DAMAGED, LONG_READS, type RunAnswer, type SyncTransport } from '../../worker/messages.ts';
 import {
   type CatalogIdentity,
   currentGeneration,
@@ -50,6 +50,20 @@ export interface CatalogReaderOptions {
 function isOfCounter(name: ActionName): boolean {
   const { writes, passesSync } = actionRow(name);
   return !writes || passesSync === true;
+}
+
+/** An empty catalog stands in the place of a damaged one. */
+export class CatalogRenewedError extends Error {
+  override readonly name = 'CatalogRenewedError';
+
+  constructor(options: ErrorOptions) {
+    super('本机数据文件损坏，正在重新取数据', options);
+  }
+}
+
+/** Without the server nothing fills the next catalog: a till that still opens goes on with what can be read. */
+function isReplaceable({ scope, action }: Run): boolean {
+  return scope.online || action.name === 'readTill';
 }
 
 interface Run {
@@ -157,13 +171,20 @@ class CatalogHost {
 
   /**
    * A catalog that the server no longer knows is replaced before any other run can write into it. Only a synchronisation
-   * is told so, and the repeated one fills the next catalog.
+   * is told so, and the repeated one fills the next catalog. With the next one after a damaged one the page begins anew.
    */
   private async readOrRenew(run: Run, signal: AbortSignal): Promise<RunAnswer> {
     const { catalog } = run;
+    const folder = currentGeneration(catalog);
     try {
-      return await this.runIn(currentGeneration(catalog), run, signal);
+      return await this.runIn(folder, run, signal);
     } catch (error) {
+      if (Object(error).code === CATALOG_DAMAGED && isReplaceable(run)) {
+        await this.shutDown();
+        // Another run may have met the same.
+        if (folder === currentGeneration(catalog)) startGeneration(catalog, { isDamaged: true });
+        throw new CatalogRenewedError({ cause: error });
+      }
       if (!(error instanceof Error && error.message === 'CATALOG_CURSOR_EXPIRED')) throw error;
     }
     await this.shutDown();

@@ -2,11 +2,16 @@ import { createHash, randomUUID } from 'node:crypto';
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { replaceFile } from '@marwinto/desktop-host/replace-file';
-import { type CatalogScope, PREVIOUS_GENERATION_FILE } from '../../worker/messages.ts';
+import {
+  type CatalogScope,
+  DAMAGED_GENERATION_FILE,
+  GENERATION_NAME,
+  KEPT_FILE,
+  PREVIOUS_GENERATION_FILE,
+} from '../../worker/messages.ts';
 
 /** Part of the name of every catalog's folder: another number would leave all of them behind. */
 const ORIGINAL_CATALOG_NAMESPACE = 24;
-const MARKER = /^(initial|[a-f0-9-]{36})$/;
 
 /** Whose catalog it is. */
 export type CatalogIdentity = Pick<CatalogScope, 'tenantId' | 'userId' | 'shopId'>;
@@ -36,16 +41,17 @@ function closeToOthers(folder: string): void {
 /** The folder of the database that is in use now. */
 export function currentGeneration(catalog: string): string {
   const marker = readMarker(join(catalog, 'generation'));
-  if (!MARKER.test(marker)) throw new Error('目录版本标记损坏');
+  if (!GENERATION_NAME.test(marker)) throw new Error('目录版本标记损坏');
   return join(catalog, marker);
 }
 
 /** Puts an empty folder in the place of the current one, which stays on the disk and is named to its successor. */
-export function startGeneration(catalog: string): string {
+export function startGeneration(catalog: string, { isDamaged = false } = {}): string {
   const id = randomUUID();
   const previous = basename(currentGeneration(catalog));
   mkdirSync(join(catalog, id));
-  writeFileSync(join(catalog, id, PREVIOUS_GENERATION_FILE), previous);
+  writeFileSync(join(catalog, id, isDamaged ? DAMAGED_GENERATION_FILE : PREVIOUS_GENERATION_FILE), previous);
+  if (isDamaged) writeFileSync(join(catalog, previous, KEPT_FILE), '');
   const marker = join(catalog, 'generation');
   writeFileSync(`${marker}.tmp`, id);
   replaceFile(`${marker}.tmp`, marker);

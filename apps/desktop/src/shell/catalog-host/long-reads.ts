@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import type { CatalogAction, CatalogScope } from '@marwinto/shared/bridge';
-import { LEFT_TO_THE_TILL, type RunAnswer } from '../../worker/messages.ts';
+import { CATALOG_DAMAGED, LEFT_TO_THE_TILL, type RunAnswer } from '../../worker/messages.ts';
 import { currentGeneration } from './generation.ts';
 import { cancelled } from './server-patience.ts';
 import { type RunService, WorkerEndedError, type WorkerProcess } from './worker-process.ts';
@@ -70,7 +70,8 @@ export class LongReads {
     try {
       return await this.readTwice(read);
     } catch (error) {
-      if (Object(error).code !== LEFT_TO_THE_TILL) throw error;
+      // Who writes the file also replaces a damaged one.
+      if (![LEFT_TO_THE_TILL, CATALOG_DAMAGED].includes(Object(error).code)) throw error;
     } finally {
       signal?.removeEventListener('abort', end);
     }

@@ -1,8 +1,10 @@
+import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
 import type { MayPass } from '@marwinto/client-core/sync';
 import type { Child } from '@marwinto/desktop-host';
 import type { CatalogScope, FirstSyncProgress } from '@marwinto/shared/bridge';
 import { bridgeFailureMessage } from '@marwinto/shared/bridge';
 import type {
+  DiagnosticMessage,
   FailedRun,
   GiveWayMessage,
   GoOnRequest,
@@ -63,8 +65,9 @@ export class WorkerProcess {
     this.child = child;
     child.onMessage((message) => this.receive(message));
     this.exited = new Promise((resolve) => {
-      child.onExit(() => {
+      child.onExit((exitCode) => {
         resolve();
+        if (this.active.length > 0) recordSessionDiagnostic('catalog.worker_failed', { exitCode });
         for (const run of this.active) this.endRun(run).reject(new WorkerEndedError(true));
       });
     });
@@ -117,6 +120,11 @@ export class WorkerProcess {
   private receive(message: unknown): void {
     if (typeof message !== 'object' || message === null) return;
     const answer: Answer = message;
+    if (answer.kind === 'diagnostic') {
+      const { event, fields } = message as DiagnosticMessage;
+      recordSessionDiagnostic(event, fields);
+      return;
+    }
     const run = this.active.find(({ runId }) => runId === answer.runId);
     if (isTransportRequest(message)) {
       // What a run has left behind may still ask when it has ended.

@@ -27,8 +27,8 @@ const CHECK_HOLDS_MS = 30_000;
 export type RunningSession = CheckedSession &
   Pick<DesktopSession, 'verified' | 'endRevokedLogin' | 'refusalOf' | 'createSyncTransport'>;
 
-/** "sync": a synchronisation that the shell has scheduled, for which nobody waits. */
-export type RunPurpose = 'read' | 'write' | 'sync';
+/** "sale": a write that needs no server. "sync": a synchronisation that the shell has scheduled, for which nobody waits. */
+export type RunPurpose = 'read' | 'sale' | 'write' | 'sync';
 
 export type ReadCatalog<Result> = (scope: CatalogScope, sync: SyncTransport) => Promise<Result>;
 
@@ -136,7 +136,9 @@ export class CatalogRuns {
       const check = this.checkInBackground();
       const limitMs = purpose === 'read' ? CHECK_WAIT_OF_READS_MS : CHECK_WAIT_MS;
       const waitMs = check.startedAt + limitMs - performance.now();
-      if (this.getReachable() !== false && waitMs > 0) {
+      // Without the server other writes are refused, and it may be back since the last request.
+      const mayAnswer = this.getReachable() !== false || purpose === 'write';
+      if (mayAnswer && waitMs > 0) {
         const unanswered = await settledWithin(check.outcome, waitMs);
         if (unanswered !== 'late') return this.scope(unanswered === null);
       }

@@ -179,6 +179,12 @@ describe('a server that hangs', () => {
     expect(scopes[2]?.online).toBe(false);
   });
 
+  it('is asked before it refuses a write, in case it is back, and never by a sale', async () => {
+    reachable = false;
+    expect((await scopeOfRun(false, 'sale')).online).toBe(false);
+    expect((await scopeOfRun(false, 'write')).online).toBe(true);
+  });
+
   it('keeps a view of what is here waiting for less than half a second', async () => {
     vi.useFakeTimers();
     hang();

@@ -1,1 +1,2 @@
 export * from './command-diagnostics.ts';
+export * from './failure-log.ts';

@@ -91,7 +91,7 @@ function storeSettings(
     if (storage && text !== storage.read()) storage.write(text);
   } catch (error) {
     // A full disk must not end the login, nor stop a sale.
-    recordSessionDiagnostic('session.settings_not_stored', { message: String(error) });
+    recordSessionDiagnostic('session.settings_not_stored', { error });
   }
 }
 

@@ -258,7 +258,7 @@ export class DesktopSession {
       this.forget();
     } catch (error) {
       // A file that can't be removed now holds a login that opens nothing any more.
-      recordSessionDiagnostic('session.login_not_removed', { message: String(error) });
+      recordSessionDiagnostic('session.login_not_removed', { error });
     }
     this.options.onRevoked(refusal);
   }

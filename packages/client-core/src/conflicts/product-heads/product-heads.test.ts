@@ -66,7 +66,10 @@ describe('a pulled head under another id', () => {
   });
 });
 
-it('a deleted SKU takes its alerts along, and edits of it', async () => {
+it.each([
+  ['a deleted SKU', 'k'],
+  ['a SKU whose deletion comes under another id', 'k2'],
+])('%s takes its alerts along, and edits of it', async (_, deletedId) => {
   const database = openTestDatabase();
   const alert = { sku_id: 'k', tenant_id: TENANT };
   await storeWaiting(database, {
@@ -80,8 +83,8 @@ it('a deleted SKU takes its alerts along, and edits of it', async () => {
       { id: 'other', ...alert, sku_id: 'other' },
     ],
   });
-  await pull(database, { product_skus: [head('k', { is_deleted: true })] });
-  expect(columnOf(database, 'product_skus', '_status')).toEqual({ k: 'synced', other: 'synced' });
+  await pull(database, { product_skus: [head(deletedId, { is_deleted: true })] });
+  expect(columnOf(database, 'product_skus', '_status')).toEqual({ [deletedId]: 'synced', other: 'synced' });
   expect(columnOf(database, 'stock_alerts', 'id')).toEqual({ other: 'other' });
 });
 

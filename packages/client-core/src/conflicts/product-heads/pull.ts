@@ -102,10 +102,15 @@ async function reconcilePulledHeads(
     pulled.created = pulled.created.filter(stays);
     pulled.updated = pulled.updated.filter(stays);
     if (table !== 'product_skus') return { plan, idReplacements };
-    const gone = incoming.filter(({ is_deleted }) => is_deleted === true).map(({ id }) => String(id));
+    const gone = new Set(
+      incoming.filter(({ is_deleted }) => is_deleted === true).map(({ id }) => String(id)),
+    );
+    const replacements = [...idReplacements];
+    // Here a deleted SKU may stand under another id than at the server.
+    const known = replacements.filter(([, id]) => gone.has(id)).map(([id]) => id);
     return {
-      plan: mergeDbMutationPlans(plan, planOrphanStockAlertCleanup(database, changes, gone)),
-      idReplacements,
+      plan: mergeDbMutationPlans(plan, planOrphanStockAlertCleanup(database, changes, [...gone, ...known])),
+      idReplacements: new Map(replacements.filter(([, id]) => !gone.has(id))),
     };
   });
 }

@@ -31,6 +31,8 @@ export async function runInitialPagedPull(engine: SyncEngine, call: SyncCall): P
   const { database } = engine;
   const startedAt = performance.now();
   const pull = { resetCount: database.resetCount, schemaVersion: database.storage.schema.version };
+  // Before anybody waits for the server.
+  reportProgress(engine, getOrderedSyncManifestTables()[0] ?? null);
   await invalidatePlannerStats(database);
   // Nobody needs sums of a part of the ledger.
   const release = await pauseProjectionRebuilds(database);

@@ -81,6 +81,7 @@ export class SyncManager implements SyncEngine {
       recordSessionDiagnostic('sync.failed', {
         ...end(),
         error: error instanceof Error ? error.message : String(error),
+        cause: error,
       });
       log.error(`[${traceId}] SYNC FAILED`, error);
       throw withSentence(error);

@@ -1,4 +1,4 @@
-import { type AnyRow, type Database, readLocalEntries } from '@marwinto/object-store';
+import type { AnyRow, Database, ReadLocalEntries } from '@marwinto/object-store';
 import type { SyncNotice } from '@marwinto/shared/bridge';
 import { isForTechnicians } from '@marwinto/shared/errors';
 import { normalizeDocumentHeaderTable } from '@marwinto/shared/tables';
@@ -54,8 +54,11 @@ export function writeWithSyncNotices(
 }
 
 /** Goes on telling what the file told that this database replaces. */
-export function takeOverSyncNotices(database: Pick<Database, 'storage'>, previousFile: string): void {
-  for (const [key, text] of readLocalEntries(previousFile, `${KEY}:`)) {
+export function takeOverSyncNotices(
+  database: Pick<Database, 'storage'>,
+  readPrevious: ReadLocalEntries,
+): void {
+  for (const [key, text] of readPrevious(`${KEY}:`)) {
     const stored = readList(database, key);
     const known = new Set(stored.map(identityOf));
     const earlier = parseList(text).filter((notice) => !known.has(identityOf(notice)));

@@ -16,6 +16,8 @@ export interface QuickAction {
 export interface HomeDashboardProps {
   readonly ref: Ref<HTMLElement>;
   readonly today: string;
+  /** Why that may be the wrong day. */
+  readonly warning: string;
   /** Absent until they are read. */
   readonly day: TodayDashboard | undefined;
   readonly onReports?: (() => void) | undefined;
@@ -26,7 +28,7 @@ export interface HomeDashboardProps {
 
 /** The day's figures, and the ways into the daily work. */
 export function HomeDashboard(props: HomeDashboardProps) {
-  const { ref, today, day, onReports, onProducts, quickActions = [] } = props;
+  const { ref, today, warning, day, onReports, onProducts, quickActions = [] } = props;
   const amount = day?.todaySalesAmount ?? null;
   return (
     <section ref={ref} className={styles.home} aria-label="首页销售预览">
@@ -34,6 +36,7 @@ export function HomeDashboard(props: HomeDashboardProps) {
         <Ridges />
         <p>{today}</p>
         <Notice tone="warning">{day?.doubt}</Notice>
+        <Notice tone="warning">{warning}</Notice>
         <Headline size="l" onClick={onReports}>
           <Sum amount={amount} />
           <span>今日净销售额</span>

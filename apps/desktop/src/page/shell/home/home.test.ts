@@ -30,6 +30,13 @@ it('names a bill that does not add up beside the figures', async () => {
   await page.getByText('今日已开 86 单').waitFor();
 });
 
+it('says that the clock is behind what has happened already', async () => {
+  const page = await screens.show('首页', {
+    readTill: async () => ({ ...TILL_STATE, timestamp: Date.now() + 7_200_000 }),
+  });
+  await page.getByRole('alert').getByText('请校正系统时间').waitFor();
+});
+
 it('goes on to the new day while the server is away', async () => {
   const page = await screens.show('首页');
   await page.clock.install({ time: new Date('2026-12-23T23:59:00') });

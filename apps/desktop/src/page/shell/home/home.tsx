@@ -1,4 +1,5 @@
 import type { TodayDashboard } from '@marwinto/shared/bridge';
+import { formatShortMoment, isClockBehind } from '@marwinto/shared/calendar';
 import { useRef, useState } from 'react';
 import { account } from '../../account.ts';
 import { useScanGuard, useScanner } from '../../bills/index.ts';
@@ -26,7 +27,7 @@ const QUICK_ACTIONS: readonly (readonly [id: WorkspaceId, label?: string])[] = [
 /** The first screen of the day, with what the shell offers. */
 export function Home({ till, settings }: Pick<TillScreenProps, 'till'> & Partial<TillScreenProps>) {
   const { open, openWith, canOpen } = useWorkspaceNavigation();
-  const { today } = useStore(till);
+  const { today, timestamp } = useStore(till);
   const [day, setDay] = useState<TodayDashboard>();
   const read = async () => setDay(await account.readTodayDashboard(till.get().today));
   useRefresh(read);
@@ -57,6 +58,7 @@ export function Home({ till, settings }: Pick<TillScreenProps, 'till'> & Partial
       <HomeDashboard
         ref={place}
         today={shownDay}
+        warning={isClockBehind(timestamp) ? tellOfClock(timestamp) : ''}
         day={day}
         onReports={canOpen('reports') ? () => openWith('reports', { day: shownDay }) : undefined}
         onProducts={canOpen('products') ? () => open('products') : undefined}
@@ -64,4 +66,8 @@ export function Home({ till, settings }: Pick<TillScreenProps, 'till'> & Partial
       />
     </Workspace>
   );
+}
+
+function tellOfClock(synchronisedAt: number): string {
+  return `电脑时间比上次同步（${formatShortMoment(synchronisedAt)}）还早，开单日期会不对。请校正系统时间。`;
 }
