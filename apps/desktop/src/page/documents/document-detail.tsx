@@ -21,8 +21,9 @@ import {
 } from '../controls/index.ts';
 import { DeskMessages, useDelayed, useStore } from '../state/index.ts';
 import { DocumentFoot } from './document-foot.tsx';
-import { DocumentLines } from './document-lines.tsx';
+import { DocumentLines, figuresOf } from './document-lines.tsx';
 import { sumsOf } from './document-sums.tsx';
+import styles from './documents.module.css';
 import type { OpenDocument } from './open-document.ts';
 import type { DocumentDetail as Detail } from './read-document-detail.ts';
 import { voidDocument } from './void-document.ts';
@@ -61,7 +62,11 @@ export function DocumentDetail(props: DocumentDetailProps) {
   const title = titleOf(row);
   const isCancelled = detail?.cancelled ?? row.isVoided;
   return (
-    <Place label={`${title} ${row.billNo}`} surface="workspace">
+    <Place
+      label={`${title} ${row.billNo}`}
+      surface="workspace"
+      className={detail && styles[figuresOf(detail)]}
+    >
       <PanelHeader
         title={`${row.partnerName || row.summaryText} · ${row.dayKey}`}
         actions={detail && <DocumentActions {...props} row={row} detail={detail} />}

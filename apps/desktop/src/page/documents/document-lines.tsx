@@ -4,6 +4,12 @@ import { Delta, Money, PanelBody, Table, TableHead, TableRow } from '../controls
 import styles from './documents.module.css';
 import type { DocumentDetail } from './read-document-detail.ts';
 
+/** What is told of the goods beside their quantity. */
+export function figuresOf({ lines, difference }: DocumentDetail): 'priced' | 'counted' | 'moved' {
+  if (difference !== undefined) return 'counted';
+  return lines.some(({ unitPrice }) => unitPrice !== undefined) ? 'priced' : 'moved';
+}
+
 /** The goods of a document, or the documents that its money has settled. */
 export function DocumentLines({ detail }: { readonly detail: DocumentDetail }) {
   const { lines, allocations } = detail;
@@ -25,33 +31,28 @@ export function DocumentLines({ detail }: { readonly detail: DocumentDetail }) {
   }
   if (lines.length === 0) return <PanelBody />;
 
-  const isPriced = lines.some(({ unitPrice }) => unitPrice !== undefined);
-  const isCheck = detail.difference !== undefined;
-  // Alone, the quantity ends the line.
-  const isQuantityLast = !isPriced && !isCheck;
-  const headings = isPriced ? ['数量', '单价', '金额'] : isCheck ? ['实盘', '', '差异'] : ['', '', '数量'];
+  const figures = figuresOf(detail);
+  const isPriced = figures === 'priced';
+  const isCheck = figures === 'counted';
   return (
     <Table label="明细" className={styles.lines}>
       <TableHead>
         <span>款号</span>
         <span>规格</span>
-        {headings.map((heading, column) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a heading is known by its column.
-          <span key={column} data-figure>
-            {heading}
-          </span>
-        ))}
+        <span data-figure>{isCheck ? '实盘' : '数量'}</span>
+        {isPriced && <span data-figure>单价</span>}
+        {isPriced && <span data-figure>金额</span>}
+        {isCheck && <span data-figure>差异</span>}
       </TableHead>
       {lines.map(({ code, specText, quantityText, unitPrice, amount, difference }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines of one document never move.
         <TableRow key={index} isPart>
           <b>{code !== lines[index - 1]?.code && code}</b>
           <span>{specText}</span>
-          <span data-figure>{!isQuantityLast && quantityText}</span>
-          <span data-figure>{isFiniteNumber(unitPrice) && formatShownPrice(unitPrice)}</span>
+          <span data-figure>{quantityText}</span>
+          {isPriced && <span data-figure>{isFiniteNumber(unitPrice) && formatShownPrice(unitPrice)}</span>}
           {isPriced && <Money sign={false} amount={amount} />}
           {isCheck && <Delta inList value={difference} />}
-          {isQuantityLast && <span data-figure>{quantityText}</span>}
         </TableRow>
       ))}
     </Table>

@@ -39,6 +39,25 @@ it('shows colour and size whole in the smallest window, whatever the style is ca
   expect(await sum.evaluate((cell) => cell.getBoundingClientRect().right)).toBeLessThan(1024);
 });
 
+it('names what was counted or moved whole in the smallest window, and sums it up below its column', async () => {
+  const page = await screens.show('一天的单据', {}, { width: 1024, height: 700 });
+  for (const [row, quantity] of [
+    [/盘盈亏/, '9 件'],
+    [/^调拨/, '120 件'],
+  ] as const) {
+    await option(page, row).click();
+    const place = page.getByRole('region', { name: /^(盘点|调拨)单/ });
+    await place.getByText(quantity).first().waitFor();
+    const name = place.getByText('M307 加绒连帽卫衣加厚款');
+    expect(await name.evaluate((cell) => cell.scrollWidth - cell.clientWidth)).toBe(0);
+    const ends = await place
+      .getByText(quantity, { exact: true })
+      .evaluateAll((cells) => cells.map((cell) => Math.round(cell.getBoundingClientRect().right)));
+    expect(ends.length).toBeGreaterThan(1);
+    expect(new Set(ends).size).toBe(1);
+  }
+});
+
 it('shows a price whose product with the quantity is the sum, also of a piece out of a pack', async () => {
   const lines = SALE.lines.map((line) => ({ ...line, quantity: 18, unitPrice: 16.66666667 }));
   const page = await screens.show('一天的单据', { lookup: async () => ({ ...SALE, lines }) });

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { Receipt, SalesOrder } from '../../database/index.ts';
 import { MoneyFlowService } from '../../finance/index.ts';
+import { confirmRetailSettlement } from '../../tenant-settings/index.ts';
 import { COUNTER_SCOPE, TestCounter } from '../testing/counter.ts';
 import {
   executeSalesOrderDetailAction,
@@ -76,6 +77,16 @@ it('a past sale is looked up, settled and voided with its receipts', async () =>
   expect(voided).toMatchObject({ cancelled: true, message });
   expect(afterCancelOrder).toHaveBeenCalledOnce();
   expect(counter.rows(Receipt).reduce((sum, row) => sum + row.amount, 0)).toBe(0);
+});
+
+it('what is open on a sale is not offered to be collected where the shop takes no debts', async () => {
+  const offered = async () => 'settlementTarget' in (await act({ kind: 'lookup', billNo }));
+  const isOffered = [await offered()];
+  confirmRetailSettlement(counter.catalogue.database, scope.tenantId, { enabled: true });
+  isOffered.push(await offered());
+  expect(isOffered).toEqual([true, false]);
+  const collect = { kind: 'collect', billNo, amount: 5, expectedUnpaid: 5 } as const;
+  await expect(act(collect)).rejects.toThrow('零售模式不支持挂账收款');
 });
 
 it('a sale stands where its copy would be refused', async () => {

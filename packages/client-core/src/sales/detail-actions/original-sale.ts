@@ -18,6 +18,7 @@ import {
   readDefaultBaseUnit,
 } from '../../reads/index.ts';
 import { loadLinkedSalesExchangeBlockers } from '../../return-sources/index.ts';
+import { findConfirmedRetailSettlement } from '../../tenant-settings/index.ts';
 import {
   loadSalesOrderVoidLinkedReceiptContext,
   mayVoidReceiptsOfSales,
@@ -55,7 +56,10 @@ export function readOriginalSale(
   const isReturned = loadLinkedSalesExchangeBlockers(database, { tenantId, billNo }).length > 0;
   const { items } = loadSalesOrderVoidLinkedReceiptContext({ database, tenantId, shopId, billNo });
   const takesReceipts = mayVoidReceiptsOfSales(scope.permissions);
-  const target = buildDocumentSettlementTarget('sales_orders', order, scope, unpaid, isReturned);
+  // As long as nobody knows how the shop settles, nothing can be collected either.
+  const takesDebts = findConfirmedRetailSettlement(tenantId)?.enabled === false;
+  const isBlocked = isReturned || !takesDebts;
+  const target = buildDocumentSettlementTarget('sales_orders', order, scope, unpaid, isBlocked);
   return {
     billNo,
     ...(order.customer_name && { customerName: order.customer_name }),

@@ -166,6 +166,7 @@ export const SALE: OriginalSale = {
 };
 
 const goods = { productCode: 'M307', sku: 'M307', isPackPrice: false, packRatio: null, packUnitName: null };
+const counted = { ...goods, productCode: 'M307 加绒连帽卫衣加厚款' };
 const listed = { eventType: 'created', cancelled: false, synced: true, canVoid: true, remark: null } as const;
 const trade = (colorName: string, quantity: number) =>
   ({
@@ -234,7 +235,7 @@ export const ANSWERS: Answers = {
       ...{ ...listed, billNo, checkDate: 0, totalQuantity: 9, diffQuantity: -3, diffAmount: null },
       lines: [
         {
-          ...{ ...goods, colorName: '藏青', sizeName: 'L', skuBusinessId: 's1', baseUnitName: '件' },
+          ...{ ...counted, colorName: '藏青', sizeName: 'L', skuBusinessId: 's1', baseUnitName: '件' },
           ...{ bookQuantity: 12, actualQuantity: 9, diffQuantity: -3, costPrice: null },
         },
       ],
@@ -245,7 +246,7 @@ export const ANSWERS: Answers = {
       ...{ sourceShopId: 'a', sourceShopName: '四季青一店', targetShopId: 'b', targetShopName: '意法二店' },
       lines: [
         {
-          ...goods,
+          ...counted,
           colorName: '藏青',
           sizeName: 'L',
           skuBusinessId: 's1',

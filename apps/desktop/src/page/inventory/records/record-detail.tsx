@@ -181,15 +181,13 @@ export function TransferRecord({ desk, shopId }: { readonly desk: InventoryDesk;
           key={chosen.billNo}
           look="table"
           label="明细"
-          className={styles.lines}
+          className={`${styles.lines} ${styles.moved}`}
           rows={numbered(chosen.lines)}
           keyOf={({ key }) => key}
           head={
             <TableHead>
               <span>款号</span>
               <span>规格</span>
-              <span />
-              <span />
               <span data-figure>数量</span>
             </TableHead>
           }

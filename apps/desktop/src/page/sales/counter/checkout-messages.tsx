@@ -17,9 +17,9 @@ export function CheckoutMessages({ models, isSold, canPrint, onNext }: CheckoutM
   const { desk, checkout, checkoutSearch } = models;
   const { status, isBusy } = useStore(desk.store);
   const { isUnsettled, handedOver } = useStore(checkout.store);
-  const isTold = isSold
-    ? status.startsWith('销售开单已记账并保存')
-    : handedOver && status.includes(handedOver);
+  // A second line tells of an exchange.
+  const isOfSale = status.startsWith('销售开单已记账并保存') && !status.includes('\n');
+  const isTold = isSold ? isOfSale : handedOver && status.includes(handedOver);
   return (
     <Messages>
       <Notice tone="warning">{checkout.modeChange.news}</Notice>

@@ -22,12 +22,21 @@ export class SalesDesk extends Desk {
   /** What a new bill is paid with: the cashier's last choice for a plain one, never stored value. */
   usualMethod: SalesSettlementMethod = 'wechat';
   readonly counter = new Store<CounterState>({ products: [], customers: [], preorderCount: null });
+  private readonly told = new Map<object, string>();
   private reading = 0;
   private stockTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(till: Till) {
     super('销售操作失败');
     this.till = till;
+  }
+
+  /** What has become of a form's bill, beside what is told of the other form's: after a restart both have news. */
+  tellOf(form: object, text: string): void {
+    const { status } = this.store.get();
+    const others = status.split('\n').filter((line) => line && line !== this.told.get(form));
+    this.told.set(form, text);
+    this.setStatus([...others, text].join('\n'));
   }
 
   /** Hears of all news of the till and of what is sold here. */

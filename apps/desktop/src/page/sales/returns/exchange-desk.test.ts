@@ -224,4 +224,29 @@ describe('an exchange that the program is ended over', () => {
     expect(after.calls('createSalesExchange')).toEqual(before.calls('createSalesExchange'));
     expect(after.exchange.draft).toBeNull();
   });
+
+  it('is told beside a sale that came back with it, until what became of each is known', async () => {
+    const before = openDesk();
+    await before.take('W66');
+    await fill(before, ['T118'], []);
+    const drafts = JSON.parse(JSON.stringify([before.checkout.draft, before.exchange.draft]));
+    const [sale, exchange] = drafts;
+
+    const after = openDesk();
+    const told = () => after.desk.store.get().status.split('\n');
+    after.checkout.resume(sale);
+    resume(after, exchange);
+    await settled();
+    const found = ['上次没有提交的销售单还在，请核对后继续', '上次没有提交的退换货单还在，请核对后继续'];
+    expect([told(), after.checkout.isEmpty, after.exchange.isEmpty]).toEqual([found, false, false]);
+
+    const confirm = (draft: ExchangeDraft, billNo: string) => {
+      const trade = { operationId: billNo, table: '', billNo, clientRequestId: draft.requestId };
+      after.desk.till.set({ recoveredRetail: { confirmed: [trade], rejected: [] } });
+    };
+    confirm(sale, 'SO-1');
+    expect(told()).toEqual([found[1], '销售开单已记账并保存（单号 SO-1）']);
+    confirm(exchange, 'EX-1');
+    expect(told()).toEqual(['销售开单已记账并保存（单号 SO-1）', '销售退换货单已开具']);
+  });
 });
