@@ -1,7 +1,10 @@
 import {
   extractHeaderEmbeddedUnit,
   extractPriceHeaderEmbeddedUnit,
+  isMeasuredQuantityHeader,
   normalizePurchaseOcrTableHeader,
+  PURCHASE_OCR_AMOUNT_HEADERS,
+  readWrittenNumber,
   resolvePurchaseOcrAllowedTableHeader,
   resolvePurchaseOcrColumns,
 } from '@marwinto/shared/ocr';
@@ -22,13 +25,15 @@ export interface PurchaseOcrColumns {
   readonly priceUnit: string | undefined;
 }
 
+const COUNT_OF_UNITS = /^([双条手包箱])数/;
 const PHRASE_HEADERS = ['名称', '商品', '备注'];
 
 export function readPurchaseOcrColumns(
   headerTexts: readonly string[],
+  rows: readonly (readonly string[])[],
   enabledDimensions: readonly MeasureDimension[],
 ): PurchaseOcrColumns {
-  const headers = resolvePurchaseOcrColumns(headerTexts, enabledDimensions);
+  const headers = resolvePurchaseOcrColumns(headerTexts, enabledDimensions, rows);
   const textOf = (header: string): string => headerTexts[headers.indexOf(header)] ?? '';
   return {
     columns: headerTexts.map((text, column) => ({
@@ -36,13 +41,33 @@ export function readPurchaseOcrColumns(
       text,
       holdsPhrases: /品|名/.test(text) || PHRASE_HEADERS.includes(normalizePurchaseOcrTableHeader(text)),
     })),
-    quantityUnit: unitOfQuantityHeader(textOf('数量')),
+    quantityUnit:
+      unitOfQuantityHeader(textOf('数量')) ?? (countsParcels(headers, headerTexts, rows) ? '件' : undefined),
     priceUnit: extractPriceHeaderEmbeddedUnit(textOf('单价')),
   };
 }
 
-/** 数量(件) counts pieces, and 斤数 jin. */
+/** Without an amount to tell, "2件, 25kg" may be two parcels, and goods that are sold by weight don't take 件. */
+function countsParcels(
+  headers: readonly (string | undefined)[],
+  headerTexts: readonly string[],
+  rows: readonly (readonly string[])[],
+): boolean {
+  const counted = headers.indexOf('数量');
+  const weighed = headerTexts.findIndex(isMeasuredQuantityHeader);
+  const hasAmounts = headers.some((header) => PURCHASE_OCR_AMOUNT_HEADERS.includes(header ?? ''));
+  if (headerTexts[counted] !== '件数' || hasAmounts) return false;
+  const numberAt = (row: readonly string[], column: number): number | undefined =>
+    readWrittenNumber(row[column] ?? '');
+  return rows.some(
+    (row) => (numberAt(row, weighed) ?? 0) > (numberAt(row, counted) ?? Number.POSITIVE_INFINITY),
+  );
+}
+
+/** 数量(件) counts pieces, 斤数 jin and 箱数 boxes. */
 function unitOfQuantityHeader(text: string): string | undefined {
+  const [, counted] = COUNT_OF_UNITS.exec(text) ?? [];
+  if (counted !== undefined) return counted;
   const unit = extractHeaderEmbeddedUnit(text);
   if (unit === undefined) return resolveContinuousUnitInput(text.replace(/数$/, ''))?.symbol;
   return resolvePurchaseOcrAllowedTableHeader(unit) === undefined ? unit : undefined;

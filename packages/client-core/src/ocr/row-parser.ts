@@ -1,6 +1,7 @@
 import { isFiniteNumber } from '@marwinto/shared/money';
 import {
   type IdentifierField,
+  PURCHASE_OCR_AMOUNT_HEADERS,
   parsePurchaseOcrPrice,
   parsePurchaseOcrQuantity,
   withoutTicks,
@@ -46,7 +47,6 @@ interface RowAmounts {
 type Fields = ReadonlyMap<string, ProcessedField>;
 
 const IDENTIFIER_HEADERS = ['款号', '名称', '商品'];
-export const AMOUNT_HEADERS = ['金额', '小计', '合计'];
 
 export function parsePurchaseRow(
   texts: RowTexts,
@@ -93,7 +93,9 @@ export function parsePurchaseRow(
       leftOut: productIdentifier ? { ...goods, reason: 'unreadable' } : undefined,
     };
   }
-  const statedAmount = AMOUNT_HEADERS.map((header) => numberOf(processed.get(header))).find(isFiniteNumber);
+  const statedAmount = PURCHASE_OCR_AMOUNT_HEADERS.map((header) => numberOf(processed.get(header))).find(
+    isFiniteNumber,
+  );
   const check = checkAmount(amounts, statedAmount);
   const hasAmountMismatch = statedAmount !== undefined && check?.valid === false;
   const issues = [

@@ -1,16 +1,21 @@
 import {
   extractPurchaseOcrQuantityAndUnit,
+  isPurchaseOcrSizeMatrixHeader,
+  PURCHASE_OCR_AMOUNT_HEADERS,
   plainWrittenAmount,
   repeatsTextAbove,
 } from '@marwinto/shared/ocr';
 import type { PurchaseOcrColumn } from './columns.ts';
+import { separateSpec } from './written-spec.ts';
 
 /** The texts of a row by what their columns say. */
 export type RowTexts = ReadonlyMap<string, string>;
 
 /** What names the goods; the rows of a style's other colours leave it out. */
 const GOODS_HEADERS = ['款号', '名称', '商品'];
-const FIGURE_HEADERS = ['数量', '单价', '金额', '小计', '合计'];
+const FIGURE_HEADERS = ['数量', '单价', ...PURCHASE_OCR_AMOUNT_HEADERS];
+const COLOR_WORD = /^.{0,3}[红橙黄绿青蓝兰紫黑白灰粉棕咖杏米驼金银其色]$/u;
+const BARCODE = /^\d{8,}$/;
 
 export function readRowTexts(row: readonly string[], columns: readonly PurchaseOcrColumn[]): RowTexts {
   const texts = new Map<string, string>();
@@ -41,23 +46,45 @@ function canSplitCellTextAcrossFollowingColumns(
   return words.slice(1).every((word, offset) => {
     const target = column + 1 + offset;
     const { header: targetHeader } = columns[target] ?? {};
-    if (targetHeader === undefined || row[target]) return false;
-    // "D905 灯芯绒衬衫" beside a quantity that nobody has written is still the name of the goods.
-    return !FIGURE_HEADERS.includes(targetHeader) || /\d/.test(plainWrittenAmount(word));
+    return targetHeader !== undefined && !row[target] && canStandUnder(word, targetHeader);
   });
+}
+
+/** "D905 灯芯绒衬衫" beside a colour or quantity that nobody has written is still the name of the goods. */
+function canStandUnder(word: string, header: string): boolean {
+  if (FIGURE_HEADERS.includes(header)) return /\d/.test(plainWrittenAmount(word));
+  if (header === '颜色') return COLOR_WORD.test(word);
+  if (header === '尺码') return isPurchaseOcrSizeMatrixHeader(word) || !/\p{Script=Han}/u.test(word);
+  return header !== '品牌' && header !== '备注';
 }
 
 export function namesGoods(texts: RowTexts): boolean {
   return GOODS_HEADERS.some((header) => texts.get(header));
 }
 
-/** A style is written once for its colours and sizes: their rows take it from the row above. */
-export function inheritGoods(texts: RowTexts, above: RowTexts | undefined): RowTexts {
+/** "藏青/L" in the place of a name is a colour and a size of the goods above. */
+function separateVariant(texts: RowTexts): RowTexts {
+  const [text, ...others] = GOODS_HEADERS.flatMap((header) => texts.get(header) || []);
+  const { colorName = '', sizeName } = separateSpec({ colorName: text });
+  if (others.length > 0 || !sizeName || !COLOR_WORD.test(colorName)) return texts;
+  const goods = GOODS_HEADERS.map((header) => [header, ''] as const);
+  return new Map([...texts, ...goods, ['颜色', colorName], ['尺码', sizeName]]);
+}
+
+/**
+ * A style is written once for its colours and sizes: their rows take it from the row above. Receipts print the figures
+ * below the name, maybe behind the barcode.
+ */
+export function inheritGoods(row: RowTexts, above: RowTexts | undefined): RowTexts {
+  if (!above) return row;
+  const texts = separateVariant(row);
   const isVariant = Boolean(texts.get('颜色') || texts.get('尺码'));
-  const isSame = GOODS_HEADERS.every((header) =>
-    repeatsTextAbove(texts.get(header) ?? '', above?.get(header)),
-  );
-  if (!above || !isSame || !isVariant) return texts;
+  const isNameAlone = FIGURE_HEADERS.every((header) => !above.get(header));
+  const isSame = GOODS_HEADERS.every((header) => {
+    const text = texts.get(header) ?? '';
+    return repeatsTextAbove(text, above.get(header)) || (isNameAlone && BARCODE.test(text));
+  });
+  if (!isSame || !(isVariant || isNameAlone)) return texts;
   const goods = GOODS_HEADERS.flatMap((header) => {
     const text = above.get(header);
     return text === undefined ? [] : [[header, text] as const];

@@ -4,6 +4,7 @@ import {
   isEmptyAmount,
   isNonDataRow,
   type OcrTableData,
+  PURCHASE_OCR_AMOUNT_HEADERS,
   parsePurchaseOcrPrice,
   parsePurchaseOcrQuantity,
   readOcrTableRows,
@@ -14,7 +15,7 @@ import { MEASURE_DIMENSIONS, type MeasureDimension } from '@marwinto/shared/unit
 import { type PurchaseOcrColumn, readPurchaseOcrColumns } from './columns.ts';
 import type { PurchaseOcrCorrection, PurchaseOcrParseResult } from './parse-result.ts';
 import { markReturnSections } from './return-sections.ts';
-import { AMOUNT_HEADERS, parsePurchaseRow } from './row-parser.ts';
+import { parsePurchaseRow } from './row-parser.ts';
 import { inheritGoods, namesGoods, type RowTexts, readRowTexts } from './row-texts.ts';
 import { layOutPurchaseOcrTable } from './table-layout.ts';
 
@@ -39,12 +40,16 @@ function parseTable(
 ): PurchaseOcrParseResult {
   if (table.cells.every(({ text }) => text.trim() === '')) return failure([], table.rows - 1);
   const laidOut = layOutPurchaseOcrTable(table, enabledDimensions);
-  const headerRowIndex = laidOut.headerDetection.rowIndex;
+  const { headerRowIndex } = laidOut;
   const marked = markReturnSections(laidOut.table, headerRowIndex);
   const prepared = unpivotPurchaseOcrSizeMatrixTable(marked, { headerRowIndex });
   const totalRows = prepared.rows - 1;
   const rows = readOcrTableRows(prepared);
-  const columns = readPurchaseOcrColumns(rows[headerRowIndex] ?? [], enabledDimensions);
+  const columns = readPurchaseOcrColumns(
+    rows[headerRowIndex] ?? [],
+    rows.slice(headerRowIndex + 1),
+    enabledDimensions,
+  );
   const headers = columns.columns.map(({ header }) => header);
   if (!headers.some(Boolean)) return failure(['无法识别表头'], totalRows);
   const missing = getMissingPurchaseOcrRequiredHeaders(headers).map((header) => `缺少必需列: ${header}`);
@@ -53,7 +58,7 @@ function parseTable(
   const lines = readLines(rows, headerRowIndex + 1, columns.columns);
   const readings = lines.map(({ texts, rowIndex }) => parsePurchaseRow(texts, rowIndex, columns));
   const items = readings.flatMap(({ row }) => row ?? []);
-  const hasAmounts = AMOUNT_HEADERS.some((header) => headers.includes(header));
+  const hasAmounts = PURCHASE_OCR_AMOUNT_HEADERS.some((header) => headers.includes(header));
   return {
     success: items.length > 0,
     items,
@@ -122,7 +127,7 @@ function isFilledIn(texts: RowTexts, statesAmounts: boolean): boolean {
 }
 
 function amountTextOf(texts: RowTexts): string | undefined {
-  return AMOUNT_HEADERS.map((header) => texts.get(header)).find(Boolean);
+  return PURCHASE_OCR_AMOUNT_HEADERS.map((header) => texts.get(header)).find(Boolean);
 }
 
 function failure(errors: readonly string[], totalRows: number): PurchaseOcrParseResult {

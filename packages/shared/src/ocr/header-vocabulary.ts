@@ -21,13 +21,25 @@ const HEADER_WORDS = {
   备注: ['备注', '鱼注'],
 } as const;
 
+/** Words of delivery notes alone: on a hang tag, 售价 is what customers pay. */
+const DELIVERY_NOTE_WORDS = {
+  数量: ['实发数量', '总数', '总数量', '总件数', '双数', '条数', '手数', '包数', '箱数'],
+  单价: ['折后价', '实价', '进货价', '拿货价', '出厂价', '批价', '价格', '售价'],
+  金额: ['总金额', '总价', '总额'],
+  序: ['行号', '项次'],
+} as const;
+
 type HeaderMappings = ReadonlyMap<string, string>;
 
-export const PURCHASE_OCR_COLUMN_MAPPINGS: HeaderMappings = new Map(
-  Object.entries(HEADER_WORDS).flatMap(([canonical, words]) =>
-    words.map((word) => [word, canonical] as const),
-  ),
-);
+function mapWords(words: Readonly<Record<string, readonly string[]>>): HeaderMappings {
+  return new Map(
+    Object.entries(words).flatMap(([canonical, variants]) =>
+      variants.map((variant) => [variant, canonical] as const),
+    ),
+  );
+}
+
+export const PURCHASE_OCR_COLUMN_MAPPINGS = mapWords(HEADER_WORDS);
 
 export const PURCHASE_OCR_ALLOWED_TABLE_HEADERS: ReadonlySet<string> = new Set(Object.keys(HEADER_WORDS));
 
@@ -92,6 +104,7 @@ function mappingsFor(dimensions: readonly MeasureDimension[]): HeaderMappings {
   if (dimensions.length === 0) return PURCHASE_OCR_COLUMN_MAPPINGS;
   return new Map([
     ...PURCHASE_OCR_COLUMN_MAPPINGS,
+    ...mapWords(DELIVERY_NOTE_WORDS),
     ...PURCHASE_OCR_BASE_UNIT_COLUMN_MAPPINGS,
     ...measureQuantityWords(dimensions).map((word) => [word, '数量'] as const),
   ]);

@@ -20,6 +20,11 @@ export const DEFAULT_PURCHASE_OCR_EXCLUDED_FIELD_NAMES: ReadonlySet<string> = ne
 
 const LETTER_SIZE_PATTERN = /^(?:\d{0,2}X{0,3}[SML]|XXXX[SML]|F)$/;
 
+const HEIGHT = String.raw`\d{2,3}(?:[/／]?\d{2,3}[A-C]?)?`;
+const SIZE_WITH_HEIGHT = new RegExp(
+  `^(?:(\\d{0,2}[SMLXF]+)[/／(（-]${HEIGHT}[)）]?|${HEIGHT}[/／(（-](\\d{0,2}[SMLXF]+)[)）]?)$`,
+);
+
 export interface IdentifierJoinOptions {
   readonly excludedNormalizedNames?: ReadonlySet<string> | undefined;
 }
@@ -48,9 +53,13 @@ export function parseDisplayInputToCanonical(input: OptionalText): string {
   return (input ?? '').trim().replaceAll(PURCHASE_OCR_DISPLAY_CODE_SEPARATOR, CODE_SEPARATOR);
 }
 
+/** "90码" is the size 90, and "M/165" and "165(M)" are M. */
 export function matchPurchaseOcrSizeMatrixHeader(header: string): string | undefined {
   const term = header.replace(/\s+/g, '').toUpperCase();
-  return PURCHASE_OCR_SIZE_MATRIX_HEADER_NAMES.has(term) ? term : undefined;
+  const [, letters, otherLetters] = SIZE_WITH_HEIGHT.exec(term) ?? [];
+  return [term, term.replace(/码$/, ''), letters ?? otherLetters ?? ''].find((name) =>
+    PURCHASE_OCR_SIZE_MATRIX_HEADER_NAMES.has(name),
+  );
 }
 
 export function isPurchaseOcrSizeMatrixHeader(header: string): boolean {

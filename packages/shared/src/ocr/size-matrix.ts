@@ -1,12 +1,20 @@
-import { safeMultiply } from '../money/amount.ts';
+import { safeAdd, safeMultiply, safeSubtract } from '../money/amount.ts';
+import { isFiniteNumber } from '../money/decimal.ts';
+import { addQuantities } from '../money/quantity.ts';
 import { isSkipSkuAttributeName, SKIP_SKU_ATTRIBUTE_NAMES } from '../sku/spec-axis-labels.ts';
-import { resolvePurchaseOcrColumns } from './header-columns.ts';
+import { MEASURE_DIMENSIONS } from '../units/measure-units.ts';
+import {
+  isMeasuredQuantityHeader,
+  isPurchaseOcrHeaderWord,
+  PURCHASE_OCR_AMOUNT_HEADERS,
+  resolvePurchaseOcrColumns,
+} from './header-columns.ts';
 import { extractPriceHeaderEmbeddedUnit } from './header-vocabulary.ts';
 import { isUnambiguousPurchaseOcrLetterSizeHeader, matchPurchaseOcrSizeMatrixHeader } from './identity.ts';
 import { isNonDataRow } from './non-data-rows.ts';
 import { type OcrTableData, readOcrTableRows, rebuildOcrTable, repeatsTextAbove } from './table.ts';
-import { parsePurchaseOcrPrice, parsePurchaseOcrQuantity } from './units.ts';
-import { isEmptyAmount, writeAmount } from './written-number.ts';
+import { parsePurchaseOcrPrice, parsePurchaseOcrQuantity, type WrittenQuantity } from './units.ts';
+import { isEmptyAmount, readWrittenNumber, writeAmount } from './written-number.ts';
 
 /** One size of a style's colour. */
 export interface PurchaseOcrExpandedRow {
@@ -19,6 +27,7 @@ export interface PurchaseOcrExpandedRow {
   /** The quantity with the unit that is written beside it, or the text that can't be read. */
   readonly quantityText: string;
   readonly unitPrice?: number | undefined;
+  /** What the row's total leaves for this size; undefined where the paper has none. */
   readonly amount?: number | undefined;
   /** The other columns of the row, by their headers. */
   readonly extraFields: ReadonlyMap<string, string>;
@@ -36,11 +45,10 @@ interface StyleContext {
 
 const STYLE_HEADER_NAMES = ['款号', '货号', '商品', '货名'];
 const QTY_HEADER_NAMES = ['数量', '件数'];
-const AMOUNT_HEADER_NAMES = ['小计', '金额', '合计'];
 const OWN_HEADERS: ReadonlySet<string> = new Set([
   ...STYLE_HEADER_NAMES,
   ...QTY_HEADER_NAMES,
-  ...AMOUNT_HEADER_NAMES,
+  ...PURCHASE_OCR_AMOUNT_HEADERS,
   ...['单价', '颜色', '名称', '尺码'],
 ]);
 const OUTPUT_HEADERS = ['款号', '名称', '颜色', '尺码', '数量', '单价', '小计', '金额'];
@@ -57,10 +65,15 @@ export function unpivotPurchaseOcrSizeMatrixTable(
 ): OcrTableData {
   const rows = readOcrTableRows(table);
   const rawHeaders = rows[headerRowIndex] ?? [];
-  const headers = resolvePurchaseOcrColumns(rawHeaders).map(
-    (header, column) => header ?? rawHeaders[column] ?? '',
-  );
   const dataRows = rows.slice(headerRowIndex + 1).filter((row) => row.length > 0);
+  const headers = resolvePurchaseOcrColumns(rawHeaders, MEASURE_DIMENSIONS, dataRows).map(
+    (header, column) => {
+      const text = rawHeaders[column] ?? '';
+      // Sizes are counted, however much the goods weigh.
+      const isWeight = isMeasuredQuantityHeader(text);
+      return (isWeight ? undefined : header) ?? (isPurchaseOcrHeaderWord(text) ? '' : text);
+    },
+  );
   const expanded = unpivotPurchaseOcrSizeMatrixRows(rawHeaders, headers, dataRows);
   if (expanded.length === 0) return table;
   const [outputHeaders, ...outputRows] = expandedRowsToMatrix(expanded);
@@ -79,7 +92,7 @@ export function unpivotPurchaseOcrSizeMatrixRows(
   const sizes = detectSizeMatrixColumns(rawHeaders, normalizedHeaders);
   if (!shouldUnpivotSizeMatrix(sizes, rawHeaders, normalizedHeaders, dataRows)) return [];
 
-  const columns = columnsOf(normalizedHeaders);
+  const columns = columnsOf(normalizedHeaders, sizes, dataRows);
   const priceHeaderUnit = extractPriceHeaderEmbeddedUnit(rawHeaders[columns.price] ?? '');
   const expanded: PurchaseOcrExpandedRow[] = [];
   let style: StyleContext | undefined;
@@ -87,20 +100,17 @@ export function unpivotPurchaseOcrSizeMatrixRows(
     const textAt = (column: number): string => row[column] ?? '';
     const { unitPrice, unit: priceUnit = priceHeaderUnit } = parsePurchaseOcrPrice(textAt(columns.price));
     const goods = row.filter((_, column) => normalizedHeaders[column] !== '备注');
-    const counted = chooseQuantityColumns(row, sizes, columns);
-    const hasQuantity = counted.some(
-      ({ column }) => parsePurchaseOcrQuantity(textAt(column)).quantity !== undefined,
-    );
+    const counts = readCounts(row, sizes, columns);
+    const hasQuantity = counts.some(({ quantity }) => quantity !== undefined);
     if (isNonDataRow(goods, { hasQuantity, hasPrice: unitPrice !== undefined })) continue;
     style = readStyleAndName(textAt(columns.style), textAt(columns.name), style);
     if (!style) continue;
 
     const extraFields = collectExtraFields(row, normalizedHeaders, sizes);
     if (priceUnit && !extraFields.has(PRICE_UNIT_HEADER)) extraFields.set(PRICE_UNIT_HEADER, priceUnit);
-    for (const { column, sizeName } of counted) {
-      const text = textAt(column);
-      if (isEmptyAmount(text)) continue;
-      const { quantity, unit = '' } = parsePurchaseOcrQuantity(text);
+    const total = readTotal(row, columns, unitPrice);
+    for (const count of counts) {
+      const { text, quantity, unit = '', sizeName } = count;
       // What went back has a minus, and is told.
       if (quantity === 0) continue;
       expanded.push({
@@ -110,8 +120,11 @@ export function unpivotPurchaseOcrSizeMatrixRows(
         quantity,
         quantityText: quantity === undefined ? text : writeAmount(quantity) + unit,
         unitPrice,
-        amount:
-          unitPrice === undefined || quantity === undefined ? undefined : safeMultiply(unitPrice, quantity),
+        amount: subtractOthers(
+          total,
+          unitPrice,
+          counts.filter((other) => other !== count),
+        ),
         extraFields,
       });
     }
@@ -119,28 +132,92 @@ export function unpivotPurchaseOcrSizeMatrixRows(
   return expanded;
 }
 
-function columnsOf(headers: readonly string[]) {
+type MatrixColumns = ReturnType<typeof columnsOf>;
+
+function columnsOf(
+  headers: readonly string[],
+  sizes: readonly SizeColumn[],
+  rows: readonly (readonly string[])[],
+) {
   const named = headers.indexOf('款号');
   const style = named === -1 ? headers.findIndex((header) => STYLE_HEADER_NAMES.includes(header)) : named;
   const product = headers.indexOf('商品');
+  const price = headers.indexOf('单价');
+  const totals = [...headers.keys()].filter((column) =>
+    PURCHASE_OCR_AMOUNT_HEADERS.includes(headers[column] ?? ''),
+  );
+  const costOf = (row: readonly string[]): number =>
+    safeMultiply(parsePurchaseOcrPrice(row[price] ?? '').unitPrice ?? 0, addSizes(row, sizes));
+  /** "合计" may be the sum of the sizes as well as what they cost. */
+  const countsPieces = (column: number): boolean => {
+    const says = (totalOf: (row: readonly string[]) => number): boolean =>
+      rows.some((row) => readWrittenNumber(row[column] ?? '') === totalOf(row));
+    return says((row) => addSizes(row, sizes)) || (column < price && !says(costOf));
+  };
+  const counted = headers.findIndex((header) => QTY_HEADER_NAMES.includes(header));
+  const quantity = counted === -1 ? (totals.find(countsPieces) ?? -1) : counted;
   return {
     style,
     name: headers.includes('名称') || product === style ? headers.indexOf('名称') : product,
     color: headers.indexOf('颜色'),
-    price: headers.indexOf('单价'),
-    quantity: headers.findIndex((header) => QTY_HEADER_NAMES.includes(header)),
+    price,
+    quantity,
+    amounts: totals.filter((column) => column !== quantity),
   };
 }
 
-/** Scarves between the coats have no size: their quantity stands where the coats have their sum. */
-function chooseQuantityColumns(
+function addSizes(row: readonly string[], sizes: readonly SizeColumn[]): number {
+  return addQuantities(
+    ...sizes.map(({ column }) => parsePurchaseOcrQuantity(row[column] ?? '').quantity ?? 0),
+  );
+}
+
+interface SizeCount extends WrittenQuantity {
+  readonly sizeName: string;
+  readonly text: string;
+}
+
+/** Scarves between the coats have no size: their quantity stands where the coats have their sum, or nowhere. */
+function readCounts(
   row: readonly string[],
   sizes: readonly SizeColumn[],
-  { style, name, color, quantity }: ReturnType<typeof columnsOf>,
-): readonly SizeColumn[] {
-  const isSized = sizes.some(({ column }) => !isEmptyAmount(row[column] ?? ''));
+  { style, name, color, quantity }: MatrixColumns,
+): readonly SizeCount[] {
+  const read = ({ column, sizeName }: SizeColumn): SizeCount => {
+    const text = row[column] ?? '';
+    return { sizeName, text, ...parsePurchaseOcrQuantity(text) };
+  };
+  const counts = sizes.map(read).filter(({ text }) => !isEmptyAmount(text));
   const namesGoods = [style, name, color].some((column) => row[column]);
-  return isSized || !namesGoods ? sizes : [{ column: quantity, sizeName: SKIP_SKU_ATTRIBUTE_NAMES.SIZE }];
+  return counts.length > 0 || !namesGoods
+    ? counts
+    : [read({ column: quantity, sizeName: SKIP_SKU_ATTRIBUTE_NAMES.SIZE })];
+}
+
+/** What all sizes of a row cost by its amount or, without one, by the number of its pieces. */
+function readTotal(
+  row: readonly string[],
+  { quantity, amounts }: MatrixColumns,
+  unitPrice: number | undefined,
+): number | undefined {
+  const amount = amounts.map((column) => readWrittenNumber(row[column] ?? '')).find(isFiniteNumber);
+  const pieces = parsePurchaseOcrQuantity(row[quantity] ?? '').quantity;
+  if (amount !== undefined || pieces === undefined || unitPrice === undefined) return amount;
+  return safeMultiply(unitPrice, pieces);
+}
+
+/** What a total leaves for one size. It betrays a misread figure anywhere in the row. */
+function subtractOthers(
+  total: number | undefined,
+  unitPrice: number | undefined,
+  others: readonly SizeCount[],
+): number | undefined {
+  const costs = others.map(({ quantity }) =>
+    quantity === undefined || unitPrice === undefined ? undefined : safeMultiply(unitPrice, quantity),
+  );
+  return total !== undefined && costs.every(isFiniteNumber)
+    ? safeSubtract(total, safeAdd(...costs))
+    : undefined;
 }
 
 function detectSizeMatrixColumns(

@@ -15,6 +15,7 @@ import { fillLines } from './fill-lines.ts';
 import { doubtOf, indexGoods } from './import-row.ts';
 import { readRows } from './match-rows.ts';
 import * as rules from './matching.ts';
+import { NOTE_LAYOUTS } from './testing/note-layouts.ts';
 
 const GOODS: readonly RecordedGoods[] = [
   ...RECORDED_GOODS,
@@ -201,6 +202,14 @@ it.each(FORMS)('%s are lines of the bill, or somebody is asked', async (_, notes
       const note = `${header}\n${rows}`;
       expect.soft(await readNote(database, note), note).toEqual(lines);
     }
+  }
+});
+
+it.each(Object.entries(NOTE_LAYOUTS))('%s: each row is right, or somebody is asked', async (_, notes) => {
+  const database = await openRecordedShop(GOODS);
+  for (const text of notes) {
+    const [note = '', lines] = text.split(/\n *=> /);
+    expect.soft((await readNote(database, note)).join(', '), note).toBe(lines);
   }
 });
 
