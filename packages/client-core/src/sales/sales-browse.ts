@@ -85,6 +85,7 @@ function toBrowseRow(order: RowOf<SalesOrder>, facts: SettlementFactsWithUnpaid 
   const paymentMethod = order.payment_method;
   return {
     billNo: order.bill_no,
+    billDate: order.bill_date,
     customer: order.customer_name ?? '',
     amount: order.final_amount,
     paid: paymentMethod === STORED_VALUE_METHOD ? balanceSettled : cashSettled,

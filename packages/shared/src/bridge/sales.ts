@@ -91,6 +91,7 @@ export interface CashierDaySummary {
 
 export interface SalesBrowseRow {
   readonly billNo: string;
+  readonly billDate: number;
   readonly customer: string;
   readonly amount: number;
   readonly paid: number;

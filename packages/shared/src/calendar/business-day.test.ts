@@ -4,8 +4,8 @@ import {
   formatDate,
   formatLocalClockHm,
   formatLocalDayChapterLabel,
+  formatMoment,
   formatMonthKey,
-  formatShortMoment,
   isSameLocalDay,
   isValidBusinessCalendarDay,
   localDayKey,
@@ -135,10 +135,11 @@ describe.each(ZONES)('calendar in $zone', ({ zone, julyOffset, januaryOffset }) 
   });
 
   it.each([
-    ['2024-12-23T09:05', '12-23 09:05'],
-    ['2023-12-31T23:00', '2023-12-31 23:00'],
+    ['2024-01-01T08:00', '今天 08:00'],
+    ['2023-12-30T23:05', '2023年12月30日 23:05'],
+    ['', ''],
   ])('tells when %s was as "%s"', (instant, text) => {
-    expect(formatShortMoment(instant, '2024-01-01T10:00')).toBe(text);
+    expect(formatMoment(instant, '2024-01-01T10:00')).toBe(text);
   });
 
   it.each([

@@ -149,15 +149,9 @@ export function formatLocalDayChapterLabel(instant: DateValue, now?: DateValue):
   return date.getFullYear() === today.getFullYear() ? monthAndDay : `${date.getFullYear()}年${monthAndDay}`;
 }
 
-/** `12-23 10:52`, with the year where it is another one. */
-export function formatShortMoment(instant: DateValue, now?: DateValue): string {
-  return `${formatShortDay(instant, now)} ${formatLocalClockHm(instant)}`;
-}
-
-/** With its year only where it is another one. */
-export function formatShortDay(instant: DateValue, now?: DateValue): string {
-  const isThisYear = formatDate(instant, 'YYYY') === formatDate(now, 'YYYY');
-  return formatDate(instant, isThisYear ? 'MM-DD' : 'YYYY-MM-DD');
+/** How every screen says when: `今天 14:03`, `12月21日 15:13`. Without a time of day it is the chapter's label. */
+export function formatMoment(instant: DateValue, now?: DateValue): string {
+  return `${formatLocalDayChapterLabel(instant, now)} ${formatLocalClockHm(instant)}`.trim();
 }
 
 /** Whether a text names a day that exists, whatever the local time zone. */

@@ -1,4 +1,4 @@
-import { formatDate } from '@marwinto/shared/calendar';
+import { formatMoment } from '@marwinto/shared/calendar';
 import {
   Button,
   confirmDelete,
@@ -73,7 +73,7 @@ export function ArrivalView({ arrivals, canPublish }: ArrivalViewProps) {
             </>
           )
         }
-        note={formatDate(post.publishedAt)}
+        note={formatMoment(post.publishedAt)}
       />
       <PanelBody>
         <div className={styles.pictures}>

@@ -1,6 +1,6 @@
 import { matchesPermission } from '@marwinto/shared/access';
 import type { ArrivalItem, ScannerPreferences } from '@marwinto/shared/bridge';
-import { formatShortDay } from '@marwinto/shared/calendar';
+import { formatLocalDayChapterLabel } from '@marwinto/shared/calendar';
 import {
   NEW_ARRIVAL_CATEGORIES,
   NEW_ARRIVAL_DATE_OPTIONS,
@@ -150,7 +150,7 @@ function ArrivalList({ ref, arrivals, canPublish, onOpen, onWrite }: ArrivalList
                 name={item.title}
                 picture={item.cover?.thumbnailUrl ?? item.cover?.originalUrl}
                 price={item.shopName}
-                stock={formatShortDay(item.publishedAt)}
+                stock={formatLocalDayChapterLabel(item.publishedAt)}
                 tags={<ArrivalTags item={item} />}
                 isCurrent={item.id === opened}
                 onClick={() => onOpen(item.id)}

@@ -1,3 +1,4 @@
+import { formatMoment } from '@marwinto/shared/calendar';
 import { useState } from 'react';
 import { account } from '../account.ts';
 import { Banner, Button, formatDesktopFriendlyError } from '../controls/index.ts';
@@ -41,16 +42,4 @@ export function SyncNoticesBanner({ till, onError }: SyncNoticesBannerProps) {
       </ul>
     </Banner>
   );
-}
-
-const momentFormat = new Intl.DateTimeFormat('zh-CN', {
-  month: 'numeric',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-});
-
-function formatMoment(at: number): string {
-  return momentFormat.format(at);
 }

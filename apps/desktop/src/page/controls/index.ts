@@ -49,6 +49,7 @@ export * from './marks/key.tsx';
 export * from './marks/money.tsx';
 export * from './marks/pill.tsx';
 export * from './marks/progress.tsx';
+export * from './marks/quantity-text.ts';
 export * from './marks/ridges.tsx';
 export * from './marks/sum.tsx';
 export * from './marks/tag.tsx';

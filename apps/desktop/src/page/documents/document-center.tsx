@@ -23,7 +23,7 @@ import {
 import { EmptyList, ListFailure, LoadMore, useOnce, useStore } from '../state/index.ts';
 import { useRefresh } from '../workspaces/index.ts';
 import { DocumentDetail, type DocumentDetailProps, TELL_COSTS } from './document-detail.tsx';
-import { DocumentList, problemOf } from './document-list.ts';
+import { DocumentList, nameOf, problemOf } from './document-list.ts';
 import styles from './documents.module.css';
 import { OpenDocument } from './open-document.ts';
 
@@ -154,7 +154,7 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
 const DocumentCells = memo(({ row }: { readonly row: TimelineDocumentRow }) => (
   <>
     <span>{row.typeLabel}</span>
-    <b>{row.partnerName || row.summaryText}</b>
+    <b>{nameOf(row)}</b>
     <code>{row.billNo}</code>
     <time>{formatLocalClockHm(row.businessDateIso)}</time>
     {row.amount !== null ? (

@@ -22,6 +22,7 @@ import {
 import { DeskMessages, useDelayed, useStore } from '../state/index.ts';
 import { DocumentFoot } from './document-foot.tsx';
 import { DocumentLines, figuresOf } from './document-lines.tsx';
+import { nameOf } from './document-list.ts';
 import { sumsOf } from './document-sums.tsx';
 import styles from './documents.module.css';
 import type { OpenDocument } from './open-document.ts';
@@ -68,7 +69,7 @@ export function DocumentDetail(props: DocumentDetailProps) {
       className={detail && styles[figuresOf(detail)]}
     >
       <PanelHeader
-        title={`${row.partnerName || row.summaryText} · ${row.dayKey}`}
+        title={`${nameOf(row)} · ${row.dayKey}`}
         actions={detail && <DocumentActions {...props} row={row} detail={detail} />}
         note={
           <>

@@ -1,6 +1,7 @@
 import type { TimelineDocumentRow } from '@marwinto/shared/bridge';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
+import { quantityText } from '../controls/index.ts';
 import { PagedList } from '../state/index.ts';
 
 export interface DocumentCriteria {
@@ -60,6 +61,12 @@ export class DocumentList extends PagedList<TimelineDocumentRow, DocumentCriteri
     const document = this.store.get().items.find((item) => item.billNo === billNo);
     if (isAnswered && document) this.choose(document);
   }
+}
+
+/** Whose document it is, or what was counted: that stands at the end of the summary. */
+export function nameOf({ partnerName, summaryText, amount }: TimelineDocumentRow): string {
+  if (partnerName || amount !== null) return partnerName || summaryText;
+  return summaryText.replace(/\S+$/, (count) => quantityText(count));
 }
 
 /** What keeps the fields from being followed. */

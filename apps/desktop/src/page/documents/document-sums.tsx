@@ -2,7 +2,7 @@ import { describeOrderListPaidLabel } from '@marwinto/shared/finance';
 import { addQuantities, isFiniteNumber, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
 import { formatDocumentQuantityTotal } from '@marwinto/shared/units';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
-import { type Addend, Delta, Money } from '../controls/index.ts';
+import { type Addend, Delta, Money, quantityText } from '../controls/index.ts';
 import type { DocumentDetail } from './read-document-detail.ts';
 
 /** More receipts than these are told as one sum: the lines above need the room. */
@@ -15,7 +15,7 @@ export function sumsOf(detail: DocumentDetail, arePointsVisible: boolean): reado
 
 export function quantityTextOf({ lines }: DocumentDetail): string {
   const quantity = addQuantities(...lines.map((line) => line.quantity));
-  return formatDocumentQuantityTotal(lines, quantity) ?? String(quantity);
+  return quantityText(formatDocumentQuantityTotal(lines, quantity) ?? quantity);
 }
 
 function goodsOf(detail: DocumentDetail): readonly Addend[] {
@@ -67,7 +67,7 @@ function pointsOf({ points }: DocumentDetail): readonly Addend[] {
     { label: '换购获赠', value: pointsEarned },
   ]
     .filter(({ value }) => value !== 0)
-    .map(({ label, value }) => ({ label, value: `${value} 分` }));
+    .map(({ label, value }) => ({ label, value: `${quantityText(value)} 分` }));
 }
 
 const sum = (label: string, amount: number | null): Addend => ({

@@ -17,7 +17,7 @@ function rowOf(type: DocumentCenterType) {
 describe('the detail of a document', () => {
   it.each<readonly [DocumentCenterType, readonly string[], object]>([
     ['purchase', ['M307  / L 20 件 52', 'M307 藏青 / L 30 件 52'], { paid: 600, unpaid: 2000 }],
-    ['salesReturn', ['M307 藏青 / L -20 件 52', 'M307 黑色 / L 10 件 52'], { amount: -520 }],
+    ['salesReturn', ['M307 藏青 / L −20 件 52', 'M307 黑色 / L 10 件 52'], { amount: -520 }],
     ['purchaseReturn', ['M307 藏青 / L 10 件 52'], { amount: 520 }],
     ['inventoryCheck', ['M307 加绒连帽卫衣加厚款 藏青 / L 9 件 undefined'], { difference: -3 }],
     ['inventoryTransfer', ['M307 加绒连帽卫衣加厚款 藏青 / L 120 件 undefined'], {}],

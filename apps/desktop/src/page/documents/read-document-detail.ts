@@ -15,6 +15,7 @@ import { formatDocumentQuantityTotal } from '@marwinto/shared/units';
 import type { DocumentCenterType, PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
 import type { DocumentPayment, SettledPartner } from '../bills/index.ts';
+import { quantityText } from '../controls/index.ts';
 
 export interface DocumentLine extends PackFields {
   readonly code: string;
@@ -260,8 +261,8 @@ function goodsOf(
   quantity: number,
 ) {
   const units = { isPackPrice, packRatio, packUnitName, ...(baseUnitName && { baseUnitName }) };
-  const quantityText = formatDocumentQuantityTotal([units], quantity) ?? String(quantity);
-  return { ...units, code, quantity, quantityText };
+  const total = formatDocumentQuantityTotal([units], quantity) ?? quantity;
+  return { ...units, code, quantity, quantityText: quantityText(total) };
 }
 
 interface Money extends DocumentPayment {

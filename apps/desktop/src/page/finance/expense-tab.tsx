@@ -1,5 +1,5 @@
 import type { ExpenseListItem } from '@marwinto/shared/bridge';
-import { formatDate } from '@marwinto/shared/calendar';
+import { formatLocalDayChapterLabel } from '@marwinto/shared/calendar';
 import {
   describeVoid,
   describeVoidedMoney,
@@ -68,7 +68,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         className={styles.expenses}
         cells={(row) => (
           <>
-            <span>{formatDate(row.expenseDate)}</span>
+            <span>{formatLocalDayChapterLabel(row.expenseDate)}</span>
             <b>{labelOf(row.expenseType)}</b>
             <span>{listed(row.payee, row.description)}</span>
             <span>{row.billNo}</span>
@@ -79,7 +79,12 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         parts={({ expenseDate, paymentMethod, payee, description }) => (
           <TablePart>
             <span>
-              {listed(formatDate(expenseDate), formatPaymentMethodLabel(paymentMethod), payee, description)}
+              {listed(
+                formatLocalDayChapterLabel(expenseDate),
+                formatPaymentMethodLabel(paymentMethod),
+                payee,
+                description,
+              )}
             </span>
           </TablePart>
         )}

@@ -127,7 +127,7 @@ it('says what becomes of stored value before its top-up is voided', async () => 
   const page = await screens.show('零售充值', {
     listReceipts: pageOf(RECEIPTS.map((row) => ({ ...row, receiptKind: 'stored_value_top_up' }))),
   });
-  await page.getByText('RCT-RC-20261223-092614-h8x').click();
+  await page.getByText('杭州丽人坊 陈秀兰').last().click();
   await page.getByRole('button', { name: '作废', exact: true }).click();
   await page
     .getByRole('dialog')
@@ -140,12 +140,13 @@ it('names each bill that a receipt has settled once, and none that it no longer 
   const page = await screens.show('收款', {
     listReceipts: pageOf(RECEIPTS.map((row) => ({ ...row, remark }))),
   });
+  const receipts = page.getByLabel('收款单列表');
   const row = page.locator('li[aria-current]');
   for (const [billNo, named] of [
     ['RCT-RC-20261223-092614-h8x', 1],
     ['RCT-RC-20261222-110342-q5a', 0],
   ] as const) {
-    await page.getByText(billNo).click();
+    await receipts.getByText(RECEIPTS.find((each) => each.billNo === billNo)?.customerName ?? '').click();
     await row.filter({ hasText: billNo }).getByRole('button', { name: '打印' }).waitFor();
     expect(await row.getByText('SO-20261203-110518-w2e').count()).toBe(named);
   }

@@ -1,4 +1,5 @@
 import type { AdminPartnerItem, ManualPaymentListItem, ManualReceiptListItem } from '@marwinto/shared/bridge';
+import { formatMoment } from '@marwinto/shared/calendar';
 import {
   deriveReceiptCreatePolicy,
   describeVoid,
@@ -192,41 +193,33 @@ function isTopUpReceipt(row: PartnerMoneyRow): boolean {
 const MoneyCells = memo(({ row }: { readonly row: PartnerMoneyRow }) => (
   <>
     <b>{'customerName' in row ? row.customerName : row.supplierName}</b>
-    <span>{row.billNo}</span>
+    <span>{formatMoment('receiptDate' in row ? row.receiptDate : row.paymentDate)}</span>
     <span>{row.cancelled ? '已作废' : formatPaymentMethodLabel(row.paymentMethod)}</span>
     <Money amount={row.amount} />
   </>
 ));
 
 function balanceNoteOf(partner: AdminPartnerItem, isTopUp: boolean): string {
-  const { caption, amount, label, storedValue } = standingOf(partner, isTopUp);
-  const format = (sum: number) => formatAmountFixed(sum, { grouping: true });
-  if (isTopUp) return storedValue === undefined ? '' : `本店储值 ${format(storedValue)}`;
-  return label ?? `${caption} ${format(amount)}`;
+  const { caption, amount, label } = standingOf(partner, isTopUp);
+  return label ?? `${caption} ${formatAmountFixed(amount, { grouping: true })}`;
 }
 
-/** The documents that the money has settled, and its remark. */
+/** Its number and remark, and the documents that the money has settled. */
 function MoneyParts({ row }: { readonly row: PartnerMoneyRow }) {
-  const { allocations, remark, synced } = row;
+  const { billNo, allocations, remark, synced } = row;
   const label = 'receiptLabel' in row ? row.receiptLabel : null;
-  const notes = [label, stripLinkedSettlementProtocolRemark(remark), !synced && '待同步']
-    .filter(Boolean)
-    .join(' · ');
+  const notes = [billNo, label, stripLinkedSettlementProtocolRemark(remark), !synced && '待同步'];
   return (
     <>
-      {allocations.map(({ orderBillNo, amount }, index) => (
+      <TablePart>
+        <span>{notes.filter(Boolean).join(' · ')}</span>
+      </TablePart>
+      {allocations.map(({ orderBillNo, amount }) => (
         <TablePart key={orderBillNo}>
-          <span>{index === 0 && '抵欠款单据'}</span>
-          <span>{orderBillNo}</span>
-          <span />
+          <span>{`抵欠款单据 ${orderBillNo}`}</span>
           <Money amount={amount} />
         </TablePart>
       ))}
-      {notes && (
-        <TablePart>
-          <span>{notes}</span>
-        </TablePart>
-      )}
     </>
   );
 }

@@ -27,7 +27,7 @@ it('leads from the name to the account by the keys alone', async () => {
   const tab = page.getByRole('tab', { name: '资料' });
   await tab.focus();
   await page.keyboard.press('ArrowRight');
-  await page.getByText('SO-20261222-154207-9mk').first().waitFor();
+  await page.getByText('…154207-9mk').first().waitFor();
   await page.getByRole('button', { name: '复制对账单链接' }).press('Enter');
   await page.getByText('对账单链接已复制').waitFor();
 });
@@ -56,9 +56,9 @@ it('tells of a bill what is open, what was paid with it, and its remark', async 
   const page = await screens.show('客户');
   await choose(page, CHEN.name);
   await page.getByRole('tab', { name: '往来对账' }).click();
-  const bill = page.getByRole('listitem').filter({ hasText: 'SO-20261222-154207-9mk' });
+  const bill = page.getByRole('listitem').filter({ hasText: '…154207-9mk' });
   await bill.getByText('待收 ¥15,680 · 当时收款 ¥2,160.00 · 周五德邦到付，货到后补齐尾款').waitFor();
-  await page.getByRole('listitem').filter({ hasText: 'RCT-RC-20261223' }).getByText('−¥5,000.00').waitFor();
+  await page.getByRole('listitem').filter({ hasText: '…092614-h8x' }).getByText('−¥5,000.00').waitFor();
 });
 
 it('keeps its figures to itself when somebody else is opened', async () => {
@@ -90,7 +90,7 @@ it('opens a balance and a ranked product down to their bills', async () => {
   await choose(page, CHEN.name);
   await page.getByRole('button', { name: /待收/ }).click();
   await page.getByRole('dialog').getByText('2 张单据共 ¥12,680.00').waitFor();
-  await page.getByRole('dialog').getByText('2026-03-12').waitFor();
+  await page.getByRole('dialog').getByText('3月12日 10:15').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('tab', { name: '拿货排行' }).click();
   await page.getByRole('button', { name: 'M307' }).click();

@@ -2,6 +2,7 @@ import type { RecognizedDocumentRow } from '@marwinto/shared/bridge';
 import { safeAdd, safeMultiply } from '@marwinto/shared/money';
 import { formatQuantityTotals, PACK_UNIT_PRESETS } from '@marwinto/shared/units';
 import type { CartSku, PickerProduct } from '../bills/index.ts';
+import { quantityText } from '../controls/index.ts';
 import type { KnownProduct } from '../workspaces/index.ts';
 
 /** "箱(12件)" too. */
@@ -126,11 +127,13 @@ export function sumImportRows(
   const matched = rows.filter(({ sku }) => goods.has(sku));
   return {
     isComplete: matched.every(({ price }) => price !== null),
-    quantityText: formatQuantityTotals(
-      matched.map(({ sku, quantity }) => ({
-        quantity: quantity ?? 0,
-        measureUnit: goods.get(sku)?.product.measureUnit ?? null,
-      })),
+    quantityText: quantityText(
+      formatQuantityTotals(
+        matched.map(({ sku, quantity }) => ({
+          quantity: quantity ?? 0,
+          measureUnit: goods.get(sku)?.product.measureUnit ?? null,
+        })),
+      ),
     ),
     amount: safeAdd(...matched.map((row) => amountOf(row) ?? 0)),
   };

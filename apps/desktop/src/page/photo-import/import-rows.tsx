@@ -1,5 +1,4 @@
 import { formatCurrencyFixed } from '@marwinto/shared/money';
-import { formatQuantityDisplay } from '@marwinto/shared/units';
 import { useMemo } from 'react';
 import {
   Button,
@@ -11,6 +10,7 @@ import {
   Pill,
   Place,
   Progress,
+  quantityText,
   RecordActions,
 } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
@@ -161,9 +161,7 @@ function RowCells({ row, goods, scene }: RowCellsProps) {
 
 function quantityTextOf({ source, quantity }: OcrImportRow, goods: MatchedGoods | undefined): string {
   if (source.isReturned) return writtenQuantityOf(source);
-  return goods && quantity !== null
-    ? `${formatQuantityDisplay(quantity)} ${goods.product.baseUnitName}`
-    : '—';
+  return goods && quantity !== null ? `${quantityText(quantity)} ${goods.product.baseUnitName}` : '—';
 }
 
 /** Its colour and size, and how the paper counts and prices what is counted in another unit here. */
@@ -176,7 +174,7 @@ function specTextOf(row: OcrImportRow, goods: MatchedGoods | undefined): string 
   const unit = source.priceUnit ?? source.unit;
   return [
     product.specMode === 'multi' && `${sku.colorName} ${sku.sizeName}`,
-    isCounted && `${writtenQuantityOf(source)} = ${formatQuantityDisplay(quantity)} ${product.baseUnitName}`,
+    isCounted && `${writtenQuantityOf(source)} = ${quantityText(quantity)} ${product.baseUnitName}`,
     isPriced && `单上 ${formatCurrencyFixed(source.price)}${unit ? `/${unit}` : ''}`,
   ]
     .filter(Boolean)

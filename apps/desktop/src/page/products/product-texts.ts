@@ -1,8 +1,9 @@
-import { formatSensitiveInventory } from '@marwinto/shared/access';
+import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import { roundDecimal } from '@marwinto/shared/money';
 import { formatShownPrice } from '@marwinto/shared/pricing';
 import { resolveContinuousUnitInput, resolveProductBaseUnit } from '@marwinto/shared/units';
+import { quantityText } from '../controls/index.ts';
 
 /** Of a gram, or of a piece that is priced by the pack, cents say too little. */
 export const PRICE_DECIMALS = 4;
@@ -24,7 +25,7 @@ export function shownPrice(price: number | null): string {
 
 /** Hidden stock has no number. */
 export function stockText(stock: number | null): string {
-  return formatSensitiveInventory(stock, stock !== null);
+  return quantityText(stock ?? HIDDEN_VALUE);
 }
 
 export function specText({ specMode, skus }: Pick<AdminProductRecord, 'specMode' | 'skus'>): string {

@@ -13,6 +13,7 @@ import {
   PanelFilters,
   PanelHeader,
   Place,
+  quantityText,
   Sum,
   Tag,
 } from '../controls/index.ts';
@@ -113,7 +114,7 @@ const RecordCells = memo(({ row }: { readonly row: Row }) => {
       <Sum amount={isOrder ? row.finalAmount : row.totalAmount} />
       <small>{billNo}</small>
       {isOrder ? <Unpaid order={row} /> : <small />}
-      <small>{quantity}</small>
+      <small>{quantityText(quantity)}</small>
       <small>
         {cancelled ? (
           <Tag>已作废</Tag>

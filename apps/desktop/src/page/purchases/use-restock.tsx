@@ -1,7 +1,7 @@
 import type { RestockReason, RestockRecommendation } from '@marwinto/shared/bridge';
 import { useMemo } from 'react';
 import { fromAdminProduct, type Suggestions } from '../bills/index.ts';
-import { Tag } from '../controls/index.ts';
+import { quantityText, Tag } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
 import type { Restock } from './restock.ts';
 
@@ -28,6 +28,6 @@ export function useRestock(restock: Restock): Suggestions {
 function reasonOf({ recentSalesQuantity, recommendationReason }: RestockRecommendation) {
   if (recentSalesQuantity <= 0) return undefined;
   const urgency = URGENCY[recommendationReason];
-  const sold = `30天卖 ${recentSalesQuantity}`;
+  const sold = `30天卖 ${quantityText(recentSalesQuantity)}`;
   return <Tag tone={urgency ? 'warning' : undefined}>{urgency ? `${sold} · ${urgency}` : sold}</Tag>;
 }

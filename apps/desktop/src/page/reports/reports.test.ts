@@ -14,7 +14,7 @@ it('shows how the sums are made up', async () => {
   expect((await sumsOf('进货')).replaceAll(/\s/g, '')).toContain(
     '进货¥638,400.00退货−¥12,960.00进货净额¥625,440.00',
   );
-  expect((await sumsOf('库存')).replaceAll(/\s/g, '')).toContain('数量18432件');
+  expect((await sumsOf('库存')).replaceAll(/\s/g, '')).toContain('数量18,432件');
 });
 
 it('marks the period of the figures, whatever is typed', async () => {

@@ -1,10 +1,10 @@
 import { permissionDeniedMessage } from '@marwinto/shared/access';
 import type { SessionSnapshot, SettingsView } from '@marwinto/shared/bridge';
 import { isLoadableReady, loadableReady, readLoadableValue } from '@marwinto/shared/tenant';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { account, onAccountEvent } from '../account.ts';
 import { RetailPendingBanner, SyncNoticesBanner } from '../banners/index.ts';
-import { Banner, Button, ConfirmationProvider, WindowFrame } from '../controls/index.ts';
+import { Banner, Button, ConfirmationContext, ConfirmationProvider, WindowFrame } from '../controls/index.ts';
 import { application } from '../desktop.ts';
 import { Store, type Till, useDelayed, useOnce, useStore } from '../state/index.ts';
 import {
@@ -25,7 +25,8 @@ import {
 } from '../workspaces/index.ts';
 import styles from './app-shell.module.css';
 import { FirstSync, useFirstSync } from './first-sync.tsx';
-import { Sidebar, TopBar, WaitingUploads } from './navigation.tsx';
+import { Sidebar, TopBar } from './navigation.tsx';
+import { PendingUploads } from './pending-uploads.tsx';
 import { loadedScreens } from './screens.tsx';
 import type { GlobalShortcut } from './shortcuts.ts';
 import { ShortcutsHelp } from './shortcuts-help.tsx';
@@ -60,6 +61,11 @@ export function AppShell(props: AppShellProps) {
   );
 }
 
+const LEAVE_GOODS = {
+  title: '退出登录？',
+  description: '单上还有商品。它们会留在本机，您下次登录这家门店时可以接着开单。',
+  confirmLabel: '退出登录',
+};
 const MIGRATION_FAILURE = '目录数据库迁移失败';
 const LONG_WAIT_MS = 1500;
 /** What a screen reads would keep the next customer's first scan waiting. */
@@ -89,6 +95,7 @@ function AppShellSession({
   const returnTo = useRef<WorkspaceId>('products');
   const dirty = useRef(new Set<string>());
   const sequence = useRef(0);
+  const confirm = use(ConfirmationContext);
   const { till, readTill } = useTill();
   const { errors, refresh, register } = useRefreshes(readTill);
 
@@ -212,6 +219,10 @@ function AppShellSession({
   useGlobalKeys(act);
   useKeysOnOpening(current, till !== undefined);
 
+  async function leave(): Promise<void> {
+    if (dirty.current.size === 0 || (await confirm?.(LEAVE_GOODS))) onLogout();
+  }
+
   async function exportDiagnostic(): Promise<void> {
     setIsBusy(true);
     try {
@@ -244,10 +255,19 @@ function AppShellSession({
       <WindowFrame>
         <Sidebar active={current} busy={isBusy || isFirstSync} workspaces={workspaces} onSelect={open} />
         <TopBar
-          {...{ title, session, till, onLogout }}
+          {...{ title, session }}
           busy={isBusy || isLeaving}
           onShortcuts={() => setIsHelpOpen(true)}
-        />
+          onLogout={() => void leave()}
+        >
+          {till && (
+            <PendingUploads
+              {...{ till, setMessage, onWaiting }}
+              busy={isBusy}
+              refresh={() => refresh(current)}
+            />
+          )}
+        </TopBar>
         <div className={styles.banners}>
           {till && (
             <>
@@ -262,13 +282,6 @@ function AppShellSession({
                 onError={setMessage}
               />
               <SyncNoticesBanner till={till} onError={setMessage} />
-              <WaitingUploads
-                till={till}
-                busy={isBusy}
-                refresh={() => refresh(current)}
-                setMessage={setMessage}
-                onWaiting={onWaiting}
-              />
             </>
           )}
           {trouble && <Banner>{`${trouble}。可以继续开单，恢复后自动上传`}</Banner>}

@@ -1,7 +1,7 @@
 import type { FirstSyncProgress } from '@marwinto/shared/bridge';
 import { useEffect, useState } from 'react';
 import { onAccountEvent } from '../account.ts';
-import { EmptyState, Progress, Workspace } from '../controls/index.ts';
+import { EmptyState, Progress, quantityText, Workspace } from '../controls/index.ts';
 
 const RETRY_MS = 3000;
 
@@ -71,7 +71,7 @@ export function FirstSync({ shop, progress, isRunning }: FirstSyncState & { read
 }
 
 function describe({ records, table }: FirstSyncProgress, isRunning: boolean): string {
-  const fetched = `已取到 ${records.toLocaleString('zh-CN')} 条`;
+  const fetched = `已取到 ${quantityText(records)} 条`;
   if (!isRunning) return `${fetched}，稍后接着取`;
   if (table === null) return `${fetched}，正在整理`;
   const [, content = '基础资料'] = CONTENTS.find(([tables]) => tables.test(table)) ?? [];

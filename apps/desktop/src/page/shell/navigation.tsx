@@ -1,7 +1,5 @@
 import type { SessionSnapshot } from '@marwinto/shared/bridge';
-import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from 'react';
-import { account, onAccountEvent } from '../account.ts';
-import { PendingSyncBar, type PendingSyncBarProps } from '../banners/index.ts';
+import type { ReactNode } from 'react';
 import {
   TopBar as Bar,
   Button,
@@ -12,8 +10,8 @@ import {
   SidebarGroup,
   SidebarItem,
 } from '../controls/index.ts';
-import { countPending, type Till, useDelayed, useStore } from '../state/index.ts';
 import { WORKSPACE_GROUPS, type Workspace, type WorkspaceId } from '../workspaces/index.ts';
+import { useOnline } from './use-online.ts';
 
 export interface SidebarProps {
   readonly active: WorkspaceId;
@@ -51,39 +49,17 @@ export function Sidebar({ active, busy, workspaces, onSelect }: SidebarProps) {
   );
 }
 
-/** Whether the server can be reached; null before anybody knows. */
-export function useOnline(): boolean | null {
-  const [isOnline, setIsOnline] = useState<boolean | null>(null);
-  useEffect(() => {
-    let isAsking = true;
-    const stop = onAccountEvent('connectivity-updated', (state) => {
-      isAsking = false;
-      setIsOnline(state);
-    });
-    // An event is news, the answer to the question may be older.
-    account.getConnectivityState().then(
-      (state) => isAsking && setIsOnline(state),
-      () => undefined,
-    );
-    return () => {
-      isAsking = false;
-      stop();
-    };
-  }, []);
-  return isOnline;
-}
-
 export interface TopBarProps {
   readonly title: string;
   readonly session: Pick<SessionSnapshot, 'name' | 'shop'>;
-  /** Undefined until it is read. */
-  readonly till: Till | undefined;
   readonly busy: boolean;
   readonly onShortcuts: () => void;
   readonly onLogout: () => void;
+  /** What has still to be sent. */
+  readonly children?: ReactNode;
 }
 
-export function TopBar({ title, session, till, busy, onShortcuts, onLogout }: TopBarProps) {
+export function TopBar({ title, session, busy, onShortcuts, onLogout, children }: TopBarProps) {
   const isOnline = useOnline();
   return (
     <Bar title={title}>
@@ -91,7 +67,7 @@ export function TopBar({ title, session, till, busy, onShortcuts, onLogout }: To
       <Pill icon={isOnline ? 'online' : 'offline'} tone={isOnline === false ? 'offline' : undefined}>
         {connectivityText(isOnline)}
       </Pill>
-      {till && <PendingPill till={till} isOnline={isOnline} />}
+      {children}
       <Button variant="ghost" size="sm" aria-haspopup="dialog" onClick={onShortcuts}>
         快捷键 <Key>Ctrl /</Key>
       </Button>
@@ -100,59 +76,6 @@ export function TopBar({ title, session, till, busy, onShortcuts, onLogout }: To
         退出登录
       </Button>
     </Bar>
-  );
-}
-
-interface PendingPillProps {
-  readonly till: Till;
-  readonly isOnline: boolean | null;
-}
-
-function PendingPill({ till, isOnline }: PendingPillProps) {
-  const pending = useStore(till, countPending);
-  const isFresh = useStore(till, (state) => state.isFresh);
-  const settled = isFresh ? '已全部同步' : isOnline === false ? '等待联网同步' : '正在同步…';
-  return (
-    <Pill icon="sync" tone={pending > 0 ? 'pending' : undefined}>
-      {pending > 0 ? `待同步 ${pending} 笔` : settled}
-    </Pill>
-  );
-}
-
-const UPLOADS_BY_ITSELF_MS = 30_000;
-
-export interface WaitingUploadsProps extends Omit<PendingSyncBarProps, 'showCount' | 'onDone' | 'onError'> {
-  readonly setMessage: Dispatch<SetStateAction<string>>;
-  readonly onWaiting: (isWaiting: boolean) => void;
-}
-
-/** What a synchronisation takes along within a moment needs nobody's hand. */
-export function WaitingUploads({ setMessage, onWaiting, ...props }: WaitingUploadsProps) {
-  const isOnline = useOnline();
-  const isWaiting = useStore(props.till, (state) => countPending(state) > 0);
-  const isStuck = useDelayed(isWaiting, UPLOADS_BY_ITSELF_MS);
-  const told = useRef({ done: '', error: '' });
-  useEffect(() => onWaiting(isWaiting), [isWaiting, onWaiting]);
-
-  // Neither a failure is true once nothing waits any more, nor a success once something waits again.
-  useEffect(() => {
-    const outdated = isWaiting ? told.current.done : told.current.error;
-    setMessage((shown) => (shown === outdated ? '' : shown));
-  }, [isWaiting, setMessage]);
-
-  function tell(outcome: 'done' | 'error', message: string): void {
-    told.current[outcome] = message;
-    setMessage(message);
-  }
-
-  if (!isStuck && (!isWaiting || isOnline !== false)) return null;
-  return (
-    <PendingSyncBar
-      {...props}
-      showCount
-      onDone={(message) => tell('done', message)}
-      onError={(message) => tell('error', message)}
-    />
   );
 }
 

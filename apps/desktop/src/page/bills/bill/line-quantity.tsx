@@ -1,7 +1,7 @@
 import { groupSkusByColor } from '@marwinto/shared/sku';
-import { formatQuantityDisplay, resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
+import { resolveProductQuantityDecimals, toBaseQty } from '@marwinto/shared/units';
 import type { ReactNode } from 'react';
-import { Figure, FigureInput, LineQuantity, Tag } from '../../controls/index.ts';
+import { Figure, FigureInput, LineQuantity, quantityText, Tag } from '../../controls/index.ts';
 import {
   type CartLine,
   isCounted,
@@ -25,13 +25,13 @@ export function LineFacts({ line }: { readonly line: CartLine }): ReactNode {
       ({ skus, totalQty }) => (isCount ? isCounted(line, skus) : totalQty > 0),
     );
     if (colours.length > 0)
-      facts.push(colours.map((each) => `${each.colorName} ${each.totalQty}`).join(' · '));
+      facts.push(colours.map((each) => `${each.colorName} ${quantityText(each.totalQty)}`).join(' · '));
   }
   if (line.sellByPack && line.pack) {
     const { unitName, ratio } = line.pack;
     const pieces = toBaseQty(summarizeCartLine(line).totalQty, ratio);
     const content = packPrice ? '' : `1${unitName}=${ratio}${line.baseUnitName} · `;
-    facts.push(`${content}共 ${pieces} ${line.baseUnitName}`);
+    facts.push(`${content}共 ${quantityText(pieces)} ${line.baseUnitName}`);
   }
   return facts.map((fact) => <span key={fact}>{fact}</span>);
 }
@@ -48,7 +48,7 @@ export function LineQuantityField({ bill, line }: Pick<RowProps, 'bill' | 'line'
   const canSwitch = pack !== null && pack.ratio > 1;
   const isCount = line.scene === 'check';
   const decimals = resolveProductQuantityDecimals(line.measureUnit);
-  const format = (quantity: number): string => formatQuantityDisplay(quantity, { decimals, grouping: true });
+  const format = (quantity: number): string => quantityText(quantity, { decimals });
   return (
     <LineQuantity
       unit={sellByPack && pack ? pack.unitName : baseUnitName}

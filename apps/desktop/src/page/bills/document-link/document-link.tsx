@@ -26,16 +26,20 @@ export interface DocumentLinkProps {
   /** Undefined for what is no document. */
   readonly category: DocumentCenterType | undefined;
   readonly billNo: string;
+  /** Without the day, where that stands beside it. */
+  readonly short?: boolean;
 }
 
 /** The number of a document, and the way to it. */
-export function DocumentLink({ category, billNo }: DocumentLinkProps) {
+export function DocumentLink({ category, billNo, short = false }: DocumentLinkProps) {
   const wayTo = use(DocumentWayContext);
   const open = category && wayTo(category, billNo);
-  if (!open) return billNo;
+  const text = short ? billNo.replace(/^.*\d{8}-/, '…') : billNo;
+  if (!open) return text;
+  const whole = short ? billNo : undefined;
   return (
-    <button type="button" className={styles.link} onClick={open}>
-      {billNo}
+    <button type="button" className={styles.link} aria-label={whole} title={whole} onClick={open}>
+      {text}
     </button>
   );
 }

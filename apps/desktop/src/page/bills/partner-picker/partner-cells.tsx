@@ -1,19 +1,22 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { formatCurrencyFixed, toCents } from '@marwinto/shared/money';
 import { memo } from 'react';
 import { Money } from '../../controls/index.ts';
+import styles from './partner-cells.module.css';
 
-/** What a partner and the shop owe each other. */
-export interface PartnerStanding {
-  /** 待收 or 预收款, 待付 or 预付款. */
+interface NamedAmount {
+  /** 待收 or 预收款, 待付 or 预付款, 本店储值. */
   readonly caption: string;
   /** Never negative. */
   readonly amount: number;
+}
+
+/** How a partner stands with the shop: the figure that counts, and what there is besides. */
+export interface PartnerStanding extends NamedAmount {
   /** Words that say all of it. */
   readonly label?: string | undefined;
-  /** What a customer can spend, where there is such a thing. */
-  readonly storedValue?: number;
+  readonly besides?: NamedAmount;
 }
 
 /** Where the shop keeps stored value, that word means nothing else: an advance on the account is called one. */
@@ -33,10 +36,13 @@ export function standingOf(
   } = partner;
   const isCustomer = partnerType === 'customer';
   const caption = balance < 0 ? (isCustomer ? '预收款' : '预付款') : isCustomer ? '待收' : '待付';
-  const standing = { caption, amount: Math.abs(balance) };
+  const account = { caption, amount: Math.abs(balance) };
   const hasStoredValue = isCustomer && (isRetail || storedValue > 0);
-  if (!hasStoredValue) return { ...standing, label: balanceLabel };
-  return isDefaultWalkIn ? standing : { ...standing, storedValue };
+  if (!hasStoredValue) return { ...account, label: balanceLabel };
+  if (isDefaultWalkIn) return account;
+  const stored = { caption: '本店储值', amount: storedValue };
+  if (!isRetail) return { ...account, besides: stored };
+  return toCents(balance) === 0 ? stored : { ...stored, besides: account };
 }
 
 /** What isn't shown need not be missing. */
@@ -52,16 +58,22 @@ export interface PartnerCellsProps {
 /** A partner in a list of records. Drawn once: neither scrolling nor another choice changes what a row says. */
 export const PartnerCells = memo(({ partner, isRetail }: PartnerCellsProps) => {
   const { name } = partner;
-  const { caption, amount, label, storedValue } = standingOf(partner, isRetail);
-  const stored =
-    storedValue !== undefined && `本店储值 ${formatCurrencyFixed(storedValue, { grouping: true })}`;
+  const { caption, amount, label, besides } = standingOf(partner, isRetail);
   return (
     <>
       <i aria-hidden="true">{[...name][0]}</i>
       <b>{name}</b>
-      <Money amount={amount}>{label}</Money>
+      <Money amount={amount} className={PAID_AHEAD.has(caption) ? styles.paidAhead : undefined}>
+        {label}
+      </Money>
       <small>{phoneTextOf(partner)}</small>
-      <small>{!label && [caption, stored].filter(Boolean).join(' · ')}</small>
+      <small>{!label && [caption, besides && textOf(besides)].filter(Boolean).join(' · ')}</small>
     </>
   );
 });
+
+const PAID_AHEAD: ReadonlySet<string> = new Set(['预收款', '预付款']);
+
+function textOf({ caption, amount }: NamedAmount): string {
+  return `${caption} ${formatCurrencyFixed(amount, { grouping: true })}`;
+}

@@ -52,7 +52,7 @@ function CardAction({ product, line, actions }: ProductCardProps) {
         size="xs"
         onClick={() => (onFocusLine ? onFocusLine(businessId) : onAddProduct(product))}
       >
-        {totalQty ? `已选 ${totalQty} · 修改规格` : '展开选码'}
+        {totalQty ? `已选 ${quantityText(totalQty)} · 修改规格` : '展开选码'}
       </Button>
     );
   }

@@ -11,6 +11,7 @@ import {
   PanelBody,
   PanelHeader,
   Place,
+  quantityText,
   RecordList,
   RecordRow,
   SearchField,
@@ -135,7 +136,7 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
                   <Money amount={null}>{HIDDEN_VALUE}</Money>
                 )}
                 <small>
-                  {`${product.specMode === 'multi' ? '多规格' : '单规格'} · 库存 ${product.totalStock ?? HIDDEN_VALUE}`}
+                  {`${product.specMode === 'multi' ? '多规格' : '单规格'} · 库存 ${quantityText(product.totalStock ?? HIDDEN_VALUE)}`}
                 </small>
               </RecordRow>
             ))}

@@ -23,6 +23,7 @@ import {
   MatrixPrice,
   MatrixSize,
   Money,
+  quantityText,
   Rest,
   Stepper,
   Tag,
@@ -101,7 +102,7 @@ function figureOf(line: CartLine, skus: readonly CartSku[], total?: number): Mat
   const isCount = line.scene === 'check';
   const isOff = isCount && skus.some((sku) => Boolean(differenceOf(line, sku)));
   const isShown = quantity !== 0 || (isCount && isCounted(line, skus));
-  return { text: isShown ? String(quantity) : '·', isOff };
+  return { text: isShown ? quantityText(quantity) : '·', isOff };
 }
 
 function differenceOf(line: CartLine, { skuBusinessId, stock }: CartSku): number | null {
@@ -193,7 +194,8 @@ function SizeRow(props: SizeRowProps) {
       isEmpty={!quantity}
       facts={
         <>
-          {stock !== null && `存 ${stock}`} {isOverStock(line, sku) && <Tag tone="warning">超库存</Tag>}
+          {stock !== null && `存 ${quantityText(stock)}`}{' '}
+          {isOverStock(line, sku) && <Tag tone="warning">超库存</Tag>}
           {line.recountBySku?.[skuBusinessId] !== undefined && <Tag tone="warning">待重盘</Tag>}
         </>
       }

@@ -1,6 +1,7 @@
 import { addQuantities, safeAdd, subtractQuantities } from '@marwinto/shared/money';
 import { type MatrixTotals, summarizeMatrixTotals } from '@marwinto/shared/sku';
 import { formatQuantityBreakdown, toBaseQty } from '@marwinto/shared/units';
+import { quantityText } from '../../controls/index.ts';
 import { type CartLine, type CartLines, packRatioInUse } from '../lines/index.ts';
 
 export interface CartLineTotals {
@@ -47,7 +48,7 @@ export function sumCartLineTotals(lines: CartLines): CartLineTotals {
 
 /** One figure for each unit, such as 236 件 · 12 手. */
 export function formatCartQuantityTotal(lines: CartLines): string {
-  return formatQuantityBreakdown(
+  const total = formatQuantityBreakdown(
     lines.map((line) => ({
       measureUnit: line.measureUnit,
       baseUnitName: line.baseUnitName,
@@ -58,6 +59,7 @@ export function formatCartQuantityTotal(lines: CartLines): string {
     })),
     { view: 'screen' },
   );
+  return quantityText(total);
 }
 
 /** One row's quantity in base units. */

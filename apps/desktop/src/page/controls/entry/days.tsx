@@ -3,10 +3,12 @@ import {
   type ComponentProps,
   type KeyboardEvent,
   type ReactNode,
+  type RefObject,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react';
+import { createPortal } from 'react-dom';
 import { isComposing } from './composing.ts';
 import { readTypedDay } from './day-text.ts';
 import styles from './days.module.css';
@@ -18,7 +20,8 @@ export interface DayInputProps
   readonly onChange: (day: string) => void;
 }
 
-const NO_SUCH_DAY = '没有这一天，请重新填写';
+const FORMS = '如 12-21';
+const NO_SUCH_DAY = '没有这一天';
 
 interface Draft {
   readonly text: string;
@@ -29,10 +32,11 @@ interface Draft {
 
 /**
  * A day as it is typed: the short forms are filled in when the field is left or Enter pressed. What is no day stays, and
- * the browser says so beside it before the form is submitted.
+ * keeps the form from being submitted. Below the field stands what may be typed, or what is wrong.
  */
-export function DayInput({ value, onChange, onBlur, onKeyDown, ...attributes }: DayInputProps) {
+export function DayInput({ value, onChange, onFocus, onBlur, onKeyDown, ...attributes }: DayInputProps) {
   const [typed, setTyped] = useState<Draft>();
+  const [hasKeys, setHasKeys] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   const draft = typed?.value === value ? typed : undefined;
   const problem = draft?.isRefused ? NO_SUCH_DAY : '';
@@ -52,33 +56,55 @@ export function DayInput({ value, onChange, onBlur, onKeyDown, ...attributes }: 
   }
 
   return (
-    <input
-      autoComplete="off"
-      {...attributes}
-      ref={field}
-      type="text"
-      value={draft?.text ?? value}
-      onChange={(event) => {
-        const text = event.target.value;
-        const isDay = text === '' || isValidBusinessCalendarDay(text);
-        setTyped({ text, value: isDay ? text : value });
-        if (isDay) onChange(text);
-      }}
-      onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
-        // Before the form is submitted: it must ask for the day that the field shows.
-        if (event.key === 'Enter' && !isComposing(event) && !take()) {
-          event.preventDefault();
-          event.currentTarget.setCustomValidity(NO_SUCH_DAY);
-          event.currentTarget.reportValidity();
-          return;
-        }
-        onKeyDown?.(event);
-      }}
-      onBlur={(event) => {
-        take();
-        onBlur?.(event);
-      }}
-    />
+    <>
+      <input
+        autoComplete="off"
+        {...attributes}
+        ref={field}
+        type="text"
+        value={draft?.text ?? value}
+        onChange={(event) => {
+          const text = event.target.value;
+          const isDay = text === '' || isValidBusinessCalendarDay(text);
+          setTyped({ text, value: isDay ? text : value });
+          if (isDay) onChange(text);
+        }}
+        onFocus={(event) => {
+          setHasKeys(true);
+          onFocus?.(event);
+        }}
+        onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
+          // Before the form is submitted: it must ask for the day that the field shows.
+          if (event.key === 'Enter' && !isComposing(event) && !take()) event.preventDefault();
+          else onKeyDown?.(event);
+        }}
+        onBlur={(event) => {
+          setHasKeys(false);
+          take();
+          onBlur?.(event);
+        }}
+      />
+      {(problem || hasKeys) && <DayHint field={field} problem={problem} />}
+    </>
+  );
+}
+
+interface DayHintProps {
+  readonly field: RefObject<HTMLInputElement | null>;
+  readonly problem: string;
+}
+
+/** Lies over what is below the field, and belongs neither to the label nor to the columns around it. */
+function DayHint({ field, problem }: DayHintProps) {
+  const hint = useRef<HTMLParagraphElement>(null);
+  useLayoutEffect(() => {
+    if (field.current) hint.current?.showPopover({ source: field.current });
+  }, [field]);
+  return createPortal(
+    <p ref={hint} popover="manual" className={styles.dayHint} role={problem ? 'alert' : undefined}>
+      {problem || FORMS}
+    </p>,
+    document.body,
   );
 }
 

@@ -1,6 +1,6 @@
 import { signOf } from '@marwinto/shared/money';
-import { formatQuantityDisplay } from '@marwinto/shared/units';
 import styles from './delta.module.css';
+import { quantityText } from './quantity-text.ts';
 
 export interface DeltaProps {
   /** Counted less booked; without a number nothing is known to compare with. */
@@ -32,16 +32,4 @@ export function Rest({ value }: { readonly value: number | null }) {
       {quantityText(value)}
     </output>
   );
-}
-
-/** A quantity as it is read, with a true minus; a dash where it isn't known. */
-export function quantityText(
-  value: number | null | undefined,
-  {
-    decimals = 4,
-    signed = false,
-  }: { readonly decimals?: number | undefined; readonly signed?: boolean } = {},
-): string {
-  if (value === null || value === undefined) return '—';
-  return formatQuantityDisplay(value, { decimals, grouping: true, signed }).replace('-', '−');
 }

@@ -6,6 +6,7 @@ import type {
   ManualReceiptListItem,
 } from '@marwinto/shared/bridge';
 import { CUSTOMERS, ANSWERS as PARTNER_ANSWERS, SUPPLIERS } from '../../partners/testing/partners.ts';
+import { momentOf } from '../../testing/moment-of.ts';
 import type { Answers } from '../../testing/scene.ts';
 
 const state = { cancelled: false, synced: true, canVoid: true } as const;
@@ -19,11 +20,16 @@ export const RECEIPTS: readonly ManualReceiptListItem[] = [
   '苏州观前街小裁缝  1800 20261220-101155-e3j',
   '宁波天天女装 何敏 9870.5 20261219-162748-p9c',
 ].map((text, index) => {
-  const [, customerName = '', amount, number] = /^(.+?) +([\d.]+) (.+)$/.exec(text) ?? [];
+  const [, customerName = '', amount, number = ''] = /^(.+?) +([\d.]+) (.+)$/.exec(text) ?? [];
   return {
     ...state,
     ...{ billNo: `RCT-RC-${number}`, customerId: customerName, customerName, amount: Number(amount) },
-    ...{ paymentMethod: METHODS[index] ?? 'cash', receiptDate: 0, receiptKind: null, receiptLabel: null },
+    ...{
+      paymentMethod: METHODS[index] ?? 'cash',
+      receiptDate: momentOf(number),
+      receiptKind: null,
+      receiptLabel: null,
+    },
     remark: null,
     ...(index === 4 && { cancelled: true, canVoid: false }),
     allocations:
@@ -39,7 +45,12 @@ export const RECEIPTS: readonly ManualReceiptListItem[] = [
 export const PAYMENTS: readonly ManualPaymentListItem[] = SUPPLIERS.map(({ name }, index) => ({
   ...state,
   ...{ billNo: `PMT-PM-2026122${index}-172236-w8d`, supplierId: name, supplierName: name, amount: 20_000 },
-  ...{ paymentMethod: 'other', paymentDate: 0, remark: null, allocations: [] },
+  ...{
+    paymentMethod: 'other',
+    paymentDate: momentOf(`2026122${index}-172236`),
+    remark: null,
+    allocations: [],
+  },
 }));
 
 export const EXPENSES: readonly ExpenseListItem[] = [
@@ -50,11 +61,10 @@ export const EXPENSES: readonly ExpenseListItem[] = [
   'office 89.9 20261219-150207-h2b',
 ].map((text, index) => {
   const [expenseType = '', amount, number = '', payee = null, description = null] = text.split(' ');
-  const [, year, month, day] = /^(....)(..)(..)/.exec(number) ?? [];
   return {
     ...state,
     ...{ billNo: `EXP-${number}`, expenseType, amount: Number(amount), paymentMethod: 'cash' },
-    ...{ expenseDate: Date.parse(`${year}-${month}-${day}T12:00`), payee, description },
+    ...{ expenseDate: momentOf(number), payee, description },
     ...(index === 0 && { synced: false, canVoid: false }),
     ...(index === 4 && { cancelled: true, canVoid: false }),
   };

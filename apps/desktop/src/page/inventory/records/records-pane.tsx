@@ -3,7 +3,7 @@ import type {
   InventoryCheckListItem,
   InventoryTransferListItem,
 } from '@marwinto/shared/bridge';
-import { formatLocalClockHm, formatLocalDayChapterLabel } from '@marwinto/shared/calendar';
+import { formatMoment } from '@marwinto/shared/calendar';
 import { formatSignedAmount } from '@marwinto/shared/money';
 import { formatUnifiedQuantityTotal, resolveUnifiedQuantityTotalUnit } from '@marwinto/shared/units';
 import { memo, type ReactNode, type Ref } from 'react';
@@ -111,7 +111,7 @@ const CheckCells = memo(({ row }: { readonly row: InventoryCheckListItem }) => {
   const { checkDate, diffQuantity, remark, totalQuantity, diffAmount, cancelled, lines } = row;
   return (
     <>
-      <b>{momentOf(checkDate)}</b>
+      <b>{formatMoment(checkDate)}</b>
       <Delta inList value={diffQuantity} />
       <small>{[remark, `实盘 ${totalOf(lines, totalQuantity)}`].filter(Boolean).join(' · ')}</small>
       <small>
@@ -133,7 +133,7 @@ const TransferCells = memo(({ row, shopId }: TransferCellsProps) => {
     <>
       <b>{routeOf(row, shopId)}</b>
       <data value={quantity}>{quantityText(quantity, { signed: true })}</data>
-      <small>{[momentOf(billDate), remark].filter(Boolean).join(' · ')}</small>
+      <small>{[formatMoment(billDate), remark].filter(Boolean).join(' · ')}</small>
       <small>{cancelled && '已作废'}</small>
     </>
   );
@@ -142,15 +142,11 @@ const TransferCells = memo(({ row, shopId }: TransferCellsProps) => {
 /** In the unit that all lines share, if they do. */
 export function totalOf(lines: readonly DocumentLineGoods[], quantity: number, signed = false): string {
   const unit = resolveUnifiedQuantityTotalUnit(lines);
-  return formatUnifiedQuantityTotal({ quantity, unit }, { grouping: true, signed }).replace('-', '−');
+  return quantityText(formatUnifiedQuantityTotal({ quantity, unit }, { signed }));
 }
 
 /** Where the goods have gone, or come from, as the user's shop sees it. */
 export function routeOf(transfer: InventoryTransferListItem, shopId: string): string {
   const { sourceShopId, sourceShopName, targetShopName } = transfer;
   return sourceShopId === shopId ? `调到${targetShopName}` : `${sourceShopName}调来`;
-}
-
-function momentOf(instant: number): string {
-  return `${formatLocalDayChapterLabel(instant)} ${formatLocalClockHm(instant)}`;
 }

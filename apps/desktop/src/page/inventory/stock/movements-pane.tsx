@@ -1,5 +1,5 @@
 import type { SkuMovement, StockOverviewProduct } from '@marwinto/shared/bridge';
-import { formatShortMoment } from '@marwinto/shared/calendar';
+import { formatMoment } from '@marwinto/shared/calendar';
 import { formatCountedTextParts } from '@marwinto/shared/pricing';
 import { formatStockMovementLabel } from '@marwinto/shared/vocabulary';
 import {
@@ -90,7 +90,7 @@ function MovementCells({ movement }: { readonly movement: SkuMovement }) {
       <span>{referenceNo}</span>
       <span>{partnerOf(secondaryLabel)}</span>
       <span data-figure>{packs}</span>
-      <span data-figure>{formatShortMoment(operatedAt)}</span>
+      <span data-figure>{formatMoment(operatedAt)}</span>
       <Delta inList value={quantity} />
     </>
   );

@@ -1,6 +1,5 @@
 import type { PointsFlow } from '@marwinto/shared/bridge';
-import { formatDate, formatLocalClockHm } from '@marwinto/shared/calendar';
-import { formatQuantityDisplay } from '@marwinto/shared/units';
+import { formatMoment } from '@marwinto/shared/calendar';
 import { useEffect, useLayoutEffect } from 'react';
 import { Button, Field, Fields, FormPart, Notice, quantityText, Sheet } from '../../controls/index.ts';
 import { type Till, useOnce, useStore } from '../../state/index.ts';
@@ -34,7 +33,7 @@ export function PointsPart({ customerId, canAdjust, till, revision }: PointsPart
   return (
     <FormPart
       title="积分"
-      notes={<p>{`现有 ${formatQuantityDisplay(points.balance, { decimals: 0, grouping: true })} 分`}</p>}
+      notes={<p>{`现有 ${quantityText(points.balance)} 分`}</p>}
       onSubmit={() => void form.submit()}
       action={
         canAdjust && (
@@ -91,8 +90,8 @@ function FlowRow({ flow }: { readonly flow: PointsFlow }) {
     <tr>
       <th scope="row">{FLOW_NAMES[flowType] ?? flowType}</th>
       <td data-kind="text">{flowType === 'adjust' ? remark : referenceNo}</td>
-      <td>{`${formatDate(occurredAt, 'YYYY/MM/DD')} ${formatLocalClockHm(occurredAt)}`}</td>
-      <td>{quantityText(points, { decimals: 0, signed: true })}</td>
+      <td>{formatMoment(occurredAt)}</td>
+      <td>{quantityText(points, { signed: true })}</td>
     </tr>
   );
 }

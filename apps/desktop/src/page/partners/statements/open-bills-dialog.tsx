@@ -1,5 +1,5 @@
 import type { AdminPartnerItem, SettlementPreviewAnswer } from '@marwinto/shared/bridge';
-import { formatDate } from '@marwinto/shared/calendar';
+import { formatMoment } from '@marwinto/shared/calendar';
 import { formatCurrencyFixed, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
 import { use } from 'react';
 import { account } from '../../account.ts';
@@ -60,7 +60,7 @@ export function OpenBillsDialog({ partner, onClose }: OpenBillsDialogProps) {
                     <DocumentLink category={documentCategoryOf(orderTable)} billNo={billNo} />
                   </b>
                   <Money amount={unpaidAmount} />
-                  <small>{formatDate(billDate)}</small>
+                  <small>{formatMoment(billDate)}</small>
                   <small>未结</small>
                 </>
               )}

@@ -68,6 +68,7 @@ export function PartnerStatementDetail(props: PartnerStatementDetailProps) {
           key={`${statement.partnerId} ${statement.startDay} ${statement.endDay}`}
           look="records"
           label={`${statement.partnerName}往来流水列表`}
+          className={styles.flows}
           rows={statement.flows}
           keyOf={({ id }) => id}
         >

@@ -1,5 +1,5 @@
 import type { StatementFlow, StatementLineSummary } from '@marwinto/shared/bridge';
-import { formatDate, formatLocalClockHm } from '@marwinto/shared/calendar';
+import { formatMoment } from '@marwinto/shared/calendar';
 import { formatAmountFixed, formatCurrencyFixed } from '@marwinto/shared/money';
 import { memo } from 'react';
 import { DocumentLink } from '../../bills/index.ts';
@@ -9,19 +9,20 @@ import { documentCategoryOf } from '../document-category.ts';
 /** One event of a statement with its goods. Drawn once: scrolling changes nothing of it. */
 export const FlowCells = memo(({ flow }: { readonly flow: StatementFlow }) => {
   const { flowType, badgeLabel, settlementStatusLabel, description, remark, lines } = flow;
+  const { referenceType, referenceNo, occurredAt } = flow;
+  // The title of a document ends with its number.
+  const [name = '', number] = flowType.split(' ');
   const notes = new Set([description, moneyTextOf(flow), remark].filter(Boolean));
   return (
     <>
       <b title={flowType}>
-        {flowType} {badgeLabel && <Tag>{badgeLabel}</Tag>}{' '}
+        <time>{formatMoment(occurredAt)}</time>
+        {name}{' '}
+        {number && <DocumentLink short category={documentCategoryOf(referenceType)} billNo={referenceNo} />}{' '}
+        {badgeLabel && !name.includes(badgeLabel) && <Tag>{badgeLabel}</Tag>}{' '}
         {settlementStatusLabel && <Tag tone={TONES[settlementStatusLabel]}>{settlementStatusLabel}</Tag>}
       </b>
       <Money amount={changeOf(flow)} />
-      <small>
-        <DocumentLink category={documentCategoryOf(flow.referenceType)} billNo={flow.referenceNo} />
-        {` · ${formatDate(flow.occurredAt, 'YYYY/MM/DD')} ${formatLocalClockHm(flow.occurredAt)}`}
-      </small>
-      <small />
       {notes.size > 0 && <p>{[...notes].join(' · ')}</p>}
       {lines && lines.length > 0 && (
         <ul>

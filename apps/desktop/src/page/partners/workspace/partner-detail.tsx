@@ -1,5 +1,5 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import { formatAmountFixed, toCents } from '@marwinto/shared/money';
+import { formatAmountFixed } from '@marwinto/shared/money';
 import { useRef, useState } from 'react';
 import { phoneTextOf, standingOf } from '../../bills/index.ts';
 import {
@@ -94,7 +94,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
             </>
           )
         }
-        note={[phoneTextOf(partner), address, storedTextOf(partner, isRetail)].filter(Boolean).join(' · ')}
+        note={[phoneTextOf(partner), address, besidesTextOf(partner, isRetail)].filter(Boolean).join(' · ')}
       />
       <PanelTabs>
         <Choice
@@ -148,14 +148,7 @@ interface StandingProps {
 /** What he and the shop owe each other, and the bills that it is made of. */
 function Standing({ partner, isRetail, canOpen }: StandingProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const { caption, amount, storedValue } = standingOf(partner, isRetail);
-  if (isRetail && storedValue !== undefined && toCents(amount) === 0) {
-    return (
-      <Pill>
-        本店储值 <Money amount={storedValue} />
-      </Pill>
-    );
-  }
+  const { caption, amount } = standingOf(partner, isRetail);
   const figure = (
     <>
       {caption} <Money amount={amount} />
@@ -178,9 +171,7 @@ function Standing({ partner, isRetail, canOpen }: StandingProps) {
   );
 }
 
-/** The figure above is his account's: what he can spend has a place of its own. */
-function storedTextOf(partner: AdminPartnerItem, isRetail: boolean): string {
-  const { amount, storedValue } = standingOf(partner, isRetail);
-  if (storedValue === undefined || (isRetail && toCents(amount) === 0)) return '';
-  return `本店储值 ¥${formatAmountFixed(storedValue, { grouping: true })}`;
+function besidesTextOf(partner: AdminPartnerItem, isRetail: boolean): string {
+  const { besides } = standingOf(partner, isRetail);
+  return besides ? `${besides.caption} ¥${formatAmountFixed(besides.amount, { grouping: true })}` : '';
 }

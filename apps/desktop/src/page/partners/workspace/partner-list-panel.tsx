@@ -1,6 +1,5 @@
 import type { PartnerListKpi } from '@marwinto/shared/bridge';
 import { formatAmountFixed } from '@marwinto/shared/money';
-import { formatQuantityDisplay } from '@marwinto/shared/units';
 import { type Ref, use, useRef } from 'react';
 import { PartnerCells } from '../../bills/index.ts';
 import {
@@ -15,6 +14,7 @@ import {
   PanelFilters,
   Pill,
   Place,
+  quantityText,
   SelectChoice,
   Toolbar,
 } from '../../controls/index.ts';
@@ -148,7 +148,7 @@ interface KpiProps {
 
 function Kpi({ archive, kpi: { totalCount, totalOwed }, isRetail }: KpiProps) {
   const isCustomer = archive.partnerType === 'customer';
-  const count = formatQuantityDisplay(totalCount, { decimals: 0, grouping: true });
+  const count = quantityText(totalCount);
   return (
     <>
       <Pill>{isCustomer ? `${count} 位客户` : `${count} 家供应商`}</Pill>

@@ -4,11 +4,11 @@ import type {
   StatementFlow,
   StatementLineSummary,
 } from '@marwinto/shared/bridge';
-import { formatDate } from '@marwinto/shared/calendar';
+import { formatLocalDayChapterLabel } from '@marwinto/shared/calendar';
 import { addQuantities, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import { DocumentLink } from '../../bills/index.ts';
-import { Money, Sum } from '../../controls/index.ts';
+import { Money, quantityText, Sum } from '../../controls/index.ts';
 import { useAnswer } from '../../state/index.ts';
 import { documentCategoryOf } from '../document-category.ts';
 import { givenDays } from '../statements/partner-report.ts';
@@ -21,9 +21,9 @@ export interface ProductBillsProps {
 /** The bills behind the figures of a ranked product, as rows of the ranking. */
 export function ProductBills({ ranking, product }: ProductBillsProps) {
   const { partnerType, partnerId, startDay = '', endDay = '' } = ranking;
-  const { documentCount, quantityText, amount: sum } = product;
+  const { documentCount, amount: sum } = product;
   const { answer: statement, error } = useAnswer(
-    [startDay, endDay, documentCount, quantityText, sum].join(),
+    [startDay, endDay, documentCount, product.quantityText, sum].join(),
     () => account.readPartnerStatement(partnerType, partnerId, givenDays({ startDay, endDay })),
     '读取单据失败',
   );
@@ -39,8 +39,8 @@ export function ProductBills({ ranking, product }: ProductBillsProps) {
             {'→ '}
             <DocumentLink category={documentCategoryOf(flow.referenceType)} billNo={flow.referenceNo} />
           </td>
-          <td>{formatDate(flow.occurredAt, 'YYYY/MM/DD')}</td>
-          <td>{String(quantity).replace('-', '−')}</td>
+          <td>{formatLocalDayChapterLabel(flow.occurredAt)}</td>
+          <td>{quantityText(quantity)}</td>
           <td>
             <Sum sign={false} amount={amount} />
           </td>

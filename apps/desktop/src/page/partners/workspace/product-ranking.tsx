@@ -7,6 +7,7 @@ import {
   EmptyState,
   FormPart,
   PanelBody,
+  quantityText,
   SearchField,
   Sheet,
   Sum,
@@ -106,7 +107,7 @@ interface RankedProductProps {
 
 function RankedProduct({ item, place, children }: RankedProductProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const { productCode, categoryName, documentCount, quantityText, amount } = item;
+  const { productCode, categoryName, documentCount, amount } = item;
   return (
     <>
       <tr>
@@ -118,7 +119,7 @@ function RankedProduct({ item, place, children }: RankedProductProps) {
         </th>
         <td data-kind="text">{categoryName}</td>
         <td>{documentCount}</td>
-        <td>{quantityText}</td>
+        <td>{quantityText(item.quantityText)}</td>
         <td>
           <Sum amount={amount} />
         </td>

@@ -1,5 +1,5 @@
 import type { StaffDocument } from '@marwinto/shared/bridge';
-import { formatShortDay } from '@marwinto/shared/calendar';
+import { formatLocalDayChapterLabel } from '@marwinto/shared/calendar';
 import type { DocumentCenterType } from '@marwinto/shared/vocabulary';
 import { memo } from 'react';
 import { DocumentLink } from '../../bills/index.ts';
@@ -74,7 +74,7 @@ const Bill = memo((props: BillRow & HasProfit) => {
         <DocumentLink category={category} billNo={billNo} />
       </th>
       <td data-kind="text">{partnerName}</td>
-      <td>{formatShortDay(billDate)}</td>
+      <td>{formatLocalDayChapterLabel(billDate)}</td>
       <Amounts amount={amount} profit={profit} hasProfit={hasProfit} />
     </tr>
   );

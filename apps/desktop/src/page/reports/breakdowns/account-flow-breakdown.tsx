@@ -1,5 +1,5 @@
 import type { AccountFlow, AccountFlowPage, FlowDocument, ReportRange } from '@marwinto/shared/bridge';
-import { formatDate } from '@marwinto/shared/calendar';
+import { formatMoment } from '@marwinto/shared/calendar';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
@@ -84,7 +84,7 @@ export function AccountFlowBreakdown({ flows }: { readonly flows: AccountFlows }
               >
                 <b>{`${flow.typeName} · ${flow.paymentMethodName}`}</b>
                 <Money amount={flow.amount} />
-                <small>{formatDate(flow.flowDate, 'YYYY/MM/DD')}</small>
+                <small>{formatMoment(flow.flowDate)}</small>
                 <small>
                   <Button variant="ghost" size="xs" disabled={isBusy} onClick={() => flows.open(flow)}>
                     查看原单

@@ -4,13 +4,13 @@ import type {
   ReportRange,
   SupplierPurchases,
 } from '@marwinto/shared/bridge';
-import { formatDate } from '@marwinto/shared/calendar';
+import { formatMoment } from '@marwinto/shared/calendar';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { sumAmounts } from '@marwinto/shared/reports';
 import { formatQuantityTotal } from '@marwinto/shared/units';
 import { account } from '../../account.ts';
 import { DocumentLink } from '../../bills/index.ts';
-import { Money, RecordList, RecordRow } from '../../controls/index.ts';
+import { Money, quantityText, RecordList, RecordRow } from '../../controls/index.ts';
 import { DeskMessages, useStore } from '../../state/index.ts';
 import { usePortion } from '../bills/use-portion.tsx';
 import { ListTotal } from '../list-total.tsx';
@@ -59,7 +59,7 @@ function Suppliers({ suppliers }: Pick<Purchases, 'suppliers'>) {
 }
 
 function quantityOf({ purchaseQuantity: quantity, weighedQuantityText }: SupplierPurchases): string {
-  return weighedQuantityText ?? formatQuantityTotal({ quantity }, { grouping: true, spaced: true });
+  return quantityText(weighedQuantityText ?? formatQuantityTotal({ quantity }, { spaced: true }));
 }
 
 function Orders({ orders }: { readonly orders: readonly PurchaseOrderReportRow[] }) {
@@ -74,7 +74,7 @@ function Orders({ orders }: { readonly orders: readonly PurchaseOrderReportRow[]
             <Money amount={finalAmount} />
             <small>
               <DocumentLink category="purchase" billNo={billNo} />
-              {` · ${formatDate(billDate, 'YYYY/MM/DD')}`}
+              {` · ${formatMoment(billDate)}`}
             </small>
             {/* Goods that went back have settled a part of it too. */}
             <small>{`已结 ${formatCurrencyFixed(paidAmount, { grouping: true })}`}</small>

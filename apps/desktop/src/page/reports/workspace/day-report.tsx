@@ -1,6 +1,6 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { TodayDashboard } from '@marwinto/shared/bridge';
-import { Figures, Notice, ReportColumns, Sum, Sums } from '../../controls/index.ts';
+import { Figures, Notice, quantityText, ReportColumns, Sum, Sums } from '../../controls/index.ts';
 import { salesTiles } from './tiles.tsx';
 
 /** One day of the shop, the last one of the period. */
@@ -32,7 +32,9 @@ export function DayReport({ dashboard }: { readonly dashboard: TodayDashboard })
         </section>
         <section>
           <h3>当前库存</h3>
-          <Sums items={[{ label: '数量', value: dashboard.currentTotalStockText ?? HIDDEN_VALUE }]} />
+          <Sums
+            items={[{ label: '数量', value: quantityText(dashboard.currentTotalStockText ?? HIDDEN_VALUE) }]}
+          />
         </section>
       </ReportColumns>
     </>

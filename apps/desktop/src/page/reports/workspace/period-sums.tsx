@@ -2,7 +2,7 @@ import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { ReportFigure, ReportRange } from '@marwinto/shared/bridge';
 import { safeAdd } from '@marwinto/shared/money';
 import { type ReactNode, useState } from 'react';
-import { type Addend, ReportColumns, Sum, Sums, Toolbar } from '../../controls/index.ts';
+import { type Addend, quantityText, ReportColumns, Sum, Sums, Toolbar } from '../../controls/index.ts';
 import { useOnce } from '../../state/index.ts';
 import { FigureBills } from '../bills/figure-bills.tsx';
 import { ACCOUNT_FLOWS, AccountFlowBreakdown, AccountFlows } from '../breakdowns/account-flow-breakdown.tsx';
@@ -99,7 +99,7 @@ export function PeriodSums({ view, range }: PeriodSumsProps) {
           {({ totalValue }) => (
             <Sums
               items={[
-                { label: '数量', value: view.dashboard?.currentTotalStockText ?? HIDDEN_VALUE },
+                { label: '数量', value: quantityText(view.dashboard?.currentTotalStockText ?? HIDDEN_VALUE) },
                 sum('货值', totalValue),
               ]}
             />

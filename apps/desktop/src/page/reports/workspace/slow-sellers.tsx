@@ -1,9 +1,8 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
-import { formatShortDay } from '@marwinto/shared/calendar';
+import { formatLocalDayChapterLabel } from '@marwinto/shared/calendar';
 import { account } from '../../account.ts';
-import { EmptyState, Money, Sheet } from '../../controls/index.ts';
+import { EmptyState, Money, quantityText, Sheet } from '../../controls/index.ts';
 import { ProductBills, ProductRow } from '../bills/product-bills.tsx';
-import { quantityText } from './quantity-text.ts';
 import type { RankingTableProps } from './ranking-table.ts';
 
 /** What lies in the shop although it came in a while ago. */
@@ -40,7 +39,7 @@ export function SlowSellers({ ranking, opensBills }: RankingTableProps) {
                   <td>{quantityText(salesQuantity)}</td>
                   <td>{arrivalDays}</td>
                   <td>{permissions.canViewCost ? <Money sign={false} amount={price} /> : HIDDEN_VALUE}</td>
-                  <td>{formatShortDay(product.lastPurchaseDate)}</td>
+                  <td>{formatLocalDayChapterLabel(product.lastPurchaseDate)}</td>
                 </>
               }
             >
@@ -57,7 +56,7 @@ export function SlowSellers({ ranking, opensBills }: RankingTableProps) {
                     <>
                       <td>{quantityText(bill.quantity)}</td>
                       <td colSpan={2} />
-                      <td>{formatShortDay(bill.billDate)}</td>
+                      <td>{formatLocalDayChapterLabel(bill.billDate)}</td>
                     </>
                   )}
                 </ProductBills>

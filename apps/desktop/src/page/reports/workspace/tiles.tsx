@@ -1,7 +1,6 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
-import { formatQuantityNumber } from '@marwinto/shared/units';
 import type { ReactNode } from 'react';
-import { type NamedFigure, Sum } from '../../controls/index.ts';
+import { type NamedFigure, quantityText, Sum } from '../../controls/index.ts';
 
 /** Null: the user may not see it. Absent: it is on its way. */
 export interface Sales {
@@ -29,13 +28,12 @@ export function salesTiles(sales: Sales): readonly NamedFigure[] {
       </>,
     ],
     ...(expenses === undefined ? [] : [['日常支出', <Sum key="expenses" amount={expenses} />] as const]),
-    ['件数', weighedQuantityText ?? countText(totalQuantity)],
+    ['件数', countText(weighedQuantityText ?? totalQuantity)],
     ['单数', countText(orderCount)],
   ];
   return tiles.map(([label, value]) => ({ label: `${label}：`, value, tone: 'sales' }));
 }
 
-function countText(count: number | null | undefined): string {
-  if (count === undefined) return '—';
-  return count === null ? HIDDEN_VALUE : formatQuantityNumber(count, { grouping: true });
+function countText(count: number | string | null | undefined): string {
+  return quantityText(count === null ? HIDDEN_VALUE : count);
 }

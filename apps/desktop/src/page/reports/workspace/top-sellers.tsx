@@ -1,10 +1,10 @@
 import type { ProductDocument, SellerSort, TopSeller } from '@marwinto/shared/bridge';
-import { formatShortDay } from '@marwinto/shared/calendar';
+import { formatLocalDayChapterLabel } from '@marwinto/shared/calendar';
+import { formatQuantityTotal } from '@marwinto/shared/units';
 import type { ReactNode } from 'react';
 import { account } from '../../account.ts';
-import { Bar, EmptyState, Sheet, Sum } from '../../controls/index.ts';
+import { Bar, EmptyState, quantityText, Sheet, Sum } from '../../controls/index.ts';
 import { ProductBills, ProductRow } from '../bills/product-bills.tsx';
-import { quantityText } from './quantity-text.ts';
 import type { RankingTableProps } from './ranking-table.ts';
 
 /** What the ranking says of a product, and of each of its bills. */
@@ -25,7 +25,7 @@ const MEASURES: Readonly<Record<SellerSort, Measure>> = {
   quantity: {
     heading: '件数',
     read: ({ quantity }) => quantity,
-    show: ({ quantity }, unit) => quantityText(quantity, unit),
+    show: ({ quantity }, unit) => countText(quantity, unit),
   },
   profit: {
     heading: '毛利',
@@ -82,7 +82,7 @@ export function TopSellers({ ranking, opensBills }: RankingTableProps) {
                   {figuresOf(product, measureUnit)}
                   {showsStock && (
                     <td data-low={(inventory ?? 0) <= 0 || undefined}>
-                      {quantityText(inventory ?? 0, measureUnit)}
+                      {countText(inventory ?? 0, measureUnit)}
                     </td>
                   )}
                 </>
@@ -94,7 +94,7 @@ export function TopSellers({ ranking, opensBills }: RankingTableProps) {
                   figure={`${product.quantity} ${product.salesAmount}`}
                   columns={nameColumns + measures.length + (showsStock ? 1 : 0)}
                   nameColumns={nameColumns}
-                  note={(bill) => formatShortDay(bill.billDate)}
+                  note={(bill) => formatLocalDayChapterLabel(bill.billDate)}
                 >
                   {(bill) => (
                     <>
@@ -110,4 +110,9 @@ export function TopSellers({ ranking, opensBills }: RankingTableProps) {
       </tbody>
     </Sheet>
   );
+}
+
+/** Pieces need no unit. */
+function countText(quantity: number, unit: string | undefined): string {
+  return quantityText(formatQuantityTotal({ quantity, unit }, { pieceSuffix: '' }));
 }

@@ -1,4 +1,5 @@
 import type { PreorderDetail } from '@marwinto/shared/bridge';
+import { formatMoment } from '@marwinto/shared/calendar';
 import { buildPickupOrderList, type PickupOrderListItem } from '@marwinto/shared/documents';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { useLayoutEffect, useRef } from 'react';
@@ -12,6 +13,7 @@ import {
   PanelBody,
   PanelHeader,
   Place,
+  quantityText,
   RecordList,
   RecordRow,
   Tag,
@@ -184,7 +186,7 @@ function Items({ items }: Pick<PreorderDetail['detail'], 'items'>) {
             {[
               item.specLabel || `${item.colorName} ${item.sizeName}`.trim(),
               // Both texts speak of the same unit: of a pack, where packs are counted.
-              `${item.quantityText ?? item.quantity} × ${item.unitPriceText ?? `¥${formatAmountFixed(item.unitPrice)}`}`,
+              `${quantityText(item.quantityText ?? item.quantity)} × ${item.unitPriceText ?? `¥${formatAmountFixed(item.unitPrice)}`}`,
             ]
               .filter(Boolean)
               .join(' · ')}
@@ -212,7 +214,7 @@ function InspectedActions({
   }, [isBusy, requestId]);
 
   const facts = [
-    `提交时间：${new Date(submittedAt).toLocaleString('zh-CN')}`,
+    `提交时间：${formatMoment(submittedAt)}`,
     // Nothing was paid yet.
     typeof settlement?.paidAmount === 'number' && `预计实收：¥${formatAmountFixed(settlement.paidAmount)}`,
     detail.remark && `备注：${detail.remark}`,

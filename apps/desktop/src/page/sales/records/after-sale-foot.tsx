@@ -10,6 +10,7 @@ import {
   Money,
   NumberInput,
   type Option,
+  quantityText,
   Settle,
   Total,
 } from '../../controls/index.ts';
@@ -106,12 +107,12 @@ export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootP
                   onChange={(product) => history.change({ replacement: product })}
                 />
               </Gauge>
-              <GaugeReading label="换出数量">{figure ?? 0}</GaugeReading>
+              <GaugeReading label="换出数量">{quantityText(figure ?? 0)}</GaugeReading>
             </>
           )}
           {work === 'return' && (
             <GaugeReading label="可退数量" span="wide">
-              {returnQuantity}
+              {quantityText(returnQuantity)}
             </GaugeReading>
           )}
         </>
@@ -149,7 +150,7 @@ function Returnable({ quantity }: { readonly quantity: number }) {
   return (
     <>
       退货
-      <small>可退 {quantity}</small>
+      <small>可退 {quantityText(quantity)}</small>
     </>
   );
 }
@@ -165,7 +166,7 @@ function cornerOf(sale: OriginalSale, work: AfterSale, isAwaiting: boolean): Par
   if (work === 'exchange' && exchangeQuote) {
     return {
       label: labelOf(exchangeQuote.cash, paymentMethod),
-      note: `换出 ${exchangeQuote.code} × ${exchangeQuote.quantity}`,
+      note: `换出 ${exchangeQuote.code} × ${quantityText(exchangeQuote.quantity)}`,
       figure: <Money amount={Math.abs(exchangeQuote.cash)} />,
       action: '确认换货',
     };
@@ -173,7 +174,7 @@ function cornerOf(sale: OriginalSale, work: AfterSale, isAwaiting: boolean): Par
   const credit = safeAdd(amount, cash);
   return {
     label: labelOf(cash, paymentMethod),
-    note: credit > 0 ? `抵欠款 ${formatGrouped(credit)}` : `退回 ${quantity}`,
+    note: credit > 0 ? `抵欠款 ${formatGrouped(credit)}` : `退回 ${quantityText(quantity)}`,
     figure: <Money amount={Math.abs(cash)} />,
     action: '确认退货',
   };

@@ -1,5 +1,5 @@
 import type { ExchangePointsPlan } from '@marwinto/shared/finance';
-import { Notice } from '../../controls/index.ts';
+import { Notice, quantityText } from '../../controls/index.ts';
 
 export interface ExchangePointsPreviewProps {
   readonly plan: ExchangePointsPlan | undefined;
@@ -7,14 +7,16 @@ export interface ExchangePointsPreviewProps {
   readonly isVisible: boolean;
 }
 
+const SIGNED = { signed: true };
+
 /** What an exchange does to the customer's points. */
 export function ExchangePointsPreview({ plan, isVisible }: ExchangePointsPreviewProps) {
   if (!plan || !isVisible) return null;
   const { pointsRefunded, pointsClawedBack, pointsEarned } = plan;
   const parts = [
-    pointsRefunded > 0 && `返还抵扣 +${pointsRefunded} 分`,
-    pointsClawedBack > 0 && `扣回赠送 -${pointsClawedBack} 分`,
-    pointsEarned > 0 && `换购获赠 +${pointsEarned} 分`,
+    pointsRefunded > 0 && `返还抵扣 ${quantityText(pointsRefunded, SIGNED)} 分`,
+    pointsClawedBack > 0 && `扣回赠送 ${quantityText(-pointsClawedBack)} 分`,
+    pointsEarned > 0 && `换购获赠 ${quantityText(pointsEarned, SIGNED)} 分`,
   ].filter(Boolean);
   if (parts.length === 0) return null;
   const note = pointsClawedBack > 0 ? ' 赠送积分不足时可扣成负数，不影响退款。' : '';

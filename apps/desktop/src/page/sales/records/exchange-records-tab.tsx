@@ -15,6 +15,7 @@ import {
   PanelHeader,
   Place,
   printDesktopDocument,
+  quantityText,
   RecordList,
   RecordRow,
   SearchField,
@@ -173,6 +174,6 @@ function settlementLabel({ cancelled, netAmount, unpaidAmount }: SalesExchangeLi
   return labels[signOf(netAmount)];
 }
 
-function quantityOf(lines: SalesExchangeListItem['returnLines']): number {
-  return addQuantities(...lines.map(({ quantity }) => quantity));
+function quantityOf(lines: SalesExchangeListItem['returnLines']): string {
+  return quantityText(addQuantities(...lines.map(({ quantity }) => quantity)));
 }

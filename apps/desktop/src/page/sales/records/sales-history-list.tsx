@@ -1,4 +1,5 @@
 import type { CashierDaySummary, SalesBrowseRow } from '@marwinto/shared/bridge';
+import { formatMoment } from '@marwinto/shared/calendar';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
@@ -11,6 +12,7 @@ import {
   PanelBody,
   PanelHeader,
   Place,
+  quantityText,
   RecordList,
   RecordRow,
 } from '../../controls/index.ts';
@@ -94,9 +96,9 @@ function DayClose({ summary }: { readonly summary: CashierDaySummary }) {
           { label: '销售额', value: <Money amount={amount} /> },
           { label: '单数', value: `${count} 单` },
           { label: '未收', value: <Money amount={unpaid} /> },
-          { label: '件数', value: quantity },
+          { label: '件数', value: quantityText(quantity) },
           { label: '现金收款', value: <Money amount={cash} /> },
-          { label: '库存变动', value: String(stock).replace('-', '−') },
+          { label: '库存变动', value: quantityText(stock) },
           ...otherMethods.map(({ paymentMethod, amount: received }) => ({
             label: `${formatPaymentMethodLabel(paymentMethod)}收款`,
             value: <Money amount={received} />,
@@ -114,14 +116,14 @@ interface SaleRowProps {
 }
 
 function SaleRow({ row, isCurrent, onClick }: SaleRowProps) {
-  const { billNo, customer, amount, unpaid, cancelled, paymentMethod } = row;
+  const { billDate, customer, amount, unpaid, cancelled, paymentMethod } = row;
   const isOpen = !cancelled && unpaid > 0;
   const state = cancelled ? '已作废' : formatSalesSettlementMethod(paymentMethod);
   return (
     <RecordRow tone={cancelled ? 'void' : undefined} isCurrent={isCurrent} onClick={onClick}>
       <b>{customer}</b>
       <Money amount={amount} />
-      <small>{billNo.replace(/^[A-Z]+-\d{8}-/, '')}</small>
+      <small>{formatMoment(billDate)}</small>
       <small {...(isOpen && { 'data-tone': 'warning' })}>
         {isOpen ? `未收 ${formatCurrencyFixed(unpaid, { grouping: true })}` : state}
       </small>

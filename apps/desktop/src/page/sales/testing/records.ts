@@ -7,10 +7,12 @@ import type {
   SalesExchangeListItem,
 } from '@marwinto/shared/bridge';
 import { toVoidedMoney } from '@marwinto/shared/finance';
+import { momentOf } from '../../testing/moment-of.ts';
 import { PREFILL } from './documents.ts';
 
 const sale = (billNo: string, customer: string, amount: number, unpaid = 0): SalesBrowseRow => ({
   billNo: `SO-20261223-${billNo}`,
+  billDate: momentOf(`20261223-${billNo}`),
   customer,
   amount,
   paid: amount - unpaid,

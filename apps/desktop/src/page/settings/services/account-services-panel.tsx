@@ -1,5 +1,5 @@
 import type { Invitation } from '@marwinto/shared/bridge';
-import { formatShortMoment } from '@marwinto/shared/calendar';
+import { formatMoment } from '@marwinto/shared/calendar';
 import { useEffect } from 'react';
 import {
   Button,
@@ -147,7 +147,7 @@ function OperationLogs({ model }: Pick<AccountServicesPanelProps, 'model'>) {
                 <td data-kind="text">{entry.resourceName ?? `${entry.resourceType} ${entry.resourceId}`}</td>
                 <td data-kind="text">{entry.userName ?? entry.userId}</td>
                 <td>
-                  <time dateTime={entry.operatedAt}>{formatShortMoment(entry.operatedAt)}</time>
+                  <time dateTime={entry.operatedAt}>{formatMoment(entry.operatedAt)}</time>
                 </td>
               </tr>
             ))}

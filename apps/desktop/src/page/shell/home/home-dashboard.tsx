@@ -2,7 +2,7 @@ import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { formatQuantityTotal } from '@marwinto/shared/units';
 import type { ReactNode, Ref } from 'react';
-import { Icon, type IconName, Notice, Ridges, Sum } from '../../controls/index.ts';
+import { Icon, type IconName, Notice, quantityText, Ridges, Sum } from '../../controls/index.ts';
 import styles from './home.module.css';
 
 export interface QuickAction {
@@ -26,10 +26,12 @@ export interface HomeDashboardProps {
   readonly quickActions?: readonly QuickAction[];
 }
 
-/** The day's figures, and the ways into the daily work. */
+/** The day's figures as far as the user may see them, and the ways into the daily work. */
 export function HomeDashboard(props: HomeDashboardProps) {
   const { ref, today, warning, day, onReports, onProducts, quickActions = [] } = props;
   const amount = day?.todaySalesAmount ?? null;
+  const sold = day ? soldText(day) : HIDDEN_VALUE;
+  const stock = day ? stockText(day) : HIDDEN_VALUE;
   return (
     <section ref={ref} className={styles.home} aria-label="首页销售预览">
       <div className={styles.homeFigures}>
@@ -37,25 +39,31 @@ export function HomeDashboard(props: HomeDashboardProps) {
         <p>{today}</p>
         <Notice tone="warning">{day?.doubt}</Notice>
         <Notice tone="warning">{warning}</Notice>
-        <Headline size="l" onClick={onReports}>
-          <Sum amount={amount} />
-          <span>今日净销售额</span>
-          {day && showsOrderCount(day) && <span>{`今日已开 ${day.todaySalesOrderCount} 单`}</span>}
-        </Headline>
-        <Headline onClick={onReports}>
-          <b>{day ? quantityText(day) : HIDDEN_VALUE}</b>
-          <span>
-            今日净销量
-            {onReports && <Icon name="next" size={14} />}
-          </span>
-        </Headline>
-        <Headline onClick={onProducts}>
-          <b>{day ? stockText(day) : HIDDEN_VALUE}</b>
-          <span>
-            当前库存
-            {onProducts && <Icon name="next" size={14} />}
-          </span>
-        </Headline>
+        {(onReports || amount !== null) && (
+          <Headline size="l" onClick={onReports}>
+            <Sum amount={amount} />
+            <span>今日净销售额</span>
+            {day && showsOrderCount(day) && <span>{`今日已开 ${day.todaySalesOrderCount} 单`}</span>}
+          </Headline>
+        )}
+        {(onReports || sold !== HIDDEN_VALUE) && (
+          <Headline onClick={onReports}>
+            <b>{sold}</b>
+            <span>
+              今日净销量
+              {onReports && <Icon name="next" size={14} />}
+            </span>
+          </Headline>
+        )}
+        {(onProducts || stock !== HIDDEN_VALUE) && (
+          <Headline onClick={onProducts}>
+            <b>{stock}</b>
+            <span>
+              当前库存
+              {onProducts && <Icon name="next" size={14} />}
+            </span>
+          </Headline>
+        )}
       </div>
       {quickActions.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset is for what is filled in.
@@ -100,14 +108,16 @@ function showsOrderCount(day: TodayDashboard): boolean {
   return day.canViewSales !== false && figures.every((figure) => figure !== null);
 }
 
-function quantityText({ todaySalesQuantity, todayWeighedQuantityText }: TodayDashboard): string {
+function soldText({ todaySalesQuantity, todayWeighedQuantityText }: TodayDashboard): string {
   if (todaySalesQuantity === null) return HIDDEN_VALUE;
-  return todayWeighedQuantityText || formatQuantityTotal({ quantity: todaySalesQuantity }, { spaced: true });
+  return quantityText(
+    todayWeighedQuantityText || formatQuantityTotal({ quantity: todaySalesQuantity }, { spaced: true }),
+  );
 }
 
 function stockText(day: TodayDashboard): string {
-  if (day.currentTotalStockText !== undefined) return day.currentTotalStockText;
+  if (day.currentTotalStockText !== undefined) return quantityText(day.currentTotalStockText);
   if (day.currentTotalStock === null) return HIDDEN_VALUE;
   const unit = day.currentTotalStockUnit ?? day.currentTotalStockBaseUnitName ?? '';
-  return `${day.currentTotalStock}${unit}`;
+  return quantityText(day.currentTotalStock) + unit;
 }

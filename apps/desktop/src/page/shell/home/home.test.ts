@@ -17,9 +17,10 @@ it('leads from a figure to the report of its day', async () => {
     .toMatchObject([[{ startDay: '2026-12-23', endDay: '2026-12-23' }]]);
 });
 
-it('offers no way that the user may not go', async () => {
+it('offers no way that the user may not go, and no figure that he may not see', async () => {
   const page = await cashier.show('收银员');
-  await page.getByText('今日净销量').waitFor();
+  await page.getByText(TILL_STATE.today).waitFor();
+  expect(await page.getByText('****').count()).toBe(0);
   expect(await page.getByRole('button').allInnerTexts()).toEqual([expect.stringContaining('开单收银')]);
 });
 

@@ -1,5 +1,5 @@
 import type { TodayDashboard } from '@marwinto/shared/bridge';
-import { formatShortMoment, isClockBehind } from '@marwinto/shared/calendar';
+import { formatMoment, isClockBehind } from '@marwinto/shared/calendar';
 import { useRef, useState } from 'react';
 import { account } from '../../account.ts';
 import { useScanGuard, useScanner } from '../../bills/index.ts';
@@ -69,5 +69,5 @@ export function Home({ till, settings }: Pick<TillScreenProps, 'till'> & Partial
 }
 
 function tellOfClock(synchronisedAt: number): string {
-  return `电脑时间比上次同步（${formatShortMoment(synchronisedAt)}）还早，开单日期会不对。请校正系统时间。`;
+  return `电脑时间比上次同步（${formatMoment(synchronisedAt)}）还早，开单日期会不对。请校正系统时间。`;
 }
