@@ -29,6 +29,8 @@ import type { OpenDocument } from './open-document.ts';
 import type { DocumentDetail as Detail } from './read-document-detail.ts';
 import { voidDocument } from './void-document.ts';
 
+const LOOKS = { priced: undefined, counted: styles.counted, moved: styles.moved };
+
 export interface DocumentDetailProps {
   readonly document: OpenDocument;
   readonly permissions: readonly string[];
@@ -66,7 +68,7 @@ export function DocumentDetail(props: DocumentDetailProps) {
     <Place
       label={`${title} ${row.billNo}`}
       surface="workspace"
-      className={detail && styles[figuresOf(detail)]}
+      className={detail && LOOKS[figuresOf(detail)]}
     >
       <PanelHeader
         title={`${nameOf(row)} · ${row.dayKey}`}

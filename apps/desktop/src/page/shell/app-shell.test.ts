@@ -150,13 +150,12 @@ it('begins anew with data that come again, and says why', async () => {
   await page.getByText('今日已开 86 单').waitFor();
   isThere = false;
   await screens.emit('catalog-renewed');
+  await page.getByText('正在准备四季青一店的数据').waitFor();
   const notice = { id: 'n', label: '数据文件损坏', reason: '没上传的 3 张单据已找回', at: 0, seen: false };
-  await screens.emit('first-sync', {
-    records: 0,
-    table: 'products',
-    notices: [notice],
-  } satisfies FirstSyncProgress);
-  await page.getByText('数据文件损坏：没上传的 3 张单据已找回').waitFor();
+  const progress: FirstSyncProgress = { records: 0, table: 'products', notices: [notice] };
+  // It is told again and again.
+  const said = page.getByText('数据文件损坏：没上传的 3 张单据已找回');
+  await expect.poll(() => screens.emit('first-sync', progress).then(() => said.count())).toBe(1);
 });
 
 it('says why its own server is away', async () => {
