@@ -121,6 +121,21 @@ describe('the writer', () => {
       expect([reads.map(({ length }) => length), sold]).toEqual([[0, 1, 2, 3], 2]);
     });
 
+    it('is followed by the sale that waits, and only then by what its hooks do', async () => {
+      const database = openTestDatabase();
+      const followers: string[] = [];
+      registerPostCommitHook(database, () => followers.push('hook'));
+      await dbWriteTransaction(database, {
+        authority: await authorizeSeller(),
+        neverReads: [],
+        read: (transaction) => transaction.add(prepareSale(database, 'SO-1', skus)),
+        writeSync: () => {
+          void setImmediate().then(() => database.write(() => followers.push('sale')));
+        },
+      });
+      expect(followers).toEqual(['sale', 'hook']);
+    });
+
     it('is refused before its turn, and stores nothing', async () => {
       const database = openTestDatabase();
       const write = dbWriteTransaction(database, {

@@ -116,10 +116,13 @@ async function runWrite<Result, Read, Outcome>(
   if (typeof spec.authority !== 'function') assertValidDbWriteAuthority(spec.authority);
   for (let count = 0; spec.neverReads && count < MOST_DRAFTS; count++) {
     const draft = await database.draft(() => readBeside(database, spec), spec.neverReads);
+    // Storing so much takes long: whoever waits goes before it, and right after it, ahead of all that follows.
+    await setImmediate();
     const written = await database.write(async () => {
       if (!draft.isCurrent()) return undefined;
       return { outcome: await takeTurn(database, spec, finish, draft.result) };
     });
+    await setImmediate();
     if (written) return written.outcome;
   }
   return database.write(() => takeTurn(database, spec, finish));

@@ -46,7 +46,7 @@ const bought = await measurePurchase((round) => {
   });
 });
 report(`buy ${STYLES * CELLS} SKUs at new prices`, bought, { maxMs: 1000 });
-report('  a sale waits for', summarise(waits), { maxMs: 150 });
+report('  a sale waits for', summarise(waits), { maxMs: 100 });
 
 const invented = await measurePurchase((round) =>
   styles.slice(0, STYLES).map(([productBusinessId]) => ({

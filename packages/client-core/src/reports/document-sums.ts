@@ -22,9 +22,20 @@ export interface DocumentScope {
   readonly endMs?: number | undefined;
 }
 
+/** True for a line `d` of goods sold by weight, length or area. Most lines name no unit, which is quick to see. */
+export const IS_MEASURED_LINE = `d.pack_unit_name is not null and ${sqlContinuousLineSnapshotPredicate('d')}`;
+
+/** What is asked of a header. A copy of all its columns would take twice as long. */
+const HEADER_COLUMNS = {
+  sales_orders: 'bill_no, total_amount, discount_amount, final_amount',
+  sales_exchanges: 'bill_no, out_total_amount, return_total_amount, discount_amount, net_amount',
+  purchase_orders: 'bill_no, total_amount, discount_amount, final_amount',
+  purchase_returns: 'bill_no, total_amount',
+} as const;
+
 /** Lines that are summed together with their headers. */
 interface LineFamily {
-  readonly headers: string;
+  readonly headers: keyof typeof HEADER_COLUMNS;
   readonly details: string;
   readonly hasCosts: boolean;
   /** What a document brings, in cents. Absent where another family of the same headers tells it. */
@@ -212,7 +223,8 @@ function scopedDocuments(
     sql: `with ${[
       OWN_UNITS,
       ...tables.map(
-        (table) => `scoped_${table} as materialized (select * from ${table} h where ${isActive.sql})`,
+        (table) =>
+          `scoped_${table} as materialized (select ${HEADER_COLUMNS[table]} from ${table} h where ${isActive.sql})`,
       ),
       ...lines.map(({ sql }) => sql),
     ].join(',\n')}`,
@@ -234,9 +246,8 @@ const OWN_UNITS = `ownUnits as materialized (
 function sumLines(name: string, family: LineFamily, scope: DocumentScope, defaultUnit: string): SqlFragment {
   const { details, headers, hasCosts } = family;
   const cents = sqlRoundHalfUpCents('d.amount');
-  const isContinuous = sqlContinuousLineSnapshotPredicate('d');
-  const baseUnit = `case when not (${isContinuous}) then coalesce(u.name, ?) end`;
-  const measure = `case when ${isContinuous} then trim(d.pack_unit_name) end`;
+  const baseUnit = `case when not (${IS_MEASURED_LINE}) then coalesce(u.name, ?) end`;
+  const measure = `case when ${IS_MEASURED_LINE} then trim(d.pack_unit_name) end`;
   const lines = activeLinesWhere(headers, scope);
   return {
     sql: `${name}Lines as materialized (select d.bill_no,

@@ -15,14 +15,10 @@ import {
   sqlRoundHalfUpQuantityTicks,
 } from '@marwinto/shared/money';
 import { DELETED_SUPPLIER_PREFIX, resolveSupplierDisplayName } from '@marwinto/shared/statements';
-import {
-  formatContinuousTotal,
-  resolveContinuousTotalUnit,
-  sqlContinuousLineSnapshotPredicate,
-} from '@marwinto/shared/units';
+import { formatContinuousTotal, resolveContinuousTotalUnit } from '@marwinto/shared/units';
 import { Supplier } from '../database/index.ts';
 import { loadOrderDecoupledNetMap } from '../reads/index.ts';
-import { activeHeaderWhere, type DocumentScope, sumDocuments } from './document-sums.ts';
+import { activeHeaderWhere, type DocumentScope, IS_MEASURED_LINE, sumDocuments } from './document-sums.ts';
 import { resolveReportPermissions } from './permissions.ts';
 import { resolveReportScope } from './range.ts';
 
@@ -116,7 +112,7 @@ function readTotals(
 
 function readGoods({ storage }: Database, scope: DocumentScope, { headers, details }: Side): SupplierGoods[] {
   const isActive = activeHeaderWhere(scope);
-  const unit = `case when ${sqlContinuousLineSnapshotPredicate('d')} then trim(d.pack_unit_name) end`;
+  const unit = `case when ${IS_MEASURED_LINE} then trim(d.pack_unit_name) end`;
   return storage.all<SupplierGoods>(
     `select h.supplier_id as supplierId, ${unit} as unit, sum(${sqlRoundHalfUpQuantityTicks('d.quantity')}) as ticks
     from ${headers} h cross join ${details} d on d.bill_no = h.bill_no

@@ -34,7 +34,7 @@ const dashboard = await measureEach(() =>
 report('the figures of a day', dashboard, { maxMs: 15 });
 for (const [name, days, maxMs] of [
   ['a month', 30, 300],
-  ['a year', 365, 2000],
+  ['a year', 365, 1500],
 ] as const) {
   const range = { startDay: shiftIsoDay(today, 1 - days), endDay: today };
   const read = async () => {

@@ -12,18 +12,16 @@ import {
   type ReportExchange,
   type ReportLine,
   type ReportOrder,
+  sumAmounts,
 } from '@marwinto/shared/reports';
-import {
-  type ContinuousUnitId,
-  resolveContinuousSnapshotUnit,
-  sqlContinuousLineSnapshotPredicate,
-} from '@marwinto/shared/units';
+import { type ContinuousUnitId, resolveContinuousSnapshotUnit } from '@marwinto/shared/units';
 import type { SqlFragment } from '../reads/index.ts';
-import { activeHeaderWhere, type DocumentScope, sumDocuments } from './document-sums.ts';
+import { activeHeaderWhere, type DocumentScope, IS_MEASURED_LINE, sumDocuments } from './document-sums.ts';
 
-/** Which goods lines are about, as they were called when the lines were written. */
+/** Which goods lines are about. */
 export interface SoldGoods {
   readonly productBusinessId: string;
+  /** What the product was called when the lines were written. Empty on discounts and old costs, as `sku`. */
   readonly productCode: string;
   /** Empty where the goods are told apart by product alone, as all that follows. */
   readonly skuBusinessId: string;
@@ -44,6 +42,14 @@ export interface SoldLine extends SoldGoods {
   readonly netAmount: number;
   /** Of goods sold by weight, length or area. */
   readonly measureUnit?: ContinuousUnitId | undefined;
+  /** The lines themselves, where they were added up. */
+  readonly lines?: LineRows;
+}
+
+interface LineRows {
+  readonly details: string;
+  /** Separated by commas. */
+  readonly rowIds: string;
 }
 
 /** Very old lines name their SKU alone. */
@@ -52,21 +58,28 @@ export const PRODUCT_OF_LINE = `coalesce(nullif(d.product_business_id, ''), (
   where k.business_id = d.sku_business_id and +k.tenant_id = d.tenant_id and +k.is_latest = 1 and +k.is_deleted = 0
 ), d.sku_business_id)`;
 
-const PRODUCT = `${PRODUCT_OF_LINE} as productBusinessId, d.product_code as productCode`;
+const PRODUCT = { productBusinessId: PRODUCT_OF_LINE } as const;
+const SKU = {
+  skuBusinessId: 'd.sku_business_id',
+  colorName: `nullif(trim(d.color_name), '')`,
+  sizeName: `nullif(trim(d.size_name), '')`,
+} as const;
 
-const WITHOUT_SKU = `${PRODUCT}, '' as skuBusinessId, '' as sku, null as colorName, null as sizeName`;
-
-/** How the lines `d` of a period are told apart. By product alone it takes half the time. */
+/** By what the lines `d` of a period are told apart, and what else is said of them. */
 const GROUPINGS = {
-  product: { goods: WITHOUT_SKU, groupBy: 'productBusinessId' },
-  bill: { goods: `${WITHOUT_SKU}, d.bill_no as billNo`, groupBy: 'productBusinessId, d.bill_no' },
-  sku: {
-    goods: `${PRODUCT}, d.sku_business_id as skuBusinessId, d.sku, nullif(trim(d.color_name), '') as colorName,
-      nullif(trim(d.size_name), '') as sizeName`,
-    groupBy: 'skuBusinessId, colorName, sizeName',
-  },
+  product: { keys: PRODUCT, names: { productCode: 'd.product_code' } },
+  bill: { keys: { ...PRODUCT, billNo: 'd.bill_no' }, names: { productCode: 'd.product_code' } },
+  sku: { keys: SKU, names: { ...PRODUCT, productCode: 'd.product_code', sku: 'd.sku' } },
 } as const;
 type Grouping = keyof typeof GROUPINGS;
+
+const NOT_TOLD_APART = {
+  productCode: '',
+  skuBusinessId: '',
+  sku: '',
+  colorName: null,
+  sizeName: null,
+} as const;
 
 interface SoldFamily {
   readonly headers: keyof typeof DISCOUNTED;
@@ -103,14 +116,17 @@ export function readReturnedGoods(database: Database, scope: DocumentScope): Sol
   return sumFamily(database, scope, FAMILIES.returnDetails, 'sku');
 }
 
-interface GoodsRow extends SoldGoods {
+/** Only what the grouping tells apart is there. */
+type GroupedGoods = Pick<SoldGoods, 'productBusinessId'> & Partial<SoldGoods>;
+
+interface GoodsRow extends GroupedGoods {
   readonly unit: string | null;
   readonly ticks: number;
   readonly amountCents: number;
   readonly costCents: number | null;
   /** Lines that don't say what they have cost. */
   readonly legacyCosts: number;
-  readonly withoutSku: number;
+  readonly rowIds: string;
 }
 
 function sumFamily(
@@ -119,23 +135,34 @@ function sumFamily(
   family: SoldFamily,
   grouping: Grouping,
 ): SoldLine[] {
-  const { isReturn } = family;
-  const { goods, groupBy } = GROUPINGS[grouping];
+  const { details, isReturn } = family;
+  const { keys, names } = GROUPINGS[grouping];
+  const keyNames = Object.keys(keys).join(', ');
   const lines = linesOf(family, scope);
+  // The names are looked up afterwards: the more a line carries, the longer it takes to sort them all.
   const rows = database.storage.all<GoodsRow>(
-    `select ${goods}, case when ${sqlContinuousLineSnapshotPredicate('d')} then d.pack_unit_name end as unit,
-      sum(${sqlRoundHalfUpQuantityTicks('d.quantity')}) as ticks,
-      sum(${sqlRoundHalfUpCents('d.amount')}) as amountCents,
-      sum(${sqlRoundHalfUpCents('d.total_cost')}) as costCents,
-      sum(d.total_cost is null) as legacyCosts, sum(coalesce(d.sku_business_id, '') = '') as withoutSku
-    ${lines.sql} group by ${groupBy}, unit`,
+    `with lines as materialized (
+      select ${columns(keys)}, case when ${IS_MEASURED_LINE} then d.pack_unit_name end as unit,
+        ${sqlRoundHalfUpQuantityTicks('d.quantity')} as ticks, ${sqlRoundHalfUpCents('d.amount')} as amountCents,
+        ${sqlRoundHalfUpCents('d.total_cost')} as costCents, d.rowid as rowId
+      ${lines.sql}
+    ),
+    sums as materialized (
+      select ${keyNames}, unit, sum(ticks) as ticks, sum(amountCents) as amountCents, sum(costCents) as costCents,
+        count(*) - count(costCents) as legacyCosts, group_concat(rowId) as rowIds, max(rowId) as lastRowId
+      from lines group by ${keyNames}, unit
+    )
+    select ${keyNames}, ${columns(names)}, unit, ticks, amountCents, costCents, legacyCosts, rowIds
+    from sums cross join ${details} d on d.rowid = lastRowId`,
     lines.params,
   );
   assertComplete(database, scope, family, rows);
   const sold = rows.map(
-    ({ unit, ticks, amountCents, costCents, legacyCosts: _, withoutSku: __, ...line }): SoldLine => ({
-      ...line,
+    ({ unit, ticks, amountCents, costCents, legacyCosts: _, rowIds, ...goods }): SoldLine => ({
+      ...NOT_TOLD_APART,
+      ...goods,
       isReturn,
+      lines: { details, rowIds },
       quantity: quantityFromTicks(ticks),
       cost: centsToUnit(costCents ?? 0),
       netAmount: centsToUnit(isReturn ? -amountCents : amountCents),
@@ -150,11 +177,17 @@ function sumFamily(
 function assertComplete(
   database: Database,
   scope: DocumentScope,
-  { headers, total }: SoldFamily,
+  { headers, details, total }: SoldFamily,
   rows: readonly GoodsRow[],
 ): void {
-  if (rows.some(({ withoutSku }) => withoutSku > 0)) throw new ReportDataError('Missing report SKU identity');
   const isActive = activeHeaderWhere(scope);
+  const withoutSku = database.storage.first(
+    `select 1 from ${details} d cross join ${headers} h on h.bill_no = d.bill_no and h.tenant_id = +d.tenant_id
+    where (d.sku_business_id is null or d.sku_business_id = '') and +d.is_latest = 1 and +d.is_deleted = 0
+      and ${isActive.sql}`,
+    isActive.params,
+  );
+  if (withoutSku) throw new ReportDataError('Missing report SKU identity');
   const stated = database.storage.first<{ cents: number }>(
     `select coalesce(sum(${sqlRoundHalfUpCents(`h.${total}`)}), 0) as cents from ${headers} h where ${isActive.sql}`,
     isActive.params,
@@ -171,42 +204,47 @@ function readLegacyCosts(
   grouping: Grouping,
 ): SoldLine[] {
   const lines = linesOf(family, scope);
-  const rows = storage.all<SoldGoods & { soldQuantity: number; unitCost: number | null }>(
-    `select ${GROUPINGS[grouping].goods}, d.quantity as soldQuantity, d.unit_cost_snapshot as unitCost
+  const rows = storage.all<GroupedGoods & { soldQuantity: number; unitCost: number | null }>(
+    `select ${columns({ ...PRODUCT, ...GROUPINGS[grouping].keys })},
+      d.quantity as soldQuantity, d.unit_cost_snapshot as unitCost
     ${lines.sql} and d.total_cost is null`,
     lines.params,
   );
   return rows.map(({ soldQuantity, unitCost, ...goods }) => ({
+    ...NOT_TOLD_APART,
     ...goods,
     ...{ isReturn: family.isReturn, quantity: 0, netAmount: 0 },
     cost: resolveLineTotalCost({ quantity: soldQuantity, unitCost }),
   }));
 }
 
-/** Each line's share of its document's discount. */
+/** What discounts took off the goods: each line has its share of its document's. */
 function readDiscounts(database: Database, scope: DocumentScope, grouping: Grouping): SoldLine[] {
   const readLines = (family: SoldFamily) => readDiscountedLines(database, scope, family, grouping);
   const amounts = allocateSalesReportAmounts({
     orders: readDiscounted<ReportOrder>(database, scope, 'sales_orders', {
-      totalAmount: 'total_amount',
-      finalAmount: 'final_amount',
+      totalAmount: 'h.total_amount',
+      finalAmount: 'h.final_amount',
     }),
     exchanges: readDiscounted<ReportExchange>(database, scope, 'sales_exchanges', {
-      outTotalAmount: 'out_total_amount',
-      returnTotalAmount: 'return_total_amount',
-      netAmount: 'net_amount',
+      outTotalAmount: 'h.out_total_amount',
+      returnTotalAmount: 'h.return_total_amount',
+      netAmount: 'h.net_amount',
     }),
     orderDetails: readLines(FAMILIES.orderDetails),
     outDetails: readLines(FAMILIES.outDetails),
     returnDetails: readLines(FAMILIES.returnDetails),
   });
-  return (Object.keys(FAMILIES) as (keyof typeof FAMILIES)[]).flatMap((family) =>
-    amounts[family].map(({ source, discountAmount }) => ({
-      ...source,
+  const keys = Object.keys(GROUPINGS[grouping].keys) as (keyof GroupedGoods)[];
+  return (Object.keys(FAMILIES) as (keyof typeof FAMILIES)[]).flatMap((family) => {
+    const alike = Map.groupBy(amounts[family], ({ source }) => keys.map((key) => source[key]).join('\n'));
+    return Array.from(alike.values(), (lines) => ({
+      ...NOT_TOLD_APART,
+      ...(lines[0] as (typeof lines)[number]).source,
       ...{ isReturn: FAMILIES[family].isReturn, quantity: 0, cost: 0 },
-      netAmount: -discountAmount,
-    })),
-  );
+      netAmount: -sumAmounts(lines, ({ discountAmount }) => discountAmount),
+    }));
+  });
 }
 
 function readDiscounted<Header extends object>(
@@ -216,9 +254,8 @@ function readDiscounted<Header extends object>(
   amounts: Readonly<Record<string, string>>,
 ): Header[] {
   const isActive = activeHeaderWhere(scope);
-  const columns = Object.entries(amounts).map(([name, column]) => `h.${column} as ${name}`);
   return storage.all<Header>(
-    `select h.tenant_id as tenantId, h.bill_no as billNo, h.discount_amount as discountAmount, ${columns.join(', ')}
+    `select h.tenant_id as tenantId, h.bill_no as billNo, h.discount_amount as discountAmount, ${columns(amounts)}
     from ${headers} h where ${isActive.sql} and ${DISCOUNTED[headers]}`,
     isActive.params,
   );
@@ -229,32 +266,36 @@ function readDiscountedLines(
   scope: DocumentScope,
   family: SoldFamily,
   grouping: Grouping,
-): (ReportLine & SoldGoods)[] {
+): (ReportLine & GroupedGoods)[] {
   const lines = linesOf(family, scope);
-  return storage.all<ReportLine & SoldGoods>(
+  return storage.all<ReportLine & GroupedGoods>(
     `select d.tenant_id as tenantId, d.bill_no as billNo, d.line_business_id as lineBusinessId, d.amount,
-      ${GROUPINGS[grouping].goods} ${lines.sql} and ${DISCOUNTED[family.headers]}`,
+      ${columns({ ...PRODUCT, ...GROUPINGS[grouping].keys })} ${lines.sql} and ${DISCOUNTED[family.headers]}`,
     lines.params,
   );
 }
 
-/** The colours and sizes in which some products were sold or came back. */
-export function readSoldSpecs(
-  { storage }: Database,
-  scope: DocumentScope,
-  productBusinessIds: readonly string[],
-): SoldGoods[] {
-  const families = Object.values(FAMILIES).map((family) => linesOf(family, scope));
-  const ids = JSON.stringify(productBusinessIds);
-  const selects = families.map(
-    ({ sql }) =>
-      `select ${GROUPINGS.sku.goods} ${sql} and ${PRODUCT_OF_LINE} in (select value from json_each(?))
-      group by ${GROUPINGS.sku.groupBy}`,
+type SoldSpec = Pick<SoldGoods, keyof typeof PRODUCT | keyof typeof SKU>;
+
+/** The colours and sizes in which some goods were sold or came back. */
+export function readSoldSpecs({ storage }: Database, sold: readonly SoldLine[]): SoldSpec[] {
+  const rows = Map.groupBy(
+    sold.flatMap(({ lines }) => lines ?? []),
+    ({ details }) => details,
   );
-  return storage.all<SoldGoods>(
-    selects.join('\nunion all '),
-    families.flatMap(({ params }) => [...params, ids]),
-  );
+  return Array.from(rows, ([details, lines]) =>
+    storage.all<SoldSpec>(
+      `select distinct ${columns({ ...PRODUCT, ...SKU })}
+      from json_each(?) line cross join ${details} d on d.rowid = line.value`,
+      [`[${lines.map(({ rowIds }) => rowIds)}]`],
+    ),
+  ).flat();
+}
+
+function columns(named: Readonly<Record<string, string>>): string {
+  return Object.entries(named)
+    .map(([name, sql]) => `${sql} as ${name}`)
+    .join(', ');
 }
 
 function linesOf({ headers, details }: SoldFamily, scope: DocumentScope): SqlFragment {

@@ -48,7 +48,10 @@ export function getSpuSalesRanking(
   const ids = products.map(({ productBusinessId }) => productBusinessId);
   const describe = describeProducts(database, scope, ids);
   const specs = Map.groupBy(
-    readSoldSpecs(database, scope, ids),
+    readSoldSpecs(
+      database,
+      ids.flatMap((id) => groups.get(id) ?? []),
+    ),
     ({ productBusinessId }) => productBusinessId,
   );
   return products.map(({ measureUnit, ...product }) => {

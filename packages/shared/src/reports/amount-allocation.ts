@@ -253,8 +253,10 @@ function groupByDocument<Header extends ReportDocument, Line extends ReportLine>
     if (groups.has(key)) throw new ReportDataError('Duplicate latest report header', header.billNo);
     groups.set(key, { header, lines: [], lineIds: new Set() });
   }
+  let group: ReturnType<(typeof groups)['get']>;
   for (const source of lines) {
-    const group = groups.get(documentKey(source));
+    // The lines of a document mostly follow each other.
+    if (!group || !isOfDocument(source, group.header)) group = groups.get(documentKey(source));
     const { billNo, lineBusinessId } = source;
     if (!isNonBlankText(lineBusinessId)) {
       throw new ReportDataError('Missing report line business identity', billNo);
@@ -266,6 +268,10 @@ function groupByDocument<Header extends ReportDocument, Line extends ReportLine>
     group.lines.push({ source, cents: moneyCents(source.amount, 'detail.amount') });
   }
   return groups;
+}
+
+function isOfDocument(line: ReportDocument, { tenantId, billNo }: ReportDocument): boolean {
+  return line.billNo === billNo && line.tenantId === tenantId;
 }
 
 function documentKey({ tenantId, billNo }: ReportDocument): string {

@@ -119,6 +119,13 @@ describe('sales', () => {
     expect(product).toMatchObject({ productBusinessId: 'P', quantity: 21, skuCount: 2, profit: 190 - 85 });
   });
 
+  it.each([`''`, 'null'])('are not ranked with a line whose SKU is %s', (sku) => {
+    database.storage.run(`update sales_exchange_out_details set sku_business_id = ${sku}`);
+    expect(() => getSpuSalesRanking(database, scope, 'quantity', 1)).toThrow('Missing report SKU identity');
+    const others = { ...scope, billNos: ['1'] };
+    expect(getSpuSalesRanking(database, others, 'quantity', 1)).toMatchObject([{ quantity: 20 }]);
+  });
+
   it('tell what comes back most', () => {
     expect(getSalesReturnAnalysis(database, scope)).toMatchObject({
       overview: { returnQuantity: 3, returnAmount: 30, returnRate: 0.125 },
