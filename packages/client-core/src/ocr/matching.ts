@@ -45,6 +45,8 @@ export interface PurchaseOcrCandidateMatch {
   readonly matchedItemNo?: string | undefined;
   /** No other product fits as well, so that the user needn't choose. */
   readonly isOnlyFit: boolean;
+  /** All products whose number or name is on the line, the likeliest first. */
+  readonly named: readonly PurchaseOcrCandidate[];
 }
 
 const RESOLUTION_PRIORITY: Readonly<Record<PurchaseOcrResolution, number>> = {
@@ -53,7 +55,7 @@ const RESOLUTION_PRIORITY: Readonly<Record<PurchaseOcrResolution, number>> = {
   new_product: 0,
 };
 
-type ClassifiedCandidate = Omit<PurchaseOcrCandidateMatch, 'isOnlyFit'>;
+type ClassifiedCandidate = Omit<PurchaseOcrCandidateMatch, 'isOnlyFit' | 'named'>;
 
 /** Of the products that a line may name, the one that it most likely names. */
 export function selectBestOcrCandidate(input: PurchaseOcrMatchInput): PurchaseOcrCandidateMatch | undefined {
@@ -67,19 +69,21 @@ export function selectBestOcrCandidate(input: PurchaseOcrMatchInput): PurchaseOc
   const classified = input.candidates.map((candidate) =>
     classifyOcrCandidate(input, candidate, decidedItemNos),
   );
-  const [best, second] = acceptBareNumber(input.proposedCode, classified).toSorted(
+  const ranked = acceptBareNumber(input.proposedCode, classified).toSorted(
     (a, b) =>
       RESOLUTION_PRIORITY[b.resolution] - RESOLUTION_PRIORITY[a.resolution] ||
       b.candidate.score - a.candidate.score,
   );
+  const [best, second] = ranked;
   if (!best) return undefined;
+  const named = ranked.flatMap(({ candidate, reason }) => (reason === 'hn_mismatch' ? [] : candidate));
   const isRivalled = second?.resolution === best.resolution;
   if (best.resolution === 'matched' && isRivalled) {
-    return { ...best, resolution: 'attention', reason: 'hnp_match_not_unique', isOnlyFit: false };
+    return { ...best, named, resolution: 'attention', reason: 'hnp_match_not_unique', isOnlyFit: false };
   }
   const isOnlyFit =
     best.resolution !== 'new_product' && !(isRivalled && second.candidate.score === best.candidate.score);
-  return { ...best, isOnlyFit };
+  return { ...best, named, isOnlyFit };
 }
 
 /** A number without a name says enough where nothing else fits: suppliers change their prices. */

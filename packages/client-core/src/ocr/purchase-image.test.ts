@@ -36,12 +36,21 @@ it('finds the goods that a line means, and leaves the choice to the user where s
     ['Y613 开衫', 74, 'Y613 开衫'],
     ['', 10, null],
   ] as const;
-  const { matches, products } = matchPurchaseImage(database, scope, {
+  const { matches, candidates, products } = matchPurchaseImage(database, scope, {
     supplierId: '',
     rows: cases.map(([code, unitPrice]) => ({ code, unitPrice, rawQuantity: 2 })),
   });
   expect(cases.map(([code, price], index) => [code, price, matches[index]])).toEqual(cases);
-  expect(products.map(({ code }) => code)).toContain('Q210 半身裙 白');
+  const undecided = cases.flatMap(([code], index) =>
+    candidates[index]?.length ? [[code, candidates[index]]] : [],
+  );
+  expect(undecided).toEqual([
+    ['M307__加绒卫衣', ['M307 卫衣 加绒', '配M307 卫衣绳']],
+    ['Q210__半身裙', ['Q210 半身裙 白', 'Q210 半身裙 黑']],
+  ]);
+  expect(products.map(({ code }) => code)).toEqual(
+    expect.arrayContaining(undecided.flatMap(([, ids]) => ids ?? [])),
+  );
   expect(products.map(({ code }) => code)).not.toContain('D905 衬衫');
 });
 

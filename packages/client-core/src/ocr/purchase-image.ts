@@ -10,7 +10,7 @@ import { SUPPLIER_PARTNER_QUOTE_POLICY } from '@marwinto/shared/pricing';
 import { loadPartnerQuotes } from '../partner-reports/index.ts';
 import { hydrateAdminProductsByBusinessIds } from '../products/index.ts';
 import { createProductSearchContext } from '../search/index.ts';
-import { fetchPurchaseOcrCatalogCandidates } from './catalogue.ts';
+import { fetchPurchaseOcrCatalogCandidates, type PurchaseOcrCandidate } from './catalogue.ts';
 import { selectBestOcrCandidate } from './matching.ts';
 
 const MAX_CANDIDATES = 12;
@@ -49,13 +49,15 @@ export function matchPurchaseImage(
       tenantDefaultBaseUnit: defaultBaseUnit,
     }),
   );
+  const idOf = ({ productBusinessId }: PurchaseOcrCandidate): string => productBusinessId;
+  const named = best.map((match) => (match && !match.isOnlyFit ? match.named.map(idOf) : []));
   return {
-    products: readOcrProducts(
-      database,
-      scope,
-      best.flatMap((match) => match?.candidate.productBusinessId ?? []),
-    ),
-    matches: best.map((match) => (match?.isOnlyFit ? match.candidate.productBusinessId : null)),
+    products: readOcrProducts(database, scope, [
+      ...best.flatMap((match) => (match ? idOf(match.candidate) : [])),
+      ...named.flat(),
+    ]),
+    matches: best.map((match) => (match?.isOnlyFit ? idOf(match.candidate) : null)),
+    candidates: named,
   };
 }
 

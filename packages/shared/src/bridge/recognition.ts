@@ -48,4 +48,6 @@ export interface PurchaseImageMatch {
   readonly products: readonly AdminProductRecord[];
   /** A product's id for each row, in their order. */
   readonly matches: readonly (string | null)[];
+  /** What else a row may mean where no product is certain, the likeliest first. */
+  readonly candidates: readonly (readonly string[])[];
 }

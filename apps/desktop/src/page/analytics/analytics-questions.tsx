@@ -24,8 +24,8 @@ import { CardValues } from './card-values.tsx';
 import styles from './talk.module.css';
 
 const MAX_QUESTION = 2000;
-/** Whoever has scrolled further up is reading. */
-const NEAR_END = 80;
+/** Whoever has scrolled further away is reading. */
+const NEAR = 80;
 
 export interface AnalyticsQuestionsProps {
   readonly ref?: Ref<HTMLDetailsElement>;
@@ -119,13 +119,17 @@ function Talk({ chat }: { readonly chat: AnalyticsChat }) {
   const { stream } = state;
   const messages = state.messages.filter((_, index) => !isUnanswered(state, index));
   const list = useRef<HTMLOListElement>(null);
-  const isAtEnd = useRef(true);
+  const isFollowed = useRef(true);
+  const answerId = stream?.messageId;
   const active = chat.isBusy ? undefined : selectActiveBlockingCard(beforeFailures(state));
 
-  // What is said last stays in sight.
+  // Whoever asks wants to see the answer, wherever he has read before.
+  useLayoutEffect(() => {
+    if (answerId) isFollowed.current = true;
+  }, [answerId]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only what was added moves the list.
   useLayoutEffect(() => {
-    if (isAtEnd.current) list.current?.scrollTo(0, list.current.scrollHeight);
+    if (list.current && isFollowed.current) list.current.scrollTop = placeOfLast(list.current);
   }, [state.messages, stream]);
 
   if (state.phase === 'idle' && messages.length === 0) {
@@ -149,8 +153,8 @@ function Talk({ chat }: { readonly chat: AnalyticsChat }) {
       ref={list}
       className={styles.talkList}
       aria-live="polite"
-      onScroll={({ currentTarget: { scrollTop, clientHeight, scrollHeight } }) => {
-        isAtEnd.current = scrollTop + clientHeight > scrollHeight - NEAR_END;
+      onScroll={({ currentTarget }) => {
+        isFollowed.current = Math.abs(currentTarget.scrollTop - placeOfLast(currentTarget)) < NEAR;
       }}
     >
       {messages.map((message) => (
@@ -177,6 +181,13 @@ function Talk({ chat }: { readonly chat: AnalyticsChat }) {
       )}
     </ol>
   );
+}
+
+/** Where the end is in sight, but no long answer has pushed its question away. */
+function placeOfLast(list: HTMLElement): number {
+  const question = [...list.querySelectorAll<HTMLElement>('[data-role="user"]')].at(-1);
+  const end = list.scrollHeight - list.clientHeight;
+  return question ? Math.min(end, question.offsetTop - list.offsetTop) : end;
 }
 
 /** What got no answer can be asked or chosen again, and would stand here once for each try. */

@@ -112,6 +112,24 @@ it('shows each cell under its heading, and the months beside each other', async 
   expect(words).not.toMatch(/mode|confirm|customer_id/);
 });
 
+it('begins a long answer at its question, and keeps in sight whose figures a wide table shows', async () => {
+  const page = await screens.show('各种卡片', {}, { width: 1024, height: 700 });
+  const isSeen = (text: string) =>
+    page
+      .getByText(text)
+      .first()
+      .evaluate((element) => {
+        const { left, right, top } = element.getBoundingClientRect();
+        return element.contains(document.elementFromPoint((left + right) / 2, top + 5));
+      });
+  await expect.poll(() => isSeen('整体看一下')).toBe(true);
+  await page
+    .locator('div:has(> table)')
+    .first()
+    .evaluate((table) => table.scrollBy(1000, 0));
+  expect([await isSeen('10月拿货'), await isSeen('郑州梨花潮牌店')]).toEqual([true, true]);
+});
+
 it('lets a choice whose answer failed be pressed again', async () => {
   const answers = [
     () => Promise.reject(new Error('请求超时，请稍后重试')),

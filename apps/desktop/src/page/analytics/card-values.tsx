@@ -19,6 +19,9 @@ const HIDDEN = new Set([
   ...['itemId', 'status', 'amountLabel'],
 ]);
 
+/** What is longer are words, which take several lines. */
+const LONGEST_FIGURE = 16;
+
 /** The values of a card, whatever their shape is. */
 export function CardValues({ value }: { readonly value: unknown }) {
   return (
@@ -103,24 +106,31 @@ interface RowsProps {
 
 /** Each cell stands under the column that has its key, in whatever order a row names them. */
 function Rows({ columns, rows }: RowsProps) {
+  const filled = columns.map(({ key, label }) => {
+    const texts = rows.map((row) => String(row[String(key)] ?? ''));
+    const kind = texts.some(({ length }) => length > LONGEST_FIGURE) ? 'text' : undefined;
+    return { key: String(key), label: String(label), kind, texts };
+  });
   return (
     <div className={styles.rows}>
       <Sheet>
         <thead>
           <tr>
-            {columns.map(({ key, label }) => (
-              <th key={String(key)} scope="col">
-                {String(label)}
+            {filled.map(({ key, label, kind }) => (
+              <th key={key} scope="col" data-kind={kind}>
+                {label}
               </th>
             ))}
           </tr>
         </thead>
         <tbody>
-          {rows.map((row, index) => (
+          {rows.map((_, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes.
             <tr key={index}>
-              {columns.map(({ key }) => (
-                <td key={String(key)}>{String(row[String(key)] ?? '')}</td>
+              {filled.map(({ key, kind, texts }) => (
+                <td key={key} data-kind={kind}>
+                  {texts[index]}
+                </td>
               ))}
             </tr>
           ))}

@@ -161,10 +161,14 @@ function useLead(photos: PhotoImport, place: RefObject<HTMLElement | null>): voi
     const workspace = place.current?.parentElement;
     const corner = workspace?.querySelector<HTMLElement>('[data-corner]');
     const fields = [...(corner?.parentElement?.querySelectorAll<HTMLInputElement>('select, input') ?? [])];
-    const next = fields.find(({ value }) => !value) ?? fields.find(({ type }) => type === 'text');
-    (next ?? corner)?.focus({ focusVisible: true });
     const { rows, current } = photos.store.get();
     const row = rows.find((each) => each.place === current);
+    const doubted = row?.proposals ? 'select-one' : 'text';
+    // A blank price that says whose it is lacks nothing.
+    const next =
+      fields.find(({ value, placeholder }) => !value && !placeholder) ??
+      fields.find(({ type }) => type === doubted);
+    (next ?? corner)?.focus({ focusVisible: true });
     if (!row || !isReturnPending(row)) return;
     // The list draws its rows a moment later.
     const timer = setTimeout(() => workspace?.querySelector<HTMLElement>(QUESTION)?.focus());

@@ -68,6 +68,7 @@ describe('keeps everything back for a row', () => {
   const incomplete = '2: 请逐行核对规格、基础数量和基础单价';
   it.each([
     ['without goods', rowOf(2, '', 4, 50), incomplete],
+    ['whose goods are deleted', rowOf(2, 'K1-', 4, 50), '2: 商品「K1-」的规格已删除，请移除该商品。'],
     ['without a quantity', rowOf(2, 'M307-藏青L', null, 50), incomplete],
     ['of none', rowOf(2, 'M307-藏青L', 0, 50), incomplete],
     ['of half a piece', rowOf(2, 'M307-藏青L', 0.5, 50), incomplete],
@@ -76,7 +77,7 @@ describe('keeps everything back for a row', () => {
     [
       'of goods that another row brings',
       rowOf(2, 'M307-藏青M', 4, 50),
-      '2: 同一规格有多行，请手动合并后填入',
+      '2: 同一规格有多行，请手动合并后填入：单上第 1 行和第 2 行',
     ],
   ])('%s', (_, row, problem) => {
     expect(() => fill('purchase', rowOf(1, 'M307-藏青M', 1, 50), row)).toThrow(problem);

@@ -1,7 +1,8 @@
+import { buildCatalogUnavailableMessage } from '@marwinto/shared/documents';
 import { isWritableUnitPrice } from '@marwinto/shared/pricing';
 import { isValidProductQuantity } from '@marwinto/shared/units';
 import { type CartLine, type CartLines, createCartLine } from '../bills/index.ts';
-import type { ImportScene, MatchedGoods, OcrImportRow } from './import-row.ts';
+import { type ImportScene, type MatchedGoods, nameOf, type OcrImportRow } from './import-row.ts';
 
 /** The lines for a blank bill, or the row that can't be one yet. */
 export type FilledLines =
@@ -17,10 +18,14 @@ export function fillLines(
   scene: ImportScene,
 ): FilledLines {
   const lines = new Map<string, CartLine>();
+  const placeOf = new Map<string, number>();
   for (const row of rows.toSorted((a, b) => a.place - b.place)) {
     const { place, sku, quantity, price, source } = row;
     if (source.isReturned) continue;
     const product = goods.get(sku)?.product;
+    if (sku && !product) {
+      return { problem: buildCatalogUnavailableMessage({ kind: 'sku', productCode: nameOf(source) }), place };
+    }
     const isPriced = price === null ? scene === 'sales' : isWritableUnitPrice(price);
     if (!product || !quantity || !isValidProductQuantity(quantity, product) || !isPriced) {
       return { problem: INCOMPLETE, place };
@@ -28,7 +33,9 @@ export function fillLines(
     // The paper's prices are those of a piece.
     const line =
       lines.get(product.businessId) ?? createCartLine({ ...product, isPackPrice: false }, scene, 0);
-    if (line.qtyBySku[sku]) return { problem: TWICE, place };
+    const earlier = placeOf.get(sku);
+    if (earlier) return { problem: `${TWICE}：单上第 ${earlier} 行和第 ${place} 行`, place };
+    placeOf.set(sku, place);
     lines.set(product.businessId, withRow(line, sku, quantity, price));
   }
   return { lines: [...lines.values()].map(markWritten) };

@@ -1,6 +1,6 @@
 import type { RecognizedDocumentRow } from '@marwinto/shared/bridge';
 import { safeAdd, safeMultiply } from '@marwinto/shared/money';
-import { formatQuantityTotals, PACK_UNIT_PRESETS } from '@marwinto/shared/units';
+import { formatQuantityBreakdown, PACK_UNIT_PRESETS } from '@marwinto/shared/units';
 import type { CartSku, PickerProduct } from '../bills/index.ts';
 import { quantityText } from '../controls/index.ts';
 import type { KnownProduct } from '../workspaces/index.ts';
@@ -22,7 +22,7 @@ export interface OcrImportRow {
   readonly productId?: string | undefined;
   /** The id of the chosen SKU, or empty. */
   readonly sku: string;
-  /** What may be meant where the paper's colour and size are none of the product's. A single one is chosen already. */
+  /** What may be meant where that isn't certain. The single one of a known product is chosen already. */
   readonly proposals?: readonly string[] | undefined;
   /** In the base unit of the goods, as the price is. */
   readonly quantity: number | null;
@@ -53,15 +53,15 @@ export function doubtOf(row: OcrImportRow, scene: ImportScene): string {
   // The counter knows what its customers pay.
   if (price === null && scene === 'purchase') return '单价看不清';
   if (isChecked) return '';
-  if (proposals) return '颜色相近，请核对';
+  if (proposals) return `单上是「${source.color}」`;
   if (source.quantity === null) return '数量看不清';
   return source.hasAmountMismatch ? '金额对不上' : '';
 }
 
-function missingGoodsOf({ productId, proposals = [], source }: OcrImportRow): string {
-  if (proposals.length > 1) return '有几个规格对得上，请选一个';
-  if (productId) return '颜色尺码对不上';
-  return source.candidateIds.length > 1 ? '有几款商品对得上，请选一款' : '没有匹配的商品';
+function missingGoodsOf({ productId, proposals, source: { candidateIds } }: OcrImportRow): string {
+  if (productId) return proposals ? '有几个规格对得上，请选一个' : '颜色尺码对不上';
+  if (candidateIds.length > 1) return '有几款商品对得上，请选一款';
+  return candidateIds.length === 1 ? '有一款可能对得上，请核对' : '没有匹配的商品';
 }
 
 /** Nobody needs the goods a second time on file. */
@@ -74,8 +74,10 @@ export function nameOf({ label }: RecognizedDocumentRow): string {
   return label.replaceAll('__', ' ');
 }
 
-export function writtenGoodsOf(source: RecognizedDocumentRow): string {
-  return [nameOf(source), source.color, source.size].filter(Boolean).join(' ');
+/** Some write the colour and the size into the name. */
+export function writtenSpecOf(source: RecognizedDocumentRow): string {
+  const words = nameOf(source).split(' ');
+  return [source.color, source.size].filter((part) => part && !words.includes(part)).join(' ');
 }
 
 /** What the paper says of goods that aren't on file: its other rows have their other colours and sizes. */
@@ -128,11 +130,11 @@ export function sumImportRows(
   return {
     isComplete: matched.every(({ price }) => price !== null),
     quantityText: quantityText(
-      formatQuantityTotals(
-        matched.map(({ sku, quantity }) => ({
-          quantity: quantity ?? 0,
-          measureUnit: goods.get(sku)?.product.measureUnit ?? null,
-        })),
+      formatQuantityBreakdown(
+        matched.map(({ sku, quantity }) => {
+          const { measureUnit, baseUnitName } = goods.get(sku)?.product ?? {};
+          return { measureUnit, baseUnitName, quantity: quantity ?? 0 };
+        }),
       ),
     ),
     amount: safeAdd(...matched.map((row) => amountOf(row) ?? 0)),

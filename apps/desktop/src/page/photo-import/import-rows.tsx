@@ -27,6 +27,7 @@ import {
   nameOf,
   type OcrImportRow,
   writtenQuantityOf,
+  writtenSpecOf,
 } from './import-row.ts';
 import type { PhotoImport } from './photo-import.ts';
 import { PictureChooser } from './picture-chooser.tsx';
@@ -152,7 +153,7 @@ function RowCells({ row, goods, scene }: RowCellsProps) {
       <small data-tone={doubt ? 'warning' : undefined}>
         {row.source.suspectedReturnWarning === doubt && doubt
           ? doubt
-          : [specTextOf(row, goods), doubt].filter(Boolean).join(' · ')}
+          : [doubt, specTextOf(row, goods)].filter(Boolean).join(' · ')}
       </small>
       <small>{goods && amount !== null && formatCurrencyFixed(amount, { grouping: true })}</small>
     </>
@@ -167,14 +168,17 @@ function quantityTextOf({ source, quantity }: OcrImportRow, goods: MatchedGoods 
 /** Its colour and size, and how the paper counts and prices what is counted in another unit here. */
 function specTextOf(row: OcrImportRow, goods: MatchedGoods | undefined): string {
   const { source, quantity, price } = row;
-  if (!goods) return [source.color, source.size].filter(Boolean).join(' ');
+  if (!goods) return writtenSpecOf(source);
   const { product, sku } = goods;
   const isCounted = source.quantity !== null && quantity !== null && source.quantity !== quantity;
+  const isTyped = quantity === row.typed?.quantity;
+  const written = writtenQuantityOf(source);
   const isPriced = source.price !== null && price !== null && source.price !== price;
   const unit = source.priceUnit ?? source.unit;
   return [
     product.specMode === 'multi' && `${sku.colorName} ${sku.sizeName}`,
-    isCounted && `${writtenQuantityOf(source)} = ${quantityText(quantity)} ${product.baseUnitName}`,
+    isCounted &&
+      (isTyped ? `单上 ${written}` : `${written} = ${quantityText(quantity)} ${product.baseUnitName}`),
     isPriced && `单上 ${formatCurrencyFixed(source.price)}${unit ? `/${unit}` : ''}`,
   ]
     .filter(Boolean)

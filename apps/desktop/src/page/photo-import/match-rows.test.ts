@@ -19,7 +19,7 @@ it('one search matches all colours of a new style, and no other goods', () => {
     source('H1', '荧光绿', 2),
     source('H2', '黑色', 5),
   ];
-  const rows = readRows(rules, sources, () => undefined, 'purchase');
+  const rows = readRows(rules, sources, [], 'purchase');
   const matched = matchRows(rules, rows, 2, product('M307'), 'purchase');
   expect(matched.map(({ sku, quantity, price }) => [sku, quantity, price])).toEqual([
     ['M307-藏青M', 3, 50],
@@ -33,11 +33,13 @@ it('one search matches all colours of a new style, and no other goods', () => {
   ]);
   const chosen = matchRows(rules, matched, 3, product('M307'), 'purchase', 'M307-黑色M');
   expect(chosen.map(({ sku }) => sku)).toEqual(['M307-藏青M', 'M307-酒红M', 'M307-黑色M', '']);
+  const undone = matchRows(rules, chosen, 3, undefined, 'purchase', '');
+  expect(undone.map(isUnknownProduct)).toEqual([false, false, false, true]);
 });
 
 it('what was typed stays when another row gets its goods, or the paper says nothing', () => {
   const sources = [source('H1', '藏青', 3), source('H1', '酒红', 5), source('H1', '黑色', null)];
-  const rows = readRows(rules, sources, () => undefined, 'purchase');
+  const rows = readRows(rules, sources, [], 'purchase');
   const typed = rows.map((row) => {
     const entered = row.place === 1 ? {} : { quantity: 22 };
     return { ...row, ...entered, typed: entered };
@@ -52,21 +54,23 @@ it('what was typed stays when another row gets its goods, or the paper says noth
   expect(chosen[2]).toMatchObject({ sku: 'M307-黑色L', quantity: 22 });
 });
 
-it('says what it is that a row lacks', () => {
-  const several = { ...source('卫衣', '黑色', 1), candidateIds: ['M307', 'D905'] };
-  const sources = [source('M307', '青', 1), source('M307', '荧光绿', 1), several, source('H9', '黑', 1)];
-  const rows = readRows(
-    rules,
-    sources,
-    (index) => (sources[index]?.label === 'M307' ? product('M307') : undefined),
-    'purchase',
-  );
-  const said = rows.map((row) => [doubtOf(row, 'purchase'), isUnknownProduct(row)]);
+it('says what it is that a row lacks, and offers first what may be meant', () => {
+  const known = (color: string) => ({ ...source('M307', color, 1), productId: 'M307' });
+  const sources = [
+    known('青'),
+    known('荧光绿'),
+    { ...source('卫衣', '黑色', 1), candidateIds: ['D905', 'M307'] },
+    { ...source('M307 卫衣', '青', 1), candidateIds: ['M307'] },
+    { ...source('H8', '黑', 1), candidateIds: ['deleted'] },
+  ];
+  const rows = readRows(rules, sources, [product('M307'), product('D905')], 'purchase');
+  const said = rows.map((row) => [doubtOf(row, 'purchase'), row.sku, row.proposals, isUnknownProduct(row)]);
   expect(said).toEqual([
-    ['颜色相近，请核对', false],
-    ['颜色尺码对不上', false],
-    ['有几款商品对得上，请选一款', false],
-    ['没有匹配的商品', true],
+    ['单上是「青」', 'M307-藏青M', ['M307-藏青M'], false],
+    ['颜色尺码对不上', '', undefined, false],
+    ['有几款商品对得上，请选一款', '', ['D905-黑色M', 'M307-黑色M'], false],
+    ['有一款可能对得上，请核对', '', ['M307-藏青M'], false],
+    ['没有匹配的商品', '', undefined, true],
   ]);
 });
 
@@ -77,7 +81,7 @@ it('goods that aren’t on file are known by all rows of their style, but not by
     source('H2', '', 5, '箱'),
     source('H3', '黑色', 1),
   ];
-  const rows = readRows(rules, sources, () => undefined, 'purchase');
+  const rows = readRows(rules, sources, [], 'purchase');
   const known = rows.map((row) => knownProductOf(row, rows, 'purchase'));
   const coat = { code: 'H1 大衣', colors: ['藏青', '酒红'], sizes: ['M'], costPrice: 50 };
   expect(known.slice(0, 3)).toEqual([coat, coat, { code: 'H2', colors: [], sizes: ['M'] }]);
@@ -90,7 +94,7 @@ it('what needs a look comes first, then what went back', () => {
     { ...source('M307', '酒红', null), isReturned: true as const },
     source('M307', '藏青', 2, '箱'),
     { ...source('M307', '米白', 2), hasAmountMismatch: true as const },
-  ];
-  const rows = readRows(rules, sources, () => product('M307'), 'purchase');
+  ].map((row) => ({ ...row, productId: 'M307' }));
+  const rows = readRows(rules, sources, [product('M307')], 'purchase');
   expect(rows.map(({ place }) => place)).toEqual([3, 4, 2, 1]);
 });

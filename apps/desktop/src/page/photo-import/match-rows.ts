@@ -1,25 +1,53 @@
-import type { RecognizedDocumentRow } from '@marwinto/shared/bridge';
+import type { PurchaseImageMatch, RecognizedDocumentRow } from '@marwinto/shared/bridge';
 import type { PickerProduct } from '../bills/index.ts';
 import { doubtOf, type ImportScene, type OcrImportRow } from './import-row.ts';
 
 export type MatchRules = typeof import('./matching.ts');
 
+/** The rows of a delivery note with the products of the catalogue, as a customer's order comes with them. */
+export function nameProducts(
+  sources: readonly RecognizedDocumentRow[],
+  { matches, candidates }: Pick<PurchaseImageMatch, 'matches' | 'candidates'>,
+): readonly RecognizedDocumentRow[] {
+  return sources.map((source, index) => ({
+    ...source,
+    productId: matches[index] ?? null,
+    candidateIds: candidates[index] ?? [],
+  }));
+}
+
 /** What was recognised, as rows to review: first those that need a look, then those that aren't taken over. */
 export function readRows(
   rules: MatchRules,
   sources: readonly RecognizedDocumentRow[],
-  productOf: (index: number) => PickerProduct | undefined,
+  products: readonly PickerProduct[],
   scene: ImportScene,
 ): readonly OcrImportRow[] {
-  const rows = sources.map((source, index): OcrImportRow => {
-    const fitting = fitProduct(rules, source, productOf(index), scene);
-    return { place: index + 1, source, acknowledged: false, isChecked: false, ...fitting };
-  });
+  const rows = sources.map((source, index) => readRow(rules, source, index + 1, products, scene));
   const rankOf = (row: OcrImportRow): number => {
     if (doubtOf(row, scene)) return 0;
     return row.source.isReturned ? 1 : 2;
   };
   return rows.toSorted((a, b) => rankOf(a) - rankOf(b));
+}
+
+function readRow(
+  rules: MatchRules,
+  recognized: RecognizedDocumentRow,
+  place: number,
+  products: readonly PickerProduct[],
+  scene: ImportScene,
+): OcrImportRow {
+  const find = (id: string | null) => products.find(({ businessId }) => businessId === id);
+  const product = find(recognized.productId);
+  // What isn't on sale any more can't be chosen.
+  const candidates = recognized.candidateIds.flatMap((id) => find(id) ?? []);
+  const source = { ...recognized, candidateIds: candidates.map(({ businessId }) => businessId) };
+  const fitting = fitProduct(rules, source, product, scene);
+  const row = { place, source, acknowledged: false, isChecked: false, ...fitting };
+  if (product || candidates.length === 0) return row;
+  const likely = candidates.map((candidate) => fitSkus(rules, source, candidate));
+  return { ...row, proposals: likely.flatMap(({ sku, proposals }) => proposals ?? (sku || [])) };
 }
 
 /**
@@ -58,28 +86,41 @@ function matchRow(
     ...row,
     ...fitting,
     ...(sku !== undefined && { sku, proposals: undefined }),
+    // Without a colour and size the style is still known.
+    productId: fitting.productId ?? row.productId,
     quantity: fitting.quantity ?? quantity,
     price: fitting.price ?? price,
   };
 }
 
+/** The SKU that has the colour and size on the paper, else those that may be meant. A single one is chosen at once. */
+function fitSkus(
+  { matchOcrSku, proposeOcrSkus }: MatchRules,
+  { color, size }: RecognizedDocumentRow,
+  product: PickerProduct,
+): Pick<OcrImportRow, 'sku' | 'proposals'> {
+  const skus = product.skus.map((sku) => ({ ...sku, businessId: sku.skuBusinessId }));
+  const goods = { ...product, skus };
+  const exact = matchOcrSku(goods, color, size);
+  if (exact) return { sku: exact, proposals: undefined };
+  const proposals = proposeOcrSkus(goods, color, size);
+  const [sku = '', ...others] = proposals;
+  return { sku: others.length === 0 ? sku : '', proposals: sku ? proposals : undefined };
+}
+
 function fitProduct(
-  { matchOcrSku, proposeOcrSkus, reviewOcrAmounts }: MatchRules,
+  rules: MatchRules,
   source: RecognizedDocumentRow,
   product: PickerProduct | undefined,
   scene: ImportScene,
 ): Pick<OcrImportRow, 'productId' | 'sku' | 'proposals' | 'quantity' | 'price'> {
-  const skus = product?.skus.map((sku) => ({ ...sku, businessId: sku.skuBusinessId })) ?? [];
-  const goods = product && { ...product, skus };
-  const sku = matchOcrSku(goods, source.color, source.size);
-  const proposals = sku ? [] : proposeOcrSkus(goods, source.color, source.size);
+  const { reviewOcrAmounts } = rules;
   const { quantity } = reviewOcrAmounts(source, product, scene);
   // Whoever reads the quantity from the photograph needn't type the price as well.
   const { price } = reviewOcrAmounts({ ...source, quantity: source.quantity || 1 }, product, scene);
   return {
     productId: product?.businessId,
-    sku: sku || (proposals.length === 1 ? (proposals[0] ?? '') : ''),
-    proposals: proposals.length > 0 ? proposals : undefined,
+    ...(product ? fitSkus(rules, source, product) : { sku: '', proposals: undefined }),
     quantity: quantity === '' ? null : Number(quantity),
     price: price === '' ? null : Number(price),
   };

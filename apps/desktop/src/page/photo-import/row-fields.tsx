@@ -4,7 +4,14 @@ import { type KeyboardEvent, useMemo } from 'react';
 import { formatShownPrice, leadToCorner } from '../bills/index.ts';
 import { Gauge, GaugeReading, isComposing, NumberInput } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
-import { amountOf, indexGoods, type OcrImportRow, writtenGoodsOf, writtenQuantityOf } from './import-row.ts';
+import {
+  amountOf,
+  indexGoods,
+  nameOf,
+  type OcrImportRow,
+  writtenQuantityOf,
+  writtenSpecOf,
+} from './import-row.ts';
 import type { PhotoImport } from './photo-import.ts';
 
 export interface RowFieldsProps {
@@ -29,7 +36,7 @@ export function RowFields({ photos, row }: RowFieldsProps) {
   return (
     <>
       <GaugeReading label={`单上第 ${place} 行`} span="wide" kind="text">
-        {`${writtenGoodsOf(source)} ${writtenQuantityOf(source)}`}
+        {[nameOf(source), writtenSpecOf(source), writtenQuantityOf(source)].filter(Boolean).join(' ')}
       </GaugeReading>
       <Gauge label="匹配规格" span="wide">
         <select
@@ -88,22 +95,23 @@ function useOptions(
   likelySkus: readonly string[],
   likelyProducts: readonly string[],
 ) {
-  const likely = [...likelySkus, ...likelyProducts].join(' ');
+  const [skuIds, productIds] = [likelySkus.join(' '), likelyProducts.join(' ')];
   return useMemo(() => {
-    const ids = likely.split(' ');
-    const isLikely = (id: string): number => (ids.includes(id) ? 0 : 1);
-    const products = new Set([...goods.values()].map(({ product }) => product));
-    return [...products]
-      .flatMap((product) => sortSkusForDisplay(product.skus).map((sku) => ({ product, sku })))
-      .toSorted(
-        (a, b) =>
-          isLikely(a.sku.skuBusinessId) - isLikely(b.sku.skuBusinessId) ||
-          isLikely(a.product.businessId) - isLikely(b.product.businessId),
-      )
+    const products = [...goods.values()].map(({ product }) => product);
+    const likely = productIds
+      .split(' ')
+      .flatMap((id) => products.find((each) => each.businessId === id) ?? []);
+    const options = [...new Set([...likely, ...products])].flatMap((product) =>
+      sortSkusForDisplay(product.skus).map((sku) => ({ product, sku })),
+    );
+    const meant = new Set(skuIds.split(' '));
+    const isMeant = ({ sku }: (typeof options)[number]): number => Number(meant.has(sku.skuBusinessId));
+    return options
+      .toSorted((a, b) => isMeant(b) - isMeant(a))
       .map(({ product, sku }) => (
         <option key={sku.skuBusinessId} value={sku.skuBusinessId}>
           {`${product.code} ${sku.colorName} ${sku.sizeName}（${product.baseUnitName}）`}
         </option>
       ));
-  }, [goods, likely]);
+  }, [goods, skuIds, productIds]);
 }

@@ -12,8 +12,8 @@ import { recognizeDocumentInSession } from '../../shell/services/index.ts';
 import { answered, loginData, openSession } from '../../shell/session/testing/signed-in.ts';
 import { fromAdminProduct } from '../bills/index.ts';
 import { fillLines } from './fill-lines.ts';
-import { doubtOf, indexGoods } from './import-row.ts';
-import { readRows } from './match-rows.ts';
+import { doubtOf, indexGoods, type OcrImportRow } from './import-row.ts';
+import { nameProducts, readRows } from './match-rows.ts';
 import * as rules from './matching.ts';
 import { NOTE_LAYOUTS } from './testing/note-layouts.ts';
 
@@ -153,7 +153,7 @@ const FORMS: readonly (readonly [form: string, Readonly<Record<string, readonly 
         ['W66 | 3 | 25', 'W66 3 @ 25'],
         ['K900 | 3 | 12', 'K900 3 @ 12'],
         ['K900 羊皮手套 | 3 | 8', 'K900 3 @ 8'],
-        ['K900 羊皮手套 | 3 | 15', '没有匹配的商品'],
+        ['K900 羊皮手套 | 3 | 15', '有一款可能对得上，请核对'],
         ['K900 羊皮手套 | 3 | 8/打', '单位对不上'],
         ['K900 手套 | 3 | 8/打', '单位对不上'],
         ['K900 手套 | 3个 | 8/打', '单价看不清'],
@@ -213,20 +213,21 @@ it.each(Object.entries(NOTE_LAYOUTS))('%s: each row is right, or somebody is ask
   }
 });
 
+const inOrder = (rows: readonly OcrImportRow[]) => rows.toSorted((a, b) => a.place - b.place);
+
 /** The whole way from the cells on the paper. */
 async function readNote(database: Database, note: string): Promise<readonly string[]> {
   const { session } = openSession({ 'ocr.recognizePurchaseTable': answered(ocrTableOf(note)) }, OWNER);
   const sources = await recognizeDocumentInSession(session, { scene: 'purchase', image: IMAGE }, reader);
-  const { products, matches } = reader.matchPurchaseImage(database, BUYER, {
+  const match = reader.matchPurchaseImage(database, BUYER, {
     supplierId: '',
     rows: sources.map(({ code, price: unitPrice, quantity: rawQuantity, unit: rawUnit, priceUnit }) => ({
       ...{ code, unitPrice, rawQuantity, rawUnit, rawPriceUnit: priceUnit },
     })),
   });
-  const goods = products.map((product) => fromAdminProduct(product, 'cost'));
-  const productOf = (index: number) => goods.find(({ businessId }) => businessId === matches[index]);
-  const rows = readRows(rules, sources, productOf, 'purchase').toSorted((a, b) => a.place - b.place);
-  return rows.map((row) => {
+  const goods = match.products.map((product) => fromAdminProduct(product, 'cost'));
+  const rows = readRows(rules, nameProducts(sources, match), goods, 'purchase');
+  return inOrder(rows).map((row) => {
     if (row.source.isReturned) return '退货';
     const filled = fillLines([row], indexGoods(goods), 'purchase');
     const doubt = doubtOf(row, 'purchase') || ('problem' in filled && filled.problem);
@@ -248,10 +249,7 @@ it('orders come to what the customer has written', async () => {
     const goods = reader
       .readOcrProducts(database, BUYER, ids)
       .map((product) => fromAdminProduct(product, 'retail'));
-    const productOf = (index: number) =>
-      goods.find(({ businessId }) => businessId === sources[index]?.productId);
-    const rows = readRows(rules, sources, productOf, 'sales').toSorted((a, b) => a.place - b.place);
-    const read = rows.map(({ productId, quantity, price }) =>
+    const read = inOrder(readRows(rules, sources, goods, 'sales')).map(({ productId, quantity, price }) =>
       productId ? `${productId} ${quantity ?? '?'} @ ${quantity === null ? '?' : (price ?? '?')}` : '?',
     );
     expect.soft(read, name).toEqual(lines);

@@ -4,26 +4,25 @@ import { fromAdminProduct, type PartnerEntry, updateCartLineSkuQty } from '../bi
 import { openPurchases, settled } from './testing/desk.ts';
 import { GOODS } from './testing/purchases.ts';
 
-const hoodie = fromAdminProduct(
-  GOODS.find(({ businessId }) => businessId === 'M307') as (typeof GOODS)[0],
-  'cost',
-);
+const record = GOODS.find(({ businessId }) => businessId === 'M307') as (typeof GOODS)[0];
+const hoodie = fromAdminProduct(record, 'cost');
 const jinxiu: PartnerEntry = { id: 'jinxiu', name: '广州沙河锦绣制衣厂', isDefaultWalkIn: false };
+
+const row = {
+  place: 1,
+  source: { label: 'M307', code: 'M307', productId: null, candidateIds: [], quantity: 22, price: 46 },
+  sku: 'M307-藏青L',
+  quantity: 22,
+  price: 46,
+  acknowledged: false,
+  isChecked: true,
+};
+const review = { lines: [{ address: 'data:,' }, hoodie, row] };
 
 it('the prices on the paper hold for every supplier; sizes that it lacks cost what he asks', async () => {
   const { order, photos, calls } = await openPurchases();
   const { form } = order;
-  const source = { label: 'M307', code: 'M307', productId: null, candidateIds: [], quantity: 22, price: 46 };
-  const row = {
-    place: 1,
-    source,
-    sku: 'M307-藏青L',
-    quantity: 22,
-    price: 46,
-    acknowledged: false,
-    isChecked: true,
-  };
-  photos.resume({ lines: [{ address: 'data:,' }, hoodie, row] });
+  photos.resume(review);
   form.change({ remark: '第二批', discount: 5 });
   await photos.apply(null);
   form.changeSupplier(jinxiu);
@@ -47,4 +46,17 @@ it('the prices on the paper hold for every supplier; sizes that it lacks cost wh
     { skuBusinessId: 'M307-藏青L', quantity: 22, unitPrice: 46 },
     { skuBusinessId: 'M307-黑色M', quantity: 2, unitPrice: 42.5 },
   ]);
+});
+
+it('goods that another till has changed while the rows waited are taken as they are now', async () => {
+  let goods = [{ ...record, code: 'M307 短款卫衣' }];
+  const { order, photos } = await openPurchases({ ocrProducts: async () => goods });
+  photos.resume(review);
+  expect(await photos.apply(null)).toBe(true);
+  expect(order.form.bill.lines.map(({ productCode }) => productCode)).toEqual(['M307 短款卫衣']);
+
+  goods = [];
+  photos.resume(review);
+  expect(await photos.apply(null)).toBe(false);
+  expect(photos.store.get()).toMatchObject({ current: 1, error: '商品「M307」的规格已删除，请移除该商品。' });
 });

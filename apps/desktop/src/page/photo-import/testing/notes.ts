@@ -67,8 +67,10 @@ const productIdOf = (code: string) =>
 /** What the application answers to the note. */
 export const NOTE_ANSWERS: Answers = {
   recognizeDocument: async () => NOTE,
+  ocrProducts: async (ids) => CATALOGUE.filter(({ businessId }) => ids.includes(businessId)),
   matchPurchaseImage: async ({ rows }): Promise<PurchaseImageMatch> => {
     const matches = rows.map(({ code }) => productIdOf(code));
-    return { matches, products: CATALOGUE.filter(({ businessId }) => matches.includes(businessId)) };
+    const products = CATALOGUE.filter(({ businessId }) => matches.includes(businessId));
+    return { matches, products, candidates: rows.map(() => []) };
   },
 };

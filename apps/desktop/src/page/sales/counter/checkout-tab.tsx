@@ -146,7 +146,8 @@ export function CheckoutTab(props: CheckoutTabProps) {
       <ProductCommand
         ref={search}
         search={checkoutSearch}
-        {...(sold && { placeholder: '扫下一单的第一件', keys: 'Enter', onEmptySubmit: startNextBill })}
+        {...(sold &&
+          !isImporting && { placeholder: '扫下一单的第一件', keys: 'Enter', onEmptySubmit: startNextBill })}
         onDown={(hasKeyword) => {
           const workspace = search.current?.closest('main');
           if (hasKeyword) focusFirstProduct(workspace);
