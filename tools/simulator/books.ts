@@ -1,25 +1,55 @@
 import type { Till } from './till.ts';
 
-/** The goods of a document have moved once, and back if it is void. */
-function movedWrongly(table: string, lines: string, quantity: string): string {
-  return `select bill_no || ' (' || event_type || ') has moved ' || moved || ' and not ' || wanted as fault from (
-    select bill_no, event_type, case event_type when 'cancelled' then 0 else (
-      select ifnull(round(sum(${quantity}), 4), 0) from ${lines} d where d.bill_no = o.bill_no and d.is_latest = 1
-    ) end as wanted, (
-      select ifnull(round(sum(quantity), 4), 0) from stock_movements m where m.reference_no = o.bill_no
-    ) as moved from ${table} o where is_latest = 1
-  ) where moved <> wanted`;
+interface MovingLines {
+  readonly lines: string;
+  /** Into the shop; negative when they leave it. */
+  readonly quantity: string;
+  readonly shop?: string;
 }
 
-/** What a document leaves on the customer's account is what was not paid at once. */
-function owedWrongly(table: string, total: string): string {
+/** A document has moved each of its goods, in each shop, as its lines say, and back if it is void. */
+function movedWrongly(table: string, ...moving: readonly MovingLines[]): string {
+  const wanted = moving.map(
+    ({ lines, quantity, shop = 'shop_id' }) =>
+      `select o.bill_no, o.${shop} as shop, d.sku_business_id as sku, ${quantity} as wanted, 0 as moved
+      from ${table} o join ${lines} d on d.bill_no = o.bill_no and d.is_latest = 1
+      where o.is_latest = 1 and o.event_type <> 'cancelled'`,
+  );
+  const moved = `select reference_no, shop_id, sku_business_id, 0, quantity from stock_movements
+    where reference_no in (select bill_no from ${table})`;
+  return `select bill_no || ' has moved ' || moved || ' and not ' || wanted || ' of SKU ' || sku || ' in shop ' || shop as fault
+    from (
+      select bill_no, shop, sku, round(sum(wanted), 4) as wanted, round(sum(moved), 4) as moved
+      from (${[...wanted, moved].join(' union all ')}) group by bill_no, shop, sku
+    ) where wanted <> moved`;
+}
+
+/** What a document leaves on its partner's account is what was not paid at once. */
+function owedWrongly(table: string, total: string, owed = 'amount'): string {
   return `select bill_no || ' (' || event_type || ') leaves ' || owed || ' and not ' || wanted as fault from (
     select bill_no, event_type, case event_type when 'cancelled' then 0 else round(${total} - (
       select paid_amount from ${table} first where first.bill_no = o.bill_no and first.sequence = 1
     ), 2) end as wanted, round((
-      select ifnull(sum(amount), 0) from partner_ar_flows f where f.reference_no = o.bill_no
+      select ifnull(sum(${owed}), 0) from partner_ar_flows f where f.reference_no = o.bill_no
     ), 2) as owed from ${table} o where is_latest = 1
   ) where owed <> wanted`;
+}
+
+/** What was paid at once is in the books, unless the document is void. */
+function cashedWrongly(
+  table: string,
+  money: 'receipts' | 'payments',
+  [created, cancelled]: readonly [string, string],
+  which = 'true',
+): string {
+  return `select bill_no || ' (' || event_type || ') has moved ' || moved || ' yuan and not ' || wanted as fault from (
+    select bill_no, event_type, case event_type when 'cancelled' then 0 else (
+      select paid_amount from ${table} first where first.bill_no = o.bill_no and first.sequence = 1
+    ) end as wanted, (
+      select ifnull(round(sum(amount), 2), 0) from ${money} m
+      where m.bill_no in ('${created}' || o.bill_no, '${cancelled}' || o.bill_no)
+    ) as moved from ${table} o where is_latest = 1 and ${which}
+  ) where moved <> wanted`;
 }
 
 /** Money that was entered by itself, less what was voided of it, is what it settles. */
@@ -88,13 +118,28 @@ const NEVER = [
     ) as kept
     from partner_ar_flows f where f.is_deleted = 0 group by f.shop_id, f.partner_type, f.partner_id
   ) where ifnull(kept, 0) <> owed`,
-  movedWrongly('sales_orders', 'sales_order_details', '-quantity'),
-  movedWrongly('purchase_orders', 'purchase_order_details', 'quantity'),
-  movedWrongly('purchase_returns', 'purchase_return_details', '-quantity'),
-  movedWrongly('inventory_transfers', 'inventory_transfer_details', '0'),
-  movedWrongly('inventory_checks', 'inventory_check_details', 'actual_quantity - book_quantity'),
+  movedWrongly('sales_orders', { lines: 'sales_order_details', quantity: '-quantity' }),
+  movedWrongly(
+    'sales_exchanges',
+    { lines: 'sales_exchange_return_details', quantity: 'quantity' },
+    { lines: 'sales_exchange_out_details', quantity: '-quantity' },
+  ),
+  movedWrongly('purchase_orders', { lines: 'purchase_order_details', quantity: 'quantity' }),
+  movedWrongly('purchase_returns', { lines: 'purchase_return_details', quantity: '-quantity' }),
+  movedWrongly(
+    'inventory_transfers',
+    { lines: 'inventory_transfer_details', quantity: '-quantity', shop: 'source_shop_id' },
+    { lines: 'inventory_transfer_details', quantity: 'quantity', shop: 'target_shop_id' },
+  ),
+  movedWrongly('inventory_checks', {
+    lines: 'inventory_check_details',
+    quantity: 'actual_quantity - book_quantity',
+  }),
   owedWrongly('sales_orders', 'final_amount'),
   owedWrongly('sales_exchanges', 'net_amount'),
+  owedWrongly('purchase_orders', 'final_amount', '-amount'),
+  cashedWrongly('sales_orders', 'receipts', ['RCT-', 'RCT-CAN-'], `payment_method <> 'balance'`),
+  cashedWrongly('purchase_orders', 'payments', ['PMT-', 'PMT-CAN-']),
   settledWrongly('receipts', ['RCT-', 'RCT-CAN-'], `receipt_kind is not 'stored_value_top_up'`),
   settledWrongly('payments', ['PMT-', 'PMT-CAN-']),
   `select bill_no || ' takes back what nobody has spent' as fault from expenses taken
@@ -180,6 +225,21 @@ export function faultsInOrder(till: Till): string[] {
   return late.map((name) => `${till.name} had bills without ${name}`);
 }
 
+/** A count that has just been booked says what was there then, on the books as they were then. */
+export function faultsInCount(till: Pick<Till, 'rows'>, billNo: string): string[] {
+  const sql = `select bill_no || ' was counted on books of ' || book_quantity || ' and not ' || before as fault from (
+    select d.bill_no, d.book_quantity, (
+      select ifnull(round(sum(quantity), 4), 0) from stock_movements earlier
+      where earlier.sku_business_id = m.sku_business_id and earlier.shop_id = m.shop_id
+        and earlier.is_deleted = 0 and earlier.rowid < m.rowid
+    ) as before
+    from inventory_check_details d
+    join stock_movements m on m.reference_no = d.bill_no and m.sku_business_id = d.sku_business_id
+    where d.bill_no = ?
+  ) where book_quantity <> before`;
+  return till.rows<{ fault: string }>(sql, billNo).map(({ fault }) => fault);
+}
+
 function findFaults(till: Pick<Till, 'rows'>, queries: readonly string[]): string[] {
   return queries.flatMap((sql) => till.rows<{ fault: string }>(sql)).map(({ fault }) => fault);
 }
@@ -191,4 +251,28 @@ export async function faultsInAccounts(till: Till): Promise<string[]> {
   return items.flatMap(({ name, storedValueBalance = 0 }) =>
     storedValueBalance < 0 ? [`${till.name}: ${name} has stored ${storedValueBalance}`] : [],
   );
+}
+
+const ALL_SALES = {
+  day: '2026-02-01',
+  endDay: '2026-04-01',
+  customerName: '',
+  offset: 0,
+  dayClose: false,
+  hideVoided: true,
+};
+
+/** Whatever has paid a bill, and by whichever program: nobody reads that more was paid than it came to. */
+export async function faultsInLists(till: Till): Promise<string[]> {
+  const seesSales = till.scope.permissions.includes('sales.view');
+  const sales = seesSales ? (await till.run('browse', ALL_SALES)).rows : [];
+  const { items } = await till.run('listPurchaseOrders', '', { hideVoided: true });
+  const purchases = items.map(({ billNo, finalAmount, paidAmount: settled }) => ({
+    billNo,
+    amount: finalAmount ?? settled,
+    settled,
+  }));
+  return [...sales, ...purchases]
+    .filter(({ amount, settled }) => settled > amount)
+    .map(({ billNo, amount, settled }) => `${till.name} shows ${settled} paid of ${amount} for ${billNo}`);
 }

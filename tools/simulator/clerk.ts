@@ -35,25 +35,25 @@ export class Clerk {
     this.diary = diary;
   }
 
-  async do<Name extends ActionName>(
+  do<Name extends ActionName>(
     name: Name,
     ...args: ActionArguments<Name>
   ): Promise<Attempt<ActionAnswer<Name>>> {
-    const attempt = await this.attempt(name, args);
+    return this.try(`${name} ${JSON.stringify(args)}`, () => this.till.run(name, ...args));
+  }
+
+  async try<Answer>(described: string, work: () => Promise<Answer>): Promise<Attempt<Answer>> {
+    const attempt = await this.attempt(described, work);
     this.diary.watch(this.till);
     return attempt;
   }
 
-  private async attempt<Name extends ActionName>(
-    name: Name,
-    args: ActionArguments<Name>,
-  ): Promise<Attempt<ActionAnswer<Name>>> {
+  private async attempt<Answer>(described: string, work: () => Promise<Answer>): Promise<Attempt<Answer>> {
     const { till, random, diary } = this;
     const { storage } = till;
     if (storage && random.chance(this.mortality)) storage.writesLeft = random.between(0, 12);
-    const described = `${name} ${JSON.stringify(args)}`;
     try {
-      const answer = await till.run(name, ...args);
+      const answer = await work();
       if (storage?.isDead) return await this.restart(described);
       if (storage) storage.writesLeft = Number.POSITIVE_INFINITY;
       diary.note(till.name, described);

@@ -1,8 +1,9 @@
 import { faultsBySeed } from '../../apps/local-server/src/index.ts';
 import { differencesFromServer } from './agreement.ts';
-import { faultsInAccounts, faultsInBooks, faultsInOrder } from './books.ts';
+import { faultsInAccounts, faultsInBooks, faultsInLists, faultsInOrder } from './books.ts';
 import type { Business, World } from './business.ts';
 import { Clerk } from './clerk.ts';
+import { faultsInCounts } from './counts.ts';
 import { pass, pickDuty, stockUp } from './duties/index.ts';
 import { brokenPromises } from './promises.ts';
 import { faultsOf, refuseAtFirst } from './refusals.ts';
@@ -91,7 +92,11 @@ export async function closingTime({ random, diary }: World, { tills }: Business)
     await before;
     for (const till of tills) diary.watch(till);
   }
-  const accounts = await Promise.all(tills.map((till) => till.do(() => faultsInAccounts(till))));
+  const shown = await Promise.all(
+    tills.map((till) =>
+      till.do(async () => [...(await faultsInAccounts(till)), ...(await faultsInLists(till))]),
+    ),
+  );
   const [first] = tills;
   const server = first ? await first.do(() => first.pullAll()) : new Map();
   return [
@@ -99,7 +104,9 @@ export async function closingTime({ random, diary }: World, { tills }: Business)
     ...tills.flatMap((till) => differencesFromServer(till, server)),
     ...tills.flatMap(faultsInBooks),
     ...tills.flatMap(faultsInOrder),
-    ...accounts.flat(),
+    ...shown.flat(),
+    ...faultsInCounts(server, diary),
+    ...diary.faults,
     ...brokenPromises(tills, diary),
   ];
 }

@@ -36,6 +36,8 @@ function countOne(counts: Map<string, number>, key: string): void {
 export class Diary {
   readonly bills: WantedBill[] = [];
   readonly voids: VoidedBill[] = [];
+  /** What somebody has noticed that must not be. */
+  readonly faults: string[] = [];
   /** Of what a partner had owed before the books. */
   readonly adjustments: { readonly till: string; readonly flowId: string }[] = [];
   /** The numbers that rows named which the server has refused, and why. */
@@ -44,6 +46,9 @@ export class Diary {
     readonly billNo: string;
     readonly code?: string | undefined;
   }[] = [];
+  /** The push that has brought a movement of goods, by its id. */
+  readonly pushOf = new Map<unknown, number>();
+  private pushes = 0;
   /** How often the server has refused what, by the type of the conflict. */
   readonly conflicts = new Map<string, number>();
   /** How often the tills have settled a conflict in which way. */
@@ -88,9 +93,16 @@ export class Diary {
     for (const match of answered.matchAll(NAMES_OF_CONFLICTS)) {
       countOne(this.conflicts, match.slice(1).find(Boolean) ?? '');
     }
+    const request: SyncPushRequest = JSON.parse(sent);
+    if (answered.includes('"success":true')) {
+      this.pushes++;
+      for (const { id } of request.changes.stock_movements?.created ?? []) {
+        if (!this.pushOf.has(id)) this.pushOf.set(id, this.pushes);
+      }
+    }
     if (!answered.includes('"success":false')) return;
     this.lines.push(answered.slice(0, 20_000));
-    this.refused.push(...refusalsIn(JSON.parse(sent), JSON.parse(answered)));
+    this.refused.push(...refusalsIn(request, JSON.parse(answered)));
   }
 }
 

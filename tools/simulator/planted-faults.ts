@@ -73,6 +73,57 @@ export const PLANTED_FAULTS: Readonly<Record<string, readonly Mistake[]>> = {
       wrong: 'isVoided',
     },
   ],
+  /** A form that is sent again because nobody has answered is a new trade to the server. */
+  'new-key': [
+    {
+      file: 'packages/client-core/src/trading/online-trade.ts',
+      right: 'await this.send(scope, earlier ?? trade)',
+      wrong: 'await this.send(scope, { ...trade, operationId: generateId() })',
+    },
+  ],
+  /** The goods of a transfer arrive in the shop that they have left. */
+  'transfer-to-source': [
+    {
+      file: 'packages/client-core/src/inventory/transfers/create.ts',
+      right: 'shopId: targetShopId, type: TRANSFER_IN',
+      wrong: 'shopId: sourceShopId, type: TRANSFER_IN',
+    },
+  ],
+  /** The lines of a purchase still name goods that a merge has replaced. */
+  'merge-without-purchases': [
+    {
+      file: 'packages/client-core/src/conflicts/products/references/registry.ts',
+      right: 'Array.from(DOCUMENT_EVENT_SOURCED_DETAIL_TABLES, (table) => ({ table, fkColumn }))',
+      wrong:
+        "Array.from(DOCUMENT_EVENT_SOURCED_DETAIL_TABLES, (table) => ({ table, fkColumn })).filter(({ table }) => table !== 'purchase_order_details')",
+    },
+  ],
+  /** A count is booked, whatever was sold since somebody has looked at the books. */
+  'count-over-sale': [
+    {
+      file: 'packages/client-core/src/inventory/checks/create.ts',
+      right: 'if (conflicts.length === 0) return;',
+      wrong: 'return;',
+    },
+  ],
+  /** Two tills correct the stock by what both have found missing. */
+  'count-twice': [
+    {
+      file: 'apps/local-server/src/push/stock-counts.ts',
+      right: 'if (!rejectedCheckIds.includes(header.id)) continue;',
+      wrong: 'continue;',
+    },
+  ],
+  /** The void of a purchase takes back what was paid later too. */
+  'later-payments': [
+    {
+      file: 'packages/client-core/src/purchases/cancel-order.ts',
+      right: 'paidAmount: paid?.amount,',
+      wrong: `paidAmount: (paid?.amount ?? 0) + (database.storage.first(
+        'select ifnull(sum(amount), 0) as later from settlement_allocations where order_bill_no = ?', [billNo],
+      )?.later ?? 0),`,
+    },
+  ],
 };
 
 const ROOT = new URL('../../', import.meta.url);

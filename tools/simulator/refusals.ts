@@ -2,6 +2,9 @@ import type { FaultPlan } from '../../apps/local-server/src/index.ts';
 import type { Random } from '../shop/random.ts';
 import type { LineFault, LineFaultPlan } from './line.ts';
 
+/** More than a push has of most tables. */
+const MOST_ROWS = 12;
+
 /** Each with the odd way in which an old server may refuse its rows. A detail alone brings no copy: such rows are new here. */
 const REFUSED_TABLES = {
   stock_movements: 'error-detail',
@@ -18,7 +21,14 @@ const REFUSED_TABLES = {
   product_sku_suppliers: 'conflict',
   colors: 'conflict',
   inventory_checks: 'orphan',
+  inventory_check_details: 'conflict',
+  inventory_transfers: 'conflict',
   purchase_orders: 'orphan',
+  purchase_order_details: 'conflict',
+  purchase_returns: 'conflict',
+  sales_exchanges: 'orphan',
+  payments: 'error-detail',
+  expenses: 'error-detail',
 } as const;
 
 /** Those of a bad line, and besides a share of refusals. */
@@ -28,6 +38,8 @@ export function faultsOf(random: Random, faults: FaultPlan | 0, refusals: number
       return { kind: 'forget-cursor', of: random.pick(['page', 'catalogue']) };
     }
     if (request.path.endsWith('/push') && random.chance(refusals)) return refusal(random);
+    // The server has booked it, and its form is sent again.
+    if (request.path.includes('/commands/retail.') && random.chance(refusals)) return { kind: 'lose-answer' };
     return faults ? faults(request) : undefined;
   };
 }
@@ -42,5 +54,5 @@ function refusal(random: Random): LineFault {
   if (random.chance(0.2)) return { kind: 'forget-bill' };
   const [table, odd] = random.pick(Object.entries(REFUSED_TABLES));
   const as = random.chance(0.3) ? odd : 'conflict';
-  return { kind: 'refuse-row', table, code: 'PERMISSION_DENIED', as };
+  return { kind: 'refuse-row', table, place: random.between(0, MOST_ROWS), code: 'PERMISSION_DENIED', as };
 }

@@ -1,17 +1,24 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
 import type { GiveWay, MayPass } from '@marwinto/client-core/sync';
 import type { SqlRow } from '@marwinto/object-store';
 import type {
   ActionAnswer,
   ActionArguments,
   ActionName,
+  CashSaleInput,
   CatalogScope,
   SyncNotice,
 } from '@marwinto/shared/bridge';
 import type { SyncPullResponse, SyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
 import { createHttpSenders } from '../../apps/desktop/src/shell/http/index.ts';
-import { createServerClients, type ServerClients } from '../../apps/desktop/src/shell/services/index.ts';
+import {
+  confirmPreorderCheckoutInSession,
+  createServerClients,
+  type ServerClients,
+  type SharePreordersHost,
+} from '../../apps/desktop/src/shell/services/index.ts';
 import { createSyncTransport } from '../../apps/desktop/src/shell/session/sync-transport.ts';
 import { openDesktopCatalogSession } from '../../apps/desktop/src/worker/catalog-session.ts';
 import type { CatalogSession } from '../../apps/desktop/src/worker/catalog-worker.ts';
@@ -55,6 +62,7 @@ export class Till {
   readonly missedMeanwhile = new Set<string>();
   /** What its user does while a synchronisation gives way. */
   pass: ((mayPass: MayPass) => Promise<void>) | undefined;
+  private readonly shell: SharePreordersHost;
   private readonly options: TillOptions;
   private readonly senders: ReturnType<typeof createHttpSenders>;
   private token = '';
@@ -78,6 +86,14 @@ export class Till {
       'windows',
       () => undefined,
     );
+    this.shell = {
+      clients: this.clients,
+      guard: { getGeneration: () => 0, isGenerationCurrent: () => true },
+      loginData: null,
+      endRevokedLogin: () => undefined,
+      preorderAttempt: undefined,
+      requireActiveShopId: () => this.scope.shopId,
+    };
   }
 
   /** On the machine's own clock. */
@@ -97,6 +113,7 @@ export class Till {
       userId: user.id,
       shopId: shop?.id ?? '',
       permissions: shop?.role.permissions ?? [],
+      enabledMeasureDimensions: ['weight'],
     };
   }
 
@@ -136,6 +153,13 @@ export class Till {
     const { answer, till } = await this.session.run(scope, { name, args }, giveWay);
     if (till) this.isRetail = till.confirmedRetailMode === true;
     return answer as ActionAnswer<Name>;
+  }
+
+  /** Hands over what somebody has ordered. */
+  sellPreorder(input: CashSaleInput, preorderId: string): Promise<{ readonly billNo: string }> {
+    const prepare = async () =>
+      (await this.run('preparePreorderCheckout', input, preorderId)) as PreorderCheckoutInput;
+    return confirmPreorderCheckoutInSession(this.shell, JSON.stringify([preorderId, input]), prepare);
   }
 
   private giveWay(): GiveWay {

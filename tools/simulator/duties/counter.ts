@@ -1,6 +1,6 @@
 import type { Clerk } from '../clerk.ts';
 import { submit, voidBill } from './forms.ts';
-import { findGoods, lineOf, pickGoods, totalOf } from './goods.ts';
+import { findGoods, lineOf, lineWith, pickGoods, totalOf } from './goods.ts';
 
 const CUSTOMERS_SQL = 'select id from customers where is_deleted = 0 order by id';
 const SALES_SQL = `
@@ -74,7 +74,7 @@ export async function reopenSale(clerk: Clerk): Promise<void> {
   const { lines, paidAmount, discountAmount, businessDay } = copy.answer;
   const items = findGoods(clerk, lines).map(([goods, { quantity, unitPrice }]) => ({
     productId: goods.productId,
-    ...lineOf(goods, quantity, unitPrice),
+    ...lineWith(goods, quantity, unitPrice),
   }));
   if (items.length === 0) return;
   await submit(clerk, 'sales_orders', 'submit', (remark) => ({

@@ -9,24 +9,34 @@ const MOST_TRIES = 3;
  * Submits a form. When nobody knows whether it was booked the same form is sent again, or with a change, or given up: in any
  * case it may be booked once at most.
  */
-export async function submit<Name extends ActionName>(
+export function submit<Name extends ActionName>(
   clerk: Clerk,
   table: string,
   name: Name,
   fill: (remark: string) => ActionArguments<Name>[0],
 ): Promise<ActionAnswer<Name> | undefined> {
+  return submitBy(clerk, table, fill, (form) => clerk.do(name, ...([form] as ActionArguments<Name>)));
+}
+
+export async function submitBy<Form, Answer>(
+  clerk: Clerk,
+  table: string,
+  fill: (remark: string) => Form,
+  send: (form: Form) => Promise<Attempt<Answer>>,
+): Promise<Answer | undefined> {
   const { random } = clerk;
   const bill = clerk.diary.want(clerk.till.name, table);
   const form = fill(bill.remark);
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     const isChanged = tries > 0 && random.chance(0.3);
-    const attempt = await clerk.do(name, ...([isChanged ? changed(form) : form] as ActionArguments<Name>));
+    const attempt = await send(isChanged ? changed(form) : form);
     bill.outcome = outcomeOf(attempt, bill);
     if (attempt.kind === 'done') {
-      bill.billNo = billNoOf(clerk, bill);
+      bill.billNo = billNoOf(clerk, bill) ?? (attempt.answer as { readonly billNo?: string }).billNo;
       return attempt.answer;
     }
-    if (bill.outcome === 'refused' || random.chance(0.3)) return undefined;
+    // Whoever has seen no answer sends the form again; a program that was killed may have lost it.
+    if (bill.outcome === 'refused' || (attempt.kind === 'killed' && random.chance(0.3))) return undefined;
   }
   return undefined;
 }

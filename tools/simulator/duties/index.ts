@@ -4,6 +4,7 @@ import type { Clerk } from '../clerk.ts';
 import * as counter from './counter.ts';
 import { voidWhatOthersVoid } from './forms.ts';
 import * as office from './office.ts';
+import * as preorders from './preorders.ts';
 import * as stockRoom from './stock-room.ts';
 
 export type Duty = (clerk: Clerk) => Promise<unknown>;
@@ -20,6 +21,8 @@ const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
   [1, counter.voidExchange],
   [2, counter.collect],
   [3, counter.collectWithOlderProgram],
+  [1, preorders.takeOrder],
+  [4, preorders.handOver],
   [4, office.receive],
   [1, office.pay],
   [1, office.adjustPoints],
@@ -33,7 +36,8 @@ const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
   [2, stockRoom.changePrice],
   [1, stockRoom.deleteProduct],
   [1, stockRoom.changeSaleStatus],
-  [2, stockRoom.buy],
+  [2, (clerk) => stockRoom.buy(clerk)],
+  [1, stockRoom.buyNewGoods],
   [1, stockRoom.reopenPurchase],
   [1, stockRoom.sendBack],
   [2, stockRoom.count],
@@ -64,14 +68,24 @@ export async function stockUp(clerk: Clerk): Promise<void> {
     await office.savePartner(clerk);
   }
   await clerk.do('savePartner', { partnerType: 'supplier', name: '孙厂' });
-  for (const duty of [counter.sell, counter.sell, counter.sell, stockRoom.buy, office.receive])
+  const { sell } = counter;
+  for (const duty of [sell, sell, sell, stockRoom.buyNewGoods, office.receive, preorders.takeOrder])
     await duty(clerk);
 }
 
 /** What is done while a synchronisation gives way: reads and sales may pass more often than the rest. */
 export async function pass(clerk: Clerk, mayPass: MayPass): Promise<void> {
   const { sell, voidSale, takeBack, exchange } = counter;
-  const { changePrice, buy, count } = stockRoom;
-  const duties = [voidSale, takeBack, exchange, changePrice, buy, count, office.savePartner, office.receive];
+  const { changePrice, buyNewGoods, count } = stockRoom;
+  const duties = [
+    voidSale,
+    takeBack,
+    exchange,
+    changePrice,
+    buyNewGoods,
+    count,
+    office.savePartner,
+    office.receive,
+  ];
   await clerk.random.pick<Duty>(mayPass === 'counter' ? [sell] : [sell, ...duties])(clerk);
 }

@@ -1,13 +1,26 @@
+import { faultsInCount } from '../books.ts';
 import type { Clerk } from '../clerk.ts';
+import { sell } from './counter.ts';
 import { submit, voidBill } from './forms.ts';
-import { findGoods, lineOf, pickGoods, pickShopGoods, totalOf } from './goods.ts';
+import {
+  COLOURS,
+  findAllGoods,
+  findGoods,
+  type Goods,
+  lineOf,
+  lineWith,
+  pickGoods,
+  pickShopGoods,
+  SIZES,
+  totalOf,
+} from './goods.ts';
 
 const CODES = ['A1', 'A2', 'A3', 'A4', 'A5', 'A6'];
-const COLOURS = ['红', '黑', '白'];
-const SIZES = ['S', 'M'];
+const BY_WEIGHT = { measureUnit: 'kg' };
+const IN_BOXES = { packConversion: { packRatio: 6, packUnitName: '箱' } };
 
 /** Codes that several people give, each to a product of his own. Some don't know yet what it costs, or will. */
-export async function addProduct(clerk: Clerk): Promise<void> {
+export async function addProduct(clerk: Clerk): Promise<string | undefined> {
   const { random } = clerk;
   const isMulti = random.chance(0.5);
   const prices = {
@@ -19,12 +32,14 @@ export async function addProduct(clerk: Clerk): Promise<void> {
         .sample(COLOURS, 2)
         .map((colorName) => ({ colorName, sizeName: random.pick(SIZES), initialQty: 10 }))
     : undefined;
-  await clerk.do('saveProduct', {
+  const attempt = await clerk.do('saveProduct', {
     code: random.pick(CODES),
     specMode: isMulti ? 'multi' : 'single',
     ...prices,
+    ...(random.chance(0.3) && (isMulti ? IN_BOXES : random.pick([IN_BOXES, BY_WEIGHT]))),
     ...(skus ? { skus } : { singleInitStock: 20 }),
   });
+  return attempt.kind === 'done' ? attempt.answer.businessId : undefined;
 }
 
 const PRODUCTS_SQL = `select business_id as businessId, code, spec_mode as specMode, status from products
@@ -92,15 +107,16 @@ export async function deleteProduct(clerk: Clerk): Promise<void> {
 const supplierOf = (clerk: Clerk) =>
   clerk.pick<{ id: string }>('select id from suppliers where is_deleted = 0 order by id');
 
-export async function buy(clerk: Clerk): Promise<void> {
+export async function buy(clerk: Clerk, goods = pickGoods(clerk, 2)): Promise<void> {
   const { random } = clerk;
   const supplier = supplierOf(clerk);
-  const items = pickGoods(clerk, 2).map((goods) => ({
-    productBusinessId: goods.productId,
-    ...lineOf(goods, random.between(1, 20), random.between(4, 8)),
+  const items = goods.map((each) => ({
+    productBusinessId: each.productId,
+    ...lineOf(each, random.between(1, 20), random.between(4, 8)),
   }));
   if (!supplier || items.length === 0) return;
-  const paidAmount = random.chance(0.5) ? totalOf(items) : 0;
+  const total = totalOf(items);
+  const paidAmount = random.pick([total, total, 0, 0, Math.floor(total / 2)]);
   await submit(clerk, 'purchase_orders', 'createPurchaseOrder', (remark) => ({
     supplierId: supplier.id,
     items,
@@ -108,6 +124,13 @@ export async function buy(clerk: Clerk): Promise<void> {
     clientRequestId: crypto.randomUUID(),
     remark,
   }));
+}
+
+/** The supplier brings something that the shop has never had. */
+export async function buyNewGoods(clerk: Clerk): Promise<void> {
+  const productId = await addProduct(clerk);
+  const isNew = (goods: Goods) => goods.productId === productId;
+  await buy(clerk, [...findAllGoods(clerk).filter(isNew).slice(0, 1), ...pickGoods(clerk, 1)]);
 }
 
 /** Voided to correct a price: another purchase takes its place, with its money. */
@@ -125,7 +148,7 @@ export async function reopenPurchase(clerk: Clerk): Promise<void> {
   const { lines, paidAmount, businessDay } = copy.answer;
   const items = findGoods(clerk, lines).map(([goods, { quantity }]) => ({
     productBusinessId: goods.productId,
-    ...lineOf(goods, quantity, clerk.random.between(4, 8)),
+    ...lineWith(goods, quantity, clerk.random.between(4, 8)),
   }));
   if (items.length === 0) return;
   await submit(clerk, 'purchase_orders', 'createPurchaseOrder', (remark) => ({
@@ -154,20 +177,28 @@ export async function sendBack(clerk: Clerk): Promise<void> {
   }));
 }
 
+/** Customers don't wait until somebody has counted, nor until his count is booked. */
 export async function count(clerk: Clerk): Promise<void> {
-  const { random } = clerk;
-  const items = pickShopGoods(clerk, 3).map(({ productId: productBusinessId, skuId, specMode }) => {
-    const actualQuantity = random.between(0, 40);
-    return specMode === 'multi'
-      ? { productBusinessId, allocations: [{ skuBusinessId: skuId, actualQuantity }] }
-      : { productBusinessId, actualQuantity };
-  });
+  const { random, till, diary } = clerk;
+  const items = pickShopGoods(clerk, 3)
+    .filter(({ measureUnit }) => !measureUnit)
+    .map((goods) => {
+      const { productId: productBusinessId, skuId, specMode, stock: bookQuantity } = goods;
+      const counted = { actualQuantity: Math.max(0, bookQuantity + random.between(-4, 4)), bookQuantity };
+      return specMode === 'multi'
+        ? { productBusinessId, allocations: [{ skuBusinessId: skuId, ...counted }] }
+        : { productBusinessId, ...counted };
+    });
   if (items.length === 0) return;
-  await submit(clerk, 'inventory_checks', 'createInventoryCheck', (remark) => ({
+  if (random.chance(0.2)) await sell(clerk);
+  const isAlone = clerk.mortality > 0 || till.isRetail || random.chance(0.5);
+  const booking = submit(clerk, 'inventory_checks', 'createInventoryCheck', (remark) => ({
     items,
     clientRequestId: crypto.randomUUID(),
     remark,
   }));
+  const [booked] = await Promise.all([booking, isAlone ? undefined : sell(clerk)]);
+  if (booked) diary.faults.push(...faultsInCount(till, booked.billNo));
 }
 
 export async function transfer(clerk: Clerk): Promise<void> {

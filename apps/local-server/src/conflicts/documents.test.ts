@@ -141,6 +141,19 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
     expect(other.values('stock_movements', 'quantity')).toEqual([-5]);
   });
 
+  it('have voided one sale, and one has counted then: its goods are back once', async () => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    const sale = await sellTwoArticles(shop);
+    await one.write(changesOf(one.desk.void(sale)), changesOf(one.desk.sell(customer, goods)));
+    await other.write(changesOf(other.desk.void(sale)));
+    await other.write(count(other.desk, goods, 0, -5));
+    await pushInTurn(shop, moment);
+    expect(told(other)).toEqual([expect.stringContaining('请重新盘点')]);
+    await shop.agree();
+    expect(other.count('inventory_checks')).toBe(0);
+  });
+
   it('have both received the money that one sale owes: no more than that is put on it', async () => {
     const shop = await openShop();
     const { one, other } = shop;

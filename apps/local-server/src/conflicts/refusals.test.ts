@@ -28,6 +28,30 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
     expect(counts).toEqual([2, 2, 1]);
   });
 
+  it('have given two receipts one number and voided both: both stay void', async () => {
+    const shop = await openShop();
+    for (const [till, amount] of [
+      [shop.one, 10],
+      [shop.other, 20],
+    ] as const) {
+      const { desk } = till;
+      const { changes } = desk.allocation(desk.sell(shop.customer, shop.goods), amount);
+      const [receipt] = changes.receipts?.created ?? [];
+      await till.write(
+        created({ receipts: [{ ...receipt, billNo: 'RCT-RC-1', referenceNo: 'RC-1' }] }),
+        changesOf(desk.cancelReceipt('RC-1', shop.customer, amount, false)),
+      );
+    }
+    await pushInTurn(shop, moment);
+    expect(told(shop.other)).toEqual([expect.stringContaining('本单已改为')]);
+    await shop.agree();
+    for (const table of ['receipts', 'partner_ar_flows']) {
+      const amounts = shop.one.values(table, 'amount').map(Number);
+      expect(amounts.filter((amount) => amount > 0).toSorted()).toEqual([10, 20]);
+    }
+    expect(shop.one.values('receipts', 'amount').toSorted()).toEqual([-10, -20, 10, 20]);
+  });
+
   it('have created one customer: the sales to both are his', async () => {
     const shop = await openShop();
     const { one, other, goods } = shop;
@@ -121,6 +145,26 @@ describe('what the server refuses', () => {
     expect(one.values('receipts', 'amount').map(Number).toSorted()).toEqual(stands ? [-15, 15] : [15]);
     expect(one.values('settlement_allocations', 'amount')).toEqual([15]);
   });
+
+  it.each(['sales_orders', 'sales_order_details'])(
+    'of the void of a sale takes it all back: the version of %s that it replaces',
+    async (table) => {
+      const { one, customer, goods, agree, refuse } = await openShop();
+      const sale = one.desk.sell(customer, goods);
+      await one.write(changesOf(sale));
+      await agree();
+      const before = one.rows();
+      await one.write(changesOf(one.desk.void(sale)));
+      refuse({ table, place: 1, as: 'conflict' });
+      one.beforePush = async () => {
+        one.beforePush = () => Promise.reject(new Error('Something of the void is still sent'));
+      };
+      await one.sync();
+      expect(one.rows()).toEqual(before);
+      expect(told(one)).toEqual([`销售单 ${sale.bill.billNo}: 服务器拒绝了该记录`]);
+      await agree();
+    },
+  );
 
   it('of a new product takes the stock along that was counted of it, and leaves what was sold', async () => {
     const { one, customer, agree, refuse } = await openShop();

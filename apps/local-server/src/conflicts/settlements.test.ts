@@ -83,6 +83,20 @@ it('puts money on a sale without the version of it that the server refuses every
   expect(one.values('settlement_allocations', 'amount')).toEqual([15]);
 });
 
+it('counts no payment on a sale that was paid by another till before its allocation comes', async () => {
+  const shop = await openShop();
+  const { one, other, customer, goods } = shop;
+  const sale = one.desk.sell(customer, goods);
+  await one.write(changesOf(sale));
+  await shop.agree();
+  await one.write(one.desk.allocation(sale, 20).changes);
+  await one.sync();
+  const [version] = payWithVersion(other.desk, sale, 15).changes;
+  if (version) await other.write(version);
+  await shop.agree();
+  expect(one.values('sales_orders', 'paid_amount')).toEqual([0]);
+});
+
 it.each<[string, { known?: true; meanwhile?: (shop: Shop, sale: Written) => unknown; notices?: number }]>([
   ['nothing reached the server', {}],
   [

@@ -19,10 +19,12 @@ export type Fault =
   | { readonly kind: 'status'; readonly status: number }
   | { readonly kind: 'redirect' }
   | { readonly kind: 'rubbish' }
-  /** A push is refused for the first row of the table. */
+  /** A push is refused for one row of the table. */
   | {
       readonly kind: 'refuse-row';
       readonly table: string;
+      /** Which one, counted round and round: the first new one without it, after the new ones the changed ones. */
+      readonly place?: number;
       readonly code: SyncErrorCode;
       /**
        * "orphan": as if the server had no earlier version of the document; "delete": a row that is marked as deleted is

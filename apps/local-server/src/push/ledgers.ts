@@ -9,11 +9,18 @@ import {
   resolveExclusiveReceiptSale,
   type SettlementLedgerRow,
 } from '@marwinto/shared/finance';
+import { toCents } from '@marwinto/shared/money';
 import { validateOpeningBalanceAdjustment } from '@marwinto/shared/sync';
-import { isTerminalDocumentEventType } from '@marwinto/shared/tables';
+import { isSettlementAllocationOrderTable, isTerminalDocumentEventType } from '@marwinto/shared/tables';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { validateAppendOnlyPushChanges } from '@marwinto/shared/write-policy';
-import { findLatest, isSourceCancelled, readSettlement } from '../trades/settlement.ts';
+import {
+  exceedsOpenAmount,
+  findLatest,
+  isSourceCancelled,
+  openAmountOf,
+  readSettlement,
+} from '../trades/settlement.ts';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
@@ -30,6 +37,7 @@ export function checkLedgers(context: PushContext, batch: readonly PushedRow[], 
     if (row.table === 'settlement_allocations') checkAllocation(context, row, batch, verdict);
   }
   for (const row of batch.filter(isNew)) {
+    checkPaidVersion(context, row, verdict);
     const referenceType = textField(row, 'referenceType');
     if (referenceType === REFERENCE_TYPES.AUTO_RECEIPT_CANCELLATION) checkAutoReceipt(context, row, verdict);
     if (referenceType === OPENING_BALANCE_ADJUSTMENT) checkOpeningBalance(context, row, batch, verdict);
@@ -71,13 +79,31 @@ function checkAllocation(
             record.billNo === row.record.orderBillNo &&
             record.sequence === orderSequence,
         );
-  verdict.reject(anchor ?? row, {
-    code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT,
-    field: 'paid_amount',
-    message: `${settlement.message}，这笔核销已撤回，收付的钱仍计入往来余额`,
-  });
+  rejectSettlement(anchor ?? row, settlement.message, verdict);
   // The push is undone anyway. Until then the others are judged without it.
   backend.rows.remove(row.table, row.id);
+}
+
+/** What has paid a bill may come later than the version that counts it. Meanwhile somebody else may have paid the bill. */
+function checkPaidVersion({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
+  const { table, id, record } = row;
+  if (!isSettlementAllocationOrderTable(table) || record.eventType !== 'modified') return;
+  const billNo = textField(row, 'billNo');
+  const versions = backend.rows.select(table, tenantId, { bill_no: billNo });
+  const before = versions.find(({ eventId }) => eventId === record.prevEventId);
+  const isPaidMore = Number(record.paidAmount) > Math.max(0, Number(before?.paidAmount));
+  const latest = findLatest(backend.rows, tenantId, table, billNo);
+  if (!isPaidMore || latest?.id !== id) return;
+  if (toCents(openAmountOf(backend.rows, tenantId, table, latest)) >= 0) return;
+  rejectSettlement(row, exceedsOpenAmount(billNo), verdict);
+}
+
+function rejectSettlement(row: PushedRow, reason: string, verdict: Verdict): void {
+  verdict.reject(row, {
+    code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT,
+    field: 'paid_amount',
+    message: `${reason}，这笔核销已撤回，收付的钱仍计入往来余额`,
+  });
 }
 
 /** Its bill was voided afterwards, by the same till or together with the money: it pays nothing any more. */

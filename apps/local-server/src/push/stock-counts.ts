@@ -20,9 +20,11 @@ export function checkStockCounts(context: PushContext, batch: readonly PushedRow
   const headers = rowsOf(batch, 'inventory_checks').filter((row) => isLiveCount(row) && verdict.isOpen(row));
   if (headers.length === 0) return;
   const checks = headers.map((header) => snapshotOf(header, batch));
+  // What another till has done first moves no goods again.
+  const moving = batch.filter((row) => !verdict.isSkipped(row));
   const { rejectedCheckIds } = evaluateInventoryCheckSnapshots({
     checks,
-    ...stockAround(context, batch, checks),
+    ...stockAround(context, moving, checks),
   });
   for (const header of headers) {
     if (!rejectedCheckIds.includes(header.id)) continue;

@@ -7,15 +7,16 @@ import { entityKeyValueOf } from './verdict.ts';
 
 const MESSAGE = '服务器拒绝了该记录';
 
-/** Refuses a push for the first row of one table, whatever is in it. Nothing when it has none. */
+/** Refuses a push for a row of one table, whatever is in it. Nothing when it has none. */
 export function refuseOneRow(
   { rows }: Pick<Backend, 'rows'>,
   tenantId: string,
   changes: SyncChangeSet,
-  { table, code, as }: Extract<Fault, { kind: 'refuse-row' }>,
+  { table, place = 0, code, as }: Extract<Fault, { kind: 'refuse-row' }>,
 ): SyncPushResponse | undefined {
   const { created = [], updated = [] } = changes[table] ?? {};
-  const [record] = [...created, ...updated];
+  const pushed = [...created, ...updated];
+  const record = pushed[place % pushed.length];
   if (!record) return undefined;
   const recordId = String(record.id);
   const known = rows.get(table, tenantId, recordId);

@@ -63,6 +63,10 @@ export class Verdict {
     if (replay) this.replays.push(replay);
   }
 
+  isSkipped(row: PushedRow): boolean {
+    return this.settled.has(row);
+  }
+
   /** The first refusal of a row counts. */
   refuse(row: PushedRow, describe: () => SyncConflict): void {
     if (!this.isOpen(row)) return;

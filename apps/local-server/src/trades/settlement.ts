@@ -37,7 +37,7 @@ export function readSettlement(
     return { isCovered: false, message: `单据 ${billNo} 已作废，不能核销` };
   }
   if (toCents(openAmountOf(rows, tenantId, orderTable, order)) < 0) {
-    return { isCovered: false, message: `核销金额超过单据 ${billNo} 的未结金额` };
+    return { isCovered: false, message: exceedsOpenAmount(billNo) };
   }
   const sourceBillNo = String(allocation.sourceBillNo);
   const used = allocatedFrom(rows, tenantId, allocation);
@@ -45,6 +45,10 @@ export function readSettlement(
     return { isCovered: false, message: `核销金额超过 ${sourceBillNo} 的可用余额` };
   }
   return { isCovered: true };
+}
+
+export function exceedsOpenAmount(billNo: string): string {
+  return `核销金额超过单据 ${billNo} 的未结金额`;
 }
 
 export function findLatest(

@@ -21,7 +21,7 @@ import {
   serverMessageOf,
 } from '../escalation/index.ts';
 import { giveUpLocalWork, noticeOfRecord } from '../give-up/index.ts';
-import type { PendingIntent } from '../intents/index.ts';
+import { isOrderIntentKind, type PendingIntent } from '../intents/index.ts';
 import { planRefusedProductRollback } from '../products/identity-merge/index.ts';
 import { ActionFailure } from './handled.ts';
 
@@ -103,8 +103,14 @@ export async function restoreRejectedDeleteMutation(
 export async function restoreRejectedUpdateMutation(
   database: Database,
   intent: PendingIntent,
-): Promise<void> {
+): Promise<IntentOutcome | undefined> {
   const rejections = rejectionsOf(intent, 'update');
+  if (isOrderIntentKind(intent.kind)) {
+    // What was to replace a refused version of a document goes with it, as a void does with all that it had moved.
+    const outcome = await applyScopedServerWins(database, intent, FATAL_SCOPED_SERVER_WINS);
+    await restoreRejectedUpdatesFromServer(database, rejections.map(snapshotOf));
+    return outcome;
+  }
   const missing = rejections.filter(({ serverRecord }) => !serverRecord);
   if (rejections.length === 0 || missing.length > 0) {
     const keys = missing.map(buildConflictKey).join(', ');
@@ -116,6 +122,7 @@ export async function restoreRejectedUpdateMutation(
   const result = await restoreRejectedUpdatesFromServer(database, rejections.map(snapshotOf));
   assertRestored(result, 'rejected_update_restore_failed', 'failed to restore rejected update(s)');
   tellOfRestoredRows(database, rejections);
+  return undefined;
 }
 
 function snapshotOf({ table, recordId, serverRecord }: RejectedMutation): ServerSnapshot {

@@ -105,7 +105,7 @@ export async function openShop() {
     goods,
     agree,
     /** From now on the server refuses a row of the table in every push. */
-    refuse: (row: Pick<Extract<Fault, { kind: 'refuse-row' }>, 'table' | 'as'>) => {
+    refuse: (row: Pick<Extract<Fault, { kind: 'refuse-row' }>, 'table' | 'place' | 'as'>) => {
       fault = { kind: 'refuse-row', code: 'PERMISSION_DENIED', ...row };
     },
   };

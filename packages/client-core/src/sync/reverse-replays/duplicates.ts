@@ -1,8 +1,11 @@
-import { type Database, eq, type Model } from '@marwinto/object-store';
+import { type Database, eq, type Model, oneOf } from '@marwinto/object-store';
 import {
   type FinancialReverseBusinessKey,
+  financeDocumentBillNoAliases,
+  isDeterministicReverseBillNo,
   isReceiptCancellationReferenceType,
 } from '@marwinto/shared/documents';
+import { EXPENSE_REVERSE_PREFIX } from '@marwinto/shared/vocabulary';
 
 /** The live rows that mean the reversal for which another row stands. */
 
@@ -12,6 +15,7 @@ export function queryHeaderDuplicates(
   { tenantId, billNo }: { readonly tenantId: string; readonly billNo: string },
   keptId: string,
 ): Model[] {
+  if (isOfUnsentMoney(database, table, tenantId, billNo)) return [];
   return database
     .collectionNamed(table)
     .query(eq('bill_no', billNo), eq('tenant_id', tenantId), eq('is_deleted', false))
@@ -25,6 +29,8 @@ export function querySideEffectDuplicates(
   key: FinancialReverseBusinessKey,
   keptId: string,
 ): Model[] {
+  const isOfUnsent = (money: string) => isOfUnsentMoney(database, money, key.tenantId, key.referenceNo);
+  if (isOfUnsent('receipts') || isOfUnsent('payments')) return [];
   return database
     .collectionNamed(table)
     .query(
@@ -44,4 +50,16 @@ function meansTheSame(one: unknown, other: string): boolean {
   return (
     one === other || (isReceiptCancellationReferenceType(one) && isReceiptCancellationReferenceType(other))
   );
+}
+
+/** Nobody else can have reversed what was never sent: theirs is other money, which was given the same number. */
+function isOfUnsentMoney(database: Database, table: string, tenantId: string, billNo: string): boolean {
+  const numbers =
+    table === 'expenses'
+      ? [billNo.slice(EXPENSE_REVERSE_PREFIX.length)]
+      : financeDocumentBillNoAliases(table, billNo).filter((name) => !isDeterministicReverseBillNo(name));
+  const unsent = database
+    .collectionNamed(table)
+    .query(oneOf('bill_no', numbers), eq('tenant_id', tenantId), eq('_status', 'created'));
+  return unsent.firstRow() !== null;
 }

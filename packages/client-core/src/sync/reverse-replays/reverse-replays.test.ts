@@ -45,7 +45,7 @@ describe('a receipt that two devices have reversed', () => {
         { ...reversal, id: 'new', _status: 'created' },
         { ...reversal, id: 'known', _status: 'synced' },
         { ...reversal, id: 'other', tenant_id: 'x', _status: 'created' },
-        { ...reversal, id: 'plain', bill_no: 'RCT-1', _status: 'created' },
+        { ...reversal, id: 'plain', bill_no: 'RCT-1', _status: 'synced' },
       ],
       partner_ar_flows: [
         { ...pulledFlow, _status: 'synced' },
