@@ -9,7 +9,8 @@ export default defineConfig({
     exclude: ['**/node_modules/**', '**/dist/**', 'tests/windows/**'],
     reporters: ['default', new ClosingLine()],
     // A busy machine makes a test slow, not wrong. A test whose subject is speed sets its own limit.
-    testTimeout: 30_000,
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
     expect: { poll: { timeout: 15_000 } },
     // They run in the order of their names: what takes long begins first.
     projects: [

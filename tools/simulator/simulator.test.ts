@@ -16,7 +16,7 @@ it('tills and server agree at the end of each day, and a seed always makes the s
   expect(days.filter(({ failures }) => failures.length > 0)).toEqual([]);
   expect(new Set(days.flatMap(({ conflicts }) => Object.keys(conflicts))).size).toBeGreaterThan(2);
   expect(again).toEqual(days.slice(-1));
-}, 120_000);
+});
 
 it.each(Object.keys(PLANTED_FAULTS))('the fault %s can still be planted', (name) => {
   expect(sourcesWithFault(name).size).toBeGreaterThan(0);

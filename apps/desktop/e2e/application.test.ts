@@ -17,9 +17,6 @@ import { findFaintTexts } from './contrast.ts';
 import { OWNER } from './open-business.ts';
 import { type HomeFigures, User } from './user.ts';
 
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
-
 /** Far below the time after which a request to the server is given up. */
 const PATIENCE_MS = 20_000;
 const FIRST_TIME_MS = 50_000;
@@ -103,7 +100,7 @@ describe.runIf(process.platform === 'linux')('the application', () => {
       await alert.getByText('验证码错误或已过期').waitFor();
     });
 
-    it('shows the day as the books have it, and ends with its window', { timeout: 90_000 }, async () => {
+    it('shows the day as the books have it, and ends with its window', async () => {
       await user.enterCode(readCode());
       // The whole business is pulled first.
       await page.getByRole('region', { name: '首页销售预览' }).waitFor({ timeout: FIRST_TIME_MS });

@@ -1,14 +1,11 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
 import { Desk } from '../../local-server/src/testing/desk.ts';
 import type { Till } from '../../local-server/src/testing/till.ts';
 import { CLERK, type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import { ReceiptPrinter } from './receipt-printer.ts';
 import type { User } from './user.ts';
-
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
 
 /** On file since the first day. The latest goods of the demo business come and go with the hour. */
 const SHIRT = '春1001打底衫';

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import {
   createHome,
   findWorker,
@@ -7,9 +7,6 @@ import {
   removeHome,
   startApplication,
 } from './application.ts';
-
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
 
 // The browser's stand-in is a shell script, and the worker is found by /proc.
 describe.runIf(process.platform === 'linux')('the page, the shell and the worker', () => {

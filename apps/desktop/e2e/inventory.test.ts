@@ -1,12 +1,9 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { changesOf, Desk } from '../../local-server/src/testing/desk.ts';
 import type { Till } from '../../local-server/src/testing/till.ts';
 import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
-
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
 /** On file since the first day. */
 const SHIRT = '春1001打底衫';

@@ -41,7 +41,7 @@ interface SoldBill {
 type Draft = Extract<Sight, { kind: 'draft' }>;
 type Kind = 'cash' | 'credit' | 'balance' | 'points' | 'preorder';
 
-vi.setConfig({ testTimeout: 60_000 + KILLS * 10_000, hookTimeout: 90_000 });
+vi.setConfig({ testTimeout: 120_000 + KILLS * 10_000 });
 
 describe.runIf(process.platform === 'linux')('a till that is killed', () => {
   const home = createHome();

@@ -1,10 +1,7 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type OpenBusiness, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
-
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
 
 const NEW_CUSTOMER = '百丽服饰';
 const SUPPLIER = '恒昌制衣厂';

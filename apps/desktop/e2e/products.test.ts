@@ -1,12 +1,9 @@
 import type { SyncRecord } from '@marwinto/shared/sync';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { Till } from '../../local-server/src/testing/till.ts';
 import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
-
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
 
 const COLOURS = ['奶咖', '雾霾蓝', '焦糖', '燕麦', '墨绿', '酒红'];
 /** The shop has some of them by a longer name. */

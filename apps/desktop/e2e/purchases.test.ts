@@ -1,13 +1,10 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
 import type { Till } from '../../local-server/src/testing/till.ts';
 import { CLERK, type OpenBusiness, openBusiness } from './open-business.ts';
 import { ReceiptPrinter } from './receipt-printer.ts';
 import type { User } from './user.ts';
-
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
 const SUPPLIER = '石狮裕隆纺织有限公司';
 /** On file since the first day, like its supplier. */

@@ -2,13 +2,10 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { RECORDED_GOODS, RECORDED_PURCHASE_NOTES } from '@marwinto/shared/ocr/testing';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { orderLine, RECORDED_ANSWERS } from '../../local-server/src/testing/recorded-answers.ts';
 import { type OpenBusiness, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
-
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
 const PICTURE =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';

@@ -5,13 +5,10 @@ import { safeAdd } from '@marwinto/shared/money';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { snakeToCamel } from '@marwinto/shared/text';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { Till } from '../../local-server/src/testing/till.ts';
 import { CLERK, type OpenBusiness, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
-
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 90_000 });
 
 const CUSTOMER = '老王';
 const SEARCH = '扫码或搜索商品';

@@ -1,12 +1,9 @@
 import { shiftIsoDay } from '@marwinto/shared/calendar';
 import { safeAdd } from '@marwinto/shared/money';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type OpenBusiness, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
-
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
 describe.runIf(process.platform === 'linux')('an owner at the end of the month', () => {
   let business: OpenBusiness;

@@ -1,13 +1,10 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
 import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
 import { type OpenBusiness, openBusiness } from './open-business.ts';
 import { ReceiptPrinter } from './receipt-printer.ts';
 import { User } from './user.ts';
-
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
 const CASHIER = '13922222222';
 

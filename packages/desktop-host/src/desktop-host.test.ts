@@ -10,8 +10,6 @@ import { browserSpeaks } from './browser/find-browser.ts';
 import { openHost } from './open-host.ts';
 import { openSample, type SampleWindow, sampleSettings } from './testing/sample-window.ts';
 
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 10_000, interval: 10 });
 
 let sample: SampleWindow;

@@ -4,10 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { gunzipSync } from 'node:zlib';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 30_000 });
+import { afterEach, beforeEach, expect, it } from 'vitest';
 
 const program = join(import.meta.dirname, 'main.ts');
 let folder: string;

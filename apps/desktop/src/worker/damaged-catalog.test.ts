@@ -68,7 +68,7 @@ beforeAll(async () => {
   await server.close();
   server = undefined;
   cpSync(business, join(home, 'business-then'), { recursive: true });
-}, 60_000);
+});
 afterEach(async () => {
   await closeTill();
   await server?.close();

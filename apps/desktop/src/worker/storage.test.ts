@@ -159,7 +159,7 @@ describe('opening the catalog', () => {
       },
     });
     expect(readFileVersion('catalog.db')).toBe(24);
-  }, 15_000);
+  });
 
   it('does not migrate without a sound copy', async () => {
     createFileOfVersion24();

@@ -178,4 +178,4 @@ it('keeps stock and cost exact, whatever happens in which order', async () => {
     }),
     { numRuns: 25, endOnFailure: true },
   );
-}, 60_000);
+});

@@ -154,5 +154,5 @@ describe('projected balances', () => {
       }),
       { numRuns: 30, seed: 1 },
     );
-  }, 30_000);
+  });
 });

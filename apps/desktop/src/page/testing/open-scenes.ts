@@ -16,7 +16,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, inject, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, inject } from 'vitest';
 import { CONTENT_POLICY } from '../../shell/window/open-window.ts';
 import { buildScenes, type PageFiles } from './build-scenes.ts';
 import type { Answers } from './scene.ts';
@@ -43,9 +43,6 @@ export function openScenes(folder: string, file: string): OpenScenes {
   let answers: Readonly<Record<string, unknown>> = {};
   let problems: string[] = [];
 
-  // Other tests may keep the machine busy.
-  vi.setConfig({ testTimeout: 30_000 });
-
   beforeAll(async () => {
     [server, browser] = await Promise.all([buildScenes(join(folder, file)).then(serve), connectBrowser()]);
     const context = await browser.newContext({ locale: 'zh-CN', reducedMotion: 'reduce' });
@@ -60,7 +57,7 @@ export function openScenes(folder: string, file: string): OpenScenes {
       const isFromElsewhere = message.text().includes('ERR_NAME_NOT_RESOLVED');
       if (message.type() === 'error' && !isFromElsewhere) problems.push(message.text());
     });
-  }, 60_000);
+  });
 
   afterEach(() => {
     expect(problems).toEqual([]);

@@ -9,8 +9,6 @@ import type { DesktopHost } from '@marwinto/desktop-host';
 import { afterAll, expect, it, onTestFinished, vi } from 'vitest';
 import { openWindow } from './open-window.ts';
 
-// Other tests may keep the machine busy.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 10_000, interval: 10 });
 
 const directory = mkdtempSync(join(tmpdir(), 'open-window-'));
