@@ -97,7 +97,7 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
         value={keyword}
         onChange={(text) => list.type({ keyword: text })}
         onSubmit={() => void list.find()}
-        onKeyDown={leadToList(rowsInView)}
+        onKeyDown={leadToList(rowsInView, list.whenShown)}
       />
       <PanelFilters>
         <Choice

@@ -76,7 +76,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
           list.type({ keyword: text });
         }}
         onSubmit={() => void take()}
-        onKeyDown={leadToList(rowsInView)}
+        onKeyDown={leadToList(rowsInView, list.whenShown)}
       />
       <PanelFilters>
         <Toolbar ends>

@@ -72,6 +72,7 @@ function createRecords<Item extends { readonly billNo: string }>(list: ListOf<It
   return new PagedList<Item, RecordsQuery>({
     query: { keyword: '', hideVoided: false },
     keyOf: ({ billNo }) => billNo,
+    find: (billNo) => list(billNo, {}),
     failure: FAILURE,
     read: ({ keyword, hideVoided }, place) => list(keyword.trim(), { ...place, hideVoided }),
   });

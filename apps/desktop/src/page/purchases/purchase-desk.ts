@@ -71,6 +71,7 @@ function createRecords<Item extends { readonly billNo: string }>(list: ListOf<It
   return new PagedList<Item, RecordsQuery>({
     query: { keyword: '', startDay: '', endDay: '', hideVoided: false },
     keyOf: ({ billNo }) => billNo,
+    find: (billNo) => list(billNo, {}),
     failure: '进货或退货操作失败',
     read: ({ keyword, startDay, endDay, hideVoided }, place) =>
       list(keyword.trim(), {

@@ -8,6 +8,7 @@ import {
   setCartLinePrice,
   updateCartLineQuantities,
 } from '../bills/index.ts';
+import { findProduct } from '../bills/testing/goods.ts';
 import { openPurchases, settled } from './testing/desk.ts';
 import { GOODS, ORDERS, pageOf } from './testing/purchases.ts';
 
@@ -40,13 +41,19 @@ it('books the goods at the supplier’s prices, and leaves an empty bill under a
   expect(second?.clientRequestId).not.toBe(first?.clientRequestId);
 });
 
-it('tells that more goes back than there is', async () => {
-  const { return: returned, take } = await openPurchases();
+it('tells that more goes back than there is, also once another till has sold it', async () => {
+  const scarf = findProduct('W66');
+  const soldOut = { ...scarf, skus: scarf.skus.map((sku) => ({ ...sku, stock: 0 })) };
+  const { return: returned, desk, take } = await openPurchases({ ocrProducts: async () => [soldOut] });
   const { bill } = returned.form;
   await take('return', 'W66');
   const before = countOverStock(bill.lines);
   bill.edit((lines) => updateCartLineQuantities(lines, 'W66', { 'W66-': 999 }));
   expect([before, countOverStock(bill.lines)]).toEqual([0, 1]);
+  bill.edit((lines) => updateCartLineQuantities(lines, 'W66', { 'W66-': 1 }));
+  expect(countOverStock(bill.lines)).toBe(0);
+  await desk.readLists();
+  await expect.poll(() => countOverStock(bill.lines)).toBe(1);
 });
 
 it('sends goods back with the reason as the remark, and no money', async () => {

@@ -107,6 +107,13 @@ describe('a line whose sizes are filled in', () => {
     await expect.poll(() => isOpen(page)).toBe(false);
   });
 
+  it('has the keys after its colours and sizes were set', async () => {
+    const page = await openBill();
+    await page.getByRole('button', { name: '规格设置' }).first().click();
+    await page.getByRole('button', { name: '确认规格' }).click();
+    await expect.poll(() => focused(page)).toBe('藏青M数量');
+  });
+
   it('closes under no pointer and no hands', async () => {
     const answers: (() => void)[] = [];
     const page = await screens.show('一单商品', {

@@ -22,6 +22,7 @@ function open(byCursor = false, firstItems?: number) {
     keyOf: ({ id }) => String(id),
     failure: '读取失败',
     ...(firstItems && { firstItems }),
+    find: async (id) => ({ items: source.rows.filter((row) => String(row.id) === id) }),
     async read({ keyword }, place): Promise<Page<Row>> {
       places.push(place);
       if (source.delayMs) await new Promise((resolve) => setTimeout(resolve, source.delayMs));
@@ -76,6 +77,21 @@ it('shows no item twice when others were written before it', async () => {
   expect(state().items.map(({ id }) => id)).toEqual(rows(60).map(({ id }) => id));
 });
 
+it('follows the item in hand while it shows others', async () => {
+  const { list, source, state } = open();
+  source.rows = [
+    { id: 1, text: '围巾' },
+    { id: 2, text: '' },
+  ];
+  await list.refresh();
+  list.choose(state().items[1]);
+  list.narrow({ keyword: '围巾' });
+  const [scarf] = source.rows;
+  source.rows = [scarf as Row, { id: 2, text: '已作废' }];
+  await list.refresh();
+  expect(state()).toMatchObject({ items: [scarf], chosen: { id: 2, text: '已作废' } });
+});
+
 it('keeps what it shows when it fails, and tells why until the next question', async () => {
   const { list, source, state } = open();
   source.rows = rows(2);
@@ -108,6 +124,22 @@ describe('while somebody types', () => {
     expect(places).toHaveLength(2);
     expect(state()).toMatchObject({ items: [{ id: 7 }], selection: 1 });
     expect(list.isSettled).toBe(true);
+  });
+
+  it.each([
+    ['the first that is found', undefined],
+    ['nothing when something was chosen since', '帽子'],
+  ])('a key that is pressed before the answer chooses %s', async (_, since) => {
+    const { list, source, state } = open();
+    source.rows = [...rows(3), { id: 7, text: '围巾' }, { id: 8, text: '帽子' }, { id: 9, text: '旧围巾' }];
+    await list.refresh();
+    list.choose(source.rows.at(-1));
+    source.rows = source.rows.map((row) => ({ ...row }));
+    list.type({ keyword: '围巾' });
+    list.whenShown(() => list.choose(state().items[0]));
+    if (since) list.choose(source.rows.at(-2));
+    await vi.advanceTimersByTimeAsync(200);
+    expect(state().chosen?.text).toBe(since ?? '围巾');
   });
 
   it('follows each key with what is in sight, one question at a time, and reads the others after it', async () => {

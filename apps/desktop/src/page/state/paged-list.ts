@@ -28,6 +28,8 @@ export interface PagedListOptions<Item, Query, Found extends Page<Item> = Page<I
    * typing pauses.
    */
   readonly firstItems?: number;
+  /** Reads an item, and maybe others, wherever it stands: the one in hand is followed while the list shows others. */
+  readonly find?: (key: string) => Promise<Pick<Found, 'items'>>;
 }
 
 export interface PagedListState<Item, Query, Found extends Page<Item> = Page<Item>> {
@@ -58,6 +60,8 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
   private readonly options: PagedListOptions<Item, Query, Found>;
   /** What the items answer, or will. */
   private applied: Query;
+  /** What the items that are shown answer. */
+  private answered: Query | undefined;
   private selection = 0;
   private next: PagePlace | undefined;
   private generation = 0;
@@ -85,6 +89,11 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
   get isSettled(): boolean {
     const { query, isBusy, isRead } = this.store.get();
     return isRead && !isBusy && query === this.applied;
+  }
+
+  private get chosenKey(): string | undefined {
+    const { chosen } = this.store.get();
+    return chosen && this.options.keyOf(chosen);
   }
 
   /** Asks for something else at once. */
@@ -120,10 +129,33 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     return isThere || (await this.apply());
   }
 
+  /**
+   * Does something with the items that the fields ask for: at once if they are shown, else as soon as they are, unless
+   * the user has gone on by then.
+   */
+  readonly whenShown = (act: () => void): void => {
+    const { query } = this.store.get();
+    if (query === this.answered) {
+      act();
+      return;
+    }
+    const { chosenKey } = this;
+    const actIfMeant = (): void => {
+      if (query === this.store.get().query && chosenKey === this.chosenKey) act();
+    };
+    // The page draws them first.
+    void this.settle().then((isThere) => isThere && setTimeout(actIfMeant));
+  };
+
   /** Reads as many items again as there are: who has scrolled far down stays there. Rejects when that fails. */
   async refresh(): Promise<void> {
     // What somebody asks for, and may be about to open, comes first, also when he asks again meanwhile.
     for (let answered: typeof this.asked; answered !== this.asked; await answered) answered = this.asked;
+    await this.readItemsAgain();
+    await this.followChosen();
+  }
+
+  private async readItemsAgain(): Promise<void> {
     const { applied } = this;
     const count = this.store.get().items.length;
     if (count === 0) return await this.readFirst();
@@ -140,6 +172,14 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
       }
       return { items, page };
     });
+  }
+
+  private async followChosen(): Promise<void> {
+    const { chosen, items } = this.store.get();
+    const { chosenKey: key, options } = this;
+    if (!chosen || !key || !options.find || items.includes(chosen)) return;
+    const now = (await options.find(key)).items.find((item) => options.keyOf(item) === key);
+    if (now && key === this.chosenKey) this.store.set({ chosen: now });
   }
 
   /** The button beside a failure. */
@@ -233,6 +273,7 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
       const current = chosen && items.find((item) => keyOf(item) === keyOf(chosen));
       const next = placeAfter(page, items.length);
       this.next = next;
+      this.answered = this.applied;
       this.store.set({
         items,
         hasMore: next !== undefined,

@@ -9,6 +9,7 @@ export interface RecordSearchProps {
     readonly store: Store<{ readonly query: { readonly keyword: string } }>;
     type(change: { readonly keyword: string }): void;
     apply(): Promise<boolean>;
+    whenShown(act: () => void): void;
   };
   /** Where they are shown. */
   readonly rows: RefObject<LongListHandle | null>;
@@ -30,8 +31,10 @@ export function RecordSearch({ list, search, label, rows }: RecordSearchProps) {
       onFocus={(event) => event.target.select()}
       onKeyDown={(event) => {
         if (event.key !== 'ArrowDown' || isComposing(event)) return;
-        rows.current?.handleKey(event);
-        rows.current?.focus();
+        list.whenShown(() => {
+          rows.current?.handleKey(event);
+          rows.current?.focus();
+        });
       }}
     />
   );

@@ -33,14 +33,14 @@ export function BillLines({ bill, Row = BillRow, ...rowProps }: BillLinesProps) 
     bill.findLineInHand = () => productOf(document.activeElement?.closest('li'));
   }, [bill]);
 
-  // A product that was just taken gets the keys once its fields are there, which a quote may have to bring first.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new lines may bring the fields.
+  // A product that was just taken gets the keys once its fields are there, which a quote may have to bring first, and no
+  // dialog keeps them.
   useLayoutEffect(() => {
     const field = wanted && fieldOf(bill.scene, wanted, sku);
-    if (!field) return;
+    if (!field || document.querySelector('dialog[open]')) return;
     field.focus();
     bill.want(undefined);
-  }, [bill, lines, wanted, sku]);
+  });
 
   const renderLine = (line: CartLine): ReactNode => (
     <Row

@@ -45,10 +45,13 @@ export interface LongListProps<Row> extends RowLook<Row> {
 /** Home and End stay with the text that is searched for, and Enter is the search's own. */
 const SEARCH_KEYS = ['ArrowDown', 'ArrowUp', 'PageDown', 'PageUp'];
 
-/** For a search above a list: its keys move the choice there. */
-export function leadToList(list: RefObject<LongListHandle | null>): (event: KeyboardEvent) => void {
+/** For a search above a list: its keys move the choice there, once what was typed before them is found. */
+export function leadToList(
+  list: RefObject<LongListHandle | null>,
+  whenShown: (lead: () => void) => void,
+): (event: KeyboardEvent) => void {
   return (event) => {
-    if (SEARCH_KEYS.includes(event.key)) list.current?.handleKey(event);
+    if (SEARCH_KEYS.includes(event.key)) whenShown(() => list.current?.handleKey(event));
   };
 }
 

@@ -27,6 +27,7 @@ export class TransferForm extends StockForm<TransferInput> {
 
   constructor(desk: InventoryDesk) {
     super(desk, 'transfer');
+    desk.atHand.subscribe(() => void this.bill.readStock());
   }
 
   /** Nobody's goods go to another shop than he has chosen: without that one there is none. */

@@ -57,7 +57,7 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
         value={query.keyword}
         onChange={(keyword) => list.type({ keyword })}
         onSubmit={() => void openFirst()}
-        onKeyDown={leadToList(rowsInView)}
+        onKeyDown={leadToList(rowsInView, list.whenShown)}
       />
       <PanelFilters>
         {archive.partnerType === 'customer' && (

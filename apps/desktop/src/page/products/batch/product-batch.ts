@@ -1,4 +1,4 @@
-import type { AdminProductRecord, ProductBatchInput } from '@marwinto/shared/bridge';
+import type { AdminProductRecord, ProductBatchInput, SaleStatus } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
 import { type Confirm, formatDesktopFriendlyError } from '../../controls/index.ts';
 import { Desk, Store } from '../../state/index.ts';
@@ -22,6 +22,20 @@ export class ProductBatch {
     const selection = new Map(this.store.get().selection);
     if (isTicked) selection.set(businessId, code);
     else selection.delete(businessId);
+    this.store.set({ selection });
+  }
+
+  /** A colleague may have renamed what is ticked, or taken it out of the list where it could be unticked. */
+  async follow(listed: readonly AdminProductRecord[], status: SaleStatus): Promise<void> {
+    const ticked = [...this.store.get().selection.keys()];
+    const known = new Map(listed.map((product) => [product.businessId, product]));
+    const products = await Promise.all(ticked.map((id) => known.get(id) ?? account.readProduct(id)));
+    const selection = new Map(this.store.get().selection);
+    for (const [index, id] of ticked.entries()) {
+      const product = products[index];
+      if (product?.status !== status) selection.delete(id);
+      else if (selection.has(id)) selection.set(id, product.code);
+    }
     this.store.set({ selection });
   }
 

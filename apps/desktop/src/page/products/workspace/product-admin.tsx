@@ -66,11 +66,11 @@ export function ProductAdmin(props: ProductAdminProps) {
   };
 
   function leadIntoList(event: KeyboardEvent<HTMLInputElement>): void {
-    const selector = 'ul :is(button[tabindex="0"], [type="checkbox"])';
-    const card = event.currentTarget.closest('main')?.querySelector<HTMLElement>(selector);
-    if (event.key !== 'ArrowDown' || isComposing(event) || !card) return;
+    if (event.key !== 'ArrowDown' || isComposing(event)) return;
     event.preventDefault();
-    card.focus();
+    const place = event.currentTarget.closest('main');
+    const selector = 'ul :is(button[tabindex="0"], [type="checkbox"])';
+    list.whenShown(() => place?.querySelector<HTMLElement>(selector)?.focus());
   }
 
   const shared = { archive, rights, specAxisLabels, defaultBaseUnit };

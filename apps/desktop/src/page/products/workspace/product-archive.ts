@@ -54,7 +54,13 @@ export class ProductArchive {
 
   readonly refresh = async (): Promise<void> => {
     await this.list.refresh();
-    await Promise.all([this.followProduct(), this.form.readAgain(), this.lists.readCategories()]);
+    const { items, query } = this.list.store.get();
+    await Promise.all([
+      this.followProduct(),
+      this.batch.follow(items, query.status),
+      this.form.readAgain(),
+      this.lists.readCategories(),
+    ]);
     this.followCategories();
   };
 
@@ -89,14 +95,15 @@ export class ProductArchive {
       product = list.store.get().items[0] ?? null;
     const isCurrent =
       list.store.get().query.keyword.trim() === keyword && form.store.get().subject === subject;
-    if (!product || !isCurrent) return;
-    if (isBatchOpen) this.tickFound(product);
-    else await this.pick(product, confirm);
+    if (!product) return;
+    if (isBatchOpen) this.tickFound(product, isCurrent);
+    else if (isCurrent) await this.pick(product, confirm);
   }
 
-  private tickFound(product: AdminProductRecord): void {
+  /** One tag after the other is ticked, though the list shows only the last one. */
+  private tickFound(product: AdminProductRecord, isLast: boolean): void {
     const { list, batch } = this;
-    list.narrow({ keyword: product.code });
+    if (isLast) list.narrow({ keyword: product.code });
     if (product.status === list.store.get().query.status) batch.tick(product, true);
   }
 
