@@ -85,7 +85,7 @@ export function sqliteErrorName(error: unknown): string | null {
 }
 
 /** SQLite's words, which are all that is left where a failure was told on as a text. */
-const DAMAGE = /database disk image is malformed|file is not a database/;
+const DAMAGE = /database disk image is malformed|malformed database schema|file is not a database/;
 
 /** Whether a failure comes from a file whose content makes no sense. To try again doesn't help. */
 export function isDamage(error: unknown): boolean {

@@ -34,6 +34,7 @@ export {
   type SqlRowOf,
 } from './model.ts';
 export type { Query } from './query.ts';
+export { hasLostCommits } from './salvage/pages.ts';
 export { type SalvagedFile, salvageFile } from './salvage/salvage.ts';
 export { columnIndexName, type Schema, type SchemaSqlKind } from './schema.ts';
 export { openStorages, type SqlRow, Storage, type StorageOptions } from './storage.ts';

@@ -31,7 +31,7 @@ import type { CatalogSession } from './catalog-worker.ts';
 import { type CatalogHandlers, createHandlers, type HandlerDeps } from './handlers/index.ts';
 import { offlineWrites, withWriteContext } from './host.ts';
 import type { RunAnswer, SyncTransport } from './messages.ts';
-import { removeReplacedCatalogs, saveFromDamaged } from './replaced-catalogs.ts';
+import { forgetDamaged, removeReplacedCatalogs, saveFromDamaged } from './replaced-catalogs.ts';
 import {
   mapLocalSchemaVersionToProtocol,
   type OpenedCatalog,
@@ -223,6 +223,7 @@ class DesktopCatalogSession implements CatalogSession {
 
   private async synchronise(reason: string, giveWay?: GiveWay): Promise<void> {
     await this.runtime.syncManager.sync({ reason, giveWay });
+    forgetDamaged();
     this.isFresh = true;
   }
 

@@ -116,6 +116,21 @@ function zero(file: string, page = 0): void {
   writeFileSync(file, bytes);
 }
 
+/** Puts the last page of a table in the place of the one before it. */
+function writeTwice(file: string, table: string): void {
+  const [target = 0, source = 0] = pagesOf(file, table).slice(-2);
+  const bytes = readFileSync(file);
+  bytes.copy(bytes, (target - 1) * PAGE, (source - 1) * PAGE, source * PAGE);
+  writeFileSync(file, bytes);
+}
+
+/** The file then says of the table what nobody can read. */
+function breakSqlOf(file: string, table: string): void {
+  const bytes = readFileSync(file);
+  bytes.write('"', bytes.indexOf('_status', bytes.indexOf(`CREATE TABLE "${table}"`)));
+  writeFileSync(file, bytes);
+}
+
 /** The pages of a table or index. */
 function pagesOf(file: string, name: string): readonly number[] {
   using database = new DatabaseSync(file);
@@ -159,6 +174,9 @@ it.each<[string, Saved, string, (file: string) => void]>([
     closed,
     (file) => zero(file, pagesOf(file, 'sales_order_details').at(-2)),
   ],
+  ['a page is there twice', 'all or named', closed, (file) => writeTwice(file, 'sales_orders')],
+  ['the list of its tables is damaged', 'all', closed, (file) => breakSqlOf(file, 'sales_order_details')],
+  ['a part of its log is damaged', 'all or named', cutOff, (file) => zero(`${file}-wal`, 9)],
   ['the file is cut short', 'some', closed, (file) => truncateSync(file, statSync(file).size - 8 * PAGE)],
   ['the file is empty beside its log', 'all', cutOff, (file) => truncateSync(file)],
 ])('a till sends what can still be read when %s', async (_, saved, state, work) => {
@@ -174,6 +192,22 @@ it.each<[string, Saved, string, (file: string) => void]>([
 
   // The next start goes on with what is there.
   expect(await (await openTill({}))('readTill')).toMatchObject({ syncNotices });
+});
+
+it('a till whose next file is damaged too, before the server had anything, sends it all the same', async () => {
+  const destroy = () => writeFileSync(join(currentGeneration(till), 'catalog.db'), 'x'.repeat(99));
+  await damage(closed, (file) => writeFileSync(file, 'x'.repeat(99), { flag: 'r+' }));
+  await renew();
+  await closeTill();
+  destroy();
+  await (await renew())('readTill');
+  expect(await readSales()).toEqual(expect.arrayContaining([...sold]));
+
+  // The server has it now: what has been changed since stays.
+  await closeTill();
+  destroy();
+  const { syncNotices } = await (await renew())('readTill');
+  expect(syncNotices.map(({ reason }) => reason).join()).toContain('没有找到可以上传的单据');
 });
 
 it('a till goes on without its log', async () => {

@@ -9,8 +9,13 @@ export type { CatalogAction, CatalogScope };
 export const GENERATION_NAME = /^(initial|[a-f0-9-]{36})$/;
 /** In the folder of a catalog that has replaced another one: the name of the other's folder, beside this one. */
 export const PREVIOUS_GENERATION_FILE = 'previous-generation';
-/** The same where the other catalog can no longer be read as a database. What waits in it is still to be saved. */
+/**
+ * The same where the other catalog can no longer be read as a database, and with those that it had replaced for the same
+ * reason, a line each. What waits in them is still to be saved.
+ */
 export const DAMAGED_GENERATION_FILE = 'damaged-generation';
+/** Becomes of that file once it is saved, until the server has it: this catalog may be damaged too. */
+export const SAVED_GENERATION_FILE = 'saved-generation';
 /** In the folder of a damaged catalog. Nothing of it is ever removed. */
 export const KEPT_FILE = 'damaged';
 

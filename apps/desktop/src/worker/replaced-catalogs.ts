@@ -3,16 +3,31 @@ import { basename, join } from 'node:path';
 import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
 import { takeOverSyncNotices, takeOverWaitingRows } from '@marwinto/client-core/sync';
 import { takeOverCommandAttempts } from '@marwinto/client-core/trading';
-import { type Database, hasWaitingRows, type ReadLocalEntries, salvageFile } from '@marwinto/object-store';
-import { DAMAGED_GENERATION_FILE, GENERATION_NAME, KEPT_FILE, PREVIOUS_GENERATION_FILE } from './messages.ts';
+import { replaceFile } from '@marwinto/desktop-host/replace-file';
+import {
+  type Database,
+  hasWaitingRows,
+  type ReadLocalEntries,
+  type SalvagedFile,
+  salvageFile,
+} from '@marwinto/object-store';
+import {
+  DAMAGED_GENERATION_FILE,
+  GENERATION_NAME,
+  KEPT_FILE,
+  PREVIOUS_GENERATION_FILE,
+  SAVED_GENERATION_FILE,
+} from './messages.ts';
 import { desktopSchema, FILE } from './storage.ts';
 
-/** Takes over what only the damaged file has that this catalog replaces. The file itself stays as it is. */
+/** Takes over what only the damaged files have that this catalog replaces. They stay as they are. */
 export function saveFromDamaged(database: Database, tenantId: string): void {
   if (!existsSync(DAMAGED_GENERATION_FILE)) return;
   try {
-    const damaged = basename(readFileSync(DAMAGED_GENERATION_FILE, 'utf8'));
-    const salvaged = salvageFile(join('..', damaged, FILE), desktopSchema);
+    const damaged = readFileSync(DAMAGED_GENERATION_FILE, 'utf8').split('\n');
+    const salvaged = joinSalvaged(
+      damaged.map((name) => salvageFile(join('..', basename(name), FILE), desktopSchema)).toReversed(),
+    );
     const readDamaged: ReadLocalEntries = (prefix, most) =>
       [...salvaged.local]
         .filter(([key]) => key.startsWith(prefix))
@@ -21,11 +36,25 @@ export function saveFromDamaged(database: Database, tenantId: string): void {
     takeOverCommandAttempts(database, readDamaged);
     takeOverSyncNotices(database, readDamaged);
     takeOverWaitingRows(database, salvaged, tenantId);
-    rmSync(DAMAGED_GENERATION_FILE);
+    replaceFile(DAMAGED_GENERATION_FILE, SAVED_GENERATION_FILE);
   } catch (error) {
     // The till opens all the same, and the next start tries again.
     recordSessionDiagnostic('catalog.salvage_failed', { error });
   }
+}
+
+/** Each row once, as the last file has it. A page may also be there twice in one. */
+function joinSalvaged(files: readonly SalvagedFile[]): SalvagedFile {
+  const waiting = desktopSchema.tables.map(({ name }) => {
+    const rows = files.flatMap((file) => file.waiting.get(name) ?? []);
+    return [name, [...new Map(rows.map((row) => [row.id, row])).values()]] as const;
+  });
+  return { waiting: new Map(waiting), local: new Map(files.flatMap(({ local }) => [...local])) };
+}
+
+/** Once the server has what was saved. */
+export function forgetDamaged(): void {
+  rmSync(SAVED_GENERATION_FILE, { force: true });
 }
 
 /** Once this catalog is filled. One that has something of its own stays, and so does a damaged one. */

@@ -76,6 +76,15 @@ describe('opening the catalog', () => {
     expect(readdirSync('.').filter((name) => name.endsWith('.bak'))).toEqual([]);
   });
 
+  it('makes a new file again when the program ended before it was complete', async () => {
+    vi.spyOn(DatabaseSync.prototype, 'exec').mockImplementationOnce(() => {
+      throw new Error('killed');
+    });
+    await expect(openCatalogAdapterWithMeta()).rejects.toThrow('killed');
+    const { adapter } = await openCatalogAdapterWithMeta();
+    adapter.close();
+  });
+
   it('goes on telling what the catalog before it has not told yet', async () => {
     const scope = { tenantId: 't', shopId: 's' };
     const expectTold = (...labels: readonly string[]) =>

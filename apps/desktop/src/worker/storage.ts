@@ -8,6 +8,7 @@ import { replaceFile } from '@marwinto/desktop-host/replace-file';
 import {
   backUpFile,
   DamagedFileError,
+  hasLostCommits,
   type Migration,
   quickCheck,
   type ReadLocalEntries,
@@ -86,8 +87,9 @@ export interface OpenedCatalog {
 
 /** Opens the catalog in the working directory. A file of an older version is copied before it is migrated. */
 export async function openCatalogAdapterWithMeta(): Promise<OpenedCatalog> {
-  assertNotEmptied();
-  const fromVersion = isNew() ? desktopSchema.version : readFileVersion(FILE);
+  assertWhole();
+  if (!existsSync(FILE)) createFile();
+  const fromVersion = hasTables() ? readFileVersion(FILE) : desktopSchema.version;
   if (fromVersion < FIRST_DESKTOP_MIGRATION - 1 || fromVersion > desktopSchema.version) {
     throw new Error('目录数据库版本不匹配，已保留原库');
   }
@@ -113,20 +115,31 @@ export function openCatalogForReading(): Storage {
   return new Storage({ file: FILE, schema: desktopSchema, isReadOnly: true });
 }
 
-/** SQLite would take an emptied file for a new one, and remove the log, in which the last sales may be. */
-function assertNotEmptied(): void {
+/**
+ * The last sales may be in the log. SQLite would take an emptied file for a new one and remove it, and would write over
+ * what stands in it behind a fault.
+ */
+function assertWhole(): void {
   const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size;
   const size = sizeOf(FILE);
   if (size === 0 || (size === undefined && sizeOf(`${FILE}-wal`))) {
     throw new DamagedFileError('The catalog has been emptied');
   }
+  if (hasLostCommits(FILE)) throw new DamagedFileError('The log of the catalog is damaged');
 }
 
-/** A program that ended while it made the file has left one without tables. */
-function isNew(): boolean {
-  if (!existsSync(FILE)) return true;
+/** The file appears with all its tables: one that a killed program had half made would pass for a damaged one. */
+function createFile(): void {
+  const unfinished = `${FILE}.new`;
+  for (const suffix of ['', '-journal', '-wal', '-shm']) rmSync(unfinished + suffix, { force: true });
+  new Storage({ file: unfinished, schema: desktopSchema }).close();
+  replaceFile(unfinished, FILE);
+}
+
+/** An older program that ended while it made the file has left one without any. */
+function hasTables(): boolean {
   using file = new DatabaseSync(FILE, { readOnly: true });
-  return file.prepare('select 1 from sqlite_master').get() === undefined;
+  return file.prepare('select 1 from sqlite_master').get() !== undefined;
 }
 
 function openFile(): Storage {

@@ -73,7 +73,7 @@ it('lets nobody guess for long, whatever new codes he asks for', async () => {
   await server.signIn();
 });
 
-it('counts tries from one start to the next, but none that was made under a clock far ahead', async () => {
+it('counts tries from one start to the next, also when the clock is set back, and not for years then', async () => {
   const directory = mkdtempSync(join(tmpdir(), 'server-'));
   onTestFinished(() => rmSync(directory, { recursive: true }));
   const signInAfterStart = async (times: number) => {
@@ -86,7 +86,9 @@ it('counts tries from one start to the next, but none that was made under a cloc
   };
   await signInAfterStart(20);
   await expect(signInAfterStart(1)).rejects.toMatchObject({ status: 429 });
-  now -= DAY_MS;
+  now -= 1000 * DAY_MS;
+  await expect(signInAfterStart(1)).rejects.toMatchObject({ status: 429 });
+  now += DAY_MS;
   await signInAfterStart(1);
 });
 

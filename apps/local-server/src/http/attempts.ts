@@ -33,8 +33,9 @@ export class Attempts {
     if (!limit) return () => undefined;
     const { database } = this.backend;
     const now = this.backend.now();
-    // One that is yet to come was made under a clock that was wrong, and would count for years.
-    database.run('delete from attempts where at <= ? or at > ?', now - DAY_MS, now);
+    // The clock was wrong, or has been set back for new tries: those before count from now on, and not for years.
+    database.run('update attempts set at = ? where at > ?', now, now);
+    database.run('delete from attempts where at <= ?', now - DAY_MS);
     const recent = database.get(
       'select count(*) as inAll, total(number = ?) as ofNumber from attempts where kind = ? and at > ?',
       number,

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { SyncChangeSet, SyncConflict, SyncRecord } from '@marwinto/shared/sync';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
 import { CUSTOMER_CREATE_FLOW_RESTORE_ACTION } from '@marwinto/shared/write-policy';
+import type { ShopRow } from '@marwinto/tools/shop';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { CASHIER_ROLE } from '../organisation/roles.ts';
 import { changesOf, created, Desk, type Goods, updated, type Written } from '../testing/desk.ts';
@@ -286,6 +287,15 @@ describe('a refused push', () => {
       () => till,
     ],
     [
+      'money that leaves the till for a sale',
+      () => {
+        const payment = { shopId: cashier.shopId, billNo: 'PMT-1', amount: 5, referenceType: 'sales' };
+        return created({ payments: [desk.row('payments', payment)] });
+      },
+      { table: 'payments', code: 'PERMISSION_DENIED' },
+      () => cashier,
+    ],
+    [
       'a sale in the name of somebody else',
       () => changesOf(desk.sell(customer, goods)),
       { table: 'sales_orders', code: 'PERMISSION_DENIED', field: 'operatedBy' },
@@ -358,8 +368,56 @@ describe('a refused push', () => {
         { table: 'sales_order_details', message: '单据开出后不能更改明细' },
       ]);
     }
+    const [header] = changesOf(next).sales_orders?.created ?? [];
+    const { totalAmount, finalAmount, ...emptied } = header ?? {};
+    expect(await conflictsOf(created({ sales_orders: [emptied] }))).toMatchObject([{ field: 'totalAmount' }]);
+    const voided = { ...header, eventType: 'archived', status: 'cancelled' };
+    expect(await conflictsOf(created({ sales_orders: [voided] }))).toMatchObject([
+      { message: '单据的作废状态不一致，未保存' },
+    ]);
     // As an older program writes it.
     await accept(changesOf(withHeader(next, { points_discount_amount: null })));
+  });
+
+  it('for a sale or top-up that books something else than it says', async () => {
+    const clerk = await server.signIn('e', CASHIER_PHONE);
+    const desk = new Desk(clerk);
+    const other = desk.customer('孙八', '13900000007');
+    await accept(created({ customers: [other] }));
+    const debt = { partner_id: String(other.id), amount: -500 };
+    const alsoBooks = (table: string, values: object) => {
+      const sale = desk.sell(customer, goods);
+      const row = sale.rows.find((each) => each.table === table);
+      const added = { table, values: { ...row?.values, id: randomUUID(), ...values } } as ShopRow;
+      return changesOf({ ...sale, rows: [...sale.rows, added] });
+    };
+    const topUp = (values: SyncRecord) => {
+      const shop = { shopId: clerk.shopId, customerId: customer.id };
+      const receipt = { ...shop, billNo: 'RCT-RC-1', amount: 10, paymentMethod: 'cash' };
+      const flow = { ...shop, referenceNo: 'RC-1', assetType: 'stored_value', flowType: 'grant', delta: 10 };
+      const kind = { referenceType: 'manual_receipt', receiptKind: 'stored_value_top_up' };
+      return created({
+        receipts: [desk.row('receipts', { ...receipt, ...kind })],
+        customer_asset_flows: [desk.row('customer_asset_flows', { ...flow, ...kind, ...values })],
+      });
+    };
+    const known = changesOf(desk.sell(customer, goods));
+    await accept(known, clerk);
+    const [flow] = known.partner_ar_flows?.created ?? [];
+    for (const changes of [
+      { ...known, ...created({ partner_ar_flows: [{ ...flow, id: randomUUID(), amount: -500 }] }) },
+      alsoBooks('partner_ar_flows', debt),
+      alsoBooks('partner_ar_flows', { amount: -500 }),
+      alsoBooks('stock_movements', { quantity: -9 }),
+      changesOf(desk.void(desk.sell(customer, goods))),
+      topUp({ delta: 10_000 }),
+      topUp({ customerId: other.id }),
+    ]) {
+      expect(await conflictsOf(changes, clerk)).toMatchObject([
+        { message: '单据与随它入账的收付款、往来或库存不一致，未保存' },
+      ]);
+    }
+    await accept(topUp({}), clerk);
   });
 
   it('for a change of another shop’s sale, also when it names the own shop', async () => {

@@ -7,6 +7,7 @@ import {
 import type { Backend, Writer } from '../backend.ts';
 import { type PushContext, type PushedRow, type PushScope, readBatch, textField } from './batch.ts';
 import { checkLines, followChains, settleLatestVersions } from './documents.ts';
+import { checkEffects } from './effects.ts';
 import { checkGuards } from './guards.ts';
 import { checkInvariants } from './invariants.ts';
 import { checkLedgers } from './ledgers.ts';
@@ -50,6 +51,7 @@ export function push(
       checkUniqueValues(context, batch, verdict);
       checkLedgers(context, batch, verdict);
       checkInvariants(context, batch, verdict);
+      checkEffects(context, batch, verdict);
       if (!verdict.isAccepted) throw new RefusedPush(verdict);
       return verdict.replays;
     });

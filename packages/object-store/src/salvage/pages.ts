@@ -17,15 +17,12 @@ export class Pages {
 
   constructor(file: string) {
     this.descriptor = existsSync(file) ? openSync(file, 'r') : undefined;
-    this.log = existsSync(`${file}-wal`) ? readFileSync(`${file}-wal`) : Buffer.alloc(0);
+    this.log = readLog(file);
     const header = this.readFile(0, 100);
     const isWhole = header.toString('latin1', 0, MAGIC.length) === MAGIC;
-    const pageBytes = [
-      isWhole ? header.readUInt16BE(16) : 0,
-      this.log.length > LOG_HEADER_BYTES ? this.log.readUInt32BE(8) : 0,
-    ].find(isPageSize);
-    this.pageBytes = pageBytes ?? USUAL_PAGE_BYTES;
-    this.logged = findCommitted(this.log, this.pageBytes);
+    const pageBytes = isWhole ? header.readUInt16BE(16) : 0;
+    this.pageBytes = isPageSize(pageBytes) ? pageBytes : pageBytesOf(this.log);
+    this.logged = new Map(readCommits(this.log, this.pageBytes).flatMap(({ pages }) => pages));
     const fileBytes = this.descriptor === undefined ? 0 : fstatSync(this.descriptor).size;
     this.count = [...this.logged.keys()].reduce(
       (most, page) => Math.max(most, page),
@@ -60,47 +57,76 @@ function isPageSize(bytes: number): boolean {
   return bytes >= 512 && bytes <= 32_768 && Number.isInteger(Math.log2(bytes));
 }
 
-/** What was written after the last commit doesn't count, nor what an earlier round has left in the log. */
-function findCommitted(log: Buffer, pageBytes: number): ReadonlyMap<number, number> {
-  const committed = new Map<number, number>();
-  if (log.length < LOG_HEADER_BYTES) return committed;
-  const sum = new Checksum(log.readUInt32BE(0) % 2 === 0);
-  sum.add(log.subarray(0, 24));
-  let sinceCommit: (readonly [page: number, place: number])[] = [];
-  const frameBytes = FRAME_HEADER_BYTES + pageBytes;
-  for (let frame = LOG_HEADER_BYTES; frame + frameBytes <= log.length; frame += frameBytes) {
-    const content = frame + FRAME_HEADER_BYTES;
-    sum.add(log.subarray(frame, frame + 8));
-    sum.add(log.subarray(content, content + pageBytes));
-    if (!sum.equals(log.readUInt32BE(frame + 16), log.readUInt32BE(frame + 20))) break;
-    sinceCommit.push([log.readUInt32BE(frame), content]);
-    const isCommit = log.readUInt32BE(frame + 4) > 0;
-    if (!isCommit) continue;
-    for (const [page, place] of sinceCommit) committed.set(page, place);
-    sinceCommit = [];
-  }
-  return committed;
+/**
+ * Whether commits stand behind a fault in the log. SQLite reads it up to there, takes the rest for something that was never
+ * stored, and writes over it.
+ */
+export function hasLostCommits(file: string): boolean {
+  const log = readLog(file);
+  return readCommits(log, pageBytesOf(log)).some(({ isWhole }) => !isWhole);
 }
 
-/** Of everything in the log up to here. */
-class Checksum {
-  private readonly isLittleEndian: boolean;
-  private first = 0;
-  private second = 0;
+function readLog(file: string): Buffer {
+  return existsSync(`${file}-wal`) ? readFileSync(`${file}-wal`) : Buffer.alloc(0);
+}
 
-  constructor(isLittleEndian: boolean) {
-    this.isLittleEndian = isLittleEndian;
+function pageBytesOf(log: Buffer): number {
+  const pageBytes = log.length > LOG_HEADER_BYTES ? log.readUInt32BE(8) : 0;
+  return isPageSize(pageBytes) ? pageBytes : USUAL_PAGE_BYTES;
+}
+
+interface Commit {
+  /** Each with its place in the log. */
+  readonly pages: readonly (readonly [page: number, place: number])[];
+  readonly isWhole: boolean;
+}
+
+/** What was written after the last commit doesn't count, nor what an earlier round has left in the log. */
+function readCommits(log: Buffer, pageBytes: number): readonly Commit[] {
+  const commits: Commit[] = [];
+  const frameBytes = FRAME_HEADER_BYTES + pageBytes;
+  if (log.length < LOG_HEADER_BYTES + frameBytes) return commits;
+  const isLittleEndian = log.readUInt32BE(0) % 2 === 0;
+  const sumOf = (before: Buffer, ...parts: readonly Buffer[]) => checksum(before, parts, isLittleEndian);
+  let sumBefore = log.subarray(24, 32);
+  let isWhole = sumOf(Buffer.alloc(8), log.subarray(0, 24)).equals(sumBefore);
+  const round = isWhole ? log.subarray(16, 24) : log.subarray(LOG_HEADER_BYTES + 8, LOG_HEADER_BYTES + 16);
+  let pages: (readonly [page: number, place: number])[] = [];
+  for (let frame = LOG_HEADER_BYTES; frame + frameBytes <= log.length; frame += frameBytes) {
+    const content = frame + FRAME_HEADER_BYTES;
+    const isOfRound = round.equals(log.subarray(frame + 8, frame + 16));
+    const sum = log.subarray(frame + 16, content);
+    const isSound =
+      isOfRound &&
+      sumOf(sumBefore, log.subarray(frame, frame + 8), log.subarray(content, content + pageBytes)).equals(
+        sum,
+      );
+    if (isSound) pages.push([log.readUInt32BE(frame), content]);
+    else isWhole = false;
+    sumBefore = sum;
+    const isCommit = isOfRound && log.readUInt32BE(frame + 4) > 0;
+    if (!isCommit) continue;
+    commits.push({ pages, isWhole });
+    pages = [];
+    isWhole = true;
   }
+  // A power cut in the middle of a commit leaves the last one so, and nobody was told that it was stored.
+  return commits.at(-1)?.isWhole === false ? commits.slice(0, -1) : commits;
+}
 
-  add(bytes: Buffer): void {
+/** Each goes on from the one of what stands before. */
+function checksum(before: Buffer, parts: readonly Buffer[], isLittleEndian: boolean): Buffer {
+  let first = before.readUInt32BE(0);
+  let second = before.readUInt32BE(4);
+  for (const bytes of parts) {
     const words = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
     for (let place = 0; place < bytes.length; place += 8) {
-      this.first = (this.first + words.getUint32(place, this.isLittleEndian) + this.second) >>> 0;
-      this.second = (this.second + words.getUint32(place + 4, this.isLittleEndian) + this.first) >>> 0;
+      first = (first + words.getUint32(place, isLittleEndian) + second) >>> 0;
+      second = (second + words.getUint32(place + 4, isLittleEndian) + first) >>> 0;
     }
   }
-
-  equals(first: number, second: number): boolean {
-    return this.first === first && this.second === second;
-  }
+  const sum = Buffer.alloc(8);
+  sum.writeUInt32BE(first, 0);
+  sum.writeUInt32BE(second, 4);
+  return sum;
 }

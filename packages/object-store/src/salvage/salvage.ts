@@ -69,8 +69,11 @@ class DamagedTable {
     this.isTorn = isTorn;
     this.pages = pages;
     this.table = table;
-    const sql = stored?.sql ?? (table ? createTableSql(table) : LOCAL_STORAGE_SQL);
-    this.columns = columnNames(name, sql).map((column) => ({
+    const ownColumns = columnNames(name, table ? createTableSql(table) : LOCAL_STORAGE_SQL);
+    const storedColumns = stored ? columnNames(name, stored.sql) : [];
+    // Damaged SQL makes no table, or columns that nobody knows.
+    const isSound = storedColumns.length > 0 && storedColumns.every((column) => ownColumns.includes(column));
+    this.columns = (isSound ? storedColumns : ownColumns).map((column) => ({
       name: column,
       kind: table?.columns[column]?.kind ?? 'text',
     }));
@@ -111,10 +114,14 @@ class DamagedTable {
   }
 }
 
-/** In the order in which the file holds them, which tells how often it was migrated. */
+/** In the order in which the file holds them, which tells how often it was migrated. None if the SQL makes no sense. */
 function columnNames(table: string, sql: string): readonly string[] {
   using scratch = new DatabaseSync(':memory:');
-  scratch.exec(sql);
+  try {
+    scratch.exec(sql);
+  } catch {
+    return [];
+  }
   return scratch
     .prepare('select name from pragma_table_info(?)')
     .all(table)

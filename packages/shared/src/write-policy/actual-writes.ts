@@ -2,7 +2,8 @@ import { OPENING_BALANCE_ADJUSTMENT } from '../finance/opening-balance.ts';
 import type { SyncRecord } from '../sync/payload.ts';
 import { isDefaultCustomerByRecord, isReservedDefaultCustomerName } from '../tenant/walk-in-customer.ts';
 import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
-import type { SyncWrite } from './decision.ts';
+import { readText, type SyncWrite } from './decision.ts';
+import { CUSTOMER_AR_REFERENCE_TYPES, resolveRetailEffectCause } from './retail-effects.ts';
 
 /** What only the receiver of a row knows of it. */
 export interface WriteSurroundings {
@@ -45,13 +46,26 @@ export function resolveActualWrite(
       return stored && !record.isDeleted && changesOffer(record, stored)
         ? { table: 'products', operation: 'update', record: {} }
         : write;
+    case 'payments':
+      // No sale pays anybody: the right to sell isn't the one to pay.
+      return typeof resolveRetailEffectCause(readText(record, 'referenceType')) === 'object'
+        ? { ...write, record: { ...record, referenceType: undefined } }
+        : write;
     case 'partner_ar_flows':
-      return record.referenceType === REFERENCE_TYPES.ADJUSTMENT && !isOfNewPartner
+    case 'partner_wallet_flows':
+      return (record.referenceType === REFERENCE_TYPES.ADJUSTMENT && !isOfNewPartner) ||
+        isForeignToCustomer(write)
         ? { ...write, record: { ...record, referenceType: OPENING_BALANCE_ADJUSTMENT } }
         : write;
     default:
       return write;
   }
+}
+
+/** No purchase, count or transfer changes what a customer owes. */
+function isForeignToCustomer({ table, record }: SyncWrite): boolean {
+  const isDebt = table === 'partner_ar_flows' && record.partnerType === 'customer';
+  return isDebt && !CUSTOMER_AR_REFERENCE_TYPES.includes(readText(record, 'referenceType') ?? '');
 }
 
 /** Creating a customer brings a deleted one back, and gives the walk-in customer his number again. */

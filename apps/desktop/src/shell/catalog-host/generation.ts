@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { replaceFile } from '@marwinto/desktop-host/replace-file';
 import {
@@ -8,6 +8,7 @@ import {
   GENERATION_NAME,
   KEPT_FILE,
   PREVIOUS_GENERATION_FILE,
+  SAVED_GENERATION_FILE,
 } from '../../worker/messages.ts';
 
 /** Part of the name of every catalog's folder: another number would leave all of them behind. */
@@ -49,9 +50,18 @@ export function currentGeneration(catalog: string): string {
 export function startGeneration(catalog: string, { isDamaged = false } = {}): string {
   const id = randomUUID();
   const previous = basename(currentGeneration(catalog));
+  const damaged = [DAMAGED_GENERATION_FILE, SAVED_GENERATION_FILE].flatMap((name) => {
+    const file = join(catalog, previous, name);
+    return existsSync(file) ? [readFileSync(file, 'utf8')] : [];
+  });
   mkdirSync(join(catalog, id));
-  writeFileSync(join(catalog, id, isDamaged ? DAMAGED_GENERATION_FILE : PREVIOUS_GENERATION_FILE), previous);
-  if (isDamaged) writeFileSync(join(catalog, previous, KEPT_FILE), '');
+  if (isDamaged) {
+    damaged.unshift(previous);
+    writeFileSync(join(catalog, previous, KEPT_FILE), '');
+  } else {
+    writeFileSync(join(catalog, id, PREVIOUS_GENERATION_FILE), previous);
+  }
+  if (damaged.length > 0) writeFileSync(join(catalog, id, DAMAGED_GENERATION_FILE), damaged.join('\n'));
   const marker = join(catalog, 'generation');
   writeFileSync(`${marker}.tmp`, id);
   replaceFile(`${marker}.tmp`, marker);
