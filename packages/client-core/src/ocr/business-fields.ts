@@ -1,5 +1,11 @@
 import { isFiniteNumber, safeMultiply } from '@marwinto/shared/money';
-import { normalizeOcrHandwrittenDecimalInput, readWrittenNumber } from '@marwinto/shared/ocr';
+import {
+  isEmptyAmount,
+  normalizeOcrHandwrittenDecimalInput,
+  PURCHASE_OCR_FIGURE_HEADERS,
+  PURCHASE_OCR_GOODS_HEADERS,
+  readWrittenNumber,
+} from '@marwinto/shared/ocr';
 import { isWritableUnitPrice } from '@marwinto/shared/pricing';
 import {
   cleanBusinessPrefixes,
@@ -7,6 +13,7 @@ import {
   isPurchaseOcrStyleIdentifierField,
   NOTED_RETURN_WARNING,
   PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING,
+  RETURN_IN_BRACKETS,
 } from './field-cleaning.ts';
 
 /** The texts of a row by the meaning of their columns, in the order in which they were read. */
@@ -59,7 +66,7 @@ const RETURN_KEYWORD_FIELDS = ['备注', '说明', '类型', '摘要'];
 const RETURN_KEYWORD = /退[货款回]/;
 /** "可退", "不退不换", "包退", and colours that run. */
 const NO_RETURN = /(?:不(?:可|能|予|给|接受|支持)?|可以?|能|包|无|免|勿)退|退[税色]/g;
-const NUMERIC_FIELDS = ['数量', '单价', '金额', '小计', '合计'];
+const NONE = /^[0否无]$/;
 const CURRENCY_SYMBOLS = ['¥', '￥', '$', '元', '€', '£'];
 const LEADING_MINUS = /^\s*-\s*\d*\.?\d*[1-9]/;
 
@@ -77,7 +84,7 @@ export function processBusinessFields(rowData: OcrRowData): ProcessedBusinessFie
     processed.set(field, value);
     if (corrected) corrections.push({ field, original, corrected: value, reason });
   }
-  for (const field of NUMERIC_FIELDS) {
+  for (const field of PURCHASE_OCR_FIGURE_HEADERS) {
     const original = processed.get(field);
     if (original === undefined) continue;
     const { value = field === '数量' ? 0 : undefined, ...reading } = parseBusinessNumber(original);
@@ -96,7 +103,7 @@ export function processBusinessFields(rowData: OcrRowData): ProcessedBusinessFie
 
 export function detectReturnFlag(rowData: OcrRowData): boolean {
   if (LEADING_MINUS.test(rowData.get('数量') ?? '')) return true;
-  return remarksOf(rowData).some((remark) => RETURN_KEYWORD.test(remark));
+  return RETURN_KEYWORD_FIELDS.some((field) => RETURN_KEYWORD.test(remarkOf(rowData.get(field) ?? '')));
 }
 
 function findSuspectedReturn(rowData: OcrRowData): string | undefined {
@@ -105,12 +112,21 @@ function findSuspectedReturn(rowData: OcrRowData): string | undefined {
       isPurchaseOcrStyleIdentifierField(field) && detectSuspectedReturnMarkerInStyleField(text),
   );
   if (isMarked) return PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING;
-  return remarksOf(rowData).some((remark) => remark.includes('退')) ? NOTED_RETURN_WARNING : undefined;
+  return [...rowData].some(([field, text]) => notesReturn(field, text)) ? NOTED_RETURN_WARNING : undefined;
+}
+
+/** "退" stands in any column, or a column of its own counts what went back. A name may hold the word: 退货专用袋. */
+function notesReturn(field: string, text: string): boolean {
+  if (isEmptyAmount(text) || NONE.test(text)) return false;
+  const remark = PURCHASE_OCR_GOODS_HEADERS.includes(field)
+    ? (RETURN_IN_BRACKETS.exec(text)?.[0] ?? '')
+    : text;
+  return remarkOf(remark).includes('退') || /退(?!换)/.test(remarkOf(field));
 }
 
 /** Without what is said of returns in general. */
-function remarksOf(rowData: OcrRowData): readonly string[] {
-  return RETURN_KEYWORD_FIELDS.map((field) => rowData.get(field)?.replace(NO_RETURN, '') ?? '');
+function remarkOf(text: string): string {
+  return text.replace(NO_RETURN, '');
 }
 
 export function normalizeReturnQuantity(quantity: number): {

@@ -2,13 +2,12 @@ import {
   extractHeaderEmbeddedUnit,
   extractPriceHeaderEmbeddedUnit,
   isMeasuredQuantityHeader,
-  normalizePurchaseOcrTableHeader,
+  meaningOfPurchaseOcrHeader,
   PURCHASE_OCR_AMOUNT_HEADERS,
   readWrittenNumber,
-  resolvePurchaseOcrAllowedTableHeader,
   resolvePurchaseOcrColumns,
 } from '@marwinto/shared/ocr';
-import { type MeasureDimension, resolveContinuousUnitInput } from '@marwinto/shared/units';
+import type { MeasureDimension } from '@marwinto/shared/units';
 
 export interface PurchaseOcrColumn {
   /** What the column says; undefined when it isn't read. */
@@ -25,7 +24,6 @@ export interface PurchaseOcrColumns {
   readonly priceUnit: string | undefined;
 }
 
-const COUNT_OF_UNITS = /^([双条手包箱])数/;
 const PHRASE_HEADERS = ['名称', '商品', '备注'];
 
 export function readPurchaseOcrColumns(
@@ -33,13 +31,13 @@ export function readPurchaseOcrColumns(
   rows: readonly (readonly string[])[],
   enabledDimensions: readonly MeasureDimension[],
 ): PurchaseOcrColumns {
-  const headers = resolvePurchaseOcrColumns(headerTexts, enabledDimensions, rows);
+  const headers = resolvePurchaseOcrColumns(headerTexts, rows, enabledDimensions);
   const textOf = (header: string): string => headerTexts[headers.indexOf(header)] ?? '';
   return {
     columns: headerTexts.map((text, column) => ({
       header: headers[column],
       text,
-      holdsPhrases: /品|名/.test(text) || PHRASE_HEADERS.includes(normalizePurchaseOcrTableHeader(text)),
+      holdsPhrases: /品|名/.test(text) || PHRASE_HEADERS.includes(meaningOfPurchaseOcrHeader(text) ?? ''),
     })),
     quantityUnit:
       unitOfQuantityHeader(textOf('数量')) ?? (countsParcels(headers, headerTexts, rows) ? '件' : undefined),
@@ -66,9 +64,7 @@ function countsParcels(
 
 /** 数量(件) counts pieces, 斤数 jin and 箱数 boxes. */
 function unitOfQuantityHeader(text: string): string | undefined {
-  const [, counted] = COUNT_OF_UNITS.exec(text) ?? [];
-  if (counted !== undefined) return counted;
   const unit = extractHeaderEmbeddedUnit(text);
-  if (unit === undefined) return resolveContinuousUnitInput(text.replace(/数$/, ''))?.symbol;
-  return resolvePurchaseOcrAllowedTableHeader(unit) === undefined ? unit : undefined;
+  if (unit === undefined) return /^(?![总件])(.+)数$/.exec(text)?.[1];
+  return meaningOfPurchaseOcrHeader(unit) === undefined ? unit : undefined;
 }

@@ -16,19 +16,16 @@ const STYLE_PREFIX_CLEANABLE_FIELDS: ReadonlySet<string> = new Set([
   ...['款号', '货号', '商品编号', '编号', '条码'],
 ]);
 
-const BRACKET_RETURN_MARKER = String.raw`[[【(（][^\]】)）]*退[^\]】)）]*[\]】)）]`;
-
-const STYLE_RETURN_MARKER = new RegExp(
-  `^退(?:货)?[A-Za-z0-9]|^退$|[A-Za-z0-9]退(?:货)?$|^${BRACKET_RETURN_MARKER}|${BRACKET_RETURN_MARKER}$`,
-);
+const BRACKETED = String.raw`[[【(（][^[\]【】()（）退]*退[^[\]【】()（）]*[\]】)）]`;
+export const RETURN_IN_BRACKETS = new RegExp(`^${BRACKETED}|${BRACKETED}$`);
+/** As in "退 A123", "退货：A123" and "A123退". */
+const RETURN_BESIDE_NUMBER = /^退货?[\s:：]*[A-Za-z0-9]|^退$|[A-Za-z0-9]\s*退货?$/;
 
 const STYLE_RETURN_MARKER_STRIP_PATTERNS: readonly LabeledPattern[] = [
-  [new RegExp(`^${BRACKET_RETURN_MARKER}\\s*`), '前缀括号退货标记'],
-  [new RegExp(`\\s*${BRACKET_RETURN_MARKER}$`), '后缀括号退货标记'],
-  [/^退货(?=[A-Za-z0-9])/, '前缀退货标记'],
-  [/^退(?=[A-Za-z0-9])/, '前缀退货标记'],
-  [/退货$/, '后缀退货标记'],
-  [/(?<=[A-Za-z0-9])退$/, '后缀退货标记'],
+  [new RegExp(`^${BRACKETED}\\s*`), '前缀括号退货标记'],
+  [new RegExp(`\\s*${BRACKETED}$`), '后缀括号退货标记'],
+  [/^退货?[\s:：]*(?=[A-Za-z0-9])/, '前缀退货标记'],
+  [/退货$|(?<=[A-Za-z0-9]\s*)退$/, '后缀退货标记'],
 ];
 
 const BRACKET_PREFIX_PATTERNS: readonly LabeledPattern[] = [
@@ -50,7 +47,7 @@ export function isPurchaseOcrStyleIdentifierField(fieldName: string): boolean {
 }
 
 export function detectSuspectedReturnMarkerInStyleField(value: string): boolean {
-  return STYLE_RETURN_MARKER.test(value);
+  return RETURN_IN_BRACKETS.test(value) || RETURN_BESIDE_NUMBER.test(value);
 }
 
 export function stripLabeledPatterns(

@@ -6,6 +6,7 @@ import {
   resolvePurchaseOcrColumns,
 } from '@marwinto/shared/ocr';
 import { isDigitPlace } from './amount-digits.ts';
+import type { TableBody } from './stacked-tables.ts';
 
 type Texts = readonly string[];
 
@@ -14,38 +15,30 @@ type Texts = readonly string[];
  * An amount of several rows says nothing of each, and a quantity only that somebody has to divide it.
  */
 export function repeatMergedTexts(
-  rows: readonly Texts[],
+  { headers, rows }: TableBody,
   firstRowIndex: number,
   cells: readonly OcrTableCell[],
-  headers: Texts,
-): readonly Texts[] {
-  const meanings = resolvePurchaseOcrColumns(headers, undefined, rows);
-  const filled = rows.map((row) => [...row]);
+): TableBody {
+  const meanings = resolvePurchaseOcrColumns(headers, rows);
   const isFilledIn = rows.map((row) => row.some(Boolean));
+  const filled = rows.map((row) => headers.map((_, column) => row[column] ?? ''));
   for (const { startRow, endRow, startCol, text } of cells) {
     const meaning = meanings[startCol];
     if (startRow < firstRowIndex || endRow === startRow || !meaning || text.trim() === '') continue;
-    const covered = Array.from(
-      { length: endRow - startRow + 1 },
-      (_, offset) => startRow - firstRowIndex + offset,
-    );
-    const goods = covered.filter((row) => isFilledIn[row]);
-    if (goods.length < 2) continue;
+    const covered = filled.filter((_, index) => {
+      const row = firstRowIndex + index;
+      return isFilledIn[index] && startRow <= row && row <= endRow;
+    });
+    if (covered.length < 2) continue;
     const shared = shareText(text.trim(), meaning, headers[startCol] ?? '');
-    for (const row of goods) setText(filled[row], startCol, shared);
+    for (const row of covered) row[startCol] = shared;
   }
-  return repeatMarkedTexts(filled);
+  return { headers, rows: repeatMarkedTexts(filled) };
 }
 
 function shareText(text: string, meaning: string, header: string): string {
   if (PURCHASE_OCR_AMOUNT_HEADERS.includes(meaning) || isDigitPlace(header.slice(-1))) return '';
   return meaning === '数量' || isPurchaseOcrSizeMatrixHeader(header) ? `共${text}` : text;
-}
-
-function setText(row: string[] | undefined, column: number, text: string): void {
-  if (!row) return;
-  while (row.length < column) row.push('');
-  row[column] = text;
 }
 
 /** A mark below a stroke stays a mark, for somebody to read. */

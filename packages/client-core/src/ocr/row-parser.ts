@@ -2,6 +2,7 @@ import { isFiniteNumber } from '@marwinto/shared/money';
 import {
   type IdentifierField,
   PURCHASE_OCR_AMOUNT_HEADERS,
+  PURCHASE_OCR_GOODS_HEADERS,
   parsePurchaseOcrPrice,
   parsePurchaseOcrQuantity,
   withoutTicks,
@@ -38,7 +39,8 @@ export interface RowReading {
 }
 
 interface RowAmounts {
-  readonly quantity: number;
+  /** Undefined when the paper has none, or none that can be read. */
+  readonly quantity: number | undefined;
   readonly unit: string | null;
   readonly unitPrice: number | undefined;
   readonly priceUnit: string | null;
@@ -46,45 +48,34 @@ interface RowAmounts {
 
 type Fields = ReadonlyMap<string, ProcessedField>;
 
-const IDENTIFIER_HEADERS = ['款号', '名称', '商品'];
-
 export function parsePurchaseRow(
   texts: RowTexts,
   sourceRowIndex: number,
-  { columns, quantityUnit, priceUnit }: PurchaseOcrColumns,
+  columns: PurchaseOcrColumns,
 ): RowReading {
-  const quantityText = texts.get('数量') ?? '';
-  const written = parsePurchaseOcrQuantity(quantityText);
-  const price = parsePurchaseOcrPrice(texts.get('单价') ?? '');
+  const amounts = readAmounts(texts, columns);
   // What only a person can read counts as empty.
   const readable = [
-    ['数量', writeAmount(written.quantity)],
-    ['单价', writeAmount(price.unitPrice)],
+    ['数量', writeAmount(amounts.quantity)],
+    ['单价', writeAmount(amounts.unitPrice)],
   ] as const;
   const { processed, isReturn, suspectedReturn, corrections, warnings } = processBusinessFields(
     new Map([...texts, ...readable]),
   );
   const reading = {
-    corrections: corrections.map((correction) => locateCorrection(correction, sourceRowIndex, columns)),
+    corrections: corrections.map((each) => locateCorrection(each, sourceRowIndex, columns.columns)),
     warnings: warnings.map((warning) => describeRow(sourceRowIndex, warning)),
   };
   const { productIdentifier, productFields } = buildProductIdentifier(processed);
   const goods = {
     sourceRowIndex,
     productIdentifier,
-    rawQuantityText: quantityText || undefined,
+    rawQuantityText: texts.get('数量') || undefined,
     ...separateSpec({ colorName: textOf(processed.get('颜色')), sizeName: textOf(processed.get('尺码')) }),
   };
   if (isReturn) return { ...reading, leftOut: { ...goods, reason: 'returned' } };
 
-  const amounts: RowAmounts = {
-    quantity: numberOf(processed.get('数量')) ?? 0,
-    unit: written.unit ?? unitText(texts, '单位') ?? quantityUnit ?? null,
-    unitPrice: numberOf(processed.get('单价')),
-    priceUnit: price.unit ?? unitText(texts, '单价单位') ?? priceUnit ?? null,
-  };
-  const quantityMissing = written.quantity === undefined;
-  const quality = checkDataQuality(quantityMissing ? 1 : amounts.quantity, amounts.unitPrice);
+  const quality = checkDataQuality(amounts.quantity ?? 1, amounts.unitPrice);
   if (quality.skip) {
     const warning = describeRow(sourceRowIndex, quality.message ?? '');
     return {
@@ -93,39 +84,56 @@ export function parsePurchaseRow(
       leftOut: productIdentifier ? { ...goods, reason: 'unreadable' } : undefined,
     };
   }
-  const statedAmount = PURCHASE_OCR_AMOUNT_HEADERS.map((header) => numberOf(processed.get(header))).find(
-    isFiniteNumber,
-  );
-  const check = checkAmount(amounts, statedAmount);
-  const hasAmountMismatch = statedAmount !== undefined && check?.valid === false;
-  const issues = [
-    ...(suspectedReturn ? [{ code: SUSPECTED_RETURN_ISSUE_CODE, message: suspectedReturn } as const] : []),
-    ...(quality.hasIssue ? [{ code: issueCodeOf(quality), message: quality.message ?? '' }] : []),
-    ...(hasAmountMismatch ? [{ code: 'AMOUNT_MISMATCH', message: check.message ?? '' } as const] : []),
-  ].map((issue): PurchaseOcrIssue => ({ ...issue, sourceRowIndex }));
-
+  const { issues, ...figures } = checkFigures(amounts, quality, processed);
+  const doubts = suspectedReturn
+    ? [{ code: SUSPECTED_RETURN_ISSUE_CODE, message: suspectedReturn } as const, ...issues]
+    : issues;
   const row: PurchaseOcrParsedRow = {
     ...goods,
-    ...(quantityMissing && { quantityMissing }),
+    ...figures,
     productFields: JSON.stringify(productFields),
-    quantity: amounts.quantity,
-    unitPrice: amounts.unitPrice,
-    amount: statedAmount ?? (check && isFiniteNumber(check.calculated) ? check.calculated : 0),
-    rawQuantity: quantityMissing ? null : amounts.quantity,
-    rawUnit: amounts.unit,
-    rawPriceUnit: amounts.priceUnit,
-    rawUnitPrice: amounts.unitPrice,
-    ...(issues.length > 0 && { issues }),
-    ...(hasAmountMismatch && { hasAmountMismatch }),
-    ...(quality.type &&
-      quality.type !== 'both_invalid' && { hasDataIssue: true, dataIssueType: quality.type }),
+    ...(doubts.length > 0 && { issues: doubts.map((doubt) => ({ ...doubt, sourceRowIndex })) }),
   };
   return { ...reading, row };
 }
 
+function readAmounts(texts: RowTexts, { quantityUnit, priceUnit }: PurchaseOcrColumns): RowAmounts {
+  const written = parsePurchaseOcrQuantity(texts.get('数量') ?? '');
+  const price = parsePurchaseOcrPrice(texts.get('单价') ?? '');
+  return {
+    quantity: written.quantity,
+    unit: written.unit ?? unitText(texts, '单位') ?? quantityUnit ?? null,
+    unitPrice: price.unitPrice,
+    priceUnit: price.unit ?? unitText(texts, '单价单位') ?? priceUnit ?? null,
+  };
+}
+
+function checkFigures(amounts: RowAmounts, { type, message = '' }: DataQuality, processed: Fields) {
+  const { quantity = 0, unit, unitPrice, priceUnit } = amounts;
+  const stated = PURCHASE_OCR_AMOUNT_HEADERS.map((header) => processed.get(header)).find(isFiniteNumber);
+  const check = checkAmount(amounts, stated);
+  const hasAmountMismatch = stated !== undefined && check?.valid === false;
+  const issues: Omit<PurchaseOcrIssue, 'sourceRowIndex'>[] = [];
+  if (type) issues.push({ code: type === 'invalid_price' ? 'INVALID_PRICE' : 'INVALID_QUANTITY', message });
+  if (hasAmountMismatch) issues.push({ code: 'AMOUNT_MISMATCH', message: check.message ?? '' });
+  return {
+    quantity,
+    unitPrice,
+    amount: stated ?? (isFiniteNumber(check?.calculated) ? check.calculated : 0),
+    rawQuantity: amounts.quantity ?? null,
+    rawUnit: unit,
+    rawPriceUnit: priceUnit,
+    rawUnitPrice: unitPrice,
+    issues,
+    ...(amounts.quantity === undefined && { quantityMissing: true as const }),
+    ...(hasAmountMismatch && { hasAmountMismatch }),
+    ...(type && type !== 'both_invalid' && { hasDataIssue: true as const, dataIssueType: type }),
+  };
+}
+
 /** Undefined where only the product relates the units, as for a box at a price per piece. */
 function checkAmount(
-  { quantity, unit, unitPrice, priceUnit }: RowAmounts,
+  { quantity = 0, unit, unitPrice, priceUnit }: RowAmounts,
   statedAmount = 0,
 ): AmountCheck | undefined {
   const isSameUnit = priceUnit === null || unit === null || isSameBaseOrPackUnitExact(priceUnit, unit);
@@ -134,15 +142,11 @@ function checkAmount(
   return converted === undefined ? undefined : validateBusinessAmount(quantity, converted, statedAmount);
 }
 
-function issueCodeOf({ type }: DataQuality): PurchaseOcrIssue['code'] {
-  return type === 'invalid_price' ? 'INVALID_PRICE' : 'INVALID_QUANTITY';
-}
-
 export function buildProductIdentifier(rowData: Fields): {
   readonly productIdentifier: string;
   readonly productFields: readonly IdentifierField[];
 } {
-  const productFields = IDENTIFIER_HEADERS.flatMap((name) => {
+  const productFields = PURCHASE_OCR_GOODS_HEADERS.flatMap((name) => {
     const value = textOf(rowData.get(name));
     return value === undefined ? [] : { name, value };
   });
@@ -172,10 +176,6 @@ function describeRow(sourceRowIndex: number, message: string): string {
 
 function unitText(texts: RowTexts, header: string): string | undefined {
   return withoutTicks(texts.get(header) ?? '') || undefined;
-}
-
-function numberOf(value: ProcessedField): number | undefined {
-  return typeof value === 'number' ? value : undefined;
 }
 
 function textOf(value: ProcessedField): string | undefined {

@@ -1,7 +1,8 @@
 import {
   extractPurchaseOcrQuantityAndUnit,
   isPurchaseOcrSizeMatrixHeader,
-  PURCHASE_OCR_AMOUNT_HEADERS,
+  PURCHASE_OCR_FIGURE_HEADERS,
+  PURCHASE_OCR_GOODS_HEADERS,
   plainWrittenAmount,
   repeatsTextAbove,
 } from '@marwinto/shared/ocr';
@@ -11,9 +12,6 @@ import { separateSpec } from './written-spec.ts';
 /** The texts of a row by what their columns say. */
 export type RowTexts = ReadonlyMap<string, string>;
 
-/** What names the goods; the rows of a style's other colours leave it out. */
-const GOODS_HEADERS = ['款号', '名称', '商品'];
-const FIGURE_HEADERS = ['数量', '单价', ...PURCHASE_OCR_AMOUNT_HEADERS];
 const COLOR_WORD = /^.{0,3}[红橙黄绿青蓝兰紫黑白灰粉棕咖杏米驼金银其色]$/u;
 const BARCODE = /^\d{8,}$/;
 
@@ -52,22 +50,22 @@ function canSplitCellTextAcrossFollowingColumns(
 
 /** "D905 灯芯绒衬衫" beside a colour or quantity that nobody has written is still the name of the goods. */
 function canStandUnder(word: string, header: string): boolean {
-  if (FIGURE_HEADERS.includes(header)) return /\d/.test(plainWrittenAmount(word));
+  if (PURCHASE_OCR_FIGURE_HEADERS.includes(header)) return /\d/.test(plainWrittenAmount(word));
   if (header === '颜色') return COLOR_WORD.test(word);
   if (header === '尺码') return isPurchaseOcrSizeMatrixHeader(word) || !/\p{Script=Han}/u.test(word);
-  return header !== '品牌' && header !== '备注';
+  return !['', '品牌', '备注'].includes(header);
 }
 
 export function namesGoods(texts: RowTexts): boolean {
-  return GOODS_HEADERS.some((header) => texts.get(header));
+  return PURCHASE_OCR_GOODS_HEADERS.some((header) => texts.get(header));
 }
 
 /** "藏青/L" in the place of a name is a colour and a size of the goods above. */
 function separateVariant(texts: RowTexts): RowTexts {
-  const [text, ...others] = GOODS_HEADERS.flatMap((header) => texts.get(header) || []);
+  const [text, ...others] = PURCHASE_OCR_GOODS_HEADERS.flatMap((header) => texts.get(header) || []);
   const { colorName = '', sizeName } = separateSpec({ colorName: text });
   if (others.length > 0 || !sizeName || !COLOR_WORD.test(colorName)) return texts;
-  const goods = GOODS_HEADERS.map((header) => [header, ''] as const);
+  const goods = PURCHASE_OCR_GOODS_HEADERS.map((header) => [header, ''] as const);
   return new Map([...texts, ...goods, ['颜色', colorName], ['尺码', sizeName]]);
 }
 
@@ -79,13 +77,13 @@ export function inheritGoods(row: RowTexts, above: RowTexts | undefined): RowTex
   if (!above) return row;
   const texts = separateVariant(row);
   const isVariant = Boolean(texts.get('颜色') || texts.get('尺码'));
-  const isNameAlone = FIGURE_HEADERS.every((header) => !above.get(header));
-  const isSame = GOODS_HEADERS.every((header) => {
+  const isNameAlone = PURCHASE_OCR_FIGURE_HEADERS.every((header) => !above.get(header));
+  const isSame = PURCHASE_OCR_GOODS_HEADERS.every((header) => {
     const text = texts.get(header) ?? '';
     return repeatsTextAbove(text, above.get(header)) || (isNameAlone && BARCODE.test(text));
   });
   if (!isSame || !(isVariant || isNameAlone)) return texts;
-  const goods = GOODS_HEADERS.flatMap((header) => {
+  const goods = PURCHASE_OCR_GOODS_HEADERS.flatMap((header) => {
     const text = above.get(header);
     return text === undefined ? [] : [[header, text] as const];
   });

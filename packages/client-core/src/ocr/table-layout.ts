@@ -1,19 +1,19 @@
 import {
-  detectPurchaseOcrHeaderRowIndex,
   isPurchaseOcrHeaderWord,
   isPurchaseOcrSizeMatrixHeader,
+  meaningOfPurchaseOcrHeader,
   type OcrTableCell,
   type OcrTableData,
-  PURCHASE_OCR_AMOUNT_HEADERS,
+  PURCHASE_OCR_FIGURE_HEADERS,
   readOcrTableRows,
   rebuildOcrTable,
-  resolvePurchaseOcrAllowedTableHeader,
   splitPurchaseOcrCompoundHeader,
 } from '@marwinto/shared/ocr';
-import { type MeasureDimension, resolveContinuousUnitInput } from '@marwinto/shared/units';
-import { findDigitColumns, isDigitPlace } from './amount-digits.ts';
+import { resolveContinuousUnitInput } from '@marwinto/shared/units';
+import { isDigitPlace } from './amount-digits.ts';
 import { repeatMergedTexts } from './merged-cells.ts';
-import { stackBlocksSideBySide, type TableBody } from './side-by-side.ts';
+import { separateColumns } from './separate-columns.ts';
+import { separateHalves, stackTables, type TableBody } from './stacked-tables.ts';
 
 type Texts = readonly string[];
 
@@ -25,13 +25,9 @@ export interface LaidOutTable {
   readonly printedHeaders: Texts;
 }
 
-const NAME_HEADERS = ['名称', '商品'];
-const STYLE_HEADERS = ['款号', '货号'];
 /** What may be printed across the columns of the sizes. */
 const HEADER_OVER_SIZES = /^$|尺码|尺寸|规格|数量|件数/;
-/** Below the titles, the supplier and the date. */
-const MAX_HEADER_ROW = 10;
-const MIN_HEADER_WORDS = 2;
+const MIN_HEADERS = 2;
 const MIN_SUBHEADERS = 2;
 const TRANSLATION = /[(（]?[/／]?([A-Za-z][A-Za-z.'#]{2,})[)）]?/g;
 
@@ -46,62 +42,50 @@ function isUnit(letters: string): boolean {
   return /^pcs$/i.test(letters) || resolveContinuousUnitInput(letters) !== undefined;
 }
 
-export function layOutPurchaseOcrTable(
-  table: OcrTableData,
-  enabledDimensions: readonly MeasureDimension[],
-): LaidOutTable {
+export function layOutPurchaseOcrTable(table: OcrTableData): LaidOutTable {
   const rows = readOcrTableRows(table);
-  const headerRowIndex = findHeaderRow(table, rows, enabledDimensions);
-  const headers = (rows[headerRowIndex] ?? []).map(plainHeader);
-  const firstRowIndex = headerRowIndex + 1;
-  const joined = joinSubheaders({ headers, rows: rows.slice(firstRowIndex) });
-  const goods = joined.rows.map((row) =>
-    [headers, joined.headers].some((repeated) => repeatsHeaders(row, repeated)) ? [] : row,
+  const headerRows = findHeaderRows(rows);
+  const [headerRowIndex = 0] = headerRows;
+  const tables = headerRows.map((start, index) =>
+    layOutBody(rows.slice(start, headerRows[index + 1]), start, table.cells),
   );
-  const filled = repeatMergedTexts(goods, firstRowIndex, table.cells, joined.headers);
-  const headerCells = table.cells.filter(({ startRow }) => startRow === headerRowIndex);
-  const body = stackBlocksSideBySide(separateColumns({ headers: joined.headers, rows: filled }, headerCells));
+  const { headers, rows: goods } = stackTables(tables.flatMap(separateHalves));
   return {
-    table: rebuildOcrTable(
-      table,
-      [...rows.slice(0, headerRowIndex), body.headers, ...body.rows],
-      body.headers.length,
-    ),
+    table: rebuildOcrTable(table, [...rows.slice(0, headerRowIndex), headers, ...goods], headers.length),
     headerRowIndex,
-    printedHeaders: joined.headers,
+    printedHeaders: (rows[headerRowIndex] ?? []).map(plainHeader),
   };
 }
 
-/** The row with the most cells that are headers; a row with figures is a total. */
-function findHeaderRow(
-  table: OcrTableData,
-  rows: readonly Texts[],
-  enabledDimensions: readonly MeasureDimension[],
-): number {
-  const counts = rows.slice(0, MAX_HEADER_ROW).map((row) => {
-    const words = row.map(plainHeader);
-    const figures = words.filter(
-      (word) => /^[¥￥]?[\d.,]+$/.test(word) && !isPurchaseOcrSizeMatrixHeader(word),
-    );
-    return words.filter((word) => isHeader(word, enabledDimensions)).length - figures.length;
-  });
-  const most = Math.max(...counts);
-  if (most >= MIN_HEADER_WORDS) return counts.indexOf(most);
-  const cells = table.cells.map((cell) => ({ ...cell, text: plainHeader(cell.text) }));
-  return detectPurchaseOcrHeaderRowIndex({ ...table, cells }, { enabledDimensions }).rowIndex;
-}
-
-function isHeader(word: string, enabledDimensions: readonly MeasureDimension[]): boolean {
-  return (
-    isPurchaseOcrHeaderWord(word, enabledDimensions) || splitPurchaseOcrCompoundHeader(word) !== undefined
+/** Every page of a long note begins with headers, and so may goods in other sizes. */
+function findHeaderRows(rows: readonly Texts[]): readonly number[] {
+  const headers = rows.map((row) => row.flatMap(wordsOf).filter(isPurchaseOcrHeaderWord));
+  const complete = [...headers.entries()].filter(
+    ([, words]) =>
+      words.length >= MIN_HEADERS && words.some((word) => meaningOfPurchaseOcrHeader(word) === '单价'),
   );
+  if (complete.length > 0) return complete.map(([row]) => row);
+  const counts = headers.map(({ length }) => length);
+  return [counts.indexOf(Math.max(...counts))];
 }
 
-/** Every page of a long note begins with the headers. */
-function repeatsHeaders(row: Texts, headers: Texts): boolean {
-  const texts = row.map(plainHeader);
-  const repeated = texts.filter((text, column) => text !== '' && text === headers[column]);
-  return repeated.length >= MIN_HEADER_WORDS && repeated.length === texts.filter(Boolean).length;
+function wordsOf(header: string): Texts {
+  const word = plainHeader(header);
+  return splitPurchaseOcrCompoundHeader(word) ?? [word];
+}
+
+/** The rows below a header row, which is the first of them. */
+function layOutBody(
+  [headerRow = [], ...rows]: readonly Texts[],
+  headerRowIndex: number,
+  cells: readonly OcrTableCell[],
+): TableBody {
+  const width = Math.max(headerRow.length, ...rows.map(({ length }) => length));
+  const headers = Array.from({ length: width }, (_, column) => plainHeader(headerRow[column] ?? ''));
+  const joined = joinSubheaders({ headers, rows });
+  const filled = repeatMergedTexts(joined, headerRowIndex + 1, cells);
+  const headerCells = cells.filter(({ startRow }) => startRow === headerRowIndex);
+  return separateColumns(filled, headerCells);
 }
 
 /**
@@ -111,95 +95,24 @@ function repeatsHeaders(row: Texts, headers: Texts): boolean {
 function joinSubheaders({ headers, rows }: TableBody): TableBody {
   const [below = [], ...others] = rows;
   const subheaders = below.map(plainHeader);
-  const isSubheader = subheaders.every((text, column) => {
-    const header = headers[column] ?? '';
-    if (text === '' || (isDigitPlace(text) && (header === '' || isFigureHeader(header)))) return true;
-    const isKnown =
-      isPurchaseOcrSizeMatrixHeader(text) || resolvePurchaseOcrAllowedTableHeader(text) !== undefined;
-    return isKnown && HEADER_OVER_SIZES.test(header);
-  });
+  const isSubheader = subheaders.every(
+    (text, column) => text === '' || canStandBelow(headers[column] ?? '', text),
+  );
   const parts = subheaders.filter((text) => isPurchaseOcrSizeMatrixHeader(text) || isDigitPlace(text));
   if (!isSubheader || parts.length < MIN_SUBHEADERS) return { headers, rows };
-  const width = Math.max(headers.length, subheaders.length);
   return {
-    headers: Array.from({ length: width }, (_, column) => {
-      const [header = '', subheader = ''] = [headers[column], subheaders[column]];
+    headers: headers.map((header, column) => {
+      const subheader = subheaders[column] ?? '';
       return isDigitPlace(subheader) ? header + subheader : subheader || header;
     }),
     rows: [[], ...others],
   };
 }
 
-function isFigureHeader(header: string): boolean {
-  const meaning = resolvePurchaseOcrAllowedTableHeader(header.replace(/[(（].*/, '')) ?? '';
-  return meaning === '单价' || PURCHASE_OCR_AMOUNT_HEADERS.includes(meaning);
-}
-
-interface SourceColumn {
-  readonly header: string;
-  readonly read: (row: Texts) => string;
-}
-
-/** One column for each header, however many the paper has for it. */
-function separateColumns({ headers, rows }: TableBody, headerCells: readonly OcrTableCell[]): TableBody {
-  const columns: SourceColumn[] = [];
-  for (let column = 0; column < headers.length; ) {
-    const digits = findDigitColumns(headers, column);
-    const width = digits?.width ?? widthOfHeader(headers, column, headerCells);
-    columns.push(...(digits ? [digits] : readHeader(headers[column] ?? '', column, width)));
-    column += width;
+function canStandBelow(header: string, text: string): boolean {
+  if (isDigitPlace(text)) {
+    return header === '' || PURCHASE_OCR_FIGURE_HEADERS.includes(meaningOfPurchaseOcrHeader(header) ?? '');
   }
-  return {
-    headers: columns.map(({ header }) => header),
-    rows: rows.map((row) => (row.length === 0 ? row : columns.map(({ read }) => read(row)))),
-  };
-}
-
-/** A merged header takes the columns below it, and two glued ones take a blank one behind them. */
-function widthOfHeader(headers: Texts, column: number, headerCells: readonly OcrTableCell[]): number {
-  const { endCol = column } = headerCells.find(({ startCol }) => startCol === column) ?? {};
-  const isGlued = splitPurchaseOcrCompoundHeader(headers[column] ?? '') !== undefined;
-  const last = Math.max(endCol, isGlued ? column + 1 : column);
-  let width = 1;
-  while (column + width <= last && !headers[column + width]) width++;
-  return width;
-}
-
-function readHeader(header: string, column: number, width: number): readonly SourceColumn[] {
-  const textsOf = (row: Texts): Texts => row.slice(column, column + width);
-  const [first, second] =
-    splitPurchaseOcrCompoundHeader(header) ?? (width === 2 ? splitMergedHeader(header) : undefined) ?? [];
-  if (first === undefined || second === undefined) {
-    return [{ header, read: (row) => joinTexts(textsOf(row)) }];
-  }
-  const partsOf = (row: Texts): readonly [string, string] => {
-    const [text = '', next = ''] = textsOf(row);
-    return next === '' ? divideText(text, first) : [text, next];
-  };
-  return [
-    { header: first, read: (row) => partsOf(row)[0] },
-    { header: second, read: (row) => partsOf(row)[1] },
-  ];
-}
-
-/** "单价/金额" and "货号品名" across two columns name one each. */
-function splitMergedHeader(header: string): readonly [string, string] | undefined {
-  if (resolvePurchaseOcrAllowedTableHeader(header) !== undefined) return undefined;
-  const cuts = Array.from(header, (_, cut) => [header.slice(0, cut), header.slice(cut)] as const);
-  return cuts
-    .map(([first, second]) => [first, second.replace(/^[/／、及和]/, '')] as const)
-    .find((parts) => parts.every((part) => resolvePurchaseOcrAllowedTableHeader(part) !== undefined));
-}
-
-/** A name goes on in the next column, and a unit stands behind its figure; a second figure is another matter. */
-function joinTexts([text = '', ...others]: Texts): string {
-  const isFigure = /^[¥￥]?\d[\d.,]*$/.test(text);
-  return [text, ...others.filter((other) => !isFigure || !/\d/.test(other))].filter(Boolean).join(' ');
-}
-
-/** Only a name has blanks of its own, and a text without a letter or digit is no style number. */
-function divideText(text: string, firstHeader: string): readonly [string, string] {
-  if (STYLE_HEADERS.includes(firstHeader) && !/[A-Za-z0-9]/.test(text)) return ['', text];
-  const blank = NAME_HEADERS.includes(firstHeader) ? text.search(/\s+\S+$/) : text.search(/\s/);
-  return blank === -1 ? [text, ''] : [text.slice(0, blank), text.slice(blank).trim()];
+  const isKnown = isPurchaseOcrSizeMatrixHeader(text) || meaningOfPurchaseOcrHeader(text) !== undefined;
+  return isKnown && HEADER_OVER_SIZES.test(header);
 }

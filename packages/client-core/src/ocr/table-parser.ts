@@ -5,6 +5,7 @@ import {
   isNonDataRow,
   type OcrTableData,
   PURCHASE_OCR_AMOUNT_HEADERS,
+  PURCHASE_OCR_GOODS_HEADERS,
   parsePurchaseOcrPrice,
   parsePurchaseOcrQuantity,
   readOcrTableRows,
@@ -39,7 +40,7 @@ function parseTable(
   enabledDimensions: readonly MeasureDimension[],
 ): PurchaseOcrParseResult {
   if (table.cells.every(({ text }) => text.trim() === '')) return failure([], table.rows - 1);
-  const laidOut = layOutPurchaseOcrTable(table, enabledDimensions);
+  const laidOut = layOutPurchaseOcrTable(table);
   const { headerRowIndex } = laidOut;
   const marked = markReturnSections(laidOut.table, headerRowIndex);
   const prepared = unpivotPurchaseOcrSizeMatrixTable(marked, { headerRowIndex });
@@ -104,7 +105,7 @@ function readLines(
     if (namesGoods(texts)) above = texts;
     lines.push({ rowIndex, texts });
   }
-  const statesAmounts = lines.some(({ texts }) => texts.get('数量') && amountTextOf(texts));
+  const statesAmounts = lines.some(({ texts }) => texts.get('数量') && statesAmount(texts));
   return lines.filter(({ texts }) => isFilledIn(texts, statesAmounts));
 }
 
@@ -122,12 +123,17 @@ function isTotalOrRemark(row: readonly string[], columns: readonly PurchaseOcrCo
 
 /** Order forms print all of a supplier's goods, often with their prices. Staff fill in the lines that they want. */
 function isFilledIn(texts: RowTexts, statesAmounts: boolean): boolean {
-  if (!isEmptyAmount(texts.get('数量') ?? '') || amountTextOf(texts)) return true;
+  if (!isEmptyAmount(texts.get('数量') ?? '') || statesAmount(texts) || hasFiguresInName(texts)) return true;
   return !statesAmounts && Boolean(texts.get('单价'));
 }
 
-function amountTextOf(texts: RowTexts): string | undefined {
-  return PURCHASE_OCR_AMOUNT_HEADERS.map((header) => texts.get(header)).find(Boolean);
+function statesAmount(texts: RowTexts): boolean {
+  return PURCHASE_OCR_AMOUNT_HEADERS.some((header) => !isEmptyAmount(texts.get(header) ?? ''));
+}
+
+/** The recogniser may have put a whole line into its first cell. */
+function hasFiguresInName(texts: RowTexts): boolean {
+  return PURCHASE_OCR_GOODS_HEADERS.some((header) => /(?:\s\d+(?:\.\d+)?){2}$/.test(texts.get(header) ?? ''));
 }
 
 function failure(errors: readonly string[], totalRows: number): PurchaseOcrParseResult {

@@ -7,7 +7,7 @@ export interface WrittenSpec {
 
 const FORMS = [
   /^(?<color>.*\p{Script=Han})[\s/／,，、(（-]+(?<size>[A-Z0-9]+码?|均码)[)）]?$/iu,
-  /^(?<color>.*\p{Script=Han})(?<size>\d+码|均码)$/u,
+  /^(?<color>.*\p{Script=Han})(?<size>\d+码|\d*[SMLXF]+码?|均码)$/iu,
   /^(?<size>[A-Z0-9]+码?|均码)[\s/／,，、-]+(?<color>\p{Script=Han}.*)$/iu,
 ];
 

@@ -9,6 +9,18 @@ export interface IdentifierField {
 export const PURCHASE_OCR_CANONICAL_STYLE = '款号';
 export const PURCHASE_OCR_CANONICAL_DESCRIPTOR = '名称';
 export const PURCHASE_OCR_CANONICAL_PRODUCT = '商品';
+/** The columns that name the goods. */
+export const PURCHASE_OCR_GOODS_HEADERS: readonly string[] = [
+  PURCHASE_OCR_CANONICAL_STYLE,
+  PURCHASE_OCR_CANONICAL_DESCRIPTOR,
+  PURCHASE_OCR_CANONICAL_PRODUCT,
+];
+export const PURCHASE_OCR_AMOUNT_HEADERS: readonly string[] = ['金额', '小计', '合计'];
+export const PURCHASE_OCR_FIGURE_HEADERS: readonly string[] = [
+  '数量',
+  '单价',
+  ...PURCHASE_OCR_AMOUNT_HEADERS,
+];
 
 export function sortFieldNames(names: Iterable<string>): readonly string[] {
   return [...new Set(names)].sort((a, b) => a.localeCompare(b, 'zh'));

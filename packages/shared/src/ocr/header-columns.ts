@@ -6,9 +6,11 @@ import {
   resolveContinuousUnitInput,
 } from '../units/measure-units.ts';
 import {
+  PURCHASE_OCR_AMOUNT_HEADERS,
   PURCHASE_OCR_CANONICAL_DESCRIPTOR,
   PURCHASE_OCR_CANONICAL_PRODUCT,
   PURCHASE_OCR_CANONICAL_STYLE,
+  PURCHASE_OCR_GOODS_HEADERS,
 } from './field-vocabulary.ts';
 import {
   applyPurchaseOcrStyleHeaderFallbacks,
@@ -19,6 +21,9 @@ import {
   extractPriceHeaderEmbeddedUnit,
   isPurchaseOcrRejectedTableHeader,
   measureQuantityWords,
+  PACK_COUNT_WORDS,
+  PRICE_WORDS,
+  QUANTITY_WORDS,
   resolvePurchaseOcrAllowedTableHeader,
   splitEmbeddedHeaderBaseAndSuffix,
 } from './header-vocabulary.ts';
@@ -33,26 +38,12 @@ const LINE_NUMBER = '序';
 const QUANTITY = '数量';
 const PIECE_COUNT = '件数';
 const PRICE = '单价';
-export const PURCHASE_OCR_AMOUNT_HEADERS: Texts = ['金额', '小计', '合计'];
 
-/** What suppliers write over the quantity, what was delivered first, and last what may count parcels. */
-const COUNTS: Texts = ['实发数量', QUANTITY, '总件数', '总数量', '总数', PIECE_COUNT, '双数', '条数'];
-const PACK_COUNTS: Texts = ['手数', '包数', '箱数'];
-/** What was paid goes before what was asked. */
-const PRICES: Texts = [...['折后价', '实价', PRICE, '进货价', '拿货价', '出厂价', '批价', '价格', '售价']];
-const STYLE_WORDS: Texts = ['商品编号', '货品编号', '产品编号', '编号', '型号', 'NO.', 'NO', 'No.', 'No'];
-const NAME_WORDS: Texts = ['产品名称', '货品名称', '品名规格', '产品', '货品', '款式'];
-/** Words that count where the paper has none of the vocabulary's. */
-const OTHER_WORDS: ReadonlyMap<string, Texts> = new Map([
-  [PURCHASE_OCR_CANONICAL_STYLE, STYLE_WORDS],
-  [PURCHASE_OCR_CANONICAL_DESCRIPTOR, NAME_WORDS],
-]);
-const GOODS_WORDS: Texts = [
-  PURCHASE_OCR_CANONICAL_STYLE,
-  PURCHASE_OCR_CANONICAL_DESCRIPTOR,
-  PURCHASE_OCR_CANONICAL_PRODUCT,
-  ...NAME_WORDS,
+/** These count where the paper has no word of the vocabulary for the style or the name. */
+const STYLE_WORDS: Texts = [
+  ...['商品编号', '货品编号', '产品编号', '编号', '型号', 'NO.', 'NO', 'No.', 'No'],
 ];
+const NAME_WORDS: Texts = ['产品名称', '货品名称', '品名规格', '产品', '货品', '款式'];
 /** Headers of columns that may stand before the goods and don't name them. */
 const BESIDE_THE_GOODS = /图|照片|日期|时间|类|单号|价$/;
 const LINE_NUMBER_TEXT = /^0*\d{1,2}[.、]?$/;
@@ -63,25 +54,43 @@ const LINE_NUMBER_TEXT = /^0*\d{1,2}[.、]?$/;
  */
 export function resolvePurchaseOcrColumns(
   headerTexts: Texts,
-  enabledDimensions: readonly MeasureDimension[] = MEASURE_DIMENSIONS,
   rows: readonly Texts[] = [],
+  enabledDimensions: readonly MeasureDimension[] = MEASURE_DIMENSIONS,
 ): readonly (string | undefined)[] {
-  const headers = headerTexts.map((text) => resolveHeader(text, enabledDimensions));
+  const headers = headerTexts.map((text) =>
+    isPurchaseOcrRejectedTableHeader(text)
+      ? undefined
+      : (meaningOfPurchaseOcrHeader(text, enabledDimensions) ?? text.trim()),
+  );
   nameLineNumbers(headers, rows);
-  nameByOtherWords(headers);
+  if (!headers.includes(PURCHASE_OCR_CANONICAL_PRODUCT)) {
+    nameByOtherWords(headers, PURCHASE_OCR_CANONICAL_STYLE, STYLE_WORDS);
+  }
+  nameByOtherWords(headers, PURCHASE_OCR_CANONICAL_DESCRIPTOR, NAME_WORDS);
   chooseFigureColumns(headers, headerTexts, rows, enabledDimensions);
   nameRepeatedStyleColumns(headers);
   nameStyleColumn(headers, headerTexts, rows);
   return headers;
 }
 
-/** Whether a text can stand over a column of goods. */
-export function isPurchaseOcrHeaderWord(
+/** What a header says by itself; undefined for a word outside the vocabulary. */
+export function meaningOfPurchaseOcrHeader(
   text: string,
   enabledDimensions: readonly MeasureDimension[] = MEASURE_DIMENSIONS,
-): boolean {
-  const isKnown = resolvePurchaseOcrAllowedTableHeader(text, { enabledDimensions }) !== undefined;
-  return isKnown || [PIECE_COUNT, ...STYLE_WORDS, ...NAME_WORDS].includes(wordOf(text));
+): string | undefined {
+  // "金额(元)", "规格/型号" and "品名及规格" say what their first words say.
+  const base = wordOf(text).replace(/[及、].*/, '');
+  return [text, base]
+    .map((word) => resolvePurchaseOcrAllowedTableHeader(word, { enabledDimensions }))
+    .find((meaning) => meaning !== undefined);
+}
+
+/** Whether a text can stand over a column of goods. */
+export function isPurchaseOcrHeaderWord(text: string): boolean {
+  return (
+    meaningOfPurchaseOcrHeader(text) !== undefined ||
+    [PIECE_COUNT, ...STYLE_WORDS, ...NAME_WORDS].includes(wordOf(text))
+  );
 }
 
 /** Whether a column says how heavy, long or large the goods are. */
@@ -94,16 +103,23 @@ function wordOf(text: string): string {
   return splitEmbeddedHeaderBaseAndSuffix(text)?.base ?? text.trim();
 }
 
-function resolveHeader(text: string, enabledDimensions: readonly MeasureDimension[]): string | undefined {
-  if (isPurchaseOcrRejectedTableHeader(text)) return undefined;
-  const options = { enabledDimensions };
-  const base = splitEmbeddedHeaderBaseAndSuffix(text)?.base ?? text.split(/[及、]/, 1).join();
-  return (
-    resolvePurchaseOcrAllowedTableHeader(text, options) ??
-    // "金额(元)", "规格/型号" and "品名及规格" say what their first words say.
-    resolvePurchaseOcrAllowedTableHeader(base, options) ??
-    text.trim()
-  );
+/** A column of small numbers counts the lines, be it headed "编号" or "NO." or, before the goods, anything else. */
+function nameLineNumbers(headers: Headers, rows: readonly Texts[]): void {
+  const goodsWords = [...PURCHASE_OCR_GOODS_HEADERS, ...NAME_WORDS];
+  const firstOfGoods = headers.findIndex((header) => goodsWords.includes(header ?? ''));
+  if (firstOfGoods === -1) return;
+  for (const [column, header = LINE_NUMBER] of headers.entries()) {
+    const isUnknown = !isPurchaseOcrHeaderWord(header) && !isPurchaseOcrSizeMatrixHeader(header);
+    if (!STYLE_WORDS.includes(header) && !(isUnknown && column < firstOfGoods)) continue;
+    const numbers = rows.map((row) => row[column] ?? '').filter((text) => /\d/.test(text));
+    const countsLines = numbers.length > 0 && numbers.every((text) => LINE_NUMBER_TEXT.test(text));
+    if (countsLines) headers[column] = LINE_NUMBER;
+  }
+}
+
+function nameByOtherWords(headers: Headers, meaning: string, words: Texts): void {
+  const word = headers.includes(meaning) ? undefined : words.find((other) => headers.includes(other));
+  if (word !== undefined) headers[headers.indexOf(word)] = meaning;
 }
 
 /**
@@ -116,19 +132,19 @@ function chooseFigureColumns(
   rows: readonly Texts[],
   dimensions: readonly MeasureDimension[],
 ): void {
-  const counts = [...COUNTS, ...measureQuantityWords(dimensions), ...PACK_COUNTS];
+  const counts = [...QUANTITY_WORDS, PIECE_COUNT, ...measureQuantityWords(dimensions), ...PACK_COUNT_WORDS];
   const quantities = rankColumns(headers, headerTexts, QUANTITY, counts);
-  const prices = rankColumns(headers, headerTexts, PRICE, PRICES);
-  const pairs = quantities.flatMap((quantity) => prices.map((price) => ({ quantity, price })));
-  const [best] = pairs
+  const prices = rankColumns(headers, headerTexts, PRICE, PRICE_WORDS);
+  const [best] = quantities
+    .flatMap((quantity) => prices.map((price) => ({ quantity, price })))
     .map((pair) => ({
-      pair,
+      ...pair,
       fitting: rows.filter((row) => makesAmount(row, pair, headers, headerTexts)).length,
     }))
     .sort((a, b) => b.fitting - a.fitting);
-  const chosen = best?.pair ?? { quantity: quantities[0], price: prices[0] };
-  for (const column of quantities) headers[column] = column === chosen.quantity ? QUANTITY : undefined;
-  for (const column of prices) headers[column] = column === chosen.price ? PRICE : undefined;
+  const { quantity, price } = best ?? { quantity: quantities[0], price: prices[0] };
+  for (const column of quantities) headers[column] = column === quantity ? QUANTITY : undefined;
+  for (const column of prices) headers[column] = column === price ? PRICE : undefined;
 }
 
 /** The columns with one of the words, the surest first. */
@@ -160,28 +176,6 @@ function makesAmount(
     (header, column) =>
       PURCHASE_OCR_AMOUNT_HEADERS.includes(header ?? '') && readWrittenNumber(row[column] ?? '') === amount,
   );
-}
-
-/** A column of small numbers beside the goods counts the lines, be it headed "编号", "NO." or nothing. */
-function nameLineNumbers(headers: Headers, rows: readonly Texts[]): void {
-  for (const [column, header] of headers.entries()) {
-    const isOpen = header !== undefined && (STYLE_WORDS.includes(header) || !isPurchaseOcrHeaderWord(header));
-    const namesGoods = headers.some((other, index) => index !== column && GOODS_WORDS.includes(other ?? ''));
-    if (!isOpen || !namesGoods || isPurchaseOcrSizeMatrixHeader(header)) continue;
-    const numbers = rows.map((row) => row[column] ?? '').filter((text) => /\d/.test(text));
-    const countsLines = numbers.length > 0 && numbers.every((text) => LINE_NUMBER_TEXT.test(text));
-    if (countsLines) headers[column] = LINE_NUMBER;
-  }
-}
-
-function nameByOtherWords(headers: Headers): void {
-  for (const [meaning, words] of OTHER_WORDS) {
-    const isNamed =
-      headers.includes(meaning) ||
-      (meaning === PURCHASE_OCR_CANONICAL_STYLE && headers.includes(PURCHASE_OCR_CANONICAL_PRODUCT));
-    const word = isNamed ? undefined : words.find((other) => headers.includes(other));
-    if (word !== undefined) headers[headers.indexOf(word)] = meaning;
-  }
 }
 
 /** "货号" beside "货名" and "款号" beside "货号" both tell the goods: the second is read as their name. */

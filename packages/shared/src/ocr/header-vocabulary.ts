@@ -21,13 +21,24 @@ const HEADER_WORDS = {
   备注: ['备注', '鱼注'],
 } as const;
 
+/** What delivery notes print over the quantity, the surest first. */
+export const QUANTITY_WORDS: readonly string[] = [
+  ...['实发数量', '数量', '总件数', '总数量', '总数', '双数', '条数'],
+];
+/** What may count parcels as well as goods. */
+export const PACK_COUNT_WORDS: readonly string[] = ['手数', '包数', '箱数'];
+/** What was paid goes before what was asked. */
+export const PRICE_WORDS: readonly string[] = [
+  ...['折后价', '实价', '单价', '进货价', '拿货价', '出厂价', '批价', '价格', '售价'],
+];
+
 /** Words of delivery notes alone: on a hang tag, 售价 is what customers pay. */
 const DELIVERY_NOTE_WORDS = {
-  数量: ['实发数量', '总数', '总数量', '总件数', '双数', '条数', '手数', '包数', '箱数'],
-  单价: ['折后价', '实价', '进货价', '拿货价', '出厂价', '批价', '价格', '售价'],
+  数量: [...QUANTITY_WORDS, ...PACK_COUNT_WORDS],
+  单价: PRICE_WORDS,
   金额: ['总金额', '总价', '总额'],
   序: ['行号', '项次'],
-} as const;
+};
 
 type HeaderMappings = ReadonlyMap<string, string>;
 
@@ -94,14 +105,14 @@ const EMBEDDED_UNIT_FORMS = [
   /^([^\s(（/／]+)\s*[/／]\s*([^\s()（）]+)$/,
 ] as const;
 const CURRENCY_PREFIX = /^[元￥¥]\s*[/／]\s*/;
-const CURRENCY_ALONE = /^[元￥¥]?$/;
+/** As in "单价(元)" and "单价(含税)". */
+const NO_PRICE_UNIT = /^(?:[元￥¥]|人民币|不?含税)?$/;
 
 export function measureQuantityWords(dimensions: readonly MeasureDimension[]): readonly string[] {
   return getMeasureDimensionSpecs(dimensions).flatMap((spec) => spec.ocrHeaderQuantityAliases);
 }
 
-function mappingsFor(dimensions: readonly MeasureDimension[]): HeaderMappings {
-  if (dimensions.length === 0) return PURCHASE_OCR_COLUMN_MAPPINGS;
+function mappingsOfMeasures(dimensions: readonly MeasureDimension[]): HeaderMappings {
   return new Map([
     ...PURCHASE_OCR_COLUMN_MAPPINGS,
     ...mapWords(DELIVERY_NOTE_WORDS),
@@ -110,7 +121,15 @@ function mappingsFor(dimensions: readonly MeasureDimension[]): HeaderMappings {
   ]);
 }
 
-const ALL_KNOWN_MEASURE_COLUMN_MAPPINGS = mappingsFor(MEASURE_DIMENSIONS);
+const ALL_KNOWN_MEASURE_COLUMN_MAPPINGS = mappingsOfMeasures(MEASURE_DIMENSIONS);
+
+function mappingsFor(dimensions: readonly MeasureDimension[]): HeaderMappings {
+  if (dimensions.length === 0) return PURCHASE_OCR_COLUMN_MAPPINGS;
+  // Every cell of a note may be a header.
+  return dimensions === MEASURE_DIMENSIONS
+    ? ALL_KNOWN_MEASURE_COLUMN_MAPPINGS
+    : mappingsOfMeasures(dimensions);
+}
 
 export function splitEmbeddedHeaderBaseAndSuffix(header: string): EmbeddedHeaderParts | undefined {
   const text = header.trim();
@@ -138,7 +157,7 @@ export function extractPriceHeaderEmbeddedUnit(header: string): string | undefin
   const parts = splitEmbeddedHeaderBaseAndSuffix(header);
   if (!parts || ALL_KNOWN_MEASURE_COLUMN_MAPPINGS.get(parts.base) !== '单价') return undefined;
   const unit = parts.suffix.replace(CURRENCY_PREFIX, '').trim();
-  return CURRENCY_ALONE.test(unit) ? undefined : unit;
+  return NO_PRICE_UNIT.test(unit) ? undefined : unit;
 }
 
 /** The word by which the rules know a column; a header outside the vocabulary stays as it is. */

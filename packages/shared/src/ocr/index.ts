@@ -3,7 +3,6 @@ export * from './field-vocabulary.ts';
 export * from './handwritten-decimals.ts';
 export * from './header-columns.ts';
 export * from './header-inference.ts';
-export * from './header-row.ts';
 export * from './header-vocabulary.ts';
 export * from './identity.ts';
 export * from './non-data-rows.ts';

@@ -1,10 +1,12 @@
 /** What stands in the rows of a table that aren't goods. */
-const NON_DATA_ROW_KEYWORDS = ['合计', '总计', '小计', '备注', '说明', '注：', '欠款', '金额'] as const;
-
-const TOTAL = new RegExp(`^(?:${NON_DATA_ROW_KEYWORDS.join('|')})[:：]?$`);
-/** What is settled below the goods, as in "优惠 20" and "实收金额：6500元". */
+const KEYWORDS = '合计|总计|小计|备注|说明|注：|欠款|金额';
+const KEYWORD = new RegExp(KEYWORDS);
+const KEYWORD_ALONE = new RegExp(`^(?:${KEYWORDS})[:：]?$`);
+/** 本次合计, but neither 说明书 nor 小计算器. */
+const KEYWORD_AT_END = new RegExp(`(?:${KEYWORDS})\\P{L}*$`, 'u');
+/** What is added up and settled below the goods, as in "优惠 20" and "实收金额：6500元". */
 const SETTLEMENT =
-  /^(?:本单|整单|本次)?(?:共计|优惠|实收|应付|应收|实付)(?:金额|数量|合计|款)?[:：]?[-\d.,¥￥元件]*$/;
+  /^(?:本单|整单|本次)?(?:[共合总小]计|优惠|实收|应付|应收|实付)(?:金额|数量|件数|合计|款)?[:：]?[-\d.,¥￥元件]*$/;
 /** As in "收货人：张三". */
 const FORM_FIELD = /\p{Script=Han}[:：]/u;
 
@@ -22,7 +24,8 @@ export function isNonDataRow(texts: readonly string[], { hasQuantity, hasPrice }
   const [first = '', ...others] = words.filter((word) => !/^(?:$|[-¥￥\d])/.test(word));
   // Goods on offer may be marked 优惠 in a column of their own.
   if (SETTLEMENT.test(first) && (others.length === 0 || !first.includes('优惠'))) return true;
-  if (hasQuantity && hasPrice) return words.some((word) => TOTAL.test(word));
-  if (!hasQuantity && !hasPrice && words.some((word) => FORM_FIELD.test(word))) return true;
-  return NON_DATA_ROW_KEYWORDS.some((keyword) => words.some((word) => word.includes(keyword)));
+  if (words.some((word) => KEYWORD_ALONE.test(word))) return true;
+  if (hasQuantity && hasPrice) return false;
+  if (hasQuantity || hasPrice) return KEYWORD_AT_END.test(first);
+  return KEYWORD.test(first) || words.some((word) => FORM_FIELD.test(word));
 }

@@ -2,11 +2,10 @@ import { safeAdd, safeMultiply, safeSubtract } from '../money/amount.ts';
 import { isFiniteNumber } from '../money/decimal.ts';
 import { addQuantities } from '../money/quantity.ts';
 import { isSkipSkuAttributeName, SKIP_SKU_ATTRIBUTE_NAMES } from '../sku/spec-axis-labels.ts';
-import { MEASURE_DIMENSIONS } from '../units/measure-units.ts';
+import { PURCHASE_OCR_AMOUNT_HEADERS } from './field-vocabulary.ts';
 import {
   isMeasuredQuantityHeader,
   isPurchaseOcrHeaderWord,
-  PURCHASE_OCR_AMOUNT_HEADERS,
   resolvePurchaseOcrColumns,
 } from './header-columns.ts';
 import { extractPriceHeaderEmbeddedUnit } from './header-vocabulary.ts';
@@ -66,14 +65,12 @@ export function unpivotPurchaseOcrSizeMatrixTable(
   const rows = readOcrTableRows(table);
   const rawHeaders = rows[headerRowIndex] ?? [];
   const dataRows = rows.slice(headerRowIndex + 1).filter((row) => row.length > 0);
-  const headers = resolvePurchaseOcrColumns(rawHeaders, MEASURE_DIMENSIONS, dataRows).map(
-    (header, column) => {
-      const text = rawHeaders[column] ?? '';
-      // Sizes are counted, however much the goods weigh.
-      const isWeight = isMeasuredQuantityHeader(text);
-      return (isWeight ? undefined : header) ?? (isPurchaseOcrHeaderWord(text) ? '' : text);
-    },
-  );
+  const headers = resolvePurchaseOcrColumns(rawHeaders, dataRows).map((header, column) => {
+    const text = rawHeaders[column] ?? '';
+    // Sizes are counted, however much the goods weigh.
+    const isWeight = isMeasuredQuantityHeader(text);
+    return (isWeight ? undefined : header) ?? (isPurchaseOcrHeaderWord(text) ? '' : text);
+  });
   const expanded = unpivotPurchaseOcrSizeMatrixRows(rawHeaders, headers, dataRows);
   if (expanded.length === 0) return table;
   const [outputHeaders, ...outputRows] = expandedRowsToMatrix(expanded);
@@ -132,13 +129,22 @@ export function unpivotPurchaseOcrSizeMatrixRows(
   return expanded;
 }
 
-type MatrixColumns = ReturnType<typeof columnsOf>;
+/** Where a matrix has what isn't a size; -1 for what it doesn't have. */
+interface MatrixColumns {
+  readonly style: number;
+  readonly name: number;
+  readonly color: number;
+  readonly price: number;
+  /** How many pieces a row has in all. */
+  readonly quantity: number;
+  readonly amounts: readonly number[];
+}
 
 function columnsOf(
   headers: readonly string[],
   sizes: readonly SizeColumn[],
   rows: readonly (readonly string[])[],
-) {
+): MatrixColumns {
   const named = headers.indexOf('款号');
   const style = named === -1 ? headers.findIndex((header) => STYLE_HEADER_NAMES.includes(header)) : named;
   const product = headers.indexOf('商品');
@@ -146,16 +152,9 @@ function columnsOf(
   const totals = [...headers.keys()].filter((column) =>
     PURCHASE_OCR_AMOUNT_HEADERS.includes(headers[column] ?? ''),
   );
-  const costOf = (row: readonly string[]): number =>
-    safeMultiply(parsePurchaseOcrPrice(row[price] ?? '').unitPrice ?? 0, addSizes(row, sizes));
-  /** "合计" may be the sum of the sizes as well as what they cost. */
-  const countsPieces = (column: number): boolean => {
-    const says = (totalOf: (row: readonly string[]) => number): boolean =>
-      rows.some((row) => readWrittenNumber(row[column] ?? '') === totalOf(row));
-    return says((row) => addSizes(row, sizes)) || (column < price && !says(costOf));
-  };
   const counted = headers.findIndex((header) => QTY_HEADER_NAMES.includes(header));
-  const quantity = counted === -1 ? (totals.find(countsPieces) ?? -1) : counted;
+  const sum = totals.find((column) => countsPieces(column, price, sizes, rows)) ?? -1;
+  const quantity = counted === -1 ? sum : counted;
   return {
     style,
     name: headers.includes('名称') || product === style ? headers.indexOf('名称') : product,
@@ -164,6 +163,20 @@ function columnsOf(
     quantity,
     amounts: totals.filter((column) => column !== quantity),
   };
+}
+
+/** "合计" may be the sum of the sizes as well as what they cost. Before the price nothing has a cost yet. */
+function countsPieces(
+  total: number,
+  price: number,
+  sizes: readonly SizeColumn[],
+  rows: readonly (readonly string[])[],
+): boolean {
+  const says = (sumOf: (row: readonly string[]) => number): boolean =>
+    rows.some((row) => readWrittenNumber(row[total] ?? '') === sumOf(row));
+  const costOf = (row: readonly string[]): number =>
+    safeMultiply(parsePurchaseOcrPrice(row[price] ?? '').unitPrice ?? 0, addSizes(row, sizes));
+  return says((row) => addSizes(row, sizes)) || (total < price && !says(costOf));
 }
 
 function addSizes(row: readonly string[], sizes: readonly SizeColumn[]): number {

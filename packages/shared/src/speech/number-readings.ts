@@ -18,19 +18,20 @@ const WHOLE_NUMERAL = new RegExp(
 const NUMBER = /[0-9]+(?:\.[0-9]+)?/g;
 const THOUSANDS_COMMA = /(?<=[0-9]),(?=[0-9]{3}(?![0-9]))/g;
 
+const NUMERAL_BEGINS = `(?<![${NUMERAL_CHARACTERS}])`;
 /** What may follow an amount: "6块1斤" and "6块1kg" go on with a unit, so their 1 is no tenth of a yuan. */
 const END_OF_AMOUNT = '钱?(?=$|[^0-9a-z\\p{Script=Han}]|每|[一1]\\p{Script=Han})';
 /** "6块1 kg" is 6 a kilo, as "6块1kg" is. */
 const ONE_UNIT = `[一1]\\s+(?:${continuousUnitAliasPattern()})`;
 const YUAN_AND_TENTHS = new RegExp(
-  `([${NUMERAL_CHARACTERS}]+)[块元](?!${ONE_UNIT})(${DIGIT})(?:[毛角](${DIGIT})?)?${END_OF_AMOUNT}`,
+  `${NUMERAL_BEGINS}([${NUMERAL_CHARACTERS}]+)[块元](?!${ONE_UNIT})(${DIGIT})(?:[毛角](${DIGIT})?)?${END_OF_AMOUNT}`,
   'giu',
 );
 const TENTHS = new RegExp(`(?<![块元])(${DIGIT})[毛角](${DIGIT})?${END_OF_AMOUNT}`, 'giu');
 
 /** 十几, 二十多, 一百几十: somewhere up to the next round number. */
 const ROUND_AND_MORE = new RegExp(
-  `([${NUMERAL_CHARACTERS}]*[${SPOKEN_MAGNITUDES}0])(?:几[${SPOKEN_MAGNITUDES}]?|多(?!少)|余|来(?![${NUMERAL_CHARACTERS}]))`,
+  `${NUMERAL_BEGINS}([${NUMERAL_CHARACTERS}]*[${SPOKEN_MAGNITUDES}0])(?:几[${SPOKEN_MAGNITUDES}]?|多(?!少)|余|来(?![${NUMERAL_CHARACTERS}]))`,
 );
 const SOME_TENS = new RegExp(`几(?=[${SPOKEN_MAGNITUDES}])`);
 

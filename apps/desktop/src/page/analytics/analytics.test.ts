@@ -109,6 +109,7 @@ it('shows each cell under its heading, and the months beside each other', async 
   const words = await page.locator('body').innerText();
   expect(words).toMatch(/建议\s+先补 M307 黑色/);
   expect(words).toMatch(/应收\s+¥16,151.00/);
+  expect(words).toContain('全部门店');
   expect(words).not.toMatch(/mode|confirm|customer_id/);
 });
 

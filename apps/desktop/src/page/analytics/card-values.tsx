@@ -1,3 +1,4 @@
+import { Fragment } from 'react';
 import { Sheet } from '../controls/index.ts';
 import styles from './values.module.css';
 
@@ -46,26 +47,35 @@ function Value({ value }: { readonly value: unknown }) {
     );
   }
   if (!isFields(value)) return String(value);
-  const { columns, rows, footnote, baselineLabel, currentLabel, metrics, ...others } = value;
-  if (isList(columns) && isList(rows)) {
-    return (
-      <>
-        <Values fields={others} />
-        <Rows columns={columns} rows={rows} />
-        <Values fields={{ footnote }} />
-      </>
-    );
-  }
-  if (baselineLabel && currentLabel && isList(metrics)) {
-    const compared = [
-      { key: 'label', label: '' },
-      { key: 'baseline', label: baselineLabel },
-      { key: 'current', label: currentLabel },
-      { key: 'deltaPercent', label: '变化' },
-    ];
-    return <Rows columns={compared} rows={metrics} />;
-  }
-  return <Values fields={value} />;
+  const table = readTable(value);
+  if (!table) return <Values fields={value} />;
+  const { footnote, ...others } = table.others;
+  return (
+    <>
+      <Values fields={others} />
+      <Rows columns={table.columns} rows={table.rows} />
+      <Values fields={{ footnote }} />
+    </>
+  );
+}
+
+interface Table extends RowsProps {
+  readonly others: Fields;
+}
+
+/** Records with named columns, or figures beside those of another time. */
+function readTable(fields: Fields): Table | undefined {
+  const { columns, rows, ...besideRows } = fields;
+  if (isList(columns) && isList(rows)) return { columns, rows, others: besideRows };
+  const { baselineLabel, currentLabel, metrics, ...others } = fields;
+  if (!baselineLabel || !currentLabel || !isList(metrics)) return undefined;
+  const compared = [
+    { key: 'label', label: '' },
+    { key: 'baseline', label: baselineLabel },
+    { key: 'current', label: currentLabel },
+    { key: 'deltaPercent', label: '变化' },
+  ];
+  return { columns: compared, rows: metrics, others };
 }
 
 function Values({ fields }: { readonly fields: Fields }) {
@@ -75,27 +85,16 @@ function Values({ fields }: { readonly fields: Fields }) {
       {Object.entries(fields).map(([key, entry]) => {
         const name = key === 'amount' && amountLabel ? String(amountLabel) : (NAMES.get(key) ?? key);
         const own = HIDDEN.has(key) ? 'hidden' : UNNAMED.has(key) ? 'unnamed' : undefined;
-        return <Entry key={key} field={key} name={name} own={own} value={entry} />;
+        return (
+          <Fragment key={key}>
+            <dt data-own={own}>{name}</dt>
+            <dd data-own={own} data-key={key}>
+              <Value value={entry} />
+            </dd>
+          </Fragment>
+        );
       })}
     </dl>
-  );
-}
-
-interface EntryProps {
-  readonly field: string;
-  readonly name: string;
-  readonly own: 'hidden' | 'unnamed' | undefined;
-  readonly value: unknown;
-}
-
-function Entry({ field, name, own, value }: EntryProps) {
-  return (
-    <>
-      <dt data-own={own}>{name}</dt>
-      <dd data-own={own} data-key={field}>
-        <Value value={value} />
-      </dd>
-    </>
   );
 }
 

@@ -1,8 +1,25 @@
-import type { PurchaseImageMatch, RecognizedDocumentRow } from '@marwinto/shared/bridge';
+import type { PurchaseImageInput, PurchaseImageMatch, RecognizedDocumentRow } from '@marwinto/shared/bridge';
 import type { PickerProduct } from '../bills/index.ts';
 import { doubtOf, type ImportScene, type OcrImportRow } from './import-row.ts';
 
 export type MatchRules = typeof import('./matching.ts');
+
+/** What the catalogue is asked for the goods of a delivery note. */
+export function toImageInput(
+  sources: readonly RecognizedDocumentRow[],
+  supplierId: string,
+): PurchaseImageInput {
+  return {
+    supplierId,
+    rows: sources.map(({ code, price, quantity, unit = null, priceUnit = null }) => ({
+      code,
+      unitPrice: price,
+      rawQuantity: quantity,
+      rawUnit: unit,
+      rawPriceUnit: priceUnit,
+    })),
+  };
+}
 
 /** The rows of a delivery note with the products of the catalogue, as a customer's order comes with them. */
 export function nameProducts(

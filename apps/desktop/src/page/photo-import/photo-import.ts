@@ -11,7 +11,7 @@ import { type Confirm, formatDesktopFriendlyError } from '../controls/index.ts';
 import { type ResumableForm, Store } from '../state/index.ts';
 import { fillLines } from './fill-lines.ts';
 import { doubtOf, type ImportScene, indexGoods, isReturnPending, type OcrImportRow } from './import-row.ts';
-import { type MatchRules, matchRows, nameProducts, readRows } from './match-rows.ts';
+import { type MatchRules, matchRows, nameProducts, readRows, toImageInput } from './match-rows.ts';
 import { type Photograph, readPhotograph } from './photograph.ts';
 
 export interface PhotoImportOptions {
@@ -209,16 +209,8 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
     readonly sources: readonly RecognizedDocumentRow[];
   }> {
     if (this.scene === 'purchase') {
-      const match = await account.matchPurchaseImage({
-        supplierId: this.options.supplierId?.() ?? '',
-        rows: sources.map(({ code, price, quantity, unit = null, priceUnit = null }) => ({
-          code,
-          ...(price !== null && { unitPrice: price }),
-          rawQuantity: quantity,
-          rawUnit: unit,
-          rawPriceUnit: priceUnit,
-        })),
-      });
+      const input = toImageInput(sources, this.options.supplierId?.() ?? '');
+      const match = await account.matchPurchaseImage(input);
       return { products: match.products, sources: nameProducts(sources, match) };
     }
     const ids = salesOcrProductIds(

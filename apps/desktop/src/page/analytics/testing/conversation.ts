@@ -51,6 +51,7 @@ export const MANY_CARDS: readonly AnalyticsCard[] = [
   card('metrics', '和上个月比', {
     groups: [
       {
+        title: '全部门店',
         baselineLabel: '上月',
         currentLabel: '本月',
         metrics: [

@@ -1,6 +1,6 @@
 /**
- * The ways in which suppliers lay out their notes. Under each note stands what becomes of its rows: a line of the bill,
- * or why somebody has to look at it.
+ * The ways in which suppliers lay out their notes. Behind `=>` stands what becomes of the rows above: a line of the bill,
+ * or why somebody has to look at it. What follows is another note with the same first line.
  */
 export const NOTE_LAYOUTS: Readonly<Record<string, readonly string[]>> = {
   'two halves side by side': [
@@ -231,6 +231,9 @@ export const NOTE_LAYOUTS: Readonly<Record<string, readonly string[]>> = {
     `产品编号 | 产品名称 | 数量 | 单价RMB | 金额RMB
      W66 | 羊绒围巾 | 5 | 21 | 105
      => W66 5 @ 21`,
+    `款号 | 件数 | 双数 | 单价(含税)
+     K900 | 3 | 30 | 8
+     => K900 30 @ 8`,
   ],
   'a column for each digit of the amount': [
     `品名 | 数量 | 单价 | 金额 | < | < | < | < | < | <
@@ -284,6 +287,10 @@ export const NOTE_LAYOUTS: Readonly<Record<string, readonly string[]>> = {
      D905 | 焦糖 | L | 3 | 43 | | 1 | 2 | 9 | | 0
      ^ | 墨绿 | M | 1 | 43 | | | 4 | 3 | - | -
      => D905 焦糖L 3 @ 43, D905 墨绿M 1 @ 43`,
+    `款号 | 数量 | 批价 | < | < | < | 总价 | < | < | < | <
+     ^ | ^ | 十 | 元 | 角 | 分 | 百 | 十 | 元 | 角 | 分
+     W66 | 3 | 2 | 1 | 0 | 0 | | 6 | 3 | 0 | 0
+     => W66 3 @ 21`,
   ],
   'receipts with the figures below the name': [
     `品名 | 数量 | 单价 | 金额
@@ -414,6 +421,9 @@ export const NOTE_LAYOUTS: Readonly<Record<string, readonly string[]>> = {
      => W66 2 @ 21`,
     `款号 | 数量 | 单价金额
      W66 | 3 | 21 63
+     => W66 3 @ 21`,
+    `款号 | 总数 | 批价金额 | <
+     W66 | 3 | 21 | 63
      => W66 3 @ 21`,
   ],
   'a number behind the name': [
@@ -552,6 +562,30 @@ export const NOTE_LAYOUTS: Readonly<Record<string, readonly string[]>> = {
      W66 羊绒围巾 | 均码 | | 1 | 21
      => W66 1 @ 21`,
   ],
+  'headers that change below': [
+    `款号 | 数量 | 单价 | 金额
+     W66 | 3 | 21 | 63
+     货号 | 单价 | 数量 | 金额
+     K900 | 8 | 5 | 40
+     => W66 3 @ 21, K900 5 @ 8`,
+    `款号 | 颜色 | M | L | 单价
+     M307 | 藏青 | 3 | 1 | 52
+     款号 | 颜色 | L | XL | 单价
+     M307 | 黑色 | 3 | 1 | 52
+     款号 | 颜色 | 41 | 42 | 单价
+     X520 | 黑色 | | 1 | 88
+     => M307 藏青M 3 @ 52, M307 藏青L 1 @ 52, M307 黑色L 3 @ 52, M307 黑色XL 1 @ 52, X520 黑色42 1 @ 88`,
+    `款号 | 颜色 | M | L | 单价
+     M307 | 藏青 | 3 | 1 | 52
+     款号 | 数量 | 单价 | 金额
+     W66 | 3 | 21 | 63
+     => M307 藏青M 3 @ 52, M307 藏青L 1 @ 52, W66 3 @ 21`,
+    `款号 | 数量 | 单价 | | | |
+     W66 | 3 | 21 | | | |
+     款号 | 数量 | 单价 | | 款号 | 数量 | 单价
+     K900 | 3 | 8 | | T118 | 5 | 16.5
+     => W66 3 @ 21, K900 3 @ 8, T118 5 @ 16.5`,
+  ],
   'rows below the goods': [
     `款号 | 数量 | 单价 | 金额
      W66 | 20 | 21 | 420
@@ -623,5 +657,16 @@ export const NOTE_LAYOUTS: Readonly<Record<string, readonly string[]>> = {
      | 优惠 | | 5
      实付金额：25元 | | |
      => buttons 2.5 @ 12`,
+    `款号 | 名称 | 数量 | 单价 | 金额
+     K900 | 说明书 | 3 | | 24
+     W66 | 小计算器 | | 21 | 63
+     本次合计 | | 3 | | 87
+     合计数量 | | 3 | 合计金额 | 87
+     => 有一款可能对得上，请核对, 数量看不清`,
+    `品名 | 数量 | 单价 | 金额
+     W66 羊绒围巾 3 21 63 | | |
+     防水围裙 | — | — | —
+     K900 手套 | 1 | 8 | 8
+     => 数量看不清, K900 1 @ 8`,
   ],
 };

@@ -2,8 +2,8 @@ import {
   getPurchaseOcrHeaderKeywords,
   type PurchaseOcrHeaderOptions,
   splitPurchaseOcrCompoundHeader,
-} from './header-vocabulary.ts';
-import { type OcrTableCell, type OcrTableData, rebuildOcrTable } from './table.ts';
+} from '../../ocr/header-vocabulary.ts';
+import { type OcrTableCell, type OcrTableData, rebuildOcrTable } from '../../ocr/table.ts';
 
 /** Titles, the supplier and the date stand above a header, rarely in more rows than these. */
 const DEFAULT_SCAN_ROWS = 5;
