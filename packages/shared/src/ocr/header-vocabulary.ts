@@ -23,7 +23,7 @@ const HEADER_WORDS = {
 
 /** What delivery notes print over the quantity, the surest first. */
 export const QUANTITY_WORDS: readonly string[] = [
-  ...['实发数量', '数量', '总件数', '总数量', '总数', '双数', '条数'],
+  ...['实发数量', '发货数量', '送货数量', '数量', '总件数', '总数量', '总数', '双数', '条数', '订货数量'],
 ];
 /** What may count parcels as well as goods. */
 export const PACK_COUNT_WORDS: readonly string[] = ['手数', '包数', '箱数'];
