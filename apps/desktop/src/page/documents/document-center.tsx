@@ -5,7 +5,6 @@ import { type DocumentCenterType, permittedDocumentCenterCategories } from '@mar
 import { memo, type Ref, useEffect, useRef } from 'react';
 import { DEFAULT_SCANNER, useScanGuard } from '../bills/index.ts';
 import {
-  Check,
   Choice,
   Command,
   Days,
@@ -20,7 +19,7 @@ import {
   Toolbar,
   Workspace,
 } from '../controls/index.ts';
-import { EmptyList, ListFailure, LoadMore, useOnce, useStore } from '../state/index.ts';
+import { EmptyList, HideVoided, ListFailure, LoadMore, useOnce, useStore } from '../state/index.ts';
 import { useRefresh } from '../workspaces/index.ts';
 import { DocumentDetail, type DocumentDetailProps, TELL_COSTS } from './document-detail.tsx';
 import { DocumentList, nameOf, problemOf } from './document-list.ts';
@@ -113,9 +112,7 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
             end={endDay}
             onChange={(start, end) => list.narrow({ startDay: start, endDay: end })}
           />
-          <Check checked={hideVoided} onChange={(isHidden) => list.narrow({ hideVoided: isHidden })}>
-            隐藏作废
-          </Check>
+          <HideVoided list={list} />
         </Toolbar>
       </PanelFilters>
       {items.length > 0 ? (

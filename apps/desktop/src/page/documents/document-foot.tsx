@@ -1,18 +1,7 @@
 import { toCents } from '@marwinto/shared/money';
 import type { ReactNode } from 'react';
-import { useDocumentSettlement } from '../bills/index.ts';
-import {
-  Choice,
-  Gauge,
-  Messages,
-  Money,
-  Notice,
-  NumberInput,
-  quantityText,
-  Settle,
-  Total,
-  type TotalProps,
-} from '../controls/index.ts';
+import { describePaymentState, SettlementFoot, useDocumentSettlement } from '../bills/index.ts';
+import { Messages, Money, Notice, quantityText, Settle, Total, type TotalProps } from '../controls/index.ts';
 import { quantityTextOf } from './document-sums.tsx';
 import type { OpenDocument } from './open-document.ts';
 import type { DocumentDetail, OpenSettlement } from './read-document-detail.ts';
@@ -29,7 +18,7 @@ export interface DocumentFootProps {
 /** What the document comes to, and in the corner what is open on it. */
 export function DocumentFoot(props: DocumentFootProps) {
   const { detail, messages, sums } = props;
-  if (detail.settlement) return <SettlementFoot {...props} settlement={detail.settlement} />;
+  if (detail.settlement) return <OpenFoot {...props} settlement={detail.settlement} />;
   return (
     <>
       <Messages>{messages}</Messages>
@@ -41,7 +30,7 @@ export function DocumentFoot(props: DocumentFootProps) {
   );
 }
 
-function SettlementFoot({
+function OpenFoot({
   document,
   detail,
   settlement,
@@ -52,7 +41,7 @@ function SettlementFoot({
 }: DocumentFootProps & { readonly settlement: OpenSettlement }) {
   const isReceipt = detail.direction !== 'payment';
   const word = isReceipt ? '收款' : '付款';
-  const { label, field, methods, action, problem, submit } = useDocumentSettlement({
+  const documentSettlement = useDocumentSettlement({
     direction: isReceipt ? 'receipt' : 'payment',
     partner: settlement.partner,
     unpaid: settlement.unpaid,
@@ -68,52 +57,33 @@ function SettlementFoot({
     <>
       <Messages>
         {messages}
-        <Notice tone="error">{problem}</Notice>
+        <Notice tone="error">{documentSettlement.problem}</Notice>
       </Messages>
       {sums}
-      <Settle
+      <SettlementFoot
         size="s"
         label={word}
-        onSubmit={submit}
-        total={
-          <Total
-            type="submit"
-            label={isReceipt ? '未收' : '未付'}
-            figure={<Money amount={settlement.unpaid} />}
-            action={action}
-            disabled={isBusy}
-          />
-        }
+        settlement={documentSettlement}
+        unpaid={settlement.unpaid}
+        unpaidLabel={isReceipt ? '未收' : '未付'}
+        span={detail.remark ? undefined : 'full'}
       >
         {detail.remark && <Remark text={detail.remark} />}
-        <Gauge label={label} span={detail.remark ? undefined : 'full'}>
-          <NumberInput {...field} />
-        </Gauge>
-        <Choice look="keys" full {...methods} />
-      </Settle>
+      </SettlementFoot>
     </>
   );
 }
 
-/** Nothing to press: the corner tells how the document stands. */
+/** Nothing to press: the corner tells how the document stands. Whoever can't settle it still reads what is open. */
 function SettledTotal({ detail }: { readonly detail: DocumentDetail }) {
   const { cancelled, unpaid = null, direction } = detail;
-  // Whoever can't settle it here and now still reads what is open.
-  if (!cancelled && unpaid !== null && toCents(unpaid) > 0) {
-    return (
-      <Total
-        disabled
-        label={direction === 'payment' ? '未付' : '未收'}
-        figure={<Money amount={unpaid} />}
-        action="未结清"
-      />
-    );
-  }
+  const isOpen = !cancelled && unpaid !== null && toCents(unpaid) > 0;
+  const open = { label: direction === 'payment' ? '未付' : '未收', figure: <Money amount={unpaid} /> };
   return (
     <Total
       disabled
-      {...figureOf(detail)}
-      action={cancelled ? '已作废' : unpaid === null ? '已记账' : '已结清'}
+      {...(isOpen ? open : figureOf(detail))}
+      action={describePaymentState(cancelled, unpaid)}
     />
   );
 }

@@ -1,7 +1,6 @@
 import type { ReactNode, Ref } from 'react';
 import {
   Button,
-  Check,
   type ConfirmationRequest,
   LongList,
   Messages,
@@ -11,7 +10,15 @@ import {
   SearchField,
   Toolbar,
 } from '../controls/index.ts';
-import { DeskMessages, EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../state/index.ts';
+import {
+  DeskMessages,
+  EmptyList,
+  emptyTitleOf,
+  HideVoided,
+  ListFailure,
+  LoadMore,
+  useStore,
+} from '../state/index.ts';
 import type { FinanceDesk } from './finance-desk.ts';
 import type { MoneyRow } from './money-list.ts';
 
@@ -36,7 +43,7 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
   const { ref, desk, noun, className, cells, preview } = props;
   const { records } = desk;
   const { query, items, hasMore, chosen, selection } = useStore(records.store);
-  const { keyword, hideVoided } = query;
+  const { keyword } = query;
   const rows = items as readonly Row[];
   return (
     <Place ref={ref} label={noun} surface="workspace" accent="finance">
@@ -49,9 +56,7 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
           value={keyword}
           onChange={(text) => records.type({ keyword: text })}
         />
-        <Check checked={hideVoided} onChange={(isHidden) => records.narrow({ hideVoided: isHidden })}>
-          隐藏作废
-        </Check>
+        <HideVoided list={records} />
       </PanelHeader>
       {rows.length > 0 ? (
         <LongList

@@ -11,21 +11,21 @@ import { formatAmountFixed, safeSubtract } from '@marwinto/shared/money';
 import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import type { ReactNode } from 'react';
 import { account } from '../account.ts';
-import { type DocumentPayment, RecordedGoods, useDocumentSettlement } from '../bills/index.ts';
 import {
-  Bill,
-  BillParty,
+  type DocumentPayment,
+  describePaymentState,
+  RecordedBill,
+  SettlementFoot,
+  useDocumentSettlement,
+} from '../bills/index.ts';
+import {
   Button,
-  Choice,
   confirmReopen,
   confirmVoid,
   EmptyState,
-  Gauge,
   GaugeReading,
   Messages,
   Notice,
-  NumberInput,
-  PanelHeader,
   Place,
   printDesktopDocument,
   Settle,
@@ -77,7 +77,7 @@ export function PurchaseRecord(props: PurchaseRecordProps) {
   );
 }
 
-interface RecordProps {
+interface RecordPlaceProps {
   readonly desk: PurchaseDesk;
   readonly row: PurchaseOrderListItem | PurchaseReturnListItem;
   readonly actions: ReactNode;
@@ -85,16 +85,16 @@ interface RecordProps {
   readonly problem?: string;
 }
 
-function RecordedBill({ desk, row, actions, problem }: RecordProps) {
+function RecordPlace({ desk, row, actions, problem }: RecordPlaceProps) {
   const { supplierName, billNo, cancelled, lines } = row;
   return (
     <Place label="原单" surface="workspace">
-      <PanelHeader actions={actions}>
-        <BillParty kind="供应商" name={supplierName} />
-      </PanelHeader>
-      <Bill summary={billNo + (cancelled ? ' · 已作废' : '')} columns={['数量', '进价', '金额']}>
-        <RecordedGoods lines={lines.map((line) => ({ ...line, code: line.productCode }))} />
-      </Bill>
+      <RecordedBill
+        party={{ kind: '供应商', name: supplierName }}
+        priceLabel="进价"
+        lines={lines.map((line) => ({ ...line, code: line.productCode }))}
+        {...{ actions, billNo, cancelled }}
+      />
       <Messages>
         <DeskMessages desk={desk} status="passes" />
         <Notice tone="error">{problem}</Notice>
@@ -121,7 +121,7 @@ function Order(props: OrderProps) {
     });
   }
 
-  const { label, field, methods, action, problem, submit } = useDocumentSettlement({
+  const settlement = useDocumentSettlement({
     direction: 'payment',
     partner: { id: supplierId, name: supplierName },
     unpaid: target?.expectedUnpaid ?? 0,
@@ -141,27 +141,22 @@ function Order(props: OrderProps) {
   );
   return (
     <>
-      <RecordedBill desk={desk} row={order} actions={<OrderActions {...props} />} problem={problem} />
+      <RecordPlace
+        desk={desk}
+        row={order}
+        actions={<OrderActions {...props} />}
+        problem={settlement.problem}
+      />
       {target ? (
-        <Settle
+        <SettlementFoot
           label="付款"
-          onSubmit={submit}
-          total={
-            <Total
-              type="submit"
-              label="未付余款"
-              figure={<Sum amount={target.expectedUnpaid} />}
-              action={action}
-              disabled={isBusy}
-            />
-          }
+          settlement={settlement}
+          unpaid={target.expectedUnpaid}
+          unpaidLabel="未付余款"
+          span="wide"
         >
           {sums}
-          <Gauge label={label} span="wide">
-            <NumberInput {...field} />
-          </Gauge>
-          <Choice look="keys" full {...methods} />
-        </Settle>
+        </SettlementFoot>
       ) : (
         <Settle
           label="付款"
@@ -170,7 +165,7 @@ function Order(props: OrderProps) {
               disabled
               label="未付余款"
               figure={<Sum amount={cancelled ? 0 : unpaidAmount} />}
-              action={cancelled ? '已作废' : unpaidAmount === 0 ? '已结清' : '未结清'}
+              action={describePaymentState(cancelled, unpaidAmount)}
             />
           }
         >
@@ -230,7 +225,7 @@ function Return({ desk, rights, returned }: ReturnProps) {
   const { billNo, canVoid, totalAmount, cancelled } = returned;
   return (
     <>
-      <RecordedBill
+      <RecordPlace
         desk={desk}
         row={returned}
         actions={
@@ -255,7 +250,7 @@ function Return({ desk, rights, returned }: ReturnProps) {
             disabled
             label="应退款"
             figure={<Sum amount={totalAmount} />}
-            action={cancelled ? '已作废' : '已记账'}
+            action={describePaymentState(cancelled, null)}
           />
         }
       />

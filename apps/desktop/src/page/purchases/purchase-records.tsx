@@ -1,10 +1,10 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { PurchaseOrderListItem, PurchaseReturnListItem } from '@marwinto/shared/bridge';
+import { formatAmountCompact } from '@marwinto/shared/money';
 import { formatDocumentQuantityTotal, formatQuantityTotal } from '@marwinto/shared/units';
 import { memo, type Ref, useState } from 'react';
 import {
   Button,
-  Check,
   Choice,
   Days,
   LongList,
@@ -17,7 +17,7 @@ import {
   Sum,
   Tag,
 } from '../controls/index.ts';
-import { EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../state/index.ts';
+import { EmptyList, emptyTitleOf, HideVoided, ListFailure, LoadMore, useStore } from '../state/index.ts';
 import type { PurchaseDesk, PurchaseKind, RecordList } from './purchase-desk.ts';
 
 export interface PurchaseRecordsProps {
@@ -50,7 +50,7 @@ interface RecordsProps<Item extends Row> extends PurchaseRecordsProps {
 
 function Records<Item extends Row>({ ref, kind, onKindChange, list }: RecordsProps<Item>) {
   const { query, items, hasMore, chosen, selection } = useStore(list.store);
-  const { startDay, endDay, hideVoided } = query;
+  const { startDay, endDay } = query;
   const [showsDays, setShowsDays] = useState(startDay !== '' || endDay !== '');
   const noun = kind === 'order' ? '进货单' : '采购退货单';
   return (
@@ -63,9 +63,7 @@ function Records<Item extends Row>({ ref, kind, onKindChange, list }: RecordsPro
         }
       >
         <Choice look="filter" label="进货记录" options={KINDS} value={kind} onChange={onKindChange} />
-        <Check checked={hideVoided} onChange={(isHidden) => list.narrow({ hideVoided: isHidden })}>
-          隐藏作废
-        </Check>
+        <HideVoided list={list} />
       </PanelHeader>
       {showsDays && (
         <PanelFilters>
@@ -129,5 +127,6 @@ const RecordCells = memo(({ row }: { readonly row: Row }) => {
 function Unpaid({ order: { unpaidAmount, cancelled } }: { readonly order: PurchaseOrderListItem }) {
   if (cancelled) return <small />;
   const isOpen = unpaidAmount !== null && unpaidAmount > 0;
-  return <small {...(isOpen && { 'data-tone': 'warning' })}>{`欠款 ${unpaidAmount ?? HIDDEN_VALUE}`}</small>;
+  const sum = unpaidAmount === null ? HIDDEN_VALUE : formatAmountCompact(unpaidAmount, { grouping: true });
+  return <small {...(isOpen && { 'data-tone': 'warning' })}>{`欠款 ${sum}`}</small>;
 }

@@ -31,6 +31,7 @@ import { loadedScreens } from './screens.tsx';
 import type { GlobalShortcut } from './shortcuts.ts';
 import { ShortcutsHelp } from './shortcuts-help.tsx';
 import { focusSearch, useGlobalKeys, useKeysOnOpening } from './use-global-keys.ts';
+import { useNewDay } from './use-new-day.ts';
 import { useRefreshes } from './use-refreshes.ts';
 import { useTill } from './use-till.ts';
 
@@ -161,6 +162,8 @@ function AppShellSession({
   }, [current]);
 
   useBackgroundNews(current, isBusy, refresh);
+  // What is shown may say 今天 of what happened yesterday.
+  useNewDay(() => void refresh(current));
 
   const navigation = useMemo<WorkspaceNavigation>(
     () => ({

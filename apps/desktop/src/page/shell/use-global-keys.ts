@@ -1,22 +1,50 @@
 import { useEffect, useRef } from 'react';
+import { SCANNED_KEY_MS, ScanDetector } from '../bills/index.ts';
 import { type GlobalShortcut, resolveGlobalShortcut } from './shortcuts.ts';
 
 /** Acts on a shortcut and answers whether it did: else the key is left to the page. */
 type Act = (shortcut: GlobalShortcut) => boolean;
 
-/** Listens to the keys that mean the same everywhere. */
+/**
+ * Listens to the keys that mean the same everywhere. A scan that comes while Ctrl is still held opens no workspace: its
+ * first figure waits until Ctrl is released, or for as long as a scanner would take to send the next one.
+ */
 export function useGlobalKeys(act: Act): void {
   const latest = useRef(act);
   useEffect(() => {
     latest.current = act;
   });
   useEffect(() => {
-    const listen = (event: KeyboardEvent): void => {
+    const detector = new ScanDetector();
+    let wanted: GlobalShortcut | undefined;
+
+    function openWanted(): void {
+      if (wanted) latest.current(wanted);
+      wanted = undefined;
+    }
+
+    function press(event: KeyboardEvent): void {
+      wanted = undefined;
+      if (detector.read(event.key, event.timeStamp, 'Enter') !== 'begins') return;
       const shortcut = resolveGlobalShortcut(event);
-      if (shortcut && latest.current(shortcut)) event.preventDefault();
+      if (shortcut?.kind === 'workspace') {
+        event.preventDefault();
+        wanted = shortcut;
+        setTimeout(openWanted, SCANNED_KEY_MS);
+      } else if (shortcut && latest.current(shortcut)) event.preventDefault();
+    }
+
+    function release({ ctrlKey, metaKey }: KeyboardEvent): void {
+      if (!ctrlKey && !metaKey) openWanted();
+    }
+
+    window.addEventListener('keydown', press);
+    window.addEventListener('keyup', release);
+    return () => {
+      wanted = undefined;
+      window.removeEventListener('keydown', press);
+      window.removeEventListener('keyup', release);
     };
-    window.addEventListener('keydown', listen);
-    return () => window.removeEventListener('keydown', listen);
   }, []);
 }
 

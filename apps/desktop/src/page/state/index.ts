@@ -14,5 +14,4 @@ export * from './use-answer.ts';
 export * from './use-delayed.ts';
 export * from './use-kept-form.ts';
 export * from './use-kept-texts.ts';
-export * from './use-new-day.ts';
 export * from './use-passing.ts';

@@ -1,10 +1,27 @@
-import { Button, EmptyState, type EmptyStateProps, Notice, PanelBody } from '../controls/index.ts';
+import { Button, Check, EmptyState, type EmptyStateProps, Notice, PanelBody } from '../controls/index.ts';
 import type { Page, PagedList } from './paged-list.ts';
-import { useStore } from './store.ts';
+import { type Store, useStore } from './store.ts';
 import { useDelayed } from './use-delayed.ts';
 
 export interface ListPartProps<Item, Query extends object, Found extends Page<Item>> {
   readonly list: PagedList<Item, Query, Found>;
+}
+
+export interface HideVoidedProps {
+  readonly list: {
+    readonly store: Store<{ readonly query: { readonly hideVoided: boolean } }>;
+    narrow(change: { readonly hideVoided: boolean }): void;
+  };
+}
+
+/** Leaves out of a list what was voided. */
+export function HideVoided({ list }: HideVoidedProps) {
+  const { hideVoided } = useStore(list.store).query;
+  return (
+    <Check checked={hideVoided} onChange={(isHidden) => list.narrow({ hideVoided: isHidden })}>
+      隐藏作废
+    </Check>
+  );
 }
 
 export interface LoadMoreProps<Item, Query extends object, Found extends Page<Item>>

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 
 const KEYS_PER_SECOND = 200;
+const CTRL = 2;
 
 /**
  * Sends keys as a scanner does, in one go: the time between them is the scanner's, however busy the machine is.
@@ -10,6 +11,7 @@ export async function sendKeys(
   page: Page,
   keys: readonly string[],
   start = Date.now() / 1000,
+  isCtrlHeld = false,
 ): Promise<number> {
   const session = await page.context().newCDPSession(page);
   const sent = keys.flatMap((key, index) => {
@@ -19,9 +21,11 @@ export async function sendKeys(
       code: key,
       windowsVirtualKeyCode: text.charCodeAt(0),
       timestamp: start + index / KEYS_PER_SECOND,
+      modifiers: isCtrlHeld ? CTRL : 0,
     };
+    const press = isCtrlHeld ? ({ type: 'rawKeyDown' } as const) : ({ type: 'keyDown', text } as const);
     return [
-      session.send('Input.dispatchKeyEvent', { ...event, type: 'keyDown', text }),
+      session.send('Input.dispatchKeyEvent', { ...event, ...press }),
       session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' }),
     ];
   });

@@ -6,7 +6,7 @@ import { quantityNameOf } from '../spec-selection/index.ts';
 import type { BillModel } from './bill-model.ts';
 import { BillRow } from './bill-row.tsx';
 import { stopsOf } from './field-keys.ts';
-import { LongBillLines, productOf } from './long-bill-lines.tsx';
+import { LongBillLines } from './long-bill-lines.tsx';
 import type { RowProps } from './product-line.tsx';
 
 export interface BillLinesProps {
@@ -30,7 +30,7 @@ export function BillLines({ bill, Row = BillRow, ...rowProps }: BillLinesProps) 
   const isQuoteSlow = useDelayed(lines.some(({ quoteStatus }) => quoteStatus === 'loading'));
 
   useLayoutEffect(() => {
-    bill.findLineInHand = () => productOf(document.activeElement?.closest('li'));
+    bill.findLineInHand = () => findProductInHand(bill.scene);
   }, [bill]);
 
   // A product that was just taken gets the keys once its fields are there, which a quote may have to bring first, and no
@@ -55,6 +55,11 @@ export function BillLines({ bill, Row = BillRow, ...rowProps }: BillLinesProps) 
   );
   if (lines.length <= MOST_DRAWN) return lines.map(renderLine);
   return <LongBillLines lines={lines} wanted={wanted} renderLine={renderLine} />;
+}
+
+function findProductInHand(scene: BillScene): string | undefined {
+  const line = document.activeElement?.closest('li');
+  return line?.querySelector<HTMLElement>(`[data-scene="${scene}"]`)?.dataset.product;
 }
 
 /** Where the quantities of a product on the bill in sight begin, or that of the SKU. */

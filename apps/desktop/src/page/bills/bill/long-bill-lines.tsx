@@ -79,7 +79,7 @@ function Gap({ height, lines }: { readonly height: number; readonly lines: numbe
   return <li role="presentation" style={{ height, padding: 0, counterSet: `line ${lines}` }} />;
 }
 
-export function productOf(line: Element | null | undefined): string | undefined {
+function productOf(line: Element | null | undefined): string | undefined {
   return line?.querySelector<HTMLElement>('[data-product]')?.dataset.product;
 }
 

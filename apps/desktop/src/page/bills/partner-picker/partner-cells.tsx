@@ -67,13 +67,13 @@ export const PartnerCells = memo(({ partner, isRetail }: PartnerCellsProps) => {
         {label}
       </Money>
       <small>{phoneTextOf(partner)}</small>
-      <small>{!label && [caption, besides && textOf(besides)].filter(Boolean).join(' · ')}</small>
+      <small>{!label && [caption, besides && namedAmountText(besides)].filter(Boolean).join(' · ')}</small>
     </>
   );
 });
 
 const PAID_AHEAD: ReadonlySet<string> = new Set(['预收款', '预付款']);
 
-function textOf({ caption, amount }: NamedAmount): string {
+export function namedAmountText({ caption, amount }: NamedAmount): string {
   return `${caption} ${formatCurrencyFixed(amount, { grouping: true })}`;
 }

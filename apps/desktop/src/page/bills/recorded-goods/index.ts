@@ -1,2 +1,2 @@
-export * from './recorded-goods.tsx';
+export * from './recorded-bill.tsx';
 export * from './recorded-products.ts';

@@ -1,5 +1,5 @@
 /** Keys of a scanner follow each other faster than any typist's. */
-const SCANNED_KEY_MS = 60;
+export const SCANNED_KEY_MS = 60;
 /** A scanner may stumble in the middle of a code: once or twice for long, or now and then for a moment. */
 const LONGEST_STUMBLE_MS = 500;
 const SHORT_STUMBLE_MS = 150;

@@ -27,7 +27,8 @@ export function useScanGuard(
     function listen(event: KeyboardEvent): void {
       const { target, timeStamp } = event;
       if (!place.current?.parentElement?.checkVisibility() || event.isComposing) return;
-      if (event.ctrlKey || event.metaKey || event.altKey) return;
+      // Whoever has just pressed Ctrl Enter may hold Ctrl still.
+      if (event.metaKey || event.altKey || event.repeat) return;
       const heard = detector.read(keyOf(event), timeStamp, suffixKey());
       if (heard === 'begins') {
         field = target;

@@ -64,9 +64,10 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
       const { activeElement } = document;
       const { scanner, remember, onTyping } = latest.current;
       if (!isCovered && activeElement !== field) typing.follow(event, activeElement, remember);
-      if (event.ctrlKey || event.metaKey || event.altKey) return;
+      // Whoever has just pressed Ctrl Enter may hold Ctrl still.
+      if (event.metaKey || event.altKey || event.repeat) return;
       const key = keyOf(event);
-      if (key.length === 1 && !isCovered) {
+      if (key.length === 1 && !isCovered && !event.ctrlKey) {
         onTyping();
         if (key !== ' ' && !isWritable(activeElement)) lead(field);
       }

@@ -2,4 +2,5 @@ export * from './confirm-settlement.ts';
 export * from './document-options-panel.tsx';
 export * from './document-settlement-form.tsx';
 export * from './remark-gauge.tsx';
+export * from './settlement-foot.tsx';
 export * from './text-gauge.tsx';

@@ -8,7 +8,6 @@ import { formatSignedAmount } from '@marwinto/shared/money';
 import { formatUnifiedQuantityTotal, resolveUnifiedQuantityTotalUnit } from '@marwinto/shared/units';
 import { memo, type ReactNode, type Ref } from 'react';
 import {
-  Check,
   Choice,
   Delta,
   LongList,
@@ -18,7 +17,7 @@ import {
   Place,
   quantityText,
 } from '../../controls/index.ts';
-import { EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import { EmptyList, emptyTitleOf, HideVoided, ListFailure, LoadMore, useStore } from '../../state/index.ts';
 import type { FormKind } from '../forms/goods-side.tsx';
 import type { InventoryDesk, RecordList } from '../inventory-desk.ts';
 import type { InventoryRights } from '../rights.ts';
@@ -36,7 +35,6 @@ export interface RecordsPaneProps {
 /** The shop's counts, or the transfers that have left or reached it. */
 export function RecordsPane({ ref, desk, kind, onKindChange, rights, shopId }: RecordsPaneProps) {
   const list = kind === 'check' ? desk.checks : desk.transfers;
-  const { hideVoided } = useStore<{ readonly query: { readonly hideVoided: boolean } }>(list.store).query;
   return (
     <Place label={kind === 'check' ? '盘点记录' : '调拨记录'}>
       <PanelHeader>
@@ -50,9 +48,7 @@ export function RecordsPane({ ref, desk, kind, onKindChange, rights, shopId }: R
             { value: 'transfer', label: '调拨', disabled: !rights.seesTransfers },
           ]}
         />
-        <Check checked={hideVoided} onChange={(next) => list.narrow({ hideVoided: next })}>
-          隐藏作废
-        </Check>
+        <HideVoided list={list} />
       </PanelHeader>
       {kind === 'check' ? (
         <Records ref={ref} list={desk.checks} label="盘点记录" cells={(row) => <CheckCells row={row} />} />

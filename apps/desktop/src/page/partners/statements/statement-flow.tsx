@@ -3,7 +3,7 @@ import { formatMoment } from '@marwinto/shared/calendar';
 import { formatAmountFixed, formatCurrencyFixed } from '@marwinto/shared/money';
 import { memo } from 'react';
 import { DocumentLink } from '../../bills/index.ts';
-import { Money, Tag } from '../../controls/index.ts';
+import { Money, quantityText, Tag } from '../../controls/index.ts';
 import { documentCategoryOf } from '../document-category.ts';
 
 /** One event of a statement with its goods. Drawn once: scrolling changes nothing of it. */
@@ -62,5 +62,5 @@ export function lineTextOf(line: StatementLineSummary): string {
   const { productCode, colorName = '', sizeName = '', quantity, amount, lineText, side } = line;
   const spec = colorName || sizeName ? ` ${colorName}/${sizeName}` : '';
   const money = amount === null ? '' : ` · ¥${formatAmountFixed(amount)}`;
-  return `${side ? SIDES[side] : ''}${productCode}${spec} · ${lineText || `${quantity}${money}`}`;
+  return `${side ? SIDES[side] : ''}${productCode}${spec} · ${lineText || quantityText(quantity) + money}`;
 }

@@ -1,7 +1,6 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import { formatAmountFixed } from '@marwinto/shared/money';
 import { useRef, useState } from 'react';
-import { phoneTextOf, standingOf } from '../../bills/index.ts';
+import { namedAmountText, phoneTextOf, standingOf } from '../../bills/index.ts';
 import {
   Button,
   Choice,
@@ -57,6 +56,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
   const { id, partnerType, name, address, isDefaultWalkIn, isDeleted = false } = partner;
   const isCustomer = partnerType === 'customer';
   const isNamedCustomer = isCustomer && !isDefaultWalkIn;
+  const { besides } = standingOf(partner, isRetail);
   const isFixed = isDefaultWalkIn || isDeleted;
   const canEdit = rights.canEdit && !isFixed;
   const action = { variant: 'ghost', size: 'sm', disabled: isBusy || isFixed } as const;
@@ -94,7 +94,9 @@ export function PartnerDetail(props: PartnerDetailProps) {
             </>
           )
         }
-        note={[phoneTextOf(partner), address, besidesTextOf(partner, isRetail)].filter(Boolean).join(' · ')}
+        note={[phoneTextOf(partner), address, besides && namedAmountText(besides)]
+          .filter(Boolean)
+          .join(' · ')}
       />
       <PanelTabs>
         <Choice
@@ -169,9 +171,4 @@ function Standing({ partner, isRetail, canOpen }: StandingProps) {
       {isOpen && <OpenBillsDialog partner={partner} onClose={() => setIsOpen(false)} />}
     </>
   );
-}
-
-function besidesTextOf(partner: AdminPartnerItem, isRetail: boolean): string {
-  const { besides } = standingOf(partner, isRetail);
-  return besides ? `${besides.caption} ¥${formatAmountFixed(besides.amount, { grouping: true })}` : '';
 }

@@ -15,7 +15,7 @@ import {
   Toolbar,
   Workspace,
 } from '../../controls/index.ts';
-import { type Till, useDelayed, useNewDay, useOnce, useStore } from '../../state/index.ts';
+import { type Till, useDelayed, useOnce, useStore } from '../../state/index.ts';
 import { useRefresh } from '../../workspaces/index.ts';
 import { BusinessReport } from './business-report.tsx';
 import { DayReport } from './day-report.tsx';
@@ -54,9 +54,7 @@ export function ReportsAdmin(props: ReportsAdminProps) {
   const isSlow = useDelayed(isReading);
   const place = useRef<HTMLElement>(null);
   useScanGuard(place, () => scanner);
-  const refresh = () => reports.refresh();
-  useRefresh(refresh);
-  useNewDay(till, refresh);
+  useRefresh(() => reports.refresh());
   useEffect(() => {
     if (request) reports.openDay(request.day);
   }, [reports, request]);

@@ -6,7 +6,6 @@ import { useEffect, useState } from 'react';
 import { DocumentSettlementForm } from '../../bills/index.ts';
 import {
   Button,
-  Check,
   confirmVoid,
   Icon,
   Messages,
@@ -21,7 +20,7 @@ import {
   SearchField,
   SearchHeader,
 } from '../../controls/index.ts';
-import { ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import { HideVoided, ListFailure, LoadMore, useStore } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { ExchangeRecords } from './exchange-records.ts';
 
@@ -34,7 +33,6 @@ export interface ExchangeRecordsTabProps {
 export function ExchangeRecordsTab({ desk, records }: ExchangeRecordsTabProps) {
   const { list } = records;
   const { query, items, isRead, isBusy } = useStore(list.store);
-  const { hideVoided } = query;
   const [keyword, setKeyword] = useState(query.keyword);
   // Until then nobody lists exchanges.
   const isUnconfirmed = useStore(desk.till, (till) => till.confirmedRetailMode === undefined);
@@ -46,9 +44,7 @@ export function ExchangeRecordsTab({ desk, records }: ExchangeRecordsTabProps) {
   return (
     <Place label="最近退换货单记录">
       <PanelHeader title="最近退换货单记录">
-        <Check checked={hideVoided} onChange={(isHidden) => list.narrow({ hideVoided: isHidden })}>
-          隐藏作废
-        </Check>
+        <HideVoided list={list} />
       </PanelHeader>
       <SearchHeader
         onSubmit={() => list.narrow({ keyword })}

@@ -3,16 +3,13 @@ import { describeReopenedMoney, describeVoidedMoney, toVoidedPayment } from '@ma
 import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
-import { RecordedGoods } from '../../bills/index.ts';
+import { RecordedBill } from '../../bills/index.ts';
 import {
-  Bill,
   BillLine,
-  BillParty,
   Button,
   confirmReopen,
   confirmVoid,
   Money,
-  PanelHeader,
   printDesktopDocument,
   shareDocumentTicketLink,
   TableGroup,
@@ -33,48 +30,47 @@ export interface OriginalSalePanelProps {
 /** A recorded sale: its goods, and the money that has come in for it. */
 export function OriginalSalePanel(props: OriginalSalePanelProps) {
   const { history, sale, rights } = props;
-  const { billNo, customerName, cancelled } = sale;
+  const { billNo, customerName, cancelled, lines } = sale;
   const receipts = sale.voidLinkedReceipts.filter(({ isAlreadyVoided }) => !isAlreadyVoided);
   return (
-    <>
-      <PanelHeader actions={<SaleActions {...props} />}>
-        <BillParty kind={customerName ? '客户' : '单号'} name={customerName ?? billNo} />
-      </PanelHeader>
-      <Bill summary={billNo + (cancelled ? ' · 已作废' : '')} columns={['数量', '单价', '金额']}>
-        <RecordedGoods lines={sale.lines} />
-        {receipts.length > 0 && (
-          <TableGroup
-            title="收款"
-            facts={`${receipts.length} 笔`}
-            figure={
-              <Money
-                amount={safeAdd(...receipts.map(({ allocatedToOrderAmount }) => allocatedToOrderAmount))}
-              />
-            }
-          />
-        )}
-        {receipts.map((receipt) => (
-          <BillLine
-            key={receipt.receiptBillNo}
-            name={formatSalesSettlementMethod(receipt.paymentMethod)}
-            facts={<span>{receipt.receiptBillNo}</span>}
-            quantity={
-              rights.canVoidReceipts && (
-                <Button
-                  variant="danger"
-                  size="xs"
-                  confirmation={confirmVoid(`收款 ${receipt.receiptBillNo}`, voidEffectOf(receipt))}
-                  onClick={() => history.voidReceipt(sale, receipt.receiptBillNo)}
-                >
-                  作废收款
-                </Button>
-              )
-            }
-            sum={<Money amount={receipt.allocatedToOrderAmount} />}
-          />
-        ))}
-      </Bill>
-    </>
+    <RecordedBill
+      party={{ kind: customerName ? '客户' : '单号', name: customerName ?? billNo }}
+      actions={<SaleActions {...props} />}
+      priceLabel="单价"
+      {...{ billNo, cancelled, lines }}
+    >
+      {receipts.length > 0 && (
+        <TableGroup
+          title="收款"
+          facts={`${receipts.length} 笔`}
+          figure={
+            <Money
+              amount={safeAdd(...receipts.map(({ allocatedToOrderAmount }) => allocatedToOrderAmount))}
+            />
+          }
+        />
+      )}
+      {receipts.map((receipt) => (
+        <BillLine
+          key={receipt.receiptBillNo}
+          name={formatSalesSettlementMethod(receipt.paymentMethod)}
+          facts={<span>{receipt.receiptBillNo}</span>}
+          quantity={
+            rights.canVoidReceipts && (
+              <Button
+                variant="danger"
+                size="xs"
+                confirmation={confirmVoid(`收款 ${receipt.receiptBillNo}`, voidEffectOf(receipt))}
+                onClick={() => history.voidReceipt(sale, receipt.receiptBillNo)}
+              >
+                作废收款
+              </Button>
+            )
+          }
+          sum={<Money amount={receipt.allocatedToOrderAmount} />}
+        />
+      ))}
+    </RecordedBill>
   );
 }
 

@@ -40,7 +40,7 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
               variant="ghost"
               size="sm"
               aria-pressed={isDayClose}
-              onClick={() => void history.show(isDayClose ? 'all' : 'close')}
+              onClick={() => void history.showDayClose(!isDayClose)}
             >
               日结
             </Button>

@@ -78,7 +78,7 @@ it('of two sales that are chosen one after the other the last is shown, whicheve
 it('a day close counts the own sales of all customers, without voided ones', async () => {
   const desk = openDesk();
   await desk.history.search('陈');
-  await desk.history.show('close');
+  await desk.history.showDayClose(true);
   await expect.poll(() => desk.calls('browse')).toHaveLength(2);
   expect(desk.calls('browse')).toMatchObject([
     [{ customerName: '陈' }],

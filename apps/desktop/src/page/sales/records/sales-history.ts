@@ -137,8 +137,7 @@ export class SalesHistory {
   }
 
   /** A day close counts the user's own sales, whoever they went to. */
-  async show(view: 'all' | 'close'): Promise<void> {
-    const isDayClose = view === 'close';
+  async showDayClose(isDayClose: boolean): Promise<void> {
     await this.narrow({ isDayClose, ...(isDayClose && { customerName: '' }) });
   }
 

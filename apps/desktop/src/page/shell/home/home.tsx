@@ -4,7 +4,7 @@ import { useRef, useState } from 'react';
 import { account } from '../../account.ts';
 import { useScanGuard, useScanner } from '../../bills/index.ts';
 import { Workspace } from '../../controls/index.ts';
-import { useNewDay, useStore } from '../../state/index.ts';
+import { useStore } from '../../state/index.ts';
 import {
   findWorkspace,
   type TillScreenProps,
@@ -29,9 +29,7 @@ export function Home({ till, settings }: Pick<TillScreenProps, 'till'> & Partial
   const { open, openWith, canOpen } = useWorkspaceNavigation();
   const { today, timestamp } = useStore(till);
   const [day, setDay] = useState<TodayDashboard>();
-  const read = async () => setDay(await account.readTodayDashboard(till.get().today));
-  useRefresh(read);
-  useNewDay(till, read);
+  useRefresh(async () => setDay(await account.readTodayDashboard(till.get().today)));
   const place = useRef<HTMLElement>(null);
   const scanner = useScanner(settings);
   // A customer is there already.
