@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
 import type { PrinterPreferences } from '@marwinto/shared/bridge';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { openPrintLog } from '../../apps/desktop/src/shell/printers/print-log.ts';
+import { openLog } from '../../apps/desktop/src/shell/log-file.ts';
 import { findRawPrintProgram } from '../../apps/desktop/src/shell/printers/raw-print.ts';
 import { printSaleTicket } from '../../apps/desktop/src/shell/printers/routing.ts';
 import { listPrinters } from '../../packages/desktop-host/src/printing/printers.ts';
@@ -15,7 +15,7 @@ import { printPicture } from '../../packages/desktop-host/src/windows/picture-jo
 const { TICKET_QUEUE: queue = '' } = process.env;
 
 const directory = mkdtempSync(join(tmpdir(), '打印 '));
-const log = openPrintLog(join(directory, 'print.jsonl'));
+const log = openLog(join(directory, 'print.jsonl'));
 const jobs: Buffer[] = [];
 let onJob: () => void = () => undefined;
 const printer = createServer((socket) => {

@@ -12,7 +12,8 @@ export function assertWritable(directory: string): void {
     writeFileSync(trial, '');
     rmSync(trial, { force: true });
   } catch (cause) {
-    if (!REFUSALS.has(Object(cause).code)) throw cause;
+    // On a full disk, for example, the till still opens.
+    if (!REFUSALS.has(Object(cause).code)) return;
     throw new Error(`数据目录不能写入：${directory}。请检查它的权限，或用 --directory 换一个目录。`, {
       cause,
     });

@@ -1,7 +1,8 @@
 import { type ChildProcess, fork } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
+import { writeWhole } from '@marwinto/desktop-host/replace-file';
 import { isForTechnicians } from '@marwinto/shared/errors';
 import type { ServerFailure, ServerReady } from '../../../local-server/src/main.ts';
 
@@ -38,7 +39,7 @@ export function startLocalServer({ directory, isEmpty, onTrouble }: LocalServerS
           return;
         }
         isReady = true;
-        writeFileSync(addressFile, message.address);
+        keepAddress(addressFile, message.address);
         onTrouble('');
         resolve(message.address);
       });
@@ -58,6 +59,15 @@ export function startLocalServer({ directory, isEmpty, onTrouble }: LocalServerS
     };
     start(...(isEmpty ? ['--empty'] : []));
   });
+}
+
+function keepAddress(file: string, address: string): void {
+  try {
+    writeWhole(file, address);
+  } catch (error) {
+    // A full disk, for example: only a start on which the server fails would miss it.
+    recordSessionDiagnostic('local_server.address_not_stored', { error });
+  }
 }
 
 /** It ends with this process, so this process mustn't wait for its end. */

@@ -23,11 +23,14 @@ it('removes the catalogs that this one has replaced, unless they have something 
   }
   writeFileSync(join(home, damaged, KEPT_FILE), '');
   mkdirSync(join(home, 'other'));
+  const halfRemoved = join(home, randomUUID());
+  mkdirSync(halfRemoved);
+  writeFileSync(join(halfRemoved, 'catalog.db.v24.bak'), '');
 
   // What the last one had to tell isn't taken over yet.
   writeFileSync(PREVIOUS_GENERATION_FILE, 'initial');
   removeReplacedCatalogs();
-  expect(readdirSync(home)).toHaveLength(6);
+  expect(readdirSync(home)).toHaveLength(7);
   rmSync(PREVIOUS_GENERATION_FILE);
   removeReplacedCatalogs();
   expect(readdirSync(home).sort()).toEqual([unsent, damaged, current, 'other'].sort());

@@ -24,9 +24,10 @@ import { desktopSchema, FILE } from './storage.ts';
 export function saveFromDamaged(database: Database, tenantId: string): void {
   if (!existsSync(DAMAGED_GENERATION_FILE)) return;
   try {
-    const damaged = readFileSync(DAMAGED_GENERATION_FILE, 'utf8').split('\n');
+    const damaged = readFileSync(DAMAGED_GENERATION_FILE, 'utf8');
+    const names = damaged.split('\n');
     const salvaged = joinSalvaged(
-      damaged.map((name) => salvageFile(join('..', basename(name), FILE), desktopSchema)).toReversed(),
+      names.map((name) => salvageFile(join('..', basename(name), FILE), desktopSchema)).toReversed(),
     );
     const readDamaged: ReadLocalEntries = (prefix, most) =>
       [...salvaged.local]
@@ -35,7 +36,7 @@ export function saveFromDamaged(database: Database, tenantId: string): void {
         .slice(0, most);
     takeOverCommandAttempts(database, readDamaged);
     takeOverSyncNotices(database, readDamaged);
-    takeOverWaitingRows(database, salvaged, tenantId);
+    takeOverWaitingRows(database, salvaged, { tenantId, id: damaged });
     replaceFile(DAMAGED_GENERATION_FILE, SAVED_GENERATION_FILE);
   } catch (error) {
     // The till opens all the same, and the next start tries again.
@@ -69,7 +70,10 @@ export function removeReplacedCatalogs(): void {
 
 function removeIfReplaced(folder: string): void {
   try {
-    if (existsSync(join(folder, KEPT_FILE)) || hasWaitingRows(join(folder, FILE))) return;
+    const file = join(folder, FILE);
+    if (existsSync(join(folder, KEPT_FILE)) || (existsSync(file) && hasWaitingRows(file))) return;
+    // First of all: what is left of a removal that was cut off is then known as such.
+    rmSync(file, { force: true });
     rmSync(folder, { recursive: true });
   } catch {
     // It only takes up room, and the next start tries again.

@@ -118,7 +118,8 @@ export interface FamilySums {
 
 interface FamilyRow extends FamilySums {
   readonly family: string;
-  readonly invalidDocuments: number;
+  /** The number of a document that doesn't add up. */
+  readonly mismatch: string | null;
   /** Lines that don't say what they have cost. */
   readonly legacyCostRows: number;
 }
@@ -160,10 +161,10 @@ export function sumAllDocuments<Kind extends Trade>(
     if (row.legacyCostRows === 0) return [name, row] as const;
     return [name, { ...row, cogsCents: row.cogsCents + readLegacyCosts(database, family, scope) }] as const;
   });
-  const isSound = rows.every(({ invalidDocuments }) => invalidDocuments === 0);
+  const [billNo] = rows.flatMap(({ mismatch }) => mismatch ?? []);
   return {
     sums: Object.fromEntries(sums) as unknown as TradeSums<Kind>,
-    ...(!isSound && { mismatch: findMismatch(database, families, documents) }),
+    ...(billNo !== undefined && { mismatch: new ReportDataError('Report header/details mismatch', billNo) }),
   };
 }
 
@@ -273,36 +274,16 @@ where ${lines.sql} group by d.bill_no)`,
 function selectSums(name: string, { headers, revenue, discount, invalid, checkedLines }: LineFamily): string {
   const ofHeaders = (sum: string) => `(select ${sum} from scoped_${headers} h)`;
   const sumOf = (cents?: string) => (cents ? ofHeaders(`coalesce(sum(${cents}), 0)`) : '0');
-  const mismatches = invalid
-    ? `(select count(*) from scoped_${headers} h ${checkedLines} where ${invalid})
-    + ${ofHeaders('count(*) - count(distinct h.bill_no)')}`
-    : '0';
+  const mismatch = invalid
+    ? `coalesce((select h.bill_no from scoped_${headers} h ${checkedLines} where ${invalid} limit 1),
+    (select bill_no from scoped_${headers} group by bill_no having count(*) > 1 limit 1))`
+    : 'null';
   return `select '${name}' as family, ${ofHeaders('count(*)')} as documents, count(*) as documentsWithLines,
-  ${sumOf(revenue)} as revenueCents, ${sumOf(discount)} as discountCents, ${mismatches} as invalidDocuments,
+  ${sumOf(revenue)} as revenueCents, ${sumOf(discount)} as discountCents, ${mismatch} as mismatch,
   coalesce(sum(gross), 0) as grossCents, coalesce(sum(ticks), 0) as quantityTicks,
   coalesce(sum(cost), 0) as cogsCents, coalesce(sum(legacy), 0) as legacyCostRows,
   coalesce(max(hasOwnUnit), 0) as hasOwnUnit, min(minBaseUnit) as minBaseUnit, max(maxBaseUnit) as maxBaseUnit,
   min(minMeasure) as minMeasure, max(maxMeasure) as maxMeasure from ${name}Lines`;
-}
-
-function findMismatch(
-  { storage }: Database,
-  families: readonly (readonly [string, LineFamily])[],
-  documents: SqlFragment,
-): ReportDataError {
-  const selects = families.flatMap(([, { headers, invalid, checkedLines }]) =>
-    invalid
-      ? [
-          `select h.bill_no as billNo from scoped_${headers} h ${checkedLines} where ${invalid}`,
-          `select bill_no from scoped_${headers} group by bill_no having count(*) > 1`,
-        ]
-      : [],
-  );
-  const found = storage.first<{ billNo: string }>(
-    `${documents.sql}\n${selects.join('\nunion all ')} limit 1`,
-    documents.params,
-  );
-  return new ReportDataError('Report header/details mismatch', found?.billNo);
 }
 
 /** Of lines from before lines kept what they had cost. */

@@ -1,7 +1,13 @@
-import { renameSync } from 'node:fs';
+import { renameSync, writeFileSync } from 'node:fs';
 
 const ATTEMPTS = 10;
 const REFUSALS: ReadonlySet<unknown> = new Set(['EPERM', 'EACCES', 'EBUSY']);
+
+/** Stores a file for the user alone. After a power cut it is as it was before, or all there. */
+export function writeWhole(file: string, content: string | Uint8Array): void {
+  writeFileSync(`${file}.tmp`, content, { mode: 0o600, flush: true });
+  replaceFile(`${file}.tmp`, file);
+}
 
 /**
  * Puts a file in the place of another, which is never half there. Windows refuses that while a virus scanner or an

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { replaceFile } from './replace-file.ts';
+import { writeWhole } from './replace-file.ts';
 import { run } from './run.ts';
 
 /** Small texts, each in an encrypted file of its own. */
@@ -110,9 +110,4 @@ function decrypt(key: Buffer, name: string, bytes: Buffer): string {
   });
   decipher.setAAD(Buffer.from(name)).setAuthTag(bytes.subarray(IV_BYTES, content));
   return Buffer.concat([decipher.update(bytes.subarray(content)), decipher.final()]).toString('utf8');
-}
-
-function writeWhole(file: string, bytes: Buffer): void {
-  writeFileSync(`${file}.tmp`, bytes, { mode: 0o600, flush: true });
-  replaceFile(`${file}.tmp`, file);
 }

@@ -14,7 +14,7 @@ import {
   untilAborted,
   WorkerEndedError,
 } from '../catalog-host/index.ts';
-import type { CatalogRuns } from '../catalog-scope/index.ts';
+import type { CatalogRuns, RunPurpose } from '../catalog-scope/index.ts';
 import type { DesktopSession } from '../session/index.ts';
 
 interface RunOptions {
@@ -70,11 +70,9 @@ export class CatalogClient {
     { serverLimitMs }: RunOptions = {},
   ): Promise<unknown> {
     const { runs, readCatalog, directory, session, onFirstSyncProgress: tellProgress } = this.parts;
-    const { writes, staysHere, needsServer, isSync, passesSync } = actionRow(name);
-    const isRead = !writes || staysHere === true;
-    // In the background: it makes way for the page.
-    const isScheduled = name === 'sync';
-    const writePurpose = passesSync ? 'sale' : 'write';
+    const { needsServer, isSync } = actionRow(name);
+    const purpose = purposeOf(name);
+    const isRead = purpose === 'read';
     // Nobody waits any more for what another user wanted to see.
     const { controller, cleanup } = session.guard.createLinkedAbortController();
     const signal = isRead ? controller.signal : undefined;
@@ -91,8 +89,8 @@ export class CatalogClient {
             signal,
           ),
         // A synchronisation that can't succeed would only keep the page waiting.
-        isScheduled || needsServer === true,
-        isScheduled ? 'sync' : isRead ? 'read' : writePurpose,
+        purpose === 'sync' || needsServer === true,
+        purpose,
       );
       if (isSync) session.gate.clearPending();
       if (till) this.parts.onTill?.(till);
@@ -110,6 +108,14 @@ export class CatalogClient {
       if (!isRead && !isSync) this.parts.onWritten?.();
     }
   }
+}
+
+function purposeOf(name: ActionName): RunPurpose {
+  // In the background: it makes way for the page.
+  if (name === 'sync') return 'sync';
+  const { writes, staysHere, passesSync } = actionRow(name);
+  if (!writes || staysHere) return 'read';
+  return passesSync ? 'sale' : 'write';
 }
 
 function endedBy(signal: AbortSignal, sync: SyncTransport): SyncTransport {

@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { replaceFile } from '@marwinto/desktop-host/replace-file';
+import { writeWhole } from '@marwinto/desktop-host/replace-file';
 import {
   type CatalogScope,
   DAMAGED_GENERATION_FILE,
@@ -59,12 +59,10 @@ export function startGeneration(catalog: string, { isDamaged = false } = {}): st
     damaged.unshift(previous);
     writeFileSync(join(catalog, previous, KEPT_FILE), '');
   } else {
-    writeFileSync(join(catalog, id, PREVIOUS_GENERATION_FILE), previous);
+    writeWhole(join(catalog, id, PREVIOUS_GENERATION_FILE), previous);
   }
-  if (damaged.length > 0) writeFileSync(join(catalog, id, DAMAGED_GENERATION_FILE), damaged.join('\n'));
-  const marker = join(catalog, 'generation');
-  writeFileSync(`${marker}.tmp`, id);
-  replaceFile(`${marker}.tmp`, marker);
+  if (damaged.length > 0) writeWhole(join(catalog, id, DAMAGED_GENERATION_FILE), damaged.join('\n'));
+  writeWhole(join(catalog, 'generation'), id);
   return join(catalog, id);
 }
 

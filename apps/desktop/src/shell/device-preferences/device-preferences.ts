@@ -1,7 +1,7 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { isIPv4 } from 'node:net';
 import { join } from 'node:path';
-import { replaceFile } from '@marwinto/desktop-host/replace-file';
+import { writeWhole } from '@marwinto/desktop-host/replace-file';
 import {
   type DevicePreferences,
   PRINTER_TRANSPORTS,
@@ -34,10 +34,8 @@ export function readDevicePreferences(directory: string): DevicePreferences {
 /** Replaces the whole record. A bad value is refused with a sentence for the user. */
 export function writeDevicePreferences(directory: string, next: unknown): DevicePreferences {
   const preferences = validateDevicePreferencePatch(next);
-  const file = join(directory, FILE_NAME);
   mkdirSync(directory, { recursive: true });
-  writeFileSync(`${file}.tmp`, JSON.stringify(preferences, null, 2), { mode: 0o600 });
-  replaceFile(`${file}.tmp`, file);
+  writeWhole(join(directory, FILE_NAME), JSON.stringify(preferences, null, 2));
   return preferences;
 }
 

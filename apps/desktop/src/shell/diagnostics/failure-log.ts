@@ -5,13 +5,13 @@ import {
   setDiagnosticSink,
   withoutData,
 } from '@marwinto/client-core/diagnostics';
-import { openPrintLog } from '../printers/print-log.ts';
+import { openLog } from '../log-file.ts';
 
 const REPEATED_AFTER_MS = 60 * 60 * 1000;
 
 /** Keeps what goes wrong in a file of the data directory, for whoever has to find out why. */
 export function keepFailures(directory: string): void {
-  const write = openPrintLog(join(directory, 'diagnostics.jsonl'));
+  const write = openLog(join(directory, 'diagnostics.jsonl'));
   const written = new Map<string, number>();
   setDiagnosticSink((event, fields) => {
     if (!isFailure(event)) return;
@@ -21,8 +21,9 @@ export function keepFailures(directory: string): void {
       event,
       ...Object.values(kept).filter((value) => typeof value === 'string'),
     ]);
-    if (Date.now() - (written.get(words) ?? 0) < REPEATED_AFTER_MS) return;
-    written.set(words, Date.now());
+    const now = performance.now();
+    if (now - (written.get(words) ?? -REPEATED_AFTER_MS) < REPEATED_AFTER_MS) return;
+    written.set(words, now);
     write({ event, ...kept });
   });
   process.on('uncaughtExceptionMonitor', (error) => recordSessionDiagnostic('shell.failed', { error }));

@@ -1,6 +1,6 @@
 import type { PrinterPreferences } from '@marwinto/shared/bridge';
+import type { Log } from '../log-file.ts';
 import { printNetworkTicket } from './network.ts';
-import type { PrintLog } from './print-log.ts';
 import { type RawPrintProgram, sendWindowsRawBytes } from './raw-print.ts';
 
 /** 100 ms on, then 500 ms off, on the printer's first drawer connector. */
@@ -13,7 +13,7 @@ const INACTIVITY_LIMIT_MS = 2000;
 export async function openCashDrawer(
   rawPrintProgram: RawPrintProgram | undefined,
   printer: PrinterPreferences,
-  log: PrintLog,
+  log: Log,
 ): Promise<void> {
   switch (printer.transport) {
     case 'win_raw_escpos': {

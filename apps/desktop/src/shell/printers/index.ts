@@ -3,9 +3,9 @@ import { createDesktopPrintContext, type PrintCommand } from '@marwinto/client-c
 import type { PrinterPreferences, TicketPrintContext } from '@marwinto/shared/bridge';
 import type { PrinterSources, TicketPrinters } from '../bridge/index.ts';
 import { readDevicePreferences, resolveDesktopPrinterDeviceKind } from '../device-preferences/index.ts';
+import { openLog } from '../log-file.ts';
 import { openCashDrawer } from './cash-drawer.ts';
 import { readSystemPrinterCatalog } from './catalog.ts';
-import { openPrintLog } from './print-log.ts';
 import { findRawPrintProgram, listWindowsPrinters } from './raw-print.ts';
 import type { PrintedTicket } from './routing.ts';
 
@@ -19,7 +19,7 @@ export function createPrinters({
   getTicketPrintContext,
   getOperatorName,
 }: PrinterSources): TicketPrinters {
-  const log = openPrintLog(join(directory, 'print-log.jsonl'));
+  const log = openLog(join(directory, 'print-log.jsonl'));
   const rawPrintProgram = findRawPrintProgram();
   const printTicket = async (ticket: PrintedTicket, printer: PrinterPreferences): Promise<void> => {
     const { printSaleTicket } = await loadTickets();

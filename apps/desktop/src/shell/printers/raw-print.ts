@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PrinterDeviceKind } from '@marwinto/shared/bridge';
-import type { PrintLog } from './print-log.ts';
+import type { Log } from '../log-file.ts';
 import { type PrinterQueue, resolveWindowsRawPrinterTarget } from './windows-printers.ts';
 
 const LIST_LIMIT_MS = 5000;
@@ -35,7 +35,7 @@ export function findRawPrintProgram(): RawPrintProgram | undefined {
 /** Who can't list them has none. */
 export async function listWindowsPrinters(
   program: RawPrintProgram | undefined,
-  log: PrintLog,
+  log: Log,
 ): Promise<PrinterQueue[]> {
   if (!program) return [];
   const { failure, stdout, stderr } = await run(program, '--list', { limitMs: LIST_LIMIT_MS });
@@ -54,7 +54,7 @@ export async function listWindowsPrinters(
 export async function sendWindowsRawBytes(
   program: RawPrintProgram | undefined,
   { printerName, bytes, deviceKind }: RawJob,
-  log: PrintLog,
+  log: Log,
 ): Promise<void> {
   if (!program) throw new Error('Windows USB/系统队列 RAW 打印仅支持 Windows 系统');
   const requestedName = printerName.trim();
@@ -88,7 +88,7 @@ async function chooseQueue(
   program: RawPrintProgram,
   requestedName: string,
   deviceKind: PrinterDeviceKind,
-  log: PrintLog,
+  log: Log,
 ) {
   const printers = await listWindowsPrinters(program, log);
   // The queue may well be there when nobody could list it.

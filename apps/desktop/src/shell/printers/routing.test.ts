@@ -5,10 +5,10 @@ import { join } from 'node:path';
 import type { DesktopHost } from '@marwinto/desktop-host';
 import type { PrinterPreferences } from '@marwinto/shared/bridge';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type Log, openLog } from '../log-file.ts';
 import { openCashDrawer } from './cash-drawer.ts';
 import { createPrinters } from './index.ts';
 import { printNetworkTicket } from './network.ts';
-import { openPrintLog, PRINT_LOG_MAX_BYTES, type PrintLog } from './print-log.ts';
 import { type PrintedTicket, printSaleTicket } from './routing.ts';
 
 const TICKET: PrintedTicket = {
@@ -27,10 +27,10 @@ const PREFERENCES: PrinterPreferences = {
 };
 
 let directory: string;
-let log: PrintLog;
+let log: Log;
 beforeEach(() => {
   directory = mkdtempSync(join(tmpdir(), 'printers-'));
-  log = openPrintLog(join(directory, 'logs', 'print.jsonl'));
+  log = openLog(join(directory, 'logs', 'print.jsonl'));
 });
 afterEach(() => rmSync(directory, { recursive: true }));
 
@@ -285,17 +285,5 @@ describe('the printers of this computer', () => {
     expect(print.mock.lastCall?.[0]).toMatch(/<title>测试页.*测试商品 +2 +100\.00\n/s);
     const { ticket } = await buildTestPage({ ...PREFERENCES, transport: 'tcp_escp2' });
     expect(ticket).toContain('针打自检');
-  });
-});
-
-describe('the print log', () => {
-  it('keeps one full file beside the current one', () => {
-    const file = join(directory, 'log');
-    const write = openPrintLog(file);
-    writeFileSync(file, 'x'.repeat(PRINT_LOG_MAX_BYTES - 1));
-    write({ event: 'last' });
-    write({ event: 'first' });
-    expect(readFileSync(`${file}.1`, 'utf8')).toContain('"last"');
-    expect(readFileSync(file, 'utf8')).toMatch(/^\{"ts":"[^"]+Z","event":"first"\}\n$/);
   });
 });

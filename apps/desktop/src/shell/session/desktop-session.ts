@@ -309,7 +309,7 @@ export class DesktopSession {
     try {
       await new AppAuthApi(new V2Client({ transport: this.createTransport(() => login) })).logout();
     } catch (error) {
-      recordSessionDiagnostic('session.server_not_told', { message: String(error) });
+      recordSessionDiagnostic('session.server_not_told', { error });
     }
   }
 

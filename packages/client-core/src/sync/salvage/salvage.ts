@@ -12,18 +12,25 @@ import { lacksRows } from './missing-rows.ts';
 
 const TORN = '保存它的文件损坏，只找回一部分。请在单据中心核对，缺少时请补录';
 
+/** Whose it was, and by what it is told apart from the next one. */
+type DamagedFile = Pick<NewSyncNotice, 'tenantId' | 'id'>;
+
 /**
  * Puts what waited in a damaged file among what waits here, so that the next synchronisation sends it, and tells the user
  * what has become of it. A bill of which only a part could be read stays behind: it would leave the books wrong.
  */
-export function takeOverWaitingRows(database: Database, { waiting }: SalvagedFile, tenantId: string): void {
+export function takeOverWaitingRows(
+  database: Database,
+  { waiting }: SalvagedFile,
+  damaged: DamagedFile,
+): void {
   const found = changesOf(waiting);
   const withoutCause = new Set(findRowsWithoutCause(buildPushChanges(found)).map(({ id }) => id));
   const bills = groupRowsByBills(found);
   const torn = bills.filter((rows) => lacksRows(rows) || rows.some(({ row }) => withoutCause.has(row.id)));
   const left = new Set(torn.flat().map(({ row }) => row));
   const saved = bills.filter((rows) => !torn.includes(rows)).flatMap(documentsOf);
-  const notices = [tellOfFile(tenantId, saved.length), ...torn.flatMap(tellOfTorn)];
+  const notices = [tellOfFile(damaged, saved.length), ...torn.flatMap(tellOfTorn)];
   database.storage.transaction(() => {
     for (const [table, rows] of waiting) {
       if (!isPushed(table)) continue;
@@ -69,12 +76,11 @@ function documentsOf(rows: LinkedRows): LinkedRows {
   );
 }
 
-function tellOfFile(tenantId: string, bills: number): NewSyncNotice {
+function tellOfFile(damaged: DamagedFile, bills: number): NewSyncNotice {
   const saved = bills > 0 ? `没上传的 ${bills} 张单据已找回，会自动上传` : '没有找到可以上传的单据';
   return {
-    tenantId,
+    ...damaged,
     shopId: '',
-    id: 'damaged-file',
     label: '这台电脑的数据文件损坏',
     reason: `资料由服务器重新取回，${saved}`,
   };
