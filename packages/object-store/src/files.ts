@@ -33,17 +33,16 @@ export function readLocalEntries(
 }
 
 /** Whether anything in a file waits to be pushed, also in one of an older version. */
-export function hasWaitingRows(file: string): boolean {
+export function hasWaitingRows(file: string, isSent: (table: string) => boolean): boolean {
   return withFile(file, (connection) => {
     const tables = connection
       .prepare(
         `select t.name from sqlite_master t join pragma_table_info(t.name) c on c.name = '_status' where t.type = 'table'`,
       )
       .all();
-    return tables.some(({ name }) =>
-      connection
-        .prepare(`select 1 from ${quoteIdentifier(String(name))} where _status <> 'synced' limit 1`)
-        .get(),
+    const sent = tables.map(({ name }) => String(name)).filter(isSent);
+    return sent.some((name) =>
+      connection.prepare(`select 1 from ${quoteIdentifier(name)} where _status <> 'synced' limit 1`).get(),
     );
   });
 }

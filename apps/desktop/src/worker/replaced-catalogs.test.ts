@@ -19,6 +19,8 @@ it('removes the catalogs that this one has replaced, unless they have something 
     process.chdir(join(home, name));
     const { adapter } = await openCatalogAdapterWithMeta();
     if (name === unsent) adapter.run(`insert into sales_orders (id, _status) values ('s', 'created')`);
+    // What never leaves the computer doesn't wait.
+    if (name === 'initial') adapter.run(`insert into ai_conversations (id, _status) values ('c', 'created')`);
     adapter.close();
   }
   writeFileSync(join(home, damaged, KEPT_FILE), '');

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
-import { takeOverSyncNotices, takeOverWaitingRows } from '@marwinto/client-core/sync';
+import { isPushedTable, takeOverSyncNotices, takeOverWaitingRows } from '@marwinto/client-core/sync';
 import { takeOverCommandAttempts } from '@marwinto/client-core/trading';
 import { replaceFile } from '@marwinto/desktop-host/replace-file';
 import {
@@ -71,7 +71,8 @@ export function removeReplacedCatalogs(): void {
 function removeIfReplaced(folder: string): void {
   try {
     const file = join(folder, FILE);
-    if (existsSync(join(folder, KEPT_FILE)) || (existsSync(file) && hasWaitingRows(file))) return;
+    if (existsSync(join(folder, KEPT_FILE)) || (existsSync(file) && hasWaitingRows(file, isPushedTable)))
+      return;
     // First of all: what is left of a removal that was cut off is then known as such.
     rmSync(file, { force: true });
     rmSync(folder, { recursive: true });

@@ -33,7 +33,7 @@ export function takeOverWaitingRows(
   const notices = [tellOfFile(damaged, saved.length), ...torn.flatMap(tellOfTorn)];
   database.storage.transaction(() => {
     for (const [table, rows] of waiting) {
-      if (!isPushed(table)) continue;
+      if (!isPushedTable(table)) continue;
       store(
         database,
         table,
@@ -49,7 +49,7 @@ function changesOf(waiting: SalvagedFile['waiting']): ChangeSet {
     rows.filter(({ _status }) => _status === status);
   return Object.fromEntries(
     Array.from(waiting)
-      .filter(([table]) => isPushed(table))
+      .filter(([table]) => isPushedTable(table))
       .map(([table, rows]) => [
         table,
         { created: withStatus(rows, 'created'), updated: withStatus(rows, 'updated'), deleted: [] },
@@ -57,7 +57,8 @@ function changesOf(waiting: SalvagedFile['waiting']): ChangeSet {
   );
 }
 
-function isPushed(table: string): boolean {
+/** Others never leave the computer. */
+export function isPushedTable(table: string): boolean {
   return isSyncManifestTable(table) && !SYNC_PUSH_DENY_TABLES.has(table);
 }
 
