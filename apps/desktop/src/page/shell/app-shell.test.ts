@@ -383,7 +383,8 @@ it('keeps the window when a screen can not be loaded, and tries again', async ()
   await page.getByText('今日净销售额').waitFor();
   await page.keyboard.press('Control+9');
   await page.unrouteAll();
-  await page.getByRole('button', { name: '重试' }).click();
+  // The screen may have come by itself, with a list that can't be read here.
+  await page.getByRole('button', { name: '重试' }).first().click();
   await page.getByLabel('单号、客户、备注').waitFor();
 });
 
