@@ -13,7 +13,7 @@ import {
   Place,
   Toolbar,
 } from '../controls/index.ts';
-import { EmptyList, ListFailure, LoadMore, useStore } from '../state/index.ts';
+import { EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../state/index.ts';
 import type { PartnerList } from './partner-list.ts';
 
 export interface PartnerPanelProps {
@@ -106,7 +106,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
           {(partner) => <PartnerCells partner={partner} isRetail={isRetail} />}
         </LongList>
       ) : (
-        <EmptyList list={list} title={`没有找到${noun}`} reading={`正在查找${noun}…`} />
+        <EmptyList list={list} title={emptyTitleOf(noun, keyword)} reading={`正在查找${noun}…`} />
       )}
       <Messages>
         <ListFailure list={list} />

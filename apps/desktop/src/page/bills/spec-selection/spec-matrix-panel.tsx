@@ -58,7 +58,7 @@ export interface SpecMatrixPanelProps {
 }
 
 /** With more sizes each colour shows its total only. */
-const MOST_COLUMNS = 7;
+const MOST_COLUMNS = 12;
 
 type ColorGroup = SkuColorGroup<CartSku>;
 

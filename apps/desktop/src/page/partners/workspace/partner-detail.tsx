@@ -81,7 +81,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
               <Button {...action} onClick={edit}>
                 编辑资料
               </Button>
-              {view === 'info' && !isFixed && (
+              {!isFixed && (
                 <Button
                   {...action}
                   variant="danger"

@@ -18,7 +18,7 @@ import {
   SelectChoice,
   Toolbar,
 } from '../../controls/index.ts';
-import { EmptyList, ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import { EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../../state/index.ts';
 import type { PartnerRights } from '../rights.ts';
 import type { PartnerArchive } from './partner-archive.ts';
 
@@ -110,7 +110,7 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
       ) : (
         <EmptyList
           list={list}
-          title={`没有找到${noun}`}
+          title={emptyTitleOf(noun, query.keyword)}
           reading={`正在查找${noun}…`}
           action={
             rights.canCreate && { label: `新增${noun}`, onClick: () => void archive.open('new', confirm) }

@@ -61,19 +61,19 @@ export function SoldBill({ desk, attempt, isCancelled, soldText, canPrint, canSh
           </Button>
         )}
       </EmptyState>
-      {ticket && <Paper label="小票" text={ticket} />}
+      {ticket !== null && <Paper label="小票" text={ticket} />}
     </Beside>
   );
 }
 
-/** The ticket as text. Who may not see it, or when it can't be read, does without. */
-function useTicket(billNo: string): string {
-  const [ticket, setTicket] = useState('');
+/** The ticket as text; empty paper keeps its place until it is read. Who may not see it does without. */
+function useTicket(billNo: string): string | null {
+  const [ticket, setTicket] = useState<string | null>('');
   useEffect(() => {
     let isShown = true;
     account.documentTicket('salesOrder', billNo).then(
       (document) => isShown && setTicket(document.ticket),
-      () => undefined,
+      () => isShown && setTicket(null),
     );
     return () => {
       isShown = false;
