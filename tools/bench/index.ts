@@ -38,8 +38,8 @@ export async function measureEach(
 }
 
 /**
- * Answers how long somebody had to wait who takes turns all the time beside the work: who comes right after one turn
- * waits until the next one is over.
+ * Answers how long somebody had to wait at the worst moment beside the work. At a busy counter someone takes a turn every
+ * second; whoever comes in between waits for the event loop at least.
  */
 export async function longestWait(takeTurn: () => Promise<unknown>, work: Promise<unknown>): Promise<number> {
   let isOver = false;
@@ -50,13 +50,17 @@ export async function longestWait(takeTurn: () => Promise<unknown>, work: Promis
   let longest = 0;
   for (let last = performance.now(); !isOver; ) {
     await setImmediate();
-    await takeTurn();
+    if (secondOf(performance.now()) > secondOf(last)) await takeTurn();
     const now = performance.now();
     longest = Math.max(longest, now - last);
     last = now;
   }
   await work;
   return longest;
+}
+
+function secondOf(ms: number): number {
+  return Math.floor(ms / 1000);
 }
 
 export interface Limit {

@@ -165,6 +165,66 @@ describe('batch', () => {
   });
 });
 
+describe('a batch in steps', () => {
+  const prepare = ({ books }: Library) =>
+    Array.from({ length: 600 }, (_, index) => books.prepareCreateFromRaw({ title: `${index}` }));
+
+  /** Stores the books, with one more, while somebody else has his turn in between. */
+  async function store({ database, books }: Library, models: readonly Book[], other: () => unknown) {
+    const others = setImmediate().then(other);
+    const stored = await database.write(() =>
+      database.batchInSteps(models, () => {
+        const last = books.prepareCreateFromRaw({ title: 'last' });
+        database.batch([...models, last]);
+        return last;
+      }),
+    );
+    await others;
+    return stored;
+  }
+
+  it.each<[string, (library: Library) => unknown]>([
+    ['reads', ({ books }) => expect(books.query().count()).toBe(2)],
+    ['keeps a text', ({ storage }) => storage.setLocal('key', 'value')],
+    ['waits for his turn', (library) => addBooks(library, { id: 'other' })],
+  ])('is undone for whoever %s meanwhile, and can be stored again', async (_, use) => {
+    await addBooks(library, { id: 'a' }, { id: 'b' });
+    expect(library.books.query().count()).toBe(2);
+    const models = prepare(library);
+    expect(await store(library, models, () => use(library))).toBeNull();
+    const rest = library.books.query().count();
+    expect(rest).toBeLessThan(4);
+    expect(await store(library, models, () => undefined)).toMatchObject({ title: 'last' });
+    expect(library.books.query().count()).toBe(rest + 601);
+    expect(library.books.find(models[0]?.id ?? '')).toBe(models[0]);
+  });
+
+  it('is not seen by whoever goes on to read row by row', async () => {
+    await addBooks(library, { id: 'a' }, { id: 'b' });
+    const rows = library.books.query().iterate();
+    rows.next();
+    expect(await store(library, prepare(library), () => rows.next())).toBeNull();
+    expect([...rows]).toEqual([]);
+  });
+
+  it('stores nothing if a step or the end fails, or the end has no batch', async () => {
+    const { database, books } = library;
+    const models = prepare(library);
+    const batch = (all: readonly Book[], finish: () => unknown) =>
+      database.write(() => database.batchInSteps(all, finish));
+    const fail = () => {
+      throw new Error('No');
+    };
+    const twin = books.prepareCreateFromRaw({ title: '0' });
+    await expect(batch([...models, twin], () => 0)).rejects.toThrow('UNIQUE');
+    await expect(batch(models, fail)).rejects.toThrow('No');
+    await expect(batch(models, () => database.batch([...models, twin]))).rejects.toThrow('UNIQUE');
+    expect(await batch(models, () => 'nothing')).toBe('nothing');
+    await addBooks(library, { id: 'a' });
+    expect(books.query().count()).toBe(1);
+  });
+});
+
 describe('a model', () => {
   it('is the only one of its row, shows a prepared change at once and rows only a stored one', async () => {
     const { database, books } = library;

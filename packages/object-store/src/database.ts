@@ -34,6 +34,11 @@ export interface Draft<Result> {
   readonly isCurrent: () => boolean;
 }
 
+/** So many rows are stored before others have their turn. */
+const ROWS_OF_A_STEP = 250;
+
+const NONE: ReadonlySet<Model> = new Set();
+
 /** The models over one storage. Reads answer at once; every change goes through one queued writer. */
 export class Database {
   readonly storage: Storage;
@@ -42,6 +47,9 @@ export class Database {
   private readonly prepared = new Set<Model>();
   private readonly turns = new AsyncLocalStorage<Turn>();
   private lastTurn: Promise<unknown> = Promise.resolve();
+  private newestTurn: Turn | undefined;
+  /** What the next batch finds in its transaction already. */
+  private storedAhead = NONE;
   private resets = 0;
 
   constructor(storage: Storage, models: readonly ModelClass[]) {
@@ -115,11 +123,30 @@ export class Database {
   batch(models: readonly Model[], alongside?: () => void): void {
     this.assertWriting();
     const prepared = new Set(models);
+    const missing = [...prepared].filter((model) => !this.storedAhead.has(model));
+    this.storedAhead = NONE;
     this.storage.transaction(() => {
-      for (const model of prepared) model.collection.store(model);
+      for (const model of missing) model.collection.store(model);
       alongside?.();
     });
     for (const model of prepared) model.collection.settle(model);
+  }
+
+  /**
+   * For so many changes that others would wait too long: stores them in steps, ahead of the batch in `finish` that they
+   * belong to. As soon as anybody else reads or wants to write, nothing is stored, `finish` never runs, and the answer
+   * is null.
+   */
+  async batchInSteps<Result>(models: readonly Model[], finish: () => Result): Promise<Result | null> {
+    this.assertWriting();
+    return this.storage.transactionInSteps(this.storeInSteps(models), () => {
+      this.storedAhead = new Set(models);
+      try {
+        return finish();
+      } finally {
+        this.storedAhead = NONE;
+      }
+    });
   }
 
   get isWriting(): boolean {
@@ -161,7 +188,17 @@ export class Database {
     return turn?.isOver ? undefined : turn;
   }
 
+  /** Answers between the steps whether nobody waits for the next turn. */
+  private *storeInSteps(models: readonly Model[]): Generator<boolean> {
+    const turn = this.currentTurn();
+    for (const [index, model] of models.entries()) {
+      if (index > 0 && index % ROWS_OF_A_STEP === 0) yield this.newestTurn === turn;
+      model.collection.store(model);
+    }
+  }
+
   private queue<Result>(turn: Turn, work: () => Result | Promise<Result>): Promise<Result> {
+    this.newestTurn = turn;
     const result = this.lastTurn
       .then(() => this.turns.run(turn, work))
       .finally(() => {

@@ -1,4 +1,5 @@
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import { setImmediate } from 'node:timers/promises';
 import type { Value } from './column.ts';
 import { actionSql, type Migration, migrationsBetween } from './migrations.ts';
 import { QuietCheckpoints } from './quiet-checkpoints.ts';
@@ -45,6 +46,8 @@ export class Storage {
   private readonly checkpoints: QuietCheckpoints;
   private readonly statements = new Map<string, Prepared>();
   private isBulkOpen = false;
+  /** Those of a long transaction. While they wait for others, these may undo them. */
+  private openSteps: { areWaiting: boolean } | null = null;
 
   constructor({ file, schema, migrations = [], isReadOnly = false }: StorageOptions) {
     this.schema = schema;
@@ -72,6 +75,7 @@ export class Storage {
   /** From then on everything but another `close` is refused. */
   close(): void {
     if (!openOnes.delete(this)) return;
+    this.undoWaitingSteps();
     this.endBulk();
     this.checkpoints.stop();
     this.statements.clear();
@@ -95,7 +99,7 @@ export class Storage {
   *iterate<Row extends object = SqlRow>(sql: string, params: readonly Value[] = []): Generator<Row> {
     const prepared = this.compile(sql);
     const names = columnNames(prepared);
-    for (const values of iterateValues(prepared, params)) yield toRow<Row>(names, values);
+    for (const values of this.walk(prepared, params)) yield toRow<Row>(names, values);
   }
 
   /** The rows of a query as lists of values, in the order of its columns. */
@@ -104,7 +108,7 @@ export class Storage {
   }
 
   iterateValues(sql: string, params: readonly Value[]): Iterable<SqlValues> {
-    return iterateValues(this.compile(sql), params);
+    return this.walk(this.compile(sql), params);
   }
 
   /** Runs one statement with its `?` bound and answers how many rows it changed. */
@@ -123,13 +127,13 @@ export class Storage {
 
   /** Whether work of `transaction` is running. */
   get isInTransaction(): boolean {
+    this.undoWaitingSteps();
     return this.connection.isTransaction && !this.isBulkOpen;
   }
 
   /** Runs synchronous work whose changes are stored together or not at all. */
   transaction<Result>(work: () => Result): Result {
-    this.endBulk();
-    this.connection.exec('begin immediate');
+    this.begin();
     try {
       const result = runWithoutWaiting(work);
       this.connection.exec('commit');
@@ -142,11 +146,34 @@ export class Storage {
   }
 
   /**
+   * For so many changes that others would wait too long: they have their turn between the steps. The first of them who
+   * uses the storage undoes all steps, and so does a step that answers false; then the answer is null. Otherwise
+   * `finish` runs, and the transaction that it opens stores the steps with its own changes.
+   */
+  async transactionInSteps<Result>(steps: Iterable<boolean>, finish: () => Result): Promise<Result | null> {
+    this.begin();
+    const own = { areWaiting: false };
+    this.openSteps = own;
+    try {
+      for (const goesOn of steps) {
+        if (!goesOn) return null;
+        own.areWaiting = true;
+        await setImmediate();
+        if (this.openSteps !== own) return null;
+        own.areWaiting = false;
+      }
+      return finish();
+    } finally {
+      if (this.openSteps === own) this.undoSteps();
+    }
+  }
+
+  /**
    * For many steps in a row whose rows lie far apart in the file: the disk gets them together, with `endBulk` or before
    * the next transaction. A step that fails undoes all that have not reached the disk.
    */
   bulkStep<Result>(work: () => Result): Result {
-    if (!this.isBulkOpen) this.connection.exec('begin immediate');
+    if (!this.isBulkOpen) this.begin();
     this.isBulkOpen = true;
     try {
       return runWithoutWaiting(work);
@@ -213,6 +240,26 @@ export class Storage {
     this.statements.clear();
   }
 
+  private begin(): void {
+    this.undoWaitingSteps();
+    if (this.openSteps) {
+      this.openSteps = null;
+      return;
+    }
+    this.endBulk();
+    this.connection.exec('begin immediate');
+  }
+
+  /** To be called before anything else uses the connection: nobody sees steps that may never be stored. */
+  private undoWaitingSteps(): void {
+    if (this.openSteps?.areWaiting) this.undoSteps();
+  }
+
+  private undoSteps(): void {
+    this.openSteps = null;
+    this.rollBack();
+  }
+
   private rollBack(): void {
     // Some failures, such as a full disk, have ended the transaction already.
     if (this.connection.isTransaction) this.connection.exec('rollback');
@@ -256,6 +303,7 @@ export class Storage {
   }
 
   private prepare(sql: string): Prepared {
+    this.undoWaitingSteps();
     const kept = this.statements.get(sql);
     if (kept) return kept;
     const [oldest] = this.statements.keys();
@@ -267,7 +315,15 @@ export class Storage {
 
   /** A statement of one's own, for a walk through rows during which the kept ones may be used again. */
   private compile(sql: string): Prepared {
+    this.undoWaitingSteps();
     return { statement: this.connection.prepare(sql), names: null };
+  }
+
+  private *walk({ statement }: Prepared, params: readonly Value[]): Generator<SqlValues> {
+    for (const values of statement.iterate(...bindable(params))) {
+      yield values as unknown as SqlValues;
+      this.undoWaitingSteps();
+    }
   }
 }
 
@@ -279,10 +335,6 @@ function runWithoutWaiting<Result>(work: () => Result): Result {
 
 function bindable(params: readonly Value[]): SqlValue[] {
   return params.map((value) => (typeof value === 'boolean' ? Number(value) : value));
-}
-
-function iterateValues({ statement }: Prepared, params: readonly Value[]): Iterable<SqlValues> {
-  return statement.iterate(...bindable(params)) as unknown as Iterable<SqlValues>;
 }
 
 function columnNames(prepared: Prepared): readonly string[] {

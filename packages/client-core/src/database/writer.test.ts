@@ -136,6 +136,43 @@ describe('the writer', () => {
       expect(followers).toEqual(['sale', 'hook']);
     });
 
+    const manySkus = Array.from({ length: 300 }, () => ({ skuId: generateId(), productId: generateId() }));
+
+    it('gives way to sales that come while it is being stored, but not for ever', async () => {
+      const database = openTestDatabase();
+      const countLines = () => database.collection(SalesOrderDetail).query().count();
+      const found: number[] = [];
+      const sell = () => database.write(() => found.push(countLines()));
+      const sellMeanwhile = prepareOthers([sell, sell, sell]);
+      let tries = 0;
+      await dbWriteTransaction(database, {
+        authority: await authorizeSeller(),
+        neverReads: [],
+        read: (transaction) => transaction.add(prepareSale(database, 'SO-1', manySkus)),
+        writeSync: () => {
+          void sellMeanwhile(++tries);
+        },
+      });
+      expect([found, countLines()]).toEqual([[0, 0, 300], 300]);
+    });
+
+    it('stores nothing once its authority has ended while others had their turn', async () => {
+      const database = openTestDatabase();
+      let isPending = false;
+      const write = dbWriteTransaction(database, {
+        authority: await authorizeSeller({}, { pending: () => isPending }),
+        neverReads: [],
+        read: (transaction) => transaction.add(prepareSale(database, 'SO-1', manySkus)),
+        writeSync: () => {
+          void Promise.resolve().then(() => {
+            isPending = true;
+          });
+        },
+      });
+      await expect(write).rejects.toThrow(PostLoginSyncPendingError);
+      expect(database.collection(SalesOrder).query().count()).toBe(0);
+    });
+
     it('is refused before its turn, and stores nothing', async () => {
       const database = openTestDatabase();
       const write = dbWriteTransaction(database, {

@@ -16,7 +16,8 @@ export interface DbWriteSpec<Result, Read = undefined> {
   /**
    * For documents of thousands of rows, which would keep a sale waiting: `read` then runs before the write has its turn.
    * It adds no more than new rows to these tables, and never looks at them unless `writeSync` asks them again; whenever
-   * another one has changed by then, it runs again.
+   * another one has changed by then, it runs again. So it does when somebody else comes while the rows are being stored:
+   * they are given up for him, and the write begins anew.
    */
   readonly neverReads?: readonly ModelClass[];
   readonly read?: (transaction: DbTransaction) => Read | Promise<Read>;
@@ -101,7 +102,10 @@ interface PreparedWrite<Result> {
   readonly transaction: DbTransaction;
 }
 
-/** So often a draft is tried before a write reads in its own turn after all. */
+/**
+ * So often a draft is tried. The last one doesn't give way any more, and if it is outdated too, the write reads in its
+ * own turn after all.
+ */
 const MOST_DRAFTS = 3;
 /** Rows that are checked at a time, so that others have their turn in between. */
 const CHECKED_AT_ONCE = 250;
@@ -114,13 +118,13 @@ async function runWrite<Result, Read, Outcome>(
 ): Promise<Outcome> {
   // What is refused anyway need not wait for its turn.
   if (typeof spec.authority !== 'function') assertValidDbWriteAuthority(spec.authority);
-  for (let count = 0; spec.neverReads && count < MOST_DRAFTS; count++) {
+  for (let count = 1; spec.neverReads && count <= MOST_DRAFTS; count++) {
     const draft = await database.draft(() => readBeside(database, spec), spec.neverReads);
     // Storing so much takes long: whoever waits goes before it, and right after it, ahead of all that follows.
     await setImmediate();
     const written = await database.write(async () => {
-      if (!draft.isCurrent()) return undefined;
-      return { outcome: await takeTurn(database, spec, finish, draft.result) };
+      if (!draft.isCurrent()) return null;
+      return storeDraft(database, spec, finish, draft.result, count < MOST_DRAFTS);
     });
     await setImmediate();
     if (written) return written.outcome;
@@ -151,18 +155,40 @@ async function readBeside<Result, Read>(
   return { data, transaction };
 }
 
+/** One that gives way stores nothing and answers null as soon as anybody else wants to read or write. */
+async function storeDraft<Result, Read, Outcome>(
+  database: Database,
+  spec: DbWriteSpec<Result, Read>,
+  finish: (write: PreparedWrite<Result>) => Outcome,
+  { data, transaction }: ReadAhead<Read>,
+  givesWay: boolean,
+): Promise<{ readonly outcome: Outcome } | null> {
+  healPreparedModelsFromDisk(database);
+  try {
+    const write = prepare(database, spec, data, transaction);
+    const store = () => {
+      // It may have ended while others had their turn.
+      assertValidDbWriteAuthority(write.authority);
+      const outcome = finish(write);
+      transaction.markCommitted();
+      return { outcome };
+    };
+    return givesWay ? await database.batchInSteps(transaction.ops, store) : store();
+  } finally {
+    healPreparedModelsFromDisk(database);
+  }
+}
+
 async function takeTurn<Result, Read, Outcome>(
   database: Database,
   spec: DbWriteSpec<Result, Read>,
   finish: (write: PreparedWrite<Result>) => Outcome,
-  ahead?: ReadAhead<Read>,
 ): Promise<Outcome> {
   // What somebody has prepared and left must not be taken for a part of this write.
   healPreparedModelsFromDisk(database);
-  const transaction = ahead?.transaction ?? new DbTransaction();
+  const transaction = new DbTransaction();
   try {
-    for (const model of transaction.ops) database.uncommitted.add(model);
-    const data = ahead ? ahead.data : ((await spec.read?.(transaction)) as Read);
+    const data = (await spec.read?.(transaction)) as Read;
     // From here on nothing waits, so the authority still holds when the rows are stored.
     const outcome = finish(prepare(database, spec, data, transaction));
     transaction.markCommitted();

@@ -34,10 +34,9 @@ function countOf(round: number, nth: number): InventoryCheckInput {
   };
 }
 
-for (const [nth, name, maxWaitMs] of [
-  // Ten thousand rows that lie far apart in their indexes: the disk takes half of the time.
-  [1, 'all of them differ', 300],
-  [20, 'one in twenty differs', 150],
+for (const [nth, name] of [
+  [1, 'all of them differ'],
+  [20, 'one in twenty differs'],
 ] as const) {
   const times: number[] = [];
   const waits: number[] = [];
@@ -52,7 +51,7 @@ for (const [nth, name, maxWaitMs] of [
     waits.push(wait);
   }
   report(`count ${COUNTED_SKUS} SKUs, ${name}`, summarise(times), { maxMs: 2000 });
-  report('  a sale waits for', summarise(waits), { maxMs: maxWaitMs });
+  report('  a sale waits for', summarise(waits), { maxMs: 150 });
 }
 
 close();

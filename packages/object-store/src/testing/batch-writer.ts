@@ -3,7 +3,7 @@ import { openLibrary, Shelf } from './library.ts';
 
 /**
  * Replaces all books by the next edition, over and over, until it is killed. Each batch creates, updates and destroys,
- * and prints the edition once it is stored.
+ * and prints the edition once it is stored. Every other one is stored in steps, which a reader undoes now and then.
  */
 const BOOKS = 400;
 const [file, shelfId] = process.argv.slice(2);
@@ -11,11 +11,12 @@ if (!file || !shelfId) throw new Error('The file and the id of the shelf are mis
 
 const { database, books } = openLibrary(file);
 const shelf = database.collection(Shelf).find(shelfId);
+setInterval(() => books.query().count(), 20);
 for (;;) {
   const edition = Number(shelf.name) + 1;
-  await database.write(() => {
+  const changes = await database.write(() => {
     const old = books.query().models();
-    database.batch([
+    return [
       ...old.slice(BOOKS / 2).map((book) => book.prepareDestroyPermanently()),
       shelf.prepareUpdate((it) => {
         it.name = String(edition);
@@ -31,7 +32,13 @@ for (;;) {
           book.pages = edition;
         }),
       ),
-    ]);
+    ];
   });
+  const batch = () => {
+    database.batch(changes);
+    return true;
+  };
+  const isStored = edition % 2 === 1 && (await database.write(() => database.batchInSteps(changes, batch)));
+  if (!isStored) await database.write(batch);
   process.stdout.write(`${edition}\n`);
 }
