@@ -10,6 +10,7 @@ import {
 } from '@marwinto/shared/reports';
 import { isTerminalDocumentEventType } from '@marwinto/shared/tables';
 import { isPaymentAllocationHeaderTable } from '@marwinto/shared/write-policy';
+import { completeRecord } from '../store/index.ts';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
@@ -26,7 +27,7 @@ export function checkSums({ backend, tenantId }: PushContext, row: PushedRow, ve
   const match = { bill_no: textField(row, 'billNo'), is_latest: 1 };
   const linesOf = (lineTable: string) => backend.rows.selectLive<ReportLine>(lineTable, tenantId, match);
   try {
-    shareOutAmounts(table, { ...record, tenantId } as unknown as Header, linesOf);
+    shareOutAmounts(table, completeRecord(table, { ...record, tenantId }) as unknown as Header, linesOf);
   } catch (error) {
     if (!(error instanceof ReportDataError)) throw error;
     verdict.reject(row, {

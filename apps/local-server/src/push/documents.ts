@@ -122,7 +122,8 @@ function rejectRewriting(row: PushedRow, latest: SyncRecord, verdict: Verdict): 
     ...completeRecord(table, { ...record, tenantId: latest.tenantId }),
     pointsDiscountAmount: record.pointsDiscountAmount ?? undefined,
   };
-  const field = findPaymentAllocationFrozenFieldChange({ table, incoming, head: latest });
+  const head = completeRecord(table, latest);
+  const field = findPaymentAllocationFrozenFieldChange({ table, incoming, head });
   if (!field) return;
   const message = '单据开出后只能收付款或作废，不能改写';
   verdict.reject(row, { code: SYNC_ERROR_CODES.PERMISSION_DENIED, field, message });

@@ -8,6 +8,7 @@ import {
 import type { SyncChangeSet } from '@marwinto/shared/sync';
 import { isDocumentEventSourcedDetailTable, isDocumentEventSourcedTable } from '@marwinto/shared/tables';
 import {
+  CUSTOMER_CREATE_FLOW_RESTORE_ACTION,
   evaluateDocumentShopPushGuard,
   evaluateShopPushGuard,
   evaluateSyncWritePermissionGuard,
@@ -17,6 +18,7 @@ import {
   type SyncGuardResult,
   type SyncWrite,
 } from '@marwinto/shared/write-policy';
+import { completeRecord } from '../store/index.ts';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
@@ -36,10 +38,12 @@ export function checkGuards(
   const isNewPartner = ({ table, operation }: PushedRow) =>
     operation === 'create' && (table === 'customers' || table === 'suppliers');
   const newPartners = new Set<unknown>(batch.filter(isNewPartner).map(({ id }) => id));
+  const soldGoods = findNewGoodsThatWereSold(batch);
   for (const row of batch) {
     if (!verdict.isOpen(row)) continue;
     const write = actualWriteOf(context, row, newPartners);
-    const refusal = findRefusal(context, row, write, evidence);
+    const permissions = permissionsFor(context, write, soldGoods);
+    const refusal = findRefusal({ ...context, permissions }, row, write, evidence);
     if (refusal.ok) continue;
     const { code, field, message } = refusal;
     verdict.reject(row, {
@@ -64,7 +68,8 @@ function actualWriteOf(
     row.stored ?? (isHead ? backend.rows.selectLive(table, tenantId, { business_id })[0] : undefined);
   const operation = stored && row.operation === 'create' ? 'update' : row.operation;
   const isOfNewPartner = newPartners.has(record.partnerId);
-  return resolveActualWrite({ table, operation, record }, { stored, isOfNewPartner });
+  const result = stored && completeRecord(table, { ...stored, ...record });
+  return resolveActualWrite({ table, operation, record }, { stored, result, isOfNewPartner });
 }
 
 function findRefusal(
@@ -73,7 +78,7 @@ function findRefusal(
   write: SyncWrite,
   batchEvidence: DeleteInducedBatchEvidence,
 ): SyncGuardResult {
-  const { tenantId, userId, shopId: requestShopId, permissionsByShop } = context;
+  const { tenantId, userId, shopId: requestShopId, permissions, permissionsByShop } = context;
   const { table, record } = row;
   const tenant = evaluateTenantPushGuard({
     table,
@@ -96,23 +101,40 @@ function findRefusal(
     : evaluateShopPushGuard({ table, record, requestShopId, deleteInduced, allowCrossShopTransfer: true });
   if (!shop.ok) return shop;
 
-  const permissions = permissionsFor(context, row);
   return evaluateSyncWritePermissionGuard({ ...write, permissions, userId });
 }
 
-/** The rights to sell, to take goods back and to collect what is owed. */
-const RIGHTS_OF_TRADE = ['sales.create', 'sales.return', 'sales.final_payment'] as const;
+/** The rights to sell, to take goods back, to collect what is owed, and to take on whoever buys. */
+const RIGHTS_OF_TRADE = ['sales.create', 'sales.return', 'sales.final_payment', 'customer.create'] as const;
 
 /** A sale that was made before its right was taken away has been paid: it counts, however late it arrives. */
 function permissionsFor(
   { permissions, pastRights }: PushContext,
-  { operation, record }: PushedRow,
+  { table, operation, record }: SyncWrite,
+  newGoods: ReadonlySet<string>,
 ): readonly string[] {
-  if (operation !== 'create') return permissions;
+  const isBroughtBack =
+    table === 'customers' && record.syncWriteAction === CUSTOMER_CREATE_FLOW_RESTORE_ACTION;
+  if (operation !== 'create' && !isBroughtBack) return permissions;
   const rightsOfThen = pastRights.filter(({ until }) => Number(record.createdAt) < until);
   const isHeldThen = (code: string) =>
     rightsOfThen.some((rights) => matchesPermission(rights.permissions, code));
-  return [...permissions, ...RIGHTS_OF_TRADE.filter(isHeldThen)];
+  const isOfNewGoods = NAMES_OF_PRODUCT.some((field) => newGoods.has(String(record[field])));
+  const counting = isOfNewGoods ? [...RIGHTS_OF_TRADE, 'goods.product.create'] : RIGHTS_OF_TRADE;
+  return [...permissions, ...counting.filter(isHeldThen)];
+}
+
+/** On the product itself, on what hangs on it, on its opening stock and on its log. */
+const NAMES_OF_PRODUCT = ['businessId', 'productBusinessId', 'referenceNo', 'resourceId'] as const;
+
+const SOLD_LINES = ['sales_order_details', 'sales_exchange_out_details'];
+
+/** Goods that were taken on to sell them: without them nobody could tell what was sold. */
+function findNewGoodsThatWereSold(batch: readonly PushedRow[]): ReadonlySet<string> {
+  const soldLines = batch.filter(({ table }) => SOLD_LINES.includes(table));
+  const sold = new Set(soldLines.map((line) => textField(line, 'productBusinessId')));
+  const products = batch.filter(({ table, operation }) => table === 'products' && operation === 'create');
+  return new Set(products.map((row) => textField(row, 'businessId')).filter((id) => sold.has(id)));
 }
 
 function permissionSentence(write: SyncWrite): string {

@@ -145,6 +145,27 @@ it('takes a row that a push names twice as one, and a deletion once', async () =
   expect((await till.pull()).last.timestamp).toBe(timestamp);
 });
 
+it.each([
+  ['texts for amounts', (value: unknown) => (typeof value === 'number' ? String(value) : value)],
+  ['nothing for zero', (value: unknown) => value || null],
+  ['zero left out', (value: unknown) => value || undefined],
+  ['numbers for yes and no', (value: unknown) => (typeof value === 'boolean' ? Number(value) : value)],
+])('takes what an older program has left waiting: %s', async (_, form) => {
+  const FIELDS = ['totalAmount', 'discountAmount', 'finalAmount', 'paidAmount', 'retailPrice', 'isPackPrice'];
+  const written = (record: SyncRecord) =>
+    Object.fromEntries(
+      Object.entries(record).map(([name, value]) => [name, FIELDS.includes(name) ? form(value) : value]),
+    );
+  const sale = desk.sell(customer, goods);
+  const changes = changesOf(sale);
+  const [header = {}] = changes.sales_orders?.created ?? [];
+  await accept({ ...changes, ...created({ sales_orders: [written(header)] }) });
+  const paid = { id: randomUUID(), eventId: randomUUID(), prevEventId: header.eventId, paidAmount: 5 };
+  const version = { ...header, ...paid, sequence: 2, eventType: 'modified' };
+  await accept(created({ sales_orders: [written(version)] }));
+  await accept(updated('product_skus', { ...written(sku), originBillNo: sale.bill.billNo }), cashier);
+});
+
 describe('a refused push', () => {
   it('leaves nothing behind', async () => {
     const before = await till.pull();

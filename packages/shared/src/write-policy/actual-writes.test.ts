@@ -10,6 +10,6 @@ it.each([
 ])('what a %s owes changes by a row of type %s with %j', (partnerType, referenceType, permissions) => {
   const record = { partnerType, referenceType };
   const write = { table: 'partner_ar_flows', operation: 'create', record } as const;
-  const actual = resolveActualWrite(write, { stored: undefined, isOfNewPartner: false });
+  const actual = resolveActualWrite(write, { stored: undefined, result: undefined, isOfNewPartner: false });
   expect(getSyncWriteRequiredPermissions(actual)).toEqual(permissions);
 });

@@ -9,6 +9,8 @@ import { CUSTOMER_AR_REFERENCE_TYPES, resolveRetailEffectCause } from './retail-
 export interface WriteSurroundings {
   /** The row that gives way to it. */
   readonly stored: SyncRecord | undefined;
+  /** What that one becomes, each value in the form in which it is stored. */
+  readonly result: SyncRecord | undefined;
   /** Whether the customer or supplier whom it names is created together with it. */
   readonly isOfNewPartner: boolean;
 }
@@ -34,7 +36,7 @@ const SKU_OFFER_FIELDS = [
  */
 export function resolveActualWrite(
   write: SyncWrite,
-  { stored, isOfNewPartner }: WriteSurroundings,
+  { stored, result, isOfNewPartner }: WriteSurroundings,
 ): SyncWrite {
   const { record } = write;
   switch (write.table) {
@@ -43,7 +45,7 @@ export function resolveActualWrite(
       return { ...write, record: { ...record, syncWriteAction: undefined } };
     case 'product_skus':
       // Whoever sells completes SKUs. What they are and cost is the product's.
-      return stored && !record.isDeleted && changesOffer(record, stored)
+      return !record.isDeleted && SKU_OFFER_FIELDS.some((field) => result?.[field] !== stored?.[field])
         ? { table: 'products', operation: 'update', record: {} }
         : write;
     case 'payments':
@@ -72,10 +74,4 @@ function isForeignToCustomer({ table, record }: SyncWrite): boolean {
 function isBroughtBack(record: SyncRecord, stored: SyncRecord): boolean {
   const isWalkIn = isDefaultCustomerByRecord(stored) || isReservedDefaultCustomerName(String(stored.name));
   return stored.isDeleted === true || (isWalkIn && isDefaultCustomerByRecord(record));
-}
-
-function changesOffer(record: SyncRecord, stored: SyncRecord): boolean {
-  return SKU_OFFER_FIELDS.some(
-    (field) => record[field] !== undefined && (record[field] ?? null) !== (stored[field] ?? null),
-  );
 }
