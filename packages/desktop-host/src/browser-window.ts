@@ -36,6 +36,7 @@ export class BrowserWindow implements DesktopHost {
   private opening: Promise<Opened> = Promise.resolve({});
   private question: ClosingQuestion | null = null;
   private readonly pictureOrigins = new Set<string>();
+  private readonly closing = new AbortController();
   private readonly awaitedPopups: ((popup: Session) => void)[] = [];
 
   constructor(browser: Browser, session: Session, settings: HostSettings) {
@@ -45,7 +46,7 @@ export class BrowserWindow implements DesktopHost {
     this.bridge = new Bridge(session);
     this.frame = new Frame(session);
     this.place = { x: 0, y: 0, ...settings.place };
-    this.closed = browser.ended.then(() => undefined);
+    this.closed = browser.ended.then(() => this.closing.abort());
     this.painted = new Promise((resolve) => {
       session.on('Page.lifecycleEvent', ({ name }) => {
         if (name === 'firstContentfulPaint') resolve();
@@ -89,7 +90,8 @@ export class BrowserWindow implements DesktopHost {
     ]);
     // The browser makes room for the page meanwhile. Only now: what is sent to a page while it opens has to wait.
     const { session, settings, ready, pictureOrigins } = this;
-    this.settle(servePage(session, settings.page, { ready: ready.promise, pictureOrigins }));
+    const closing = this.closing.signal;
+    this.settle(servePage(session, settings.page, { ready: ready.promise, pictureOrigins, closing }));
     this.opening = this.openPage();
     this.settle(this.opening);
     const [displays, isDark] = await prepared;

@@ -30,11 +30,14 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
 
 /** A browser that waits for a document may hold back our commands, those too for which the page waits. */
 const PATIENCE_MS = 3000;
+const PICTURE_LIMIT_MS = 30_000;
 
 interface Surroundings {
   readonly ready: Promise<true>;
   /** Of the servers on this machine whose pictures the page shows. */
   readonly pictureOrigins: ReadonlySet<string>;
+  /** Nobody looks at the page any more. */
+  readonly closing: AbortSignal;
 }
 
 /**
@@ -42,16 +45,13 @@ interface Surroundings {
  * the network and those of known servers, nothing else. What is asked for before the page is `ready` waits for it,
  * or is given up.
  */
-export async function servePage(
-  session: Session,
-  page: Page,
-  { ready, pictureOrigins }: Surroundings,
-): Promise<void> {
+export async function servePage(session: Session, page: Page, surroundings: Surroundings): Promise<void> {
+  const { ready } = surroundings;
   session.on('Fetch.requestPaused', async (request) => {
     const isReady = await Promise.race([ready, sleep(PATIENCE_MS, false, { ref: false })]);
     // A request that was given up meanwhile, by a reload for instance, can't be answered any more.
     const answered = isReady
-      ? answer(session, page, pictureOrigins, request)
+      ? answer(session, page, surroundings, request)
       : leaveDocument(session, request.requestId);
     answered.catch(() => undefined);
   });
@@ -61,7 +61,7 @@ export async function servePage(
 async function answer(
   session: Session,
   page: Page,
-  pictureOrigins: ReadonlySet<string>,
+  { pictureOrigins, closing }: Surroundings,
   { requestId, request, resourceType }: Events['Fetch.requestPaused'],
 ): Promise<void> {
   const url = new URL(request.url);
@@ -74,7 +74,7 @@ async function answer(
     return;
   }
   if (resourceType === 'Image' && pictureOrigins.has(url.origin)) {
-    await session.send('Fetch.fulfillRequest', { requestId, ...(await fetchPicture(url)) });
+    await session.send('Fetch.fulfillRequest', { requestId, ...(await fetchPicture(url, closing)) });
     return;
   }
   if (resourceType === 'Document') {
@@ -89,10 +89,14 @@ async function leaveDocument(session: Session, requestId: string): Promise<void>
   await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
 }
 
-/** The browser keeps a page from reaching into the machine that it runs on, so it doesn't fetch these itself. */
-async function fetchPicture(url: URL) {
+/**
+ * The browser keeps a page from reaching into the machine that it runs on, so it doesn't fetch these itself. A server that
+ * hangs must not keep the application running when its window has gone.
+ */
+async function fetchPicture(url: URL, closing: AbortSignal) {
   try {
-    const response = await fetch(url, { redirect: 'error' });
+    const signal = AbortSignal.any([closing, AbortSignal.timeout(PICTURE_LIMIT_MS)]);
+    const response = await fetch(url, { redirect: 'error', signal });
     const body = Buffer.from(await response.arrayBuffer()).toString('base64');
     const type = response.headers.get('content-type') ?? '';
     if (!response.ok || !type.startsWith('image/')) return { responseCode: 404 };

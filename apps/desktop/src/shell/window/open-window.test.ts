@@ -82,10 +82,16 @@ it('shows its page however long the session takes', async () => {
 });
 
 it('shows the pictures of the server that is in use, and of no other on this machine', async () => {
+  const [asked, givenUp] = [vi.fn(), vi.fn()];
   const picture = Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAA=', 'base64');
   const [inUse = '', other = ''] = await Promise.all(
     ['in use', 'other'].map(async () => {
-      const server = createServer((_, response) => {
+      const server = createServer(({ url, socket }, response) => {
+        if (url === '/never.gif') {
+          asked();
+          socket.once('close', givenUp);
+          return;
+        }
         response.writeHead(200, { 'content-type': 'image/gif' }).end(picture);
       }).listen(0, '127.0.0.1');
       onTestFinished(() => void server.close());
@@ -101,8 +107,13 @@ it('shows the pictures of the server that is in use, and of no other on this mac
   await eventually(() => expect(shown).toHaveBeenCalledTimes(2));
   expect(shown).toHaveBeenCalledWith(`${inUse}/a.gif`, true);
   expect(shown).toHaveBeenCalledWith(`${other}/a.gif`, false);
+
+  // One that never comes must not keep the application running.
+  window.send('picture', `${inUse}/never.gif`);
+  await eventually(() => expect(asked).toHaveBeenCalled());
   await window.close();
   await exitCode;
+  await eventually(() => expect(givenUp).toHaveBeenCalled());
 });
 
 it('opens safe links, and asks before it closes over unsaved drafts', async () => {
