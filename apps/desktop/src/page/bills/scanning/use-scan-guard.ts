@@ -1,6 +1,6 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
-import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { type RefObject, useEffectEvent, useLayoutEffect } from 'react';
 import { isTextField, rememberValue } from './field-value.ts';
 import { keyOf, ScanDetector } from './scan-detector.ts';
 
@@ -19,7 +19,7 @@ export function useScanGuard(
     onScan?.(parseKeyboardWedgeBarcodeInput(code, readScanner()).stripped),
   );
   const suffixKey = useEffectEvent(() => readScanner()?.suffixKey ?? 'Enter');
-  useEffect(() => {
+  useLayoutEffect(() => {
     const detector = new ScanDetector();
     let field: EventTarget | null = null;
     let takeBack: (() => void) | undefined;

@@ -1,6 +1,6 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
-import { type RefObject, useEffect, useRef } from 'react';
+import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { isTextField, rememberValue } from './field-value.ts';
 import { keyOf, ScanDetector } from './scan-detector.ts';
@@ -24,11 +24,12 @@ export interface ScanTarget {
  */
 export function useScans(search: RefObject<HTMLInputElement | null>, target: ScanTarget): void {
   const latest = useRef(target);
-  useEffect(() => {
+  useLayoutEffect(() => {
     latest.current = target;
   });
 
-  useEffect(() => {
+  // Before anybody sees the search: from the first key on, or half a code would be looked up.
+  useLayoutEffect(() => {
     const detector = new ScanDetector();
     const typing = new Typing();
     const waiting: string[] = [];
