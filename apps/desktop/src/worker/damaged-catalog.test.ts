@@ -1,14 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import {
-  cpSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  truncateSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -62,12 +54,12 @@ beforeAll(async () => {
     billNos.push(billNo);
   }
   sold = billNos;
-  cpSync(till, cutOff, { recursive: true });
+  await cp(till, cutOff, { recursive: true });
   await closeTill();
-  cpSync(till, closed, { recursive: true });
+  await cp(till, closed, { recursive: true });
   await server.close();
   server = undefined;
-  cpSync(business, join(home, 'business-then'), { recursive: true });
+  await cp(business, join(home, 'business-then'), { recursive: true });
 });
 afterEach(async () => {
   await closeTill();
@@ -96,14 +88,16 @@ async function closeTill(): Promise<void> {
   await session?.close();
   session = undefined;
   closeAllSqliteBridges();
+  // Windows removes no folder that somebody works in.
+  process.chdir(home);
 }
 
 /** Takes till and server back to where they stood, and does something to the till's file. */
 async function damage(state: string, work: (file: string) => void): Promise<void> {
   rmSync(till, { recursive: true });
-  cpSync(state, till, { recursive: true });
+  await cp(state, till, { recursive: true });
   rmSync(business, { recursive: true });
-  cpSync(join(home, 'business-then'), business, { recursive: true });
+  await cp(join(home, 'business-then'), business, { recursive: true });
   work(join(till, 'initial', 'catalog.db'));
   server = await openServer({ directory: business, port: 0 });
   const { token, tenantId, userId, shopId } = owner;
