@@ -4,8 +4,8 @@ const KEYS_PER_SECOND = 200;
 const CTRL = 2;
 
 /**
- * Sends keys as a scanner does, in one go: the time between them is the scanner's, however busy the machine is.
- * Answers when its next key is due, for a code that is sent in two parts.
+ * Sends keys as a scanner does, in one go. The time between them is the scanner's, however long a busy machine takes for
+ * each. Answers when its next key is due, for a code that is sent in two parts.
  */
 export async function sendKeys(
   page: Page,
@@ -14,13 +14,13 @@ export async function sendKeys(
   isCtrlHeld = false,
 ): Promise<number> {
   const session = await page.context().newCDPSession(page);
-  const sent = keys.flatMap((key, index) => {
+  await page.evaluate(setScannerTime, [start, KEYS_PER_SECOND] as const);
+  const sent = keys.flatMap((key) => {
     const text = key === 'Enter' ? '\r' : key;
     const event = {
       key,
       code: key,
       windowsVirtualKeyCode: text.charCodeAt(0),
-      timestamp: start + index / KEYS_PER_SECOND,
       modifiers: isCtrlHeld ? CTRL : 0,
     };
     const press = isCtrlHeld ? ({ type: 'rawKeyDown' } as const) : ({ type: 'keyDown', text } as const);
@@ -30,6 +30,23 @@ export async function sendKeys(
     ];
   });
   await Promise.all(sent);
+  await page.evaluate(() => Reflect.deleteProperty(KeyboardEvent.prototype, 'timeStamp'));
   await session.detach();
   return start + keys.length / KEYS_PER_SECOND;
+}
+
+/** The browser gives each key the time at which it gets round to it. Runs in the page. */
+function setScannerTime([start, keysPerSecond]: readonly [number, number]): void {
+  const times = new WeakMap<Event, number>();
+  let next = start * 1000 - performance.timeOrigin;
+  Object.defineProperty(KeyboardEvent.prototype, 'timeStamp', {
+    configurable: true,
+    get(this: KeyboardEvent) {
+      if (!times.has(this)) {
+        times.set(this, next);
+        if (this.type === 'keydown') next += 1000 / keysPerSecond;
+      }
+      return times.get(this);
+    },
+  });
 }
