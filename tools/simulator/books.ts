@@ -235,6 +235,8 @@ export function faultsInCount(till: Pick<Till, 'rows'>, billNo: string): string[
     ) as before
     from inventory_check_details d
     join stock_movements m on m.reference_no = d.bill_no and m.sku_business_id = d.sku_business_id
+      -- Another till's count may have got the same number, and keep it.
+      and d._status = 'created' and m._status = 'created'
     where d.bill_no = ?
   ) where book_quantity <> before`;
   return till.rows<{ fault: string }>(sql, billNo).map(({ fault }) => fault);
