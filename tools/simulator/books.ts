@@ -80,6 +80,8 @@ function paidTwice(table: string, money: 'receipts' | 'payments', cancelled: str
     join ${table} o on o.bill_no = a.order_bill_no and o.is_latest = 1 and o.event_type <> 'cancelled'
     where a.order_table = '${table}'
       and not exists (select 1 from ${money} where bill_no = '${cancelled}' || a.source_bill_no)
+      -- Goods that came back pay nothing once their bill is void.
+      and a.source_bill_no not in (${VOID_BILLS})
     group by a.order_bill_no
   ) where paid < 0 or paid > final_amount`;
 }
