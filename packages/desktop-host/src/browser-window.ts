@@ -32,6 +32,8 @@ export class BrowserWindow implements DesktopHost {
   private readonly frame: Frame;
   private readonly events = new EventEmitter();
   place: WindowPlace;
+  /** Until the window has the place that was last asked for. */
+  private placing: Promise<void> = Promise.resolve();
   private readonly ready = Promise.withResolvers<true>();
   private opening: Promise<Opened> = Promise.resolve({});
   private question: ClosingQuestion | null = null;
@@ -120,7 +122,8 @@ export class BrowserWindow implements DesktopHost {
 
   setPlace({ maximized = false, ...rectangle }: Partial<WindowPlace>): void {
     this.place = { ...this.place, ...rectangle, maximized };
-    this.settle(this.applyPlace(this.place).then(() => this.events.emit('placed', this.place)));
+    this.placing = this.applyPlace(this.place);
+    this.settle(this.placing.then(() => this.events.emit('placed', this.place)));
   }
 
   private async applyPlace({ maximized, x: left, y: top, width, height }: WindowPlace): Promise<void> {
@@ -216,9 +219,14 @@ export class BrowserWindow implements DesktopHost {
   }
 
   private async readPlace(): Promise<void> {
+    const { placing } = this;
+    // If it couldn't be had, that has been reported.
+    await Promise.allSettled([placing]);
     const { bounds } = await this.browser.connection.send('Browser.getWindowForTarget', {
       targetId: this.session.targetId,
     });
+    // It tells where the window was before another place was asked for.
+    if (placing !== this.placing) return;
     if (bounds.windowState === 'maximized') this.place = { ...this.place, maximized: true };
     if (bounds.windowState !== 'normal') return;
     const { left: x, top: y, width, height } = bounds;

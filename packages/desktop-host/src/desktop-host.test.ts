@@ -214,10 +214,13 @@ describe('the window', () => {
     sample.host.setPlace({ x: 40, width: 650 });
     const moved = { x: 40, y: 10, width: 650, height: 500, maximized: false };
     await eventually(() => expect(placed).toHaveBeenLastCalledWith(moved));
-    sample.host.setPlace({ maximized: true });
-    await eventually(() => expect(placed).toHaveBeenLastCalledWith({ ...moved, maximized: true }));
-    sample.host.setPlace({ maximized: false });
-    await eventually(() => expect(placed).toHaveBeenLastCalledWith(moved));
+    // What the browser still tells of the place before must not stay.
+    for (const maximized of Array.from({ length: 20 }, (_, index) => index % 2 === 0)) {
+      sample.host.setPlace({ maximized });
+      await vi.waitFor(() => expect(placed).toHaveBeenLastCalledWith({ ...moved, maximized }), {
+        interval: 1,
+      });
+    }
   });
 
   it('follows the theme of the system', async () => {
