@@ -1,3 +1,4 @@
+import { isRetrySyncAfterMergeError } from '@marwinto/client-core/sync';
 import { faultsBySeed } from '../../apps/local-server/src/index.ts';
 import { differencesFromServer } from './agreement.ts';
 import { faultsInAccounts, faultsInBooks, faultsInLists, faultsInOrder } from './books.ts';
@@ -80,18 +81,28 @@ export async function closingTime({ random, diary }: World, { tills }: Business)
     till.line.faults = refuseAtFirst(random, random.pick([0, 0, 1, 2]));
   }
   const isTogether = random.chance(0.5);
+  // A synchronisation in which too much had to be settled goes on with the next.
+  let unsettled: unknown;
+  const synchronise = (till: Till) =>
+    till
+      .do(() => till.run('sync'))
+      .catch((error: unknown) => {
+        if (!isRetrySyncAfterMergeError(error)) throw error;
+        unsettled = error;
+      });
   // A trade that the server has carried out late may follow a round in which nobody had anything left to send.
-  for (let round = 0, quiet = 0; quiet < 2 && round < MOST_ROUNDS; round++) {
-    if (tills.every((till) => till.waiting().length === 0)) quiet++;
+  for (let round = 0, quiet = 0; (quiet < 2 || unsettled) && round < MOST_ROUNDS; round++) {
+    if (!unsettled && tills.every((till) => till.waiting().length === 0)) quiet++;
+    unsettled = undefined;
     // Together, so that each may push after the pull of another, or one after the other, so that each pulls what is new.
     let before: Promise<unknown> = Promise.resolve();
     for (const till of tills) {
-      const sync = () => till.do(() => till.run('sync'));
-      before = isTogether ? Promise.all([before, sync()]) : before.then(sync);
+      before = isTogether ? Promise.all([before, synchronise(till)]) : before.then(() => synchronise(till));
     }
     await before;
     for (const till of tills) diary.watch(till);
   }
+  if (unsettled) throw unsettled;
   const shown = await Promise.all(
     tills.map((till) =>
       till.do(async () => [...(await faultsInAccounts(till)), ...(await faultsInLists(till))]),
