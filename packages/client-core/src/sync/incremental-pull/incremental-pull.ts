@@ -3,6 +3,8 @@ import {
   filterMigrationForSyncPull,
   type SyncConflict,
   type SyncPullMigration,
+  type SyncPullRequest,
+  type SyncPullResponse,
   type SyncRecord,
 } from '@marwinto/shared/sync';
 import { isProductAggregateTable } from '@marwinto/shared/tables';
@@ -24,6 +26,7 @@ import {
   type PendingCursor,
   type SyncCall,
   type SyncEngine,
+  type SyncTransport,
 } from '../manager/engine.ts';
 import { letPass } from '../manager/give-way.ts';
 import { notifyWillApplyRemoteChanges } from '../manager/handlers.ts';
@@ -41,6 +44,7 @@ import {
   isPullTimestamp,
   iteratePullPages,
   PullChangesAccumulator,
+  type PullPagesOptions,
   tellOfLeftOut,
   throwIfCancelled,
   toLocalPullChanges,
@@ -190,7 +194,7 @@ async function fetchChanges(
   let pages = 0;
   const pullRequest = { ...fields, ...(migration && { migration }), ...(reason && { reason }) };
   const options = { signal, giveWay, pageSize: ROWS_OF_A_PAGE };
-  for await (const page of iteratePullPages(engine.syncApiClient, pullRequest, options)) {
+  for await (const page of iterateWholePull(engine.syncApiClient, pullRequest, options)) {
     accumulator.add(toLocalPullChanges(engine.database, page.changes, tenantId));
     if (accumulator.size > MOST_CHANGES_AT_ONCE) throw catalogCursorExpired();
     timestamp = page.timestamp;
@@ -204,6 +208,31 @@ async function fetchChanges(
   }
   logSyncPerf('pull-fetch', startedAt, { pages });
   return { changes: accumulator.toChanges(), timestamp, ...retail };
+}
+
+/**
+ * Goods that somebody changes between two pages are in none of them, but the bills that name them are. So a pull of several
+ * pages goes on with what has changed meanwhile.
+ */
+async function* iterateWholePull(
+  transport: SyncTransport,
+  { migration, ...request }: SyncPullRequest,
+  options: PullPagesOptions,
+): AsyncGenerator<SyncPullResponse> {
+  let { lastPulledAt } = request;
+  let following = { ...request, ...(migration && { migration }) };
+  for (;;) {
+    let pages = 0;
+    let timestamp = 0;
+    for await (const page of iteratePullPages(transport, following, options)) {
+      pages += 1;
+      timestamp = page.timestamp;
+      yield page;
+    }
+    if (pages === 1 || !(timestamp > lastPulledAt)) return;
+    lastPulledAt = timestamp;
+    following = { ...request, lastPulledAt };
+  }
 }
 
 async function converge(

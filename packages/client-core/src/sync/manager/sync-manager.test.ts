@@ -39,6 +39,30 @@ describe('two tills and their server', () => {
     expect(one.rows()).toEqual(other.rows());
   });
 
+  it('agree at once, although one changes goods while the other fetches the bills that name them', async () => {
+    const server = await openBusiness({ pageSize: 1 });
+    const [one, other] = [await Branch.open(server, 'a'), await Branch.open(server, 'b')];
+    await one.sync();
+    await other.sync();
+    const { changes } = trade(one);
+    await one.write(...changes);
+    await one.sync();
+    const [product] = changes.flatMap(({ products }) => products?.created ?? []);
+    const pull = other.till.sync.pull.bind(other.till.sync);
+    const firstPage = vi.fn(async (request: SyncPullRequest) => {
+      const page = await pull(request);
+      await one.write(updated('products', { ...product, retailPrice: 99 }));
+      await one.sync();
+      return page;
+    });
+    vi.spyOn(other.till.sync, 'pull').mockImplementationOnce(firstPage);
+    await other.sync();
+    expect(await firstPage.mock.results[0]?.value).not.toHaveProperty('changes.products');
+    // The server has stamped what it has taken.
+    await one.sync();
+    expect(other.rows()).toEqual(one.rows());
+  });
+
   it('agree after an answer was lost', async () => {
     let fault: Fault | undefined;
     const server = await openBusiness({ faults: ({ path }) => (path.endsWith('/push') ? fault : undefined) });
