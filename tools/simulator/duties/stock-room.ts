@@ -192,13 +192,16 @@ export async function count(clerk: Clerk): Promise<void> {
   if (items.length === 0) return;
   if (random.chance(0.2)) await sell(clerk);
   const isAlone = clerk.mortality > 0 || till.isRetail || random.chance(0.5);
-  const booking = submit(clerk, 'inventory_checks', 'createInventoryCheck', (remark) => ({
-    items,
-    clientRequestId: crypto.randomUUID(),
-    remark,
-  }));
-  const [booked] = await Promise.all([booking, isAlone ? undefined : sell(clerk)]);
-  if (booked) diary.faults.push(...faultsInCount(till, booked.billNo));
+  const book = async () => {
+    const booked = await submit(clerk, 'inventory_checks', 'createInventoryCheck', (remark) => ({
+      items,
+      clientRequestId: crypto.randomUUID(),
+      remark,
+    }));
+    // At once: a synchronisation may take back what was there.
+    if (booked) diary.faults.push(...faultsInCount(till, booked.billNo));
+  };
+  await Promise.all([book(), isAlone ? undefined : sell(clerk)]);
 }
 
 export async function transfer(clerk: Clerk): Promise<void> {
