@@ -219,8 +219,7 @@ async function* iterateWholePull(
   { migration, ...request }: SyncPullRequest,
   options: PullPagesOptions,
 ): AsyncGenerator<SyncPullResponse> {
-  let { lastPulledAt } = request;
-  let following = { ...request, ...(migration && { migration }) };
+  let following: SyncPullRequest = { ...request, ...(migration && { migration }) };
   for (;;) {
     let pages = 0;
     let timestamp = 0;
@@ -229,9 +228,8 @@ async function* iterateWholePull(
       timestamp = page.timestamp;
       yield page;
     }
-    if (pages === 1 || !(timestamp > lastPulledAt)) return;
-    lastPulledAt = timestamp;
-    following = { ...request, lastPulledAt };
+    if (pages === 1 || !(timestamp > following.lastPulledAt)) return;
+    following = { ...request, lastPulledAt: timestamp };
   }
 }
 
