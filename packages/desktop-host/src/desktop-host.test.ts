@@ -214,13 +214,26 @@ describe('the window', () => {
     sample.host.setPlace({ x: 40, width: 650 });
     const moved = { x: 40, y: 10, width: 650, height: 500, maximized: false };
     await eventually(() => expect(placed).toHaveBeenLastCalledWith(moved));
-    // What the browser still tells of the place before must not stay.
-    for (const maximized of Array.from({ length: 20 }, (_, index) => index % 2 === 0)) {
-      sample.host.setPlace({ maximized });
-      await vi.waitFor(() => expect(placed).toHaveBeenLastCalledWith({ ...moved, maximized }), {
-        interval: 1,
-      });
+    sample.host.setPlace({ maximized: true });
+    await eventually(() => expect(placed).toHaveBeenLastCalledWith({ ...moved, maximized: true }));
+    sample.host.setPlace({ maximized: false });
+    await eventually(() => expect(placed).toHaveBeenLastCalledWith(moved));
+  });
+
+  it('is never told to be where it was before another place was asked for', async () => {
+    const told: boolean[] = [];
+    let wanted = false;
+    sample.host.on('placed', ({ maximized }) => told.push(maximized === wanted));
+    for (let turn = 0; turn < 20; turn++) {
+      // The page reports its place at the same time.
+      const reported = inPage(`dispatchEvent(new Event('resize'))`);
+      await new Promise((resolve) => setImmediate(resolve));
+      wanted = !wanted;
+      sample.host.setPlace({ maximized: wanted });
+      await reported;
+      await eventually(() => expect(told.length).toBeGreaterThan(turn));
     }
+    expect(told).not.toContain(false);
   });
 
   it('follows the theme of the system', async () => {
