@@ -116,7 +116,8 @@ function permissionsFor(
   const isBroughtBack =
     table === 'customers' && record.syncWriteAction === CUSTOMER_CREATE_FLOW_RESTORE_ACTION;
   if (operation !== 'create' && !isBroughtBack) return permissions;
-  const rightsOfThen = pastRights.filter(({ until }) => Number(record.createdAt) < until);
+  // Of two things in the same millisecond nobody knows which came first.
+  const rightsOfThen = pastRights.filter(({ until }) => Number(record.createdAt) <= until);
   const isHeldThen = (code: string) =>
     rightsOfThen.some((rights) => matchesPermission(rights.permissions, code));
   const isOfNewGoods = NAMES_OF_PRODUCT.some((field) => newGoods.has(String(record[field])));

@@ -52,7 +52,8 @@ export function SettingsAdmin(props: SettingsAdminProps) {
   const { desk } = section === 'services' ? services : settings;
 
   function open(next: SettingsSection): void {
-    for (const each of [settings.desk, settings.deviceDesk, organisation.desk, services.desk]) {
+    const { deviceDesk, printerDesk } = settings;
+    for (const each of [settings.desk, deviceDesk, printerDesk, organisation.desk, services.desk]) {
       each.clearMessages();
     }
     unsaved.store.set({ section: next });

@@ -160,6 +160,19 @@ describe('the printer', () => {
     await page.getByText('设备设置已保存在这台电脑').waitFor();
   });
 
+  it('is saved while it keeps its test page waiting', async () => {
+    const printed = Promise.withResolvers<{ title: string }>();
+    const page = await screens.show('打印与扫码', { printTestPage: () => printed.promise });
+    await press(page, '就用它');
+    await press(page, '打印测试页');
+    await page.keyboard.press('Control+Enter');
+    await page.keyboard.press('Control+Enter');
+    await page.getByText('设备设置已保存在这台电脑').waitFor();
+    printed.reject(new Error('打印机连接超时'));
+    await page.getByRole('alert').getByText('打印机连接超时').waitFor();
+    expect(await screens.calls('printTestPage')).toHaveLength(1);
+  });
+
   it('in the network needs its address alone', async () => {
     const page = await screens.show('打印与扫码');
     await page.getByRole('combobox', { name: '打印机' }).selectOption({ label: '网口打印机（填地址）' });

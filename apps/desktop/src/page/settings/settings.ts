@@ -34,6 +34,8 @@ export class Settings {
   readonly desk = new Desk('保存设置失败');
   /** This computer's own settings wait for no server. */
   readonly deviceDesk = new Desk('保存设置失败');
+  /** A printer may take its time, or never answer: what is typed can be saved meanwhile. */
+  readonly printerDesk = new Desk('打印测试页失败');
   /** Everybody follows what is read here. */
   onLoaded: (view: SettingsView) => void = () => undefined;
   private reading = 0;
@@ -61,9 +63,12 @@ export class Settings {
 
   /** For a printer that was plugged in just now. */
   async findPrinters(): Promise<void> {
-    await this.run('device', '读取设置失败', async () => {
-      this.adopt(await account.readLastSettings());
-      const found = this.store.get().view?.systemPrinters.length ?? 0;
+    await this.run('printer', '读取设置失败', async () => {
+      const last = await account.readLastSettings();
+      // What was saved meanwhile stands.
+      const { device, business } = this.store.get().view ?? last;
+      this.adopt({ ...last, device, business });
+      const found = last.systemPrinters.length;
       return found > 0 ? `找到 ${found} 台打印机` : '没有找到打印机';
     });
   }
@@ -128,19 +133,31 @@ export class Settings {
 
   /** With the printer on the screen, saved or not. */
   async printTestPage(): Promise<boolean> {
-    return await this.run('device', '打印测试页失败', async () => {
+    return await this.run('printer', '打印测试页失败', async () => {
       const { title } = await account.printTestPage({ printer: toPreferences(this.values.device).printer });
       return `已发送${title || '测试页'}到打印机`;
     });
   }
 
   /** Does one thing for a section; what it answers is said. A failure is told in the section. */
-  private async run(section: DraftSection, failure: string, work: () => Promise<string>): Promise<boolean> {
-    const { store } = this;
-    const desk = section === 'device' ? this.deviceDesk : this.desk;
+  private async run(
+    subject: DraftSection | 'printer',
+    failure: string,
+    work: () => Promise<string>,
+  ): Promise<boolean> {
+    const { store, deviceDesk, printerDesk } = this;
+    const desks: Partial<Record<typeof subject, Desk>> = { device: deviceDesk, printer: printerDesk };
+    const desk = desks[subject] ?? this.desk;
+    const section = subject === 'printer' ? 'device' : subject;
     if (desk.isBusy) return false;
-    // An answer tells this computer's own settings as they are when it leaves.
-    if (section !== 'device') this.reading += 1;
+    if (section === 'device') {
+      // Both speak in the same place.
+      deviceDesk.clearMessages();
+      printerDesk.clearMessages();
+    } else {
+      // An answer tells this computer's own settings as they are when it leaves.
+      this.reading += 1;
+    }
     store.set({ refusal: undefined });
     return await desk.run(failure, async () => desk.setStatus(await work()), {
       onFailure: () => {

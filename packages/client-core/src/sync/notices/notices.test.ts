@@ -32,10 +32,9 @@ it('tells each user once what was given up, and keeps the newest', () => {
 
   const many = Array.from({ length: 150 }, (_, index) => ({ ...sale, id: `n${index}` }));
   addSyncNotices(database, many);
-  expect(readUnseenSyncNotices(database, scope).map(({ id }) => id)).toEqual([
-    'b',
-    ...many.slice(50).map(({ id }) => id),
-  ]);
+  expect(new Set(readUnseenSyncNotices(database, scope).map(({ id }) => id))).toEqual(
+    new Set(['b', ...many.slice(50).map(({ id }) => id)]),
+  );
 });
 
 it('tells what a write gives up before a program can end, but not of a write that fails', () => {

@@ -23,7 +23,8 @@ const IPV4 = /^(\d{1,3}\.){3}\d{1,3}$/;
 /** The printer and the scanner of this computer. */
 export function DeviceSection({ settings }: { readonly settings: Settings }) {
   const { view, drafts, refusal } = useStore(settings.store);
-  const { isBusy, status } = useStore(settings.deviceDesk.store);
+  const saving = useStore(settings.deviceDesk.store);
+  const trying = useStore(settings.printerDesk.store);
   const [isAddressMissing, setIsAddressMissing] = useState(false);
   /** Somebody stands before the printer and looks what comes out. */
   const [isTested, setIsTested] = useState(false);
@@ -52,7 +53,12 @@ export function DeviceSection({ settings }: { readonly settings: Settings }) {
         <PanelHeader
           title="打印与扫码"
           actions={
-            <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void settings.findPrinters()}>
+            <Button
+              variant="ghost"
+              size="sm"
+              disabled={trying.isBusy}
+              onClick={() => void settings.findPrinters()}
+            >
               重新查找打印机
             </Button>
           }
@@ -76,12 +82,12 @@ export function DeviceSection({ settings }: { readonly settings: Settings }) {
             label={isChanged ? '有修改未保存' : '只对这台电脑有效'}
             action="保存设备设置"
             isWaiting={!isChanged}
-            disabled={isBusy}
+            disabled={saving.isBusy}
           />
         }
       >
         <Toolbar>
-          <Pill role="status">{status}</Pill>
+          <Pill role="status">{saving.status || trying.status}</Pill>
           {/* It keeps the keyboard: one try follows another. */}
           <Button
             disabled={view && lacksPrinter(device, view)}
