@@ -47,6 +47,10 @@ describe.runIf(process.platform === 'linux')('the application', () => {
     figures = { ...figures, amount: figures.amount + BELT_PRICE, orders: figures.orders + 1 };
   }
 
+  /** The home shows them as soon as it has read them. */
+  const expectFigures = () =>
+    vi.waitFor(async () => expect(await user.readHome()).toEqual(figures), PATIENCE_MS);
+
   // The figures of one day are followed from test to test: a day that is about to end is let pass first.
   beforeAll(async () => {
     const today = formatBusinessCalendarDay(new Date());
@@ -148,14 +152,14 @@ describe.runIf(process.platform === 'linux')('the application', () => {
       process.kill(findWorker(application), 'SIGKILL');
       await sellBelt();
       await page.keyboard.press('Control+0');
-      await vi.waitFor(async () => expect(await user.readHome()).toEqual(figures), PATIENCE_MS);
+      await expectFigures();
     });
 
     it('opens and sells offline', async () => {
       expect(await application.close()).toBe(0);
       await server.leave();
       await start('--server', server.address);
-      expect(await user.readHome()).toEqual(figures);
+      await expectFigures();
       await page.getByText(/^待同步 \d/).waitFor();
       await user.openCounter();
       await user.scan(BELT);
@@ -166,7 +170,7 @@ describe.runIf(process.platform === 'linux')('the application', () => {
       await server.comeBack();
       await page.keyboard.press('Control+0');
       await page.getByText('已全部同步').waitFor();
-      expect(await user.readHome()).toEqual(figures);
+      await expectFigures();
     });
 
     it('shows nothing of a shop that was left in the meantime', async () => {
@@ -195,7 +199,7 @@ describe.runIf(process.platform === 'linux')('the application', () => {
     it('keeps login codes and tokens to itself', async () => {
       await user.askForCode('');
       await user.enterCode(server.lastCode);
-      expect(await user.readHome()).toEqual(figures);
+      await expectFigures();
       const shown = [await page.content(), JSON.stringify(await user.ask('currentSession'))];
       expect(await application.close()).toBe(0);
 

@@ -32,6 +32,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
       singleInitStock: 50,
     });
     await page.keyboard.press('Control+8');
+    await owner.waitForFocus('账号与门店');
   });
   afterAll(async () => {
     till?.process.kill();

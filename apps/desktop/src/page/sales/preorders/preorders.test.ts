@@ -1,4 +1,4 @@
-import type { PreorderProduct } from '@marwinto/shared/bridge';
+import type { PartnerProductQuote, PreorderProduct } from '@marwinto/shared/bridge';
 import { PREORDER_GONE } from '@marwinto/shared/documents';
 import { describe, expect, it } from 'vitest';
 import { type CartLine, summarizeCartLine, updateCartLineSkuQty } from '../../bills/index.ts';
@@ -129,6 +129,18 @@ describe('while the server is slow', () => {
     answer.resolve(PREORDER);
     await Promise.all([saving, next]);
     expect(codes(desk)).toEqual(['W66']);
+  });
+
+  it('a bill is put aside once the price that is on its way is there', async () => {
+    const answer = later<{ quote: PartnerProductQuote }>();
+    const desk = openDesk({ quote: () => answer.promise, savePreorder: async () => PREORDER });
+    await desk.take('W66');
+    const saving = desk.preorders.saveCloudPreorder();
+    await settled();
+    expect([message(desk), desk.calls('savePreorder')]).toEqual(['', []]);
+    answer.resolve({ quote: quoteOf(findProduct('W66'), 0.9) });
+    await saving;
+    expect(desk.calls('savePreorder')).toMatchObject([[{ body: { items: [{ unitPrice: 31.95 }] } }]]);
   });
 
   it('a preorder that is picked up takes the place of no bill that was begun since', async () => {
