@@ -109,8 +109,9 @@ export class Cashier {
   /** Waits until the counter has come to rest. */
   async look(): Promise<Sight> {
     for (;;) {
-      const isBusy = await this.foot.getByText(/正在(收银|保存|取单)|报价加载中/).count();
-      if (isBusy === 0) return await this.read();
+      const working = this.foot.getByText(/正在(收银|保存|取单)|报价加载中/);
+      const quoted = this.bill.locator('[aria-busy=true]');
+      if ((await working.or(quoted).count()) === 0) return await this.read();
       await sleep(10);
     }
   }

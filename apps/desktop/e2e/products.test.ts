@@ -141,7 +141,13 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.choose('批量管理商品');
     await type('扫码或搜索商品', 'OLD');
     await user.press('Enter');
-    await expect.poll(() => page.getByRole('checkbox').count()).toBe(2);
+    const listed = () =>
+      page
+        .getByRole('checkbox')
+        .evaluateAll((boxes) =>
+          boxes.map((box) => (box as HTMLInputElement).labels?.[0]?.innerText.slice(0, 4)),
+        );
+    await expect.poll(async () => (await listed()).sort()).toEqual(['OLD1', 'OLD2']);
     await page.getByRole('checkbox').first().focus();
     await user.press(' ', 'ArrowDown', ' ');
     await page.getByRole('button', { name: '下架所选' }).press('Enter');

@@ -1,3 +1,4 @@
+import type { ProductBatchResult } from '@marwinto/shared/bridge';
 import { expect, it } from 'vitest';
 import type { Answers } from '../../testing/scene.ts';
 import { connectScene } from '../../testing/show-scene.tsx';
@@ -39,4 +40,17 @@ it('leaves nothing ticked that a colleague has taken out of the list, and names 
   expect(ticked(archive)).toContain(deleted?.code);
   await archive.refresh();
   expect(ticked(archive)).toEqual([listed?.code, '新款号']);
+});
+
+it('lets the user look at the other list before it has ended, and says there what it did', async () => {
+  const done = Promise.withResolvers<ProductBatchResult>();
+  const archive = await openBatch({ batchProducts: () => done.promise });
+  const [product] = ARCHIVE;
+  if (product) archive.batch.tick(product, true);
+  const applied = archive.batch.apply('inactive', null);
+  archive.show('inactive');
+  done.resolve({ processed: [product?.businessId ?? ''], skipped: [] });
+  await applied;
+  expect(archive.list.store.get().query.status).toBe('inactive');
+  expect(archive.batch.desk.store.get().status).toBe(`已处理：${product?.code}。未处理：无`);
 });

@@ -66,7 +66,6 @@ export class ProductArchive {
 
   /** Only what is on the list can be ticked. */
   show(status: SaleStatus): void {
-    if (this.batch.desk.isBusy) return;
     this.batch.clear();
     this.list.narrow({ status });
   }
