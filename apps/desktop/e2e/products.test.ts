@@ -145,7 +145,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
       page
         .getByRole('checkbox')
         .evaluateAll((boxes) =>
-          boxes.map((box) => (box as HTMLInputElement).labels?.[0]?.innerText.slice(0, 4)),
+          boxes.map((box) => (box as HTMLInputElement).labels?.[0]?.textContent.slice(0, 4)),
         );
     await expect.poll(async () => (await listed()).sort()).toEqual(['OLD1', 'OLD2']);
     await page.getByRole('checkbox').first().focus();
