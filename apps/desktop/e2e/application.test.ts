@@ -15,10 +15,9 @@ import {
 import { BusinessServer } from './business-server.ts';
 import { findFaintTexts } from './contrast.ts';
 import { OWNER } from './open-business.ts';
-import { type HomeFigures, User } from './user.ts';
+import { type HomeFigures, PATIENCE_MS, User } from './user.ts';
 
 /** Far below the time after which a request to the server is given up. */
-const PATIENCE_MS = 20_000;
 const FIRST_TIME_MS = 50_000;
 /** More than all of these tests take on a busy machine. */
 const LONGEST_RUN_MS = 180_000;

@@ -109,9 +109,11 @@ export class Cashier {
   /** Waits until the counter has come to rest. */
   async look(): Promise<Sight> {
     for (;;) {
-      const working = this.foot.getByText(/正在(收银|保存|取单)|报价加载中/);
-      const quoted = this.bill.locator('[aria-busy=true]');
-      if ((await working.or(quoted).count()) === 0) return await this.read();
+      const isBusy = await this.foot.getByText(/正在(收银|保存|取单)|报价加载中/).count();
+      const sight = isBusy === 0 ? await this.read() : undefined;
+      // A field says so as well while its price is on its way.
+      const isPriced = sight?.kind !== 'draft' || sight.bill.lines.every(({ price }) => price >= 0);
+      if (sight && isPriced) return sight;
       await sleep(10);
     }
   }

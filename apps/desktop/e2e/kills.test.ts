@@ -12,7 +12,7 @@ import { ClosedBooks, type Totals } from './closed-books.ts';
 import { MortalTill } from './mortal-till.ts';
 import { OWNER } from './open-business.ts';
 import { ServerProcess } from './server-process.ts';
-import { User } from './user.ts';
+import { PATIENCE_MS, User } from './user.ts';
 
 /** A few are enough for every day. Hundreds take minutes: `KILLS=300 KILLS_SEED=7 npx vitest run apps/desktop/e2e/kills.test.ts`. */
 const KILLS = Number(process.env.KILLS ?? 8);
@@ -27,7 +27,6 @@ const GOODS = [
   { code: 'B2', price: 12.5 },
   { code: 'C3', price: 199 },
 ] as const;
-const PATIENCE_MS = 20_000;
 const RETURN_MS = 300;
 const VICTIMS = ['worker', 'worker', 'server', 'server', 'shell', 'browser', 'computer'] as const;
 
@@ -94,7 +93,9 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
   });
 
   it('has the books of its server, which are what the cashier was told', async () => {
-    await expect.poll(() => user.ask('assertNoPendingChanges'), { timeout: 30_000 }).toEqual({ ok: true });
+    await expect
+      .poll(() => user.ask('assertNoPendingChanges'), { timeout: PATIENCE_MS })
+      .toEqual({ ok: true });
     await user.ask('upload');
     await till.close();
     await server.kill();

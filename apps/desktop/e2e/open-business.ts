@@ -3,14 +3,11 @@ import type { Page } from 'playwright-core';
 import { createHome, removeHome } from './application.ts';
 import { BusinessServer } from './business-server.ts';
 import { MortalTill } from './mortal-till.ts';
-import { User } from './user.ts';
+import { PATIENCE_MS, User } from './user.ts';
 
 /** The first two of the demo business. */
 export const OWNER = '13800000001';
 export const CLERK = '13800000002';
-
-/** Shorter than a test may take: it ends with what it has waited for. */
-const PATIENCE_MS = 20_000;
 
 export interface OpenBusiness {
   readonly home: string;

@@ -8,7 +8,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { Till } from '../../local-server/src/testing/till.ts';
 import { CLERK, type OpenBusiness, openBusiness } from './open-business.ts';
-import type { User } from './user.ts';
+import { PATIENCE_MS, type User } from './user.ts';
 
 const CUSTOMER = '老王';
 const SEARCH = '扫码或搜索商品';
@@ -241,7 +241,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   /** The books have changed by this, here and where another till reads them. */
   async function expectBooks(change: Partial<Books>): Promise<void> {
     await expectHere(change);
-    await expect.poll(readBooksElsewhere).toEqual(books);
+    await expect.poll(readBooksElsewhere, { timeout: PATIENCE_MS }).toEqual(books);
   }
 
   async function expectHere(change: Partial<Books>): Promise<void> {

@@ -4,7 +4,7 @@ import { readEscPos } from '../../../packages/client-core/src/printing/testing/p
 import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
 import { type OpenBusiness, openBusiness } from './open-business.ts';
 import { ReceiptPrinter } from './receipt-printer.ts';
-import { User } from './user.ts';
+import { PATIENCE_MS, User } from './user.ts';
 
 const CASHIER = '13922222222';
 
@@ -23,7 +23,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     business = await openBusiness({ empty: true });
     ({ page, user: owner } = business);
     till = await startApplication(counter, '--server', business.server.address);
-    till.page.setDefaultTimeout(10_000);
+    till.page.setDefaultTimeout(PATIENCE_MS);
     cashier = new User(till.page);
     await owner.ask('saveProduct', {
       code: 'W66',

@@ -2,7 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { AccountBridge } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
 
-const PATIENCE_MS = 20_000;
+/** A till tries a server that was away again after half a minute at the latest. */
+export const PATIENCE_MS = 45_000;
 
 /** The day's figures on the home dashboard. */
 export interface HomeFigures {
@@ -118,16 +119,16 @@ export class User {
     );
   }
 
-  /** By the Tab key alone. */
+  /** By the Tab key alone, round and round until it is there. */
   async reach(name: string): Promise<void> {
-    const passed: string[] = [];
-    while (passed.length < 80) {
-      const current = await this.readFocus();
-      if (current === name) return;
-      passed.push(current);
+    const limit = Date.now() + PATIENCE_MS;
+    const passed = new Set<string>();
+    for (let focus = await this.readFocus(); focus !== name; focus = await this.readFocus()) {
+      if (Date.now() > limit)
+        throw new Error(`Tab doesn't lead to ${name}, but to ${[...passed].join(', ')}`);
+      passed.add(focus);
       await this.page.keyboard.press('Tab');
     }
-    throw new Error(`Tab doesn't lead to ${name}, but to ${passed.join(', ')}`);
   }
 
   /** Goes to a button, an option or a field, and presses Enter there. */
