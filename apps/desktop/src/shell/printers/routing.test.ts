@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -95,8 +96,8 @@ describe('the system queue', () => {
 });
 
 describe('a network printer', () => {
-  /** An address of its own, since the port is always the same. */
-  const networkHost = '127.0.91.1';
+  /** An address of its own, since the port is always the same, and tests of several checkouts run side by side. */
+  const networkHost = `127.${randomInt(1, 255)}.${randomInt(256)}.${randomInt(1, 255)}`;
   const routes = () => ({ window: noWindow, rawPrintProgram: undefined, log });
   const preferences: PrinterPreferences = { ...PREFERENCES, transport: 'tcp_escpos', networkHost };
 
