@@ -18,6 +18,7 @@ import { OWNER } from './open-business.ts';
 import { type HomeFigures, PATIENCE_MS, User } from './user.ts';
 
 /** Far below the time after which a request to the server is given up. */
+const ANSWER_MS = 20_000;
 const FIRST_TIME_MS = 50_000;
 /** More than all of these tests take on a busy machine. */
 const LONGEST_RUN_MS = 180_000;
@@ -37,7 +38,7 @@ describe.runIf(process.platform === 'linux')('the application', () => {
   async function start(...args: readonly string[]): Promise<void> {
     application = await startApplication(home, ...args);
     page = application.page;
-    page.setDefaultTimeout(PATIENCE_MS);
+    page.setDefaultTimeout(ANSWER_MS);
     user = new User(page);
   }
 
@@ -168,7 +169,7 @@ describe.runIf(process.platform === 'linux')('the application', () => {
     it('brings everything to the server when it is back', async () => {
       await server.comeBack();
       await page.keyboard.press('Control+0');
-      await page.getByText('已全部同步').waitFor();
+      await page.getByText('已全部同步').waitFor({ timeout: PATIENCE_MS });
       await expectFigures();
     });
 

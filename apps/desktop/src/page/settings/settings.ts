@@ -63,14 +63,19 @@ export class Settings {
 
   /** For a printer that was plugged in just now. */
   async findPrinters(): Promise<void> {
-    await this.run('printer', '读取设置失败', async () => {
-      const last = await account.readLastSettings();
-      // What was saved meanwhile stands.
-      const { device, business } = this.store.get().view ?? last;
-      this.adopt({ ...last, device, business });
-      const found = last.systemPrinters.length;
-      return found > 0 ? `找到 ${found} 台打印机` : '没有找到打印机';
-    });
+    await this.run(
+      'device',
+      '读取设置失败',
+      async () => {
+        const last = await account.readLastSettings();
+        // What was saved meanwhile stands.
+        const { device, business } = this.store.get().view ?? last;
+        this.adopt({ ...last, device, business });
+        const found = last.systemPrinters.length;
+        return found > 0 ? `找到 ${found} 台打印机` : '没有找到打印机';
+      },
+      this.printerDesk,
+    );
   }
 
   private async load(): Promise<void> {
@@ -133,27 +138,30 @@ export class Settings {
 
   /** With the printer on the screen, saved or not. */
   async printTestPage(): Promise<boolean> {
-    return await this.run('printer', '打印测试页失败', async () => {
-      const { title } = await account.printTestPage({ printer: toPreferences(this.values.device).printer });
-      return `已发送${title || '测试页'}到打印机`;
-    });
+    return await this.run(
+      'device',
+      '打印测试页失败',
+      async () => {
+        const { title } = await account.printTestPage({ printer: toPreferences(this.values.device).printer });
+        return `已发送${title || '测试页'}到打印机`;
+      },
+      this.printerDesk,
+    );
   }
 
   /** Does one thing for a section; what it answers is said. A failure is told in the section. */
   private async run(
-    subject: DraftSection | 'printer',
+    section: DraftSection,
     failure: string,
     work: () => Promise<string>,
+    desk = section === 'device' ? this.deviceDesk : this.desk,
   ): Promise<boolean> {
-    const { store, deviceDesk, printerDesk } = this;
-    const desks: Partial<Record<typeof subject, Desk>> = { device: deviceDesk, printer: printerDesk };
-    const desk = desks[subject] ?? this.desk;
-    const section = subject === 'printer' ? 'device' : subject;
+    const { store } = this;
     if (desk.isBusy) return false;
     if (section === 'device') {
       // Both speak in the same place.
-      deviceDesk.clearMessages();
-      printerDesk.clearMessages();
+      this.deviceDesk.clearMessages();
+      this.printerDesk.clearMessages();
     } else {
       // An answer tells this computer's own settings as they are when it leaves.
       this.reading += 1;

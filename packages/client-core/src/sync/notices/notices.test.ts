@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it } from 'vitest';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
 import {
@@ -8,7 +9,7 @@ import {
   writeWithSyncNotices,
 } from './notices.ts';
 
-it('tells each user once what was given up, and keeps the newest', () => {
+it('tells each user once what was given up, and keeps the newest', async () => {
   const database = openTestDatabase();
   const scope = { tenantId: 't', shopId: 's' };
   const row = { _status: 'created', _changed: '', tenant_id: 't' } as const;
@@ -31,10 +32,12 @@ it('tells each user once what was given up, and keeps the newest', () => {
   expect(readUnseenSyncNotices(database, { ...scope, shopId: 'other' })).toHaveLength(2);
 
   const many = Array.from({ length: 150 }, (_, index) => ({ ...sale, id: `n${index}` }));
+  await sleep(2); // They are of another millisecond.
   addSyncNotices(database, many);
-  expect(new Set(readUnseenSyncNotices(database, scope).map(({ id }) => id))).toEqual(
-    new Set(['b', ...many.slice(50).map(({ id }) => id)]),
-  );
+  expect(readUnseenSyncNotices(database, scope).map(({ id }) => id)).toEqual([
+    'b',
+    ...many.slice(50).map(({ id }) => id),
+  ]);
 });
 
 it('tells what a write gives up before a program can end, but not of a write that fails', () => {
