@@ -74,8 +74,17 @@ describe('a form that is sent again', () => {
     await expect(submit({ ...receipt, amount: 2 }, fails, { isExternallyPending })).rejects.toThrow(
       'refused',
     );
-    await expect(submit({ ...receipt, amount: 3 })).rejects.toThrow('还没查到结果');
+    const changed = { ...receipt, amount: 3 };
+    await expect(submit(changed, book, { isExternallyPending })).rejects.toThrow('还没查到结果');
     await expect(submit({ ...receipt, amount: 2 })).resolves.not.toHaveProperty('reused');
+  });
+
+  it('can be changed when the program was killed before anything was booked', async () => {
+    void submit(receipt, () => new Promise(() => undefined));
+    const written = database.storage.all<{ key: string; value: string }>('select * from local_storage');
+    database = openTestDatabase();
+    for (const { key, value } of written) database.storage.setLocal(key, value);
+    await expect(submit({ ...receipt, amount: 3 })).resolves.not.toHaveProperty('reused');
   });
 
   it('stops when its record can not be read', async () => {

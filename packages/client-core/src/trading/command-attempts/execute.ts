@@ -102,11 +102,11 @@ interface Attempt {
 }
 
 async function runAttempt(attempt: Attempt): Promise<BookedCommand> {
-  const { database, scope, action, input, requestId, key } = attempt;
+  const { database, scope, action, input, options, requestId, key } = attempt;
   const payloadDigest = buildCommandPayloadDigest(action, input);
   const summary = summarizeCommandPayload(action, input);
   const stored = readAttempt(database, action, key);
-  if (!stored) {
+  const begin = (): Promise<BookedCommand> => {
     const record: CommandAttemptRecord = {
       requestId,
       action,
@@ -119,7 +119,8 @@ async function runAttempt(attempt: Attempt): Promise<BookedCommand> {
     };
     writeAttemptAndIndex(database, scope, { key, attempt: record });
     return create(attempt, record);
-  }
+  };
+  if (!stored) return begin();
 
   const conflict = { billNo: stored.billNo, originalSummary: stored.summary, currentSummary: summary };
   const isSame = stored.payloadDigest === payloadDigest;
@@ -128,8 +129,12 @@ async function runAttempt(attempt: Attempt): Promise<BookedCommand> {
     if (!isSame) throw new CommandAttemptConflictError(conflict);
     return { billNo: stored.billNo, reused: true };
   }
-  if (!isSame) throw new CommandAttemptPendingConflictError(conflict);
-  return create(attempt, stored);
+  if (isSame) return create(attempt, stored);
+  // The program may have ended between the attempt and its document: then the form is free to change.
+  const entry = { key, attempt: stored };
+  const outcome = await settleFailedAttempt(database, scope, entry, options.isExternallyPending);
+  if (outcome === 'unknown') throw new CommandAttemptPendingConflictError(conflict);
+  return begin();
 }
 
 async function create(attempt: Attempt, record: CommandAttemptRecord): Promise<BookedCommand> {
