@@ -15,6 +15,7 @@ import {
   PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING,
   RETURN_IN_BRACKETS,
 } from './field-cleaning.ts';
+import { warnOfUndelivered } from './undelivered-goods.ts';
 
 /** The texts of a row by the meaning of their columns, in the order in which they were read. */
 export type OcrRowData = ReadonlyMap<string, string>;
@@ -31,7 +32,7 @@ export interface FieldCorrection {
 export interface ProcessedBusinessFields {
   readonly processed: ReadonlyMap<string, ProcessedField>;
   readonly isReturn: boolean;
-  /** What makes the row look like a return, for the user to settle. */
+  /** Why the goods may have gone back, or never come, for the user to settle. */
   readonly suspectedReturn?: string | undefined;
   readonly corrections: readonly FieldCorrection[];
   readonly warnings: readonly string[];
@@ -69,14 +70,21 @@ const NO_RETURN = /(?:不(?:可|能|予|给|接受|支持)?|可以?|能|包|无|
 const NONE = /^[0否无]$/;
 const CURRENCY_SYMBOLS = ['¥', '￥', '$', '元', '€', '£'];
 const LEADING_MINUS = /^\s*-\s*\d*\.?\d*[1-9]/;
+/** Accountants write (2) and ▲2 for what is taken off. */
+const TAKEN_OFF = /^[([{（［【〔<＜▲△—﹣]/;
 
-export function processBusinessFields(rowData: OcrRowData): ProcessedBusinessFields {
+/** `readable` has the figures in plain digits, and nothing for those that only a person can read. */
+export function processBusinessFields(
+  written: OcrRowData,
+  readable: Iterable<readonly [string, string]> = [],
+): ProcessedBusinessFields {
+  const rowData = new Map([...written, ...readable]);
   const isReturn = detectReturnFlag(rowData);
   const warnings = isReturn ? ['检测到退货行'] : [];
   const corrections: FieldCorrection[] = [];
   const processed = new Map<string, ProcessedField>();
 
-  const suspectedReturn = findSuspectedReturn(rowData);
+  const suspectedReturn = findSuspectedReturn(written, Number(rowData.get('数量')));
   if (suspectedReturn) warnings.push(suspectedReturn);
 
   for (const [field, original] of rowData) {
@@ -106,18 +114,20 @@ export function detectReturnFlag(rowData: OcrRowData): boolean {
   return RETURN_KEYWORD_FIELDS.some((field) => RETURN_KEYWORD.test(remarkOf(rowData.get(field) ?? '')));
 }
 
-function findSuspectedReturn(rowData: OcrRowData): string | undefined {
+function findSuspectedReturn(rowData: OcrRowData, quantity: number): string | undefined {
   const isMarked = [...rowData].some(
     ([field, text]) =>
       isPurchaseOcrStyleIdentifierField(field) && detectSuspectedReturnMarkerInStyleField(text),
   );
   if (isMarked) return PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING;
-  return [...rowData].some(([field, text]) => notesReturn(field, text)) ? NOTED_RETURN_WARNING : undefined;
+  if ([...rowData].some(([field, text]) => notesReturn(field, text))) return NOTED_RETURN_WARNING;
+  return warnOfUndelivered(rowData, quantity);
 }
 
 /** "退" stands in any column, or a column of its own counts what went back. A name may hold the word: 退货专用袋. */
 function notesReturn(field: string, text: string): boolean {
   if (isEmptyAmount(text) || NONE.test(text)) return false;
+  if (PURCHASE_OCR_FIGURE_HEADERS.includes(field) && TAKEN_OFF.test(text)) return true;
   const remark = PURCHASE_OCR_GOODS_HEADERS.includes(field)
     ? (RETURN_IN_BRACKETS.exec(text)?.[0] ?? '')
     : text;

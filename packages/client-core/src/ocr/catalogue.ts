@@ -23,6 +23,7 @@ const STRUCTURED_STYLE_SCORE = 100;
 const EMBEDDED_STYLE_SCORE = 90;
 const DEFAULT_LIMIT = 20;
 const NAME = /\p{Script=Han}{2,}/u;
+const SHORT_ITEM_NO = /^[A-Z]\d$/;
 
 /** A product that a line on a delivery note may name. */
 export interface PurchaseOcrCandidate extends ProductSearchItem {
@@ -80,8 +81,16 @@ function toCandidates(
   });
 }
 
+/** Beside other words "S9" is too short for a number of goods; a line that says nothing else means them. */
+export function readLineIdentity(code: string): PurchaseOcrLineIdentity {
+  const itemNo = canonicalizeProductCodeIdentity(code);
+  return SHORT_ITEM_NO.test(itemNo)
+    ? { itemNos: [itemNo], chineseName: '' }
+    : parsePurchaseOcrLineIdentity(code);
+}
+
 function findProducts(context: ProductSearchContext, code: string): readonly Scored[] {
-  const line = parsePurchaseOcrLineIdentity(code);
+  const line = readLineIdentity(code);
   const { products, itemNo } = selectOcrCatalogProducts(recallProducts(context, code, line), code, line);
   return products
     .map((product) => ({ product, score: scoreOcrCatalogCandidate(product.code, code, itemNo) }))

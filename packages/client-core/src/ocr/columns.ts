@@ -62,9 +62,9 @@ function countsParcels(
   );
 }
 
-/** 数量(件) counts pieces, 斤数 jin and 箱数 boxes. */
+/** 数量(件) counts pieces, 斤数 jin and 箱数 boxes; 实发数 names no unit. */
 function unitOfQuantityHeader(text: string): string | undefined {
   const unit = extractHeaderEmbeddedUnit(text);
-  if (unit === undefined) return /^(?![总件])(.+)数$/.exec(text)?.[1];
+  if (unit === undefined) return /^(?![总件])(.|平.)数$/.exec(text)?.[1];
   return meaningOfPurchaseOcrHeader(unit) === undefined ? unit : undefined;
 }

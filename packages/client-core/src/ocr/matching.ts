@@ -5,14 +5,13 @@ import {
   type OcrProductUnits,
   type PurchaseOcrMatchFlags,
   type PurchaseOcrResolution,
-  parsePurchaseOcrLineIdentity,
   purchaseOcrCandidateHasItemNo,
   purchaseOcrNameOnlyIdentityMatches,
   purchaseOcrWholeCodesEqual,
   resolvePurchaseOcrBaseAmounts,
 } from '@marwinto/shared/ocr';
 import { resolveSearchProductPurchasePrice } from '../search/index.ts';
-import type { PurchaseOcrCandidate } from './catalogue.ts';
+import { type PurchaseOcrCandidate, readLineIdentity } from './catalogue.ts';
 
 export interface PurchaseOcrMatchInput {
   readonly proposedCode: string;
@@ -59,7 +58,7 @@ type ClassifiedCandidate = Omit<PurchaseOcrCandidateMatch, 'isOnlyFit' | 'named'
 
 /** Of the products that a line may name, the one that it most likely names. */
 export function selectBestOcrCandidate(input: PurchaseOcrMatchInput): PurchaseOcrCandidateMatch | undefined {
-  const { itemNos } = parsePurchaseOcrLineIdentity(input.proposedCode);
+  const { itemNos } = readLineIdentity(input.proposedCode);
   const { decision } = resolveItemNoCandidates({
     tokens: itemNos,
     candidates: input.candidates,
@@ -126,7 +125,7 @@ function matchIdentity(
   matchedItemNo: string | undefined,
 ): Pick<PurchaseOcrMatchFlags, 'h' | 'n'> {
   if (purchaseOcrWholeCodesEqual(proposedCode, productCode)) return { h: true, n: true };
-  const { itemNos, chineseName } = parsePurchaseOcrLineIdentity(proposedCode);
+  const { itemNos, chineseName } = readLineIdentity(proposedCode);
   return {
     h:
       itemNos.length > 0
@@ -147,9 +146,9 @@ function reasonOf({ h, n, p }: PurchaseOcrMatchFlags, baseline: number | undefin
 function readAgainstCandidate(
   { unitPrice, rawQuantity, rawUnit, rawPriceUnit, tenantDefaultBaseUnit }: PurchaseOcrMatchInput,
   { readPack }: PurchaseOcrCandidate,
-  costPrice: number | undefined,
+  usualPrice: number | undefined,
 ): { readonly price: number | null; readonly isUnitCompatible: boolean } {
-  const product: OcrProductUnits = { ...readPack, productIsPackPrice: readPack.isPackPrice, costPrice };
+  const product: OcrProductUnits = { ...readPack, productIsPackPrice: readPack.isPackPrice, usualPrice };
   const resolution = resolvePurchaseOcrBaseAmounts({
     rawQuantity: rawQuantity ?? 1,
     rawUnit,

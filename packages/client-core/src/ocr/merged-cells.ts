@@ -10,6 +10,8 @@ import type { TableBody } from './stacked-tables.ts';
 
 type Texts = readonly string[];
 
+const DOTS = /^[.。…⋯\s]+$/;
+
 /**
  * Gives every row what a cell says that is merged over several, or a mark such as 〃: their style, colour and price.
  * An amount of several rows says nothing of each, and a quantity only that somebody has to divide it.
@@ -33,20 +35,25 @@ export function repeatMergedTexts(
     const shared = shareText(text.trim(), meaning, headers[startCol] ?? '');
     for (const row of covered) row[startCol] = shared;
   }
-  return { headers, rows: repeatMarkedTexts(filled) };
+  const isCount = (column: number): boolean => countsGoods(meanings[column], headers[column]);
+  return { headers, rows: repeatMarkedTexts(filled, isCount) };
 }
 
 function shareText(text: string, meaning: string, header: string): string {
   if (PURCHASE_OCR_AMOUNT_HEADERS.includes(meaning) || isDigitPlace(header.slice(-1))) return '';
-  return meaning === '数量' || isPurchaseOcrSizeMatrixHeader(header) ? `共${text}` : text;
+  return countsGoods(meaning, header) ? `共${text}` : text;
 }
 
-/** A mark below a stroke stays a mark, for somebody to read. */
-function repeatMarkedTexts(rows: readonly Texts[]): readonly Texts[] {
+function countsGoods(meaning: string | undefined, header = ''): boolean {
+  return meaning === '数量' || isPurchaseOcrSizeMatrixHeader(header);
+}
+
+/** A mark below a stroke stays a mark, for somebody to read, and so do dots for a quantity: they may stand for none. */
+function repeatMarkedTexts(rows: readonly Texts[], isCount: (column: number) => boolean): readonly Texts[] {
   const above: string[] = [];
   return rows.map((row) =>
     row.map((text, column) => {
-      if (text === '') return '';
+      if (text === '' || (DOTS.test(text) && isCount(column))) return text;
       const repeated = above[column];
       if (repeatsTextAbove(text, repeated)) return repeated && /[\p{L}\d]/u.test(repeated) ? repeated : text;
       above[column] = text;

@@ -45,14 +45,15 @@ export interface PurchaseOcrParsedRow {
   readonly sizeName?: string | undefined;
 }
 
-/** Goods that stand on the paper, but aren't among the items. */
+/** What stands on the paper, but isn't among the items. */
 export interface PurchaseOcrLeftOutRow
   extends Pick<
     PurchaseOcrParsedRow,
     'sourceRowIndex' | 'productIdentifier' | 'colorName' | 'sizeName' | 'rawQuantityText'
   > {
-  /** They went back to the supplier, or neither quantity nor price can be read. */
-  readonly reason: 'returned' | 'unreadable';
+  /** Goods went back to the supplier, neither quantity nor price can be read, or the total is another than the items'. */
+  readonly reason: 'returned' | 'unreadable' | 'total';
+  readonly warning?: string | undefined;
 }
 
 export interface PurchaseOcrParseResult {

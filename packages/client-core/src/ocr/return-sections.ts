@@ -3,22 +3,41 @@ import { type OcrTableData, readOcrTableRows, rebuildOcrTable } from '@marwinto/
 const RETURNED = '退';
 /** Titles of parts of a note, without numbers and marks: "二、以下为退货" and "———补货———". */
 const LEAD = '^[一二三四五]?(?:以[下上]|本次|上次)?[为是]?';
-const RETURNS = new RegExp(`${LEAD}退[货回换款]?(?:部分|商品|明细|清单|单|如下)?$`);
+const RETURNS = new RegExp(`${LEAD}退[货换款]?(?:部分|商品|如下)?$`);
 const OTHER_GOODS = new RegExp(`${LEAD}[进送发补新拿换]货`);
-/** A form for both, "送/退货单", says nothing of this note. */
-const RETURN_NOTE = /(?<![送进销出单])退[货回换](?:明细|清单)?单$/;
+const DELIVERY_NOTE = '(?:送货|发货|进货|出货|销售|批发)清?单';
+/** A form for both, "送/退货单", says nothing of this note, and neither does a sentence about returns in general. */
+const RETURN_NOTE = new RegExp(
+  `(?<![送进销出单凭附填无])退[货换回](?:出库|入库|申请|通知|确认)?(?:明细|(?:清|汇总|登记)?[单表])(?!${DELIVERY_NOTE})`,
+);
+const OTHER_NOTE = new RegExp(`(?<!原)${DELIVERY_NOTE}(?!号)`);
+/** "恒泰制衣退货 12月24日" and "类型：退货", but not "七天内可退货". */
+const RETURNED_GOODS = /(?<![不可以能予包无免勿内须需未含请时持受理])退货(?=$|[^\p{L}:：])/u;
+const UNTICKED = /[□☐○]\s*\p{L}+/gu;
+const DATE = /\d+[年月./-]\d+[月./-]?\d*日?/g;
+const COUNTED = /退货[\s:：]*[¥￥]?\d/;
+/** "10本", but neither the date of a note nor its number, "0013". */
+const FIGURE = /^[¥￥]?(?!0\d)\d{1,4}(?:[.,]\d+)*\p{L}?$/u;
+
+/** What a title says of the goods below it or, as in "以上为退货", above it. */
+interface Section {
+  readonly isReturned: boolean;
+  readonly isAbove: boolean;
+}
 
 /** What stands under a line "退货" may have gone back, as if each of its rows said so in a column of its own. */
 export function markReturnSections(table: OcrTableData, headerRowIndex: number): OcrTableData {
   const rows = readOcrTableRows(table);
-  const titles = rows.slice(0, headerRowIndex).flat().map(lettersOf);
-  const isReturnNote = titles.some((title) => RETURNS.test(title) || RETURN_NOTE.test(title));
-  const sections = rows.map((row, index) => (index > headerRowIndex ? readSectionTitle(row) : undefined));
+  const isReturnNote = rows
+    .slice(0, headerRowIndex)
+    .flat()
+    .some((text) => readTitle(text)?.isReturned);
+  const sections = rows.map((row, index) => (index > headerRowIndex ? readSection(row) : undefined));
   const isReturned = (index: number): boolean => {
-    const above = sections.slice(0, index).findLast((title) => title !== undefined);
-    const below = sections.slice(index).find((title) => title !== undefined);
-    if (below?.includes('以上')) return RETURNS.test(below);
-    return above === undefined || above.includes('以上') ? isReturnNote : RETURNS.test(above);
+    const above = sections.slice(0, index).findLast((section) => section !== undefined);
+    const below = sections.slice(index).find((section) => section !== undefined);
+    if (below?.isAbove) return below.isReturned;
+    return above === undefined || above.isAbove ? isReturnNote : above.isReturned;
   };
   const marked = rows.map((row, index) => {
     if (index < headerRowIndex) return row;
@@ -31,12 +50,23 @@ export function markReturnSections(table: OcrTableData, headerRowIndex: number):
     : table;
 }
 
-/** Only a line number may stand before the words, and no figures after them. */
-function readSectionTitle(row: readonly string[]): string | undefined {
-  const [line = '', ...others] = row.filter((text) => text !== '' && !/^\d+$/.test(text));
-  if (others.length > 0 || row.findLast(Boolean) !== line) return undefined;
-  const title = lettersOf(line);
-  return RETURNS.test(title) || OTHER_GOODS.test(title) ? title : undefined;
+/** Only a line number may stand before the words, and no figures after them. Another note's title has its number beside it. */
+export function readSection(row: readonly string[]): Section | undefined {
+  const texts = row.filter(Boolean);
+  const [line = '', ...others] = texts.filter((text) => !/^\d+$/.test(text));
+  if (others.length === 0 && texts.at(-1) === line) return readTitle(line);
+  if (texts.some((text) => FIGURE.test(text))) return undefined;
+  const title = texts.map(lettersOf).find((text) => RETURN_NOTE.test(text) || OTHER_NOTE.test(text));
+  return title === undefined ? undefined : readTitle(title);
+}
+
+function readTitle(text: string): Section | undefined {
+  const title = text.replace(UNTICKED, '').replace(DATE, '');
+  const words = lettersOf(title);
+  const isReturned =
+    RETURN_NOTE.test(words) || (!COUNTED.test(title) && (RETURNED_GOODS.test(title) || RETURNS.test(words)));
+  if (!isReturned && !OTHER_GOODS.test(words) && !OTHER_NOTE.test(words)) return undefined;
+  return { isReturned, isAbove: /以上|[本此]单/.test(words) };
 }
 
 function lettersOf(text: string): string {

@@ -20,6 +20,7 @@ import {
   validateBusinessAmount,
 } from './business-fields.ts';
 import type { PurchaseOcrColumn, PurchaseOcrColumns } from './columns.ts';
+import { leavesPriceOpen } from './discounts.ts';
 import {
   type PurchaseOcrCorrection,
   type PurchaseOcrIssue,
@@ -50,6 +51,7 @@ type Fields = ReadonlyMap<string, ProcessedField>;
 
 export function parsePurchaseRow(
   texts: RowTexts,
+  cells: readonly string[],
   sourceRowIndex: number,
   columns: PurchaseOcrColumns,
 ): RowReading {
@@ -60,7 +62,8 @@ export function parsePurchaseRow(
     ['单价', writeAmount(amounts.unitPrice)],
   ] as const;
   const { processed, isReturn, suspectedReturn, corrections, warnings } = processBusinessFields(
-    new Map([...texts, ...readable]),
+    texts,
+    readable,
   );
   const reading = {
     corrections: corrections.map((each) => locateCorrection(each, sourceRowIndex, columns.columns)),
@@ -84,7 +87,8 @@ export function parsePurchaseRow(
       leftOut: productIdentifier ? { ...goods, reason: 'unreadable' } : undefined,
     };
   }
-  const { issues, ...figures } = checkFigures(amounts, quality, processed);
+  const isPriceOpen = leavesPriceOpen(texts, cells, columns.columns, amounts.unitPrice);
+  const { issues, ...figures } = checkFigures(amounts, quality, processed, isPriceOpen);
   const doubts = suspectedReturn
     ? [{ code: SUSPECTED_RETURN_ISSUE_CODE, message: suspectedReturn } as const, ...issues]
     : issues;
@@ -108,14 +112,20 @@ function readAmounts(texts: RowTexts, { quantityUnit, priceUnit }: PurchaseOcrCo
   };
 }
 
-function checkFigures(amounts: RowAmounts, { type, message = '' }: DataQuality, processed: Fields) {
+function checkFigures(
+  amounts: RowAmounts,
+  { type, message = '' }: DataQuality,
+  processed: Fields,
+  isPriceOpen: boolean,
+) {
   const { quantity = 0, unit, unitPrice, priceUnit } = amounts;
   const stated = PURCHASE_OCR_AMOUNT_HEADERS.map((header) => processed.get(header)).find(isFiniteNumber);
   const check = checkAmount(amounts, stated);
-  const hasAmountMismatch = stated !== undefined && check?.valid === false;
+  const hasAmountMismatch = isPriceOpen || (stated !== undefined && check?.valid === false);
   const issues: Omit<PurchaseOcrIssue, 'sourceRowIndex'>[] = [];
   if (type) issues.push({ code: type === 'invalid_price' ? 'INVALID_PRICE' : 'INVALID_QUANTITY', message });
-  if (hasAmountMismatch) issues.push({ code: 'AMOUNT_MISMATCH', message: check.message ?? '' });
+  const mismatch = isPriceOpen ? '单上注明了折扣或税额' : (check?.message ?? '');
+  if (hasAmountMismatch) issues.push({ code: 'AMOUNT_MISMATCH', message: mismatch });
   return {
     quantity,
     unitPrice,

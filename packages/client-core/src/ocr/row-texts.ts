@@ -1,13 +1,14 @@
 import {
   extractPurchaseOcrQuantityAndUnit,
   isPurchaseOcrSizeMatrixHeader,
+  isUnambiguousPurchaseOcrLetterSizeHeader,
   PURCHASE_OCR_FIGURE_HEADERS,
   PURCHASE_OCR_GOODS_HEADERS,
   plainWrittenAmount,
   repeatsTextAbove,
 } from '@marwinto/shared/ocr';
 import type { PurchaseOcrColumn } from './columns.ts';
-import { separateSpec } from './written-spec.ts';
+import { separateSpec, type WrittenSpec } from './written-spec.ts';
 
 /** The texts of a row by what their columns say. */
 export type RowTexts = ReadonlyMap<string, string>;
@@ -60,13 +61,14 @@ export function namesGoods(texts: RowTexts): boolean {
   return PURCHASE_OCR_GOODS_HEADERS.some((header) => texts.get(header));
 }
 
-/** "藏青/L" in the place of a name is a colour and a size of the goods above. */
+/** "藏青/L" or "L" in the place of a name is a colour and a size of the goods above. */
 function separateVariant(texts: RowTexts): RowTexts {
-  const [text, ...others] = PURCHASE_OCR_GOODS_HEADERS.flatMap((header) => texts.get(header) || []);
-  const { colorName = '', sizeName } = separateSpec({ colorName: text });
-  if (others.length > 0 || !sizeName || !COLOR_WORD.test(colorName)) return texts;
+  const [text = '', ...others] = PURCHASE_OCR_GOODS_HEADERS.flatMap((header) => texts.get(header) || []);
+  const { colorName, sizeName } = separateSpec({ colorName: text });
+  const isVariant = colorName ? COLOR_WORD.test(colorName) : isUnambiguousPurchaseOcrLetterSizeHeader(text);
+  if (others.length > 0 || !sizeName || !isVariant) return texts;
   const goods = PURCHASE_OCR_GOODS_HEADERS.map((header) => [header, ''] as const);
-  return new Map([...texts, ...goods, ['颜色', colorName], ['尺码', sizeName]]);
+  return new Map([...texts, ...goods, ['颜色', colorName ?? ''], ['尺码', sizeName]]);
 }
 
 /**
@@ -87,5 +89,24 @@ export function inheritGoods(row: RowTexts, above: RowTexts | undefined): RowTex
     const text = above.get(header);
     return text === undefined ? [] : [[header, text] as const];
   });
-  return new Map([...texts, ...goods]);
+  return new Map([...texts, ...goods, ...inheritColor(texts, above)]);
+}
+
+/** A colour is written once for its sizes too. Where a row names its style again, the blank may be an unread colour. */
+function inheritColor(texts: RowTexts, above: RowTexts): readonly (readonly [string, string])[] {
+  const { colorName, sizeName } = specOf(texts);
+  const color = specOf(above).colorName;
+  return namesGoods(texts) || colorName || !sizeName || !color
+    ? []
+    : [
+        ['颜色', color],
+        ['尺码', sizeName],
+      ];
+}
+
+function specOf(texts: RowTexts): WrittenSpec {
+  return separateSpec({
+    colorName: texts.get('颜色') || undefined,
+    sizeName: texts.get('尺码') || undefined,
+  });
 }

@@ -1,4 +1,10 @@
-import { resolvePurchaseOcrAllowedTableHeader } from '@marwinto/shared/ocr';
+import {
+  findPurchaseOcrPiecesColumn,
+  isMeasuredQuantityHeader,
+  isPurchaseOcrSizeMatrixHeader,
+} from '@marwinto/shared/ocr';
+import { MEASURE_DIMENSIONS } from '@marwinto/shared/units';
+import { readPurchaseOcrColumns } from './columns.ts';
 
 type Texts = readonly string[];
 
@@ -7,54 +13,75 @@ export interface TableBody {
   readonly rows: readonly Texts[];
 }
 
-const MIN_SHARED_WORDS = 3;
-
-/** Narrow notes print the same columns twice, side by side, maybe with a gap or a remark between or behind them. */
-export function separateHalves({ headers, rows }: TableBody): readonly TableBody[] {
-  const words = headers.map(wordOf);
-  // The line numbers may stand on the left alone.
-  const firstOfGoods = words.findIndex((word) => word !== '' && word !== '序');
-  const starts = [0, firstOfGoods]
-    .map((start) => findStarts(words, start))
-    .find(({ length }) => length > 1) ?? [0];
-  return starts.map((start, index) => {
-    const cut = (texts: Texts): Texts => texts.slice(start, starts[index + 1]);
-    return { headers: cut(headers), rows: rows.map(cut) };
-  });
+/** A column by what it says, and its header as the paper has it; blank where that would say too much of other tables. */
+interface StatedColumn {
+  readonly header: string;
+  readonly printed: string;
+  readonly textOf: (row: Texts) => string;
 }
 
-/** Where the columns begin again that begin at `start`. */
-function findStarts(words: Texts, start: number): readonly number[] {
-  const starts = [...words.keys()].filter((column) => column >= start && words[column] === words[start]);
-  const [first = [], ...others] = starts.map((begin, index) => words.slice(begin, starts[index + 1]));
-  const shared = new Set(first.filter((word) => others.every((other) => other.includes(word))));
-  return shared.size >= MIN_SHARED_WORDS ? starts : [];
-}
-
-/** One table of several: columns with the same header become one. */
+/** One table of several: columns that say the same become one. */
 export function stackTables(tables: readonly TableBody[]): TableBody {
-  const keyed = tables.map((table) => ({ ...table, keys: keysOf(table.headers) }));
-  const headerOf = new Map(
-    keyed.flatMap(({ keys, headers }) => keys.map((key, column) => [key, headers[column] ?? ''] as const)),
+  const [first = { headers: [], rows: [] }] = tables;
+  const isUniform = tables.every(({ headers }) => headers.join('|') === first.headers.join('|'));
+  if (isUniform) return { headers: first.headers, rows: tables.flatMap(({ rows }) => rows) };
+  const stated = tables.map((table) => ({ rows: table.rows, columns: numberRepeated(stateColumns(table)) }));
+  const columnsByKey = Map.groupBy(
+    stated.flatMap(({ columns }) => [...columns]),
+    ([key]) => key,
   );
   return {
-    headers: [...headerOf.values()],
-    rows: keyed.flatMap(({ keys, rows }) => {
-      const columns = [...headerOf.keys()].map((key) => keys.indexOf(key));
-      return rows.map((row) => columns.map((column) => row[column] ?? ''));
-    }),
+    headers: [...columnsByKey.values()].map((same) => headerOf(same.map(([, column]) => column))),
+    rows: stated.flatMap(({ rows, columns }) =>
+      rows.map((row) => [...columnsByKey.keys()].map((key) => columns.get(key)?.textOf(row) ?? '')),
+    ),
   };
 }
 
-/** The words of the headers, with a number for those that stand there again. */
-function keysOf(headers: Texts): Texts {
-  const words = headers.map(wordOf);
-  return words.map((word, column) => {
-    const earlier = words.slice(0, column).filter((other) => other === word);
-    return `${word} ${earlier.length}`;
-  });
+function numberRepeated(columns: readonly StatedColumn[]): ReadonlyMap<string, StatedColumn> {
+  return new Map(
+    columns.map((column, index) => {
+      const earlier = columns.slice(0, index).filter(({ header }) => header === column.header);
+      return [`${column.header} ${earlier.length}`, column];
+    }),
+  );
 }
 
-function wordOf(header: string): string {
-  return resolvePurchaseOcrAllowedTableHeader(header) ?? header;
+function headerOf([first, ...others]: readonly StatedColumn[]): string {
+  const { header = '', printed = '' } = first ?? {};
+  return printed !== '' && others.every((other) => other.printed === printed) ? printed : header;
+}
+
+/**
+ * What the columns say among themselves: 批价 here is 单价 there. The units in their headers hold for their own rows alone.
+ * Where none has the quantities, somebody has to read them.
+ */
+function stateColumns({ headers, rows }: TableBody): readonly StatedColumn[] {
+  const { columns, quantityUnit, priceUnit } = readPurchaseOcrColumns(headers, rows, MEASURE_DIMENSIONS);
+  const isMatrix = headers.some(isPurchaseOcrSizeMatrixHeader);
+  // Sizes are counted, however much the goods weigh.
+  const meanings = columns.map(({ header, text }) =>
+    isMatrix && isMeasuredQuantityHeader(text) ? undefined : header,
+  );
+  const pieces = findPurchaseOcrPiecesColumn(headers, meanings, rows);
+  const units: Readonly<Record<string, string | undefined>> = { 数量: quantityUnit, 单价: priceUnit };
+  const read = meanings.flatMap((meaning, column): StatedColumn | [] => {
+    if (meaning === undefined) return [];
+    const header = column === pieces ? '数量' : meaning;
+    const isOwn = column === pieces || units[header] !== undefined;
+    return { header, printed: isOwn ? '' : (headers[column] ?? ''), textOf: (row) => row[column] ?? '' };
+  });
+  const textUnder = (header: string, row: Texts): string =>
+    read.find((column) => column.header === header)?.textOf(row) ?? '';
+  const add = (header: string, text: string | undefined, beside: string): StatedColumn | [] =>
+    text === undefined
+      ? []
+      : { header, printed: '', textOf: (row) => textUnder(header, row) || (textUnder(beside, row) && text) };
+  const isCounted = isMatrix || read.some(({ header }) => header === '数量');
+  return [
+    read,
+    add('单位', quantityUnit, '数量'),
+    add('单价单位', priceUnit, '单价'),
+    add('数量', isCounted ? undefined : '?', '单价'),
+  ].flat();
 }

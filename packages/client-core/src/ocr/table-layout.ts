@@ -1,19 +1,23 @@
 import {
   isPurchaseOcrHeaderWord,
   isPurchaseOcrSizeMatrixHeader,
+  kindOfPurchaseOcrHeader,
   meaningOfPurchaseOcrHeader,
   type OcrTableCell,
   type OcrTableData,
   PURCHASE_OCR_FIGURE_HEADERS,
+  PURCHASE_OCR_GOODS_HEADERS,
   readOcrTableRows,
   rebuildOcrTable,
   splitPurchaseOcrCompoundHeader,
 } from '@marwinto/shared/ocr';
 import { resolveContinuousUnitInput } from '@marwinto/shared/units';
 import { isDigitPlace } from './amount-digits.ts';
+import { separateHalves } from './halves.ts';
 import { repeatMergedTexts } from './merged-cells.ts';
 import { separateColumns } from './separate-columns.ts';
-import { separateHalves, stackTables, type TableBody } from './stacked-tables.ts';
+import { stackTables, type TableBody } from './stacked-tables.ts';
+import { addUnitPrices } from './unit-prices.ts';
 
 type Texts = readonly string[];
 
@@ -49,7 +53,7 @@ export function layOutPurchaseOcrTable(table: OcrTableData): LaidOutTable {
   const tables = headerRows.map((start, index) =>
     layOutBody(rows.slice(start, headerRows[index + 1]), start, table.cells),
   );
-  const { headers, rows: goods } = stackTables(tables.flatMap(separateHalves));
+  const { headers, rows: goods } = stackTables(tables.flatMap(separateHalves).map(addUnitPrices));
   return {
     table: rebuildOcrTable(table, [...rows.slice(0, headerRowIndex), headers, ...goods], headers.length),
     headerRowIndex,
@@ -59,14 +63,19 @@ export function layOutPurchaseOcrTable(table: OcrTableData): LaidOutTable {
 
 /** Every page of a long note begins with headers, and so may goods in other sizes. */
 function findHeaderRows(rows: readonly Texts[]): readonly number[] {
-  const headers = rows.map((row) => row.flatMap(wordsOf).filter(isPurchaseOcrHeaderWord));
-  const complete = [...headers.entries()].filter(
-    ([, words]) =>
-      words.length >= MIN_HEADERS && words.some((word) => meaningOfPurchaseOcrHeader(word) === '单价'),
-  );
-  if (complete.length > 0) return complete.map(([row]) => row);
-  const counts = headers.map(({ length }) => length);
+  const headers = rows.map((row) => row.flatMap(wordsOf));
+  const complete = [...headers.keys()].filter((row) => headsGoods(headers[row] ?? []));
+  if (complete.length > 0) return complete;
+  const counts = headers.map((words) => words.filter(isPurchaseOcrHeaderWord).length);
   return [counts.indexOf(Math.max(...counts))];
+}
+
+/** The word for the price or the quantity may be misread, or missing. */
+function headsGoods(words: Texts): boolean {
+  const kinds = words.map((word) => kindOfPurchaseOcrHeader(word) ?? '');
+  if (kinds.includes('单价')) return kinds.filter(Boolean).length >= MIN_HEADERS;
+  const namesGoods = kinds.some((kind) => PURCHASE_OCR_GOODS_HEADERS.includes(kind));
+  return namesGoods && (kinds.includes('数量') || words.some(isPurchaseOcrSizeMatrixHeader));
 }
 
 function wordsOf(header: string): Texts {

@@ -37,6 +37,11 @@ it.each([
   expect(items).toMatchObject([{ productIdentifier, colorName: undefined }]);
 });
 
+it('finds no price where the goods are counted in two ways', () => {
+  const { logs } = parsePurchaseOcrTable(ocrTableOf('品名 | 件数 | 重量(kg) | 金额\n纽扣 | 2 | 25 | 300'));
+  expect(logs.errors).toEqual(['缺少必需列: 单价']);
+});
+
 it('tells what it has changed and left out', () => {
   const { stats, logs, leftOut } = parsePurchaseOcrTable(
     ocrTableOf(

@@ -14,6 +14,8 @@ import {
 } from '@marwinto/shared/ocr';
 import { MEASURE_DIMENSIONS, type MeasureDimension } from '@marwinto/shared/units';
 import { type PurchaseOcrColumn, readPurchaseOcrColumns } from './columns.ts';
+import { markDiscountOfNote } from './discounts.ts';
+import { findOpenTotal } from './note-total.ts';
 import type { PurchaseOcrCorrection, PurchaseOcrParseResult } from './parse-result.ts';
 import { markReturnSections } from './return-sections.ts';
 import { parsePurchaseRow } from './row-parser.ts';
@@ -42,7 +44,7 @@ function parseTable(
   if (table.cells.every(({ text }) => text.trim() === '')) return failure([], table.rows - 1);
   const laidOut = layOutPurchaseOcrTable(table);
   const { headerRowIndex } = laidOut;
-  const marked = markReturnSections(laidOut.table, headerRowIndex);
+  const marked = markDiscountOfNote(markReturnSections(laidOut.table, headerRowIndex), headerRowIndex);
   const prepared = unpivotPurchaseOcrSizeMatrixTable(marked, { headerRowIndex });
   const totalRows = prepared.rows - 1;
   const rows = readOcrTableRows(prepared);
@@ -57,13 +59,17 @@ function parseTable(
   if (missing.length > 0) return failure(missing, totalRows);
 
   const lines = readLines(rows, headerRowIndex + 1, columns.columns);
-  const readings = lines.map(({ texts, rowIndex }) => parsePurchaseRow(texts, rowIndex, columns));
+  const readings = lines.map(({ texts, rowIndex }) =>
+    parsePurchaseRow(texts, rows[rowIndex] ?? [], rowIndex, columns),
+  );
   const items = readings.flatMap(({ row }) => row ?? []);
+  const leftOut = readings.flatMap((reading) => reading.leftOut ?? []);
+  const openTotal = leftOut.length > 0 ? undefined : findOpenTotal(marked, headerRowIndex, items);
   const hasAmounts = PURCHASE_OCR_AMOUNT_HEADERS.some((header) => headers.includes(header));
   return {
     success: items.length > 0,
     items,
-    leftOut: readings.flatMap(({ leftOut }) => leftOut ?? []),
+    leftOut: openTotal ? [{ ...openTotal, sourceRowIndex: rows.length }] : leftOut,
     stats: {
       totalRows,
       validRows: items.length,

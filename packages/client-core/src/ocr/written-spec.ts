@@ -9,9 +9,10 @@ const FORMS = [
   /^(?<color>.*\p{Script=Han})[\s/／,，、(（-]+(?<size>[A-Z0-9]+码?|均码)[)）]?$/iu,
   /^(?<color>.*\p{Script=Han})(?<size>\d+码|\d*[SMLXF]+码?|均码)$/iu,
   /^(?<size>[A-Z0-9]+码?|均码)[\s/／,，、-]+(?<color>\p{Script=Han}.*)$/iu,
+  /^(?<size>\d*[SMLXF]+码?|\d+码|均码)$/iu,
 ];
 
-/** Parts a colour and a size that share a cell: "黑色/41". Goods in 黑/白 keep their colour. */
+/** Parts a colour and a size that share a cell: "黑色/41". Goods in 黑/白 keep their colour, and "L" is a size. */
 export function separateSpec(spec: WrittenSpec): WrittenSpec {
   const { colorName, sizeName } = spec;
   if (colorName && sizeName) return spec;

@@ -23,8 +23,9 @@ export interface RecognizedDocumentRow {
   readonly unit?: string | null;
   /** The quantity as it is written. */
   readonly rawQuantity?: string | null;
+  /** Why the goods may have gone back, or never come. */
   readonly suspectedReturnWarning?: string;
-  /** The amount on the paper isn't quantity times price. */
+  /** What the paper asks for isn't quantity times price. */
   readonly hasAmountMismatch?: true;
   /** The goods went back to the supplier: they are no part of this purchase. */
   readonly isReturned?: true;

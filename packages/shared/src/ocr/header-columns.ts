@@ -36,7 +36,7 @@ type Headers = (string | undefined)[];
 
 const LINE_NUMBER = '序';
 const QUANTITY = '数量';
-const PIECE_COUNT = '件数';
+const PIECE_COUNTS: Texts = ['件数', '件'];
 const PRICE = '单价';
 
 /** These count where the paper has no word of the vocabulary for the style or the name. */
@@ -85,12 +85,16 @@ export function meaningOfPurchaseOcrHeader(
     .find((meaning) => meaning !== undefined);
 }
 
+/** What a header says as a rule. A column "编号" may number the goods or the lines. */
+export function kindOfPurchaseOcrHeader(text: string): string | undefined {
+  const word = wordOf(text);
+  if (PIECE_COUNTS.includes(word)) return QUANTITY;
+  return NAME_WORDS.includes(word) ? PURCHASE_OCR_CANONICAL_DESCRIPTOR : meaningOfPurchaseOcrHeader(text);
+}
+
 /** Whether a text can stand over a column of goods. */
 export function isPurchaseOcrHeaderWord(text: string): boolean {
-  return (
-    meaningOfPurchaseOcrHeader(text) !== undefined ||
-    [PIECE_COUNT, ...STYLE_WORDS, ...NAME_WORDS].includes(wordOf(text))
-  );
+  return kindOfPurchaseOcrHeader(text) !== undefined || STYLE_WORDS.includes(wordOf(text));
 }
 
 /** Whether a column says how heavy, long or large the goods are. */
@@ -108,10 +112,11 @@ function nameLineNumbers(headers: Headers, rows: readonly Texts[]): void {
   const goodsWords = [...PURCHASE_OCR_GOODS_HEADERS, ...NAME_WORDS];
   const firstOfGoods = headers.findIndex((header) => goodsWords.includes(header ?? ''));
   if (firstOfGoods === -1) return;
+  const lines = rows.filter((row) => row.filter(Boolean).length > 1);
   for (const [column, header = LINE_NUMBER] of headers.entries()) {
     const isUnknown = !isPurchaseOcrHeaderWord(header) && !isPurchaseOcrSizeMatrixHeader(header);
     if (!STYLE_WORDS.includes(header) && !(isUnknown && column < firstOfGoods)) continue;
-    const numbers = rows.map((row) => row[column] ?? '').filter((text) => /\d/.test(text));
+    const numbers = lines.map((row) => row[column] ?? '').filter((text) => /\d/.test(text));
     const countsLines = numbers.length > 0 && numbers.every((text) => LINE_NUMBER_TEXT.test(text));
     if (countsLines) headers[column] = LINE_NUMBER;
   }
@@ -132,7 +137,12 @@ function chooseFigureColumns(
   rows: readonly Texts[],
   dimensions: readonly MeasureDimension[],
 ): void {
-  const counts = [...QUANTITY_WORDS, PIECE_COUNT, ...measureQuantityWords(dimensions), ...PACK_COUNT_WORDS];
+  const counts = [
+    ...QUANTITY_WORDS,
+    ...PIECE_COUNTS,
+    ...measureQuantityWords(dimensions),
+    ...PACK_COUNT_WORDS,
+  ];
   const quantities = rankColumns(headers, headerTexts, QUANTITY, counts);
   const prices = rankColumns(headers, headerTexts, PRICE, PRICE_WORDS);
   const [best] = quantities

@@ -53,11 +53,11 @@ export function parseDisplayInputToCanonical(input: OptionalText): string {
   return (input ?? '').trim().replaceAll(PURCHASE_OCR_DISPLAY_CODE_SEPARATOR, CODE_SEPARATOR);
 }
 
-/** "90码" is the size 90, and "M/165" and "165(M)" are M. */
+/** "90码" is the size 90, "110cm" 110, and "M/165" and "165(M)" are M. */
 export function matchPurchaseOcrSizeMatrixHeader(header: string): string | undefined {
   const term = header.replace(/\s+/g, '').toUpperCase();
   const [, letters, otherLetters] = SIZE_WITH_HEIGHT.exec(term) ?? [];
-  return [term, term.replace(/码$/, ''), letters ?? otherLetters ?? ''].find((name) =>
+  return [term, term.replace(/码$|CM$/, ''), letters ?? otherLetters ?? ''].find((name) =>
     PURCHASE_OCR_SIZE_MATRIX_HEADER_NAMES.has(name),
   );
 }

@@ -4,9 +4,11 @@ const KEYWORD = new RegExp(KEYWORDS);
 const KEYWORD_ALONE = new RegExp(`^(?:${KEYWORDS})[:：]?$`);
 /** 本次合计, but neither 说明书 nor 小计算器. */
 const KEYWORD_AT_END = new RegExp(`(?:${KEYWORDS})\\P{L}*$`, 'u');
+/** As in "1049小计" and "小计(黑色)", whose figures are a sum; a 小计算器 is for sale. */
+const SUBTOTAL = /(?:[小合总共]计|汇总)(?!\p{Script=Han})/u;
 /** What is added up and settled below the goods, as in "优惠 20" and "实收金额：6500元". */
 const SETTLEMENT =
-  /^(?:本单|整单|本次)?(?:[共合总小]计|优惠|实收|应付|应收|实付)(?:金额|数量|件数|合计|款)?[:：]?[-\d.,¥￥元件]*$/;
+  /^(?:本单|整单|本次)?(?:[共合总小]计|共(?=\d)|优惠|实收|应付|应收|实付)(?:金额|数量|件数|合计|款)?[:：]?[-\d.,¥￥元件条双]*$/;
 /** As in "收货人：张三". */
 const FORM_FIELD = /\p{Script=Han}[:：]/u;
 
@@ -24,7 +26,8 @@ export function isNonDataRow(texts: readonly string[], { hasQuantity, hasPrice }
   const [first = '', ...others] = words.filter((word) => !/^(?:$|[-¥￥\d])/.test(word));
   // Goods on offer may be marked 优惠 in a column of their own.
   if (SETTLEMENT.test(first) && (others.length === 0 || !first.includes('优惠'))) return true;
-  if (words.some((word) => KEYWORD_ALONE.test(word))) return true;
+  const name = words.find((word) => /\p{L}/u.test(word)) ?? '';
+  if (SUBTOTAL.test(name) || words.some((word) => KEYWORD_ALONE.test(word))) return true;
   if (hasQuantity && hasPrice) return false;
   if (hasQuantity || hasPrice) return KEYWORD_AT_END.test(first);
   return KEYWORD.test(first) || words.some((word) => FORM_FIELD.test(word));

@@ -36,6 +36,15 @@ it("takes the server's price for its own product alone, and only where the sheet
   expect([priceOf({}, 'a'), priceOf({}, 'b'), priceOf({ price: 8 }, 'a')]).toEqual(['9', '', '8']);
 });
 
+it('asks about a price that only the shop knows to be wrong', () => {
+  const gloves = { businessId: 'a', packUnitName: '包', packRatio: 10, costPrice: 4, retailPrice: 7 };
+  const review = (scene: 'purchase' | 'sales', unit: string, price: number) =>
+    reviewOcrAmounts({ quantity: 3, unit, price }, gloves, scene);
+  expect(review('sales', '包', 7)).toMatchObject({ quantity: '', price: '' });
+  expect(review('sales', '', 70)).toMatchObject({ price: '70', isPriceImplausible: true });
+  expect(review('purchase', '件', 7)).toMatchObject({ price: '7', isPriceImplausible: false });
+});
+
 it.each([
   ['藏青色', 'l', '藏青L'],
   ['不分色', 'M', ''],

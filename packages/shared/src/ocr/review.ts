@@ -3,7 +3,7 @@ import { isSameSize } from '../sku/size-order.ts';
 import type { SpecMode } from '../sku/sku-state.ts';
 import { isSkipSkuAttributeName } from '../sku/spec-axis-labels.ts';
 import { resolveSalesOcrAmounts, type WrittenSalesLine } from './sales-ids.ts';
-import type { OcrProductUnits } from './unit-resolution.ts';
+import { isImplausiblePrice, type OcrProductUnits } from './unit-resolution.ts';
 import { resolvePurchaseOcrBaseAmounts } from './units.ts';
 import { writeAmount } from './written-number.ts';
 
@@ -14,15 +14,20 @@ export interface ReviewedOcrRow extends WrittenSalesLine {
   readonly matchedBasePrice?: number | null | undefined;
 }
 
-export interface OcrReviewProduct extends Omit<OcrProductUnits, 'productIsPackPrice'> {
+export interface OcrReviewProduct extends Omit<OcrProductUnits, 'productIsPackPrice' | 'usualPrice'> {
   readonly businessId: string;
   readonly isPackPrice?: boolean | null | undefined;
+  /** Both are per base unit. */
+  readonly costPrice?: number | null | undefined;
+  readonly retailPrice?: number | null | undefined;
 }
 
 /** What the two inputs of a line show: in the product's base unit, and blank where the user has to decide. */
 export interface ReviewedOcrTexts {
   readonly quantity: string;
   readonly price: string;
+  /** A decimal point may be lost, or another figure stand in the place of the price. */
+  readonly isPriceImplausible: boolean;
 }
 
 interface OcrSku {
@@ -31,7 +36,7 @@ interface OcrSku {
   readonly sizeName: string;
 }
 
-const BLANK: ReviewedOcrTexts = { quantity: '', price: '' };
+const BLANK: ReviewedOcrTexts = { quantity: '', price: '', isPriceImplausible: false };
 
 export function reviewOcrAmounts(
   row: ReviewedOcrRow,
@@ -39,7 +44,8 @@ export function reviewOcrAmounts(
   scene: 'purchase' | 'sales' = 'purchase',
 ): ReviewedOcrTexts {
   if (!product || row.quantity === null || row.quantity <= 0) return BLANK;
-  const units = { ...product, productIsPackPrice: product.isPackPrice };
+  const usualPrice = scene === 'sales' ? product.retailPrice : product.costPrice;
+  const units = { ...product, productIsPackPrice: product.isPackPrice, usualPrice };
   const { unitConversionStatus, quantity, unitPrice } =
     scene === 'sales'
       ? resolveSalesOcrAmounts(row, units)
@@ -53,7 +59,11 @@ export function reviewOcrAmounts(
   if (unitConversionStatus === 'incompatible') return BLANK;
   const isMatchedProduct = scene === 'sales' && row.price === null && row.productId === product.businessId;
   const price = isMatchedProduct ? row.matchedBasePrice : unitPrice;
-  return { quantity: writeAmount(quantity), price: writeAmount(price) };
+  return {
+    quantity: writeAmount(quantity),
+    price: writeAmount(price),
+    isPriceImplausible: isImplausiblePrice(unitPrice ?? 0, usualPrice ?? 0),
+  };
 }
 
 interface OcrSkuProduct {

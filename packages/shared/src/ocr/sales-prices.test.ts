@@ -4,6 +4,7 @@ import { resolveSalesOrderOcrUnitForProduct } from './sales-prices.ts';
 
 const kg = { measureUnit: 'kg' };
 const boxed = { packUnitName: '箱', packRatio: 12 };
+const soldAt7 = { baseUnitName: '双', packUnitName: '包', packRatio: 10, usualPrice: 7 };
 
 describe('a line of an order', () => {
   it.each([
@@ -55,6 +56,10 @@ describe('a line of an order', () => {
       '',
       { reason: '单上写的「箱」和店里单位不一样，请按基本单位「件」核对数量' },
     ],
+    [soldAt7, 3, '包', 7, '', { unitPrice: null, unitConversionStatus: 'incompatible' }],
+    [soldAt7, 3, '包', 65, '', { quantity: 30, unitPrice: 6.5 }],
+    [soldAt7, 3, '包', 7, '双', { quantity: 30, unitPrice: 7 }],
+    [soldAt7, 3, '', 70, '', { quantity: 3, unitPrice: 70 }],
     [{ baseUnitName: '瓶' }, 5, '个', undefined, '', { unitConversionStatus: 'incompatible' }],
     [{}, null, '', undefined, '', { quantity: 0, reason: '请核对数量，按「件」填写正整数' }],
   ])('of %j: %s %s at %s per %s', (product, rawQuantity, rawUnit, rawUnitPrice, rawPriceUnit, resolution) => {

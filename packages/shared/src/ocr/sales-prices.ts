@@ -19,7 +19,12 @@ export function resolveSalesOrderOcrUnitForProduct(
   input: SalesOrderOcrUnitInput,
 ): SalesOrderOcrUnitResolution {
   // Suppliers write packs without a word. A customer who names no unit asks for pieces, at what he pays for them.
-  const product = { ...input.product, productIsPackPrice: false, costPrice: null };
+  const isUnitNamed = Boolean(input.rawUnit?.trim() || input.rawPriceUnit?.trim());
+  const product = {
+    ...input.product,
+    productIsPackPrice: false,
+    usualPrice: isUnitNamed ? input.product.usualPrice : null,
+  };
   const { quantity, unitPrice, status, reason } = resolveWrittenAmounts({ ...input, product });
   return {
     quantity,

@@ -23,7 +23,7 @@ export interface PurchaseOcrExpandedRow {
   readonly sizeName: string;
   /** Undefined when a person has to read the cell. */
   readonly quantity: number | undefined;
-  /** The quantity with the unit that is written beside it, or the text that can't be read. */
+  /** As it is written: it may have a unit, or brackets around what went back. */
   readonly quantityText: string;
   readonly unitPrice?: number | undefined;
   /** What the row's total leaves for this size; undefined where the paper has none. */
@@ -107,15 +107,16 @@ export function unpivotPurchaseOcrSizeMatrixRows(
     if (priceUnit && !extraFields.has(PRICE_UNIT_HEADER)) extraFields.set(PRICE_UNIT_HEADER, priceUnit);
     const total = readTotal(row, columns, unitPrice);
     for (const count of counts) {
-      const { text, quantity, unit = '', sizeName } = count;
+      const { text, quantity, sizeName } = count;
       // What went back has a minus, and is told.
       if (quantity === 0) continue;
       expanded.push({
         ...style,
-        colorName: textAt(columns.color) || SKIP_SKU_ATTRIBUTE_NAMES.COLOR,
+        colorName:
+          textAt(columns.color) || (listsSize(row, columns.size) ? '' : SKIP_SKU_ATTRIBUTE_NAMES.COLOR),
         sizeName,
         quantity,
-        quantityText: quantity === undefined ? text : writeAmount(quantity) + unit,
+        quantityText: text,
         unitPrice,
         amount: subtractOthers(
           total,
@@ -129,11 +130,24 @@ export function unpivotPurchaseOcrSizeMatrixRows(
   return expanded;
 }
 
+/** The column that counts all pieces of a row, be it headed 数量 or 合计; -1 in a table that has none, or no sizes. */
+export function findPurchaseOcrPiecesColumn(
+  rawHeaders: readonly string[],
+  meanings: readonly (string | undefined)[],
+  dataRows: readonly (readonly string[])[],
+): number {
+  const headers = meanings.map((meaning) => meaning ?? '');
+  const sizes = detectSizeMatrixColumns(rawHeaders, headers);
+  return sizes.length === 0 ? -1 : columnsOf(headers, sizes, dataRows).quantity;
+}
+
 /** Where a matrix has what isn't a size; -1 for what it doesn't have. */
 interface MatrixColumns {
   readonly style: number;
   readonly name: number;
   readonly color: number;
+  /** Where rows of other goods name their own. */
+  readonly size: number;
   readonly price: number;
   /** How many pieces a row has in all. */
   readonly quantity: number;
@@ -159,6 +173,7 @@ function columnsOf(
     style,
     name: headers.includes('名称') || product === style ? headers.indexOf('名称') : product,
     color: headers.indexOf('颜色'),
+    size: headers.indexOf('尺码'),
     price,
     quantity,
     amounts: totals.filter((column) => column !== quantity),
@@ -190,21 +205,24 @@ interface SizeCount extends WrittenQuantity {
   readonly text: string;
 }
 
-/** Scarves between the coats have no size: their quantity stands where the coats have their sum, or nowhere. */
+/**
+ * Scarves between the coats have no size, or name their own: their quantity stands where the coats have their sum, or
+ * nowhere.
+ */
 function readCounts(
   row: readonly string[],
   sizes: readonly SizeColumn[],
-  { style, name, color, quantity }: MatrixColumns,
+  { style, name, color, size, quantity }: MatrixColumns,
 ): readonly SizeCount[] {
   const read = ({ column, sizeName }: SizeColumn): SizeCount => {
     const text = row[column] ?? '';
     return { sizeName, text, ...parsePurchaseOcrQuantity(text) };
   };
   const counts = sizes.map(read).filter(({ text }) => !isEmptyAmount(text));
-  const namesGoods = [style, name, color].some((column) => row[column]);
-  return counts.length > 0 || !namesGoods
-    ? counts
-    : [read({ column: quantity, sizeName: SKIP_SKU_ATTRIBUTE_NAMES.SIZE })];
+  const namesGoods = [style, name, color, size].some((column) => row[column]);
+  if (counts.length > 0 || !namesGoods) return counts;
+  const sizeName = size === -1 ? SKIP_SKU_ATTRIBUTE_NAMES.SIZE : (row[size] ?? '');
+  return [read({ column: quantity, sizeName })];
 }
 
 /** What all sizes of a row cost by its amount or, without one, by the number of its pieces. */
@@ -213,7 +231,7 @@ function readTotal(
   { quantity, amounts }: MatrixColumns,
   unitPrice: number | undefined,
 ): number | undefined {
-  const amount = amounts.map((column) => readWrittenNumber(row[column] ?? '')).find(isFiniteNumber);
+  const amount = amounts.map((column) => readWrittenNumber(row[column] ?? '')).findLast(isFiniteNumber);
   const pieces = parsePurchaseOcrQuantity(row[quantity] ?? '').quantity;
   if (amount !== undefined || pieces === undefined || unitPrice === undefined) return amount;
   return safeMultiply(unitPrice, pieces);
@@ -254,13 +272,17 @@ function shouldUnpivotSizeMatrix(
   const [first, second] = sizes;
   if (!first) return false;
   const sizeColumn = headers.indexOf('尺码');
-  const listsSizes = dataRows.some((row) => !isPlaceholderSizeColumnValue(row[sizeColumn] ?? ''));
-  if (listsSizes) return false;
+  const listing = dataRows.filter((row) => listsSize(row, sizeColumn));
+  const isFilledIn = (row: readonly string[]): boolean =>
+    sizes.some(({ column }) => !isEmptyAmount(row[column] ?? ''));
+  // A list of other goods may stand above or below the matrix.
+  if (listing.length > 0 && (listing.some(isFilledIn) || !dataRows.some(isFilledIn))) return false;
   return second !== undefined || isUnambiguousPurchaseOcrLetterSizeHeader(rawHeaders[first.column] ?? '');
 }
 
-function isPlaceholderSizeColumnValue(text: string): boolean {
-  return text === '' || isSkipSkuAttributeName(text);
+function listsSize(row: readonly string[], sizeColumn: number): boolean {
+  const text = row[sizeColumn] ?? '';
+  return text !== '' && !isSkipSkuAttributeName(text);
 }
 
 /**

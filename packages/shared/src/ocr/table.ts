@@ -88,11 +88,11 @@ export function normalizeOcrTableData({ rows, cols, cells, type, metadata }: Loo
   };
 }
 
-const DITTO = /^(?:同上|["“”″〃]+)$/;
+const DITTO = /^(?:同上?|["“”″〃]+|[,，、'‘’′`]{2,}|[.。…⋯]{2,}|…)$/;
 
 /** Whether a cell says what the one above it says: it is blank, or has the same text or a mark for it. */
 export function repeatsTextAbove(text: string, above: string | undefined): boolean {
-  return text === '' || text === above || DITTO.test(text);
+  return text === '' || text === above || DITTO.test(text.replace(/\s/g, ''));
 }
 
 /** A table of the given texts, with a cell at every place, read as certainly as the table that they come from. */

@@ -35,8 +35,8 @@ export interface OcrProductUnits {
   readonly productIsPackPrice?: boolean | null | undefined;
   readonly packUnitName?: string | null | undefined;
   readonly packRatio?: number | null | undefined;
-  /** What a base unit was last bought for. */
-  readonly costPrice?: number | null | undefined;
+  /** What a base unit was last bought for or, on a customer's order, is sold for. */
+  readonly usualPrice?: number | null | undefined;
 }
 
 export interface OcrUnitInput extends WrittenAmounts {
@@ -237,7 +237,7 @@ function denominationsOf(line: WrittenLine, product: OcrProductUnits, baseUnit: 
     const isPackPrice = isValidPackRatio(product.packRatio) && product.productIsPackPrice;
     const usual = isPackPrice ? 'pack' : 'base';
     // Goods of the pack at a price that is neither a pack's nor a piece's may be either.
-    const per = told ?? (isPackPrice && price !== undefined && product.costPrice ? undefined : usual);
+    const per = told ?? (isPackPrice && price !== undefined && product.usualPrice ? undefined : usual);
     return { quantityPer: per, pricePer: per };
   }
   const isMixed = price !== undefined && !isSameBaseOrPackUnitExact(unit, priceUnit);
@@ -261,15 +261,25 @@ function denominationOf(
 
 /** How far a price moves from one purchase to the next. */
 const USUAL_CHANGE = 1.5;
+/** With a lost decimal point it is ten times as much, whatever else has changed. */
+const LARGEST_CHANGE = 5;
 
-/** Whether a price is that of a pack or of a piece, by what a piece cost last; undefined where that doesn't tell. */
+/** Whether the price of a base unit is hardly meant so; gifts cost nothing. */
+export function isImplausiblePrice(price: number, usualPrice: number): boolean {
+  return price > 0 && usualPrice > 0 && !isWithin(LARGEST_CHANGE, price, usualPrice);
+}
+
+function isWithin(change: number, price: number, usualPrice: number): boolean {
+  return price <= usualPrice * change && usualPrice <= price * change;
+}
+
+/** Whether a price is that of a pack or of a piece, by what a piece costs; undefined where that doesn't tell. */
 function denominationOfPrice(
   price: number,
-  { costPrice, packRatio }: OcrProductUnits,
+  { usualPrice, packRatio }: OcrProductUnits,
 ): AmountDenomination | undefined {
-  if (!costPrice || !isValidPackRatio(packRatio)) return undefined;
-  const isUsual = (piecePrice: number): boolean =>
-    piecePrice <= costPrice * USUAL_CHANGE && costPrice <= piecePrice * USUAL_CHANGE;
+  if (!usualPrice || !isValidPackRatio(packRatio)) return undefined;
+  const isUsual = (piecePrice: number): boolean => isWithin(USUAL_CHANGE, piecePrice, usualPrice);
   const isPiecePrice = isUsual(price);
   if (isPiecePrice === isUsual(toPiecePrice(price, packRatio))) return undefined;
   return isPiecePrice ? 'base' : 'pack';

@@ -1,6 +1,4 @@
 import { addQuantities } from '../money/quantity.ts';
-import { writeYuanAsDecimals } from '../speech/number-readings.ts';
-import { normalizeNumericText } from '../speech/numbers.ts';
 import {
   DEFAULT_BASE_UNIT,
   isSameBaseOrPackUnitExact,
@@ -16,7 +14,7 @@ import {
 import { toBaseQty, toPiecePrice } from '../units/pack.ts';
 import type { SalesOrderOcrQuantityDenomination, SalesOrderOcrUnitConversionStatus } from './sales-order.ts';
 import { type OcrUnitInput, resolveWrittenAmounts } from './unit-resolution.ts';
-import { plainWrittenAmount, readWrittenNumber } from './written-number.ts';
+import { plainWrittenAmount, plainWrittenMoney, readWrittenNumber } from './written-number.ts';
 
 export interface PurchaseOcrQuantityAndUnit {
   readonly quantity: number | null;
@@ -95,12 +93,10 @@ export function parsePurchaseOcrQuantity(text: string): WrittenQuantity {
   return /\p{Letter}/u.test(text) ? {} : { quantity: readWrittenNumber(text) };
 }
 
-/** Also of a price that names its unit, as "120/箱" does, or its tenths, as 三块五 and 5毛 do. */
+/** Also of a price that names its unit, as "120/箱" does. */
 export function parsePurchaseOcrPrice(text: string): WrittenPrice {
-  const spoken = writeYuanAsDecimals(text);
-  const written = spoken === text ? text : normalizeNumericText(spoken);
-  const [, price, unit] = PRICE_PER_UNIT.exec(plainWrittenAmount(written)) ?? [];
-  return price === undefined ? { unitPrice: readWrittenNumber(written) } : { unitPrice: Number(price), unit };
+  const [, price, unit] = PRICE_PER_UNIT.exec(plainWrittenMoney(text)) ?? [];
+  return price === undefined ? { unitPrice: readWrittenNumber(text) } : { unitPrice: Number(price), unit };
 }
 
 /** The base unit of a product that is made from a line; null when it keeps the tenant's own. */

@@ -1,7 +1,7 @@
 import { plainDecimalText } from '../money/decimal-text.ts';
 import { UNIT_PRICE_DECIMAL_PLACES } from '../money/quantity.ts';
-import { extractAndConvertNumbers } from '../speech/number-readings.ts';
-import { SPOKEN_DIGITS, SPOKEN_MAGNITUDES } from '../speech/numbers.ts';
+import { extractAndConvertNumbers, writeYuanAsDecimals } from '../speech/number-readings.ts';
+import { normalizeNumericText, SPOKEN_DIGITS, SPOKEN_MAGNITUDES } from '../speech/numbers.ts';
 import { normalizeOcrHandwrittenDecimalInput } from './handwritten-decimals.ts';
 
 const FULL_WIDTH = /[０-９＋－．，＝／]/g;
@@ -16,6 +16,8 @@ const TICKS = /^[\s√✓✔☑]+|[\s√✓✔☑、，,。；;]+$/g;
 const THOUSANDS_COMMA = /(?<=\d)\s?,\s?(?=\d{3}(?!\d))/g;
 const OPERATION = /\d\D*[+\-−×xX*÷]\s*\d/;
 const NUMBER = /(?:-\s*)?(?:\d+(?:\.\d+)?|\.\d+)/g;
+/** "18半" isn't 18, and "9折" or "21打九折" not 9 or 21. */
+const CHANGED = new RegExp(`半|[\\d${SPOKEN_DIGITS}]\\s*折`);
 
 /**
  * What a cell says of an amount, in plain digits; of a worked sum only the result: 2+3=5 is 5. A 一 alone stays as it
@@ -34,14 +36,22 @@ export function plainWrittenAmount(text: string): string {
   return OPERATION.test(sum.join('=')) && /\d/.test(result) ? result.trim() : plain;
 }
 
+/** The same of money, which may be written as it is spoken: 三块五 and 5毛 are 3.5 and 0.5. */
+export function plainWrittenMoney(text: string): string {
+  const spoken = writeYuanAsDecimals(text);
+  return plainWrittenAmount(spoken === text ? text : normalizeNumericText(spoken));
+}
+
 export function withoutTicks(text: string): string {
   return text.replace(TICKS, '');
 }
 
 /** The number of a text that holds one. Of several, as in the corrected "24/22", only a person knows which counts. */
 export function readWrittenNumber(text: string): number | undefined {
-  const [number, ...others] = plainWrittenAmount(text).match(NUMBER) ?? [];
-  return number === undefined || others.length > 0 ? undefined : Number(number.replace(/\s/g, ''));
+  const amount = plainWrittenMoney(text);
+  const [number, ...others] = amount.match(NUMBER) ?? [];
+  const isPlain = number !== undefined && others.length === 0 && !CHANGED.test(amount);
+  return isPlain ? Number(number.replace(/\s/g, '')) : undefined;
 }
 
 /** Nothing, or a stroke through the cell. */

@@ -50,13 +50,13 @@ const FIRST_NUMBER = /\d+(?:\.\d+)?/;
 
 const collator = new Intl.Collator('zh-Hans-CN');
 
-/** "42码" is 42. */
+/** "42码" is 42, and "110cm" 110. */
 const normalizeSizeName = (name: string): string =>
   name
     .trim()
     .toUpperCase()
     .replace(/\s+/g, ' ')
-    .replace(/(?<=[A-Z0-9]) ?码$/, '');
+    .replace(/(?<=[A-Z0-9]) ?码$|(?<=\d) ?CM$/, '');
 const compactSizeName = (normalizedName: string): string => normalizedName.replaceAll(' ', '');
 
 function parseSizeToken(sizeName: string): SizeToken {

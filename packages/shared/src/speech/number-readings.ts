@@ -24,10 +24,12 @@ const END_OF_AMOUNT = '钱?(?=$|[^0-9a-z\\p{Script=Han}]|每|[一1]\\p{Script=Ha
 /** "6块1 kg" is 6 a kilo, as "6块1kg" is. */
 const ONE_UNIT = `[一1]\\s+(?:${continuousUnitAliasPattern()})`;
 const YUAN_AND_TENTHS = new RegExp(
-  `${NUMERAL_BEGINS}([${NUMERAL_CHARACTERS}]+)[块元](?!${ONE_UNIT})(${DIGIT})(?:[毛角](${DIGIT})?)?${END_OF_AMOUNT}`,
+  `${NUMERAL_BEGINS}([${NUMERAL_CHARACTERS}]+)[块元圆](?!${ONE_UNIT})(${DIGIT})(?:[毛角](${DIGIT})?)?${END_OF_AMOUNT}`,
   'giu',
 );
-const TENTHS = new RegExp(`(?<![块元])(${DIGIT})[毛角](${DIGIT})?${END_OF_AMOUNT}`, 'giu');
+const TENTHS = new RegExp(`(?<![块元圆])(${DIGIT})[毛角](${DIGIT})?${END_OF_AMOUNT}`, 'giu');
+/** "三块半斤" is 3 for half a jin. */
+const AND_A_HALF = new RegExp(`(?<=[${NUMERAL_CHARACTERS}][块元圆毛角])半(?=${END_OF_AMOUNT})`, 'giu');
 
 /** 十几, 二十多, 一百几十: somewhere up to the next round number. */
 const ROUND_AND_MORE = new RegExp(
@@ -35,9 +37,10 @@ const ROUND_AND_MORE = new RegExp(
 );
 const SOME_TENS = new RegExp(`几(?=[${SPOKEN_MAGNITUDES}])`);
 
-/** 三块五 is 3.5 yuan, 八毛 is 0.8. */
+/** 三块五 and 三块半 are 3.5 yuan, 八毛 is 0.8. */
 export function writeYuanAsDecimals(text: string): string {
   return text
+    .replace(AND_A_HALF, '五')
     .replace(YUAN_AND_TENTHS, (_, yuan, tenths, cents = '') => `${yuan}点${tenths}${cents}元`)
     .replace(TENTHS, (_, tenths, cents = '') => `零点${tenths}${cents}元`);
 }

@@ -27,6 +27,8 @@ export interface OcrImportRow {
   /** In the base unit of the goods, as the price is. */
   readonly quantity: number | null;
   readonly price: number | null;
+  /** What was read is far from what the goods cost as a rule. */
+  readonly isPriceImplausible?: boolean;
   /** What the user has entered in place of what was read. */
   readonly typed?: Partial<Pick<OcrImportRow, 'quantity' | 'price'>> | undefined;
   /** The user has had it in hand. */
@@ -45,7 +47,7 @@ export function isReturnPending({ source, acknowledged }: OcrImportRow): boolean
 
 /** Why somebody has to look at the row; empty when nothing speaks against it. */
 export function doubtOf(row: OcrImportRow, scene: ImportScene): string {
-  const { source, sku, proposals, quantity, price, isChecked } = row;
+  const { source, sku, proposals, quantity, price, isPriceImplausible, isChecked } = row;
   if (source.isReturned) return '';
   if (isReturnPending(row)) return source.suspectedReturnWarning ?? '';
   if (!sku) return missingGoodsOf(row);
@@ -55,7 +57,8 @@ export function doubtOf(row: OcrImportRow, scene: ImportScene): string {
   if (isChecked) return '';
   if (proposals) return `单上是「${source.color}」`;
   if (source.quantity === null) return '数量看不清';
-  return source.hasAmountMismatch ? '金额对不上' : '';
+  if (source.hasAmountMismatch) return '金额对不上';
+  return isPriceImplausible ? '单价和平时差太多' : '';
 }
 
 function missingGoodsOf({ productId, proposals, source: { candidateIds } }: OcrImportRow): string {

@@ -130,15 +130,20 @@ function fitProduct(
   source: RecognizedDocumentRow,
   product: PickerProduct | undefined,
   scene: ImportScene,
-): Pick<OcrImportRow, 'productId' | 'sku' | 'proposals' | 'quantity' | 'price'> {
+): Pick<OcrImportRow, 'productId' | 'sku' | 'proposals' | 'quantity' | 'price' | 'isPriceImplausible'> {
   const { reviewOcrAmounts } = rules;
   const { quantity } = reviewOcrAmounts(source, product, scene);
   // Whoever reads the quantity from the photograph needn't type the price as well.
-  const { price } = reviewOcrAmounts({ ...source, quantity: source.quantity || 1 }, product, scene);
+  const { price, isPriceImplausible } = reviewOcrAmounts(
+    { ...source, quantity: source.quantity || 1 },
+    product,
+    scene,
+  );
   return {
     productId: product?.businessId,
     ...(product ? fitSkus(rules, source, product) : { sku: '', proposals: undefined }),
     quantity: quantity === '' ? null : Number(quantity),
     price: price === '' ? null : Number(price),
+    isPriceImplausible,
   };
 }

@@ -37,9 +37,10 @@ export interface PurchaseTableRow extends WrittenGoods {
   readonly rawPriceUnit: string | null;
 }
 
-/** Goods that went back to the supplier, or whose figures can't be read. */
+/** Goods that went back to the supplier, or whose figures can't be read, and a total that the others don't come to. */
 export interface LeftOutRow extends WrittenGoods {
-  readonly reason: 'returned' | 'unreadable';
+  readonly reason: 'returned' | 'unreadable' | 'total';
+  readonly warning?: string | undefined;
 }
 
 /** Reads the photographed table of a delivery note. */
@@ -143,7 +144,13 @@ function toPurchaseRow(
 
 function toLeftOutRow(row: LeftOutRow): RecognizedDocumentRow {
   const isReturned = row.reason === 'returned';
-  return { ...toGoods(row), quantity: null, price: null, ...(isReturned && { isReturned }) };
+  return {
+    ...toGoods(row),
+    quantity: null,
+    price: null,
+    ...(isReturned && { isReturned }),
+    ...(row.warning && { suspectedReturnWarning: row.warning }),
+  };
 }
 
 function toGoods({ productIdentifier, colorName, sizeName, rawQuantityText }: WrittenGoods) {

@@ -1,0 +1,54 @@
+import { addQuantities, isFiniteNumber, safeDivide, safeMultiply } from '@marwinto/shared/money';
+import {
+  findPurchaseOcrPiecesColumn,
+  isPurchaseOcrHeaderWord,
+  isPurchaseOcrSizeMatrixHeader,
+  parsePurchaseOcrQuantity,
+  readWrittenNumber,
+  writeAmount,
+} from '@marwinto/shared/ocr';
+import { MEASURE_DIMENSIONS } from '@marwinto/shared/units';
+import { readPurchaseOcrColumns } from './columns.ts';
+import type { TableBody } from './stacked-tables.ts';
+
+const PRICE = '单价';
+
+/**
+ * Some notes say only what each line comes to. What isn't in whole cents for one piece is left to a person: a figure may be
+ * misread. Goods that are counted in two ways have no price by either.
+ */
+export function addUnitPrices(table: TableBody): TableBody {
+  const { headers, rows } = table;
+  const { columns } = readPurchaseOcrColumns(headers, rows, MEASURE_DIMENSIONS);
+  const meanings = columns.map(({ header }) => header);
+  const sizes = [...headers.keys()].filter((column) => isPurchaseOcrSizeMatrixHeader(headers[column] ?? ''));
+  const pieces =
+    sizes.length > 0 ? findPurchaseOcrPiecesColumn(headers, meanings, rows) : meanings.indexOf('数量');
+  const amount = ['金额', '小计']
+    .map((word) => meanings.indexOf(word))
+    .find((column) => column !== -1 && column !== pieces);
+  const isCountedTwice = columns.some(
+    ({ header, text }) => header === undefined && isPurchaseOcrHeaderWord(text),
+  );
+  if (meanings.includes(PRICE) || amount === undefined || isCountedTwice) return table;
+  const countsOf = (row: readonly string[]): readonly string[] => {
+    const counts = sizes.flatMap((column) => row[column] || []);
+    return counts.length > 0 ? counts : [row[pieces] ?? ''];
+  };
+  return {
+    headers: [...headers, PRICE],
+    rows: rows.map((row) => [
+      ...headers.map((_, column) => row[column] ?? ''),
+      priceOf(countsOf(row), row[amount] ?? ''),
+    ]),
+  };
+}
+
+function priceOf(countTexts: readonly string[], amountText: string): string {
+  const amount = readWrittenNumber(amountText);
+  const counts = countTexts.map((text) => parsePurchaseOcrQuantity(text).quantity);
+  const quantity = counts.every(isFiniteNumber) ? addQuantities(...counts) : 0;
+  if (amount === undefined || quantity <= 0) return '';
+  const price = safeDivide(amount, quantity);
+  return safeMultiply(price, quantity) === amount ? writeAmount(price) : '';
+}
