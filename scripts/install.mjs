@@ -1,22 +1,37 @@
 // Runs on whatever Node the machine has, before anything is installed: plain JavaScript, built-in modules only.
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
-const stamp = join(root, 'node_modules', '.installed');
+const folder = join(root, 'node_modules');
+const stamp = join(folder, '.installed');
+/** npm writes it when all packages are in place. */
+const inventory = join(folder, '.package-lock.json');
+const NEEDED_MB = 500;
 
 /** Installs the locked packages, unless these very ones are in place. */
-export function install() {
+export async function install() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint()) return;
-  console.log('Installing packages …');
+  if (!canInstall(process.versions.node)) {
+    fail(`Node 20.19, or 22.12 or newer, is needed: this is ${process.versions.node}.`);
+  }
   // `npm ci` would delete the program that is running this script, where an earlier install brought it.
-  const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci';
-  const { status } = npm([command, '--loglevel=error', '--fetch-retry-maxtimeout=10000']);
+  const isFirst = !existsSync(inventory);
+  if (isFirst) requireRoom();
+  console.log('Installing packages …');
+  const npm = startNpm([isFirst ? 'ci' : 'install', '--loglevel=error', '--fetch-retry-maxtimeout=10000']);
+  if (isFirst) {
+    // Interrupted, it would clear up for a while, under the hands of the next start, which begins anew in any case.
+    process.once('SIGINT', () => npm.kill('SIGKILL'));
+  }
+  const [status, signal] = await once(npm, 'exit');
+  if (signal) process.exit(1);
   if (status !== 0) {
     fail(
       'The packages could not be installed: mend what npm names above, most often the connection, then run the command again.',
@@ -24,6 +39,25 @@ export function install() {
   }
   // Only now: the lock file may have been brought up to date.
   writeFileSync(stamp, fingerprint());
+}
+
+/** On a full disk npm leaves files cut off, and says that all went well. */
+function requireRoom() {
+  try {
+    mkdirSync(folder, { recursive: true });
+  } catch (error) {
+    fail(`The packages can't be installed: ${error.message}.`);
+  }
+  const { bavail, bsize } = statfsSync(folder);
+  if (bavail * bsize < NEEDED_MB * 1e6) {
+    fail(`The packages take ${NEEDED_MB} MB, and the disk of ${root} has less left.`);
+  }
+}
+
+/** npm leaves out, without a word, what doesn't fit the Node that runs it: for older ones the bundler's binary. */
+function canInstall(version) {
+  const [major, minor] = version.split('.').map(Number);
+  return major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19);
 }
 
 /** Runs a file with the Node that the packages bring. The two end together, with the same exit code. */
@@ -43,12 +77,10 @@ function fingerprint() {
   return hash.digest('hex');
 }
 
-function npm(args) {
+function startNpm(args) {
   const { npm_execpath: cli } = process.env;
-  if (cli?.endsWith('.js')) {
-    return spawnSync(process.execPath, [cli, ...args], { cwd: root, stdio: 'inherit' });
-  }
-  return spawnSync('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
+  if (cli?.endsWith('.js')) return spawn(process.execPath, [cli, ...args], { cwd: root, stdio: 'inherit' });
+  return spawn('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
 }
 
 function ownNode() {

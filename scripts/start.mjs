@@ -1,4 +1,4 @@
 import { install, runWithOwnNode } from './install.mjs';
 
-install();
+await install();
 runWithOwnNode('apps/desktop/start.mjs', process.argv.slice(2));

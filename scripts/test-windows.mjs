@@ -1,4 +1,4 @@
 import { install, runWithOwnNode } from './install.mjs';
 
-install();
+await install();
 runWithOwnNode('tests/windows/run.ts', process.argv.slice(2));

@@ -1,4 +1,4 @@
 import { install, runWithOwnNode } from './install.mjs';
 
-install();
+await install();
 runWithOwnNode('scripts/checks.ts', process.argv.slice(2));

@@ -1,6 +1,14 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -8,13 +16,20 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 let project: string;
 let environment: NodeJS.ProcessEnv;
 
-/** Stands in for npm: notes what it is told, and brings the lock file up to date. */
+/** Stands in for npm: notes what it is told, brings the lock file up to date and lists what it has installed. */
 const NPM = `
 const { appendFileSync, mkdirSync } = require('node:fs');
 appendFileSync('calls', process.argv[2] + ' ');
 if (process.env.OFFLINE) process.exit(1);
 mkdirSync('node_modules', { recursive: true });
-appendFileSync('package-lock.json', ' ');
+if (process.env.SLOW) {
+  process.on('SIGINT', () => 0);
+  console.log(process.pid);
+  setInterval(() => 0, 1000);
+} else {
+  appendFileSync('package-lock.json', ' ');
+  appendFileSync('node_modules/.package-lock.json', ' ');
+}
 `;
 
 beforeEach(() => {
@@ -32,6 +47,14 @@ afterEach(() => rmSync(project, { recursive: true, force: true }));
 
 const run = () =>
   spawnSync(process.execPath, ['scripts/test.mjs'], { cwd: project, env: environment, encoding: 'utf8' });
+/** Of the program that a script has started. */
+async function readPid({ stdout }: Pick<ChildProcess, 'stdout'>): Promise<number> {
+  let output = '';
+  stdout?.on('data', (text) => {
+    output += text;
+  });
+  return await vi.waitFor(() => Number(/^\d+$/m.exec(output)?.[0] ?? expect.fail('not started')), 10_000);
+}
 const calls = () => readFileSync(join(project, 'calls'), 'utf8');
 
 it('installs before the first run, and then only what has changed', () => {
@@ -53,6 +76,37 @@ it('says what to do when nothing can be installed, and tries again the next time
   expect(run().status).toBe(0);
 });
 
+it.each([
+  ['20.18.3', false],
+  ['20.19.0', true],
+  ['21.7.3', false],
+  ['22.11.0', false],
+  ['22.12.0', true],
+  ['24.0.0', true],
+])('installs with Node %s: %s', (node, canInstall) => {
+  const versions = `Object.defineProperty(process, 'versions', { value: { node: '${node}' } });`;
+  writeFileSync(join(project, 'versions.cjs'), versions);
+  environment.NODE_OPTIONS = '--require=./versions.cjs';
+  const { stderr } = run();
+  expect(existsSync(join(project, 'calls'))).toBe(canInstall);
+  if (!canInstall) expect(stderr).toBe(`Node 20.19, or 22.12 or newer, is needed: this is ${node}.\n`);
+});
+
+it.skipIf(process.platform === 'win32')(
+  'begins anew after a first install that was interrupted',
+  async () => {
+    const options = { cwd: project, env: { ...environment, SLOW: 'yes' } };
+    const first = spawn(process.execPath, ['scripts/test.mjs'], options);
+    const pid = await readPid(first);
+    first.kill('SIGINT');
+    await once(first, 'exit');
+    // It would work on in the folder of the next one.
+    expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+    expect(run().status).toBe(0);
+    expect(calls()).toBe('ci ci ');
+  },
+);
+
 it.skipIf(process.platform === 'win32')('ends what it has started when npm ends its shell', async () => {
   writeFileSync(
     join(project, 'scripts', 'checks.ts'),
@@ -64,14 +118,7 @@ it.skipIf(process.platform === 'win32')('ends what it has started when npm ends 
     env: environment,
     stdio: ['ignore', 'pipe', 'inherit'],
   });
-  let output = '';
-  shell.stdout.on('data', (text) => {
-    output += text;
-  });
-  const pid = await vi.waitFor(
-    () => Number(/^\d+$/m.exec(output)?.[0] ?? expect.fail('not started')),
-    10_000,
-  );
+  const pid = await readPid(shell);
   shell.kill();
   await once(shell, 'exit');
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 10_000);

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { InlineConfig, Plugin } from 'vite';
@@ -7,6 +7,7 @@ import type { InlineConfig, Plugin } from 'vite';
 const application = import.meta.dirname;
 const root = join(application, '..', '..');
 const source = join(application, 'src');
+const NEEDED_BYTES = 10_000_000;
 
 /** Builds one of the page documents, unless this very one is in place. */
 export async function buildPage(name: 'page' | 'gallery'): Promise<void> {
@@ -70,6 +71,7 @@ async function buildIfStale(
 
   await inTurn(`${outDir}.builder`, async () => {
     if (isBuilt()) return;
+    requireRoom();
     // Started by a test, it would otherwise be built for development, and kept for whoever starts it next.
     process.env.NODE_ENV = 'production';
     const { build } = await import('vite');
@@ -78,6 +80,12 @@ async function buildIfStale(
     }
     writeFileSync(stamp, wanted);
   });
+}
+
+/** The bundler would tell it by a backtrace of its own. */
+function requireRoom(): void {
+  const { bavail, bsize } = statfsSync(application);
+  if (bavail * bsize < NEEDED_BYTES) throw new Error('The disk is full: the application can’t be built.');
 }
 
 /** Of several applications that start at once, one builds and the others wait: its files would go under their hands. */

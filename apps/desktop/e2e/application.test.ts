@@ -230,9 +230,9 @@ describe.runIf(process.platform === 'linux')('the application', () => {
   it('says that its folder can’t be written to', async () => {
     const file = join(home, 'file');
     writeFileSync(file, '');
-    await expect(startApplication(home, '--directory', join(file, 'folder'))).rejects.toThrow(
-      '数据目录不能写入',
-    );
+    for (const folder of [file, join(file, 'folder')]) {
+      await expect(startApplication(home, '--directory', folder)).rejects.toThrow('数据目录不能写入');
+    }
   });
 
   /** The day's trade of the first shop, counted from what the server has. It lets nobody look while it runs. */

@@ -1,4 +1,7 @@
+import { resolve as absolute } from 'node:path';
 import { parseArgs } from 'node:util';
+import { isDamage } from '@marwinto/object-store';
+import { isDiskFull } from './http/http-server.ts';
 import { type LocalServer, startLocalServer } from './index.ts';
 
 /** What a parent process is told as soon as the server answers. */
@@ -9,6 +12,8 @@ export interface ServerReady {
 /** What it is told when the server can't start: it may have no terminal. */
 export interface ServerFailure {
   readonly failure: string;
+  /** Only the owner can mend it. To start again meanwhile would get in the way. */
+  readonly isFinal: boolean;
 }
 
 const USAGE = `Starts the business server of this machine.
@@ -19,19 +24,12 @@ const { values } = parseArgs({
   options: { directory: { type: 'string' }, port: { type: 'string' }, empty: { type: 'boolean' } },
 });
 
-if (!values.directory) fail(USAGE);
+const directory = values.directory ? absolute(values.directory) : fail(USAGE);
 // The books of the shop are nobody else's on this computer, in whatever folder they lie.
 process.umask(0o077);
-try {
-  await run(values.directory);
-} catch (error) {
-  // A plain error is a sentence for whoever starts the server; any other is a fault of the program.
-  if (!(error instanceof Error) || error.name !== 'Error') throw error;
-  await tellParent({ failure: error.message });
-  fail(error.message);
-}
+await run().catch(giveUp);
 
-async function run(directory: string): Promise<void> {
+async function run(): Promise<void> {
   const isOver = untilOthersEnd();
   const parent = process.ppid;
   let shown = 0;
@@ -63,6 +61,23 @@ function introduce({ address, signIns, isNew }: LocalServer): void {
   for (const { phone, name, role, shops } of signIns) {
     console.log(`  手机号 ${phone}  ${name}（${role}，${shops.join('、')}）`);
   }
+}
+
+async function giveUp(error: unknown): Promise<never> {
+  if (isDamage(error)) {
+    return await end({
+      failure: `本机业务数据丢失或损坏，位置是「${directory}」。请退出岚铺，用备份换回这个文件夹再打开；没有备份、要重新开店，就移走这个文件夹再打开`,
+      isFinal: true,
+    });
+  }
+  // A plain error is a sentence for whoever starts the server; any other is a fault of the program.
+  if (!(error instanceof Error) || error.name !== 'Error') throw error;
+  return await end({ failure: isDiskFull(error) ? '磁盘已满' : error.message, isFinal: false });
+}
+
+async function end(failure: ServerFailure): Promise<never> {
+  await tellParent(failure);
+  return fail(failure.failure);
 }
 
 /** Whoever started the server doesn't have to remember it. */

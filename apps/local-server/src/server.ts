@@ -1,6 +1,7 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { DamagedFileError } from '@marwinto/object-store';
 import type { AppVersionConfig } from '@marwinto/shared/server-api';
 import { accountHandlers } from './accounts/handlers.ts';
 import { type LoginCode, LoginCodes } from './accounts/login-codes.ts';
@@ -74,10 +75,18 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
   const database = new ServerDatabase(join(directory, 'server.db'));
   const random = new Randomness(options.randomBytes);
   const mediaFolder = join(directory, 'media');
-  const isNew = fillDatabase(
-    { database, random, now },
-    { isEmpty: options.empty ?? false, mediaFolder, onProgress: options.onProgress },
-  );
+  const isNew = !database.get('select 1 from accounts');
+  // Outside the database, since it tells what was there when that is gone.
+  const mark = join(directory, 'holds-a-business');
+  if (isNew) {
+    if (existsSync(mark)) {
+      database.close();
+      throw new DamagedFileError('The database has lost its business');
+    }
+    const isEmpty = options.empty ?? false;
+    fillDatabase({ database, random, now }, { isEmpty, mediaFolder, onProgress: options.onProgress });
+  }
+  writeFileSync(mark, '');
   const backend = new Backend({ database, rows: new RowStore(database, now), random, now });
   const { certainTime } = backend.rows;
   database.run('delete from commands where done_at < ?', certainTime - COMMANDS_KEPT_MS);

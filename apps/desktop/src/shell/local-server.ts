@@ -32,10 +32,10 @@ export function startLocalServer({ directory, isEmpty, onTrouble }: LocalServerS
       const server = fork(PROGRAM, ['--directory', home, ...options]);
       letEndAlone(server);
       let isReady = false;
-      let reason = '';
+      let trouble: ServerFailure | undefined;
       server.on('message', (message: ServerReady | ServerFailure) => {
         if ('failure' in message) {
-          reason = message.failure;
+          trouble = message;
           return;
         }
         isReady = true;
@@ -48,10 +48,12 @@ export function startLocalServer({ directory, isEmpty, onTrouble }: LocalServerS
           startAfter(RESTART_DELAY_MS);
           return;
         }
+        const { failure = '', isFinal = false } = trouble ?? {};
         recordSessionDiagnostic('local_server.start_failed', { exitCode });
-        onTrouble(`本机业务服务没有启动，正在重试${isForTechnicians(reason) ? '' : `：${reason}`}`);
+        const reason = isForTechnicians(failure) ? '' : `：${failure}`;
+        onTrouble(isFinal ? failure : `本机业务服务没有启动，正在重试${reason}`);
         if (existsSync(addressFile)) resolve(readFileSync(addressFile, 'utf8'));
-        startAfter(NEXT_TRY_MS, ...options);
+        if (!isFinal) startAfter(NEXT_TRY_MS, ...options);
       });
     };
     const startAfter = (delayMs: number, ...options: readonly string[]): void => {

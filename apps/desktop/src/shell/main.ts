@@ -40,8 +40,9 @@ const closed = openWindow({
 });
 // While the browser starts. The migration probe has no session.
 const session = options['probe-version'] === undefined ? startSession() : undefined;
-process.exitCode = await closed;
-await (await session)?.close();
+const [exitCode, started] = await Promise.all([closed, session]);
+process.exitCode = exitCode;
+await started?.close();
 
 /** Much of the application is in there. */
 async function startSession(): Promise<StartedSession> {

@@ -73,6 +73,24 @@ it('lets nobody guess for long, whatever new codes he asks for', async () => {
   await server.signIn();
 });
 
+it('lets nobody guess a password for long at a till that is signed in', async () => {
+  const phone = '13922222222';
+  const stranger = (await server.signIn()).client;
+  await stranger.command('auth.sendSmsCode', { phone });
+  await stranger.command('auth.registerSms', { phone, code: server.codes.at(-1)?.code ?? '' });
+  const { client } = await server.signIn('b', phone);
+  const set = (password: string) =>
+    client.command('auth.setPassword', { password, confirmPassword: password });
+  const password = 'correct-horse-1';
+  await set(password);
+  for (let guesses = 0; guesses < 20; guesses++) {
+    await expect(set(`wrong-horse-${guesses}`)).rejects.toMatchObject({ status: 409 });
+  }
+  for (const guess of [set(password), client.command('auth.loginPassword', { username: phone, password })]) {
+    await expect(guess).rejects.toMatchObject({ status: 429, code: 'RATE_LIMITED' });
+  }
+});
+
 it('counts tries from one start to the next, also when the clock is set back, and not for years then', async () => {
   const directory = mkdtempSync(join(tmpdir(), 'server-'));
   onTestFinished(() => rmSync(directory, { recursive: true }));

@@ -63,7 +63,7 @@ export class CommandInterface {
       if (contract.kind === 'bootstrap') return this.answerBootstrap(request, requestId);
       const call = this.identify(contract, request, requestId);
       const input = await readInput(contract, request);
-      const forgive = this.attempts.begin(contract.rateLimit, numberIn(input));
+      const forgive = this.beginAttempt(contract, input, call);
       const { data, replayed } = await this.perform(contract, { input, call, request, beforeActing });
       forgive();
       if (contract.kind !== 'stream') return this.success(requestId, data, replayed);
@@ -97,6 +97,13 @@ export class CommandInterface {
       }
     }
     return new Call({ requestId, deviceId: request.header('x-device-id'), user, shop });
+  }
+
+  private beginAttempt({ name, rateLimit }: V2Contract, input: unknown, call: Call): () => void {
+    // Whoever finds a till signed in learns by it whether a password is the right one, as at a login.
+    return name === 'auth.setPassword'
+      ? this.attempts.begin('auth', call.user.phone)
+      : this.attempts.begin(rateLimit, numberIn(input));
   }
 
   private async perform(

@@ -115,7 +115,7 @@ export class HttpServer {
   }
 }
 
-function isDiskFull(error: unknown): boolean {
+export function isDiskFull(error: unknown): boolean {
   return sqliteErrorName(error) === 'SQLITE_FULL' || Object(error).code === 'ENOSPC';
 }
 

@@ -17,12 +17,11 @@ export interface SeedOptions {
 /** Each row takes a moment of its own. They all lie behind the first change that a till makes. */
 const TIME_FOR_ROWS_MS = 60 * 60 * 1000;
 
-/** Gives a new database its first business, and answers whether it was new. Whoever is interrupted finds it so again. */
+/** Gives a new database its first business. Whoever is interrupted finds it new again. */
 export function fillDatabase(
   { database, random, now }: Pick<Backend, 'database' | 'random' | 'now'>,
   { isEmpty, mediaFolder, onProgress = () => undefined }: SeedOptions,
-): boolean {
-  if (database.get('select 1 from accounts')) return false;
+): void {
   const rows = new RowStore(database, () => now() - TIME_FOR_ROWS_MS);
   const past = new Backend({ database, rows, random, now });
   past.write(undefined, () => {
@@ -30,5 +29,4 @@ export function fillDatabase(
     else writeDemoBusiness(past, new Assets(past, { folder: mediaFolder, baseUrl: () => '' }), onProgress);
   });
   if (!isEmpty) onProgress(1);
-  return true;
 }

@@ -6,7 +6,7 @@ import type { TillState } from './till.ts';
 /** What the shell tells the page of its own accord, and what comes with it. */
 export interface AccountEvents {
   'connectivity-updated': boolean;
-  /** This machine's own business server can't start, and is tried again. Empty once it has started. */
+  /** Why this machine's own business server can't start. Empty once it has started. */
   'server-trouble': string;
   'first-sync': FirstSyncProgress;
   /** The data on this computer were damaged. They come anew, and the page begins anew with them. */

@@ -52,11 +52,13 @@ async function openAccount(
   parts: Promise<LocalParts>,
 ): Promise<Account> {
   const { directory, appVersion } = options;
-  const serverAddress = await options.serverAddress;
+  const [serverAddress, { deviceId, secrets, readCatalog }] = await Promise.all([
+    options.serverAddress,
+    parts,
+  ]);
   const tell = <Name extends keyof AccountEvents>(event: Name, payload: AccountEvents[Name]): void =>
     window.send(event, payload);
   const platform = process.platform === 'darwin' ? 'macos' : 'windows';
-  const { deviceId, secrets, readCatalog } = await parts;
 
   const connectivity = new Connectivity({
     onChange: (reachable) => tell('connectivity-updated', reachable),
