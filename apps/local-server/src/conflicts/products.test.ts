@@ -114,10 +114,15 @@ describe('a product that the server knows', () => {
       );
     rename('products', 'code');
     rename('product_skus', 'sku');
-    await other.write(changesOf(other.desk.sell(customer, goods)));
+    const ofEarlierCode = { ...skuOf(other.desk, goods, '红'), sku: 'B10__红' };
+    await other.write(
+      changesOf(other.desk.sell(customer, goods)),
+      created({ product_skus: [ofEarlierCode] }),
+    );
     await other.sync();
     expect(told(other)).toEqual(['B1~A: 款号 B1 已被其他设备上的新商品使用，本商品已改为 B1~A']);
     await shop.agree();
+    expect(one.values('product_skus', 'sku').sort()).toEqual(['B1', 'B10__红', 'B1~A']);
     const { storage } = one.database;
     expect(storage.all('select code from products order by code')).toEqual([
       { code: 'B1' },
@@ -144,5 +149,74 @@ describe('a product that the server knows', () => {
     await other.sync();
     await shop.agree();
     expect(other.database.storage.all('select is_deleted from products')).toEqual([{ is_deleted: 1 }]);
+  });
+});
+
+describe('goods that one till deletes while the other has some', () => {
+  async function deleteStocked() {
+    const shop = await openShop();
+    const { one, other, goods } = shop;
+    await other.write(created({ stock_movements: [openingStock(other.desk, goods, 5)] }));
+    for (const table of ['products', 'product_skus']) await one.change(table, 'is_deleted', true);
+    return shop;
+  }
+
+  it.each(MOMENTS)('are there again for both, when the first till pushes %s the other', async (moment) => {
+    const shop = await deleteStocked();
+    const { one, other } = shop;
+    await pushInTurn(shop, moment);
+    await shop.agree();
+    expect([one.values('products', 'code'), one.values('product_skus', 'sku')]).toEqual([['A100'], ['A100']]);
+    expect([...told(one), ...told(other)]).toEqual(['A100: 这款商品已删除，但又有了库存，已放回商品列表']);
+  });
+
+  it.each([
+    ['one', [], [5], { A100__红: 5 }],
+    ['each', [4], [5], { A100__红: 4, 'A100__红~2': 5 }],
+  ])(
+    'are there in the colour that both have made and deleted, when %s has some',
+    async (_, mine, others, stock) => {
+      const shop = await openShop();
+      const { one, other, goods } = shop;
+      const colour = one.desk.row('colors', { name: '红', sortOrder: 1 });
+      await one.write(created({ colors: [colour] }));
+      await shop.agree();
+      const make = ({ desk }: typeof one, counted: readonly number[]) => {
+        const sku: SyncRecord = { ...skuOf(desk, goods, '红'), colorId: colour.id };
+        const red = { ...goods, skuId: String(sku.businessId) };
+        return created({
+          product_skus: [sku],
+          stock_movements: counted.map((quantity) => openingStock(desk, red, quantity)),
+        });
+      };
+      await one.write(make(one, mine));
+      await other.write(make(other, others));
+      for (const till of [one, other]) {
+        for (const table of ['products', 'product_skus']) await till.change(table, 'is_deleted', true);
+      }
+      await pushInTurn(shop, 'during');
+      await shop.agree();
+      const there = one.database.storage.all<{ sku: string; quantity: number }>(
+        `select s.sku, m.quantity from stock_movements m
+      join product_skus s on s.business_id = m.sku_business_id and s.is_deleted = 0
+      join products p on p.business_id = s.product_business_id and p.is_deleted = 0`,
+      );
+      expect(Object.fromEntries(there.map(({ sku, quantity }) => [sku, quantity]))).toEqual(stock);
+      const isTold = [...told(one), ...told(other)].some((notice) =>
+        notice.includes('另一份「红」记为「红~2」'),
+      );
+      expect(isTold).toBe('A100__红~2' in stock);
+    },
+  );
+
+  it('hold nothing up where the server keeps them deleted', async () => {
+    const shop = await deleteStocked();
+    const { one, other } = shop;
+    await one.sync();
+    shop.refuse({ table: 'products', place: 0, as: 'conflict' });
+    await other.sync();
+    await shop.agree();
+    expect(one.values('products', 'code')).toEqual([]);
+    expect(one.count('stock_movements')).toBe(1);
   });
 });

@@ -159,6 +159,21 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
     expect(told(other)).toHaveLength(2 - settled.length);
   });
 
+  it.each([
+    ['in the ledger', pay],
+    ['with a version of the sale', payWithVersion],
+  ])('have both received the debt %s: the second learns whose money it is', async (_, payBy) => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    const sale = one.desk.sell(customer, goods);
+    await one.write(changesOf(sale));
+    for (const till of [one, other]) await till.sync();
+    for (const till of [one, other]) await till.write(...payBy(till.desk, sale, 20).changes);
+    await pushInTurn(shop, moment);
+    await shop.agree();
+    expect(told(other)).toEqual([expect.stringMatching(/，¥20\.00 留作王芳的预收款$/)]);
+  });
+
   it('have given one number to two receipts: both stand, and each knows what it has paid', async () => {
     const shop = await openShop();
     const { one, other, customer, goods } = shop;

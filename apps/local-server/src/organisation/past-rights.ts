@@ -9,7 +9,7 @@ export interface PastRights {
 }
 
 /** As long as a till repeats what it couldn't upload. */
-const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
+export const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 
 /** Remembers the rights that the change takes from somebody: what he did by them may still be on its way. */
 export function changeRights<Result>(backend: Backend, tenantId: string, change: () => Result): Result {

@@ -1,9 +1,10 @@
 import type { PermissionsByShop } from '@marwinto/shared/stock';
 import type { SyncChangeSet, SyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
-import type { SyncWriteOperation } from '@marwinto/shared/write-policy';
+import { CUSTOMER_CREATE_FLOW_RESTORE_ACTION, type SyncWriteOperation } from '@marwinto/shared/write-policy';
 import type { Backend } from '../backend.ts';
 import type { PastRights } from '../organisation/past-rights.ts';
+import { readSentRow, type SentRow } from '../store/index.ts';
 
 /** Who pushes, and what the user may do where. */
 export interface PushScope {
@@ -19,13 +20,15 @@ export interface PushContext extends PushScope {
   readonly backend: Backend;
 }
 
-/** A row of a push beside what is here under its id. */
-export interface PushedRow {
+/** A row of a push beside what is here under its id. Its `record` is what will be stored, and all that is judged. */
+export interface PushedRow extends SentRow {
   readonly table: string;
   readonly id: string;
   readonly operation: SyncWriteOperation;
-  /** As it was pushed; of a deletion, the row as it is here. */
-  readonly record: SyncRecord;
+  /** As it came. A client that is refused gets it back. */
+  readonly sent: SyncRecord;
+  /** A customer who is created again. No column tells it. */
+  readonly isBroughtBack: boolean;
   readonly stored: SyncRecord | undefined;
   /** Whose row has the id, when it is another tenant's. */
   readonly foreignTenantId: string | undefined;
@@ -34,7 +37,7 @@ export interface PushedRow {
 }
 
 /** In the order in which rows may name each other. */
-export function readBatch({ backend, tenantId }: PushContext, changes: SyncChangeSet): PushedRow[] {
+export function readBatch({ backend, tenantId, userId }: PushContext, changes: SyncChangeSet): PushedRow[] {
   const read = (table: string, id: string) => {
     const found = backend.rows.find(table, id);
     const isOwn = found?.tenantId === tenantId;
@@ -48,20 +51,47 @@ export function readBatch({ backend, tenantId }: PushContext, changes: SyncChang
     const isNew = new Set(created.map(({ id }) => id));
     // A row that is named twice is as it was named last.
     const named = new Map([...created, ...updated].map((record) => [record.id, record]));
-    const pushed = Array.from(named.values(), (record): PushedRow => {
-      const id = String(record.id);
+    const pushed = Array.from(named.values(), (sent): PushedRow => {
+      const id = String(sent.id);
       const known = read(table, id);
-      const operation = known.stored ? 'update' : 'create';
-      return { table, id, operation, record, ...known, isListedAsNew: isNew.has(id) };
+      const { record, unfit } = readSentRow(table, sent, known.stored);
+      return {
+        ...{ table, id, sent, ...known, unfit },
+        record: known.stored ? record : withAuthor(record, userId),
+        operation: known.stored ? 'update' : 'create',
+        isBroughtBack: sent.syncWriteAction === CUSTOMER_CREATE_FLOW_RESTORE_ACTION,
+        isListedAsNew: isNew.has(id),
+      };
     });
     const removed = deleted.flatMap((id): PushedRow[] => {
-      const known = read(table, id);
+      const { stored, foreignTenantId } = read(table, id);
       // What isn't here needs no deletion.
-      if (!known.stored) return [];
-      return [{ table, id, operation: 'delete', record: known.stored, ...known, isListedAsNew: false }];
+      if (!stored) return [];
+      return [
+        {
+          ...{ table, id, stored, foreignTenantId, record: stored, sent: stored, operation: 'delete' },
+          ...{ unfit: [], isBroughtBack: false, isListedAsNew: false },
+        },
+      ];
     });
     return [...pushed, ...removed];
   });
+}
+
+/** Money that nobody has taken in would lie in nobody's drawer. */
+function withAuthor(record: SyncRecord, userId: string): SyncRecord {
+  const { createdBy, sequence = 1 } = record;
+  return createdBy === '' && sequence === 1 ? { ...record, createdBy: userId } : record;
+}
+
+/** Of everything but deletions, as the shared rules read a push. */
+export function changesIn(batch: readonly PushedRow[]): SyncChangeSet {
+  const written = batch.filter(({ operation }) => operation !== 'delete');
+  const tables = Array.from(
+    Map.groupBy(written, ({ table }) => table),
+    ([table, rows]) => [table, { created: rows.map(({ record }) => record), updated: [], deleted: [] }],
+  );
+  return Object.fromEntries(tables);
 }
 
 export function isDeletion({ operation, record }: PushedRow): boolean {

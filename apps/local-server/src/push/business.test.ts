@@ -5,6 +5,7 @@ import { expect, it } from 'vitest';
 import { Backend } from '../backend.ts';
 import { Randomness } from '../randomness.ts';
 import { saveSettings } from '../settings/handlers.ts';
+import { noteRetailMode } from '../settings/retail-mode.ts';
 import { completeRecord, RowStore, ServerDatabase } from '../store/index.ts';
 import { push } from './push.ts';
 
@@ -17,10 +18,12 @@ it('takes in everything that a business does, and each thing once', () => {
   const { tenantId, ownerId, shopIds } = shop;
   const [opening, ...events] = shop.events();
   backend.write(undefined, () => {
-    saveSettings(backend, tenantId, {
+    const settings = {
       [RETAIL_SETTLEMENT_SETTINGS_KEY]: true,
       [RETAIL_POINTS_SETTINGS_KEY]: { enabled: true },
-    });
+    };
+    // The tills bring what they did before.
+    saveSettings(backend, tenantId, noteRetailMode({}, settings, backend.now()));
     for (const { table, values } of opening?.rows ?? []) rows.put(table, keysToCamelPlain(values));
   });
 

@@ -1,4 +1,10 @@
-import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
+import {
+  type SalesExchangeAmounts,
+  validateDiscount,
+  validatePayment,
+  validateSalesExchangeAmounts,
+} from '@marwinto/shared/checks';
+import { BusinessValidationError, SYNC_ERROR_CODES } from '@marwinto/shared/errors';
 import {
   allocatePurchaseReportAmounts,
   allocateSalesReportAmounts,
@@ -10,13 +16,15 @@ import {
 } from '@marwinto/shared/reports';
 import { isTerminalDocumentEventType } from '@marwinto/shared/tables';
 import { isPaymentAllocationHeaderTable } from '@marwinto/shared/write-policy';
-import { completeRecord } from '../store/index.ts';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
-type Header = ReportOrder & ReportExchange & ReportSupplier;
+type Header = ReportOrder & ReportExchange & ReportSupplier & SalesExchangeAmounts;
 
-/** Nobody could tell what a document came to whose lines come to something else. */
+/**
+ * Nobody could tell what a document came to whose lines come to something else. A sale of less than nothing would pay
+ * money out.
+ */
 export function checkSums({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
   const { table, operation, record } = row;
   if (operation !== 'create' || isTerminalDocumentEventType(record.eventType)) return;
@@ -27,15 +35,38 @@ export function checkSums({ backend, tenantId }: PushContext, row: PushedRow, ve
   const match = { bill_no: textField(row, 'billNo'), is_latest: 1 };
   const linesOf = (lineTable: string) => backend.rows.selectLive<ReportLine>(lineTable, tenantId, match);
   try {
-    shareOutAmounts(table, completeRecord(table, { ...record, tenantId }) as unknown as Header, linesOf);
+    shareOutAmounts(table, record as unknown as Header, linesOf);
+    requireTradeAmounts(table, record as unknown as Header, linesOf);
   } catch (error) {
-    if (!(error instanceof ReportDataError)) throw error;
+    const isUnsound = error instanceof BusinessValidationError;
+    if (!isUnsound && !(error instanceof ReportDataError)) throw error;
     verdict.reject(row, {
       code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT,
-      message: '单据的合计与明细不一致，未保存',
+      message: isUnsound ? `${error.message}，未保存` : '单据的合计与明细不一致，未保存',
       context: { detail: error.message },
     });
   }
+}
+
+const SOLD_LINES: Readonly<Record<string, readonly string[]>> = {
+  sales_orders: ['sales_order_details'],
+  sales_exchanges: ['sales_exchange_out_details', 'sales_exchange_return_details'],
+};
+
+/** As every form of a sale or an exchange checks it. */
+function requireTradeAmounts(
+  table: string,
+  header: Header,
+  linesOf: (lineTable: string) => readonly ReportLine[],
+): void {
+  const lines = SOLD_LINES[table]?.flatMap(linesOf) ?? [];
+  if (lines.some(({ quantity, amount }) => !(Number(quantity) > 0) || amount < 0)) {
+    throw new BusinessValidationError('商品的数量必须大于 0，价格不能为负数');
+  }
+  if (table === 'sales_exchanges') validateSalesExchangeAmounts(header);
+  if (table !== 'sales_orders') return;
+  validateDiscount(header.discountAmount, header.totalAmount);
+  validatePayment(Number(header.paidAmount), header.finalAmount);
 }
 
 /** As reports do it, which fails where a document doesn't add up. */

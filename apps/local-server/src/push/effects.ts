@@ -1,4 +1,8 @@
-import { normalizeReceiptSourceBillNo } from '@marwinto/shared/documents';
+import {
+  isDeterministicReverseBillNo,
+  normalizeReceiptSourceBillNo,
+  tryBuildReceiptBillNo,
+} from '@marwinto/shared/documents';
 import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
 import { amountsEqual, safeAdd, toQuantityTicks } from '@marwinto/shared/money';
 import { retailSettlementAmounts, STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
@@ -29,23 +33,30 @@ const LINES: Readonly<Record<Family, readonly (readonly [table: string, directio
 export function checkEffects(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
   const effects = Map.groupBy(batch, keyOfEffect);
   const isNew = (row: PushedRow) => row.operation === 'create' && verdict.isOpen(row);
-  for (const row of batch) {
-    const cause = causeIn(row);
-    if (!cause) continue;
-    const rows = effects.get(keyOf(cause)) ?? [];
-    const fault = [row, ...rows].find(isNew);
-    // Nothing is added to a document that is here already.
-    if (!fault || (fault === row && isTrue(context, cause, rows))) continue;
-    verdict.reject(fault, {
+  const reject = (row: PushedRow) =>
+    verdict.reject(row, {
       code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT,
       message: '单据与随它入账的收付款、往来或库存不一致，未保存',
     });
+  const causes = new Set<string | undefined>([undefined]);
+  for (const row of batch) {
+    const cause = causeIn(row);
+    if (!cause) continue;
+    const key = keyOf(cause);
+    causes.add(key);
+    const rows = effects.get(key) ?? [];
+    const fault = [row, ...rows].find(isNew);
+    // Nothing is added to a document that is here already.
+    if (fault && (fault !== row || !isTrue(context, cause, rows))) reject(fault);
   }
+  // A receipt of what somebody owes gives him nothing.
+  const gifts = batch.filter((row) => row.table === 'customer_asset_flows' && isNew(row));
+  for (const row of gifts) if (!causes.has(keyOfEffect(row))) reject(row);
 }
 
 function isTrue(context: PushContext, cause: Cause, effects: readonly PushedRow[]): boolean {
   return (
-    isOfOneCustomer(cause.row, effects) &&
+    effects.every((effect) => belongsTo(cause, effect)) &&
     isMoneyTrue(context, cause, effects) &&
     isStockTrue(context, cause, effects)
   );
@@ -86,11 +97,23 @@ function keyOfEffect(row: PushedRow): string | undefined {
   return keyOf({ ...cause, billNo: textField(row, 'referenceNo') });
 }
 
-function isOfOneCustomer({ record }: PushedRow, effects: readonly PushedRow[]): boolean {
-  return effects.every(({ table, record: effect }) => {
-    const customerId = table === 'partner_ar_flows' ? effect.partnerId : effect.customerId;
-    return table === 'stock_movements' || customerId === record.customerId;
-  });
+/** Whether it is booked on the customer of the document, and money under the number that follows from the document's. */
+function belongsTo({ event, billNo, row }: Cause, { table, record: effect }: PushedRow): boolean {
+  const { customerId } = row.record;
+  switch (table) {
+    case 'stock_movements':
+      return true;
+    case 'partner_ar_flows':
+      return effect.partnerType === 'customer' && effect.partnerId === customerId;
+    case 'receipts': {
+      const isNew = event === 'created';
+      const receiptNo = tryBuildReceiptBillNo(billNo, isNew ? 'create' : 'cancel') ?? '';
+      const takesAnotherBack = isNew && isDeterministicReverseBillNo(receiptNo);
+      return effect.billNo === receiptNo && !takesAnotherBack && effect.customerId === customerId;
+    }
+    default:
+      return effect.customerId === customerId;
+  }
 }
 
 function isMoneyTrue(context: PushContext, cause: Cause, effects: readonly PushedRow[]): boolean {
@@ -121,6 +144,7 @@ function moneyOf({ backend, tenantId }: PushContext, { family, event, billNo, ro
     : { owed: -settled.arDelta, received: -settled.externalAmount, stored: 0 };
 }
 
+/** Goods move as the lines say. A void leaves none of them moved. */
 function isStockTrue(
   { backend, tenantId }: PushContext,
   { family, event, billNo }: Cause,
@@ -129,10 +153,15 @@ function isStockTrue(
   const missing = new Map<unknown, number>();
   const add = ({ skuBusinessId, quantity }: SyncRecord, times: number) =>
     missing.set(skuBusinessId, (missing.get(skuBusinessId) ?? 0) + times * toQuantityTicks(Number(quantity)));
-  for (const [table, direction] of LINES[family]) {
-    const lines = backend.rows.selectLive(table, tenantId, { bill_no: billNo, is_latest: 1 });
-    for (const line of lines) add(line, event === 'created' ? direction : -direction);
+  if (event === 'created') {
+    for (const [table, direction] of LINES[family]) {
+      const lines = backend.rows.selectLive(table, tenantId, { bill_no: billNo, is_latest: 1 });
+      for (const line of lines) add(line, direction);
+    }
+    for (const { table, record } of effects) if (table === 'stock_movements') add(record, -1);
+  } else {
+    const moved = backend.rows.selectLive('stock_movements', tenantId, { reference_no: billNo });
+    for (const movement of moved) add(movement, 1);
   }
-  for (const { table, record } of effects) if (table === 'stock_movements') add(record, -1);
   return [...missing.values()].every((ticks) => ticks === 0);
 }

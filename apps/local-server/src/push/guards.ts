@@ -1,12 +1,12 @@
 import { matchesPermission, permissionDeniedMessage } from '@marwinto/shared/access';
-import type { SyncErrorCode } from '@marwinto/shared/errors';
+import { SYNC_ERROR_CODES, type SyncErrorCode } from '@marwinto/shared/errors';
 import {
   collectDeleteInducedBatchEvidence,
   type DeleteInducedBatchEvidence,
   mergeDeleteInducedSkuProductLinks,
 } from '@marwinto/shared/stock';
-import type { SyncChangeSet } from '@marwinto/shared/sync';
-import { isDocumentEventSourcedDetailTable, isDocumentEventSourcedTable } from '@marwinto/shared/tables';
+import type { SyncRecord } from '@marwinto/shared/sync';
+import { isDocumentEventSourcedTable } from '@marwinto/shared/tables';
 import {
   CUSTOMER_CREATE_FLOW_RESTORE_ACTION,
   evaluateDocumentShopPushGuard,
@@ -18,8 +18,7 @@ import {
   type SyncGuardResult,
   type SyncWrite,
 } from '@marwinto/shared/write-policy';
-import { completeRecord } from '../store/index.ts';
-import { type PushContext, type PushedRow, textField } from './batch.ts';
+import { changesIn, type PushContext, type PushedRow, textField } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
 const SENTENCES: Partial<Record<SyncErrorCode, string>> = {
@@ -28,13 +27,8 @@ const SENTENCES: Partial<Record<SyncErrorCode, string>> = {
 };
 
 /** Whether the user may write the row, in this shop and in the own name. */
-export function checkGuards(
-  context: PushContext,
-  batch: readonly PushedRow[],
-  changes: SyncChangeSet,
-  verdict: Verdict,
-): void {
-  const evidence = readEvidence(context, batch, changes);
+export function checkGuards(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
+  const evidence = readEvidence(context, batch);
   const isNewPartner = ({ table, operation }: PushedRow) =>
     operation === 'create' && (table === 'customers' || table === 'suppliers');
   const newPartners = new Set<unknown>(batch.filter(isNewPartner).map(({ id }) => id));
@@ -60,7 +54,9 @@ function actualWriteOf(
   row: PushedRow,
   newPartners: ReadonlySet<unknown>,
 ): SyncWrite {
-  const { table, record } = row;
+  const { table, isBroughtBack } = row;
+  const mark = isBroughtBack ? { syncWriteAction: CUSTOMER_CREATE_FLOW_RESTORE_ACTION } : undefined;
+  const record: SyncRecord = { ...row.record, ...mark };
   const isHead = table === 'products' || table === 'product_skus';
   const business_id = textField(row, 'businessId');
   // Under another id, too, it takes the place of the one that is here.
@@ -68,8 +64,7 @@ function actualWriteOf(
     row.stored ?? (isHead ? backend.rows.selectLive(table, tenantId, { business_id })[0] : undefined);
   const operation = stored && row.operation === 'create' ? 'update' : row.operation;
   const isOfNewPartner = newPartners.has(record.partnerId);
-  const result = stored && completeRecord(table, { ...stored, ...record });
-  return resolveActualWrite({ table, operation, record }, { stored, result, isOfNewPartner });
+  return resolveActualWrite({ table, operation, record }, { stored, isOfNewPartner });
 }
 
 function findRefusal(
@@ -96,12 +91,22 @@ function findRefusal(
         requestShopId,
         deleteInduced,
         hasBillNo: textField(row, 'billNo') !== '',
-        isDetailTable: isDocumentEventSourcedDetailTable(table),
+        // The record is whole: neither a line nor its document can leave the shop to others.
+        isDetailTable: true,
       })
     : evaluateShopPushGuard({ table, record, requestShopId, deleteInduced, allowCrossShopTransfer: true });
   if (!shop.ok) return shop;
 
-  return evaluateSyncWritePermissionGuard({ ...write, permissions, userId });
+  const permission = evaluateSyncWritePermissionGuard({ ...write, permissions, userId });
+  return permission.ok ? evaluateAuthor(row, userId) : permission;
+}
+
+/** In whose drawer money lies follows from who has written its row first. Later versions keep that name. */
+function evaluateAuthor({ operation, record }: PushedRow, userId: string): SyncGuardResult {
+  const { createdBy, sequence = 1 } = record;
+  if (operation !== 'create' || sequence !== 1 || !createdBy || createdBy === userId) return { ok: true };
+  const message = 'createdBy must match authenticated user';
+  return { ok: false, code: SYNC_ERROR_CODES.PERMISSION_DENIED, field: 'createdBy', message };
 }
 
 /** The rights to sell, to take goods back, to collect what is owed, and to take on whoever buys. */
@@ -109,19 +114,31 @@ const RIGHTS_OF_TRADE = ['sales.create', 'sales.return', 'sales.final_payment', 
 
 /** A sale that was made before its right was taken away has been paid: it counts, however late it arrives. */
 function permissionsFor(
-  { permissions, pastRights }: PushContext,
+  context: PushContext,
   { table, operation, record }: SyncWrite,
   newGoods: ReadonlySet<string>,
 ): readonly string[] {
   const isBroughtBack =
     table === 'customers' && record.syncWriteAction === CUSTOMER_CREATE_FLOW_RESTORE_ACTION;
-  if (operation !== 'create' && !isBroughtBack) return permissions;
+  if (operation !== 'create' && !isBroughtBack) return context.permissions;
+  const isOfNewGoods = NAMES_OF_PRODUCT.some((field) => newGoods.has(String(record[field])));
+  return permissionsAt(
+    context,
+    record,
+    isOfNewGoods ? [...RIGHTS_OF_TRADE, 'goods.product.create'] : undefined,
+  );
+}
+
+/** The user's rights, and those of some others that he still had when the row was made. */
+export function permissionsAt(
+  { permissions, pastRights }: PushContext,
+  { createdAt }: SyncRecord,
+  counting: readonly string[] = RIGHTS_OF_TRADE,
+): readonly string[] {
   // Of two things in the same millisecond nobody knows which came first.
-  const rightsOfThen = pastRights.filter(({ until }) => Number(record.createdAt) <= until);
+  const rightsOfThen = pastRights.filter(({ until }) => Number(createdAt) <= until);
   const isHeldThen = (code: string) =>
     rightsOfThen.some((rights) => matchesPermission(rights.permissions, code));
-  const isOfNewGoods = NAMES_OF_PRODUCT.some((field) => newGoods.has(String(record[field])));
-  const counting = isOfNewGoods ? [...RIGHTS_OF_TRADE, 'goods.product.create'] : RIGHTS_OF_TRADE;
   return [...permissions, ...counting.filter(isHeldThen)];
 }
 
@@ -147,9 +164,8 @@ function permissionSentence(write: SyncWrite): string {
 function readEvidence(
   { backend, tenantId }: PushContext,
   batch: readonly PushedRow[],
-  changes: SyncChangeSet,
 ): DeleteInducedBatchEvidence {
-  const evidence = collectDeleteInducedBatchEvidence(changes);
+  const evidence = collectDeleteInducedBatchEvidence(changesIn(batch));
   if (evidence.softDeletedProductBusinessIds.size === 0) return evidence;
   const links = batch
     .filter(({ table }) => table === 'stock_movements')

@@ -9,11 +9,12 @@ import {
   resolveExclusiveReceiptSale,
   type SettlementLedgerRow,
 } from '@marwinto/shared/finance';
-import { toCents } from '@marwinto/shared/money';
-import { validateOpeningBalanceAdjustment } from '@marwinto/shared/sync';
+import { amountsEqual, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
+import { type SyncRecord, validateOpeningBalanceAdjustment } from '@marwinto/shared/sync';
 import { isSettlementAllocationOrderTable, isTerminalDocumentEventType } from '@marwinto/shared/tables';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
-import { validateAppendOnlyPushChanges } from '@marwinto/shared/write-policy';
+import { canPerformSyncWrite, validateAppendOnlyPushChanges } from '@marwinto/shared/write-policy';
+import type { RowStore } from '../store/index.ts';
 import {
   exceedsOpenAmount,
   findLatest,
@@ -21,7 +22,8 @@ import {
   openAmountOf,
   readSettlement,
 } from '../trades/settlement.ts';
-import { type PushContext, type PushedRow, textField } from './batch.ts';
+import { changesIn, type PushContext, type PushedRow, textField } from './batch.ts';
+import { permissionsAt } from './guards.ts';
 import type { Verdict } from './verdict.ts';
 
 interface AdjustmentFlow extends OpeningBalanceFlow {
@@ -37,7 +39,7 @@ export function checkLedgers(context: PushContext, batch: readonly PushedRow[], 
     if (row.table === 'settlement_allocations') checkAllocation(context, row, batch, verdict);
   }
   for (const row of batch.filter(isNew)) {
-    checkPaidVersion(context, row, verdict);
+    checkPaidVersion(context, row, batch, verdict);
     const referenceType = textField(row, 'referenceType');
     if (referenceType === REFERENCE_TYPES.AUTO_RECEIPT_CANCELLATION) checkAutoReceipt(context, row, verdict);
     if (referenceType === OPENING_BALANCE_ADJUSTMENT) checkOpeningBalance(context, row, batch, verdict);
@@ -46,14 +48,7 @@ export function checkLedgers(context: PushContext, batch: readonly PushedRow[], 
 
 function checkCauses(batch: readonly PushedRow[], verdict: Verdict): void {
   // A cause counts for new also when only its effects are.
-  const created = Map.groupBy(batch, ({ table }) => table);
-  const changes = Object.fromEntries(
-    Array.from(created, ([table, rows]) => [
-      table,
-      { created: rows.map(({ record }) => record), updated: [], deleted: [] },
-    ]),
-  );
-  for (const issue of validateAppendOnlyPushChanges(changes)) {
+  for (const issue of validateAppendOnlyPushChanges(changesIn(batch))) {
     const row = batch.find(({ table, id }) => table === issue.table && id === issue.id);
     if (row) verdict.reject(row, { code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT, message: issue.reason });
   }
@@ -66,36 +61,69 @@ function checkAllocation(
   batch: readonly PushedRow[],
   verdict: Verdict,
 ): void {
-  if (row.record.action !== 'allocate') return;
   const settlement = readSettlement(backend, tenantId, row.record);
   if (settlement.isCovered || isPast(backend, tenantId, row, batch)) return;
-  const { orderSequence } = row.record;
-  const anchor =
-    orderSequence == null
-      ? undefined
-      : batch.find(
-          ({ table, record }) =>
-            table === row.record.orderTable &&
-            record.billNo === row.record.orderBillNo &&
-            record.sequence === orderSequence,
-        );
-  rejectSettlement(anchor ?? row, settlement.message, verdict);
+  const version = batch.find((each) => isAllocatedTo(each, row.record));
+  rejectSettlement(version ?? row, settlement.message, verdict);
   // The push is undone anyway. Until then the others are judged without it.
   backend.rows.remove(row.table, row.id);
 }
 
-/** What has paid a bill may come later than the version that counts it. Meanwhile somebody else may have paid the bill. */
-function checkPaidVersion({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
+/**
+ * A new version of a bill says as much more or less of its payment as is allocated to it, and nothing else. Older programs
+ * noted money without an allocation, which takes the right to collect it. What has paid a bill may also come later than the
+ * version that counts it: meanwhile somebody else may have paid the bill.
+ */
+function checkPaidVersion(
+  context: PushContext,
+  row: PushedRow,
+  batch: readonly PushedRow[],
+  verdict: Verdict,
+): void {
   const { table, id, record } = row;
-  if (!isSettlementAllocationOrderTable(table) || record.eventType !== 'modified') return;
+  if (!isSettlementAllocationOrderTable(table) || record.sequence === 1) return;
+  if (isTerminalDocumentEventType(record.eventType)) return;
+  // Its money is refused, which says it all.
+  const isOfVersion = (each: PushedRow) => isAllocatedTo(row, each.record) && !verdict.isSkipped(each);
+  if (batch.some((each) => isOfVersion(each) && !verdict.isOpen(each))) return;
+  const { backend, tenantId } = context;
   const billNo = textField(row, 'billNo');
   const versions = backend.rows.select(table, tenantId, { bill_no: billNo });
   const before = versions.find(({ eventId }) => eventId === record.prevEventId);
+  const change = safeSubtract(Number(record.paidAmount), Number(before?.paidAmount));
+  const isPayment = change !== 0 && amountsEqual(change, allocatedTo(backend.rows, tenantId, row));
+  if (!isPayment && !mayCollect(context, row)) {
+    rejectSettlement(row, `单据 ${billNo} 的收付款没有对应的收付款单`, verdict);
+    return;
+  }
   const isPaidMore = Number(record.paidAmount) > Math.max(0, Number(before?.paidAmount));
   const latest = findLatest(backend.rows, tenantId, table, billNo);
   if (!isPaidMore || latest?.id !== id) return;
   if (toCents(openAmountOf(backend.rows, tenantId, table, latest)) >= 0) return;
   rejectSettlement(row, exceedsOpenAmount(billNo), verdict);
+}
+
+/** What stands in the ledger for this very version. */
+function allocatedTo(rows: RowStore, tenantId: string, version: PushedRow): number {
+  const match = { order_bill_no: String(version.record.billNo) };
+  const allocations = rows.selectLive('settlement_allocations', tenantId, match);
+  const own = allocations.filter((allocation) => isAllocatedTo(version, allocation));
+  return safeAdd(...own.map(({ amount }) => Number(amount)));
+}
+
+/** Whether an allocation is tied to this version of its bill. */
+function isAllocatedTo({ table, record }: PushedRow, allocation: SyncRecord): boolean {
+  const { orderTable, orderBillNo, orderSequence } = allocation;
+  return orderTable === table && orderBillNo === record.billNo && orderSequence === record.sequence;
+}
+
+function mayCollect(context: PushContext, { table, record }: PushedRow): boolean {
+  const { MANUAL_RECEIPT, MANUAL_PAYMENT } = REFERENCE_TYPES;
+  const money =
+    table === 'purchase_orders'
+      ? { table: 'payments', record: { referenceType: MANUAL_PAYMENT } }
+      : { table: 'receipts', record: { referenceType: MANUAL_RECEIPT } };
+  return canPerformSyncWrite(permissionsAt(context, record), money);
 }
 
 function rejectSettlement(row: PushedRow, reason: string, verdict: Verdict): void {

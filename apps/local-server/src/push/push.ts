@@ -14,6 +14,7 @@ import { checkLedgers } from './ledgers.ts';
 import { checkRecords } from './records.ts';
 import { settleKnownRows } from './repeats.ts';
 import { skipReplayedLedgerRows } from './replays.ts';
+import { checkStoredValue } from './stored-value.ts';
 import { checkUniqueValues } from './unique-values.ts';
 import { Verdict } from './verdict.ts';
 
@@ -41,7 +42,7 @@ export function push(
       const verdict = new Verdict(context, batch);
       settleKnownRows(batch, verdict);
       checkRecords(batch, verdict);
-      checkGuards(context, batch, changes, verdict);
+      checkGuards(context, batch, verdict);
       followChains(context, batch, verdict);
       skipReplayedLedgerRows(context, batch, verdict);
 
@@ -52,6 +53,7 @@ export function push(
       checkLedgers(context, batch, verdict);
       checkInvariants(context, batch, verdict);
       checkEffects(context, batch, verdict);
+      checkStoredValue(context, batch, verdict);
       if (!verdict.isAccepted) throw new RefusedPush(verdict);
       return verdict.replays;
     });
@@ -67,9 +69,9 @@ function store({ backend, tenantId }: PushContext, batch: readonly PushedRow[], 
   const bills = new Map<string, readonly [headerTable: string, billNo: string]>();
   for (const row of batch) {
     if (!verdict.isOpen(row)) continue;
-    const { table, record, stored, operation } = row;
+    const { table, record, operation } = row;
     if (operation === 'delete') rows.change(table, record, { isDeleted: true });
-    else rows.put(table, { ...stored, ...record, tenantId });
+    else rows.put(table, { ...record, tenantId });
     if (!isDocumentEventSourcedTable(table)) continue;
     const header = isDocumentEventSourcedHeaderTable(table) ? table : getHeaderTableForDetail(table);
     const billNo = textField(row, 'billNo');

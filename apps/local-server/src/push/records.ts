@@ -1,6 +1,5 @@
 import { SYNC_ERROR_CODES, type SyncErrorCode } from '@marwinto/shared/errors';
 import { getSyncRecordSchema } from '@marwinto/shared/sync';
-import { completeRecord } from '../store/index.ts';
 import type { PushedRow } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
@@ -8,24 +7,14 @@ import type { Verdict } from './verdict.ts';
 export function checkRecords(batch: readonly PushedRow[], verdict: Verdict): void {
   for (const row of batch) {
     if (!verdict.isOpen(row) || row.operation === 'delete') continue;
-    const [issue] = getSyncRecordSchema(row.table).safeParse(row.record).error?.issues ?? [];
-    if (issue) {
-      const field = issue.path.join('.');
-      const code = codeOf(row.record[String(issue.path[0])], issue.message);
-      verdict.reject(row, { code, field, message: sentenceOf(code, field, issue.message) });
-    } else if (!fitsColumns(row)) {
-      const code = SYNC_ERROR_CODES.FIELD_TYPE_INVALID;
-      verdict.reject(row, { code, message: '记录中有字段的类型不正确，服务器未接收' });
-    }
-  }
-}
-
-function fitsColumns({ table, record }: PushedRow): boolean {
-  try {
-    completeRecord(table, record);
-    return true;
-  } catch {
-    return false;
+    const [unfit] = row.unfit;
+    const [issue] = unfit
+      ? [{ path: [unfit], message: '' }]
+      : (getSyncRecordSchema(row.table).safeParse(row.record).error?.issues ?? []);
+    if (!issue) continue;
+    const field = issue.path.join('.');
+    const code = codeOf(row.sent[String(issue.path[0])], issue.message);
+    verdict.reject(row, { code, field, message: sentenceOf(code, field, issue.message) });
   }
 }
 

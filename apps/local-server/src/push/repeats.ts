@@ -1,7 +1,6 @@
 import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { getSyncStrategy } from '@marwinto/shared/tables';
-import { completeRecord } from '../store/index.ts';
 import type { PushedRow } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
@@ -11,20 +10,13 @@ import type { Verdict } from './verdict.ts';
  */
 export function settleKnownRows(batch: readonly PushedRow[], verdict: Verdict): void {
   for (const row of batch) {
-    if (!row.stored) continue;
     const strategy = getSyncStrategy(row.table);
-    if (row.operation === 'delete') {
+    if (!row.stored) {
+      if (row.record.isDeleted === true) rejectDeletion(row, verdict);
+    } else if (row.operation === 'delete') {
       // What is gone already needs no right to go.
       if (row.stored.isDeleted === true) verdict.skip(row);
-      if (strategy === 'DOCUMENT_EVENT_SOURCED') {
-        verdict.reject(row, {
-          code: SYNC_ERROR_CODES.DOCUMENT_HARD_DELETE,
-          message: '单据不能删除，只能作废',
-        });
-      }
-      if (strategy === 'APPEND_ONLY') {
-        verdict.reject(row, { code: SYNC_ERROR_CODES.APPEND_ONLY_DELETE, message: '流水不能删除' });
-      }
+      rejectDeletion(row, verdict);
     } else if (strategy === 'DOCUMENT_EVENT_SOURCED') {
       settleVersion(row, row.stored, verdict);
     } else if (isUnchanged(row, row.stored)) {
@@ -33,6 +25,17 @@ export function settleKnownRows(batch: readonly PushedRow[], verdict: Verdict): 
       if (row.isListedAsNew) verdict.skip(row);
       else verdict.reject(row, { code: SYNC_ERROR_CODES.APPEND_ONLY_UPDATE, message: '流水不能修改' });
     }
+  }
+}
+
+/** What has happened can't be made undone, nor come as if it had never been. */
+function rejectDeletion(row: PushedRow, verdict: Verdict): void {
+  const strategy = getSyncStrategy(row.table);
+  if (strategy === 'DOCUMENT_EVENT_SOURCED') {
+    const message = '单据不能删除，只能作废';
+    verdict.reject(row, { code: SYNC_ERROR_CODES.DOCUMENT_HARD_DELETE, message });
+  } else if (strategy === 'APPEND_ONLY') {
+    verdict.reject(row, { code: SYNC_ERROR_CODES.APPEND_ONLY_DELETE, message: '流水不能删除' });
   }
 }
 
@@ -49,13 +52,8 @@ function settleVersion(row: PushedRow, stored: SyncRecord, verdict: Verdict): vo
   });
 }
 
-function isUnchanged({ table, record }: PushedRow, stored: SyncRecord): boolean {
-  let pushed: SyncRecord;
-  try {
-    pushed = completeRecord(table, { ...stored, ...record });
-  } catch {
-    // What doesn't fit its column is told as such.
-    return false;
-  }
-  return Object.keys(pushed).every((name) => name === 'lastModified' || pushed[name] === stored[name]);
+function isUnchanged({ record, unfit }: PushedRow, stored: SyncRecord): boolean {
+  // What doesn't fit its column is told as such.
+  if (unfit.length > 0) return false;
+  return Object.keys(record).every((name) => name === 'lastModified' || record[name] === stored[name]);
 }

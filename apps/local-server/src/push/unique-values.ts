@@ -1,3 +1,4 @@
+import { FINANCIAL_REVERSE_HEADER_TABLES } from '@marwinto/shared/documents';
 import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
 import {
   detectProductCodeIdentityPullConflict,
@@ -9,7 +10,7 @@ import {
 import { camelToSnake } from '@marwinto/shared/text';
 import { isDeletion, type PushContext, type PushedRow, textField } from './batch.ts';
 import { readProductWithHeads } from './product-heads.ts';
-import { isStandaloneMoney, type Verdict } from './verdict.ts';
+import type { Verdict } from './verdict.ts';
 
 /** What only one live row of the tenant may have, and what the user calls it. */
 const UNIQUE_VALUES: Readonly<Record<string, { readonly field: string; readonly label: string }>> = {
@@ -30,14 +31,14 @@ export function checkUniqueValues(context: PushContext, batch: readonly PushedRo
   for (const row of batch) {
     if (!verdict.isOpen(row) || isDeletion(row)) continue;
     if (row.table in UNIQUE_VALUES) checkValue(context, row, verdict);
-    else if (isStandaloneMoney(row)) checkMoneyBillNo(context, row, verdict);
+    else if (FINANCIAL_REVERSE_HEADER_TABLES.has(row.table)) checkMoneyBillNo(context, row, verdict);
     else checkProductIdentity(context, row, verdict, toCome);
     if (verdict.isOpen(row)) toCome.delete(row.id);
   }
 }
 
 function checkValue({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
-  const { table, id, record } = row;
+  const { table, id, sent } = row;
   const { field = '', label = '' } = UNIQUE_VALUES[table] ?? {};
   const value = textField(row, field);
   if (!value) return;
@@ -56,7 +57,7 @@ function checkValue({ backend, tenantId }: PushContext, row: PushedRow, verdict:
     serverId: String(holder.id),
     conflictField: field,
     conflictValue: value,
-    localRecord: record,
+    localRecord: sent,
     serverRecord: backend.rows.get(table, tenantId, holder.id) ?? holder,
   }));
 }
@@ -134,7 +135,7 @@ function checkProductIdentity(
   }
   verdict.refuse(row, () => ({
     ...clash.conflict,
-    localRecord: row.record,
+    localRecord: row.sent,
     serverRecord: serverCopyOf(context, row.table, clash.candidate),
     message: rule.message,
   }));

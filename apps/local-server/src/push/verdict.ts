@@ -86,7 +86,7 @@ export class Verdict {
   }
 
   private describeRejection(row: PushedRow, refusal: RuleRefusal): SyncConflict {
-    const { table, id, operation, record } = row;
+    const { table, id, operation, record, sent } = row;
     const serverRecord = operation === 'create' ? undefined : this.serverRecordOf(row);
     return buildRejectedMutationConflict({
       table,
@@ -94,7 +94,7 @@ export class Verdict {
       operation,
       ...refusal,
       entityKeyValue: entityKeyValueOf(table, record),
-      localRecord: record,
+      localRecord: sent,
       ...(serverRecord && { serverRecord }),
     });
   }
@@ -137,7 +137,7 @@ function headKeyOf(row: PushedRow): string | undefined {
 }
 
 /** Entered by itself, and not with a document. */
-export function isStandaloneMoney({ table, record }: Pick<PushedRow, 'table' | 'record'>): boolean {
+function isStandaloneMoney({ table, record }: Pick<PushedRow, 'table' | 'record'>): boolean {
   const { MANUAL_RECEIPT, MANUAL_PAYMENT } = REFERENCE_TYPES;
   if (table === 'expenses') return Number(record.amount) > 0;
   return (

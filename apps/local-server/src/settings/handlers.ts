@@ -5,6 +5,7 @@ import type { Backend } from '../backend.ts';
 import type { Handlers } from '../http/call.ts';
 import { Refusal } from '../http/refusal.ts';
 import { requireFreeDefaultUnit } from './default-unit.ts';
+import { noteRetailMode } from './retail-mode.ts';
 import { mergeSection, readAllSections, readSection } from './sections.ts';
 
 /** The sections of which a till has to hear at once. */
@@ -61,7 +62,8 @@ export function settingsHandlers(backend: Backend) {
     'settings.patch': ({ section, patch }, { user, shop, permissions }) => {
       requireRight(permissions, RIGHTS[section]);
       const before = loadSettings(backend, user.tenantId);
-      const settings = mergeSection(section, before, patch as never, shop.id);
+      const merged = mergeSection(section, before, patch as never, shop.id);
+      const settings = noteRetailMode(before, merged, backend.now());
       if (section === 'base-unit') requireFreeDefaultUnit(backend, user.tenantId, before, settings);
       saveSettings(backend, user.tenantId, settings);
       if (RETAIL_SECTIONS.includes(section)) backend.rows.markChanged(user.tenantId);

@@ -1,5 +1,5 @@
 import { MOBILE_MODEL_CLASSES } from '@marwinto/client-core/database';
-import { type Columns, normalise } from '@marwinto/object-store';
+import { type Columns, normalise, UnfitValueError } from '@marwinto/object-store';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
 import { snakeToCamel } from '@marwinto/shared/text';
@@ -70,6 +70,46 @@ export function completeRecord(table: string, record: SyncRecord): SyncRecord {
     completed[wireName] = normalise(record[wireName], column, table, name);
   }
   return completed;
+}
+
+/** What names another row or a document. With a blank beside it the name would be nobody's. */
+const NAME_OF_ANOTHER = /(?:Id|By|[bB]illNo|referenceNo)$/;
+
+/** Years of four digits: beyond them no screen could write the day. */
+const [FIRST_TIME, LAST_TIME] = [Date.parse('0001-01-01'), Date.parse('9999-12-31')];
+
+export interface SentRow {
+  /** Every column of the client's table and nothing else. What was left out stays as it is stored. */
+  readonly record: SyncRecord;
+  /** The fields whose value has no form here: the record has them empty. */
+  readonly unfit: readonly string[];
+}
+
+/** Reads a row of a client as it will be stored. */
+export function readSentRow(table: string, sent: SyncRecord, stored: SyncRecord = {}): SentRow {
+  const record: Record<string, unknown> = { id: sent.id };
+  const unfit: string[] = [];
+  for (const column of columnsOf(table)) {
+    const { wireName } = column;
+    const value = sent[wireName];
+    const form = value === undefined ? (stored[wireName] ?? null) : formOf(value, column, table);
+    if (form === undefined) unfit.push(wireName);
+    record[wireName] = form ?? normalise(null, column.column, table, column.name);
+  }
+  return { record, unfit };
+}
+
+function formOf(value: unknown, { name, wireName, column }: WireColumn, table: string): unknown {
+  let form: unknown;
+  try {
+    form = normalise(value, column, table, name);
+  } catch (error) {
+    if (error instanceof UnfitValueError) return undefined;
+    throw error;
+  }
+  if (typeof form === 'string') return NAME_OF_ANOTHER.test(wireName) ? form.trim() : form;
+  const isImpossible = column.kind === 'date' && !(Number(form) >= FIRST_TIME && Number(form) <= LAST_TIME);
+  return isImpossible ? undefined : form;
 }
 
 /**

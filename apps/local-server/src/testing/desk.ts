@@ -147,10 +147,10 @@ export class Desk {
   }
 
   /** A receipt that pays a part of a bill. */
-  allocation({ bill: { billNo } }: Written, amount: number) {
+  allocation({ bill: { billNo }, rows }: Written, amount: number) {
     const { shopId, userId } = this.till;
     const source = this.bill('RC').billNo;
-    const customerId = randomUUID();
+    const customerId = rows.find(({ table }) => table === 'sales_orders')?.values.customer_id;
     const receipt = this.row('receipts', {
       shopId,
       billNo: `RCT-${source}`,

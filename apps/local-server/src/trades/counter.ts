@@ -1,8 +1,15 @@
 import { resolveServerBusinessBillDate } from '@marwinto/shared/calendar';
-import type { PreciseCost } from '@marwinto/shared/cost';
+import {
+  averageCostOf,
+  type CostMovement,
+  calculateMovingAverageCost,
+  resolveOpeningCost,
+  resolveSkuWriteCostBaseline,
+  withOpeningCost,
+} from '@marwinto/shared/cost';
 import { BillNumberGenerator, receiptBillNoAliases } from '@marwinto/shared/documents';
 import type { LedgerLineItem } from '@marwinto/shared/ledger';
-import { addQuantities, safeAdd } from '@marwinto/shared/money';
+import { type MaybePrice, skuPriceOnFile } from '@marwinto/shared/pricing';
 import { resolveTenantRetailPolicySnapshot, type TenantRetailPolicySnapshot } from '@marwinto/shared/retail';
 import type { TradeLine } from '@marwinto/shared/server-api';
 import { DEFAULT_SKU_IDENTIFIERS } from '@marwinto/shared/sku';
@@ -103,7 +110,7 @@ export class Counter {
         colorName: line.colorName || nameOf('colors', sku?.colorId) || DEFAULT_SKU_IDENTIFIERS.COLOR_NAME,
         sizeName: line.sizeName || nameOf('sizes', sku?.sizeId) || DEFAULT_SKU_IDENTIFIERS.SIZE_NAME,
         measureUnit: product && (textOf(product.measureUnit) || null),
-        preciseCost: this.stockOf(line.skuBusinessId),
+        ...this.costOf(line, sku, product),
       };
     });
   }
@@ -143,17 +150,34 @@ export class Counter {
     return this.backend.rows.selectLive<Line>(table, this.tenantId, { bill_no: billNo, is_latest: 1 });
   }
 
-  private stockOf(skuBusinessId: string): PreciseCost {
-    const movements = this.backend.rows.selectLive('stock_movements', this.tenantId, {
-      sku_business_id: skuBusinessId,
-      shop_id: this.shopId,
+  /** As a till works it out: the average, or else what is on file. */
+  private costOf(
+    { skuBusinessId, costPrice: fallbackCostPrice }: TradeLine,
+    sku: SyncRecord = {},
+    product: SyncRecord = {},
+  ): Pick<LedgerLineItem, 'costPrice' | 'preciseCost'> {
+    const { backend, tenantId, shopId } = this;
+    const skuCostPrice = sku.costPrice as MaybePrice;
+    const spuCostPrice = product.costPrice as MaybePrice;
+    const movements = backend.rows
+      .selectLive<StoredMovement>('stock_movements', tenantId, {
+        sku_business_id: skuBusinessId,
+        shop_id: shopId,
+      })
+      .map((movement) => ({ ...movement, at: movement.occurredAt }));
+    const openingCost = resolveOpeningCost(movements, skuPriceOnFile(skuCostPrice, spuCostPrice));
+    const costs = calculateMovingAverageCost({ movements: withOpeningCost(movements, openingCost) });
+    const { pieceCost, precise } = resolveSkuWriteCostBaseline({
+      movingAvg: averageCostOf(costs, shopId, skuBusinessId),
+      skuCostPrice,
+      spuCostPrice,
+      fallbackCostPrice,
     });
-    return {
-      inventoryQty: addQuantities(...movements.map(({ quantity }) => Number(quantity))),
-      inventoryValue: safeAdd(...movements.map(({ totalCost }) => Number(totalCost ?? 0))),
-    };
+    return { costPrice: pieceCost, preciseCost: precise };
   }
 }
+
+type StoredMovement = Omit<CostMovement, 'at'> & { readonly occurredAt: CostMovement['at'] };
 
 function toShopRow(table: string, record: SyncRecord): ShopRow {
   return { table, values: keysToSnakePlain(record) as ShopRow['values'] };

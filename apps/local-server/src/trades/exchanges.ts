@@ -1,29 +1,21 @@
 import { isDocumentTerminalCancelled, pickOpeningHeaderRow } from '@marwinto/shared/documents';
-import {
-  calculateExchangePointsPlan,
-  type ExchangePointsPlan,
-  getAllocatableSalesExchangeReturnCredit,
-} from '@marwinto/shared/finance';
+import { type ExchangePointsPlan, getAllocatableSalesExchangeReturnCredit } from '@marwinto/shared/finance';
 import {
   compileCancelExchangeLedger,
   compileExchangeLedger,
   type LedgerLineItem,
 } from '@marwinto/shared/ledger';
-import { addQuantities, safeAdd, safeSubtract, sumLineAmounts } from '@marwinto/shared/money';
-import {
-  evaluateRetailReturnRefundPolicy,
-  expandMultiLineSkuReturnItems,
-  quoteRetailReturn,
-  quoteRetailReturnPoints,
-} from '@marwinto/shared/returns';
+import { safeAdd, safeSubtract, sumLineAmounts } from '@marwinto/shared/money';
+import { expandMultiLineSkuReturnItems, type ReturnDebt } from '@marwinto/shared/returns';
 import type { TradeLine, V2EndpointInput, V2EndpointOutput } from '@marwinto/shared/server-api';
-import type { SyncRecord } from '@marwinto/shared/sync';
 import { assertSalesExchangeForPersistence } from '@marwinto/shared/validation';
 import { type Bill, exchangeRows } from '@marwinto/tools/shop';
 import { businessRefusal } from '../http/refusal.ts';
 import { readAssetBalance } from './assets.ts';
 import type { Counter, TradingCustomer } from './counter.ts';
+import { planExchangePoints } from './exchange-points.ts';
 import { evaluateExchange } from './linked-exchanges.ts';
+import { evaluateRefund, readReturnDebt } from './refunds.ts';
 import { allocateReturnCredit, readAllocations } from './return-credit.ts';
 import { byTheRules } from './rules.ts';
 import { movedLineOf, outcomeOf } from './sales.ts';
@@ -37,12 +29,11 @@ interface ExchangedGoods {
   readonly customer: TradingCustomer;
   /** The sale that they come from, where it is known. */
   readonly sold: SoldGoods | undefined;
+  readonly debt: ReturnDebt;
   readonly returnedLines: readonly TradeLine[];
   readonly returnItems: readonly LedgerLineItem[];
   readonly outItems: readonly LedgerLineItem[];
 }
-
-const NO_POINTS = { pointsRefunded: 0, pointsClawedBack: 0 };
 
 export function createExchange(
   counter: Counter,
@@ -51,7 +42,13 @@ export function createExchange(
   const goods = readExchangedGoods(counter, input);
   const { customer, sold } = goods;
   const bill = counter.bill('EX', 'sales_exchanges', input.businessDate);
-  const points = planPoints(counter, goods, input.discount);
+  const points = planExchangePoints(counter.policy, {
+    sold,
+    returnedLines: goods.returnedLines,
+    walkIn: customer.walkIn,
+    outTotalAmount: sumLineAmounts(goods.outItems),
+    discountAmount: input.discount,
+  });
   const ledger = compileExchange(counter, { bill, input, goods, points });
   requireSoundExchange(bill, goods, ledger);
 
@@ -59,7 +56,7 @@ export function createExchange(
   const originalOrderId = sold ? String(sold.sale.id) : null;
   const { header, rows } = exchangeRows(counter.write, bill, { customer, ledger, originalOrderId, remark });
   counter.save(rows);
-  requireAllowedExchange(counter, bill.billNo, goods);
+  requireAllowedExchange(counter, bill.billNo);
 
   const { totals } = ledger;
   return {
@@ -88,6 +85,7 @@ function readExchangedGoods(counter: Counter, input: ExchangeInput): ExchangedGo
   return {
     customer,
     sold,
+    debt: readReturnDebt(counter, customer, sold?.sale),
     returnedLines,
     returnItems: counter.goods(returnedLines).map((item) => withOriginalCost(item, sold)),
     outItems: counter.goods(input.outItems),
@@ -106,7 +104,7 @@ function compileExchange(
   const { backend, policy } = counter;
   const { bill, points } = exchange;
   const { discount, paidAmount, paymentMethod, remark } = exchange.input;
-  const { customer, sold, returnItems, outItems } = exchange.goods;
+  const { customer, sold, debt, returnItems, outItems } = exchange.goods;
   const netAmount = safeSubtract(
     sumLineAmounts(outItems),
     safeAdd(...returnItems.map((item) => item.amount ?? sumLineAmounts([item])), discount),
@@ -114,6 +112,7 @@ function compileExchange(
   return byTheRules(() =>
     compileExchangeLedger({
       ...bill,
+      ...debt,
       operatedAt: new Date(backend.now()),
       customerId: customer.id,
       customerName: customer.name,
@@ -201,7 +200,7 @@ function findSoldGoods(counter: Counter, orderId: string, customer: TradingCusto
   const message = '原销售单不可用，不能办理关联退换货';
   if (!version) throw businessRefusal(message);
   const sale = counter.document('sales_orders', String(version.billNo), message);
-  return readSoldGoods(counter, sale, customer);
+  return readSoldGoods(counter, sale, customer.id);
 }
 
 /** One item may come from several lines of the sale: then it becomes as many. */
@@ -247,67 +246,11 @@ function withOriginalCost(item: LedgerLineItem, sold: SoldGoods | undefined): Le
   return { ...item, originalLineCost };
 }
 
-function planPoints(
-  { policy }: Counter,
-  { customer, sold, returnedLines, outItems }: ExchangedGoods,
-  exchangeDiscountAmount: number,
-): ExchangePointsPlan {
-  return calculateExchangePointsPlan({
-    rules: policy.pointsRules,
-    hasOriginalOrder: sold !== undefined,
-    walkIn: customer.walkIn,
-    effectivePointsEnabled: policy.pointsEnabled,
-    outTotalAmount: sumLineAmounts(outItems),
-    exchangeDiscountAmount,
-    returnPointsPlan: sold
-      ? quoteRetailReturnPoints(sold.source, returnedQuantities(sold, returnedLines))
-      : NO_POINTS,
-  });
-}
-
-function returnedQuantities(sold: SoldGoods, lines: readonly TradeLine[]): ReadonlyMap<string, number> {
-  const quantities = new Map<string, number>();
-  for (const { original, quantity } of byTheRules(() => quoteRetailReturn(sold.source, lines))) {
-    quantities.set(original.id, addQuantities(quantities.get(original.id) ?? 0, quantity));
-  }
-  return quantities;
-}
-
 /** Judges the exchange as it now stands in the books. */
-function requireAllowedExchange(counter: Counter, billNo: string, goods: ExchangedGoods): void {
+function requireAllowedExchange(counter: Counter, billNo: string): void {
+  const { backend, tenantId, policy } = counter;
   const stored = counter.document('sales_exchanges', billNo, '');
-  const verdict = evaluateExchange(counter.backend, counter.tenantId, stored);
-  if (!verdict.ok) throw businessRefusal(verdict.message);
-  if (goods.sold) requireRefundWithinSale(counter, stored, { ...goods, sold: goods.sold });
-}
-
-/** However often goods of a sale come back, no more money goes out for them than came in. */
-function requireRefundWithinSale(
-  counter: Counter,
-  stored: SyncRecord,
-  { customer, returnedLines, ...before }: ExchangedGoods & { readonly sold: SoldGoods },
-): void {
-  const { policy } = counter;
-  const sold = readSoldGoods(counter, before.sold.sale, customer);
-  const { openingIdByEventId } = sold.source;
-  const verdict = byTheRules(() =>
-    evaluateRetailReturnRefundPolicy({
-      originalOrder: sold.originalOrder,
-      originalOpeningDetails: sold.openings,
-      openingIdByEventId,
-      touchedOpeningIds: returnedLines.flatMap(
-        ({ originalDetailId }) => openingIdByEventId.get(originalDetailId ?? '') ?? [],
-      ),
-      activeExchanges: sold.exchanges,
-      activeReturnDetails: sold.returnedLines,
-      activeOutDetails: sold.exchangedLines,
-      retailEnabled: policy.retailEnabled,
-      retailEverEnabled: policy.retailEverEnabled,
-      originalOrderMethod: sold.refundMethod,
-      paymentMethod: String(stored.paymentMethod),
-      netAmount: Number(stored.netAmount),
-      paidAmount: Number(stored.paidAmount),
-    }),
-  );
-  if (!verdict.ok) throw businessRefusal(verdict.message);
+  const exchange = evaluateExchange(backend, tenantId, stored);
+  const problem = exchange.ok ? evaluateRefund(counter, stored, policy) : exchange.message;
+  if (problem) throw businessRefusal(problem);
 }

@@ -13,7 +13,8 @@ export function tradeHandlers(backend: Backend) {
     'retail.createExchange': (input, call) => createExchange(new Counter(backend, call), input),
     'retail.cancelExchange': (input, call) => cancelExchange(new Counter(backend, call), input),
     'retail.topUp': (input, call) => topUp(new Counter(backend, call), input),
-    'retail.cancelReceipt': (input, call) => cancelReceipt(new Counter(backend, call), input),
+    'retail.cancelReceipt': (input, call) =>
+      cancelReceipt(new Counter(backend, call), input, call.permissions),
     'retail.adjustPoints': (input, call) => adjustPoints(new Counter(backend, call), input),
   } satisfies Handlers;
 }

@@ -6,6 +6,9 @@ import {
 } from '@marwinto/shared/ledger';
 import type { V2EndpointInput, V2EndpointOutput } from '@marwinto/shared/server-api';
 import type { SyncRecord } from '@marwinto/shared/sync';
+import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
+import { canPerformSyncWrite } from '@marwinto/shared/write-policy';
+import type { Backend } from '../backend.ts';
 import { businessRefusal } from '../http/refusal.ts';
 import { readAssetBalance } from './assets.ts';
 import type { Counter } from './counter.ts';
@@ -53,15 +56,13 @@ export function topUp(
 export function cancelReceipt(
   counter: Counter,
   { billNo, remark }: V2EndpointInput<'retail.cancelReceipt'>,
+  permissions: readonly string[],
 ): V2EndpointOutput<'retail.cancelReceipt'> {
   const { backend } = counter;
-  const receipts = receiptBillNoAliases(billNo).flatMap((bill_no) =>
-    backend.rows.selectLive('receipts', counter.tenantId, { bill_no }),
-  );
-  const reversal = receipts.find(isReversal);
+  const { receipt, reversal } = findReceipt(backend, counter.tenantId, billNo);
   if (reversal) return cancellationOf(billNo, reversal.billNo, reversal.id);
-  const [receipt] = receipts;
   if (receipt?.shopId !== counter.shopId) throw businessRefusal(`未找到收款单 ${billNo}`);
+  if (!mayCancel(permissions, receipt)) throw businessRefusal('当前账号无权作废收款单');
 
   const customerId = String(receipt.customerId);
   const entry = counter.entry(normalizeReceiptSourceBillNo(billNo));
@@ -85,8 +86,19 @@ export function cancelReceipt(
   return cancellationOf(billNo, ledger.receipt.billNo, rows[0]?.values.id);
 }
 
-function isReversal({ amount }: SyncRecord): boolean {
-  return Number(amount) < 0;
+/** A receipt under any of its numbers, and what has taken it back. */
+export function findReceipt({ rows }: Pick<Backend, 'rows'>, tenantId: string, billNo: string) {
+  const found = receiptBillNoAliases(billNo).flatMap((bill_no) =>
+    rows.selectLive('receipts', tenantId, { bill_no }),
+  );
+  const isReversal = ({ amount }: SyncRecord) => Number(amount) < 0;
+  return { receipt: found.find((row) => !isReversal(row)), reversal: found.find(isReversal) };
+}
+
+/** Whoever takes in what customers store may give that back, and not what others have collected. */
+function mayCancel(permissions: readonly string[], { receiptKind }: SyncRecord): boolean {
+  const record = { receiptKind, referenceType: REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION };
+  return canPerformSyncWrite(permissions, { table: 'receipts', record });
 }
 
 function cancellationOf(billNo: string, cancelBillNo: unknown, operationId: unknown) {

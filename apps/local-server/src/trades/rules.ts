@@ -1,6 +1,6 @@
 import { ReportDataError } from '@marwinto/shared/reports';
 import { V2_ERROR_CODES } from '@marwinto/shared/server-api';
-import { businessRefusal } from '../http/refusal.ts';
+import { businessRefusal, Refusal } from '../http/refusal.ts';
 
 /** The refusals that a client tells apart from all others. */
 const CODES: ReadonlyMap<string, string> = new Map([
@@ -19,5 +19,15 @@ export function byTheRules<Result>(compile: () => Result): Result {
     if (error instanceof ReportDataError) throw businessRefusal('单据金额与明细不一致，无法办理');
     if (!(error instanceof Error) || !/\p{Script=Han}/u.test(error.message)) throw error;
     throw businessRefusal(error.message, CODES.get(error.message));
+  }
+}
+
+/** The user's sentence against something that is booked already, where a rule has one. */
+export function findObjection(judge: () => string | undefined): string | undefined {
+  try {
+    return byTheRules(judge);
+  } catch (error) {
+    if (error instanceof Refusal) return error.message;
+    throw error;
   }
 }

@@ -10,6 +10,7 @@ import {
   buildSettlementBreakdownFromLedger,
   getAllocatablePurchaseReturnCredit,
   getAllocatableSalesExchangeReturnCredit,
+  isAllocatableManualSettlement,
   isReturnCreditAllocationSource,
   type SettlementLedgerRow,
   sumHeaderBakedLinked,
@@ -24,7 +25,10 @@ type LedgerRecord = SyncRecord & SettlementLedgerRow;
 export type SettlementVerdict =
   { readonly isCovered: true } | { readonly isCovered: false; readonly message: string };
 
-/** Whether a stored allocation stays within what its bill owes and what its source has to give. */
+/**
+ * Whether a stored allocation stays within what its bill owes and what its source has to give. It is taken back with its
+ * source alone.
+ */
 export function readSettlement(
   { rows }: Pick<Backend, 'rows'>,
   tenantId: string,
@@ -32,6 +36,12 @@ export function readSettlement(
 ): SettlementVerdict {
   const orderTable = String(allocation.orderTable);
   const billNo = String(allocation.orderBillNo);
+  const sourceBillNo = String(allocation.sourceBillNo);
+  if (allocation.action !== 'allocate') {
+    return isSourceCancelled(rows, tenantId, allocation)
+      ? { isCovered: true }
+      : { isCovered: false, message: `${sourceBillNo} 没有作废，仍然付着单据 ${billNo}` };
+  }
   const order = findLatest(rows, tenantId, orderTable, billNo);
   if (!order || isDocumentTerminalCancelled(order)) {
     return { isCovered: false, message: `单据 ${billNo} 已作废，不能核销` };
@@ -39,9 +49,12 @@ export function readSettlement(
   if (toCents(openAmountOf(rows, tenantId, orderTable, order)) < 0) {
     return { isCovered: false, message: exceedsOpenAmount(billNo) };
   }
-  const sourceBillNo = String(allocation.sourceBillNo);
+  const source = readSource(rows, tenantId, allocation);
+  if (source.partnerId && source.partnerId !== partnerOf(order)) {
+    return { isCovered: false, message: `${sourceBillNo} 与单据 ${billNo} 的客户或供应商不一致，不能核销` };
+  }
   const used = allocatedFrom(rows, tenantId, allocation);
-  if (toCents(used) > toCents(amountOfSource(rows, tenantId, allocation))) {
+  if (toCents(used) > toCents(source.amount)) {
     return { isCovered: false, message: `核销金额超过 ${sourceBillNo} 的可用余额` };
   }
   return { isCovered: true };
@@ -117,29 +130,48 @@ function allocatedFrom(rows: RowStore, tenantId: string, allocation: SyncRecord)
   return safeAdd(...counted.map(({ amount }) => Number(amount)));
 }
 
-function amountOfSource(rows: RowStore, tenantId: string, allocation: SyncRecord): number {
+/** What money or returned goods have to give, and whose they are, where anybody knows. */
+interface Source {
+  readonly amount: number;
+  readonly partnerId?: string;
+}
+
+function partnerOf({ customerId, supplierId }: SyncRecord): string {
+  return String(customerId || supplierId || '');
+}
+
+function readSource(rows: RowStore, tenantId: string, allocation: SyncRecord): Source {
   const { direction, sourceType } = allocation;
   const sourceBillNo = String(allocation.sourceBillNo);
   if (isReturnCreditAllocationSource(String(direction), sourceBillNo, String(sourceType ?? ''))) {
-    return creditOf(rows, tenantId, String(direction), sourceBillNo);
+    return readCredit(rows, tenantId, String(direction), sourceBillNo);
   }
-  if (isSourceCancelled(rows, tenantId, allocation)) return 0;
-  const table = financeTableOf(direction);
-  const flows = sourceNumbersOf(allocation).flatMap((bill_no) =>
-    rows.selectLive(table, tenantId, { bill_no }),
-  );
-  return Math.max(0, ...flows.map(({ amount }) => Number(amount)));
+  const isCancelled = isSourceCancelled(rows, tenantId, allocation);
+  const money = sourceNumbersOf(allocation)
+    .flatMap((bill_no) => rows.selectLive(financeTableOf(direction), tenantId, { bill_no }))
+    .find(({ amount, referenceType, receiptKind }) =>
+      isAllocatableManualSettlement({
+        direction: direction === 'receipt' ? 'receipt' : 'payment',
+        referenceType: String(referenceType),
+        receiptKind: String(receiptKind ?? ''),
+        amount: Number(amount),
+        isCancelled,
+      }),
+    );
+  return money ? { amount: Number(money.amount), partnerId: partnerOf(money) } : { amount: 0 };
 }
 
-function creditOf(rows: RowStore, tenantId: string, direction: string, billNo: string): number {
+function readCredit(rows: RowStore, tenantId: string, direction: string, billNo: string): Source {
   const source = findLatest(rows, tenantId, returnTableOf(direction), billNo);
-  if (!source) return 0;
+  if (!source) return { amount: 0 };
   const isCancelled = isDocumentTerminalCancelled(source);
-  return direction === 'receipt'
-    ? getAllocatableSalesExchangeReturnCredit({
-        isCancelled,
-        netAmount: Number(source.netAmount),
-        paidAmount: Number(source.paidAmount),
-      })
-    : getAllocatablePurchaseReturnCredit({ isCancelled, totalAmount: Number(source.totalAmount) });
+  const amount =
+    direction === 'receipt'
+      ? getAllocatableSalesExchangeReturnCredit({
+          isCancelled,
+          netAmount: Number(source.netAmount),
+          paidAmount: Number(source.paidAmount),
+        })
+      : getAllocatablePurchaseReturnCredit({ isCancelled, totalAmount: Number(source.totalAmount) });
+  return { amount, partnerId: partnerOf(source) };
 }

@@ -17,9 +17,10 @@ import {
 } from '@marwinto/shared/returns';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { readAssetFlows } from './assets.ts';
-import type { Counter, TradingCustomer } from './counter.ts';
+import type { Counter } from './counter.ts';
 import { findLiveExchanges } from './linked-exchanges.ts';
 import { byTheRules } from './rules.ts';
+import { findLatest } from './settlement.ts';
 
 type SoldLine = OriginalSaleRow & SaleLineVersion & ReportLine & { readonly sortOrder: number };
 type SaleVersion = ReportOrder & {
@@ -44,38 +45,71 @@ export interface SoldGoods {
   readonly exchangedLines: readonly ReportLine[];
 }
 
-export function readSoldGoods(counter: Counter, sale: SyncRecord, customer: TradingCustomer): SoldGoods {
-  const { backend, tenantId } = counter;
-  const match = { bill_no: String(sale.billNo) };
-  const versions = backend.rows.select<SaleVersion>('sales_orders', tenantId, match);
+/** Where a shop's trades are on record. */
+export type Books = Pick<Counter, 'backend' | 'tenantId' | 'shopId'>;
+
+/** The latest version of the sale that an exchange names by any of its versions. */
+export function findReturnedSale(
+  { backend: { rows }, tenantId }: Books,
+  { originalOrderId }: SyncRecord,
+): SyncRecord | undefined {
+  const named = originalOrderId ? rows.get('sales_orders', tenantId, originalOrderId) : undefined;
+  return named && findLatest(rows, tenantId, 'sales_orders', String(named.billNo));
+}
+
+/** The sale as it was made. */
+export function readOriginalOrder(
+  { backend: { rows }, tenantId }: Books,
+  { billNo }: SyncRecord,
+): SaleVersion {
+  const versions = rows.select<SaleVersion>('sales_orders', tenantId, { bill_no: String(billNo) });
   const [anyVersion] = versions;
-  if (!anyVersion) throw new Error(`${sale.billNo} has no version`);
+  if (!anyVersion) throw new Error(`${billNo} has no version`);
+  return pickOpeningHeaderRow(versions, anyVersion);
+}
+
+/** `except` is the number of an exchange that is booked already and doesn't count yet. */
+export function readSoldGoods(
+  books: Books,
+  sale: SyncRecord,
+  customerId: string,
+  except?: string,
+): SoldGoods {
+  const { backend, tenantId, shopId } = books;
+  const match = { bill_no: String(sale.billNo) };
   const history = backend.rows.select<SoldLine>('sales_order_details', tenantId, match);
   const { openings, openingIdByEventId } = indexOriginalSaleLines(history);
-  const originalOrder = pickOpeningHeaderRow(versions, anyVersion);
+  const originalOrder = readOriginalOrder(books, sale);
   const discounted = byTheRules(() =>
     computeOriginalSaleDiscountedLines({ originalOrder, originalOpeningDetails: openings }),
   );
   const netAmounts = new Map(discounted.map(({ id, netAmount }) => [id, netAmount]));
 
-  const exchanges = findLiveExchanges<ReportExchange & CancellableDocument>(backend.rows, tenantId, sale);
+  const exchanges = findLiveExchanges<ReportExchange & CancellableDocument>(
+    backend.rows,
+    tenantId,
+    sale,
+  ).filter(({ billNo }) => billNo !== except);
+  const latestOf = <Line>(table: string, bill_no: string) =>
+    backend.rows.selectLive<Line>(table, tenantId, { bill_no, is_latest: 1 });
   const linesOf = <Line extends ReportLine>(table: string) =>
-    exchanges.flatMap(({ billNo }) => counter.lines<Line>(table, billNo));
+    exchanges.flatMap(({ billNo }) => latestOf<Line>(table, billNo));
   const returnedLines = linesOf<ReturnedLine>('sales_exchange_return_details');
   const returned = Map.groupBy(returnedLines, (line) => openingIdByEventId.get(line.originalDetailId ?? ''));
   const quantityOf = (id: string) =>
     addQuantities(...(returned.get(id) ?? []).map(({ quantity }) => Number(quantity)));
 
-  const flows = readAssetFlows(backend, counter.holder(customer.id));
+  const flows = readAssetFlows(backend, { tenantId, shopId, customerId });
   const points = summarizeSaleOrderPointsFromFlows(flows, String(sale.billNo));
   return {
     sale,
     originalOrder,
     openings,
     latestLines: new Map(
-      counter
-        .lines('sales_order_details', String(sale.billNo))
-        .map((line) => [openingIdByEventId.get(String(line.id)) ?? '', line]),
+      latestOf<SyncRecord>('sales_order_details', String(sale.billNo)).map((line) => [
+        openingIdByEventId.get(String(line.id)) ?? '',
+        line,
+      ]),
     ),
     refundMethod: originalSaleRefundMethod(originalOrder),
     exchanges,

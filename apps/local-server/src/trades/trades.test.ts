@@ -9,13 +9,15 @@ import type { Till } from '../testing/till.ts';
 
 let server: OpenServer;
 let till: Till;
+let desk: Desk;
 let goods: Goods;
 let fault: Fault | undefined;
 
 beforeAll(async () => {
   server = await openServer({ faults: () => fault });
   till = await server.signIn();
-  const product = new Desk(till).product('A100');
+  desk = new Desk(till);
+  const product = desk.product('A100');
   goods = product.goods;
   await till.push(product.changes);
   const inShop = { shopId: till.shopId };
@@ -31,9 +33,16 @@ const options = (idempotencyKey: string = randomUUID()) => ({ shopId: till.shopI
 /** A customer with nothing to the name. */
 async function newCustomer(): Promise<string> {
   const phone = `137${String(Math.random()).slice(2, 10)}`;
-  const customer = new Desk(till).customer(`客户${phone}`, phone);
+  const customer = desk.customer(`客户${phone}`, phone);
   await till.push(created({ customers: [customer] }));
   return String(customer.id);
+}
+
+/** The id of a sale that was paid at once. */
+async function newSaleOf(customer: SyncRecord): Promise<string> {
+  await till.push(created({ customers: [customer] }));
+  const sold = await till.client.command('retail.createSale', sale(String(customer.id)), options());
+  return sold.saleId;
 }
 
 function line(quantity: number, unitPrice = 100): TradeLine {
@@ -261,7 +270,6 @@ describe('an exchange through the server', () => {
 });
 
 it('refunds a sale that was paid later as the till does: not by the way in which the rest was paid', async () => {
-  const desk = new Desk(till);
   const customer = desk.customer('老李', `136${String(Math.random()).slice(2, 10)}`);
   const sold = desk.sell(customer, goods, { quantity: 1, paidAmount: 4 });
   const opening = sold.rows.find(({ table }) => table === 'sales_orders');
@@ -292,6 +300,39 @@ it('refunds a sale that was paid later as the till does: not by the way in which
   expect(await till.client.command('retail.createExchange', refund, options())).toMatchObject({
     netAmount: -10,
   });
+});
+
+it('takes goods back for what the customer owes first, and gives no stored value for what nobody has paid', async () => {
+  const customer = desk.customer('老周', `135${String(Math.random()).slice(2, 10)}`);
+  const customerId = String(customer.id);
+  const paid = await newSaleOf(customer);
+  const unpaid = desk.sell(customer, goods, { quantity: 2, unitPrice: 10, paidAmount: 5 });
+  await till.push(changesOf(unpaid));
+  const openingOf = ({ rows }: typeof unpaid) =>
+    String(rows.find(({ table }) => table === 'sales_orders')?.values.id);
+  const giveBack = (paidAmount: number, paymentMethod: 'cash' | 'balance', originalOrderId?: string) =>
+    till.client.command(
+      'retail.createExchange',
+      {
+        ...{ customerId, discount: 0, paidAmount, paymentMethod, outItems: [] },
+        ...(originalOrderId && { originalOrderId }),
+        returnItems: [line(1, originalOrderId === paid ? 100 : 10)],
+      },
+      options(),
+    );
+  const refusal = (message: string) => ({ status: 422, message: expect.stringContaining(message) });
+  await expect(giveBack(-10, 'balance')).rejects.toMatchObject(refusal('客户还有欠款'));
+  await expect(giveBack(-10, 'balance', openingOf(unpaid))).rejects.toMatchObject(refusal('原单尚未付清'));
+
+  const setRetail = (enabled: boolean) =>
+    till.client.patchSettings({ section: 'retail-settlement', patch: { enabled } }, { shopId: till.shopId });
+  await setRetail(false);
+  await expect(giveBack(-100, 'cash', paid)).rejects.toMatchObject(refusal('原路退款须全额结清'));
+  const { billNo } = await giveBack(-85, 'cash', paid);
+  await setRetail(true);
+  const { rows } = await till.pull();
+  const allocated = rows.settlement_allocations?.filter(({ sourceBillNo }) => sourceBillNo === billNo);
+  expect(allocated).toMatchObject([{ orderBillNo: unpaid.bill.billNo, amount: 15 }]);
 });
 
 it('adjusts points with a reason', async () => {

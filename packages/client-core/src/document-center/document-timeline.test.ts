@@ -111,6 +111,17 @@ describe('the document centre', () => {
     );
   });
 
+  it('shows a document with an impossible date beside the others', async () => {
+    const database = await openShop();
+    await storeCurrentRows(database, SalesOrder, { bill_no: 'S9', bill_date: 9e15, status: 'confirmed' });
+    const { rows } = await listDocumentTimelineAdmin(database, OWNER);
+    expect(rows.slice(0, 3)).toMatchObject([
+      { label: '日期无效' },
+      { billNo: 'S9', businessDateIso: '' },
+      { label: '2026-05-02' },
+    ]);
+  });
+
   it('goes on after a page, whatever headings it had', async () => {
     const database = await openShop();
     const first = await listDocumentTimelineAdmin(database, OWNER, { limit: 2 });
@@ -205,6 +216,15 @@ describe('the operation log', () => {
     ]);
     expect(listOperatorNames(database, OWNER)).toEqual([{ id: 'u1', name: '陈立' }]);
     expect(() => listOperatorNames(database, { ...OWNER, permissions: [] })).toThrow('仅超级管理员');
+  });
+
+  it('shows an entry with an impossible time beside the others', async () => {
+    const database = openTestDatabase();
+    await storeCurrentRows(database, OperationLog, { operated_at: 9e15 }, { operated_at: 1 });
+    const times = listOperationLogsAdmin(database, openLog(database), OWNER).map(
+      ({ operatedAt }) => operatedAt,
+    );
+    expect(times).toEqual(['', '1970-01-01T00:00:00.001Z']);
   });
 
   it('shows the newest entries to the owner alone', async () => {

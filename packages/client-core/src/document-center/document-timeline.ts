@@ -11,7 +11,7 @@ import type {
   TimelineOptions,
   TimelinePage,
 } from '@marwinto/shared/bridge';
-import { localDayKey } from '@marwinto/shared/calendar';
+import { localDayKey, toDate } from '@marwinto/shared/calendar';
 import { isDocumentTerminalCancelled } from '@marwinto/shared/documents';
 import { safeSubtract } from '@marwinto/shared/money';
 import {
@@ -82,7 +82,7 @@ function toDocumentRow(document: DocumentTimelineDocument, showsStock: boolean):
     typeLabel,
     printDocKind: DOCUMENT_TYPE_TO_PRINT_KIND[documentType],
     billNo,
-    businessDateIso: businessDate.toISOString(),
+    businessDateIso: toDate(businessDate)?.toISOString() ?? '',
     dayKey: localDayKey(businessDate) ?? '',
     partnerName,
     amount: resolveTimelineAmount(documentType, fields),

@@ -6,6 +6,7 @@ import type {
   OperationLogOptions,
   OperatorName,
 } from '@marwinto/shared/bridge';
+import { toDate } from '@marwinto/shared/calendar';
 import { OPENING_BALANCE_RESOURCE } from '@marwinto/shared/finance';
 import { Customer, type OperationLog, PartnerArFlow, Product, User } from '../database/index.ts';
 import type { OperationLogService } from '../master-data/index.ts';
@@ -38,7 +39,7 @@ export function listOperationLogsAdmin(
     resourceType: entry.resource_type,
     resourceId: entry.resource_id,
     resourceName: resourceNames.get(entry.resource_id),
-    operatedAt: new Date(entry.operated_at).toISOString(),
+    operatedAt: toDate(entry.operated_at)?.toISOString() ?? '',
     changes: entry.changes ?? undefined,
   }));
 }

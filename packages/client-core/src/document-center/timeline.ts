@@ -265,19 +265,18 @@ function nameShops(
   });
 }
 
-/** Puts a heading before the documents of each day. */
+/** Puts a heading before the documents of each day. One with an impossible date must not hide the others. */
 export function buildDocumentTimelineRows(
   documents: readonly DocumentTimelineDocument[],
   now: Date = new Date(),
 ): readonly (DocumentTimelineDateRow | DocumentTimelineDocument)[] {
   let currentDay: string | undefined;
   return documents.flatMap((document) => {
-    const dayKey = localDayKey(document.businessDate);
-    if (!dayKey) throw new Error('Invalid document business date');
+    const dayKey = localDayKey(document.businessDate) ?? '';
     if (dayKey === currentDay) return [document];
     currentDay = dayKey;
     const chapter = formatLocalDayChapterLabel(document.businessDate, now);
-    const label = chapter === '今天' || chapter === '昨天' ? chapter : dayKey;
+    const label = chapter === '今天' || chapter === '昨天' ? chapter : dayKey || '日期无效';
     return [{ kind: 'date' as const, id: `date:${dayKey}`, dayKey, label }, document];
   });
 }

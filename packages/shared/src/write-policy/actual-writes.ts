@@ -9,8 +9,6 @@ import { CUSTOMER_AR_REFERENCE_TYPES, resolveRetailEffectCause } from './retail-
 export interface WriteSurroundings {
   /** The row that gives way to it. */
   readonly stored: SyncRecord | undefined;
-  /** What that one becomes, each value in the form in which it is stored. */
-  readonly result: SyncRecord | undefined;
   /** Whether the customer or supplier whom it names is created together with it. */
   readonly isOfNewPartner: boolean;
 }
@@ -31,21 +29,24 @@ const SKU_OFFER_FIELDS = [
 ] as const;
 
 /**
- * The write that a pushed row comes to. Some rights are given for what a till does on the way of a sale, and a row by
- * itself can claim to be part of that.
+ * The write that a pushed row comes to, whose record is as it will be stored. Some rights are given for what a till does on
+ * the way of a sale, and a row by itself can claim to be part of that.
  */
 export function resolveActualWrite(
   write: SyncWrite,
-  { stored, result, isOfNewPartner }: WriteSurroundings,
+  { stored, isOfNewPartner }: WriteSurroundings,
 ): SyncWrite {
   const { record } = write;
   switch (write.table) {
     case 'customers':
       if (!stored || isBroughtBack(record, stored)) return write;
       return { ...write, record: { ...record, syncWriteAction: undefined } };
+    case 'products':
+      // Goods that come back bring their product along, whoever takes them.
+      return stored && isOnlyThereAgain(record, stored) ? { ...write, table: 'product_skus' } : write;
     case 'product_skus':
       // Whoever sells completes SKUs. What they are and cost is the product's.
-      return !record.isDeleted && SKU_OFFER_FIELDS.some((field) => result?.[field] !== stored?.[field])
+      return stored && !record.isDeleted && SKU_OFFER_FIELDS.some((field) => record[field] !== stored[field])
         ? { table: 'products', operation: 'update', record: {} }
         : write;
     case 'payments':
@@ -53,8 +54,10 @@ export function resolveActualWrite(
       return typeof resolveRetailEffectCause(readText(record, 'referenceType')) === 'object'
         ? { ...write, record: { ...record, referenceType: undefined } }
         : write;
-    case 'partner_ar_flows':
     case 'partner_wallet_flows':
+      // No document moves a deposit: somebody takes it in, or pays it out.
+      return { ...write, record: { ...record, referenceType: depositTypeOf(record) } };
+    case 'partner_ar_flows':
       return (record.referenceType === REFERENCE_TYPES.ADJUSTMENT && !isOfNewPartner) ||
         isForeignToCustomer(write)
         ? { ...write, record: { ...record, referenceType: OPENING_BALANCE_ADJUSTMENT } }
@@ -62,6 +65,29 @@ export function resolveActualWrite(
     default:
       return write;
   }
+}
+
+function depositTypeOf({ partnerType }: SyncRecord): string {
+  return partnerType === 'customer' ? REFERENCE_TYPES.MANUAL_RECEIPT : REFERENCE_TYPES.MANUAL_PAYMENT;
+}
+
+/** Another product may have its code by now. */
+const FIELDS_OF_RETURN = [
+  'isDeleted',
+  'eventType',
+  'code',
+  'pinyin',
+  'createdAt',
+  'updatedAt',
+  'lastModified',
+];
+
+function isOnlyThereAgain(record: SyncRecord, stored: SyncRecord): boolean {
+  const isThereAgain = stored.isDeleted === true && record.isDeleted === false;
+  return (
+    isThereAgain &&
+    Object.keys(record).every((field) => FIELDS_OF_RETURN.includes(field) || record[field] === stored[field])
+  );
 }
 
 /** No purchase, count or transfer changes what a customer owes. */
