@@ -113,6 +113,13 @@ const NEVER = [
     join products p on p.business_id = s.product_business_id and p.is_latest = 1 and p.is_deleted = 0
     where m.is_deleted = 0 group by m.shop_id, m.sku_business_id
   ) where ifnull(kept, 0) <> moved`,
+  // Nobody can sell what is in no list.
+  `select 'There are ' || sum(m.quantity) || ' pieces of the deleted goods ' || s.sku as fault
+    from products p
+    join product_skus s on s.product_business_id = p.business_id and s.is_latest = 1
+    join stock_movements m on m.sku_business_id = s.business_id and m.is_deleted = 0
+    where p.is_latest = 1 and (p.is_deleted = 1 or s.is_deleted = 1)
+    group by s.business_id, m.shop_id having round(sum(m.quantity), 4) > 0`,
   `select 'The balance of partner ' || id || ' is kept as ' || ifnull(kept, 'nothing') || ' in place of ' || owed as fault from (
     select f.partner_id as id, round(sum(case f.partner_type when 'supplier' then -f.amount else f.amount end), 2) as owed, (
       select b.balance from partner_account_balances b

@@ -100,12 +100,13 @@ function faultOfAdjustment(till: Till, flowId: string): string | undefined {
   return isThere || isTold ? undefined : `The adjustment ${flowId} is gone, and nobody was told`;
 }
 
-/** The numbers under which a bill is in the books. */
+/** The numbers under which a bill is in the books. The remark of one that takes another's place names that one first. */
 function standing(till: Till, { table, remark }: Pick<WantedBill, 'table' | 'remark'>): string[] {
   const column = table === 'expenses' ? 'description' : 'remark';
   return till
     .rows<{ billNo: string }>(
-      `select distinct bill_no as billNo from ${table} where ${column} = ? and bill_no not like '%-CAN-%' and bill_no not like 'REV-%'`,
+      `select distinct bill_no as billNo from ${table} where (${column} = ?1 or ${column} like '%） - ' || ?1)
+        and bill_no not like '%-CAN-%' and bill_no not like 'REV-%'`,
       remark,
     )
     .map(({ billNo }) => billNo);

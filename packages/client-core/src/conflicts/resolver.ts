@@ -2,6 +2,7 @@ import type { Database } from '@marwinto/object-store';
 import type { ConflictResolver } from '../sync/index.ts';
 import { convergeDuplicateTerminalCancelReplays } from './orders/terminal-cancel/index.ts';
 import { dedupeLocalProductHeads, reconcileProductLwwPullChanges } from './product-heads/index.ts';
+import { followPulledStock } from './products/stocked-again/index.ts';
 import { ConflictResolutionService } from './service/index.ts';
 import {
   convergeDuplicateSettlementAllocationReplays,
@@ -18,6 +19,7 @@ export function createConflictResolver(database: Database): ConflictResolver {
     handleConflicts: (conflicts, phase) => service.handleConflicts(conflicts, phase),
     reconcileProductLwwPullChanges,
     dedupeLocalProductHeads,
+    followPulledStock,
     rebaseOrphanSettlementLedgerRows,
     excludeOrphanSettlementLedgerRows,
     convergeDuplicateTerminalCancelReplays,

@@ -160,7 +160,7 @@ export class CustomerService extends ContactWrites {
       writeSync: (_, tx) => {
         const customer = this.findLive(Customer, customerId);
         assertDefaultCustomerMutable(customer, 'delete');
-        assertNothingOpen(this.database, 'customer', customer);
+        assertNothingOpen(this.database, 'customer', customer, context.shopId);
         const phone = buildDeletedCustomerPhone(customerId);
         customer.prepareUpdate((row) => {
           row.phone = phone;

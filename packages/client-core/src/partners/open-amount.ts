@@ -1,13 +1,9 @@
 import type { Database } from '@marwinto/object-store';
-import {
-  buildPartnerArBalanceCentsSql,
-  calculateAssetBalance,
-  partnerArBalanceFromCents,
-} from '@marwinto/shared/finance';
+import { buildPartnerArBalanceCentsSql, partnerArBalanceFromCents } from '@marwinto/shared/finance';
 import { formatCurrencyFixed, safeAdd } from '@marwinto/shared/money';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { ValidationError } from '../database/index.ts';
-import { loadScopedCustomerAssetFlows } from '../reads/index.ts';
+import { Shop, ValidationError } from '../database/index.ts';
+import { queryCustomerAssetBalance } from '../reads/index.ts';
 
 interface Partner {
   readonly id: string;
@@ -15,30 +11,50 @@ interface Partner {
   readonly name: string;
 }
 
-/** From a partner who is gone nobody could collect, and nobody would pay him. */
-export function assertNothingOpen(database: Database, partnerType: PartnerType, partner: Partner): void {
-  const open = safeAdd(
-    ...readDebts(database, partnerType, partner),
-    partnerType === 'customer' ? readStoredValue(database, partner) : 0,
-  );
-  if (open === 0) return;
-  const amount = formatCurrencyFixed(open, { grouping: true });
-  throw new ValidationError(`${partner.name}还有未结清的往来 ${amount}，结清后才能删除`);
+interface OpenAmount {
+  readonly shopId: string;
+  readonly amount: number;
 }
 
-/** One for each shop: what one shop owes him doesn't pay what he owes another. */
-function readDebts({ storage }: Database, partnerType: PartnerType, { tenantId, id }: Partner): number[] {
-  const balances = storage.all<{ cents: number }>(
-    `select ${buildPartnerArBalanceCentsSql('amount')} as cents from partner_ar_flows
+/** From a partner who is gone nobody could collect, and nobody would pay him. Other shops than the user's own are named. */
+export function assertNothingOpen(
+  database: Database,
+  partnerType: PartnerType,
+  partner: Partner,
+  ownShopId: string | undefined,
+): void {
+  // What one shop owes him doesn't pay what he owes another.
+  const open = [
+    ...readDebts(database, partnerType, partner),
+    ...(partnerType === 'customer' ? readStoredValues(database, partner) : []),
+  ].filter(({ amount }) => amount !== 0);
+  if (open.length === 0) return;
+  const shopIds = [...new Set(open.map(({ shopId }) => shopId))];
+  const names = shopIds.map((id) => database.collection(Shop).findRow(id)?.name || '其他门店');
+  const place = shopIds.every((id) => id === ownShopId) ? '' : `在${names.join('、')}`;
+  const amount = formatCurrencyFixed(safeAdd(...open.map((each) => each.amount)), { grouping: true });
+  throw new ValidationError(`${partner.name}${place}还有未结清的往来 ${amount}，结清后才能删除`);
+}
+
+function readDebts({ storage }: Database, partnerType: PartnerType, { tenantId, id }: Partner): OpenAmount[] {
+  const balances = storage.all<{ shopId: string; cents: number }>(
+    `select shop_id as shopId, ${buildPartnerArBalanceCentsSql('amount')} as cents from partner_ar_flows
     where tenant_id = ? and partner_type = ? and partner_id = ? and +is_deleted = 0 group by shop_id`,
     [tenantId, partnerType, id],
   );
-  return balances.map(({ cents }) => Math.abs(partnerArBalanceFromCents(cents, partnerType)));
+  return balances.map(({ shopId, cents }) => ({
+    shopId,
+    amount: Math.abs(partnerArBalanceFromCents(cents, partnerType)),
+  }));
 }
 
-function readStoredValue(database: Database, { tenantId, id }: Partner): number {
-  return calculateAssetBalance(
-    loadScopedCustomerAssetFlows(database, tenantId, id, undefined, 'stored_value'),
-    'stored_value',
+function readStoredValues(database: Database, { tenantId, id }: Partner): OpenAmount[] {
+  const shops = database.storage.all<{ shopId: string }>(
+    'select distinct shop_id as shopId from customer_asset_flows where tenant_id = ? and customer_id = ?',
+    [tenantId, id],
   );
+  return shops.map(({ shopId }) => ({
+    shopId,
+    amount: queryCustomerAssetBalance(database, tenantId, shopId, id, 'stored_value'),
+  }));
 }

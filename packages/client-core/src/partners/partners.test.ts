@@ -8,6 +8,7 @@ import {
   CustomerTag,
   OperationLog,
   PartnerArFlow,
+  Shop,
   Supplier,
 } from '../database/index.ts';
 import { OTHER_SHOP, SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
@@ -276,6 +277,24 @@ it('a deleted customer comes back with his stored value, from whom no money is t
   expect(await statement).toMatchObject({ partnerName: '张三 (已删除)' });
   await storeCurrentRows(database, CustomerAssetFlow, { ...flow, delta: -100 });
   expect(list('customer').items).toEqual([]);
+});
+
+it('a partner can not be deleted for what is open in another shop, which is named', async () => {
+  const { database } = catalogue;
+  await storeCurrentRows(database, Shop, { id: OTHER_SHOP, name: '二店' });
+  const { id } = await save('customer', { phone: PHONE });
+  const elsewhere = {
+    shop_id: OTHER_SHOP,
+    customer_id: id,
+    partner_type: 'customer',
+    partner_id: id,
+  } as const;
+  await storeCurrentRows(database, PartnerArFlow, { ...elsewhere, amount: 80 });
+  const topUp = { asset_type: 'stored_value', flow_type: 'top_up', delta: 20 };
+  await storeCurrentRows(database, CustomerAssetFlow, { ...elsewhere, ...topUp });
+  await expect(deletePartnerAdmin(scope, 'customer', id, runtime)).rejects.toThrow(
+    '张三在二店还有未结清的往来 ¥100.00，结清后才能删除',
+  );
 });
 
 it('a customer with stored value can not be deleted', async () => {

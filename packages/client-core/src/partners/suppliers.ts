@@ -84,7 +84,7 @@ export class SupplierService extends ContactWrites {
       authority: authorizeUserSyncWrite(permit, context),
       writeSync: (_, tx) => {
         const supplier = this.findLive(Supplier, supplierId);
-        assertNothingOpen(this.database, 'supplier', supplier);
+        assertNothingOpen(this.database, 'supplier', supplier, context.shopId);
         const { name } = supplier;
         supplier.prepareUpdate((row) => {
           row.name = buildDeletedSupplierName(supplierId);

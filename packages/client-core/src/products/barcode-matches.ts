@@ -3,6 +3,7 @@ import { isExactProductBarcodeIdentityMatch, normalizeStoredProductBarcode } fro
 import type { MediaReference } from '@marwinto/shared/server-api';
 import { latestByTenant, Product } from '../database/index.ts';
 import { parseMediaReferences } from '../reads/index.ts';
+import { findProductsByCode } from './code-conflicts.ts';
 
 export interface ProductBarcodeMatch {
   /** Null for a product that is only being entered. */
@@ -29,18 +30,21 @@ export interface ProductBarcodeCheck {
 
 const EMPTY_CODE_LABEL = '（无款号）';
 
-/** The products that carry the barcode already. Several may. */
+/** The products that a scan of the barcode finds already, by their own one or by their code. Several may. */
 export function findProductBarcodeMatches(
   database: Database,
   { tenantId, barcode, excludeProductBusinessId, siblings = [] }: ProductBarcodeCheck,
 ): ProductBarcodeMatch[] {
   const stored = normalizeStoredProductBarcode(barcode);
   if (!stored) return [];
-  const products = latestByTenant(database, Product, tenantId, eq('barcode', stored))
-    .rows()
-    .filter((product) => product.business_id !== excludeProductBusinessId);
+  const found = [
+    ...latestByTenant(database, Product, tenantId, eq('barcode', stored)).rows(),
+    ...findProductsByCode(database, tenantId, stored),
+  ];
+  const products = new Map(found.map((product) => [product.business_id, product]));
+  if (excludeProductBusinessId) products.delete(excludeProductBusinessId);
   return [
-    ...products.map((product) => ({
+    ...Array.from(products.values(), (product) => ({
       productBusinessId: product.business_id,
       code: product.code || EMPTY_CODE_LABEL,
       imageMediaRef: parseMediaReferences(product.images)[0],

@@ -51,6 +51,7 @@ it('finds every product with a barcode', async () => {
     { code: 'A1', barcode: '690-A', images: JSON.stringify([image]) },
     { code: 'B1', barcode: '690-A' },
     { code: 'C1', barcode: '690-B' },
+    { code: '690-A' },
   );
   const matches = findProductBarcodeMatches(database, {
     tenantId: TENANT,
@@ -60,6 +61,7 @@ it('finds every product with a barcode', async () => {
   });
   expect(matches).toMatchObject([
     { productBusinessId: 'A1', code: 'A1', source: 'archive' },
+    { productBusinessId: '690-A', code: '690-A', source: 'archive' },
     { productBusinessId: null, code: '（无款号）', source: 'cart' },
   ]);
   expect(findProductBarcodeMatches(database, { tenantId: TENANT, barcode: ' ' })).toEqual([]);

@@ -1,4 +1,5 @@
-import type { Database } from '@marwinto/object-store';
+import type { Database, RowOf } from '@marwinto/object-store';
+import { normalizeStoredProductBarcode } from '@marwinto/shared/naming';
 import {
   isInventorySaleProductCode,
   SYSTEM_SEED_PROTECTED_ERROR_CODE,
@@ -13,10 +14,11 @@ import {
   assertCanWriteSyncTable,
   authorizeUserSyncWrite,
   type OfflineWritePermit,
+  type Product,
   type UserWriteAuthority,
 } from '../database/index.ts';
 import type { OperationLogService } from '../master-data/index.ts';
-import { readDefaultBaseUnit } from '../reads/index.ts';
+import { fetchProductsByBarcodes, readDefaultBaseUnit } from '../reads/index.ts';
 import type { SkuCreationPipeline } from '../sku-materialisation/index.ts';
 import type { ProductCategoryPolicyService } from './category-policy.ts';
 import { findProductsByCode } from './code-conflicts.ts';
@@ -93,17 +95,33 @@ export function productNotFound(...productBusinessIds: readonly string[]): Produ
   return new ProductCommandRefusal('SPU_NOT_FOUND', message, { userMessage: PRODUCT_GONE });
 }
 
+/** Whoever types a number means one product, by its code or by its barcode. */
 export function assertCodeIsFree(
   database: Database,
   tenantId: string,
   code: string,
   ownProductBusinessId?: string,
 ): void {
-  const others = findProductsByCode(database, tenantId, code).filter(
-    (product) => product.business_id !== ownProductBusinessId,
-  );
-  if (others.length > 0) throw new ProductCommandRefusal('DUPLICATE_PRODUCT_CODE', `商品编码已存在: ${code}`);
+  const isOther = isOtherThan(ownProductBusinessId);
+  if (findProductsByCode(database, tenantId, code).some(isOther)) {
+    throw new ProductCommandRefusal('DUPLICATE_PRODUCT_CODE', `商品编码已存在: ${code}`);
+  }
+  if (!fetchProductsByBarcodes(database, tenantId, [code]).some(isOther)) return;
+  throw new ProductCommandRefusal('PRODUCT_CODE_IS_BARCODE', `款号 ${code} 是另一款商品的条码，请换一个款号`);
 }
+
+export function assertBarcodeIsNoCode(
+  database: Database,
+  tenantId: string,
+  barcode: string | null | undefined,
+  ownProductBusinessId?: string,
+): void {
+  const code = normalizeStoredProductBarcode(barcode);
+  if (!code || !findProductsByCode(database, tenantId, code).some(isOtherThan(ownProductBusinessId))) return;
+  throw new ProductCommandRefusal('BARCODE_IS_PRODUCT_CODE', `条码 ${code} 是另一款商品的款号，请换一个条码`);
+}
+
+const isOtherThan = (ownId?: string) => (product: RowOf<Product>) => product.business_id !== ownId;
 
 /** The product that sells stock as such belongs to the system. */
 export function assertNoSystemProduct(code: string): void {

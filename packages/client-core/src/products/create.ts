@@ -12,6 +12,7 @@ import {
 } from '../database/index.ts';
 import { readDefaultBaseUnit } from '../reads/index.ts';
 import {
+  assertBarcodeIsNoCode,
   assertCanChangePack,
   assertCodeIsFree,
   assertValidPack,
@@ -21,7 +22,7 @@ import {
   type ProductCommandServices,
   type ProductCommandSuccess,
 } from './commands.ts';
-import type { SpuPatch } from './heads.ts';
+import { NO_RETAIL_PRICE, type SpuPatch } from './heads.ts';
 import {
   assertMeasureProductCreationEnabled,
   assertValidContext,
@@ -75,7 +76,7 @@ export async function handleCreateProduct(
     code: normalizeStoredProductCode(payload.spu.code),
     categoryId: categoryPolicy.resolveProductCategoryId(tenantId, payload.spu.categoryId),
     costPrice: payload.spu.costPrice ?? null,
-    retailPrice: payload.spu.retailPrice ?? null,
+    retailPrice: payload.spu.retailPrice ?? NO_RETAIL_PRICE,
   };
   assertProductForPersistence(spu);
 
@@ -86,6 +87,7 @@ export async function handleCreateProduct(
         return { success: true, productBusinessId };
       }
       assertCodeIsFree(database, tenantId, spu.code);
+      assertBarcodeIsNoCode(database, tenantId, spu.barcode);
       if (spu.measureUnit) {
         assertMeasureProductCreationEnabled(services.readEnabledMeasureDimensions(tenantId), spu.measureUnit);
       }

@@ -108,7 +108,7 @@ describe('a new product', () => {
       skus: [{ colorName: '红', initialQty: 2 }],
     });
     expect(catalogue.skus(id)).toMatchObject({
-      '均色/均码': { sku: 'A1__默认', cost_price: null, retail_price: null },
+      '均色/均码': { sku: 'A1__默认', cost_price: null, retail_price: 0 },
     });
     expect(rowsOf(StockMovement)).toEqual([]);
   });
@@ -136,13 +136,31 @@ describe('a new product', () => {
     await update(id, { spu: { costPrice: 44 } });
     expect(costOf()).toMatchObject({ unitCost: 42, inventoryValue: 1680, inventoryQty: 40 });
     expect([catalogue.product(id).retail_price, catalogue.skus(id)]).toMatchObject([
-      null,
-      { '均色/均码': { cost_price: 44, retail_price: null } },
+      0,
+      { '均色/均码': { cost_price: 44, retail_price: 0 } },
+    ]);
+  });
+
+  it('gives a size that is added on the way no price where nobody has set one, or where it was taken back', async () => {
+    const spu = { specMode: 'multi', costPrice: 40 } as const;
+    const unpriced = await create({ spu: { ...spu, code: 'A1' } });
+    const cleared = await create({ spu: { ...spu, code: 'B1', retailPrice: 90 } });
+    await update(cleared, { spu: { retailPrice: null } });
+    const requests = [unpriced, cleared].map((productBusinessId) => ({ productBusinessId, sizeName: 'XL' }));
+    const { skus } = await catalogue.write((tx) => {
+      const prepared = catalogue.skuPipeline.prepare(TENANT, requests);
+      tx.add(prepared.ops);
+      return prepared;
+    });
+    expect(Array.from(skus.values(), (sku) => [sku.cost_price, sku.retail_price])).toEqual([
+      [40, 0],
+      [40, 0],
     ]);
   });
 
   it.each<[string, Partial<CreateProductPayload['spu']>, Partial<CreateProductPayload>]>([
     ['DUPLICATE_PRODUCT_CODE: 商品编码已存在: OLD', { code: 'old' }, {}],
+    ['BARCODE_IS_PRODUCT_CODE: 条码 OLD 是另一款商品的款号，请换一个条码', { barcode: ' old' }, {}],
     ['EXECUTION_FAILED: 创建商品时 code 为必填字段', { code: '' }, {}],
     ['EXECUTION_FAILED: 零售价不能为负数', { retailPrice: -1 }, {}],
     ['INVALID_INITIAL_QUANTITY: 期初库存数量不符合商品单位精度', {}, { skus: [{ initialQty: 1.5 }] }],
@@ -232,6 +250,15 @@ describe('an edited product', () => {
     );
   });
 
+  it('takes colours along that another till has added under an earlier code', async () => {
+    const id = await catalogue.addProduct('A1', { specMode: 'multi', skus: ['红/M', '蓝/M', '绿/M'] });
+    const { storage } = catalogue.database;
+    storage.run(`update products set code = 'B2'`);
+    storage.run(`update product_skus set sku = 'B2__绿__M' where sku = 'A1__红__M'`);
+    await update(id, { rename: { newCode: 'C3' } });
+    expect(pricesOf(id).map(([code]) => code)).toEqual(['C3__绿__M', 'C3__蓝__M', 'C3__绿__M~2']);
+  });
+
   it('has the suppliers given, the first of them as its usual one', async () => {
     const [a, b, c] = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()];
     const link = (supplierId: string, supplierPrice: number) => ({ supplierId, supplierPrice });
@@ -289,6 +316,8 @@ describe('an edited product', () => {
   it.each<[string, Partial<UpdateProductPayload>]>([
     ['DUPLICATE_PRODUCT_CODE: 商品编码已存在: OTHER', { rename: { newCode: 'other' } }],
     ['DUPLICATE_SKU_CODE: SKU 编码已存在: TAKEN__红__M', { rename: { newCode: 'taken' } }],
+    ['BARCODE_IS_PRODUCT_CODE: 条码 OTHER 是另一款商品的款号，请换一个条码', { spu: { barcode: 'other' } }],
+    ['PRODUCT_CODE_IS_BARCODE: 款号 690 是另一款商品的条码，请换一个款号', { rename: { newCode: '690' } }],
     ['EXECUTION_FAILED: 商品款号不能为空', { rename: { newCode: ' ' } }],
     [
       'PRODUCT_QUANTITY_UNIT_IMMUTABLE: 商品建档后不能修改基础数量单位，请新建商品',
@@ -308,12 +337,21 @@ describe('an edited product', () => {
           .find(catalogue.product(stray).id)
           .prepareUpdate((row) => {
             row.code = 'STRAY';
+            row.barcode = '690';
           }),
       ),
     );
     const skuUpserts = [{ colorName: '绿', sizeName: 'XL' }];
     await expect(update(id, { skuUpserts, ...change })).resolves.toBe(error);
     expect(Object.keys(catalogue.skus(id))).toEqual(['红/M', '红/L']);
+  });
+
+  it('gets its price also where its barcode has long been the code of another', async () => {
+    const id = await catalogue.addProduct('A1');
+    await update(id, { spu: { barcode: '690' } });
+    await catalogue.addProduct('690');
+    await update(id, { spu: { barcode: '690', retailPrice: 12 } });
+    expect(catalogue.product(id)).toMatchObject({ barcode: '690', retail_price: 12 });
   });
 
   it('is not the one that sells stock as such', async () => {

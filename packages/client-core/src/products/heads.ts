@@ -50,6 +50,7 @@ export type SkuHeadUpdates = Partial<
     ProductSku,
     | 'productId'
     | 'productBusinessId'
+    | 'colorId'
     | 'sku'
     | 'costPrice'
     | 'retailPrice'
@@ -107,6 +108,9 @@ function presentFields<Fields extends object>(fields: Fields): Partial<Fields> {
     Object.entries(fields).filter(([, value]) => value !== undefined),
   ) as Partial<Fields>;
 }
+
+/** Of a product without a price. Where nothing is stored, a new size would be priced by what it costs. */
+export const NO_RETAIL_PRICE = 0;
 
 /** A product as it is, or as it will be. */
 export interface SpuState extends SpuFields {

@@ -5,7 +5,11 @@ export {
   type SupplierOfProduct,
 } from './aggregate.ts';
 export { ProductCategoryPolicyService } from './category-policy.ts';
-export { ProductDraftUnitConflictError, suggestAlternativeProductCode } from './code-conflicts.ts';
+export {
+  findProductCodeConflict,
+  ProductDraftUnitConflictError,
+  suggestAlternativeProductCode,
+} from './code-conflicts.ts';
 export type { ProductCommandContext, ProductCommandResult } from './commands.ts';
 export { type DeleteBlockedProduct, describeStockLeft } from './delete-precheck.ts';
 export {

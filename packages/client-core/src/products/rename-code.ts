@@ -1,7 +1,8 @@
 import { type Database, eq } from '@marwinto/object-store';
-import { ProductCodeNormalizationError, replaceProductCodePrefixInSku } from '@marwinto/shared/naming';
+import { replaceProductCodePrefixInSku } from '@marwinto/shared/naming';
+import { CODE_SEPARATOR, composeSkuCode } from '@marwinto/shared/sku';
 import { fetchByTenantAndFieldChunks, ProductSku } from '../database/index.ts';
-import type { SkuRow } from '../sku-materialisation/index.ts';
+import { type NamedSku, storedSpecNames, takeFreeCode } from '../sku-materialisation/index.ts';
 import { ProductCommandRefusal } from './commands.ts';
 
 export interface ProductRename {
@@ -14,30 +15,35 @@ export interface ProductRename {
 export function planRenamedSkus(
   database: Database,
   tenantId: string,
-  skus: readonly SkuRow[],
+  skus: readonly NamedSku[],
   { productBusinessId, oldCode, newCode }: ProductRename,
 ): Map<string, string> {
   if (skus.length === 0) throw new ProductCommandRefusal('PRODUCT_SKU_MISSING', '商品缺少可重命名的 SKU');
-  const codes = new Map(skus.map((sku) => [sku.business_id, renameSku(sku.sku, oldCode, newCode)]));
-
-  const nextCodes = [...codes.values()];
-  const repeated = nextCodes.find((code, index) => nextCodes.indexOf(code) !== index);
-  if (repeated !== undefined) {
-    throw new ProductCommandRefusal('DUPLICATE_RENAMED_SKU', `重命名后 SKU 重复: ${repeated}`);
+  const isOfCode = ({ sku }: NamedSku) => sku.sku.startsWith(oldCode + CODE_SEPARATOR);
+  const taken = new Set<string>();
+  const codes = new Map<string, string>();
+  for (const { sku } of skus.filter(isOfCode)) {
+    const code = replaceProductCodePrefixInSku(sku.sku, oldCode, newCode);
+    if (taken.has(code)) {
+      throw new ProductCommandRefusal('DUPLICATE_RENAMED_SKU', `重命名后 SKU 重复: ${code}`);
+    }
+    taken.add(code);
+    codes.set(sku.business_id, code);
   }
-  const taken = fetchByTenantAndFieldChunks(database, ProductSku, tenantId, 'sku', nextCodes, [
-    eq('is_latest', true),
-    eq('is_deleted', false),
-  ]).find((sku) => sku.product_business_id !== productBusinessId);
-  if (taken) throw new ProductCommandRefusal('DUPLICATE_SKU_CODE', `SKU 编码已存在: ${taken.sku}`);
+  // Another till has added these while it knew the product by an earlier code.
+  for (const named of skus.filter((each) => !isOfCode(each))) {
+    const { colorName, sizeName } = storedSpecNames(named);
+    codes.set(named.sku.business_id, takeFreeCode(composeSkuCode(newCode, colorName, sizeName), taken));
+  }
+
+  const ofOthers = fetchByTenantAndFieldChunks(
+    database,
+    ProductSku,
+    tenantId,
+    'sku',
+    [...codes.values()],
+    [eq('is_latest', true), eq('is_deleted', false)],
+  ).find((sku) => sku.product_business_id !== productBusinessId);
+  if (ofOthers) throw new ProductCommandRefusal('DUPLICATE_SKU_CODE', `SKU 编码已存在: ${ofOthers.sku}`);
   return codes;
-}
-
-function renameSku(skuCode: string, oldCode: string, newCode: string): string {
-  try {
-    return replaceProductCodePrefixInSku(skuCode, oldCode, newCode);
-  } catch (error) {
-    if (!(error instanceof ProductCodeNormalizationError)) throw error;
-    throw new ProductCommandRefusal('INVALID_SKU_PRODUCT_CODE_PREFIX', error.message);
-  }
 }

@@ -11,8 +11,9 @@ import {
   type ProductUnitConversion,
 } from '../database/index.ts';
 import { readDefaultBaseUnit } from '../reads/index.ts';
-import { fetchNamedSkus, type SkuRow } from '../sku-materialisation/index.ts';
+import { fetchNamedSkus, type NamedSku } from '../sku-materialisation/index.ts';
 import {
+  assertBarcodeIsNoCode,
   assertCanChangePack,
   assertCodeIsFree,
   assertNoSystemProduct,
@@ -28,6 +29,7 @@ import {
   assertStorableProduct,
   hasSpuChanges,
   mergeSpuFields,
+  NO_RETAIL_PRICE,
   prepareNextProductVersion,
   prepareNextSkuVersion,
   type SpuPatch,
@@ -115,6 +117,10 @@ export async function handleUpdateProduct(
     writeSync: (_, tx) => {
       const edit = readEdit(database, tenantId, payload, newCode);
       assertCanBecome(edit);
+      const { current, next } = edit;
+      if (next.barcode !== current.barcode) {
+        assertBarcodeIsNoCode(database, tenantId, next.barcode, productBusinessId);
+      }
       const changes = [
         ...prepareHeadChange(database, context, edit),
         ...prepareSkuChanges(services, edit),
@@ -202,7 +208,12 @@ function readEdit(
   const product = latestByTenant(database, Product, tenantId, eq('business_id', productBusinessId)).first();
   if (!product) throw productNotFound(productBusinessId);
   const current = spuStateOf(product);
-  const patch = { ...payload.spu, code: newCode };
+  const { retailPrice } = payload.spu;
+  const patch = {
+    ...payload.spu,
+    code: newCode,
+    retailPrice: retailPrice === null ? NO_RETAIL_PRICE : retailPrice,
+  };
   const next = mergeSpuFields(current, patch);
   const existingPack = fetchActiveProductUnitConversion(database, { tenantId, productBusinessId });
   return { ...payload, tenantId, head: product.raw, current, patch, next, existingPack };
@@ -263,7 +274,7 @@ function prepareSkuChanges({ database, skuPipeline }: ProductCommandServices, ed
     specMode,
     productPrices: spu,
     skuPrices: normalizeSkuPriceUpdates(namedSkus, skuPriceUpdates),
-    nextSkuCodes: planRename(database, edit, skus),
+    nextSkuCodes: planRename(database, edit, namedSkus),
     pricingPolicy: resolveProductUpdatePricingPolicy(edit.pricingPolicy, {
       specMode,
       skuPriceUpdatesCount: skuPriceUpdates.length,
@@ -296,7 +307,7 @@ function prepareSkuChanges({ database, skuPipeline }: ProductCommandServices, ed
 function planRename(
   database: Database,
   { tenantId, productBusinessId, current, next }: ProductEdit,
-  skus: readonly SkuRow[],
+  skus: readonly NamedSku[],
 ): ReadonlyMap<string, string> {
   if (next.code === current.code) return new Map();
   assertCodeIsFree(database, tenantId, next.code, productBusinessId);

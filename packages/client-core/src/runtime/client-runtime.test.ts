@@ -2,13 +2,16 @@ import { describe, expect, it, vi } from 'vitest';
 import { createDatabaseLocalStorage, PartnerArFlow, StockMovement } from '../database/index.ts';
 import { runPostCommitHooks } from '../database/post-commit-hooks.ts';
 import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
+import { prepareStockMovementOp } from '../documents/index.ts';
 import { TestCatalogue } from '../products/testing/catalogue.ts';
+import { readUnseenSyncNotices } from '../sync/index.ts';
 import { type ClientRuntimeOptions, createClientRuntime } from './client-runtime.ts';
 
 const unreachable = () => Promise.reject(new Error('The server can not be reached'));
 
 async function openRuntime(options: Partial<ClientRuntimeOptions> = {}) {
-  const { database, offlineWrites } = await TestCatalogue.open();
+  const catalogue = await TestCatalogue.open();
+  const { database, offlineWrites } = catalogue;
   const storage = createDatabaseLocalStorage(database);
   const v2Executor = vi.fn(async () => ({}));
   const runtime = createClientRuntime({
@@ -31,7 +34,7 @@ async function openRuntime(options: Partial<ClientRuntimeOptions> = {}) {
     ]);
     return rebuilds.map(({ mock }) => mock.calls.length);
   };
-  return { runtime, v2Executor, commitTrade };
+  return { catalogue, runtime, v2Executor, commitTrade };
 }
 
 describe('the client runtime', () => {
@@ -57,5 +60,57 @@ describe('the client runtime', () => {
       runtime.points.requireOnlineTrade().executeCommand(cashier, 'retail.adjustPoints', change),
     ).rejects.toThrow();
     expect(await runtime.onlineTrade.listPending(cashier)).toHaveLength(1);
+  });
+
+  describe('lists deleted goods again', () => {
+    async function deleteProduct(options?: Partial<ClientRuntimeOptions>) {
+      const { catalogue, runtime } = await openRuntime(options);
+      const { database } = catalogue;
+      const id = await catalogue.addProduct('A1', { specMode: 'multi', skus: ['红/M', '红/L'] });
+      const [red] = Object.values(catalogue.skus(id));
+      const context = { tenantId: TENANT, shopId: SHOP, userId: SELLER, permissions: ['*'] };
+      const payload = { productBusinessId: id };
+      await runtime.productEdit.execute({ type: 'DELETE_PRODUCT', context, payload });
+      const takeBack = () =>
+        catalogue.write((tx) =>
+          tx.add(
+            prepareStockMovementOp(database, {
+              ...{
+                tenantId: TENANT,
+                shopId: SHOP,
+                operatedBy: SELLER,
+                skuBusinessId: red?.business_id ?? '',
+              },
+              ...{ sku: 'A1__红__M', type: 'sale_return', quantity: 3, referenceType: 'sales_cancellation' },
+              referenceNo: 'SO-1',
+            }),
+          ),
+        );
+      return { catalogue, runtime, database, id, takeBack };
+    }
+
+    it('as soon as some come back, also offline, and tells the user', async () => {
+      const { catalogue, database, id, takeBack } = await deleteProduct();
+      await catalogue.addProduct('A1');
+      await takeBack();
+      expect(catalogue.product(id)).toMatchObject({ code: 'A1~A' });
+      expect(Object.keys(catalogue.skus(id))).toEqual(['红/M', '红/L']);
+      expect(readUnseenSyncNotices(database, { tenantId: TENANT, shopId: SHOP })).toMatchObject([
+        { label: 'A1', reason: '这款商品已删除，但又有了库存，已放回商品列表，款号改为 A1~A' },
+      ]);
+    });
+
+    it('that came back while nobody followed them, with the next synchronisation', async () => {
+      const pull = async () => ({ changes: {}, timestamp: 1 });
+      const transport = { pull, push: async () => ({ success: true }) };
+      const { catalogue, runtime, database, id, takeBack } = await deleteProduct({ transport });
+      runtime.dispose();
+      await takeBack();
+      for (const table of ['products', 'product_skus', 'stock_movements']) {
+        database.storage.run(`update ${table} set _status = 'synced'`);
+      }
+      await runtime.syncManager.sync();
+      expect(Object.keys(catalogue.skus(id))).toEqual(['红/M', '红/L']);
+    });
   });
 });

@@ -1,7 +1,7 @@
 import type { Database } from '@marwinto/object-store';
-import { createConflictResolver } from '../conflicts/index.ts';
+import { createConflictResolver, followCommittedStock, searchStockedProducts } from '../conflicts/index.ts';
 import { CostFallbackService, MovingAverageCostService, StockWriteCostPolicyService } from '../cost/index.ts';
-import type { KeyValueStorage, OfflineWritePolicy } from '../database/index.ts';
+import { type KeyValueStorage, type OfflineWritePolicy, registerPostCommitHook } from '../database/index.ts';
 import { EventStore } from '../documents/index.ts';
 import { SalesExchangeService } from '../exchanges/index.ts';
 import { MoneyFlowService, PointsService } from '../finance/index.ts';
@@ -88,13 +88,19 @@ export function createClientRuntime(options: ClientRuntimeOptions) {
   });
   syncManager.registerHandler('inventoryProjection', new ProjectionSyncHandler(inventory));
   syncManager.registerHandler('partnerAccountProjection', new ProjectionSyncHandler(accounts));
+  syncManager.registerHandler('stockedProducts', {
+    onDidPullChanges: () => searchStockedProducts(database),
+  });
 
   const trading = { database, offlineWrites, onlineTrade };
   const money = new MoneyFlowService(trading);
   const goods = { database, offlineWrites, eventStore: events, skuMaterializer, costPolicy: costs };
   const buying = { ...goods, money, products, productCreation, categoryPolicy };
   const selling = { ...trading, eventStore: events, skuMaterializer, costPolicy: costs };
-  const stops = startProjections(options, inventory, accounts);
+  const stops = [
+    registerPostCommitHook(database, followCommittedStock),
+    ...startProjections(options, inventory, accounts),
+  ];
   return {
     database,
     offlineWrites,

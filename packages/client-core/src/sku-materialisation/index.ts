@@ -17,6 +17,7 @@ export {
   type SkuOwner,
   type SkuRequest,
   suggestRetailPrice,
+  takeFreeCode,
 } from './sku-creation.ts';
 export { fetchNamedSkus, fetchSkusByMaterializationKey, type NamedSku } from './sku-names.ts';
 export {

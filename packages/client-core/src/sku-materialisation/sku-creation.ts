@@ -76,6 +76,12 @@ export class SkuCreationPipeline {
     ];
   }
 
+  /** For a SKU that can't have its own colour. */
+  prepareColor(tenantId: string, name: string): { readonly ops: readonly Model[]; readonly colorId: string } {
+    const { ops, rows } = this.prepareAttributes(Color, tenantId, [name]);
+    return { ops, colorId: rows.get(name)?.id ?? '' };
+  }
+
   private prepareAttributes(model: typeof Color | typeof Size, tenantId: string, names: readonly string[]) {
     const live = eq('is_deleted', false);
     const stored = fetchByTenantAndFieldChunks(this.database, model, tenantId, 'name', names, [live]);
@@ -173,7 +179,7 @@ function rowsInPreparation<M extends Model>(database: Database, model: ModelClas
  * A colour that was renamed leaves its old name in the codes of its SKUs. The server takes SKUs of one code for one, and
  * would put the stock of both together.
  */
-function takeFreeCode(code: string, taken: Set<string>): string {
+export function takeFreeCode(code: string, taken: Set<string>): string {
   let free = code;
   for (let number = 2; taken.has(free); number++) free = `${code}~${number}`;
   taken.add(free);

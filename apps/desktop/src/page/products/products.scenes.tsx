@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react';
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
 import { createEmptyProductDraft } from './form/index.ts';
 import { ANSWERS } from './testing/products.ts';
@@ -19,6 +20,21 @@ const KEPT = {
   write: async () => undefined,
 };
 
+/** What was written down comes a moment after the screen. */
+function AnotherProduct() {
+  const [kept, setKept] = useState<typeof KEPT>();
+  useEffect(() => setKept(KEPT), []);
+  return (
+    <NewProduct
+      permissions={['*']}
+      known={{ sequence: 1, code: 'K705' }}
+      kept={kept}
+      onSaved={nothing}
+      onCancel={nothing}
+    />
+  );
+}
+
 export const scenes: Scenes = {
   商品管理: archive(),
   只能查看: archive({ permissions: ['goods.product.view'] }),
@@ -38,6 +54,7 @@ export const scenes: Scenes = {
     ),
     answers: ANSWERS,
   },
+  添加另一款商品: { render: () => <AnotherProduct />, answers: ANSWERS },
   没有保存的商品: archive({ kept: KEPT }),
   没有保存的新商品: {
     render: () => <NewProduct permissions={['*']} kept={KEPT} onSaved={nothing} onCancel={nothing} />,

@@ -264,6 +264,16 @@ it('begins with what the search for a product knew of it; what is typed takes it
   expect(await code.inputValue()).toBe('K706');
 });
 
+it.each([
+  ['取消', 'F596'],
+  ['放弃，添加「K705」', 'K705'],
+])('says that another product is unfinished, and lets the user choose: %s', async (name, chosen) => {
+  const page = await screens.show('添加另一款商品');
+  await page.getByText('「F596」还没保存').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name }).click();
+  await expect.poll(() => page.getByLabel('款号').inputValue()).toBe(chosen);
+});
+
 it('deletes goods that are in stock only together with their stock', async () => {
   const page = await screens.show('商品管理', {
     deleteProduct: () => Promise.reject(new Error('M307（二店 2）仍有库存，请先清空库存后再删除')),

@@ -1,2 +1,2 @@
 export * from './give-up.ts';
-export { noticeOfRecord, noticesOfPlan } from './notices.ts';
+export { noticeOfFreedMoney, noticeOfRecord, noticesOfPlan } from './notices.ts';

@@ -1,11 +1,13 @@
-import { eq, type Model } from '@marwinto/object-store';
+import { type AnyRow, type Database, eq, type Model } from '@marwinto/object-store';
 import { isOpeningBalanceSource } from '@marwinto/shared/finance';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
 import {
   getSyncStrategy,
   isDocumentEventSourcedHeaderTable,
   PRODUCT_AGGREGATE_CHILD_TABLE_LIST,
 } from '@marwinto/shared/tables';
 import { Product } from '../../database/index.ts';
+import { findLatestSettledDocument, isSettledTable } from '../../reads/index.ts';
 import {
   type DbMutationPlan,
   type NewSyncNotice,
@@ -27,11 +29,31 @@ export function noticesOfPlan(
   const taken = [...destroyRecords, ...syncStatusRestores.map(({ record }) => record)];
   const lost = taken.filter((record) => !isReleaseOfMoney(record));
   const named = lost.filter(isKnownToUser);
+  const isMoneyKept = taken.every(isAllocation);
   const notices = (named.length > 0 ? named : lost.slice(0, 1)).map((record) =>
-    noticeOfRecord(record, message, archiveId),
+    isMoneyKept
+      ? noticeOfFreedMoney(record.collection.database, record.raw, message, archiveId)
+      : noticeOfRecord(record, message, archiveId),
   );
   const byLabel = new Map(notices.toReversed().map((notice) => [notice.label, notice]));
   return [...byLabel.values()].toReversed();
+}
+
+/** Money that pays a bill no longer stays on its payer's account. */
+export function noticeOfFreedMoney(
+  database: Database,
+  allocation: Readonly<AnyRow>,
+  reason: string,
+  archiveId?: string,
+): NewSyncNotice {
+  const [table, billNo] = [String(allocation.order_table), String(allocation.order_bill_no)];
+  const key = { tenantId: String(allocation.tenant_id), billNo };
+  const bill = isSettledTable(table) ? findLatestSettledDocument(database, table, key)?.raw : undefined;
+  const [partner, credit] =
+    bill && 'supplier_name' in bill ? [bill.supplier_name, '预付款'] : [bill?.customer_name, '预收款'];
+  const amount = formatCurrencyFixed(Number(allocation.amount), { grouping: true });
+  const kept = `${amount} 留作${partner ? `${partner}的` : ''}${credit}`;
+  return noticeOfRow('settlement_allocations', allocation, `${reason}，${kept}`, archiveId);
 }
 
 /** As the user knows the row: a price, a pack or an opening stock is one of a product, an opening balance one of a partner. */
@@ -64,9 +86,13 @@ function productBusinessIdOf({ collection, raw }: Model): unknown {
     : undefined;
 }
 
+function isAllocation({ collection }: Model): boolean {
+  return collection.table.name === 'settlement_allocations';
+}
+
 /** What was paid with money that is void counts no longer, whether or not a row says so: nobody loses anything by it. */
-function isReleaseOfMoney({ collection, raw }: Model): boolean {
-  return collection.table.name === 'settlement_allocations' && raw.action !== 'allocate';
+function isReleaseOfMoney(record: Model): boolean {
+  return isAllocation(record) && record.raw.action !== 'allocate';
 }
 
 /** Lines, movements and flows are lost with something that has a name. */

@@ -61,7 +61,9 @@ export class PullConflictDetection {
     const localSnapshot =
       this.products.get(tenantId) ?? loadProductPullLocalSnapshot(this.database, tenantId);
     this.products.set(tenantId, localSnapshot);
-    return detectProductPullConflicts({ table, incomingRecord, changes: this.changes, localSnapshot });
+    const { changes } = this;
+    const conflicts = detectProductPullConflicts({ table, incomingRecord, changes, localSnapshot });
+    return conflicts.length > 0 && this.isDeletedHere(table, incomingRecord) ? [] : conflicts;
   }
 
   /** Two versions of one document with the same number in its chain. */
@@ -86,22 +88,24 @@ export class PullConflictDetection {
 
   /**
    * Two devices have created one partner. A known one that only got the name or number of another stays who he is: the
-   * server refuses the change and gives his record back. A deleted one has nothing that others couldn't take, also while
-   * the server has yet to hear of it.
+   * server refuses the change and gives his record back.
    */
   private detectLwwConflict(
     table: string,
     field: string,
     incomingRecord: SyncRecord,
   ): SyncConflict | undefined {
-    const id = textOf(incomingRecord.id);
-    if (!id || !isActiveIncomingSyncRecord(incomingRecord)) return undefined;
+    if (!textOf(incomingRecord.id) || !isActiveIncomingSyncRecord(incomingRecord)) return undefined;
     const waiting = this.pendingWith(table, field, incomingRecord);
     const localRecords = waiting.filter(({ _status }) => _status === 'created');
-    if (localRecords.length === 0) return undefined;
-    const known = this.database.collectionNamed(table).findRow(id);
-    if (known?.is_deleted && known._status !== 'synced') return undefined;
+    if (localRecords.length === 0 || this.isDeletedHere(table, incomingRecord)) return undefined;
     return detectUniqueConstraintConflict({ table, localRecords, incomingRecord, uniqueFields: [field] });
+  }
+
+  /** What is deleted has nothing that others couldn't take, also while the server has yet to hear of it. */
+  private isDeletedHere(table: string, { id }: SyncRecord): boolean {
+    const known = this.database.collectionNamed(table).findRow(textOf(id));
+    return known?.is_deleted === true && known._status !== 'synced';
   }
 
   /** The rows of the record's tenant that wait, and have its value in the field. */

@@ -48,13 +48,24 @@ describe('what a pull brings', () => {
   });
 });
 
-it('a customer who was deleted here is not merged with the one who got his number', async () => {
-  const database = openTestDatabase();
-  const deleted = { id: 'x', phone: '__del_x', is_deleted: true, _status: 'updated' } as const;
-  await storeWaiting(database, { customers: [deleted, { id: 'c', phone: '138' }] });
-  const changes = { customers: { created: [], updated: [customer], deleted: [] } };
-  expect(new ConflictResolutionService(database).detectPullConflicts(changes)).toEqual([]);
-});
+it.each([
+  ['customers', { phone: '138' }, { phone: '__del_x' }],
+  ['products', { code: 'A1' }, {}],
+])(
+  'of the %s, a deleted one is not merged with the new one that has its number',
+  async (table, number, freed) => {
+    const database = openTestDatabase();
+    const row = (id: string) => ({
+      id,
+      ...number,
+      ...(table === 'products' && { business_id: id, is_latest: true }),
+    });
+    const deleted = { ...row('x'), ...freed, is_deleted: true, _status: 'updated' } as const;
+    await storeWaiting(database, { [table]: [deleted, row('new')] });
+    const changes = { [table]: { created: [], updated: [{ ...row('x'), tenant_id: TENANT }], deleted: [] } };
+    expect(new ConflictResolutionService(database).detectPullConflicts(changes)).toEqual([]);
+  },
+);
 
 describe('conflicts', () => {
   const conflict: SyncConflict = {

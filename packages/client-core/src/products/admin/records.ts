@@ -7,6 +7,7 @@ import type {
   CatalogScope,
 } from '@marwinto/shared/bridge';
 import { addQuantities } from '@marwinto/shared/money';
+import { catalogPriceOnFile } from '@marwinto/shared/pricing';
 import { parseProductImagesField } from '@marwinto/shared/server-api';
 import { isContinuousUnitId } from '@marwinto/shared/units';
 import { fetchByTenantAndFieldChunks, Product, ProductSupplier, Supplier } from '../../database/index.ts';
@@ -96,7 +97,7 @@ function describe(product: Product, parts: ProductParts): AdminProductRecord {
     code: product.code,
     specMode: product.specMode,
     status: product.status,
-    retailPrice: product.retailPrice,
+    retailPrice: catalogPriceOnFile(product.retailPrice),
     costPrice: parts.showsCosts ? product.costPrice : null,
     isPackPrice: product.isPackPrice,
     baseUnitName: product.baseUnitName || null,
@@ -126,7 +127,7 @@ function describeSku(
     sku: sku.sku,
     colorName,
     sizeName,
-    retailPrice: sku.retail_price,
+    retailPrice: catalogPriceOnFile(sku.retail_price),
     costPrice: showsCosts ? sku.cost_price : null,
     stock: stock ? (stock.get(sku.business_id) ?? 0) : null,
   };

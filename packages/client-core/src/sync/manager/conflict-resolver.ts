@@ -30,6 +30,8 @@ export interface ConflictResolver {
     database: Database,
   ): MaybePromise<{ readonly duplicateHeads: object; readonly rewiredReferences: number }>;
 
+  /** A deleted product is there again when a shop has some of it again. */
+  followPulledStock(database: Database, changes: PulledChanges | undefined): MaybePromise<void>;
   /** Throws when an allocation could not be moved to the document that it belongs to now. */
   rebaseOrphanSettlementLedgerRows(database: Database): MaybePromise<unknown>;
   /** Takes allocations out of the set whose document the server doesn't know. */

@@ -46,6 +46,12 @@ export const POST_PULL_PHASES: readonly PostPullPhase[] = [
     onFailure: 'block_push',
     run: (database, { pullResult }) => FinancialReverseDedup.reconcileFromPull(database, pullResult),
   },
+  {
+    id: 'stocked_products',
+    onFailure: 'continue',
+    run: (database, { pullResult, conflictResolver }) =>
+      conflictResolver?.followPulledStock(database, pullResult.changes),
+  },
 ];
 
 /** Runs all phases, whatever fails before. */

@@ -101,7 +101,7 @@ describe('the phases after a pull', () => {
     expect(ran).toEqual(['a', 'b', 'c', 'd']);
     expect(findBlockingPostPullFailure(result)).toMatchObject({ id: 'b', error: 'broken' });
     const real = await runPostPullPhases(database, { pullResult });
-    expect(real.phases.map(({ ok }) => ok)).toEqual([true, true, true, true]);
+    expect(real.phases.map(({ ok }) => ok)).toEqual([true, true, true, true, true]);
   });
 
   it('remove the drafts of earlier conflicts, and no others', async () => {

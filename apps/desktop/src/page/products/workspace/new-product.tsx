@@ -1,5 +1,5 @@
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
-import { use, useEffect, useRef } from 'react';
+import { use, useEffect, useEffectEvent, useRef } from 'react';
 import { DEFAULT_SCANNER, useFocusOnReturn } from '../../bills/index.ts';
 import { ConfirmationContext, confirmDiscard, Workspace } from '../../controls/index.ts';
 import { Desk, DeskMessages, useOnce, useStore } from '../../state/index.ts';
@@ -47,6 +47,23 @@ export function NewProduct(props: NewProductProps) {
     if (isTaken && !(next && form.draft === null)) return;
     form.open(undefined, next);
   }, [form, isOpen, known]);
+
+  const askWhichOne = useEffectEvent(async (missed: KnownProduct) => {
+    const wanted = missed.code || missed.barcode;
+    const left = form.draft?.fields.code.trim();
+    if (!wanted || left === undefined || left === wanted) return;
+    const isLeft = await confirm?.({
+      title: `${left ? `「${left}」` : '上一款新商品'}还没保存`,
+      description: `可以先把它填完，也可以放弃它，改为添加「${wanted}」。`,
+      confirmLabel: `放弃，添加「${wanted}」`,
+    });
+    if (isLeft && !form.isLocked) form.open(undefined, missed);
+  });
+  const isKeptRead = kept !== undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was written down may come after what is known.
+  useEffect(() => {
+    if (known) void askWhichOne(known);
+  }, [known, isKeptRead]);
 
   async function cancel(): Promise<void> {
     if (form.draft && !(await confirm?.(confirmDiscard('商品资料')))) return;

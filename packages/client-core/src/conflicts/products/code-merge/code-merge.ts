@@ -1,4 +1,5 @@
 import { type Database, eq, type Model } from '@marwinto/object-store';
+import { CODE_SEPARATOR } from '@marwinto/shared/sku';
 import type { IdentityConflict } from '@marwinto/shared/sync';
 import { Product, ProductSku } from '../../../database/index.ts';
 import {
@@ -66,7 +67,7 @@ function prepareRename(database: Database, { raw: product }: Product, newCode: s
       eq('is_deleted', false),
     )
     .rows()
-    .filter(({ sku }) => sku.startsWith(code));
+    .filter(({ sku }) => sku === code || sku.startsWith(code + CODE_SEPARATOR));
   const renamed = { eventType: 'updated' };
   return [
     prepareNextProductVersion(database, product, { ...renamed, updates: { code: newCode } }),

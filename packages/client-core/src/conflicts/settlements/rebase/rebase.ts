@@ -28,10 +28,10 @@ import {
   commitPreparedMutationBatch,
   emptyDbMutationPlan,
   mergeDbMutationPlans,
-  noticeOfRow,
   prepareDbMutationPlanUpdateOps,
   runSyncMutationWrite,
 } from '../../../sync/index.ts';
+import { noticeOfFreedMoney } from '../../give-up/index.ts';
 import { type AllocationRow, planReversalsWithout } from '../linked/index.ts';
 import { collectOrphanUnsyncedLedgerRows, type OrphanGroup } from './orphans.ts';
 import { planRebaseOnHead, type RebasedAllocation, type SettlementState } from './plan.ts';
@@ -60,7 +60,7 @@ interface RebasedGroup extends Pick<RebaseReport, 'rebased' | 'dropped'> {
   readonly unplaced: readonly AllocationRow[];
 }
 
-const UNPLACED = '该单据已无可核销金额，款项仍留在原收付款单中';
+const UNPLACED = '该单据已无可核销金额';
 
 const log = createLogger('SettlementLedgerRebase');
 
@@ -78,7 +78,7 @@ export async function rebaseOrphanSettlementLedgerRows(database: Database): Prom
       total.dropped += dropped;
       addSyncNotices(
         database,
-        unplaced.map((row) => noticeOfRow('settlement_allocations', row, UNPLACED)),
+        unplaced.map((row) => noticeOfFreedMoney(database, row, UNPLACED)),
       );
     } catch (error) {
       total.failed += 1;
