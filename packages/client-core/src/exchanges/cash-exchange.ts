@@ -1,7 +1,7 @@
 import { type Database, eq, type RowOf } from '@marwinto/object-store';
 import type { CashExchangeQuote } from '@marwinto/shared/bridge';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
-import { addQuantities, lineAmount, safeAdd, safeSubtract } from '@marwinto/shared/money';
+import { addQuantities, lineAmount, safeSubtract } from '@marwinto/shared/money';
 import {
   buildPackDetailFieldsForProduct,
   isPriced,
@@ -28,10 +28,10 @@ export interface PreparedCashExchange {
 /** Turns a prepared return into an exchange for as many pieces of another product. */
 export function prepareCashExchange(
   database: Database,
-  { input: returned, refusal }: CashReturnPreparation,
+  { input: returned, settle, refusal }: CashReturnPreparation,
   productId: string,
 ): PreparedCashExchange {
-  if (!returned) throw new ValidationError(refusal ?? '该原单当前不能换货，请重新查询');
+  if (!returned || !settle) throw new ValidationError(refusal ?? '该原单当前不能换货，请重新查询');
   if (returned.returnItems[0]?.productBusinessId === productId) {
     throw new ValidationError('请选择不同于原商品的换出商品');
   }
@@ -48,7 +48,10 @@ export function prepareCashExchange(
   const { measure_unit: measureUnit } = product;
   const outTotalAmount = lineAmount(unitPrice, quantity);
   const netAmount = safeSubtract(outTotalAmount, returnTotalAmount);
-  const cash = netAmount < 0 ? Math.min(0, safeAdd(netAmount, settledDebtOf(returned))) : netAmount;
+  // Nobody has said that stored value pays the difference.
+  const payment = { ok: true, paidAmount: netAmount, paymentMethod: DEFAULT_PAYMENT_METHOD } as const;
+  const settled = netAmount < 0 ? settle(netAmount) : payment;
+  if (!settled.ok) throw new ValidationError(settled.message);
   return {
     input: {
       ...returned,
@@ -68,9 +71,8 @@ export function prepareCashExchange(
       ],
       outTotalAmount,
       netAmount,
-      paidAmount: cash,
-      // A refund can go back to stored value, but nobody has said that it pays the difference.
-      paymentMethod: netAmount < 0 ? returned.paymentMethod : DEFAULT_PAYMENT_METHOD,
+      paidAmount: settled.paidAmount,
+      paymentMethod: settled.paymentMethod,
       totalQuantity: addQuantities(quantity, quantity),
     },
     quote: {
@@ -80,14 +82,9 @@ export function prepareCashExchange(
       code,
       unitPrice,
       quantity,
-      cash,
+      cash: settled.paidAmount,
     },
   };
-}
-
-/** What the return alone wouldn't pay out, because the customer still owes it. */
-function settledDebtOf({ returnTotalAmount, paidAmount }: PreparedExchange): number {
-  return paidAmount === undefined ? 0 : safeAdd(returnTotalAmount, paidAmount);
 }
 
 /** The counter chooses a product and no more, so it must have one SKU and be sold by the piece. */

@@ -99,6 +99,23 @@ describe('goods of a past sale come back', () => {
     expect(balance?.owed).toBe(sale.owed);
   });
 
+  it.each([
+    [false, 'cash'],
+    // The sale was paid as retail sales are.
+    [true, 'wechat'],
+  ])(
+    'for what he owes for another sale first, whether retail was ever on (%s)',
+    async (everEnabled, method) => {
+      confirmRetailSettlement(counter.database, TENANT, { enabled: false, everEnabled });
+      await counter.sell([{ ...shirt, quantity: 7 }], { billNo: 'SO-0', paidAmount: 0.5 });
+      await counter.sell([{ ...shirt, quantity: 20 }], { billNo, paidAmount: 200, paymentMethod: 'wechat' });
+      const prepared = await desk.prepareCashReturn(billNo);
+      expect(prepared.input).toMatchObject({ paidAmount: -130.5, paymentMethod: method });
+      const hat = await counter.counter.catalogue.addProduct('B1', { retailPrice: 5 });
+      expect((await desk.prepareCashExchange(prepared, hat)).quote.cash).toBe(-30.5);
+    },
+  );
+
   it('for money only after the goods are paid that he got for others', async () => {
     await counter.sell([{ ...shirt, quantity: 10 }], { billNo, paidAmount: 100 });
     const hat = { ...(await counter.counter.stock('B1', 5, 5)), quantity: 2, unitPrice: 30 };

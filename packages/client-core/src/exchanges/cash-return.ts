@@ -28,7 +28,7 @@ import {
 import type { SalesOrderItem } from '../sales/index.ts';
 import { drawBillNo } from '../trading/index.ts';
 import type { SalesExchangeCreateParams } from './create-input.ts';
-import { refundOfReturn } from './return-refund.ts';
+import { prepareReturnSettlement, readReturnedSaleAccount, type SettleReturn } from './return-refund.ts';
 import type { SalesExchangeService } from './service.ts';
 
 export type CashReturnScope = Pick<CatalogScope, 'tenantId' | 'shopId' | 'userId' | 'permissions'>;
@@ -39,6 +39,8 @@ export type PreparedExchange = Omit<SalesExchangeCreateParams, 'billNo'>;
 export interface CashReturnPreparation {
   /** Absent when the goods can't come back this way. */
   readonly input?: PreparedExchange;
+  /** For as much of them as isn't exchanged. */
+  readonly settle?: SettleReturn;
   /** Why they can't. */
   readonly refusal?: string;
   /** How much of the sale can still be returned. */
@@ -69,9 +71,9 @@ export function prepareCashReturn(
     chosen.length > 0
       ? prepareInput(database, scope, order, { source, linked, chosen })
       : refuse(remaining > 0 ? '该数量不能单独退换，请整单办理或使用退换货' : '原单商品已全部退回');
-  return prepared.ok
-    ? { input: prepared.input, remaining, linked }
-    : { refusal: prepared.message, remaining, linked };
+  if (!prepared.ok) return { refusal: prepared.message, remaining, linked };
+  const { input, settle } = prepared;
+  return { input, settle, remaining, linked };
 }
 
 function readSource(database: Database, order: RowOf<SalesOrder>): RetailReturnSource | undefined {
@@ -97,17 +99,20 @@ function prepareInput(
     readonly linked: readonly ExchangeRow[];
     readonly chosen: readonly ChosenLine[];
   },
-): { readonly ok: true; readonly input: PreparedExchange } | Refusal {
+): { readonly ok: true; readonly input: PreparedExchange; readonly settle: SettleReturn } | Refusal {
   const parts = quoteRetailReturn(source, chosen);
   const sold = parts.map(({ original }) => original);
   const gone = findDeletedGoods(database, tenantId, sold);
   if (gone) return refuse(`商品「${gone.productCode}」已删除，不能退货；整单退回请作废原单`);
   const returnItems = toReturnItems(database, order, parts);
   const returnTotalAmount = sumLineAmounts(returnItems);
-  const refund = refundOfReturn(database, order, { source, linked, amount: returnTotalAmount });
+  const sale = readReturnedSaleAccount(database, order, source, linked);
+  const settle = prepareReturnSettlement(database, { tenantId, shopId }, order.customer_id, sale);
+  const refund = settle(-returnTotalAmount);
   if (!refund.ok) return refund;
   return {
     ok: true,
+    settle,
     input: {
       tenantId,
       shopId,

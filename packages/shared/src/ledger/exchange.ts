@@ -7,6 +7,7 @@ import { addQuantities } from '../money/quantity.ts';
 import { STORED_VALUE_METHOD } from '../retail/settlement.ts';
 import {
   evaluateRetailReturnRefundMethod,
+  type ReturnDebt,
   shouldEnforceRetailReturnRefundPolicy,
 } from '../returns/return-refund.ts';
 import { REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '../vocabulary/codes.ts';
@@ -27,7 +28,7 @@ import {
 import type { CompiledLedger, LedgerAssetFlowRow, LedgerDetailRow } from './rows.ts';
 
 /** Amounts are signed from the shop's side: positive when the customer pays, negative when the shop refunds. */
-export interface ExchangeLedgerInput extends LedgerEvent, CounterSettlement {
+export interface ExchangeLedgerInput extends LedgerEvent, CounterSettlement, ReturnDebt {
   readonly customerName: string;
   readonly paidAmount: number;
   readonly discountAmount: number;

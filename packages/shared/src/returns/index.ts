@@ -5,3 +5,4 @@ export {
 } from './return-prefill.ts';
 export * from './return-quote.ts';
 export * from './return-refund.ts';
+export * from './return-settlement.ts';

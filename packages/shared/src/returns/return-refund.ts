@@ -1,6 +1,6 @@
 import { type Refusal, refuse } from '../errors/refusal.ts';
 import type { OriginalPointsLine } from '../finance/points-returns.ts';
-import { amountsEqual, toCents } from '../money/amount.ts';
+import { amountsEqual, safeAdd, toCents } from '../money/amount.ts';
 import { addQuantities } from '../money/quantity.ts';
 import {
   allocateSalesReportAmounts,
@@ -55,7 +55,15 @@ export interface CumulativeReturnInput extends OriginalSale {
   readonly activeOutDetails: readonly ReportLine[];
 }
 
-interface RefundContext {
+/** What was open before the goods came back. */
+export interface ReturnDebt {
+  /** What the customer owes the shop, for whatever it is. */
+  readonly owed?: number | undefined;
+  /** What is open on the sale of the goods. Where nobody knows the sale, they may be any that he owes for. */
+  readonly unpaidOfSale?: number | undefined;
+}
+
+interface RefundContext extends ReturnDebt {
   readonly retailEnabled: boolean;
   /** How the original sale was paid, when it was paid in full. */
   readonly originalOrderMethod?: Method;
@@ -64,6 +72,8 @@ interface RefundContext {
 }
 
 const LINE_NOT_LINKED = '请关联原单商品行';
+const SALE_UNPAID = '原单尚未付清，零售模式下不能退款，请作废原单后重新开单';
+const CUSTOMER_OWES = '客户还有欠款，零售模式下没付清的商品不能退成储值，请在「销售记录」中找到原单办理退货';
 
 /** Finds the original line of each returned item, in the order of the items. */
 export function resolveLinkedReturnLineIds<Row extends SkuLineVersion>(input: {
@@ -114,14 +124,25 @@ export function computeOriginalSaleDiscountedLines(sale: OriginalSale): Original
   }));
 }
 
+/** What is left to pay out once the goods have paid what the customer owes. Debts rest while retail mode is on. */
+export function refundAfterDebt(refund: RefundContext): number {
+  const { retailEnabled, paymentMethod, netAmount, owed = 0 } = refund;
+  if (retailEnabled || paymentMethod === STORED_VALUE_METHOD) return netAmount;
+  return Math.min(0, safeAdd(netAmount, Math.max(0, owed)));
+}
+
 export function evaluateRetailReturnRefundMethod(
   input: RefundContext & { readonly paidAmount: number; readonly walkIn?: boolean | undefined },
 ): { readonly ok: true } | Refusal {
-  const { originalOrderMethod, netAmount } = input;
+  const { originalOrderMethod, netAmount, unpaidOfSale, owed = 0 } = input;
   if (toCents(netAmount) >= 0) return { ok: true };
   if (!originalOrderMethod && input.walkIn) return refuse('散户退款需要可核实的原单');
   if (!originalOrderMethod && !input.retailEnabled) return refuse('关闭零售后需要可核实原支付方式');
-  if (!amountsEqual(input.paidAmount, netAmount)) return refuse('原路退款须全额结清');
+  // Stored value buys goods, so nobody gets it for what he hasn't paid.
+  if (!originalOrderMethod && (unpaidOfSale ?? owed) > 0) {
+    return refuse(unpaidOfSale === undefined ? CUSTOMER_OWES : SALE_UNPAID);
+  }
+  if (!amountsEqual(input.paidAmount, refundAfterDebt(input))) return refuse('原路退款须全额结清');
   const refundMethod = originalOrderMethod || STORED_VALUE_METHOD;
   return input.paymentMethod === refundMethod ? { ok: true } : refuse('退款方式与原单不一致');
 }

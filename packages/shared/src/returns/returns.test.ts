@@ -58,6 +58,8 @@ describe('the original line of a returned item', () => {
   });
 });
 
+const SALE_UNPAID = '原单尚未付清，零售模式下不能退款，请作废原单后重新开单';
+
 it.each([
   [{ netAmount: 5, paymentMethod: 'other' }, true],
   [{ netAmount: -0.004 }, true],
@@ -67,6 +69,9 @@ it.each([
   [{ paymentMethod: 'cash' }, '退款方式与原单不一致'],
   [{ originalOrderMethod: undefined }, '退款方式与原单不一致'],
   [{ originalOrderMethod: undefined, paymentMethod: 'balance' }, true],
+  [{ retailEnabled: false, owed: 20, paidAmount: -30 }, true],
+  [{ retailEnabled: false, owed: 20 }, '原路退款须全额结清'],
+  [{ originalOrderMethod: undefined, paymentMethod: 'balance', unpaidOfSale: 9 }, SALE_UNPAID],
 ])('a refund of a WeChat sale with %o', (change, expected) => {
   const refund = {
     retailEnabled: true,

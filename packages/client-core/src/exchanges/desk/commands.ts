@@ -2,8 +2,10 @@ import type { Database } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, ExchangeInput, SaleItem } from '@marwinto/shared/bridge';
 import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
+import type { Refusal } from '@marwinto/shared/errors';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { addQuantities, safeAdd, safeSubtract } from '@marwinto/shared/money';
+import type { ReturnRefund } from '@marwinto/shared/returns';
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
 import { findLatestHeaderByBillNo, SalesExchange, ValidationError } from '../../database/index.ts';
 import {
@@ -12,11 +14,12 @@ import {
   resolvePricedProductLine,
   validateSalesExchangeSubmitParams,
 } from '../../document-lines/index.ts';
-import { findActivePartner } from '../../documents/index.ts';
+import { requireActivePartner } from '../../documents/index.ts';
 import { bringProjectionsUpToDate, type TradeProjections } from '../../projections/index.ts';
 import { isCancelledRow } from '../../reads/index.ts';
 import { confirmedRetailMode } from '../../tenant-settings/index.ts';
 import { assertMatchingCreatedBillNo, drawBillNo } from '../../trading/index.ts';
+import { prepareReturnSettlement } from '../return-refund.ts';
 import type { SalesExchangeService } from '../service.ts';
 
 /** What the desk's form sends. `billNo` comes from the attempt that it runs in. */
@@ -32,20 +35,34 @@ export interface ExchangeDeskRuntime extends TradeProjections {
 /** Stands for the number that the server is going to give. */
 const ONLINE_BILL_NO = 'ONLINE-PENDING';
 
+/** The money for goods whose sale nobody knows. */
+export function previewRefund(
+  database: Database,
+  scope: CatalogScope,
+  customerId: string,
+  netAmount: number,
+): ReturnRefund | Refusal {
+  assertMayExchange(scope);
+  return prepareReturnSettlement(database, scope, customerId)(netAmount);
+}
+
+function assertMayExchange({ permissions }: CatalogScope): void {
+  if (!matchesPermission(permissions, 'sales.return')) {
+    throw new ValidationError('当前账号无权开具销售退换货单');
+  }
+}
+
 export async function createSalesExchangeAdmin(
   database: Database,
   scope: CatalogScope,
   input: SalesExchangeInput,
   runtime: ExchangeDeskRuntime,
 ): Promise<{ readonly billNo: string }> {
+  assertMayExchange(scope);
   const { tenantId, shopId, userId, permissions } = scope;
-  if (!matchesPermission(permissions, 'sales.return')) {
-    throw new ValidationError('当前账号无权开具销售退换货单');
-  }
   if (input.returnItems.length === 0) throw new ValidationError('请至少添加一个退回商品');
   const link = DOCUMENT_PARTNER_LINKS.sales_exchanges;
-  const customer = findActivePartner(database, tenantId, link, input.customerId);
-  if (!customer) throw new ValidationError('请选择有效客户');
+  const customer = requireActivePartner(database, tenantId, link, input.customerId);
 
   const returnItems = await priceLines(database, tenantId, input.returnItems);
   const exchangeItems = await priceLines(database, tenantId, input.exchangeItems ?? []);

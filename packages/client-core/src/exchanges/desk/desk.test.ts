@@ -8,6 +8,7 @@ import {
   createSalesExchangeAdmin,
   type ExchangeDeskRuntime,
   listSalesExchangesPage,
+  previewRefund,
   type SalesExchangeInput,
   voidSalesExchangeAdmin,
 } from './index.ts';
@@ -104,6 +105,16 @@ describe('an exchange is refused', () => {
     );
     await expect(create({}, ['sales.create'])).rejects.toThrow('当前账号无权开具销售退换货单');
   });
+});
+
+it('a cashier who may not see what a customer owes learns what is left to pay out', async () => {
+  const shirt = await counter.counter.stock('C1', 5, 5);
+  await counter.sell([{ ...shirt, unitPrice: 69.5 }], { paidAmount: 0 });
+  const cashier = { ...scope, permissions: ['sales.return'] };
+  const preview = () => previewRefund(counter.database, cashier, CUSTOMER, -209);
+  expect(preview()).toMatchObject({ paidAmount: -139.5 });
+  confirmRetailSettlement(counter.database, TENANT, { enabled: true });
+  expect(preview()).toMatchObject({ ok: false, message: expect.stringContaining('客户还有欠款') });
 });
 
 it('the server gives an exchange of its own its number', async () => {

@@ -1,5 +1,7 @@
 import { z } from 'zod';
+import type { Refusal } from '../../errors/refusal.ts';
 import { SALES_SETTLEMENT_METHODS } from '../../retail/settlement.ts';
+import type { ReturnRefund } from '../../returns/return-settlement.ts';
 import type { BookedDocument } from '../documents.ts';
 import type { DocumentListPage, ListOptions } from '../lists.ts';
 import type { ExchangeInput, SalesExchangeListItem } from '../sales.ts';
@@ -28,6 +30,10 @@ const exchangeSchema = recordOf<ExchangeInput>({
 });
 
 export const EXCHANGE_OPERATIONS = {
+  /** What is paid out for goods of any sale. Who may not see what the customer owes learns no more than that. */
+  previewRefund: read<(customerId: string, netAmount: number) => ReturnRefund | Refusal>(
+    z.tuple([idSchema, amountSchema]),
+  ),
   createSalesExchange: write<(input: ExchangeInput) => BookedDocument>(z.tuple([exchangeSchema]), {
     isRepeatable: true,
   }),
