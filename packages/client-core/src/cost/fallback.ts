@@ -27,18 +27,15 @@ export class CostFallbackService {
   /** An entry for every SKU asked for. */
   getBatchCostsWithFallback(scope: SkuCostScope): Map<string, CostFallbackResult> {
     const skuBusinessIds = [...new Set(scope.skuBusinessIds)];
-    const states = this.movingAverage.getBatchCostStates({ ...scope, skuBusinessIds });
+    const averages = this.movingAverage.getBatchAverages({ ...scope, skuBusinessIds });
     const prices = this.readCatalogueCosts(
       scope.tenantId,
-      skuBusinessIds.filter((id) => !isCost(states.get(id)?.avgCost)),
+      skuBusinessIds.filter((id) => !averages.has(id)),
     );
     const costOf = (skuBusinessId: string): CostFallbackResult => {
-      const state = states.get(skuBusinessId);
-      if (!state || !isCost(state.avgCost)) {
-        return { skuBusinessId, ...(prices.get(skuBusinessId) ?? { unitCost: 0, source: 'zero' }) };
-      }
-      const { avgCost: unitCost, value: inventoryValue, qty: inventoryQty } = state;
-      return { skuBusinessId, unitCost, source: 'avgCost', inventoryValue, inventoryQty };
+      const average = averages.get(skuBusinessId);
+      if (average) return { skuBusinessId, ...average, source: 'avgCost' };
+      return { skuBusinessId, ...(prices.get(skuBusinessId) ?? { unitCost: 0, source: 'zero' }) };
     };
     return new Map(skuBusinessIds.map((id) => [id, costOf(id)]));
   }
@@ -79,9 +76,4 @@ export class CostFallbackService {
     }
     return costs;
   }
-}
-
-/** A voided purchase can leave an average below zero. Taken for a cost, it would make profit out of nothing. */
-function isCost(average: number | undefined): boolean {
-  return average !== undefined && average >= 0;
 }

@@ -1,5 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import {
+  type AverageCost,
+  averageCostOf,
   buildShopSkuKey,
   type CostMovement,
   calculateMovingAverageCost,
@@ -16,13 +18,6 @@ export interface SkuCostScope {
 export interface SkuCostScopeAt extends SkuCostScope {
   /** Movements of that very time still count. */
   readonly asOf?: Date | number | undefined;
-}
-
-export interface SkuCostState {
-  readonly avgCost: number;
-  /** Of the stock. */
-  readonly value: number;
-  readonly qty: number;
 }
 
 /** What goods have cost on average, worked out from all that a shop has received and sold of them. */
@@ -45,20 +40,15 @@ export class MovingAverageCostService {
     );
   }
 
-  /** Only of SKUs that ever came in with a cost. Takes no longer for goods that have been sold for years. */
-  getBatchCostStates(scope: SkuCostScope): Map<string, SkuCostState> {
+  /** Only of SKUs that have one. Takes no longer for goods that have been sold for years. */
+  getBatchAverages(scope: SkuCostScope): Map<string, AverageCost> {
     const costs = calculateMovingAverageCost(readStockCostLedger(this.database, scope));
-    const states = new Map<string, SkuCostState>();
-    for (const id of scope.skuBusinessIds) {
-      const key = buildShopSkuKey(scope.shopId, id);
-      if (!costs.hasCostBasisByShopSku.get(key)) continue;
-      states.set(id, {
-        avgCost: costs.avgCostByShopSku.get(key) ?? 0,
-        value: costs.valueByShopSku.get(key) ?? 0,
-        qty: costs.onHandQtyByShopSku.get(key) ?? 0,
-      });
-    }
-    return states;
+    return new Map(
+      scope.skuBusinessIds.flatMap((id) => {
+        const average = averageCostOf(costs, scope.shopId, id);
+        return average ? [[id, average]] : [];
+      }),
+    );
   }
 
   getAvgCostsWithTrace(scope: SkuCostScopeAt): ReturnType<typeof calculateMovingAverageCostWithTrace> {

@@ -8,3 +8,4 @@ export * from './online-cancellation.ts';
 export * from './order-service.ts';
 export * from './partner-liveness.ts';
 export * from './stock-side-effect.ts';
+export * from './void-for-copy.ts';

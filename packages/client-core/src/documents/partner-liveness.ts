@@ -1,7 +1,7 @@
 import { type Database, eq, type Query, type RowOf } from '@marwinto/object-store';
 import { type DocumentPartnerLink, PartnerUnavailableError } from '@marwinto/shared/documents';
-import { Customer, Supplier } from '../database/index.ts';
-import { findAccountHolder, type PartnerAccountScope } from '../reads/index.ts';
+import { Customer, Supplier, ValidationError } from '../database/index.ts';
+import { findAccountHolder, findPartner, PARTNER_NOUNS, type PartnerAccountScope } from '../reads/index.ts';
 
 /** Who a document of the link's table is written for. */
 export type PartnerOf<Link extends DocumentPartnerLink> = Link['partnerTable'] extends 'customers'
@@ -31,6 +31,21 @@ export function findActivePartner<Link extends DocumentPartnerLink>(
 ): RowOf<PartnerOf<Link>> | null {
   if (!partnerId?.trim()) return null;
   return activePartnerQuery(database, tenantId, link, partnerId).firstRow();
+}
+
+/** The customer or supplier who was chosen for a document. Another till may have deleted him since. */
+export function requireActivePartner<Link extends DocumentPartnerLink>(
+  database: Database,
+  tenantId: string,
+  link: Link,
+  partnerId: string,
+): RowOf<PartnerOf<Link>> {
+  const partner = findActivePartner(database, tenantId, link, partnerId);
+  if (partner) return partner;
+  const { role } = link;
+  const deleted = findPartner(database, { tenantId, partnerType: role, partnerId });
+  if (deleted) throw new PartnerUnavailableError({ role, partnerId, partnerName: deleted.name });
+  throw new ValidationError(`请选择有效${PARTNER_NOUNS[role]}`);
 }
 
 /** Money also settles what is open again with a partner who was deleted. */

@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { Customer } from '../database/index.ts';
 import { CUSTOMER, SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { openTestDatabase } from '../database/testing/test-database.ts';
-import { assertActivePartner } from './partner-liveness.ts';
+import { assertActivePartner, requireActivePartner } from './partner-liveness.ts';
 import { prepareStockMovementOp, type StockMovementParams } from './stock-side-effect.ts';
 import { storeCurrentRows } from './testing/rows.ts';
 
@@ -52,4 +52,9 @@ it('a document is written only for a partner who is there', async () => {
   expect(find(` ${CUSTOMER} `)).toEqual(customer?.raw);
   expect(() => find('deleted', ' 李四 ')).toThrow('客户「李四」已删除，请重新选择客户。');
   expect(() => find('')).toThrow('客户已删除，请重新选择客户。');
+
+  const require = (partnerId: string) =>
+    requireActivePartner(database, TENANT, DOCUMENT_PARTNER_LINKS.sales_orders, partnerId);
+  expect(() => require('deleted')).toThrow('客户「李四」已删除，请重新选择客户。');
+  expect(() => require('')).toThrow('请选择有效客户');
 });

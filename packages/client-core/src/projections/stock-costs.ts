@@ -174,8 +174,8 @@ function readCheckpoints(storage: Storage, scope: StockCostScope): Map<string, C
   const rows = storage.all<{ id: string; checkpoint: string }>(
     `select sku_business_id as id, checkpoint from ${TABLE}
     where tenant_id = ? and sku_business_id in (select value from json_each(?)) and shop_id = ?
-      -- Older programs knew nothing of opening stock without a cost.
-      and checkpoint -> 'opening' is not null`,
+      -- Older programs knew less of opening stock without a cost.
+      and checkpoint -> '$.opening.others' is not null`,
     [scope.tenantId, JSON.stringify(scope.skuBusinessIds), scope.shopId],
   );
   return new Map(rows.map(({ id, checkpoint }) => [id, JSON.parse(checkpoint) as Checkpoint]));

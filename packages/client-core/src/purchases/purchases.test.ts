@@ -151,7 +151,7 @@ describe('a purchase', () => {
   it('leaves nothing behind when its supplier is gone', async () => {
     room.database.storage.run('update suppliers set is_deleted = 1');
     const skus = room.rows(ProductSku).length;
-    await expect(room.buy([shirts()])).rejects.toThrow('请选择有效供应商');
+    await expect(room.buy([shirts()])).rejects.toThrow('供应商「李厂」已删除');
     expect(room.rows(Supplier)).toHaveLength(1);
     expect(room.rows(ProductSku)).toHaveLength(skus);
     expect(room.rows(StockMovement)).toEqual([]);

@@ -48,17 +48,26 @@ export function readSupplierNames(
   );
 }
 
-/** The customer or supplier, unless he was deleted and nothing is open. */
-export function findAccountHolder(
-  database: Database,
-  account: PartnerAccountScope & { readonly partnerId: string },
-): AccountHolder | undefined {
-  const { tenantId, partnerType, partnerId } = account;
+type Partner = Pick<PartnerAccountScope, 'tenantId' | 'partnerType'> & { readonly partnerId: string };
+
+/** The customer or supplier, also one who was deleted. */
+export function findPartner(
+  { storage }: Database,
+  { tenantId, partnerType, partnerId }: Partner,
+): (AccountHolder & { readonly isDeleted: 0 | 1 }) | null {
   const { table, name } = PARTNERS[partnerType];
-  const partner = database.storage.first<AccountHolder & { readonly isDeleted: 0 | 1 }>(
+  return storage.first(
     `select s.id, ${name} as name, s.is_deleted as isDeleted from ${table} s where s.id = ? and +s.tenant_id = ?`,
     [partnerId.trim(), tenantId],
   );
+}
+
+/** The customer or supplier, unless he was deleted and nothing is open. */
+export function findAccountHolder(
+  database: Database,
+  account: PartnerAccountScope & Partner,
+): AccountHolder | undefined {
+  const partner = findPartner(database, account);
   if (!partner) return undefined;
   const isGone = partner.isDeleted === 1 && queryPartnerAccountBalance(database, account) === 0;
   return isGone ? undefined : partner;

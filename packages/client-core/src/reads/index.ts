@@ -10,6 +10,7 @@ export * from './document-window.ts';
 export * from './documents.ts';
 export * from './effective-rows.ts';
 export * from './exchange-pieces.ts';
+export * from './idle-settlements.ts';
 export * from './line-goods.ts';
 export { prepareLineKeywords } from './line-keyword.ts';
 export * from './pack-contexts.ts';

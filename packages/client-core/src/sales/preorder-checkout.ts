@@ -1,6 +1,7 @@
 import type { Database, Model } from '@marwinto/object-store';
 import type { CashSaleInput, CatalogScope } from '@marwinto/shared/bridge';
 import { formatDate } from '@marwinto/shared/calendar';
+import { PREORDER_NEEDS_SERVER } from '@marwinto/shared/documents';
 import {
   convertSyncChangesToPayload,
   type PreorderCheckoutPush,
@@ -33,7 +34,7 @@ const ORIGIN_REF = 'PREORDER-CHECKOUT';
 
 /** The general sentence allows sales, and to the cashier this is one. */
 const OFFLINE_MESSAGE = `${OFFLINE_WRITE_DENIED_MESSAGE}
-预订单须联网才能成交；急需提货可先清空本单，按普通销售开单，联网后再取消这张预订单。`;
+${PREORDER_NEEDS_SERVER}；急需提货可先清空本单，按普通销售开单，联网后再取消这张预订单。`;
 
 type OfflineWrites = Pick<OfflineWritePolicy, 'assertOfflineWriteAllowed'>;
 

@@ -1,20 +1,24 @@
 import type { SalesBrowseFilter } from '@marwinto/shared/bridge';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { buildVoidReopenOrderRemark } from '@marwinto/shared/finance';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { SalesOrder } from '../database/index.ts';
 import { CUSTOMER, SELLER } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { executeLinkedReceipt, MoneyFlowService } from '../finance/index.ts';
 import { COUNTER_SCOPE, TestCounter } from '../sales/testing/counter.ts';
+import type { SalesOrderCreateInput, SalesOrderItem } from './create-input.ts';
 import { browseSales } from './sales-browse.ts';
 
 const today = '2026-03-10';
 const yesterday = new Date(2026, 2, 9, 12);
+const MANAGER = 'a0000000-0000-4000-8000-00000000000f';
 let counter: TestCounter;
+let shirt: SalesOrderItem;
 
 beforeEach(async () => {
   vi.useFakeTimers({ now: new Date(2026, 2, 10, 12), toFake: ['Date'] });
   counter = await TestCounter.open();
-  const shirt = { ...(await counter.stock('A1', 20, 20)), unitPrice: 10 };
+  shirt = { ...(await counter.stock('A1', 20, 20)), unitPrice: 10 };
   await counter.sell([{ ...shirt, quantity: 3 }], { billNo: 'SO-1', paidAmount: 10, customerName: '张三' });
   await counter.sell([shirt], { billNo: 'SO-2', paidAmount: 10, paymentMethod: 'wechat' });
   await counter.sell([shirt], { billNo: 'SO-VOID', paidAmount: 10 });
@@ -28,8 +32,8 @@ beforeEach(async () => {
 });
 afterEach(() => void vi.useRealTimers());
 
-function cancel(billNo: string) {
-  return counter.service.cancel({ ...COUNTER_SCOPE, billNo, cancelledBy: SELLER, permissions: ['*'] });
+function cancel(billNo: string, cancelledBy = SELLER, isReopened = false) {
+  return counter.service.cancel({ ...COUNTER_SCOPE, billNo, cancelledBy, permissions: ['*'], isReopened });
 }
 function browse(filter: Partial<SalesBrowseFilter> = {}, permissions: readonly string[] = ['sales.view']) {
   const all = { day: today, customerName: '', offset: 0, dayClose: false, hideVoided: false, ...filter };
@@ -120,4 +124,56 @@ it('money counts on the day on which it moves, also what is paid back for an old
     [0, 10],
     [2, 0],
   ]);
+});
+
+it('money that somebody else pays back is his, and on its own day nobody has had it', async () => {
+  const cashOf = async (userId: string, day: string) => {
+    const filter = { day, customerName: '', offset: 0, dayClose: true, hideVoided: false };
+    const scope = { ...COUNTER_SCOPE, userId, permissions: ['*'] };
+    return (await browseSales(counter.catalogue.database, scope, filter)).summary?.cash;
+  };
+  const drawers = async () => [
+    [await cashOf(SELLER, '2026-03-09'), await cashOf(MANAGER, '2026-03-09')],
+    [await cashOf(SELLER, today), await cashOf(MANAGER, today)],
+  ];
+  await cancel('SO-1', MANAGER);
+  expect(await drawers()).toEqual([
+    [10, 0],
+    [0, 0],
+  ]);
+  await cancel('SO-OLD', MANAGER);
+  expect(await drawers()).toEqual([
+    [10, 0],
+    [0, -10],
+  ]);
+});
+
+describe.each([
+  ['here', true],
+  ['by the server, which takes money back on the day of the void', false],
+])('a sale of yesterday that is voided %s to be put right', (_, isReopened) => {
+  it.each<
+    [string, Partial<SalesOrderCreateInput> | undefined, Record<string, number>, Record<string, number>]
+  >([
+    ['as it was', {}, { cash: 10 }, {}],
+    ['for less', { paidAmount: 7 }, { cash: 10 }, { cash: -3 }],
+    ['for more', { paidAmount: 12 }, { cash: 10 }, { cash: 2 }],
+    ['on credit', { paidAmount: 0 }, { cash: 10 }, { cash: -10 }],
+    ['as paid in another way', { paymentMethod: 'wechat' }, { wechat: 10 }, {}],
+    ['as a sale of today', { billDate: undefined }, { cash: 10 }, {}],
+    ['not at all', undefined, { cash: 10 }, { cash: -10 }],
+  ])('and written anew %s moves no more than the difference', async (_, anew, then, now) => {
+    const moneyOf = async (day: string) => {
+      const { cash = 0, otherMethods = [] } = (await browse({ dayClose: true, day }, ['*'])).summary ?? {};
+      const others = otherMethods.map(({ paymentMethod, amount }) => [paymentMethod, amount]);
+      return { ...(cash && { cash }), ...Object.fromEntries(others) };
+    };
+    await cancel('SO-1');
+    await cancel('SO-2');
+    await cancel('SO-OLD', SELLER, isReopened);
+    const remark = buildVoidReopenOrderRemark('SO-OLD', '加急');
+    const sale = { billNo: 'SO-NEW', remark, paidAmount: 10, billDate: yesterday, ...anew };
+    if (anew) await counter.sell([{ ...shirt, unitPrice: 12 }], sale);
+    expect([await moneyOf('2026-03-09'), await moneyOf(today)]).toEqual([then, now]);
+  });
 });

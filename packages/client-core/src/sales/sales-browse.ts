@@ -24,6 +24,7 @@ import {
   loadOrderDecoupledNetMap,
   type SettlementFactsWithUnpaid,
 } from '../reads/index.ts';
+import { type DrawerSum, sumDrawerMoney } from './drawer-money.ts';
 
 /** The sales of some days, the newest first, and for a cashier who closes the day the sums of her own. */
 export async function browseSales(
@@ -138,7 +139,7 @@ export function cashierSummary(
     billNos: database.storage.all<{ billNo: string }>(billNos, sold.params).map(({ billNo }) => billNo),
   });
   const { paid, ...summary } = row;
-  const received = sumReceipts(database, ledger, employee);
+  const received = sumDrawerMoney(database, sales, employee);
   return {
     ...summary,
     cash: received.find(isCash)?.amount ?? 0,
@@ -149,29 +150,8 @@ export function cashierSummary(
 
 type SummaryRow = Omit<CashierDaySummary, keyof MoneyByMethod | 'unpaid'> & { readonly paid: number };
 type MoneyByMethod = Pick<CashierDaySummary, 'cash' | 'otherMethods'>;
-type ReceivedSum = CashierDaySummary['otherMethods'][number];
 
-/** Money that is paid back leaves the drawer on the day of the void, whenever it has come in. */
-function sumReceipts(
-  { storage }: Database,
-  filter: DocumentListFilter,
-  employee: string,
-): readonly ReceivedSum[] {
-  const receipts = buildDocumentListSourceSql({
-    ...filter,
-    table: 'receipts',
-    dateColumn: 'receipt_date',
-    excludeVoided: false,
-    equals: [{ column: 'created_by', value: employee }],
-  });
-  return storage.all(
-    `SELECT h.payment_method AS paymentMethod, ${sumOf('h.amount', 2)} AS amount ${receipts.sql}
-    GROUP BY h.payment_method ORDER BY h.payment_method`,
-    receipts.params,
-  );
-}
-
-function isCash({ paymentMethod }: ReceivedSum): boolean {
+function isCash({ paymentMethod }: DrawerSum): boolean {
   return paymentMethod === PAYMENT_METHODS.CASH;
 }
 

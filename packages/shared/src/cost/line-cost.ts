@@ -11,6 +11,11 @@ export interface PreciseCost {
   readonly inventoryQty: number;
 }
 
+/** With the average cost of a piece. */
+export interface AverageCost extends PreciseCost {
+  readonly unitCost: number;
+}
+
 export interface WriteBoundaryCostInput {
   /** Only its magnitude counts. */
   readonly baseQty: number;
@@ -89,7 +94,7 @@ export function buildLineCostWriteFields(input: WriteBoundaryCostInput): LineCos
 
 /** The cost that a SKU's line starts from: the moving average, else the first explicit cost price, else 0. */
 export function resolveSkuWriteCostBaseline(params: {
-  readonly movingAvg?: ({ readonly unitCost: number } & PreciseCost) | null;
+  readonly movingAvg?: AverageCost | null | undefined;
   readonly skuCostPrice?: MaybeNumber;
   readonly spuCostPrice?: MaybeNumber;
   readonly fallbackCostPrice?: MaybeNumber;

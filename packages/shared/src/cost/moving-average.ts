@@ -1,6 +1,7 @@
 import { lineAmount, safeAdd, safeDivide, safeSubtract } from '../money/amount.ts';
 import { isFiniteNumber } from '../money/decimal.ts';
 import { addQuantities } from '../money/quantity.ts';
+import type { AverageCost } from './line-cost.ts';
 
 /** Epoch milliseconds, a date or a date text; what cannot be read comes after every other time. */
 export type CostTime = number | Date | string;
@@ -152,6 +153,23 @@ function replay(input: MovingAverageCostInput, trace?: MovingAverageTraceStep[])
     }
   }
   return extractResult(states);
+}
+
+/** What a piece costs that leaves the shop; undefined while nothing has come in with a cost. */
+export function averageCostOf(
+  costs: MovingAverageCostResult,
+  shopId: string,
+  skuBusinessId: string,
+): AverageCost | undefined {
+  const key = buildShopSkuKey(shopId, skuBusinessId);
+  const unitCost = costs.avgCostByShopSku.get(key) ?? 0;
+  // A voided purchase can leave an average below zero. Taken for a cost, it would make profit out of nothing.
+  if (!costs.hasCostBasisByShopSku.get(key) || unitCost < 0) return undefined;
+  return {
+    unitCost,
+    inventoryValue: costs.valueByShopSku.get(key) ?? 0,
+    inventoryQty: costs.onHandQtyByShopSku.get(key) ?? 0,
+  };
 }
 
 /** Orders a copy; the sort is stable, so the caller's order decides last. */

@@ -19,7 +19,19 @@ it.each<[string, readonly Move[], number | null, number | null]>([
     'keeps what it was first sold at after a purchase',
     [OPENING, ['purchase', 5, 300], ['sale', -1, -58], ['purchase', 5, 350], ['sale', -1, -59]],
     70,
-    58,
+    57.75,
+  ],
+  [
+    'costs what was typed after a purchase, also when another one has changed the file since',
+    [OPENING, ['purchase', 5, 300], ['sale', -1, -42.22], ['sale', -3, -126.67], ['purchase', 9, 630]],
+    70,
+    40,
+  ],
+  [
+    'tells nothing by a sale for which it was taken for free',
+    [OPENING, ['purchase', 5, 300], ['sale', -1, -6.67]],
+    40,
+    40,
   ],
   [
     'is nothing special with a cost',

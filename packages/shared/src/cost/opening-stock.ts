@@ -1,14 +1,20 @@
-import { safeDivide } from '../money/amount.ts';
+import { safeAdd, safeDivide, safeSubtract } from '../money/amount.ts';
+import { addQuantities } from '../money/quantity.ts';
+import { resolveLineTotalCost, resolveProportionalCost } from './line-cost.ts';
 import { type CostMovement, compareCostMovements } from './moving-average.ts';
 
 /** What the movements of one SKU in one shop tell of opening stock that was entered without a cost. */
 export interface OpeningStock {
   readonly hasUnknownCost: boolean;
-  /** What goods were taken to have cost that were sold before the first purchase, or else soon after it. */
+  /** What it was taken to have cost when it was sold before the first purchase, or else soon after it. */
   readonly soldAt: number | null;
   readonly isPurchased: boolean;
   /** Of the first goods that came in with a cost. */
   readonly firstCost: number | null;
+  /** How much of it the first purchase has found. */
+  readonly quantity: number;
+  /** The goods with a cost that it is mixed with. */
+  readonly others: { readonly quantity: number; readonly value: number };
 }
 
 const UNTOUCHED: OpeningStock = {
@@ -16,24 +22,50 @@ const UNTOUCHED: OpeningStock = {
   soldAt: null,
   isPurchased: false,
   firstCost: null,
+  quantity: 0,
+  others: { quantity: 0, value: 0 },
 };
 
 /** Goes on from what is known of all earlier movements. */
 export function readOpeningStock(movements: readonly CostMovement[], known = UNTOUCHED): OpeningStock {
-  let { soldAt, isPurchased, firstCost } = known;
+  let { soldAt, isPurchased, firstCost, quantity, others } = known;
   for (const movement of movements.toSorted(compareCostMovements)) {
+    const { type } = movement;
     const cost = unitCostOf(movement);
     if (movement.quantity > 0) firstCost ??= cost;
-    if (movement.type === 'purchase') isPurchased = true;
-    if (movement.type === 'sale' && cost !== null && (soldAt === null || !isPurchased)) soldAt = cost;
+    if (type === 'purchase') isPurchased = true;
+    if (cost === null && type !== 'purchase') {
+      // Later it goes at the average, which stays as it is.
+      if (!isPurchased) quantity = addQuantities(quantity, movement.quantity);
+    } else if (type !== 'sale') {
+      others = {
+        quantity: addQuantities(others.quantity, movement.quantity),
+        value: safeAdd(others.value, resolveLineTotalCost(movement)),
+      };
+    } else if (soldAt === null || !isPurchased) {
+      soldAt = costWithoutOthers(movement, quantity, others) ?? soldAt;
+    }
   }
-  return { hasUnknownCost: hasOpenStock(movements, known), soldAt, isPurchased, firstCost };
+  const hasUnknownCost = hasOpenStock(movements, known);
+  return { hasUnknownCost, soldAt, isPurchased, firstCost, quantity, others };
+}
+
+/** A sale tells the average of all goods. Null where it leaves nothing for these but what rounding does. */
+function costWithoutOthers(
+  sale: CostMovement,
+  quantity: number,
+  others: OpeningStock['others'],
+): number | null {
+  const stock = addQuantities(quantity, others.quantity);
+  const value = resolveProportionalCost(Math.abs(resolveLineTotalCost(sale)), -sale.quantity, stock);
+  const own = safeSubtract(value, others.value);
+  return quantity > 0 && own > stock / 100 ? safeDivide(own, quantity) : null;
 }
 
 /**
  * Opening stock is often entered before anybody knows what it has cost. Taken for free, it would halve the cost of all that
  * comes later, so it costs what is on file for it. That is only until something is bought: then the file tells the price of
- * new goods, and the sales before tell what the old ones were taken to have cost. Null where there is no such stock.
+ * new goods, and the first sales tell what the old ones were taken to have cost. Null where there is no such stock.
  */
 export function resolveOpeningCost(
   movements: readonly CostMovement[],

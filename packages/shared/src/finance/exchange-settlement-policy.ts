@@ -1,4 +1,4 @@
-import { parseMoney, safeAdd, safeSubtract } from '../money/amount.ts';
+import { parseMoney, safeSubtract } from '../money/amount.ts';
 import { normalizeZero } from '../money/decimal.ts';
 import { formatAmountFixed } from '../money/display.ts';
 import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '../retail/settlement.ts';
@@ -137,11 +137,6 @@ function isUnlinkedWalkInRefund(exchange: {
 }): boolean {
   const { retail, isWalkInRetail, initialOrderId, netAmount } = exchange;
   return retail === true && isWalkInRetail && !initialOrderId && netAmount < 0;
-}
-
-/** What changes hands unless somebody types another sum: goods that come back first pay what the customer owes. */
-export function suggestExchangePaidAmount(netAmount: number, owed = 0): number {
-  return netAmount < 0 ? Math.min(0, safeAdd(netAmount, Math.max(0, owed))) : netAmount;
 }
 
 export function resolveSalesExchangeSubmitSettlement(input: {

@@ -67,6 +67,7 @@ export {
 export * from './points-returns.ts';
 export * from './receipt-footer.ts';
 export * from './receipt-policy.ts';
+export * from './reopened-money.ts';
 export * from './settlement-facts.ts';
 export {
   classifyReceiptKind,

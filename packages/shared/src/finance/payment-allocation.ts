@@ -124,7 +124,7 @@ export type LinkedSettlementKind = (typeof LINKED_SETTLEMENT_KINDS)[number];
 
 const ALLOCATION_REMARK_PREFIXES = { receipt: '关联收款: ', payment: '关联付款: ' } as const;
 
-export const VOID_REOPEN_ORDER_REMARK_PREFIX = /^重开单据（原单：[^）]+）(?:\s*-\s*)?/;
+export const VOID_REOPEN_ORDER_REMARK_PREFIX = /^重开单据（原单：(?<billNo>[^）]+)）(?:\s*-\s*)?/;
 
 export function allocationRemarkPrefix(kind: LinkedSettlementKind): string {
   return ALLOCATION_REMARK_PREFIXES[kind];
@@ -202,6 +202,11 @@ function isRetiredLinkedSettlementProtocolRemark(remark: string): boolean {
     (kind) =>
       remark.startsWith(allocationRemarkPrefix(kind)) || remark.startsWith(deallocationRemarkPrefix(kind)),
   );
+}
+
+/** The voided document whose place the one with this remark takes. */
+export function readReopenedBillNo(remark: string | null | undefined): string | undefined {
+  return remark?.trim().match(VOID_REOPEN_ORDER_REMARK_PREFIX)?.groups?.billNo;
 }
 
 /** Reopening a reopened document replaces the marker of the earlier one. */

@@ -80,12 +80,16 @@ export function describeVoid(done: string, money: VoidedMoney | null | undefined
 
 /** The money of a document that another one takes the place of: nobody is paid back, and nobody pays again. */
 export function describeReopenedMoney(money: VoidedMoney | null): string {
-  if (!money) return '';
-  const { partnerType, atOnce, later } = money;
-  const paid = safeAdd(atOnce.amount, ...later.map(({ amount }) => amount));
-  if (toCents(paid) === 0) return '';
-  return `原单已${partnerType === 'customer' ? '收' : '付'} ${formatSum(paid)}，重开后接着算。`;
+  return money && toCents(sumOf(money)) !== 0 ? `${describePaidBefore(money)}，重开后接着算。` : '';
 }
+
+/** All that was paid for a document before it gave way to another one. */
+export function describePaidBefore(money: VoidedMoney): string {
+  return `原单已${money.partnerType === 'customer' ? '收' : '付'} ${formatSum(sumOf(money))}`;
+}
+
+const sumOf = ({ atOnce, later }: VoidedMoney): number =>
+  safeAdd(atOnce.amount, ...later.map(({ amount }) => amount));
 
 function sumsByMethod(money: readonly PaidByMethod[], sign: 1 | -1): string[] {
   const ofSign = money.filter(({ amount }) => toCents(amount) * sign > 0);

@@ -5,8 +5,7 @@ import { dbWriteTransaction } from '../../database/index.ts';
 import {
   directionOf,
   findLatestSettledDocument,
-  loadOrderSettlementBreakdowns,
-  loadSourceRemainingCapacities,
+  loadIdleSettlements,
   SETTLED_DOCUMENTS,
   type SettledDocument,
 } from '../../reads/index.ts';
@@ -56,18 +55,7 @@ function readSuccessor(
   const partnerId = partnerOf(old);
   if (partnerId !== partnerOf(successor)) return [];
 
-  const linked = loadOrderSettlementBreakdowns({ database, tenantId, table, billNos: [from] });
-  const allocations = linked.get(from)?.linkedAllocations ?? [];
-  const idle = loadSourceRemainingCapacities({
-    database,
-    tenantId,
-    direction: directionOf(table),
-    sourceBillNos: allocations.map(({ sourceBillNo }) => sourceBillNo),
-  });
-  const steps = allocations.map(({ sourceBillNo, amount }) => ({
-    sourceBillNo,
-    amount: Math.min(amount, idle.get(sourceBillNo) ?? 0),
-  }));
+  const steps = loadIdleSettlements(database, table, { tenantId, billNo: from });
   const allocatedAmount = safeAdd(...steps.map(({ amount }) => amount));
   return readAllocationStates({
     database,

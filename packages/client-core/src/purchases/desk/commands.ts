@@ -23,7 +23,7 @@ import {
   validatePurchaseReturnSubmitParams,
   validatePurchaseSubmitParams,
 } from '../../document-lines/index.ts';
-import { findActivePartner } from '../../documents/index.ts';
+import { assertVoidedForCopy, noteVoidForCopy, requireActivePartner } from '../../documents/index.ts';
 import { mapInSlices } from '../../inventory/index.ts';
 import { bringProjectionsUpToDate, type TradeProjections } from '../../projections/index.ts';
 import { isCancelledRow } from '../../reads/index.ts';
@@ -116,8 +116,7 @@ async function preparePurchaseDocumentSpec(
 ) {
   if (input.items.length === 0) throw new ValidationError('请至少添加一个进退商品');
   const link = DOCUMENT_PARTNER_LINKS.purchase_orders;
-  const supplier = findActivePartner(database, tenantId, link, input.supplierId);
-  if (!supplier) throw new ValidationError('请选择有效供应商');
+  const supplier = requireActivePartner(database, tenantId, link, input.supplierId);
 
   const options = { measureError: '暂不支持连续计量商品进货与退货' };
   const items = await mapInSlices(input.items, (item) =>
@@ -144,10 +143,25 @@ export async function voidPurchaseOrderAdmin(
   scope: CatalogScope,
   billNo: string,
   runtime: PurchaseDeskRuntime,
-  isReopened = false,
 ): Promise<void> {
   assertVoidable(database, scope, billNo, PurchaseOrder, '进货单');
-  await runtime.purchaseOrders.cancel({ ...cancellationOf(scope, billNo), isReopened });
+  await runtime.purchaseOrders.cancel(cancellationOf(scope, billNo));
+  await bringProjectionsUpToDate(runtime, scope.tenantId);
+}
+
+/** Makes room for an order that takes the place of this one, unless another till does so. */
+export async function voidPurchaseOrderForCopy(
+  database: Database,
+  scope: CatalogScope,
+  billNo: string,
+  runtime: PurchaseDeskRuntime,
+  synchronise: () => Promise<unknown>,
+): Promise<void> {
+  assertVoidable(database, scope, billNo, PurchaseOrder, '进货单');
+  const cancellation = cancellationOf(scope, billNo);
+  const voided = await runtime.purchaseOrders.cancel({ ...cancellation, isReopened: true });
+  noteVoidForCopy(database, PurchaseOrder, cancellation, voided);
+  await assertVoidedForCopy(database, PurchaseOrder, cancellation, synchronise);
   await bringProjectionsUpToDate(runtime, scope.tenantId);
 }
 

@@ -2,9 +2,12 @@ import type { Database, RowOf } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, DocumentPrefill, PrefillLine } from '@marwinto/shared/bridge';
 import { localDayKey } from '@marwinto/shared/calendar';
+import { type SettlementOrderTable, stripLinkedSettlementProtocolRemark } from '@marwinto/shared/finance';
+import { safeAdd } from '@marwinto/shared/money';
 import { DEFAULT_SKU_IDENTIFIERS } from '@marwinto/shared/sku';
 import {
   type BillKey,
+  Customer,
   findLatestHeaderByBillNo,
   listHistoryByBillNo,
   listLatestDetailsByBillNo,
@@ -12,11 +15,14 @@ import {
   PurchaseOrderDetail,
   SalesOrder,
   SalesOrderDetail,
+  Supplier,
   ValidationError,
 } from '../../database/index.ts';
 import { queryOpeningSaleOrderPointsSummary } from '../customer-assets.ts';
+import { loadIdleSettlements } from '../idle-settlements.ts';
 import { loadLineGoods } from '../line-goods.ts';
 import { type PaidAtOnce, readPaidWithPurchase, readPaidWithSale } from '../paid-at-once.ts';
+import { listGone } from './gone.ts';
 import { manualDiscountOf } from './sales.ts';
 
 type DetailRow = RowOf<SalesOrderDetail> | RowOf<PurchaseOrderDetail>;
@@ -41,6 +47,8 @@ export async function readSalesOrderPrefillAdmin(
   const order = findLatestHeaderByBillNo(database, SalesOrder, key);
   if (order?.shop_id !== shopId || !mayCopySale(scope, order))
     throw new ValidationError('本门店未找到该销售单');
+  const lines = readLines(database, SalesOrderDetail, key);
+  const customer = { id: order.customer_id, name: order.customer_name, model: Customer };
   return {
     docKind: 'salesOrder',
     billNo: order.bill_no,
@@ -48,10 +56,14 @@ export async function readSalesOrderPrefillAdmin(
     partnerName: order.customer_name,
     discountAmount: manualDiscountOf(order),
     pointsUsed: queryOpeningSaleOrderPointsSummary(database, { tenantId, shopId, billNo }).pointsUsed,
+    amount: order.final_amount,
     ...paymentOf(readPaidWithSale(database, order)),
+    paidLater: sumIdle(database, 'sales_orders', key),
     businessDay: localDayKey(order.bill_date) ?? '',
-    remark: order.remark,
-    lines: toPrefillLines(database, key, readLines(database, SalesOrderDetail, key)),
+    // The place of the bill before is taken already.
+    remark: stripLinkedSettlementProtocolRemark(order.remark) ?? null,
+    lines: toPrefillLines(database, key, lines),
+    gone: listGone(database, tenantId, customer, lines),
   };
 }
 
@@ -70,6 +82,8 @@ export async function readPurchaseOrderPrefillAdmin(
   const key = { tenantId, billNo };
   const order = findLatestHeaderByBillNo(database, PurchaseOrder, key);
   if (order?.shop_id !== shopId) throw new ValidationError('本门店未找到该进货单');
+  const lines = readLines(database, PurchaseOrderDetail, key);
+  const supplier = { id: order.supplier_id, name: order.supplier_name, model: Supplier };
   return {
     docKind: 'purchaseOrder',
     billNo: order.bill_no,
@@ -77,15 +91,22 @@ export async function readPurchaseOrderPrefillAdmin(
     partnerName: order.supplier_name || null,
     discountAmount: order.discount_amount,
     pointsUsed: 0,
+    amount: order.final_amount,
     ...paymentOf(readPaidWithPurchase(database, key)),
+    paidLater: sumIdle(database, 'purchase_orders', key),
     businessDay: localDayKey(order.bill_date) ?? '',
     remark: order.remark,
-    lines: toPrefillLines(database, key, readLines(database, PurchaseOrderDetail, key)),
+    lines: toPrefillLines(database, key, lines),
+    gone: listGone(database, tenantId, supplier, lines),
   };
 }
 
 function paymentOf({ amount: paidAmount, paymentMethod }: PaidAtOnce) {
   return { paidAmount, paymentMethod };
+}
+
+function sumIdle(database: Database, table: SettlementOrderTable, key: BillKey): number {
+  return safeAdd(...loadIdleSettlements(database, table, key).map(({ amount }) => amount));
 }
 
 /** A bill without current lines is copied as it was first written. */

@@ -47,6 +47,24 @@ describe('a sale is copied', () => {
     });
   });
 
+  it('and names what was deleted since', async () => {
+    const { catalogue } = counter;
+    const multi = { specMode: 'multi', skus: ['红/M', '红/L'] } as const;
+    const coat = await catalogue.addProduct('C1', multi);
+    const sizes = ['M', 'L'].map((sizeName) => ({
+      ...{ productBusinessId: coat, productCode: 'C1', quantity: 1, unitPrice: 1, colorName: '红', sizeName },
+      skuBusinessId: catalogue.skus(coat)[`红/${sizeName}`]?.business_id,
+    }));
+    await counter.sell([shirt, ...sizes], { billNo: 'SO-1', customerName: '张三' });
+    const readGone = async () => (await readSalesOrderPrefillAdmin(database(), scope, 'SO-1')).gone;
+    expect(await readGone()).toEqual([]);
+    const large = catalogue.skus(coat)['红/L']?.business_id ?? '';
+    run('update product_skus set is_deleted = 1 where business_id = ?', large);
+    run('update products set is_deleted = 1 where business_id = ?', shirt.productBusinessId ?? '');
+    run('update customers set is_deleted = 1');
+    expect(await readGone()).toEqual(['客户 张三', '款号 A1', '款号 C1 红/L']);
+  });
+
   it('as it was first written when it has no lines left', async () => {
     await counter.sell([shirt], { billNo: 'SO-1' });
     run('update sales_order_details set is_latest = 0');

@@ -149,8 +149,8 @@ describe('a counter sale', () => {
     store(`cashSale.active.["${tenantId}","${shopId}","${userId}"]`, key);
 
     expect(await till.status()).toMatchObject({ attempt: { billNo: 'SO-1', completed: false } });
-    await expect(till.submit({ cash: 39 })).rejects.toThrow('该请求已关联另一份成交内容');
     expect(await till.submit()).toEqual({ input: till.input, billNo: 'SO-1', completed: true });
+    await expect(till.submit({ cash: 39 })).rejects.toThrow('该请求已关联另一份成交内容');
     renumberCommandAttempt(till.database, COUNTER_SCOPE, 'SO-1', 'SO-2');
     expect(await till.status()).toMatchObject({ attempt: { billNo: 'SO-2', completed: true } });
   });

@@ -1,6 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import type { CashSaleInput, CatalogScope, SaleAttempt } from '@marwinto/shared/bridge';
-import { ATTEMPT_OPEN } from '@marwinto/shared/documents';
+import { ATTEMPT_BOOKED, ATTEMPT_OPEN } from '@marwinto/shared/documents';
 import {
   assertCanWriteSyncTable,
   findLatestHeaderByBillNo,
@@ -65,7 +65,7 @@ class SaleContentError extends Error {
   constructor(cause: CommandAttemptConflict) {
     super('该请求已关联另一份成交内容', { cause });
     const { originalSummary, billNo } = cause;
-    const state = cause instanceof CommandAttemptPendingConflictError ? ATTEMPT_OPEN : '已经记好了';
+    const state = cause instanceof CommandAttemptPendingConflictError ? ATTEMPT_OPEN : ATTEMPT_BOOKED;
     this.userMessage = `刚才那笔${originalSummary}（单号 ${billNo}）${state}，请不要再收一次款`;
   }
 }

@@ -2,13 +2,13 @@ import type { Database } from '@marwinto/object-store';
 import type { CashSaleInput, CatalogScope } from '@marwinto/shared/bridge';
 import { parseLocalDateOnly } from '@marwinto/shared/calendar';
 import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
-import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
+import { buildVoidReopenOrderRemark, DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import {
   type FlatLineItem,
   type PricedProductLine,
   resolvePricedProductLine,
 } from '../../document-lines/index.ts';
-import { findActivePartner } from '../../documents/index.ts';
+import { requireActivePartner } from '../../documents/index.ts';
 import { normalizeSaleLines } from '../../trading/index.ts';
 import type { SalesOrderCreateInput, SalesOrderItem } from '../create-input.ts';
 
@@ -26,13 +26,12 @@ export async function resolveCashSalePayload(
   billNo: string,
 ): Promise<CashSalePayload> {
   const { tenantId, shopId, userId: operatedBy, permissions } = scope;
-  const customer = findActivePartner(
+  const customer = requireActivePartner(
     database,
     tenantId,
     DOCUMENT_PARTNER_LINKS.sales_orders,
     input.customerId,
   );
-  if (!customer) throw new Error('请选择有效客户');
 
   const lines: PricedProductLine[] = [];
   for (const { productId, ...line } of normalizeSaleLines(input)) {
@@ -42,8 +41,9 @@ export async function resolveCashSalePayload(
     );
   }
 
-  const { pointsUsed = 0, pointsDiscountAmount = 0, businessCalendarDay } = input;
-  const remark = input.remark?.trim();
+  const { pointsUsed = 0, pointsDiscountAmount = 0, businessCalendarDay, replacesBillNo } = input;
+  const ownRemark = input.remark?.trim();
+  const remark = replacesBillNo ? buildVoidReopenOrderRemark(replacesBillNo, ownRemark) : ownRemark;
   return {
     params: {
       billNo,

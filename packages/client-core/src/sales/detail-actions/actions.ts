@@ -10,7 +10,8 @@ import type {
 import { normalizeReceiptSourceBillNo } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD, describeVoid } from '@marwinto/shared/finance';
 import { amountsEqual, unitPricesEqual } from '@marwinto/shared/money';
-import { type SalesOrder, ValidationError } from '../../database/index.ts';
+import { SalesOrder, ValidationError } from '../../database/index.ts';
+import { assertVoidedForCopy, noteVoidForCopy } from '../../documents/index.ts';
 import {
   executeLinkedReceipt,
   type FinanceRuntime,
@@ -194,10 +195,15 @@ async function voidSale(
   }
   const user = { tenantId, shopId, operatedBy: userId, permissions };
   const { items } = loadSalesOrderVoidLinkedReceiptContext({ database, tenantId, shopId, billNo });
+  const cancellation = { billNo, tenantId, cancelledBy: userId, permissions, isReopened };
+  const { afterCancelOrder = async () => undefined } = options;
   const result = await executeSalesOrderVoidCascade({
-    cancelOrder: () =>
-      runtime.sales.cancel({ billNo, tenantId, cancelledBy: userId, permissions, isReopened }),
-    afterCancelOrder: options.afterCancelOrder,
+    cancelOrder: () => runtime.sales.cancel(cancellation),
+    afterCancelOrder: async (voided) => {
+      if (!isReopened) return await afterCancelOrder();
+      noteVoidForCopy(database, SalesOrder, cancellation, voided);
+      return await assertVoidedForCopy(database, SalesOrder, cancellation, afterCancelOrder);
+    },
     // They go on to the sale that takes the place of this one.
     canVoidLinkedReceipt: !isReopened && mayVoidReceiptsOfSales(permissions),
     items,
@@ -215,7 +221,7 @@ async function voidSale(
     if (failedReceiptItems.includes(receipt)) return 'failed';
     return voidedReceiptItems.includes(receipt) ? 'voided' : 'kept';
   });
-  const message = describeVoid('销售单已作废', money);
+  const message = describeVoid(`销售单已作废（${billNo}）`, money);
   return failedReceiptItems.length > 0 ? { warning: message } : { message };
 }
 

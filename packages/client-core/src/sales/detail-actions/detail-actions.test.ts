@@ -73,7 +73,7 @@ it('a past sale is looked up, settled and voided with its receipts', async () =>
   });
   const voided = await act({ kind: 'void', billNo }, ['*'], { afterCancelOrder });
   const receipt = settled.voidLinkedReceipts[0]?.receiptBillNo;
-  const message = `销售单已作废。应退 ¥20.00（现金）。收款单 ${receipt} 一并作废。`;
+  const message = `销售单已作废（${billNo}）。应退 ¥20.00（现金）。收款单 ${receipt} 一并作废。`;
   expect(voided).toMatchObject({ cancelled: true, message });
   expect(afterCancelOrder).toHaveBeenCalledOnce();
   expect(counter.rows(Receipt).reduce((sum, row) => sum + row.amount, 0)).toBe(0);

@@ -1,0 +1,64 @@
+import { safeAdd, safeSubtract, toCents } from '../money/amount.ts';
+import { formatCurrencyFixed } from '../money/display.ts';
+import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '../retail/settlement.ts';
+import type { VoidedMoney } from './voided-money.ts';
+
+/** What was paid for a voided bill, and whose that was. */
+export interface PaidBefore extends VoidedMoney {
+  readonly partnerId: string | null;
+}
+
+/** The payment of a bill, as it is about to be booked. */
+interface Payment {
+  readonly partnerId: string | undefined;
+  readonly amount: number;
+  readonly paid: number;
+  readonly paymentMethod: string;
+}
+
+export interface ReopenedPayment {
+  /** What changes hands now; negative where it goes back, as its label says. */
+  readonly now: number;
+  readonly nowLabel: string;
+  readonly unpaid: number;
+}
+
+/** The money of a voided bill pays for the one in its place: only the difference changes hands. */
+export function compareReopenedPayment(
+  money: PaidBefore,
+  { partnerId, amount, paid, paymentMethod }: Payment,
+): ReopenedPayment {
+  const now = safeSubtract(paid, isTakenOver(money, paymentMethod) ? paidAtOnce(money) : 0);
+  // What came later waits to the partner's credit until his new bill has it. Another one's bill never gets it.
+  const later = partnerId === money.partnerId ? paidLater(money) : 0;
+  const [more, back] = money.partnerType === 'customer' ? ['再收', '退还'] : ['再付', '收回'];
+  return {
+    now,
+    nowLabel: now < 0 ? back : more,
+    unpaid: Math.max(0, safeSubtract(amount, safeAdd(paid, later))),
+  };
+}
+
+/** A payment that was taken over from the voided bill pays no more than the new one costs. */
+export function limitReopenedPayment(money: VoidedMoney | null, entered: number, amount: number): number {
+  return money && entered === paidAtOnce(money) ? Math.min(entered, amount) : entered;
+}
+
+/** What another way to pay means for the money before. */
+export function describeMethodChange(money: VoidedMoney | null, paymentMethod: string): string {
+  const before = money?.atOnce.paymentMethod;
+  if (!money || toCents(paidAtOnce(money)) === 0 || before === paymentMethod) return '';
+  const sum = `原单的 ${formatCurrencyFixed(paidAtOnce(money), { grouping: true })}`;
+  if (before === STORED_VALUE_METHOD) return `${sum} 已退回储值`;
+  const [was, is] = [before, paymentMethod].map(formatSalesSettlementMethod);
+  return isTakenOver(money, paymentMethod) ? `${sum} 由${was}改记${is}` : `${sum}（${was}）要退给顾客`;
+}
+
+/** Stored value went back to its account with the void, and pays anew from there. */
+function isTakenOver({ atOnce }: VoidedMoney, paymentMethod: string): boolean {
+  return (atOnce.paymentMethod === STORED_VALUE_METHOD) === (paymentMethod === STORED_VALUE_METHOD);
+}
+
+const paidAtOnce = ({ atOnce }: VoidedMoney): number => Math.abs(atOnce.amount);
+
+const paidLater = ({ later }: VoidedMoney): number => Math.abs(safeAdd(...later.map(({ amount }) => amount)));
