@@ -4,13 +4,14 @@ import { ProductSearchService } from '@marwinto/client-core/search';
 import type { RowOf } from '@marwinto/object-store';
 import type { CatalogScope } from '@marwinto/shared/bridge';
 import { localDayKey, shiftIsoDay } from '@marwinto/shared/calendar';
+import type { ReopenedPayment } from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
 import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { describe, expect, it } from 'vitest';
 import { documentServices } from '../shell/bridge/documents.ts';
 import { createHandlers } from '../worker/handlers/index.ts';
 import { account } from './account.ts';
-import { DEFAULT_SCANNER } from './bills/index.ts';
+import { type BillModel, DEFAULT_SCANNER, setSingleProductQty } from './bills/index.ts';
 import { connectPage } from './desktop.ts';
 import { createPurchaseModels } from './purchases/purchase-models.ts';
 import { rightsOf } from './purchases/rights.ts';
@@ -33,7 +34,12 @@ interface Deal {
 interface Form {
   /** Two pieces at 100. */
   book(product: string, deal: Deal): Promise<string>;
-  copy(billNo: string, voidFirst: boolean): Promise<void>;
+  /** The new bill, after the program was ended over it. */
+  reopen(billNo: string): Promise<{
+    readonly bill: BillModel;
+    settle(): { readonly reopened: ReopenedPayment | null };
+  }>;
+  submit(): Promise<void>;
 }
 
 const yes = async () => true;
@@ -117,10 +123,13 @@ function openSales(): Form {
       }
       return billNo;
     },
-    async copy(billNo, voidFirst) {
-      await copies.handleCopyOrReopenSale(billNo, voidFirst, yes);
+    async reopen(billNo) {
+      await copies.handleCopyOrReopenSale(billNo, true, yes);
       restart(checkout);
       await settled();
+      return checkout;
+    },
+    async submit() {
       await checkout.submitPosCheckout();
       expect(desk.store.get()).toMatchObject({ error: '', status: '销售开单已记账并保存' });
     },
@@ -146,10 +155,13 @@ function openPurchases(): Form {
       }
       return billNo;
     },
-    async copy(billNo, voidFirst) {
-      await copies.handleCopyOrReopenPurchase(billNo, voidFirst, rightsOf(['*']), yes);
+    async reopen(billNo) {
+      await copies.handleCopyOrReopenPurchase(billNo, true, rightsOf(['*']), yes);
       restart(order.form);
       await settled();
+      return order.form;
+    },
+    async submit() {
       await order.form.submit();
       expect(desk.store.get()).toMatchObject({ error: '', status: '进货单已创建' });
     },
@@ -205,7 +217,40 @@ describe.each([
     const form = open();
     const billNo = await form.book(product, deal);
     const before = await readBooks(room);
-    await form.copy(billNo, true);
+    await form.reopen(billNo);
+    await form.submit();
     expect(await readBooks(room)).toEqual(before);
+  });
+
+  it.each([
+    ['paid in full, with a piece more', { paid: 200 }, 3, 200, { now: 100, unpaid: 0 }],
+    ['paid in full, with a piece less', { paid: 200 }, 1, 200, { now: -100, unpaid: 0 }],
+    ['paid in part, with a piece more', { paid: 80 }, 3, 80, { now: 0, unpaid: 220 }],
+    ['paid in part, which is more than it costs now', { paid: 150 }, 1, 150, { now: -50, unpaid: 0 }],
+    [
+      'paid later, with a piece more',
+      { paid: 0, later: { amount: 200, paymentMethod: 'cash' } },
+      3,
+      200,
+      { now: 0, unpaid: 100 },
+    ],
+  ] as const)('%s, says what still changes hands', async (_name, deal, quantity, before, expected) => {
+    const { room, product } = await openShop();
+    const form = open();
+    const opened = await form.reopen(await form.book(product, deal));
+    opened.bill.edit((lines) => setSingleProductQty(lines, product, quantity));
+    expect(opened.settle().reopened).toMatchObject(expected);
+    await form.submit();
+    const moved = [...room.rows(Receipt), ...room.rows(Payment)].map(({ amount }) => amount);
+    expect(safeAdd(...moved)).toBe(before + expected.now);
+  });
+
+  it('keeps goods that were taken off sale since', async () => {
+    const { room, product } = await openShop();
+    const form = open();
+    const billNo = await form.book(product, { paid: 200 });
+    room.database.storage.run(`update products set status = 'inactive'`);
+    await form.reopen(billNo);
+    await form.submit();
   });
 });

@@ -49,6 +49,17 @@ it('tells all forms what became of the trades that waited for an answer', async 
   });
 });
 
+it('tells of a trade that the server refuses after all, until somebody has seen it', async () => {
+  await leaveTopUpOpen();
+  v2Command.mockRejectedValue(Object.assign(new Error('会员已停用'), { status: 422, code: 'BUSINESS_RULE' }));
+  await session.run(scope, { name: 'recoverRetailPending', args: [] });
+  const { answer } = await session.run(scope, { name: 'readTill', args: [] });
+  expect(answer).toMatchObject({
+    pendingRetailList: [],
+    syncNotices: [{ label: '充值 ¥1.00', reason: '没有成交（会员已停用），请和客户核对后重新办理' }],
+  });
+});
+
 it('lets the counter go on while the server doesn’t say what became of a trade', async () => {
   vi.spyOn(SyncManager.prototype, 'sync').mockResolvedValue();
   await leaveTopUpOpen();

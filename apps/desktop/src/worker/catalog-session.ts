@@ -11,7 +11,12 @@ import { readDefaultBaseUnit, registerDefaultBaseUnitReader } from '@marwinto/cl
 import { type ClientRuntime, createClientRuntime } from '@marwinto/client-core/runtime';
 import { readSaleAttemptStatus } from '@marwinto/client-core/sales';
 import { ProductSearchService, prepareProductSearch } from '@marwinto/client-core/search';
-import { countPendingChanges, type GiveWay, readUnseenSyncNotices } from '@marwinto/client-core/sync';
+import {
+  addSyncNotices,
+  countPendingChanges,
+  type GiveWay,
+  readUnseenSyncNotices,
+} from '@marwinto/client-core/sync';
 import {
   confirmRetailPoints,
   confirmRetailSettlement,
@@ -24,9 +29,11 @@ import {
   actionRow,
   type CatalogAction,
   type CatalogScope,
+  type RetailRecovery,
   type TillState,
 } from '@marwinto/shared/bridge';
 import { localDayKey } from '@marwinto/shared/calendar';
+import { nameTrade } from '@marwinto/shared/retail';
 import type { CatalogSession } from './catalog-worker.ts';
 import { type CatalogHandlers, createHandlers, type HandlerDeps } from './handlers/index.ts';
 import { offlineWrites, withWriteContext } from './host.ts';
@@ -232,7 +239,7 @@ class DesktopCatalogSession implements CatalogSession {
     if (pendingList.length > 0) throw new Error('有待确认收银，请联网后重试');
   }
 
-  private recoverRetailPending(scope: CatalogScope, giveWay?: GiveWay) {
+  private async recoverRetailPending(scope: CatalogScope, giveWay?: GiveWay): Promise<Recovery> {
     const { database, runtime, syncAfterOnlineWrite } = this;
     const { onlineTrade } = runtime;
     const isPending = createIsRetailPendingForBill(onlineTrade, scope);
@@ -244,9 +251,26 @@ class DesktopCatalogSession implements CatalogSession {
         return giveWay ? giveWay(recovery, 'counter') : recovery;
       },
     };
-    return recoverRetailPendingWithAttempts(database, trades, scope, isPending, {
+    const recovery = await recoverRetailPendingWithAttempts(database, trades, scope, isPending, {
       syncAfterRecover: syncAfterOnlineWrite,
     });
+    this.tellRefused(scope, recovery.recoveredRetail);
+    return recovery;
+  }
+
+  /** The customer may have left with his goods by now, and no form knows of them any more. */
+  private tellRefused(
+    { tenantId, shopId }: CatalogScope,
+    { rejected, needsReview = [] }: RetailRecovery,
+  ): void {
+    const refused = rejected.map((trade) => ({
+      ...trade,
+      message: `没有成交（${trade.message}），请和客户核对后重新办理`,
+    }));
+    const notices = [...refused, ...needsReview].map(({ operationId: id, message: reason, ...trade }) => {
+      return { tenantId, shopId, id, label: nameTrade(trade), reason };
+    });
+    addSyncNotices(this.database, notices);
   }
 
   private readonly syncAfterOnlineWrite = async (): Promise<void> => {
@@ -258,7 +282,7 @@ class DesktopCatalogSession implements CatalogSession {
   private async readTill(scope: CatalogScope, recovery?: Recovery): Promise<TillState> {
     const { database, runtime } = this;
     const pendingRetailList =
-      recovery?.pendingList ?? (await listPendingRetailCheckouts(runtime.onlineTrade, scope));
+      recovery?.pendingList ?? (await listPendingRetailCheckouts(database, runtime.onlineTrade, scope));
     const [pendingRetailCheckout] = pendingRetailList;
     const { attempt = null, ...attemptState } = await readSaleAttemptStatus(database, scope, runtime);
     const settlement = findConfirmedRetailSettlement(scope.tenantId);

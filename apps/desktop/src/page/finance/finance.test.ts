@@ -2,8 +2,9 @@ import { expect, it } from 'vitest';
 import { CUSTOMERS } from '../partners/testing/partners.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { sendKeys } from '../testing/send-keys.ts';
-import { pageOf, RECEIPTS } from './testing/finance.ts';
+import { EXPENSES, PAYMENTS, pageOf, RECEIPTS } from './testing/finance.ts';
 
+const LAST_YEAR = new Date(2025, 11, 31, 15, 13).getTime();
 const screens = openScenes(import.meta.dirname, 'finance.scenes.tsx');
 
 it('takes money by the keys alone: the name, Enter, the amount, Enter', async () => {
@@ -181,4 +182,19 @@ it.each(['收款', '费用'])('goods that are scanned into the amount book no mo
   await sendKeys(page, [...'6901234567892', 'Enter']);
   await expect.poll(() => amount.inputValue()).toBe('');
   expect([await screens.calls('createReceipt'), await screens.calls('createExpense')]).toEqual([[], []]);
+});
+
+it.each([
+  ['收款', '收款单', { listReceipts: pageOf(RECEIPTS.map((row) => ({ ...row, receiptDate: LAST_YEAR }))) }],
+  ['付款', '付款单', { listPayments: pageOf(PAYMENTS.map((row) => ({ ...row, paymentDate: LAST_YEAR }))) }],
+  ['费用', '费用单', { listExpenses: pageOf(EXPENSES.map((row) => ({ ...row, expenseDate: LAST_YEAR }))) }],
+])('shows the whole date of last year: %s', async (scene, noun, answers) => {
+  const page = await screens.show(scene, answers);
+  const date = page.getByLabel(`${noun}列表`).getByText('2025年12月31日').first();
+  const [written, room] = await date.evaluate((cell) => {
+    const text = document.createRange();
+    text.selectNodeContents(cell);
+    return [text, cell].map((part) => part.getBoundingClientRect().width);
+  });
+  expect(written).toBeLessThanOrEqual(room ?? 0);
 });

@@ -1,9 +1,11 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
+import { describeMethodChange, describePaidBefore } from '@marwinto/shared/finance';
 import { formatCurrencyFixed } from '@marwinto/shared/money';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useEffect, useState } from 'react';
 import {
   BillLines,
+  describeGivenUp,
   formatCartQuantityTotal,
   LineSpecsDialog,
   moveOnBill,
@@ -109,7 +111,9 @@ function BillHead(props: PurchaseBillProps) {
     onCreateSupplier,
   } = props;
   const { suppliers } = useStore(desk.atHand);
-  const { isSubmitting } = useStore(form.store);
+  const state = useStore(form.store);
+  const { isSubmitting, replaces, paidBefore } = state;
+  const givenUp = describeGivenUp(state);
   const isEmpty = useStore(form.bill.store, ({ lines }) => lines.length === 0);
   const { supplier } = form;
 
@@ -128,14 +132,15 @@ function BillHead(props: PurchaseBillProps) {
           <Button
             variant="ghost"
             size="sm"
-            disabled={isEmpty || isSubmitting}
+            disabled={(isEmpty && !replaces) || isSubmitting}
             confirmation={confirmClear(
               '本单',
-              `${form.bill.lines.length} 款商品和已填的金额、备注都会清掉。`,
+              `${form.bill.lines.length} 款商品和已填的金额、备注都会清掉。${givenUp}`,
             )}
             onClick={() => {
               form.reset();
               desk.clearMessages();
+              desk.setStatus(givenUp);
               focusSoon(search);
             }}
           >
@@ -158,6 +163,7 @@ function BillHead(props: PurchaseBillProps) {
         }
       />
       {supplier && <Owed supplier={supplier} />}
+      {paidBefore && <Pill tone="pending">{describePaidBefore(paidBefore)}</Pill>}
     </PanelHeader>
   );
 }
@@ -174,8 +180,8 @@ function BillMessages({
   bill: { form, search },
   canPrint,
 }: Pick<PurchaseBillProps, 'desk' | 'bill'> & Pick<PurchaseRights, 'canPrint'>) {
-  const { status } = useStore(desk.store);
-  const { booked, isFound, isUnsettled } = useStore(form.store);
+  const { status, conflict } = useStore(desk.store);
+  const { booked, isFound, isUnsettled, paidBefore, paymentMethod } = useStore(form.store);
   const { items: orders } = useStore(desk.orders.store);
   const { items: returns } = useStore(desk.returns.store);
   const isVoided = [...orders, ...returns].some(({ billNo, cancelled }) => cancelled && billNo === booked);
@@ -194,9 +200,10 @@ function BillMessages({
   const isTold = booked !== '' && status === `${form.noun}已创建`;
   return (
     <Messages>
-      {isUnsettled && (
+      {isUnsettled && !conflict && (
         <Notice tone="warning">{`${form.noun}提交时程序中断，请原样再提交一次，不会重复入账`}</Notice>
       )}
+      <Notice tone="warning">{describeMethodChange(paidBefore, paymentMethod)}</Notice>
       <DeskMessages
         desk={desk}
         status={isTold ? 'hidden' : 'passes'}

@@ -37,16 +37,16 @@ export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
   const isReturn = form.kind === 'return';
   const isOverStock = countOverStock(lines) > 0;
   const total = `合计 ${formatGrouped(grossAmount)}`;
-  const due = form.settle().finalAmount;
+  const { finalAmount, reopened } = form.settle();
   const keys = isEmpty ? 'Ctrl K' : 'Ctrl Enter';
   return (
     <Settle
       label="结算"
       total={
         <Total
-          label={isReturn ? '应退款' : '应付'}
+          label={isReturn ? '应退款' : (reopened?.nowLabel ?? '应付')}
           note={isReturn ? isOverStock && <Tag tone="warning">超库存</Tag> : !isEmpty && total}
-          figure={<Money amount={isReturn ? grossAmount : due} />}
+          figure={<Money amount={isReturn ? grossAmount : Math.abs(reopened?.now ?? finalAmount)} />}
           isWaiting={isEmpty || isQuoteSlow}
           onClick={isEmpty ? onSearch : onSubmit}
           action={actionOf(form, { isSubmitting, isEmpty, isQuoteSlow })}
@@ -74,7 +74,7 @@ export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
 
 function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly isEmpty: boolean }) {
   const { discount, paymentMethod, businessDay, replaces } = useStore(form.store);
-  const { paidAmount, difference } = form.settle();
+  const { paidAmount, difference, reopened } = form.settle();
   return (
     <>
       <Gauge label="优惠">
@@ -87,7 +87,7 @@ function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly
           onKeyDown={leadToCorner}
         />
       </Gauge>
-      <Gauge label="实付">
+      <Gauge label={reopened ? '实付（含原单）' : '实付'}>
         <NumberInput
           value={isEmpty ? null : paidAmount}
           placeholder="0.00"

@@ -2,6 +2,7 @@ import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import {
   Covers,
   DEFAULT_SCANNER,
+  mayGiveWay,
   ProductSearch,
   type ProductSource,
   productSourceOf,
@@ -63,7 +64,7 @@ export function createPurchaseModels(till: Till, permissions: readonly string[])
     search: () => order.search,
     accept: async (lines, confirm) => {
       const { form } = order;
-      if (!form.isEmpty && !(await confirm?.(REPLACE_BILL))) return false;
+      if (!(await mayGiveWay(form, REPLACE_BILL, confirm))) return false;
       form.open({ lines, supplier: form.supplier ?? null });
       return true;
     },

@@ -15,12 +15,12 @@ import {
   type DocumentPayment,
   describePaymentState,
   RecordedBill,
+  ReopenButton,
   SettlementFoot,
   useDocumentSettlement,
 } from '../bills/index.ts';
 import {
   Button,
-  confirmReopen,
   confirmVoid,
   EmptyState,
   GaugeReading,
@@ -192,17 +192,12 @@ function OrderActions({ desk, order, rights: { canCreate, seesPrices, canPrint }
         复制进货
       </Button>
       {shouldShowVoidAndReopenAction({ isCancelled: cancelled, canVoid, canCreate: canCopy }) && (
-        <Button
-          {...action}
-          disabled={isBusy}
-          confirmation={confirmReopen(
-            `进货单 ${billNo}`,
-            `${sum}原单将先作废，撤销对应库存和账目变动，再复制商品供重新开单。${describeReopenedMoney(voidedMoney)}`,
-          )}
-          onClick={() => onCopy(billNo, true)}
-        >
-          作废重开
-        </Button>
+        <ReopenButton
+          {...{ desk, billNo }}
+          docKind="purchaseOrder"
+          effect={`${sum}原单将先作废，撤销对应库存和账目变动，再复制商品供重新开单。${describeReopenedMoney(voidedMoney)}`}
+          onReopen={() => onCopy(billNo, true)}
+        />
       )}
       {canVoid && (
         <VoidButton

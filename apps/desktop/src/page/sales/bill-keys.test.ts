@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { lookUpTag, tagOf } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { sendKeys } from '../testing/send-keys.ts';
+import { PREFILL } from './testing/documents.ts';
 import { field, focused, openLine, press, scan, type } from './testing/hands.ts';
 
 const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
@@ -15,6 +16,31 @@ it('the arrow keys lead out of the sizes of an open line to the lines around it'
   await line.getByRole('textbox', { name: /数量$/ }).last().focus();
   await press(page, 'ArrowDown');
   await expect.poll(() => focused(page)).toBe('T118 纯棉圆领T恤数量');
+});
+
+it('a number that is typed after a scan counts what was scanned, whether its line was open or not', async () => {
+  const page = await screens.show('新的一单');
+  await sendKeys(page, [...tagOf('M307', '藏青', 'M'), 'Enter', ...tagOf('M307', '黑色', 'L'), 'Enter']);
+  await page.getByText('藏青 1 · 黑色 1').waitFor();
+  await press(page, 'ArrowDown Enter');
+  await expect.poll(() => focused(page)).toBe('黑色L数量');
+  await type(page, '3');
+  await sendKeys(page, [...tagOf('M307', '米白', 'XL'), 'Enter']);
+  await page.getByRole('tab', { name: /米白.*1$/ }).waitFor();
+  await press(page, 'ArrowDown');
+  await expect.poll(() => focused(page)).toBe('米白XL数量');
+  await type(page, '4');
+  await press(page, 'Enter');
+  await page.getByText('藏青 1 · 米白 4 · 黑色 3').waitFor();
+});
+
+it('a copy opens at the colour that was sold', async () => {
+  const lines = PREFILL.lines.filter(
+    ({ colorName, productCode }) => colorName === '黑色' && /^M307/.test(productCode),
+  );
+  const page = await screens.show('一单商品', { readOrderPrefill: async () => ({ ...PREFILL, lines }) });
+  const colour = page.getByRole('region', { name: '本单' }).getByRole('tab', { selected: true });
+  expect(await colour.textContent()).toMatch(/^黑色/);
 });
 
 it('a product that is on the bill already gets the keys, however far its line is', async () => {

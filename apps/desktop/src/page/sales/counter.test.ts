@@ -7,8 +7,9 @@ import { telling } from '../testing/fake-desktop.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import { TILL_STATE } from '../testing/till.ts';
 import { later } from './testing/desk.ts';
+import { PREFILL } from './testing/documents.ts';
 import { corner, cornerReady, field, focused, press, scan, submitAtOnce, type } from './testing/hands.ts';
-import { ORIGINAL, PREORDER, PREORDERS } from './testing/records.ts';
+import { ORIGINAL, PREORDER, PREORDERS, SALES_PAGE } from './testing/records.ts';
 import { soldTill } from './testing/till.ts';
 
 const screens = openScenes(import.meta.dirname, 'counter.scenes.tsx');
@@ -375,6 +376,30 @@ it('a sale that was voided on another day is shown as such, and offers no second
   expect(await page.getByRole('button', { name: /^作废/ }).allTextContents()).toEqual(['作废收款']);
 });
 
+it('whoever reopens a sale knows what is lost, what is still to be paid, and what goes back when he gives up', async () => {
+  const page = await screens.show('原单售后', {
+    readOrderPrefill: async () => ({ ...PREFILL, amount: 30_000, paidAmount: 30_000, gone: ['款号 N502'] }),
+    voidForReopen: async () => undefined,
+  });
+  const answer = async (name: string) => await page.getByRole('dialog').getByRole('button', { name }).click();
+  await page.getByRole('button', { name: '作废重开' }).click();
+  await page.getByRole('dialog').getByText('款号 N502 已删除，重开后不能再开').waitFor();
+  await answer('取消');
+  expect(await screens.calls('voidForReopen')).toEqual([]);
+
+  await page.getByRole('button', { name: '作废重开' }).click();
+  await answer('确认作废并重开');
+  await expect.poll(() => corner(page).textContent()).toMatch(/^再收.*¥1,746\.00/);
+  await page.getByText('原单已收 ¥30,000.00', { exact: true }).waitFor();
+  await field(page, '实收（含原单）').waitFor();
+
+  const refund = `原单 ${PREFILL.billNo} 已作废，不会恢复。应退 ¥30,000.00（微信）。`;
+  await page.getByRole('button', { name: '清空' }).click();
+  await page.getByRole('dialog').getByText(refund).waitFor();
+  await answer('确认清空');
+  await page.getByRole('status').getByText(refund).waitFor();
+});
+
 it('a receipt that paid other sales too names its whole sum before it is voided', async () => {
   const [receipt] = ORIGINAL.voidLinkedReceipts;
   const shared = { ...receipt, receiptAmount: 5350, scope: 'multi' } as typeof receipt;
@@ -384,6 +409,22 @@ it('a receipt that paid other sales too names its whole sum before it is voided'
   await press(page, 'Enter');
   await page.getByRole('button', { name: '作废收款' }).click();
   await page.getByRole('dialog').getByText('整笔收款 5350.00 元都会作废').waitFor();
+});
+
+it('down and Enter after a number open its sale, not the first of those that were listed before', async () => {
+  const page = await screens.show('销售记录', {
+    browse: async ({ customerName }) => ({
+      ...SALES_PAGE,
+      rows: SALES_PAGE.rows.filter(({ billNo }) => billNo.includes(customerName)),
+    }),
+  });
+  await page.getByText('散客').waitFor();
+  await page.getByLabel('查找销售单').focus();
+  await type(page, 'k7m');
+  await press(page, 'ArrowDown');
+  await expect.poll(() => focused(page)).toContain('陈秀兰');
+  await press(page, 'Enter');
+  await expect.poll(() => screens.calls('lookup')).toEqual([['SO-20261223-094215-k7m']]);
 });
 
 it('a search among the sales that finds none does not say that the day has none', async () => {

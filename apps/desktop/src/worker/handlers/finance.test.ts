@@ -1,4 +1,4 @@
-import { Customer, Expense } from '@marwinto/client-core/database';
+import { Customer, Expense, Payment } from '@marwinto/client-core/database';
 import { MANAGER, OTHER_MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
 import { confirmRetailSettlement } from '@marwinto/client-core/tenant-settings';
 import type { CatalogScope } from '@marwinto/shared/bridge';
@@ -113,6 +113,16 @@ it('opens the document behind a flow of a report, in other shops only for the ow
   expect(await open(MANAGER)).toEqual({ billNo, amount: 5, method: 'cash', partner: '物业', remark: '一月' });
   expect(() => open(as('reports.account.view'))).toThrow('单据不存在或已删除');
   expect(() => open(as('sales.view'))).toThrow('无权查看资金报表');
+});
+
+it('names the supplier behind a flow only to those who may see suppliers', async () => {
+  await handlers.createPayment(MANAGER, { supplierId: SUPPLIER, ...money(12.5) });
+  const id = room.rows(Payment)[0]?.id ?? '';
+  const partnerFor = (...permissions: readonly string[]) =>
+    handlers.flowDocument(as('reports.account.view', ...permissions), { documentKind: 'payment', id })
+      .partner;
+  expect(partnerFor('goods.purchase.view_supplier')).toBeTruthy();
+  expect(partnerFor()).toBeUndefined();
 });
 
 describe('what a partner owes', () => {

@@ -19,7 +19,7 @@ import {
   adjustPartnerOpeningBalanceAdmin,
   readPartnerOpeningBalanceAdmin,
 } from '@marwinto/client-core/master-data';
-import { queryPartnerAccountBalance } from '@marwinto/client-core/reads';
+import { mayViewPartners, queryPartnerAccountBalance } from '@marwinto/client-core/reads';
 import { resolveReportShopScope } from '@marwinto/client-core/reports';
 import { confirmedRetailMode } from '@marwinto/client-core/tenant-settings';
 import { matchesPermission } from '@marwinto/shared/access';
@@ -103,8 +103,9 @@ function readFlowDocument(
   const { bill_no: billNo, amount, payment_method: method } = row;
   const document = { billNo, amount, method };
   if ('payee' in row) return { ...document, partner: row.payee, remark: row.description };
-  const partner = 'customer_name' in row ? row.customer_name : row.supplier_name;
-  return { ...document, partner, remark: row.remark, referenceNo: row.reference_no };
+  const settled = { ...document, remark: row.remark, referenceNo: row.reference_no };
+  if ('customer_name' in row) return { ...settled, partner: row.customer_name };
+  return mayViewPartners(scope, 'supplier') ? { ...settled, partner: row.supplier_name } : settled;
 }
 
 /** What the partner owes and for which documents, before money is entered. */

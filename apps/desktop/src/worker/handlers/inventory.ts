@@ -18,32 +18,34 @@ import {
   listPurchaseRestockRecommendations,
   listPurchaseReturnsPage,
   voidPurchaseOrderAdmin,
+  voidPurchaseOrderForCopy,
   voidPurchaseReturnAdmin,
 } from '@marwinto/client-core/purchases';
 import { queryInventoryBySkuBusinessIds } from '@marwinto/client-core/reads';
 import { executeCommandAttempt } from '@marwinto/client-core/trading';
 import { matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, TransferStockAssessment, TransferStockInput } from '@marwinto/shared/bridge';
-import { carryOverMoney } from './carry-over-money.ts';
+import { bookInPlace } from './book-in-place.ts';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 
 /** Purchases, counts and transfers. What they write leaves with the next synchronisation. */
 export function createInventoryHandlers(deps: HandlerDeps) {
-  const { database, runtime, archiveSearch } = deps;
+  const { database, runtime, archiveSearch, syncAfterOnlineWrite } = deps;
   return {
     listPurchaseOrders: (scope, keyword, options) =>
       seesPurchases(scope) ? listPurchaseOrdersPage(database, scope, keyword, options) : NOTHING,
     listPurchaseReturns: (scope, keyword, options) =>
       seesPurchases(scope) ? listPurchaseReturnsPage(database, scope, keyword, options) : NOTHING,
-    async createPurchaseOrder(scope, input) {
-      const booked = await executeCommandAttempt(database, scope, 'createPurchaseOrder', input, (billNo) =>
-        createPurchaseOrderAdmin(database, scope, { ...input, billNo }, runtime),
-      );
-      await carryOverMoney(deps, scope, 'purchase_orders', input.replacesBillNo, booked.billNo);
-      return booked;
-    },
-    voidPurchaseOrder: async (scope, billNo, isReopened) =>
-      void (await voidPurchaseOrderAdmin(database, scope, billNo, runtime, isReopened)),
+    createPurchaseOrder: (scope, input) =>
+      bookInPlace(deps, scope, 'purchase_orders', input.replacesBillNo, () =>
+        executeCommandAttempt(database, scope, 'createPurchaseOrder', input, (billNo) =>
+          createPurchaseOrderAdmin(database, scope, { ...input, billNo }, runtime),
+        ),
+      ),
+    voidPurchaseOrder: (scope, billNo, isReopened) =>
+      isReopened
+        ? voidPurchaseOrderForCopy(database, scope, billNo, runtime, syncAfterOnlineWrite)
+        : voidPurchaseOrderAdmin(database, scope, billNo, runtime),
     createPurchaseReturn: (scope, input) =>
       executeCommandAttempt(database, scope, 'createPurchaseReturn', input, (billNo) =>
         createPurchaseReturnAdmin(database, scope, { ...input, billNo }, runtime),

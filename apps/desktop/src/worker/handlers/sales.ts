@@ -2,6 +2,7 @@ import {
   createCashReturnDesk,
   createSalesExchangeAdmin,
   listSalesExchangesPage,
+  previewRefund,
   voidSalesExchangeAdmin,
 } from '@marwinto/client-core/exchanges';
 import { loadPartnerProductQuote, loadSaleProductQuoteBatch } from '@marwinto/client-core/partner-reports';
@@ -27,7 +28,7 @@ import type {
   OriginalSale,
   QuickCatalog,
 } from '@marwinto/shared/bridge';
-import { carryOverMoney } from './carry-over-money.ts';
+import { bookInPlace, carryOver } from './book-in-place.ts';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { adjustCustomerPoints, readCustomerPoints } from './points.ts';
 import { readPreorderProducts } from './preorder-products.ts';
@@ -100,8 +101,9 @@ export function createSalesHandlers(deps: HandlerDeps) {
     catalog: searchCatalog,
     async submit(scope, input) {
       const isExternallyPending = deps.isRetailPendingForBill(scope);
-      const attempt = await submitSale(database, scope, input, runtime, { isExternallyPending });
-      await carryOverMoney(deps, scope, 'sales_orders', input.replacesBillNo, attempt.billNo);
+      const attempt = await bookInPlace(deps, scope, 'sales_orders', input.replacesBillNo, () =>
+        submitSale(database, scope, input, runtime, { isExternallyPending }),
+      );
       await syncAfterOnlineWrite();
       return attempt;
     },
@@ -131,6 +133,8 @@ export function createSalesHandlers(deps: HandlerDeps) {
       writeSale(scope, { kind: 'return', billNo, quantity, expectedRemaining, expectedCash }),
     exchange: (scope, billNo, exchange) => writeSale(scope, { ...exchange, kind: 'exchange', billNo }),
 
+    previewRefund: async (scope, customerId, netAmount) =>
+      previewRefund(database, scope, customerId, netAmount),
     async createSalesExchange(scope, input) {
       const booked = await executeCommandAttempt(
         database,
@@ -153,5 +157,6 @@ export function createSalesHandlers(deps: HandlerDeps) {
     preorderCatalog: (scope, ids) => readPreorderProducts(deps, scope, ids),
     preparePreorderCheckout: (scope, input, preorderId) =>
       preparePreorderCheckoutInput(database, scope, input, runtime, preorderId),
+    carryOverMoney: (scope, from, to) => carryOver(deps, scope, { table: 'sales_orders', from, to }),
   } satisfies Partial<CatalogHandlers>;
 }

@@ -68,11 +68,11 @@ function linesOf(list: Element | null | undefined): readonly Element[] {
   return [...(list?.querySelectorAll('li:has([data-product])') ?? [])];
 }
 
-/** The sizes of a line that is far out of sight are not drawn yet: it gets the keys once they are. */
+/** The sizes of a line that is far out of sight are not drawn yet, or show another colour than the one in hand. */
 function focusLine(line: Element, bills: readonly BillModel[], place = 0): void {
   const stops = stopsOf(line);
   const { bill, product } = findLine(line, bills);
-  if (stops.length > 0) stops[Math.min(place, stops.length - 1)]?.focus();
+  if (place > 0 && stops.length > 0) stops[Math.min(place, stops.length - 1)]?.focus();
   else bill?.want(product);
 }
 

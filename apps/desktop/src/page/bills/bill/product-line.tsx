@@ -49,8 +49,11 @@ export function ProductLine(props: ProductLineProps) {
   const { quantity, price, sum, onChangePrice, stylePrice } = props;
   const { productId, productCode } = line;
   const { marker, isNearby } = useNearby(isWanted);
-  const [color, setColor] = useState('');
-  const wantedKey = wantedColor?.trim().toLowerCase();
+  const [color, setColor] = useState(() => {
+    const skuId = bill.findSkuInHand(productId);
+    return colorKeyOf(line.skus.find(({ skuBusinessId }) => skuBusinessId === skuId)?.colorName);
+  });
+  const wantedKey = colorKeyOf(wantedColor);
   if (wantedKey && wantedKey !== color) setColor(wantedKey);
   const isMatrix = isMatrixCartLine(line);
   const isOpen = isMatrix && line.expanded;
@@ -110,6 +113,10 @@ export function ProductLine(props: ProductLineProps) {
       )}
     </BillLine>
   );
+}
+
+function colorKeyOf(name = ''): string {
+  return name.trim().toLowerCase();
 }
 
 /** What closes above an element doesn't move it, as far as the list can scroll. */

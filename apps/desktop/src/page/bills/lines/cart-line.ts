@@ -23,6 +23,8 @@ export interface CartLine {
   /** Stays "single" when colours and sizes are registered on the bill. */
   readonly specMode: SpecMode;
   readonly isOffSale?: boolean;
+  /** With the voided bill whose place this one takes: it may be off sale by now. */
+  readonly isSoldAlready?: true;
   readonly measureUnit: string | null;
   readonly baseUnitName: string;
   readonly pack: CartPack | null;

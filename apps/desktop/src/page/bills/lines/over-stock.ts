@@ -1,6 +1,7 @@
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import { addQuantities } from '@marwinto/shared/money';
 import { toBaseQty } from '@marwinto/shared/units';
+import { PRODUCT_STATUS } from '@marwinto/shared/vocabulary';
 import { type BillScene, type CartLine, type CartLines, packRatioInUse } from './cart-line.ts';
 import type { CartSku } from './picker-product.ts';
 
@@ -20,16 +21,19 @@ export function isOverStock(line: CartLine, sku?: CartSku): boolean {
   });
 }
 
-/** The bill with what is in stock now: other tills sell the same goods. */
-export function followStock(lines: CartLines, products: readonly AdminProductRecord[]): CartLines {
-  const known = new Map(products.map((product) => [product.businessId, product.skus]));
+/** The bill with what is in stock and on sale now: other tills sell the same goods, and take them off sale. */
+export function followGoods(lines: CartLines, products: readonly AdminProductRecord[]): CartLines {
+  const known = new Map(products.map((product) => [product.businessId, product]));
   const followed = lines.map((line) => {
-    const skus = known.get(line.productId) ?? [];
-    const stocks = new Map(skus.map((sku) => [sku.businessId, sku.stock]));
+    const product = known.get(line.productId);
+    if (!product) return line;
+    const isOffSale = product.status !== PRODUCT_STATUS.ACTIVE;
+    const stocks = new Map(product.skus.map((sku) => [sku.businessId, sku.stock]));
     const stockOf = ({ skuBusinessId, stock }: CartSku) =>
-      (line.registeredSingle ? skus[0]?.stock : stocks.get(skuBusinessId)) ?? stock;
-    if (line.skus.every((sku) => stockOf(sku) === sku.stock)) return line;
-    return { ...line, skus: line.skus.map((sku) => ({ ...sku, stock: stockOf(sku) })) };
+      (line.registeredSingle ? product.skus[0]?.stock : stocks.get(skuBusinessId)) ?? stock;
+    const isSame = (line.isOffSale ?? false) === isOffSale;
+    if (isSame && line.skus.every((sku) => stockOf(sku) === sku.stock)) return line;
+    return { ...line, isOffSale, skus: line.skus.map((sku) => ({ ...sku, stock: stockOf(sku) })) };
   });
   return followed.some((line, index) => line !== lines[index]) ? followed : lines;
 }

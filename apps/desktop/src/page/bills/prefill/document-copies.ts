@@ -1,6 +1,7 @@
 import type { PrefillDocKind } from '@marwinto/shared/bridge';
 import { COPY_FAILED_AFTER_VOID_MESSAGE, startDocumentReopen } from '@marwinto/shared/documents';
 import { account } from '../../account.ts';
+import { isCutOff } from '../../state/index.ts';
 
 export interface DocumentCopiesOptions {
   readonly docKind: PrefillDocKind;
@@ -25,16 +26,31 @@ export class DocumentCopies {
   }
 
   async copy(billNo: string, voidFirst: boolean): Promise<void> {
-    const { docKind, copy } = this.options;
+    const { copy } = this.options;
     const isRetry = !voidFirst && billNo === this.retryBillNo;
     this.retryBillNo = '';
-    if (voidFirst) return await this.reopen(billNo, () => account.voidForReopen(docKind, billNo));
+    if (voidFirst) return await this.reopen(billNo, () => this.void(billNo));
     try {
       await copy(billNo, isRetry);
     } catch (cause) {
       if (isRetry) this.failAfterVoid(billNo);
       throw cause;
     }
+  }
+
+  /** The void may stand, and only its answer be lost. */
+  private async void(billNo: string): Promise<void> {
+    const { docKind, readIsVoided } = this.options;
+    try {
+      await account.voidForReopen(docKind, billNo);
+    } catch (cause) {
+      if (!isCutOff(cause) || !(await readIsVoided(billNo))) throw cause;
+    }
+  }
+
+  /** It is voided, and the user has gone on with another bill: whoever copies it by hand reopens it. */
+  leaveToUser(billNo: string): void {
+    this.retryBillNo = billNo;
   }
 
   /** Goes on where the program was ended between the void and the copy. */

@@ -1,5 +1,6 @@
 import type { PrefillLine } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
+import { UNSENT } from '../bill/index.ts';
 import { createCartLine, fromAdminProduct, registerCartLineSpecs } from '../lines/index.ts';
 import { findProduct } from '../testing/goods.ts';
 import { buildSaleLinesPayload } from '../totals/index.ts';
@@ -8,6 +9,9 @@ import {
   findUnregisteredSpec,
   mapGroupedLinesToCart,
   mapPreorderDetailToCartLines,
+  mayGiveWay,
+  NO_PREDECESSOR,
+  REPLACE_BY_COPY,
 } from './index.ts';
 
 const catalog = ['T118', 'W66', 'M307'].map((id) => fromAdminProduct(findProduct(id)));
@@ -77,6 +81,47 @@ describe('a copied sale', () => {
   it('comes back from its own lines when the product is gone', () => {
     const [line] = map([sold({ productBusinessId: 'X1', productCode: 'X1', unitPrice: 9 })]);
     expect(line).toMatchObject({ specMode: 'single', productCode: 'X1', productDefaultPiecePrice: 9 });
+  });
+});
+
+describe('a bill that gives way to another one', () => {
+  const money = {
+    partnerType: 'customer',
+    partnerId: 'chen',
+    atOnce: { amount: 160, paymentMethod: 'cash' },
+    later: [],
+  } as const;
+  const reopened = { replaces: 'SO-1', paidBefore: money } as const;
+  it.each([
+    ['empty', true, {}, null],
+    ['with goods', false, {}, ''],
+    [
+      'reopened, and without goods by now',
+      true,
+      reopened,
+      '原单 SO-1 已作废，不会恢复。应退 ¥160.00（现金）。',
+    ],
+    [
+      'booked, perhaps',
+      false,
+      { ...reopened, isUnsettled: true },
+      '刚才提交的可能已经入账，请先到记录里核对，不要重复开单。',
+    ],
+  ])('%s says what there is to do', async (_, isEmpty, state, expected) => {
+    const bill = { ...UNSENT, ...NO_PREDECESSOR, ...state };
+    let asked: string | null = null;
+    const isReplaced = await mayGiveWay(
+      { isEmpty, store: { get: () => bill } },
+      REPLACE_BY_COPY,
+      async ({ description }) => {
+        asked = description;
+        return false;
+      },
+    );
+    expect([isReplaced, asked]).toEqual([
+      expected === null,
+      expected === null ? null : REPLACE_BY_COPY.description + expected,
+    ]);
   });
 });
 

@@ -5,9 +5,11 @@ import {
   resolvePreorderCatalogProduct,
 } from '@marwinto/shared/documents';
 import { toPiecePrice } from '@marwinto/shared/units';
+import { PRODUCT_STATUS } from '@marwinto/shared/vocabulary';
 import { type CartLines, type PickerProduct, shownPriceOf, specNamesOf } from '../lines/index.ts';
 import { resolveLineBaseQuantity } from '../totals/index.ts';
 import { mapGroupedLinesToCart } from './grouped-lines.ts';
+import { keepSoldGoods } from './reopened-deal.ts';
 
 export type PreorderItem = PreorderBody['items'][number];
 export type PreorderContent = Pick<PreorderDetail['detail'], 'items' | 'customerId'>;
@@ -20,15 +22,16 @@ export function mapOrderPrefillToCartLines(
   return mapGroupedLinesToCart(prefill.lines, scene, prefill.partnerId, catalogProducts);
 }
 
-/** Throws when the bill would not be what the customer has ordered. */
+/** Throws when the bill would not be what the customer has ordered. What was sold already may be off sale. */
 export function mapPreorderDetailToCartLines(
   { items, customerId }: PreorderContent,
   catalogProducts: readonly PickerProduct[],
+  isSoldAlready = false,
 ): CartLines {
   const known = new Map(catalogProducts.map((product) => [product.businessId, product]));
   const products = Array.from(groupPreorderLines(items), ([productId, group]) => {
     const product = resolvePreorderCatalogProduct(group, known.get(productId), (found) => ({
-      status: found.status,
+      status: isSoldAlready ? PRODUCT_STATUS.ACTIVE : found.status,
       measureUnit: found.measureUnit,
       skuIds: new Set(found.skus.map((sku) => sku.skuBusinessId)),
     }));
@@ -41,7 +44,8 @@ export function mapPreorderDetailToCartLines(
     };
   });
   const lines = items.map((item): PrefillLine => ({ ...item, ...specNamesOf(item) }));
-  return mapGroupedLinesToCart(lines, 'sales', customerId ?? null, products, true);
+  const restored = mapGroupedLinesToCart(lines, 'sales', customerId ?? null, products, true);
+  return isSoldAlready ? keepSoldGoods(restored) : restored;
 }
 
 export function buildPreorderItems(lines: CartLines): readonly PreorderItem[] {

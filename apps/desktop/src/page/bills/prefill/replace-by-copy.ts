@@ -1,4 +1,7 @@
-import type { ConfirmationRequest } from '../../controls/index.ts';
+import type { Confirm, ConfirmationRequest } from '../../controls/index.ts';
+import type { Store } from '../../state/index.ts';
+import type { LifeState } from '../bill/index.ts';
+import { describeGivenUp, type Predecessor } from './reopened-deal.ts';
 
 /** Asked before the copy of a recorded document takes the place of what is on the bill. */
 export const REPLACE_BY_COPY: ConfirmationRequest = {
@@ -6,3 +9,19 @@ export const REPLACE_BY_COPY: ConfirmationRequest = {
   description: '当前清单还没有保存。复制单据会替换当前清单、金额和备注，取消可保留当前草稿。',
   confirmLabel: '替换草稿',
 };
+
+interface ReplaceableBill {
+  readonly isEmpty: boolean;
+  readonly store: Pick<Store<Predecessor & LifeState>, 'get'>;
+}
+
+/** Whether something else may take the place of what is on the bill. Whoever is asked reads what he then has to do. */
+export async function mayGiveWay(
+  { isEmpty, store }: ReplaceableBill,
+  { description, ...question }: ConfirmationRequest,
+  confirm: Confirm | null,
+): Promise<boolean> {
+  const bill = store.get();
+  if (isEmpty && !bill.replaces) return true;
+  return (await confirm?.({ ...question, description: description + describeGivenUp(bill) })) === true;
+}

@@ -105,7 +105,35 @@ describe('words and Enter', () => {
   const offSale: Answers['searchProducts'] = async (_, options) => ({
     products: options?.withRemainders ? [{ ...findProduct('W66'), status: 'inactive' }] : [],
   });
+  const shirt = findProduct('T118');
+  const tagged = { ...findProduct('W66'), barcode: '6901180000007' };
+  const find =
+    (...products: typeof PRODUCTS): Answers['searchProducts'] =>
+    async (_, options) => ({
+      products: products.filter(({ status }) => status !== 'inactive' || options?.withRemainders),
+    });
   it.each([
+    ['the only style of that number', '118', { searchProducts: find(tagged, shirt) }, ['T118 1'], ''],
+    [
+      'it also when it is off sale',
+      '118',
+      { searchProducts: find(tagged, { ...shirt, status: 'inactive' }) },
+      ['T118 1'],
+      '',
+    ],
+    [
+      'neither of two with it',
+      '118',
+      {
+        searchProducts: find(
+          ...['X118 汗衫', 'Y118 背心'].map((code) => ({ ...shirt, businessId: code, code })),
+          { ...shirt, status: 'inactive' },
+        ),
+      },
+      [],
+      '',
+    ],
+    ['the only one whose tag ends so', '0007', { searchProducts: find(tagged) }, ['W66 1'], ''],
     ['the only product found', '羊绒围', {}, ['W66 1'], ''],
     ['one that sounds so', 'yrwj', { searchProducts: scarf }, ['W66 1'], ''],
     ['none of several', '衫', {}, [], ''],
@@ -134,16 +162,16 @@ describe('words and Enter', () => {
   it('take every style number, though the next one is typed before the answer is there', async () => {
     const desk = openDesk();
     const { checkoutSearch } = desk;
-    const codeOf = (id: string) => findProduct(id).code;
-    for (const id of ['W66', 'W66', 'T118', 'W66']) {
-      checkoutSearch.type(codeOf(id));
-      checkoutSearch.submit(codeOf(id));
+    const scarfCode = findProduct('W66').code;
+    for (const typed of [scarfCode, scarfCode, '118', scarfCode]) {
+      checkoutSearch.type(typed);
+      checkoutSearch.submit(typed);
     }
-    checkoutSearch.type(codeOf('T118'));
+    checkoutSearch.type(scarfCode);
     await checkoutSearch.settle();
     expect(bill(desk)).toEqual(['T118 1', 'W66 3']);
     // The last one was typed again, and Enter is still to come.
-    expect(checkoutSearch.store.get()).toMatchObject({ keyword: codeOf('T118'), missed: [] });
+    expect(checkoutSearch.store.get()).toMatchObject({ keyword: scarfCode, missed: [] });
   });
 
   it('drop the answer when something else has been typed since', async () => {

@@ -1,35 +1,36 @@
 import { expect, it } from 'vitest';
-import { addTypedName, startAxisChoice, takeQuery, tickName, withAllChoices } from './axis-choice.ts';
+import { addTypedNames, startAxisChoice, tickName, withAllChoices } from './axis-choice.ts';
 
-const NAMES = ['米白色', '白色', '卡其色', '酒红', '2XL', '100'];
+const NAMES = ['米白色', '白色', '卡其色', '酒红', '灰白条纹', '黑色 白色', '2XL', '100'];
 const unread = startAxisChoice([]);
 const axis = withAllChoices(unread, NAMES);
 
 it.each([
-  ['卡其', '卡其色'],
-  ['白', '白色'],
-  ['xxl', '2XL'],
-  ['红', '红'],
-  ['10', '10'],
-  ['酒红', '酒红'],
-  ['墨绿', '墨绿'],
-])('Enter after %s ticks %s, also before the names are read', (query, ticked) => {
-  expect(takeQuery({ ...axis, query })).toMatchObject({ ticked: [ticked], query: '' });
-  const early = takeQuery({ ...unread, query }) ?? unread;
-  expect(early.ticked).toEqual([query]);
-  expect(withAllChoices({ ...early, query: '黑' }, NAMES)).toMatchObject({ ticked: [ticked], query: '黑' });
+  ['卡其', ['卡其色']],
+  ['白', ['白色']],
+  ['xxl', ['2XL']],
+  ['红', ['红']],
+  ['10', ['10']],
+  ['酒红', ['酒红']],
+  ['墨绿', ['墨绿']],
+  ['灰白', ['灰白']],
+  ['黑色', ['黑色']],
+  ['黑色、白，杏,', ['黑色', '白色', '杏']],
+])('Enter after %s ticks %j, also before the names are read', (query, ticked) => {
+  expect(addTypedNames({ ...axis, query })).toMatchObject({ ticked, query: '' });
+  const early = addTypedNames({ ...unread, query }) ?? unread;
+  expect(withAllChoices({ ...early, query: '棕' }, NAMES)).toMatchObject({ ticked, query: '棕' });
 });
 
 it('settles what was entered early as it was entered, once, and without what was taken back', () => {
   let early = startAxisChoice(['米白色']);
-  early = addTypedName({ ...early, query: '卡' }) ?? early;
-  for (const query of ['米', 'xxl', '2xl', '酒红']) early = takeQuery({ ...early, query }) ?? early;
+  for (const query of ['卡', '米', 'xxl', '2xl', '酒红']) early = addTypedNames({ ...early, query }) ?? early;
   const settled = withAllChoices(tickName(early, '酒红', false), [...NAMES, '米色']);
   expect(settled.ticked).toEqual(['米白色', '卡', '米色', '2XL']);
   expect(settled.choices).toEqual(['米白色', ...NAMES.slice(1), '米色', '卡']);
   expect(withAllChoices(settled, [])).toBe(settled);
 });
 
-it('Enter after a reserved name ticks nothing', () => {
-  expect(takeQuery({ ...axis, query: '均码' })).toBeNull();
+it.each(['均码', '黑色、均色'])('Enter after %s, which has a reserved name, ticks nothing', (query) => {
+  expect(addTypedNames({ ...axis, query })).toBeNull();
 });

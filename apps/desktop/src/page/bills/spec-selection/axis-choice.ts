@@ -5,11 +5,9 @@ export interface AxisChoice {
   readonly choices: readonly string[];
   readonly ticked: readonly string[];
   readonly query: string;
-  /** What was entered before all choices are known, and how it is to be taken then; undefined from then on. */
-  readonly early: ReadonlyMap<string, Take> | undefined;
+  /** What was entered before all choices are known; undefined from then on. */
+  readonly early: ReadonlySet<string> | undefined;
 }
-
-type Take = (axis: AxisChoice) => AxisChoice | null;
 
 export const RESERVED_NAME_MESSAGE =
   '「均色」「均码」为系统保留名称，请填写具体名称（如：常规、通用、S/M/L）';
@@ -20,7 +18,7 @@ function usableNames(names: readonly string[]): readonly string[] {
 
 export function startAxisChoice(names: readonly string[]): AxisChoice {
   const choices = [...new Set(usableNames(names))];
-  return { choices, ticked: choices, query: '', early: new Map() };
+  return { choices, ticked: choices, query: '', early: new Set() };
 }
 
 /** Adds all other names that there are, and takes what was entered early as if they had been there. */
@@ -35,8 +33,7 @@ export function withAllChoices(axis: AxisChoice, names: readonly string[]): Axis
     early: undefined,
   };
   for (const name of ticked) {
-    const take = early.get(name);
-    settled = take?.({ ...settled, query: name }) ?? tickName(settled, name, true);
+    settled = early.has(name) ? addName(settled, name) : tickName(settled, name, true);
   }
   return { ...settled, query };
 }
@@ -57,34 +54,34 @@ export function findNamedChoice({
   return choices.find((choice) => choice.toLowerCase() === name) ?? choices.find(isSame);
 }
 
-export function matchingChoices(axis: AxisChoice): readonly string[] {
-  const part = axis.query.trim().toLowerCase();
-  if (!part) return axis.choices;
-  const named = findNamedChoice(axis);
-  return axis.choices.filter((choice) => choice === named || choice.toLowerCase().includes(part));
+/** Several names may be typed or pasted at once. */
+const BETWEEN_NAMES = /[、，,；;]/;
+
+/** Those that the name typed last may mean. */
+export function matchingChoices({ choices, query }: AxisChoice): readonly string[] {
+  const name = query.split(BETWEEN_NAMES).at(-1) ?? '';
+  const part = name.trim().toLowerCase();
+  if (!part) return choices;
+  const named = findNamedChoice({ choices, query: name });
+  return choices.filter((choice) => choice === named || choice.toLowerCase().includes(part));
 }
 
-/** Ticks the only name that the query begins, as 卡其 does 卡其色; 红 isn't 酒红, and 10 isn't 100. */
-export function takeQuery(axis: AxisChoice): AxisChoice | null {
-  if (axis.early) return addTypedName(axis, takeQuery);
-  const query = axis.query.trim();
-  const [hit = '', another] = matchingChoices(axis);
-  const isMeant = hit.startsWith(query) && !another && !/\d/.test(query);
-  return addTypedName(isMeant ? { ...axis, query: hit } : axis);
+/** Ticks what was typed, as new names if need be; null when one of them is reserved. */
+export function addTypedNames(axis: AxisChoice): AxisChoice | null {
+  const names = axis.query.split(BETWEEN_NAMES).map(cleanAttributeName).filter(Boolean);
+  if (names.length === 0) return axis;
+  if (names.some(isReservedSkuAttributeName)) return null;
+  return { ...names.reduce(addName, axis), query: '' };
 }
 
-/** Ticks what was typed, as a new name if need be; null when the name is reserved. */
-export function addTypedName(axis: AxisChoice, take: Take = addTypedName): AxisChoice | null {
+function addName(axis: AxisChoice, name: string): AxisChoice {
   const { choices, ticked, early } = axis;
-  const name = cleanAttributeName(axis.query);
-  if (!name) return axis;
-  if (isReservedSkuAttributeName(name)) return null;
-  const choice = early ? name : (findNamedChoice(axis) ?? name);
+  const choice = early ? name : (findNamedChoice({ choices, query: name }) ?? name);
   const isKnown = choices.includes(choice);
   return {
+    ...axis,
     choices: isKnown ? choices : [...choices, choice],
     ticked: ticked.includes(choice) ? ticked : [...ticked, choice],
-    query: '',
-    early: early && !isKnown ? new Map(early).set(choice, take) : early,
+    early: early && !isKnown ? new Set(early).add(choice) : early,
   };
 }

@@ -17,12 +17,11 @@ import {
 import { useOnce } from '../../state/index.ts';
 import {
   type AxisChoice,
-  addTypedName,
+  addTypedNames,
   findNamedChoice,
   matchingChoices,
   RESERVED_NAME_MESSAGE,
   startAxisChoice,
-  takeQuery,
   tickName,
   withAllChoices,
 } from './axis-choice.ts';
@@ -159,12 +158,12 @@ function Axis({ label, axis, onChange, isFirst, isBusy, onError, children }: Axi
       <SearchHeader
         title={label}
         level={3}
-        onSubmit={() => take(takeQuery(axis))}
+        onSubmit={() => take(addTypedNames(axis))}
         actions={
           <Button
             icon={isKnown ? undefined : 'plus'}
             disabled={isBusy || !axis.query.trim()}
-            onClick={() => take(addTypedName(axis))}
+            onClick={() => take(addTypedNames(axis))}
           >
             {isKnown ? '选中' : '新增'}
           </Button>

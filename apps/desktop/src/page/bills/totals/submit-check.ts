@@ -28,7 +28,7 @@ export function validateCartLinesForSubmit(
 
 /** Whatever price is typed for them. They are taken back from a customer all the same. */
 export function findOffSale(lines: CartLines): string | null {
-  const offSale = lines.find(({ scene, isOffSale }) => isOffSale && isSale(scene));
+  const offSale = lines.find((line) => line.isOffSale && !line.isSoldAlready && isSale(line.scene));
   return offSale ? `款号 ${offSale.productCode} 已下架，不能销售，请移除该行` : null;
 }
 

@@ -1,17 +1,10 @@
 import { formatDate, isValidBusinessCalendarDay } from '@marwinto/shared/calendar';
-import {
-  type ComponentProps,
-  type KeyboardEvent,
-  type ReactNode,
-  type RefObject,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
-import { createPortal } from 'react-dom';
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { isComposing } from './composing.ts';
 import { readTypedDay } from './day-text.ts';
 import styles from './days.module.css';
+import { FieldHint } from './field-hint.tsx';
 
 export interface DayInputProps
   extends Omit<ComponentProps<'input'>, 'value' | 'defaultValue' | 'onChange' | 'type' | 'ref'> {
@@ -32,7 +25,7 @@ interface Draft {
 
 /**
  * A day as it is typed: the short forms are filled in when the field is left or Enter pressed. What is no day stays, and
- * keeps the form from being submitted. Below the field stands what may be typed, or what is wrong.
+ * keeps the work from being ended. Below the field stands what may be typed, or what is wrong.
  */
 export function DayInput({ value, onChange, onFocus, onBlur, onKeyDown, ...attributes }: DayInputProps) {
   const [typed, setTyped] = useState<Draft>();
@@ -40,7 +33,6 @@ export function DayInput({ value, onChange, onFocus, onBlur, onKeyDown, ...attri
   const field = useRef<HTMLInputElement>(null);
   const draft = typed?.value === value ? typed : undefined;
   const problem = draft?.isRefused ? NO_SUCH_DAY : '';
-  useLayoutEffect(() => field.current?.setCustomValidity(problem), [problem]);
 
   /** Answers whether the field holds a day, or nothing. */
   function take(): boolean {
@@ -74,6 +66,8 @@ export function DayInput({ value, onChange, onFocus, onBlur, onKeyDown, ...attri
           onFocus?.(event);
         }}
         onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
+          // At once: the same key may lead elsewhere, and a field that is left takes what it holds.
+          if (event.key === 'Escape') flushSync(() => setTyped(undefined));
           // Before the form is submitted: it must ask for the day that the field shows.
           if (event.key === 'Enter' && !isComposing(event) && !take()) event.preventDefault();
           else onKeyDown?.(event);
@@ -84,27 +78,12 @@ export function DayInput({ value, onChange, onFocus, onBlur, onKeyDown, ...attri
           onBlur?.(event);
         }}
       />
-      {(problem || hasKeys) && <DayHint field={field} problem={problem} />}
+      {(problem || hasKeys) && (
+        <FieldHint field={field} problem={problem}>
+          {FORMS}
+        </FieldHint>
+      )}
     </>
-  );
-}
-
-interface DayHintProps {
-  readonly field: RefObject<HTMLInputElement | null>;
-  readonly problem: string;
-}
-
-/** Lies over what is below the field, and belongs neither to the label nor to the columns around it. */
-function DayHint({ field, problem }: DayHintProps) {
-  const hint = useRef<HTMLParagraphElement>(null);
-  useLayoutEffect(() => {
-    if (field.current) hint.current?.showPopover({ source: field.current });
-  }, [field]);
-  return createPortal(
-    <p ref={hint} popover="manual" className={styles.dayHint} role={problem ? 'alert' : undefined}>
-      {problem || FORMS}
-    </p>,
-    document.body,
   );
 }
 

@@ -1,6 +1,17 @@
 import { useState } from 'react';
 import type { Scenes } from '../../testing/scene.ts';
-import { Days, Field, NumberInput, Stepper } from '../index.ts';
+import {
+  DayInput,
+  Days,
+  Field,
+  Gauge,
+  NumberInput,
+  Place,
+  Settle,
+  Stepper,
+  Total,
+  Workspace,
+} from '../index.ts';
 import { submitting } from './submit.ts';
 
 function Numbers({ allowNegative }: { readonly allowNegative?: boolean }) {
@@ -31,7 +42,28 @@ function Period() {
   );
 }
 
+function Pieces() {
+  const [pieces, setPieces] = useState(1);
+  const [day, setDay] = useState('');
+  const [booked, setBooked] = useState('');
+  const book = () => setBooked(`${pieces} 件，${day || '今天'}`);
+  return (
+    <Workspace>
+      <Place label="本单" surface="workspace">
+        <NumberInput aria-label="件数" decimals={0} value={pieces} onChange={setPieces} />
+        <output aria-label="已记账">{booked}</output>
+      </Place>
+      <Settle label="结算" total={<Total action="记账" keys="Ctrl Enter" onClick={book} />}>
+        <Gauge label="日期">
+          <DayInput value={day} onChange={setDay} />
+        </Gauge>
+      </Settle>
+    </Workspace>
+  );
+}
+
 export const scenes: Scenes = {
+  记账: { render: () => <Pieces /> },
   数量: { render: () => <Numbers /> },
   盘点数量: { render: () => <Numbers allowNegative /> },
   期间: { render: () => <Period /> },

@@ -6,22 +6,25 @@ export interface ListSearchProps extends Omit<CommandProps, 'ref' | 'onFocus' | 
   readonly search: RefObject<HTMLInputElement | null>;
   /** Where down leads: the first of these beside the search. */
   readonly first: string;
+  /** Without it the list shows at once what is typed. */
+  readonly whenShown?: (act: () => void) => void;
 }
 
 /** Finds what is listed; down leads into the list. */
-export function ListSearch({ search, first, label, ...props }: ListSearchProps) {
+export function ListSearch(props: ListSearchProps) {
+  const { search, first, whenShown = (act) => act(), label, ...command } = props;
   return (
     <Command
       placeholder={label}
-      {...props}
+      {...command}
       ref={search}
       label={label}
       onFocus={(event) => event.target.select()}
       onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
-        const target = event.currentTarget.closest('main')?.querySelector<HTMLElement>(first);
-        if (event.key !== 'ArrowDown' || isComposing(event) || !target) return;
+        if (event.key !== 'ArrowDown' || isComposing(event)) return;
         event.preventDefault();
-        target.focus();
+        const place = event.currentTarget.closest('main');
+        whenShown(() => place?.querySelector<HTMLElement>(first)?.focus());
       }}
     />
   );

@@ -2,6 +2,7 @@ import { isFiniteNumber } from '@marwinto/shared/money';
 import { formatQuantityDisplay } from '@marwinto/shared/units';
 import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react';
 import { isComposing } from './composing.ts';
+import { FieldHint } from './field-hint.tsx';
 import { type NumberRule, readTypedNumber } from './number-text.ts';
 
 export interface NumberInputProps
@@ -20,9 +21,17 @@ interface Draft {
   readonly text: string;
   /** What the text stands for. Any other value comes from outside and takes its place. */
   readonly value: number | null | undefined;
+  /** Why it stands for nothing. */
+  readonly problem?: string;
 }
 
-/** A field for a number that keeps what is being typed while it isn't a number yet. */
+/** Whoever leads the keys on believes that the number counts. */
+const KEYS_THAT_LEAD_ON = new Set(['Enter', 'Tab', 'ArrowDown', 'ArrowUp']);
+
+/**
+ * A field for a number that keeps what is being typed while it isn't a number yet. One that can't be stays too, and keeps
+ * the work from being ended.
+ */
 export function NumberInput({
   value,
   onChange,
@@ -48,9 +57,9 @@ export function NumberInput({
 
   function read(text: string): void {
     const typed = readTypedNumber(text, { decimals, allowNegative });
-    // The field shows again what it showed before.
-    if (typed.kind === 'unreadable') return;
-    if (typed.kind === 'unfinished') {
+    if ('problem' in typed) {
+      setDraft({ text, value, problem: typed.problem });
+    } else if (typed.kind === 'unfinished') {
       setDraft({ text, value });
     } else if (typed.kind === 'empty' && onClear) {
       setDraft({ text, value: null });
@@ -63,6 +72,7 @@ export function NumberInput({
   }
 
   const isDraftValid = draft && (draft.value ?? null) === (value ?? null);
+  const problem = (isDraftValid && draft.problem) || '';
   const text = isDraftValid ? draft.text : isFiniteNumber(value) ? format(value) : '';
 
   // A value that arrives in a field with the keyboard is selected as the one before it was: typing replaces it.
@@ -79,62 +89,75 @@ export function NumberInput({
   });
 
   return (
-    <input
-      ref={field}
-      inputMode={allowNegative ? 'text' : 'decimal'}
-      autoComplete="off"
-      {...attributes}
-      type="text"
-      data-long={text.length > 9 || undefined}
-      value={text}
-      onChange={(event) => {
-        isFresh.current = false;
-        const { value: typed } = event.target;
-        const isComposed = 'isComposing' in event.nativeEvent && event.nativeEvent.isComposing;
-        // What an input method is still composing is nobody's number.
-        if (isComposed) setDraft({ text: typed, value });
-        else read(typed);
-      }}
-      // What is no number changes nothing, the selection included: the next figure still replaces the old ones.
-      onBeforeInput={(event) => {
-        if (isUnreadable(textWith(event.currentTarget, event.data))) event.preventDefault();
-      }}
-      onCompositionStart={({ currentTarget: { selectionStart, selectionEnd } }) => {
-        composing.current = { start: selectionStart ?? 0, end: selectionEnd ?? 0, isRefused: false };
-      }}
-      onCompositionEnd={(event) => {
-        const { value: typed } = event.currentTarget;
-        // Whoever drops what was composed has written nothing, not even over what was selected.
-        const isDropped = event.data === '';
-        setDraft(undefined);
-        composing.current.isRefused = isDropped || isUnreadable(typed);
-        if (!isDropped) read(typed);
-      }}
-      onFocus={(event) => {
-        isFresh.current = true;
-        event.target.select();
-        onFocus?.(event);
-      }}
-      // The first click leaves the figure selected, also where Tab has led before; the next one goes into it.
-      onMouseDown={(event) => {
-        if (isFresh.current) event.preventDefault();
-        onMouseDown?.(event);
-      }}
-      onClick={(event) => {
-        isFresh.current = false;
-        onClick?.(event);
-      }}
-      // What was sent stays when it is refused, and gives way to the next figure.
-      onKeyDown={(event) => {
-        if (event.key === 'Enter' && !isComposing(event)) event.currentTarget.select();
-        onKeyDown?.(event);
-      }}
-      onBlur={(event) => {
-        isFresh.current = false;
-        setDraft(undefined);
-        onBlur?.(event);
-      }}
-    />
+    <>
+      <input
+        ref={field}
+        inputMode={allowNegative ? 'text' : 'decimal'}
+        autoComplete="off"
+        {...attributes}
+        {...(problem && { 'aria-invalid': true })}
+        type="text"
+        data-long={text.length > 9 || undefined}
+        value={text}
+        onChange={(event) => {
+          isFresh.current = false;
+          const { value: typed } = event.target;
+          const isComposed = 'isComposing' in event.nativeEvent && event.nativeEvent.isComposing;
+          // What an input method is still composing is nobody's number.
+          if (isComposed) setDraft({ text: typed, value });
+          else read(typed);
+        }}
+        // A key that writes no number changes nothing, the selection included: the next figure still replaces the old ones.
+        onBeforeInput={(event) => {
+          const { currentTarget, data } = event;
+          if (data.length === 1 && isUnreadable(textWith(currentTarget, data))) event.preventDefault();
+        }}
+        onCompositionStart={({ currentTarget: { selectionStart, selectionEnd } }) => {
+          composing.current = { start: selectionStart ?? 0, end: selectionEnd ?? 0, isRefused: false };
+        }}
+        onCompositionEnd={(event) => {
+          const { value: typed } = event.currentTarget;
+          // Whoever drops what was composed has written nothing, not even over what was selected.
+          const isDropped = event.data === '';
+          setDraft(undefined);
+          const isRefused = isDropped || isUnreadable(typed);
+          composing.current.isRefused = isRefused;
+          if (!isRefused) read(typed);
+        }}
+        onFocus={(event) => {
+          isFresh.current = true;
+          event.target.select();
+          onFocus?.(event);
+        }}
+        // The first click leaves the figure selected, also where Tab has led before; the next one goes into it.
+        onMouseDown={(event) => {
+          if (isFresh.current) event.preventDefault();
+          onMouseDown?.(event);
+        }}
+        onClick={(event) => {
+          isFresh.current = false;
+          onClick?.(event);
+        }}
+        // What was sent stays when it is refused, and gives way to the next figure.
+        onKeyDown={(event) => {
+          const { key, currentTarget } = event;
+          if (key === 'Enter' && !isComposing(event)) currentTarget.select();
+          if (key === 'Escape') setDraft(undefined);
+          if (problem && KEYS_THAT_LEAD_ON.has(key) && !isComposing(event)) {
+            event.preventDefault();
+            event.stopPropagation();
+          } else {
+            onKeyDown?.(event);
+          }
+        }}
+        onBlur={(event) => {
+          isFresh.current = false;
+          if (!problem) setDraft(undefined);
+          onBlur?.(event);
+        }}
+      />
+      {problem && <FieldHint field={field} problem={problem} />}
+    </>
   );
 }
 

@@ -6,28 +6,33 @@ export interface NumberRule {
   readonly allowNegative: boolean;
 }
 
-/** What a typed text says: a number, nothing, as yet the beginning of a number, or no number at all. */
+/** What a typed text says: a number, nothing, as yet the beginning of a number, one that can't be, or none at all. */
 export type TypedNumber =
   | { readonly kind: 'number'; readonly value: number }
-  | { readonly kind: 'empty' | 'unfinished' | 'unreadable' };
+  | { readonly kind: 'empty' | 'unfinished' }
+  | { readonly kind: 'refused' | 'unreadable'; readonly problem: string };
 
 const WIDE_CHARACTERS = /[！-～]/g;
 const WIDE_OFFSET = 0xfee0;
 
-/** An input method in Chinese writes １２。５ for 12.5; thousands may have been pasted with their commas. */
+/** An input method in Chinese writes １２。５ for 12.5; 1,250元 and 12件 come from a message or a table. */
 function plainText(text: string): string {
   return text
     .replace(WIDE_CHARACTERS, (wide) => String.fromCharCode(wide.charCodeAt(0) - WIDE_OFFSET))
     .replaceAll('。', '.')
     .replace(/[−–]/g, '-')
-    .replace(/[,\s¥￥]/g, '');
+    .replace(/[,\s¥￥]/g, '')
+    .replace(/(?<=\d)[元块件]$/, '');
 }
 
 export function readTypedNumber(text: string, { decimals, allowNegative }: NumberRule): TypedNumber {
   const plain = plainText(text);
   if (plain === '') return { kind: 'empty' };
-  if (plain === '.' || (allowNegative && /^-\.?$/.test(plain))) return { kind: 'unfinished' };
-  if (!/^[+-]?(\d+\.?\d*|\.\d+)$/.test(plain)) return { kind: 'unreadable' };
-  const value = roundDecimal(Number(plain), decimals);
-  return { kind: 'number', value: allowNegative ? value : Math.max(0, value) };
+  if (/^-?\.?$/.test(plain)) return { kind: 'unfinished' };
+  if (!/^[+-]?(\d+\.?\d*|\.\d+)$/.test(plain)) return { kind: 'unreadable', problem: '请填写数字' };
+  const typed = Number(plain);
+  if (typed < 0 && !allowNegative) return { kind: 'refused', problem: '不能小于 0' };
+  // 10.5 may have been meant as 105 or as 10: nobody rounds a piece.
+  if (decimals === 0 && !Number.isInteger(typed)) return { kind: 'refused', problem: '只能填整数' };
+  return { kind: 'number', value: roundDecimal(typed, decimals) };
 }

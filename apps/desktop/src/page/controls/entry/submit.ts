@@ -12,10 +12,10 @@ export function submitting(onSubmit: () => void): (event: FormEvent<HTMLFormElem
   };
 }
 
-/** Some fields can't pass on what they hold, such as a day that doesn't exist. */
-function leadToMistake({ elements }: HTMLFormElement): boolean {
-  for (const field of elements) {
-    if (field instanceof HTMLInputElement && field.validity.customError) return !field.reportValidity();
-  }
-  return false;
+/** Some fields can't pass on what they hold, such as a day that doesn't exist: the first of them gets the keys. */
+export function leadToMistake(...places: readonly Element[]): boolean {
+  const fields = places.flatMap((place) => [...place.querySelectorAll('input')]);
+  const mistaken = fields.find((field) => field.validity.customError && field.checkVisibility());
+  mistaken?.focus();
+  return mistaken !== undefined;
 }

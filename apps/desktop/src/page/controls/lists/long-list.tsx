@@ -34,6 +34,8 @@ export interface LongListProps<Row> extends RowLook<Row> {
   readonly headingOf?: (row: Row) => string;
   /** The key of the chosen row. */
   readonly chosen?: string | undefined;
+  /** About as high as a row is. Where rows are much higher than usual, too many would be drawn at first. */
+  readonly rowHeight?: number;
   /** Headings of the columns, a `<TableHead>`. */
   readonly head?: ReactNode;
   /** Stands after the last row, such as a button for more. */
@@ -76,7 +78,7 @@ export function LongList<Row>(props: LongListProps<Row>) {
   const list = useRef<HTMLUListElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the two functions read nothing but the row.
   const entries = useMemo(() => listEntries(rows, keyOf, headingOf), [rows]);
-  const window = useWindow(list, entries);
+  const window = useWindow(list, entries, props.rowHeight);
   const chosenEntry = entries.findIndex((entry) => entry.kind === 'row' && entry.key === chosen);
 
   function handleKey(event: KeyboardEvent): void {

@@ -28,8 +28,9 @@ export interface ListWindow {
 export function useWindow<Row>(
   list: RefObject<HTMLElement | null>,
   entries: readonly ListEntry<Row>[],
+  usualHeight = 34,
 ): ListWindow {
-  const rowHeight = useRef(34);
+  const rowHeight = useRef(usualHeight);
   const hasHeadings = entries[0]?.kind === 'heading';
   const isEmpty = entries.length === 0;
   const virtualizer = useVirtualizer<HTMLElement, HTMLElement>({

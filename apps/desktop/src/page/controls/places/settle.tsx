@@ -1,6 +1,6 @@
-import type { KeyboardEvent, ReactNode } from 'react';
+import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { isComposing } from '../entry/composing.ts';
-import { submitting } from '../entry/submit.ts';
+import { leadToMistake, submitting } from '../entry/submit.ts';
 import styles from './settle.module.css';
 import { isPressToSettle } from './settle-key.ts';
 import { SEARCH } from './use-kept-keys.ts';
@@ -27,6 +27,7 @@ export function Settle({ label, size, rows, total, onSubmit, children }: SettleP
     'data-size': size,
     'data-rows': rows,
     onKeyDown: handleKey,
+    onClickCapture: holdCorner,
   };
   const content = (
     <>
@@ -40,6 +41,16 @@ export function Settle({ label, size, rows, total, onSubmit, children }: SettleP
       {content}
     </form>
   );
+}
+
+/** Nothing is ended while a field of what is open, or of the foot, holds what can't be. */
+function holdCorner(event: MouseEvent<HTMLElement>): void {
+  const { currentTarget: foot, target } = event;
+  if (!(target instanceof Element) || !target.closest('[data-corner]')) return;
+  const open = foot.closest('main')?.querySelectorAll('[data-surface="workspace"]') ?? [];
+  if (!leadToMistake(...open, foot)) return;
+  event.preventDefault();
+  event.stopPropagation();
 }
 
 function handleKey(event: KeyboardEvent<HTMLElement>): void {

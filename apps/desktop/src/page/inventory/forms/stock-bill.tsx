@@ -2,6 +2,7 @@ import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import type { ReactNode, RefObject } from 'react';
 import {
   BillLines,
+  describeGivenUp,
   formatCartQuantityTotal,
   moveOnBill,
   SearchMessages,
@@ -46,7 +47,10 @@ export function StockBill(props: StockBillProps) {
   const { desk, bill, columns, fact, specAxisLabels, search, place, onLeave, children } = props;
   const { form } = bill;
   const { lines } = useStore(form.bill.store);
-  const { isSubmitting, isUnsettled } = useStore(form.store);
+  const state = useStore(form.store);
+  const { isSubmitting, isUnsettled } = state;
+  const givenUp = describeGivenUp(state);
+  const { conflict } = useStore(desk.store);
   return (
     <Place
       ref={place}
@@ -64,10 +68,11 @@ export function StockBill(props: StockBillProps) {
               variant="ghost"
               size="sm"
               disabled={lines.length === 0 || isSubmitting}
-              confirmation={confirmClear(form.noun, `${lines.length} 款商品和已填的备注都会清掉。`)}
+              confirmation={confirmClear(form.noun, `${lines.length} 款商品和已填的备注都会清掉。${givenUp}`)}
               onClick={() => {
                 form.reset();
                 desk.clearMessages();
+                desk.setStatus(givenUp);
                 focusSoon(search);
               }}
             >
@@ -93,7 +98,7 @@ export function StockBill(props: StockBillProps) {
         </Bill>
       )}
       <Messages>
-        {isUnsettled && (
+        {isUnsettled && !conflict && (
           <Notice tone="warning">{`${form.noun}提交时程序中断，请原样再提交一次，不会重复保存`}</Notice>
         )}
         {children}

@@ -483,6 +483,25 @@ it('goods that another till has sold meanwhile are missed on the bill, colours o
   expect(countOverStock(bill.lines)).toBe(1);
 });
 
+it('goods that were taken off sale while they lie on the bill are not sold, until they are back', async () => {
+  let isOffSale = true;
+  const desk = openDesk({
+    ocrProducts: async () => [{ ...findProduct('W66'), status: isOffSale ? 'inactive' : 'active' }],
+  });
+  const { bill } = desk.checkout;
+  await desk.take('W66');
+  await bill.readStock();
+  await desk.checkout.submitPosCheckout();
+  expect([message(desk), desk.calls('submit')]).toEqual([
+    '款号 W66 羊绒围巾 已下架，不能销售，请移除该行',
+    [],
+  ]);
+  isOffSale = false;
+  await bill.readStock();
+  await desk.checkout.submitPosCheckout();
+  expect(desk.calls('submit')).toHaveLength(1);
+});
+
 it('the prices of a customer who was changed since are dropped', async () => {
   const chen = later<{ readonly quotes: readonly ReturnType<typeof quoteOf>[] }>();
   const scarf = findProduct('W66');

@@ -1,4 +1,4 @@
-import type { CartLines } from '../../bills/index.ts';
+import { type CartLines, mayGiveWay } from '../../bills/index.ts';
 import type { Confirm } from '../../controls/index.ts';
 import { REPLACE_BILL } from '../../photo-import/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
@@ -16,7 +16,7 @@ export async function fillCheckout(
     desk.setError('请先完成或清空当前取单，再填入识别结果');
     return false;
   }
-  if (!checkout.isEmpty && !(await confirm?.(REPLACE_BILL))) return false;
+  if (!(await mayGiveWay(checkout, REPLACE_BILL, confirm))) return false;
   if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
   const { customer, remark, paymentMethod } = checkout.store.get();
   checkout.open({ lines, customer, remark });

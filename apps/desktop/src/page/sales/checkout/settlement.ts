@@ -1,16 +1,25 @@
 import type { CustomerPoints, SaleInput } from '@marwinto/shared/bridge';
 import {
   calculateMaxRedeemablePoints,
+  compareReopenedPayment,
+  limitReopenedPayment,
+  type ReopenedPayment,
   resolveSalesCheckoutPolicy,
   resolveSalesCheckoutSubmitSettlement,
   type SalesCheckoutPolicy,
 } from '@marwinto/shared/finance';
 import { safeSubtract } from '@marwinto/shared/money';
 import { SALES_SETTLEMENT_METHODS, type SalesSettlementMethod } from '@marwinto/shared/retail';
-import { buildSaleLinesPayload, type CartLines, type PartnerEntry } from '../../bills/index.ts';
+import {
+  buildSaleLinesPayload,
+  type CartLines,
+  NO_PREDECESSOR,
+  type PartnerEntry,
+  type Predecessor,
+} from '../../bills/index.ts';
 
 /** What the cashier has said about the payment of a bill. */
-export interface PaymentDraft {
+export interface PaymentDraft extends Predecessor {
   readonly discount: number | null;
   /** Null until it is typed: the whole sum then. */
   readonly paid: number | null;
@@ -20,8 +29,6 @@ export interface PaymentDraft {
   readonly remark: string;
   /** A day key; empty for today. */
   readonly businessDay: string;
-  /** The voided sale whose place this one takes; empty for none. */
-  readonly replaces: string;
 }
 
 export const EMPTY_PAYMENT: Omit<PaymentDraft, 'paymentMethod'> = {
@@ -30,7 +37,7 @@ export const EMPTY_PAYMENT: Omit<PaymentDraft, 'paymentMethod'> = {
   points: null,
   remark: '',
   businessDay: '',
-  replaces: '',
+  ...NO_PREDECESSOR,
 };
 
 export interface CheckoutContext {
@@ -56,6 +63,8 @@ export interface CheckoutSettlement {
   readonly paid: number;
   readonly paymentMethod: SalesSettlementMethod;
   readonly policy: SalesCheckoutPolicy;
+  /** How it compares with the voided sale whose place it takes. */
+  readonly reopened: ReopenedPayment | null;
 }
 
 export function settleCheckout(
@@ -77,20 +86,25 @@ export function settleCheckout(
       paymentMethod,
     });
 
+  const { paidBefore } = draft;
+  const partnerId = context.customer?.id;
   const chosen = policyFor(draft.paymentMethod);
+  const amount = chosen.resolvedActualAmount;
   const submitted = resolveSalesCheckoutSubmitSettlement({
     policy: chosen,
     paymentMethod: draft.paymentMethod,
-    paidAmount: draft.paid ?? chosen.resolvedActualAmount,
+    paidAmount: limitReopenedPayment(paidBefore, draft.paid ?? amount, amount),
   });
   const paymentMethod = readSettlementMethod(submitted.paymentMethod);
+  const paid = submitted.paidAmount;
   return {
     discount,
     redemption,
-    receivable: chosen.resolvedActualAmount,
-    paid: submitted.paidAmount,
+    receivable: amount,
+    paid,
     paymentMethod,
     policy: paymentMethod === draft.paymentMethod ? chosen : policyFor(paymentMethod),
+    reopened: paidBefore && compareReopenedPayment(paidBefore, { partnerId, amount, paid, paymentMethod }),
   };
 }
 

@@ -1,6 +1,7 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
+import { describePaidBefore } from '@marwinto/shared/finance';
 import type { RefObject } from 'react';
-import { type PartnerEntry, PartnerPicker, partnerEntryOf } from '../../bills/index.ts';
+import { describeGivenUp, type PartnerEntry, PartnerPicker, partnerEntryOf } from '../../bills/index.ts';
 import { BillParty, Button, confirmClear, focusSoon, PanelHeader, Pill } from '../../controls/index.ts';
 import { PhotoImportButton } from '../../photo-import/index.ts';
 import { useStore } from '../../state/index.ts';
@@ -27,7 +28,10 @@ export function BillHeader(props: BillHeaderProps) {
   const { isBusy } = useStore(desk.store);
   const lists = useStore(desk.counter);
   const { confirmedRetailMode } = useStore(desk.till);
-  const { preorder } = useStore(checkout.store);
+  const bill = useStore(checkout.store);
+  const { preorder, replaces, paidBefore, isUnsettled } = bill;
+  // What was taken from the preorders waits there still.
+  const givenUp = describeGivenUp(preorder ? { isUnsettled } : bill);
   const { lines } = useStore(checkout.bill.store);
   const customers = customersOf(lists);
   const customer = isSold ? soldTo : checkout.customer;
@@ -65,11 +69,15 @@ export function BillHeader(props: BillHeaderProps) {
               <Button
                 variant="ghost"
                 size="sm"
-                disabled={isEmpty || isBusy}
-                confirmation={confirmClear('本单', `${lines.length} 款商品和已填的优惠、备注都会清掉。`)}
+                disabled={(isEmpty && !replaces) || isBusy}
+                confirmation={confirmClear(
+                  '本单',
+                  `${lines.length} 款商品和已填的优惠、备注都会清掉。${givenUp}`,
+                )}
                 onClick={() => {
                   checkout.startAfresh();
                   desk.clearMessages();
+                  desk.setStatus(givenUp);
                   focusSoon(search);
                 }}
               >
@@ -97,6 +105,7 @@ export function BillHeader(props: BillHeaderProps) {
         />
       )}
       {balance && <Pill>{balance}</Pill>}
+      {paidBefore && <Pill tone="pending">{describePaidBefore(paidBefore)}</Pill>}
       {preorder && <Pill tone="pending">{`取单：${preorder.customerName}`}</Pill>}
     </PanelHeader>
   );

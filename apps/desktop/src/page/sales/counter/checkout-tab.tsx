@@ -260,6 +260,7 @@ export function CheckoutTab(props: CheckoutTabProps) {
           {sold ? (
             <SoldFoot
               attempt={sold}
+              paidBefore={summary?.paidBefore}
               isSeen={isSaleSeen}
               // Whoever has scanned for the next customer already pays for that, though it isn't in sight yet.
               onNext={() => (checkout.bill.isExpecting ? void checkout.submitPosCheckout() : startNextBill())}

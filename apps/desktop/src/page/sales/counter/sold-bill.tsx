@@ -1,5 +1,11 @@
 import type { SaleAttempt } from '@marwinto/shared/bridge';
-import { describeOrderListPaidLabel, describeOriginalSaleSummaryLabels } from '@marwinto/shared/finance';
+import {
+  compareReopenedPayment,
+  describeOrderListPaidLabel,
+  describeOriginalSaleSummaryLabels,
+  describePaidBefore,
+  type PaidBefore,
+} from '@marwinto/shared/finance';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { useEffect, useState } from 'react';
 import { account } from '../../account.ts';
@@ -85,21 +91,34 @@ function useTicket(billNo: string): string | null {
 
 export interface SoldFootProps {
   readonly attempt: SaleAttempt;
+  /** For the voided sale whose place it has taken. */
+  readonly paidBefore: PaidBefore | null | undefined;
   /** Long enough to begin the next bill. */
   readonly isSeen: boolean;
   readonly onNext: () => void;
 }
 
 /** What was paid, in print. */
-export function SoldFoot({ attempt, isSeen, onNext }: SoldFootProps) {
-  const { cash, discountAmount = 0, paymentMethod = 'cash', remark, businessCalendarDay } = attempt.input;
+export function SoldFoot({ attempt, paidBefore, isSeen, onNext }: SoldFootProps) {
+  const {
+    customerId,
+    cash,
+    discountAmount = 0,
+    paymentMethod = 'cash',
+    remark,
+    businessCalendarDay,
+  } = attempt.input;
+  const reopened =
+    paidBefore &&
+    compareReopenedPayment(paidBefore, { partnerId: customerId, amount: cash, paid: cash, paymentMethod });
   return (
     <Settle
       label="结算"
       total={
         <Total
-          label={describeOrderListPaidLabel({ documentType: 'sales', paymentMethod })}
-          figure={<Money amount={cash} />}
+          label={reopened?.nowLabel ?? describeOrderListPaidLabel({ documentType: 'sales', paymentMethod })}
+          note={paidBefore && describePaidBefore(paidBefore)}
+          figure={<Money amount={Math.abs(reopened?.now ?? cash)} />}
           action="开始下一单"
           isWaiting={!isSeen}
           onClick={onNext}

@@ -1,6 +1,7 @@
 import type { PreorderDetail } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
 import { buildPickupOrderList, type PickupOrderListItem } from '@marwinto/shared/documents';
+import { readReopenedBillNo } from '@marwinto/shared/finance';
 import { formatAmountFixed } from '@marwinto/shared/money';
 import { useLayoutEffect, useRef } from 'react';
 import {
@@ -122,6 +123,7 @@ interface OrderRowProps {
 function OrderRow({ order, isCurrent, isBusy, preorders }: OrderRowProps) {
   const { id, customerName, source, status, itemCount, totalAmount, remark } = order;
   const isWaiting = status === 'submitted';
+  const reopened = source === 'manual' && readReopenedBillNo(remark);
   return (
     <RecordRow
       isCurrent={isCurrent}
@@ -152,7 +154,7 @@ function OrderRow({ order, isCurrent, isBusy, preorders }: OrderRowProps) {
                 disabled={isBusy}
                 confirmation={{
                   title: `取消${customerName}的预订单？`,
-                  description: '取消后不能恢复，需要时请重新下单。',
+                  description: `取消后不能恢复，需要时请重新下单。${reopened ? `原单 ${reopened} 已作废，收过的钱请退给顾客。` : ''}`,
                   confirmLabel: '确认取消',
                 }}
                 onClick={() => preorders.handleCancelPreorder(id)}

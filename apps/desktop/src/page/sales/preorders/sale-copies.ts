@@ -1,14 +1,18 @@
 import type { DocumentPrefill } from '@marwinto/shared/bridge';
+import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
 import {
   DocumentCopies,
   fromPreorderProduct,
+  keepSoldGoods,
   mapOrderPrefillToCartLines,
+  mayGiveWay,
   type PickerProduct,
   REPLACE_BY_COPY,
   reopenedDealOf,
 } from '../../bills/index.ts';
 import type { Confirm } from '../../controls/index.ts';
+import { refreshRetailPendingOnError } from '../../state/index.ts';
 import type { Checkout } from '../checkout/checkout.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
 import type { SalesDesk } from '../desk/desk.ts';
@@ -16,11 +20,18 @@ import { ownProductsOf } from '../desk/own-products.ts';
 
 const REOPENING = '正在作废重开…';
 
+/** A sale that the server may yet void, and the bill whose place its copy was to take. */
+interface AwaitedVoid {
+  readonly billNo: string;
+  readonly requestId: string;
+}
+
 /** Starts a new bill from a recorded sale, which may give way to it. */
 export class SaleCopies {
   private readonly desk: SalesDesk;
   private readonly checkout: Checkout;
   private readonly copies: DocumentCopies;
+  private awaited: AwaitedVoid | undefined;
 
   constructor(desk: SalesDesk, checkout: Checkout, onVoided: (billNo: string) => void) {
     this.desk = desk;
@@ -29,9 +40,10 @@ export class SaleCopies {
       docKind: 'salesOrder',
       bill: checkout,
       copy: (billNo, isReopened) => this.copySale(billNo, isReopened),
-      readIsVoided: async (billNo) => (await account.lookup(billNo)).cancelled === true,
+      readIsVoided,
       onVoided,
     });
+    desk.till.subscribe(() => void this.followVoid());
   }
 
   /** Answers whether the copy is on the bill. */
@@ -45,13 +57,14 @@ export class SaleCopies {
       desk.setError('请先完成或清空当前取单，再复制单据');
       return false;
     }
-    if (!checkout.isEmpty && !(await confirm?.(REPLACE_BY_COPY))) return false;
+    if (!(await mayGiveWay(checkout, REPLACE_BY_COPY, confirm))) return false;
     return await checkout.hold(
       async () => {
         if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
-        return await desk.run(voidFirst ? '作废重开失败' : '复制开单失败', () =>
-          this.copies.copy(billNo, voidFirst),
-        );
+        const failure = voidFirst ? '作废重开失败' : '复制开单失败';
+        return await desk.run(failure, () => this.copies.copy(billNo, voidFirst), {
+          onFailure: (cause) => this.awaitVoid(billNo, cause),
+        });
       },
       voidFirst ? REOPENING : '正在复制…',
     );
@@ -59,10 +72,32 @@ export class SaleCopies {
 
   /** Goes on where the program was ended between the void and the copy. */
   async resume(): Promise<void> {
-    const { desk, checkout } = this;
-    const { reopening: billNo } = checkout.store.get();
-    if (!billNo) return;
-    await checkout.hold(() => desk.run('作废重开失败', () => this.copies.resume(billNo)), REOPENING);
+    const { reopening: billNo } = this.checkout.store.get();
+    if (billNo) await this.goOn(billNo);
+  }
+
+  private async goOn(billNo: string): Promise<void> {
+    const { desk, checkout, copies } = this;
+    await checkout.hold(() => desk.run('作废重开失败', () => copies.resume(billNo)), REOPENING);
+  }
+
+  private awaitVoid(billNo: string, cause: unknown): void {
+    if (!(cause instanceof Error && isRetailBlockingErrorMessage(cause.message))) return;
+    this.awaited = { billNo, requestId: this.checkout.life.requestId };
+    refreshRetailPendingOnError(cause);
+  }
+
+  /** Once the server has told, the copy comes; not over what the cashier has done since. */
+  private async followVoid(): Promise<void> {
+    const { awaited, desk, checkout, copies } = this;
+    const { pendingRetailList } = desk.till.get();
+    if (!awaited || pendingRetailList.some(({ billNo }) => billNo === awaited.billNo)) return;
+    this.awaited = undefined;
+    const { billNo, requestId } = awaited;
+    if (!(await readIsVoided(billNo).catch(() => false))) return;
+    if (checkout.isEmpty && checkout.life.requestId === requestId) return await this.goOn(billNo);
+    copies.leaveToUser(billNo);
+    desk.setError(`原单 ${billNo} 已作废，还没有重开，请手动使用「复制开单」继续`);
   }
 
   private async copySale(billNo: string, isReopened: boolean): Promise<void> {
@@ -76,7 +111,7 @@ export class SaleCopies {
       quotedCustomerId: target ?? line.quotedCustomerId,
     }));
     checkout.open({
-      lines,
+      lines: isReopened ? keepSoldGoods(lines) : lines,
       customer: partnerId ? { id: partnerId, name: partnerName || '客户', isDefaultWalkIn: false } : previous,
       discount: discountAmount || null,
       paymentMethod: readSettlementMethod(paymentMethod),
@@ -98,4 +133,9 @@ export class SaleCopies {
     const others = await account.preorderCatalog([...missing]).catch(() => []);
     return [...listed, ...others.map(fromPreorderProduct)];
   }
+}
+
+async function readIsVoided(billNo: string): Promise<boolean> {
+  const { cancelled } = await account.lookup(billNo);
+  return cancelled === true;
 }

@@ -37,7 +37,7 @@ export class ExchangeRecords {
   void({ billNo, voidedMoney }: SalesExchangeListItem): void {
     void this.desk.write({
       write: () => account.voidSalesExchange(billNo),
-      success: describeVoid('退换货单已作废', voidedMoney),
+      success: describeVoid(`退换货单已作废（${billNo}）`, voidedMoney),
       onWritten: () => this.onVoided(billNo),
       refresh: this.refresh,
     });

@@ -3,11 +3,10 @@ import { describeReopenedMoney, describeVoidedMoney, toVoidedPayment } from '@ma
 import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
-import { RecordedBill } from '../../bills/index.ts';
+import { RecordedBill, ReopenButton } from '../../bills/index.ts';
 import {
   BillLine,
   Button,
-  confirmReopen,
   confirmVoid,
   Money,
   printDesktopDocument,
@@ -110,16 +109,12 @@ function SaleActions(props: OriginalSalePanelProps) {
         </Button>
       )}
       {canCreate && !cancelled && (
-        <Button
-          {...action}
-          confirmation={confirmReopen(
-            `销售单 ${billNo}`,
-            VOID_EFFECTS.sales + describeReopenedMoney(voidedMoney),
-          )}
-          onClick={() => onCopy(billNo, true)}
-        >
-          作废重开
-        </Button>
+        <ReopenButton
+          {...{ desk, billNo }}
+          docKind="salesOrder"
+          effect={VOID_EFFECTS.sales + describeReopenedMoney(voidedMoney)}
+          onReopen={() => onCopy(billNo, true)}
+        />
       )}
       {canCreate && !cancelled && (
         <Button

@@ -24,6 +24,9 @@ export interface SalesHistoryListProps {
   readonly history: SalesHistory;
 }
 
+/** The name of the list. */
+export const SALES = '销售单';
+
 /** The sales of a day, or the user's own ones with their sums. */
 export function SalesHistoryList({ history }: SalesHistoryListProps) {
   const { list } = history;
@@ -66,7 +69,7 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
         {summary && <DayClose summary={summary} />}
         {isRead && (
           <RecordList
-            label="销售单"
+            label={SALES}
             empty={customerName ? `这一天没有找到「${customerName}」` : '这一天还没有销售单'}
           >
             {items.map((row) => (

@@ -15,7 +15,7 @@ import type { SaleCopies } from '../preorders/index.ts';
 import { AfterSaleFoot } from './after-sale-foot.tsx';
 import { OriginalSalePanel } from './original-sale-panel.tsx';
 import type { SalesHistory } from './sales-history.ts';
-import { SalesHistoryList } from './sales-history-list.tsx';
+import { SALES, SalesHistoryList } from './sales-history-list.tsx';
 
 export interface SalesHistoryTabProps {
   readonly desk: SalesDesk;
@@ -32,7 +32,8 @@ export interface SalesHistoryTabProps {
 /** The recorded sales, and what can still be done with one of them. */
 export function SalesHistoryTab(props: SalesHistoryTabProps) {
   const { desk, history, copies, rights, search, onCopySale, onCopied } = props;
-  const { text, original } = useStore(history.store);
+  const { original } = useStore(history.store);
+  const text = useStore(history.list.store, ({ query }) => query.customerName);
   const confirm = useContext(ConfirmationContext);
 
   // The list of the day stands beside the sale from the start.
@@ -49,12 +50,13 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
     <>
       <ListSearch
         search={search}
-        first="ul > li > button"
+        first={`ul[aria-label="${SALES}"] > li > button`}
+        whenShown={history.list.whenShown}
         icon="search"
         label="查找销售单"
         placeholder="单号，或客户姓名、拼音"
         value={text}
-        onChange={(next) => history.store.set({ text: next })}
+        onChange={(next) => history.type(next)}
         onSubmit={(submitted) => {
           search.current?.select();
           void history.search(submitted);

@@ -135,8 +135,8 @@ it('what another till took back first is known before the next press', async () 
 });
 
 it.each([
-  [-99, '换货已完成，应退 ¥99.00（储值）'],
-  [30, '换货已完成，应收 ¥30.00（现金）'],
+  [-99, `换货已完成（${billNo}），应退 ¥99.00（储值）`],
+  [30, `换货已完成（${billNo}），应收 ¥30.00（现金）`],
 ])('an exchange sends the quote back as it was seen, and tells how %d is paid', async (cash, told) => {
   const quote = { productId: 'W66', skuId: 'W66-', code: 'W66', unitPrice: 35.5, quantity: 2, cash };
   const desk = openSale({

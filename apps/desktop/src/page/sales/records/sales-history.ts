@@ -16,6 +16,7 @@ export type AfterSale = 'collect' | 'return' | 'exchange';
 export interface SalesQuery {
   /** A day key; empty for today. */
   readonly day: string;
+  /** What the search field holds: a customer, or a part of a number. */
   readonly customerName: string;
   readonly hideVoided: boolean;
   /** The user's own sales of the day with their sums. */
@@ -23,8 +24,6 @@ export interface SalesQuery {
 }
 
 export interface SalesHistoryState {
-  /** What the search field holds. */
-  readonly text: string;
   /** The sale in hand. */
   readonly original: OriginalSale | undefined;
   readonly work: AfterSale;
@@ -59,7 +58,7 @@ export class SalesHistory {
     read: async ({ day, customerName, hideVoided, isDayClose }, { offset }) => {
       const { rows, ...page } = await account.browse({
         day: day || this.desk.till.get().today,
-        customerName,
+        customerName: customerName.trim(),
         offset,
         dayClose: isDayClose,
         hideVoided: isDayClose || hideVoided,
@@ -69,7 +68,6 @@ export class SalesHistory {
   });
   readonly store = new Store<SalesHistoryState>({
     ...NO_WORK,
-    text: '',
     original: undefined,
     work: 'collect',
     isHandled: false,
@@ -117,11 +115,16 @@ export class SalesHistory {
     return () => this.store.set({ amount, pieces });
   }
 
+  /** Lists what fits while it is being typed. */
+  type(text: string): void {
+    this.list.type({ customerName: text, isDayClose: false });
+  }
+
   /** A whole number opens its sale on whatever day it was. Its end, or a customer, is looked for in the list. */
   async search(text: string): Promise<void> {
     const keyword = text.trim();
-    this.store.set({ text: keyword });
     if (WHOLE_BILL_NO.test(keyword)) {
+      this.type(keyword);
       if (!(await this.lookup(keyword))) this.putAway();
       return;
     }
@@ -249,12 +252,12 @@ export class SalesHistory {
       const confirmed = { productId, skuId, unitPrice, cash, quantity, expectedRemaining };
       await this.write(
         () => account.exchange(billNo, confirmed),
-        `换货已完成${moneyText(cash, returnQuote)}`,
+        `换货已完成${moneyText(billNo, cash, returnQuote)}`,
       );
     } else if (returnQuote) {
       await this.write(
         () => account.returnSale(billNo, returnQuote.quantity, expectedRemaining, returnQuote.cash),
-        `退货已完成${moneyText(returnQuote.cash, returnQuote)}`,
+        `退货已完成${moneyText(billNo, returnQuote.cash, returnQuote)}`,
       );
     }
   }
@@ -289,11 +292,14 @@ export class SalesHistory {
   }
 }
 
-/** The corner shows the next step by now, and the money still has to be counted, unless it went to an account. */
-function moneyText(cash = 0, { paymentMethod }: Partial<ReturnQuote> = {}): string {
+/**
+ * The corner shows the next step by now, or the next customer's bill, and the money still has to be counted, unless it
+ * went to an account.
+ */
+function moneyText(billNo: string, cash = 0, { paymentMethod }: Partial<ReturnQuote> = {}): string {
   if (cash === 0) return '';
   const amount = formatCurrencyFixed(Math.abs(cash), { grouping: true });
-  return `，${cash > 0 ? '应收' : '应退'} ${amount}${methodText(cash, paymentMethod)}`;
+  return `（${billNo}），${cash > 0 ? '应收' : '应退'} ${amount}${methodText(cash, paymentMethod)}`;
 }
 
 /** Where the drawer or an account will show the money. Nobody is asked how a difference is paid: it counts as cash. */

@@ -6,6 +6,7 @@ import {
   BillLines,
   type BillModel,
   type Covers,
+  describeGivenUp,
   focusFirstField,
   focusFirstProduct,
   focusMissingPrice,
@@ -196,9 +197,11 @@ function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: Exc
   const { isBusy } = useStore(desk.store);
   const lists = useStore(desk.counter);
   const { confirmedRetailMode } = useStore(desk.till);
-  useStore(exchange.store);
+  const givenUp = describeGivenUp(useStore(exchange.store));
   const { customer, isEmpty } = exchange;
-  const balance = customer && !confirmedRetailMode ? customerBalanceText(customer) : '';
+  // Debts rest in retail mode, but they decide what may come back.
+  const isShown = !confirmedRetailMode || (customer?.balance ?? 0) > 0;
+  const balance = customer && isShown ? customerBalanceText(customer) : '';
   return (
     <PanelHeader
       actions={
@@ -210,10 +213,11 @@ function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: Exc
             variant="ghost"
             size="sm"
             disabled={isEmpty || isBusy}
-            confirmation={confirmClear('本单', '退回和换出的商品、已填的金额和备注都会清掉。')}
+            confirmation={confirmClear('本单', `退回和换出的商品、已填的金额和备注都会清掉。${givenUp}`)}
             onClick={() => {
               exchange.reset();
               desk.clearMessages();
+              desk.setStatus(givenUp);
               focusSoon(search);
             }}
           >

@@ -1,8 +1,9 @@
-import type { CounterLists, TillState } from '@marwinto/shared/bridge';
+import type { CounterLists, PendingRetailCheckout, TillState } from '@marwinto/shared/bridge';
+import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { onAccountEvent } from '../../account.ts';
 import { DEFAULT_SCANNER, fromAdminProduct } from '../../bills/index.ts';
 import { findProduct } from '../../bills/testing/goods.ts';
-import { Store } from '../../state/index.ts';
+import { Store, type Till } from '../../state/index.ts';
 import type { FakeDesktop } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
 import { connectScene } from '../../testing/show-scene.tsx';
@@ -24,8 +25,8 @@ export function openDesk(
   state: Partial<TillState> = {},
   lists: Partial<CounterLists> = {},
 ): TestDesk {
-  const desktop = connectScene({ render: () => null, answers: { ...TILL, ...answers } });
   const till = new Store({ ...TILL_STATE, ...state });
+  const desktop = connectScene({ render: () => null, answers: { ...TILL, ...listPending(answers, till) } });
   onAccountEvent('till-updated', (news) => till.replace(news));
   const models = createSalesModels(
     till,
@@ -42,6 +43,33 @@ export function openDesk(
       await settled();
     },
     calls: (name) => desktop.calls.filter((call) => call.name === name).map((call) => call.args),
+  };
+}
+
+/** The till lists what it doesn't know the outcome of. */
+function listPending(answers: Answers, till: Till): Answers {
+  const pending = new Map<string, PendingRetailCheckout>();
+  const noting =
+    <Input extends { readonly requestId?: string; readonly clientRequestId?: string }, Booked>(
+      book: (input: Input) => Promise<Booked>,
+    ) =>
+    async (input: Input): Promise<Booked> => {
+      const id = input.requestId ?? input.clientRequestId ?? '';
+      pending.delete(id);
+      try {
+        return await book(input);
+      } catch (cause) {
+        const isPending = cause instanceof Error && isRetailBlockingErrorMessage(cause.message);
+        if (isPending) pending.set(id, { operationId: id, table: '', clientRequestId: id, confirmed: false });
+        throw cause;
+      }
+    };
+  const { submit, createSalesExchange } = answers;
+  return {
+    readTill: async () => ({ ...till.get(), pendingRetailList: [...pending.values()] }),
+    ...answers,
+    ...(submit && { submit: noting(submit) }),
+    ...(createSalesExchange && { createSalesExchange: noting(createSalesExchange) }),
   };
 }
 

@@ -50,11 +50,14 @@ export const PREFILL: DocumentPrefill = {
   partnerName: '杭州丽人坊 陈秀兰',
   discountAmount: 200,
   pointsUsed: 0,
+  amount: 31_746,
   paidAmount: 10_000,
   paymentMethod: 'wechat',
+  paidLater: 0,
   businessDay: '2026-12-22',
   remark: '周五德邦到付',
   lines: SOLD.flatMap(linesOf),
+  gone: [],
 };
 
 /** A product as the shop sells it today, for preorders and copies. */

@@ -1,4 +1,5 @@
 import type { AdminPartnerItem, CashSaleInput, CounterLists, TillState } from '@marwinto/shared/bridge';
+import { settleReturn } from '@marwinto/shared/returns';
 import { findProduct, lookUpTag, PICTURES, PRODUCTS, quoteOf } from '../../bills/testing/goods.ts';
 import { telling } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
@@ -81,6 +82,11 @@ export const TILL: Answers = {
   browse: async ({ dayClose }) => (dayClose ? DAY_CLOSE : SALES_PAGE),
   lookup: async () => ORIGINAL,
   previewReturn: async (_, quantity) => ({ ...ORIGINAL, returnQuote: { quantity, amount: 340, cash: 0 } }),
+  previewRefund: async (customerId, netAmount) => {
+    const { balance = 0, isDefaultWalkIn: walkIn = false } =
+      CUSTOMERS.find(({ id }) => id === customerId) ?? {};
+    return settleReturn({ netAmount, owed: balance, walkIn, retailEnabled: false, retailEverEnabled: false });
+  },
   listSalesExchanges: async () => ({ items: [exchangeRow({})], hasMore: false, nextOffset: 1 }),
   archiveProductPage: async ({ keyword }) => ({
     items: PRODUCTS.filter(({ code }) => code.includes(keyword)),

@@ -1,0 +1,154 @@
+import * as fc from 'fast-check';
+import { expect, it } from 'vitest';
+import { updateCartLineQuantities } from './bills/index.ts';
+import { settled } from './sales/testing/desk.ts';
+import { countGoods, FailingTill, type Outcome, readCounts, type SentBill } from './testing/failing-till.ts';
+import { FORMS, type Form, type Open, product, type TypedFields } from './testing/living-forms.ts';
+
+type Step =
+  | { readonly kind: 'take'; readonly id: string }
+  | { readonly kind: 'type'; readonly fields: TypedFields }
+  | {
+      readonly kind: 'submit';
+      readonly outcome: Outcome;
+      /** The key is pressed once more, and a product is scanned, before there is an answer. */
+      readonly isHasty: boolean;
+      /** Nothing else answers for a while. */
+      readonly isDown: boolean;
+    }
+  | { readonly kind: 'next' | 'restart' | 'record the rest' | 'confirm' | 'reject' };
+
+const LIVES = Number(process.env.LIVES ?? 60);
+
+/** Only trades can wait for the server. */
+function livesOf(goods: readonly string[], isTrade: boolean): fc.Arbitrary<readonly Step[]> {
+  const outcomes: readonly Outcome[] = ['booked', 'refused', 'lost', 'booked, but lost', 'killed'];
+  const fields: readonly TypedFields[] = [
+    ...[{ remark: '' }, { remark: '德邦' }],
+    ...(isTrade ? ([{ paymentMethod: 'cash' }, { paymentMethod: 'wechat' }] as const) : []),
+  ];
+  const others = ['restart', 'record the rest'] as const;
+  const step = fc.oneof(
+    { weight: 5, arbitrary: fc.record({ kind: fc.constant('take'), id: fc.constantFrom(...goods) }) },
+    {
+      weight: 5,
+      arbitrary: fc.record({
+        kind: fc.constant('submit'),
+        outcome: fc.constantFrom(...outcomes, ...(isTrade ? (['pending'] as const) : [])),
+        isHasty: fc.boolean(),
+        isDown: fc.boolean(),
+      }),
+    },
+    fc.record({ kind: fc.constant('type'), fields: fc.constantFrom(...fields) }),
+    fc.record({
+      kind: fc.constantFrom(...others, ...(isTrade ? (['next', 'confirm', 'reject'] as const) : [])),
+    }),
+  );
+  return fc.array(step as fc.Arbitrary<Step>, { minLength: 2, maxLength: 12 });
+}
+
+interface End {
+  readonly booked: readonly SentBill[];
+  /** Refused after the bill had left the counter. The window tells of them. */
+  readonly refused: readonly SentBill[];
+}
+
+/** Lives one life, and then goes on until everything is booked. */
+async function live(
+  open: Open,
+  steps: readonly Step[],
+  take: (form: Form, id: string) => Promise<void>,
+  isCounter = false,
+): Promise<End> {
+  const till = new FailingTill(isCounter);
+  const refused: SentBill[] = [];
+  const begin = async (): Promise<Form> => {
+    const form = await open(till.answer, till.answers);
+    till.tell = (state) => form.desk.till.replace(state);
+    till.tell(till.state);
+    return form;
+  };
+  let form = await begin();
+
+  const submit = async ({ outcome, isHasty, isDown }: Step & { kind: 'submit' }): Promise<void> => {
+    Object.assign(till, { outcome, isDown });
+    await Promise.all([form.submit(), isHasty && form.submit(), isHasty && take(form, 'W66')]);
+    await settled();
+    till.isDown = false;
+  };
+  const restart = async (): Promise<void> => {
+    const draft = JSON.parse(JSON.stringify(form.kept.draft));
+    form = await begin();
+    if (draft) form.kept.resume(draft);
+  };
+  const reject = (): void => {
+    const { requestId } = form.life;
+    const isElsewhere = (bill: SentBill) => (bill.requestId ?? bill.clientRequestId) !== requestId;
+    refused.push(...till.settle(false).filter(isElsewhere));
+  };
+  for (const step of steps) {
+    if (step.kind === 'take') await take(form, step.id);
+    else if (step.kind === 'type') form.change(step.fields);
+    else if (step.kind === 'submit') await submit(step);
+    else if (step.kind === 'next') await form.next?.();
+    else if (step.kind === 'restart') await restart();
+    else if (step.kind === 'record the rest') form.desk.store.get().conflict?.onCreateNew();
+    else if (step.kind === 'confirm') till.settle(true);
+    else reject();
+    await settled();
+  }
+
+  till.outcome = 'booked';
+  for (let round = 0; round < 8 && form.bill.lines.length > 0; round++) {
+    till.settle(true);
+    await settled();
+    const { conflict } = form.desk.store.get();
+    if (conflict) conflict.onCreateNew();
+    else await form.submit();
+    await settled();
+  }
+  till.settle(true);
+  expect(form.bill.lines).toEqual([]);
+  return { booked: till.booked, refused };
+}
+
+const { 'a count': count, ...OTHERS } = FORMS;
+
+it.each(Object.entries(OTHERS))(
+  'no piece of %s is lost or booked twice, whatever becomes of it',
+  async (name, open) => {
+    const isTrade = name === 'a sale' || name === 'an exchange';
+    const lives = fc.asyncProperty(livesOf(['W66', 'T118', 'B08'], isTrade), async (steps) => {
+      const taken: SentBill[] = [];
+      const take = async (form: Form, productId: string) => {
+        if (await form.add(productId)) taken.push({ items: [{ productId, quantity: 1 }] });
+      };
+      const { booked, refused } = await live(open, steps, take, name === 'a sale');
+      expect(countGoods([...booked, ...refused])).toEqual(countGoods(taken));
+    });
+    await fc.assert(lives, { numRuns: LIVES });
+  },
+);
+
+it('a count is booked as it was typed last, size by size, whatever becomes of it', async () => {
+  const lives = fc.asyncProperty(livesOf(['W66', 'M307'], false), async (steps) => {
+    const typed = new Map<string, number>();
+    let pieces = 0;
+    const take = async (form: Form, id: string) => {
+      if (!(await form.add(id))) return;
+      const readTyped = () => form.bill.lines.find(({ productId }) => productId === id)?.qtyBySku ?? {};
+      const { skus } = product(id);
+      // Whoever counts a style again corrects its first size. The others say what the books say until they are typed.
+      const before = readTyped();
+      const counted = skus.filter((sku, place) => place === 0 || before[sku.skuBusinessId] === sku.stock);
+      const counts = Object.fromEntries(counted.map(({ skuBusinessId }) => [skuBusinessId, ++pieces]));
+      form.bill.edit((lines) => updateCartLineQuantities(lines, id, counts));
+      // Nothing can be typed while a count is booked.
+      const after = readTyped();
+      for (const sku of Object.keys(counts)) typed.set(skus.length > 1 ? sku : id, after[sku] ?? 0);
+    };
+    const { booked } = await live(count as Open, steps, take);
+    expect(readCounts(booked)).toEqual(Object.fromEntries(typed));
+  });
+  await fc.assert(lives, { numRuns: LIVES });
+});
