@@ -7,7 +7,7 @@ const PLACE_ALONE = new RegExp(`^${PLACE}$`);
 const FIRST_PLACE = new RegExp(`^(.*?)${PLACE}$`);
 const YUAN = /[元圆]/;
 const CENT_PLACES = ['角', '分'];
-const MIN_PLACES = 3;
+export const MIN_PLACES = 3;
 
 export interface DigitColumns {
   readonly header: string;

@@ -1,24 +1,12 @@
 import { isFiniteNumber, safeMultiply } from '@marwinto/shared/money';
 import {
-  isEmptyAmount,
   normalizeOcrHandwrittenDecimalInput,
   PURCHASE_OCR_FIGURE_HEADERS,
-  PURCHASE_OCR_GOODS_HEADERS,
   readWrittenNumber,
 } from '@marwinto/shared/ocr';
 import { isWritableUnitPrice } from '@marwinto/shared/pricing';
-import {
-  cleanBusinessPrefixes,
-  detectSuspectedReturnMarkerInStyleField,
-  isPurchaseOcrStyleIdentifierField,
-  NOTED_RETURN_WARNING,
-  PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING,
-  RETURN_IN_BRACKETS,
-} from './field-cleaning.ts';
-import { warnOfUndelivered } from './undelivered-goods.ts';
-
-/** The texts of a row by the meaning of their columns, in the order in which they were read. */
-export type OcrRowData = ReadonlyMap<string, string>;
+import { cleanBusinessPrefixes } from './field-cleaning.ts';
+import { detectReturnFlag, findGoodsDoubt, type OcrRowData } from './remarks.ts';
 
 export type ProcessedField = string | number | undefined;
 
@@ -63,16 +51,7 @@ export interface DataQuality {
   readonly message?: string | undefined;
 }
 
-const RETURN_KEYWORD_FIELDS = ['备注', '说明', '类型', '摘要'];
-const RETURN_KEYWORD = /退[货款回]/;
-/** "可退", "不退不换", "包退", and colours that run. */
-const NO_RETURN = /(?:不(?:可|能|予|给|接受|支持)?|可以?|能|包|无|免|勿)退|退[税色]/g;
-const NONE = /^[0否无]$/;
 const CURRENCY_SYMBOLS = ['¥', '￥', '$', '元', '€', '£'];
-const LEADING_MINUS = /^\s*-\s*\d*\.?\d*[1-9]/;
-/** Accountants write (2) and ▲2 for what is taken off. */
-const TAKEN_OFF = /^[([{（［【〔<＜▲△—﹣]/;
-
 /** `readable` has the figures in plain digits, and nothing for those that only a person can read. */
 export function processBusinessFields(
   written: OcrRowData,
@@ -84,7 +63,7 @@ export function processBusinessFields(
   const corrections: FieldCorrection[] = [];
   const processed = new Map<string, ProcessedField>();
 
-  const suspectedReturn = findSuspectedReturn(written, Number(rowData.get('数量')));
+  const suspectedReturn = findGoodsDoubt(written, Number(rowData.get('数量')));
   if (suspectedReturn) warnings.push(suspectedReturn);
 
   for (const [field, original] of rowData) {
@@ -107,36 +86,6 @@ export function processBusinessFields(
     corrections.push({ field: '数量', original: quantity, corrected, reason: '退货数量转为正数' });
   }
   return { processed, isReturn, suspectedReturn, corrections, warnings };
-}
-
-export function detectReturnFlag(rowData: OcrRowData): boolean {
-  if (LEADING_MINUS.test(rowData.get('数量') ?? '')) return true;
-  return RETURN_KEYWORD_FIELDS.some((field) => RETURN_KEYWORD.test(remarkOf(rowData.get(field) ?? '')));
-}
-
-function findSuspectedReturn(rowData: OcrRowData, quantity: number): string | undefined {
-  const isMarked = [...rowData].some(
-    ([field, text]) =>
-      isPurchaseOcrStyleIdentifierField(field) && detectSuspectedReturnMarkerInStyleField(text),
-  );
-  if (isMarked) return PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING;
-  if ([...rowData].some(([field, text]) => notesReturn(field, text))) return NOTED_RETURN_WARNING;
-  return warnOfUndelivered(rowData, quantity);
-}
-
-/** "退" stands in any column, or a column of its own counts what went back. A name may hold the word: 退货专用袋. */
-function notesReturn(field: string, text: string): boolean {
-  if (isEmptyAmount(text) || NONE.test(text)) return false;
-  if (PURCHASE_OCR_FIGURE_HEADERS.includes(field) && TAKEN_OFF.test(text)) return true;
-  const remark = PURCHASE_OCR_GOODS_HEADERS.includes(field)
-    ? (RETURN_IN_BRACKETS.exec(text)?.[0] ?? '')
-    : text;
-  return remarkOf(remark).includes('退') || /退(?!换)/.test(remarkOf(field));
-}
-
-/** Without what is said of returns in general. */
-function remarkOf(text: string): string {
-  return text.replace(NO_RETURN, '');
 }
 
 export function normalizeReturnQuantity(quantity: number): {

@@ -1,74 +1,68 @@
-import { safeMultiply, safeSubtract } from '@marwinto/shared/money';
-import {
-  type OcrTableData,
-  PURCHASE_OCR_AMOUNT_HEADERS,
-  PURCHASE_OCR_FIGURE_HEADERS,
-  PURCHASE_OCR_GOODS_HEADERS,
-  readOcrTableRows,
-  readWrittenNumber,
-  rebuildOcrTable,
-} from '@marwinto/shared/ocr';
+import { safeDivide, safeMultiply, safeSubtract, unitPricesEqual } from '@marwinto/shared/money';
+import { PURCHASE_OCR_AMOUNT_HEADERS, readWrittenNumber } from '@marwinto/shared/ocr';
 import { normalizeNumericText } from '@marwinto/shared/speech';
 import type { PurchaseOcrColumn } from './columns.ts';
+import { NO_REMARKS } from './remarks.ts';
 import type { RowTexts } from './row-texts.ts';
 
-const RATE = String.raw`(?:[\d.]+|[一二三四五六七八九]+)\s*折`;
-/** "以上全部9折", "备注：本单按九折结算" and "9折后 189", but no "满500元打9折". */
-const RATE_OF_NOTE = new RegExp(
-  String.raw`^(?:备?注|说明)?[:：\s]*(?:(?:以上|本单|整单|全[单部]|所有|统一|一律|货款|结算|[合总共]计)\D*|[打按]?)${RATE}`,
-);
+/** "以上全部9折" and "现金9.8折 196", but no "满500元打9折". A 三折伞 is for sale. */
+const RATE_OF_NOTE = /^(?!.*(?:满|下次|会员|活动)).*?((?:[\d.]+|[一二三四五六七八九]+)\s*折)(?![叠伞起])/;
 /** Goods have at least a name, a quantity and a price. */
 const MAX_CELLS_OF_LINE = 2;
 
 const MONEY_HEADERS = ['单价', ...PURCHASE_OCR_AMOUNT_HEADERS];
-/** "三折" is a kind of umbrella. */
-const NO_REMARKS = [...PURCHASE_OCR_GOODS_HEADERS, ...PURCHASE_OCR_FIGURE_HEADERS, '颜色', '尺码'];
 const RATE_HEADER = /折扣|折率|^折$/;
 const REDUCTION_HEADER = /折让|优惠|[让返]利|减免/;
+const RECEIVED_HEADER = /^[实应][收付]$|赠/;
+const OTHER_PRICE = /(?:特价|单价|[按改])\s*[¥￥]?(\d+(?:\.\d+)?)(?=[元块算]|$)/;
 const TAX_HEADER = /税额|税金(?!额)/;
 /** Prices and amounts that a discount or tax is already part of. */
 const REDUCED = /[折惠实]|结算|成交/;
 const TAXED = /(?<!不)含税|价税/;
 
-/** A line for the whole note counts as if each of its rows had a column for it. */
-export function markDiscountOfNote(table: OcrTableData, headerRowIndex: number): OcrTableData {
-  const rows = readOcrTableRows(table);
-  const lines = rows.map((row) => {
-    const cells = row.filter(Boolean);
-    return cells.length <= MAX_CELLS_OF_LINE ? RATE_OF_NOTE.exec(cells.join(' '))?.[0] : undefined;
-  });
-  const discount = lines.find(Boolean);
-  if (!discount) return table;
-  const marked = rows.map((row, index) => {
-    if (index < headerRowIndex) return row;
-    if (lines[index] || row.length === 0) return [];
-    const texts = Array.from({ length: table.cols }, (_, column) => row[column] ?? '');
-    return [...texts, index === headerRowIndex ? '折扣' : discount];
-  });
-  return rebuildOcrTable(table, marked, table.cols + 1);
+/** What a line takes off the whole note. */
+export function readDiscountOfNote(row: readonly string[]): string | undefined {
+  const cells = row.filter(Boolean);
+  return cells.length <= MAX_CELLS_OF_LINE ? RATE_OF_NOTE.exec(cells.join(' '))?.[1] : undefined;
 }
 
-/** Whether the paper names a discount or a tax that the row's price and amount don't hold yet. */
-export function leavesPriceOpen(
-  texts: RowTexts,
-  cells: readonly string[],
-  columns: readonly PurchaseOcrColumn[],
-  unitPrice: number | undefined,
-): boolean {
+interface PricedRow {
+  readonly texts: RowTexts;
+  readonly cells: readonly string[];
+  readonly quantity: number | undefined;
+  readonly unitPrice: number | undefined;
+  /** What the paper asks for the row. */
+  readonly amount: number | undefined;
+}
+
+/** The price with the discount and the tax of its row; undefined where the paper names one and doesn't say what it makes. */
+export function settleUnitPrice(row: PricedRow, columns: readonly PurchaseOcrColumn[]): number | undefined {
+  const { texts, cells, quantity = 0, unitPrice = 0, amount = 0 } = row;
   const priced = columns.filter(({ header = '' }) => MONEY_HEADERS.includes(header));
   const otherPrices = columns.flatMap(({ header, text }, column) =>
     header !== '单价' && /价/.test(text) ? (readWrittenNumber(cells[column] ?? '') ?? []) : [],
   );
   const says = (pattern: RegExp): boolean => priced.some(({ text }) => pattern.test(text));
-  const isOpen = ([header, text]: readonly [string, string]): boolean => {
-    if (NO_REMARKS.includes(header)) return false;
-    if (TAX_HEADER.test(header)) return Boolean(readWrittenNumber(text)) && !says(TAXED);
-    if (says(REDUCED)) return false;
-    if (REDUCTION_HEADER.test(header) && readWrittenNumber(text)) return true;
+  /** How much of the price one cell leaves; undefined where only a person can tell. */
+  const shareBy = ([header, text]: readonly [string, string]): number | undefined => {
+    if (NO_REMARKS.includes(header)) return 1;
+    const figure = readWrittenNumber(text) ?? 0;
+    if (TAX_HEADER.test(header)) return figure === 0 || says(TAXED) ? 1 : undefined;
+    // Received or given pieces, or what was paid for them.
+    if (RECEIVED_HEADER.test(header)) return [0, quantity, amount].includes(figure) ? 1 : undefined;
+    if (says(REDUCED)) return 1;
+    const [, otherPrice = unitPrice] = OTHER_PRICE.exec(text) ?? [];
+    if (Number(otherPrice) !== unitPrice || (REDUCTION_HEADER.test(header) && figure > 0)) return undefined;
     const rate = readRate(text, RATE_HEADER.test(header));
-    return rate < 1 && !otherPrices.some((price) => isShare(unitPrice, price, rate));
+    return otherPrices.some((price) => isShare(unitPrice, price, rate)) ? 1 : rate;
   };
-  return [...texts].some(isOpen);
+  const shares = [...texts].map(shareBy).filter((share) => share !== 1);
+  if (shares.length === 0) return row.unitPrice;
+  const reduced = safeDivide(amount, quantity);
+  const makesAmount = shares.every(
+    (share) => share !== undefined && unitPricesEqual(safeMultiply(unitPrice, share), reduced),
+  );
+  return makesAmount ? reduced : undefined;
 }
 
 /** 0.9 for 9折, 九折, 90% and 0.9; 1 where nothing is taken off. */
@@ -81,6 +75,6 @@ function readRate(text: string, isRate: boolean): number {
 }
 
 /** "吊牌价 70, 3折, 单价 21", maybe rounded to a yuan. */
-function isShare(unitPrice = 0, listPrice: number, rate: number): boolean {
+function isShare(unitPrice: number, listPrice: number, rate: number): boolean {
   return Math.abs(safeSubtract(safeMultiply(listPrice, rate), unitPrice)) < 1;
 }

@@ -1,11 +1,6 @@
-import {
-  isPurchaseOcrHeaderWord,
-  kindOfPurchaseOcrHeader,
-  matchPurchaseOcrSizeMatrixHeader,
-  PURCHASE_OCR_GOODS_HEADERS,
-} from '@marwinto/shared/ocr';
-import { completeHeaders } from './missing-heads.ts';
-import { readSection } from './return-sections.ts';
+import { isPurchaseOcrHeaderWord, PURCHASE_OCR_GOODS_HEADERS } from '@marwinto/shared/ocr';
+import { completeHeaders, wordOf } from './missing-heads.ts';
+import { readSection } from './sections.ts';
 import type { TableBody } from './stacked-tables.ts';
 
 type Texts = readonly string[];
@@ -16,7 +11,7 @@ const LINE_NUMBER = '序';
 /** Narrow notes print the same columns twice, side by side, maybe with a gap or a remark between or behind them. */
 export function separateHalves(table: TableBody): readonly TableBody[] {
   const headers = completeHeaders(table);
-  const words = headers.map(wordOf);
+  const words = headers.map(beginningOf);
   const firstOfGoods = words.findIndex((word) => PURCHASE_OCR_GOODS_HEADERS.includes(word));
   const starts = words
     .slice(0, Math.max(1, firstOfGoods + 1))
@@ -34,9 +29,8 @@ export function separateHalves(table: TableBody): readonly TableBody[] {
 }
 
 /** "NO." and "编号" begin a half as its line numbers do. */
-function wordOf(header: string): string {
-  const word = matchPurchaseOcrSizeMatrixHeader(header) ?? kindOfPurchaseOcrHeader(header);
-  return word ?? (isPurchaseOcrHeaderWord(header) ? LINE_NUMBER : header);
+function beginningOf(header: string): string {
+  return wordOf(header) ?? (isPurchaseOcrHeaderWord(header) ? LINE_NUMBER : header);
 }
 
 /** A title across all halves holds for what stands below it in each of them. */

@@ -1,5 +1,5 @@
 import {
-  isPurchaseOcrSizeMatrixHeader,
+  isMatrixHeader,
   type OcrTableCell,
   PURCHASE_OCR_AMOUNT_HEADERS,
   repeatsTextAbove,
@@ -45,7 +45,7 @@ function shareText(text: string, meaning: string, header: string): string {
 }
 
 function countsGoods(meaning: string | undefined, header = ''): boolean {
-  return meaning === '数量' || isPurchaseOcrSizeMatrixHeader(header);
+  return meaning === '数量' || isMatrixHeader(header);
 }
 
 /** A mark below a stroke stays a mark, for somebody to read, and so do dots for a quantity: they may stand for none. */

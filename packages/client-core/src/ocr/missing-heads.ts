@@ -1,6 +1,8 @@
-import { addQuantities } from '@marwinto/shared/money';
+import { isFiniteNumber, safeMultiply } from '@marwinto/shared/money';
 import {
   extractPurchaseOcrQuantityAndUnit,
+  isColorHeader,
+  isMatrixHeader,
   isPurchaseOcrHeaderWord,
   isPurchaseOcrSizeMatrixHeader,
   kindOfPurchaseOcrHeader,
@@ -8,109 +10,107 @@ import {
   PURCHASE_OCR_FIGURE_HEADERS,
   PURCHASE_OCR_GOODS_HEADERS,
   parsePurchaseOcrPrice,
+  parsePurchaseOcrQuantity,
 } from '@marwinto/shared/ocr';
 import type { TableBody } from './stacked-tables.ts';
 
 type Texts = readonly string[];
 
-/** The columns of one half of a note, with a gap or a remark behind them. */
-interface Half {
-  readonly start: number;
-  readonly headers: Texts;
-}
-
-/** A quantity and a price, or what both make. */
-const MIN_FIGURES = 2;
-const LINE_NUMBER = /^\d{1,2}$/;
+/** Goods have at least a name, a quantity and a price. */
+const MIN_WIDTH = 3;
+const FIGURES = ['数量', '单价', '金额'];
 
 /**
- * Where the heads of a half are missing or misread, those of the others serve. Of several ways to divide the note, the one
- * counts that leaves the fewest texts without a head.
+ * Lists on plain paper have no heads at all. Three columns of figures of which two make the third are the quantity, the
+ * price and the amount.
+ */
+export function headPlainList(rows: readonly Texts[]): readonly Texts[] | undefined {
+  const figures = rows.map((row) => row.map(readFigure));
+  const lines = [...rows.keys()].filter(
+    (row) => (figures[row] ?? []).filter(isFiniteNumber).length >= MIN_WIDTH,
+  );
+  const columns = [...(rows[lines[0] ?? -1] ?? []).keys()];
+  const makesAmount = (row: number, column: number): boolean => {
+    const [quantity, price, amount] = (figures[row] ?? []).slice(column);
+    return quantity !== undefined && price !== undefined && amount === safeMultiply(price, quantity);
+  };
+  const quantity = columns.find(
+    (column) => column > 0 && lines.filter((row) => makesAmount(row, column)).length * 2 > lines.length,
+  );
+  if (quantity === undefined) return undefined;
+  const heads = columns.map((column) => {
+    const texts = lines.flatMap((row) => rows[row]?.[column] || []);
+    return FIGURES[column - quantity] ?? headOf(texts, quantity > 1);
+  });
+  return rows.toSpliced(lines[0] ?? 0, 0, heads);
+}
+
+function readFigure(text: string): number | undefined {
+  return parsePurchaseOcrQuantity(text).quantity ?? parsePurchaseOcrPrice(text).unitPrice;
+}
+
+/** Blank where the goods are found by their texts. */
+function headOf(texts: Texts, isOneOfSeveral: boolean): string {
+  if (isOneOfSeveral && texts.every((text) => /^\d{1,2}$/.test(text))) return '序';
+  if (texts.every(isColorHeader)) return '颜色';
+  return texts.every(isPurchaseOcrSizeMatrixHeader) ? '尺码' : '';
+}
+
+/**
+ * Where the heads of one half of a note are missing or misread, those of the other serve, which stand as many columns
+ * away as a half is wide. Of several widths, the one counts that leaves the fewest columns without a head.
  */
 export function completeHeaders(table: TableBody): Texts {
   const { headers, rows } = table;
-  const texts = headers.map((_, column) => rows.filter((row) => row[column]).length);
+  const filled = [...headers.keys()].filter((column) => rows.some((row) => row[column]));
   const countUnheaded = (names: Texts): number =>
-    addQuantities(...texts.filter((_, column) => !isKnown(names[column] ?? '')));
-  let best = headers;
-  let fewest = countUnheaded(headers);
-  if (fewest === 0) return headers;
-  // The widest halves come first: a gap between them belongs to the first.
-  for (const half of findWholeHalves(headers)) {
-    const names = nameOthersBy(half, table);
-    const unheaded = countUnheaded(names);
-    if (unheaded < fewest) [best, fewest] = [names, unheaded];
-  }
-  return best;
+    filled.filter((column) => !isKnown(names[column] ?? '')).length;
+  const widths = Array.from({ length: Math.ceil(headers.length / 2) + 1 }, (_, width) => width);
+  return widths
+    .slice(MIN_WIDTH)
+    .map((width) => repeatHeaders(table, width))
+    .reduce((best, names) => (countUnheaded(names) < countUnheaded(best) ? names : best), headers);
 }
 
-/** Those that begin with goods or their line numbers, and have figures for them. */
-function findWholeHalves(headers: Texts): readonly Half[] {
-  const widths = [...headers.keys()].reverse();
-  return widths.flatMap((width) =>
-    [...headers.keys()].flatMap((start) => {
-      const half = headers.slice(start, start + width);
-      const [first = '', ...others] = half;
-      const isOne = half.length === width && !others.some((header) => isSame(header, first));
-      const begins = isGoods(first) || wordOf(first) === '序';
-      const isWhole = half.some(isGoods) && half.filter(isFigureHeader).length >= MIN_FIGURES;
-      return isOne && begins && isWhole ? { start, headers: half } : [];
-    }),
+/** The headers as they are unless they repeat at this width, and the texts without a head fit those of the others. */
+function repeatHeaders({ headers, rows }: TableBody, width: number): Texts {
+  const twins = headers.map((_, column) =>
+    headers.findIndex((header, other) => (other - column) % width === 0 && isKnown(header)),
   );
-}
+  const twinOf = (texts: Texts, column: number): string => texts[twins[column] ?? -1] ?? '';
+  const printed = [...headers.keys()].filter((column) => headers[column] && twins[column] !== column);
+  const alike = printed.filter((column) => isAlike(headers[column] ?? '', twinOf(headers, column)));
+  const isOther = printed.some((column) => isKnown(headers[column] ?? '') && !alike.includes(column));
+  if (isOther || alike.length * 2 < printed.length) return headers;
 
-function nameOthersBy(half: Half, table: TableBody): Texts {
-  const headers = [...table.headers];
-  const width = half.headers.length;
-  for (let start = half.start % width; start < headers.length; start += width) {
-    if (start === half.start || !continues(table, half, start)) continue;
-    half.headers.slice(0, headers.length - start).forEach((header, offset) => {
-      if (!isKnown(headers[start + offset] ?? '')) headers[start + offset] = header;
-    });
-  }
-  return headers;
-}
-
-/** Whether goods begin at `start` as they do in the half: no header there tells otherwise, and most of the rows fit. */
-function continues({ headers, rows }: TableBody, half: Half, start: number): boolean {
-  const own = headers.slice(start, start + half.headers.length);
-  const headOf = (offset: number): string => half.headers[offset] ?? '';
-  const isOther = own.some((header, offset) => wordOf(header) && wordOf(header) !== wordOf(headOf(offset)));
-  const alike = own.filter((header, offset) => wordOf(header) || isMisread(header, headOf(offset)));
-  if (isOther || alike.length * 2 < own.filter(Boolean).length) return false;
-
-  const columnsOf = (is: (header: string) => boolean): readonly number[] =>
-    half.headers.flatMap((header, offset) => (is(header) ? start + offset : []));
-  const names = columnsOf(isGoods);
-  const figures = columnsOf(isFigureHeader);
-  const isNamed = (row: Texts): boolean =>
-    names.some((column) => isNamedLike(row[column] ?? '', row[column - start + half.start] ?? ''));
-  const speaksAgainst = (row: Texts): boolean =>
-    (names.some((column) => row[column] && !LINE_NUMBER.test(row[column])) && !isNamed(row)) ||
-    figures.some((column) => row[column] && !isFigure(row[column]));
-  const isGoodsLine = (row: Texts): boolean =>
-    isNamed(row) &&
-    !speaksAgainst(row) &&
-    figures.filter((column) => isFigure(row[column])).length >= MIN_FIGURES;
-  return rows.filter(isGoodsLine).length > rows.filter(speaksAgainst).length;
-}
-
-function isSame(header: string, other: string): boolean {
-  return header === other || (wordOf(header) !== undefined && wordOf(header) === wordOf(other));
-}
-
-function isMisread(header: string, word: string): boolean {
-  return header.length === word.length && Array.from(header).some((character) => word.includes(character));
+  const names = headers.map((header, column) =>
+    isKnown(header) ? header : twinOf(headers, column) || header,
+  );
+  const fitting = rows.flatMap((row) =>
+    row.flatMap((text, column) =>
+      text === '' || names[column] === headers[column]
+        ? []
+        : fits(text, names[column] ?? '', twinOf(row, column)),
+    ),
+  );
+  return fitting.filter(Boolean).length * 2 > fitting.length ? names : headers;
 }
 
 /** Goods that have only a number stand beside others that have one as long. */
-function isNamedLike(text: string, other: string): boolean {
+function fits(text: string, header: string, other: string): boolean {
+  const word = wordOf(header) ?? '';
+  if (PURCHASE_OCR_FIGURE_HEADERS.includes(word) || isMatrixHeader(header)) {
+    return /\d/.test(text) && parsePurchaseOcrPrice(text).unitPrice !== undefined;
+  }
+  if (!PURCHASE_OCR_GOODS_HEADERS.includes(word)) return true;
   if (/^\d{3,}$/.test(text)) return /^\d+$/.test(other) && text.length === other.length;
   return /\p{L}/u.test(text) && extractPurchaseOcrQuantityAndUnit(text).quantity === null;
 }
 
-function isFigure(text = ''): boolean {
-  return /\d/.test(text) && parsePurchaseOcrPrice(text).unitPrice !== undefined;
+/** 货号 is 款号, and 敦号 may be. */
+function isAlike(header: string, twin: string): boolean {
+  if (header === twin || isKnown(header)) return header === twin || wordOf(header) === wordOf(twin);
+  return header.length === twin.length && Array.from(header).some((character) => twin.includes(character));
 }
 
 function isKnown(header: string): boolean {
@@ -118,15 +118,6 @@ function isKnown(header: string): boolean {
 }
 
 /** Undefined for a header that is missing, misread or unknown, and for "NO.", which may number goods or lines. */
-function wordOf(header: string): string | undefined {
+export function wordOf(header: string): string | undefined {
   return matchPurchaseOcrSizeMatrixHeader(header) ?? kindOfPurchaseOcrHeader(header);
-}
-
-function isGoods(header: string): boolean {
-  const word = wordOf(header);
-  return word === undefined ? isPurchaseOcrHeaderWord(header) : PURCHASE_OCR_GOODS_HEADERS.includes(word);
-}
-
-function isFigureHeader(header: string): boolean {
-  return PURCHASE_OCR_FIGURE_HEADERS.includes(wordOf(header) ?? '') || isPurchaseOcrSizeMatrixHeader(header);
 }

@@ -2,36 +2,39 @@ import { isFiniteNumber, safeAdd } from '@marwinto/shared/money';
 import {
   type OcrTableData,
   PURCHASE_OCR_AMOUNT_HEADERS,
+  PURCHASE_OCR_GOODS_HEADERS,
   readOcrTableRows,
   readWrittenNumber,
   resolvePurchaseOcrColumns,
+  SETTLED_WITH_GOODS,
   writeAmount,
 } from '@marwinto/shared/ocr';
 import type { PurchaseOcrLeftOutRow, PurchaseOcrParsedRow } from './parse-result.ts';
 
 const TOTAL = /^(?:本[单次页]|全单)?[合总共]计(?:$|\P{Script=Han}|[金数件])/u;
-/** What is settled together with the goods, so that the total is another. */
-const SETTLED = /优惠|折|抹零|运费|邮费|税|欠|押金|退/;
+/** Without any of these, figures are a sum. */
+const TEXTS_OF_GOODS = [...PURCHASE_OCR_GOODS_HEADERS, '序', '颜色', '尺码', '单价'];
+const SETTLED = new RegExp(`${SETTLED_WITH_GOODS}|[折税欠退]|上页`);
 
-/**
- * The note's own total where its lines come to something else: one may be missing. Where a line is in doubt already, that
- * says nothing more.
- */
-export function findOpenTotal(
+export interface CheckedLines {
+  readonly items: readonly PurchaseOcrParsedRow[];
+  /** The note's own total where its lines come to something else: one may be missing. */
+  readonly openTotal?: Omit<PurchaseOcrLeftOutRow, 'sourceRowIndex'> | undefined;
+}
+
+/** Where the goods come to the total of the note, a text with no more than an amount isn't one of them. */
+export function checkTotal(
   table: OcrTableData,
   headerRowIndex: number,
-  items: readonly PurchaseOcrParsedRow[],
-): Omit<PurchaseOcrLeftOutRow, 'sourceRowIndex'> | undefined {
-  const isRead = items.every(({ issues, amount, unitPrice }) => !issues && (amount > 0 || unitPrice === 0));
+  lines: readonly PurchaseOcrParsedRow[],
+): CheckedLines {
   const [headers = [], ...rows] = readOcrTableRows(table).slice(headerRowIndex);
-  if (!isRead || rows.flat().some((text) => SETTLED.test(text))) return undefined;
-
   const meanings = resolvePurchaseOcrColumns(headers, rows);
-  const totals = rows.filter((row) =>
-    TOTAL.test(row.find((text) => /\p{L}/u.test(text))?.replace(/\s/g, '') ?? ''),
-  );
+  const isTotal = (row: readonly string[]): boolean =>
+    TOTAL.test(row.find((text) => /\p{L}/u.test(text))?.replace(/\s/g, '') ?? '') ||
+    !row.some((text, column) => text && TEXTS_OF_GOODS.includes(meanings[column] ?? ''));
   const figuresUnder = (words: readonly string[]): readonly number[] =>
-    totals.flatMap(
+    rows.filter(isTotal).flatMap(
       (row) =>
         row
           .filter((_, column) => words.includes(meanings[column] ?? ''))
@@ -39,18 +42,24 @@ export function findOpenTotal(
           .find(isFiniteNumber) ?? [],
     );
   const amounts = figuresUnder(PURCHASE_OCR_AMOUNT_HEADERS);
+  const isPriced = ({ unitPrice }: PurchaseOcrParsedRow): boolean => unitPrice !== undefined;
+  const named = lines.filter((line) => line.productIdentifier !== '' || isPriced(line));
+  const counted = named.filter((line) => line.rawQuantity !== null || isPriced(line));
+  const isComplete = amounts.includes(safeAdd(...counted.map(({ amount }) => amount)));
+  const items = isComplete ? counted : named;
+
+  // Where a line is in doubt already, the total says nothing more.
+  const isRead = items.every(({ issues, amount, unitPrice }) => !issues && (amount > 0 || unitPrice === 0));
+  if (!isRead || rows.flat().some((text) => SETTLED.test(text))) return { items };
   const isCountedAlike = new Set(items.map(({ rawUnit }) => rawUnit)).size === 1;
   const figures = amounts.length > 0 || !isCountedAlike ? amounts : figuresUnder(['数量']);
   // A column 合计 may count pieces.
   const sums = [items.map(({ amount }) => amount), items.map(({ quantity }) => quantity)];
-  const open = figures.find((figure) => !sums.some((lines) => isSumOfRun(figure, lines)));
-  if (open === undefined) return undefined;
-  const sum = safeAdd(...(sums[amounts.length > 0 ? 0 : 1] ?? []));
-  return {
-    productIdentifier: `合计 ${writeAmount(open)}`,
-    reason: 'total',
-    warning: `各行加起来是 ${writeAmount(sum)}，请核对是否漏了行`,
-  };
+  const open = figures.find((figure) => !sums.some((parts) => isSumOfRun(figure, parts)));
+  if (open === undefined) return { items };
+  const sum = writeAmount(safeAdd(...(sums[amounts.length > 0 ? 0 : 1] ?? [])));
+  const warning = `各行加起来是 ${sum}，请核对是否漏了行`;
+  return { items, openTotal: { productIdentifier: `合计 ${writeAmount(open)}`, reason: 'total', warning } };
 }
 
 /** Parts of a note may have totals of their own. Amounts are rounded down to a yuan. */

@@ -20,7 +20,7 @@ import {
   validateBusinessAmount,
 } from './business-fields.ts';
 import type { PurchaseOcrColumn, PurchaseOcrColumns } from './columns.ts';
-import { leavesPriceOpen } from './discounts.ts';
+import { settleUnitPrice } from './discounts.ts';
 import {
   type PurchaseOcrCorrection,
   type PurchaseOcrIssue,
@@ -46,6 +46,9 @@ interface RowAmounts {
   readonly unitPrice: number | undefined;
   readonly priceUnit: string | null;
 }
+
+/** As in "Z 176". */
+const SPACED_NUMBER = /^([A-Z]{1,3})\s+(?=\d)/i;
 
 type Fields = ReadonlyMap<string, ProcessedField>;
 
@@ -87,8 +90,11 @@ export function parsePurchaseRow(
       leftOut: productIdentifier ? { ...goods, reason: 'unreadable' } : undefined,
     };
   }
-  const isPriceOpen = leavesPriceOpen(texts, cells, columns.columns, amounts.unitPrice);
-  const { issues, ...figures } = checkFigures(amounts, quality, processed, isPriceOpen);
+  const stated = PURCHASE_OCR_AMOUNT_HEADERS.map((header) => processed.get(header)).find(isFiniteNumber);
+  const unitPrice = settleUnitPrice({ ...amounts, texts, cells, amount: stated }, columns.columns);
+  const isPriceOpen = unitPrice === undefined && amounts.unitPrice !== undefined;
+  const settled = isPriceOpen ? amounts : { ...amounts, unitPrice };
+  const { issues, ...figures } = checkFigures(settled, quality, stated, isPriceOpen);
   const doubts = suspectedReturn
     ? [{ code: SUSPECTED_RETURN_ISSUE_CODE, message: suspectedReturn } as const, ...issues]
     : issues;
@@ -115,11 +121,10 @@ function readAmounts(texts: RowTexts, { quantityUnit, priceUnit }: PurchaseOcrCo
 function checkFigures(
   amounts: RowAmounts,
   { type, message = '' }: DataQuality,
-  processed: Fields,
+  stated: number | undefined,
   isPriceOpen: boolean,
 ) {
   const { quantity = 0, unit, unitPrice, priceUnit } = amounts;
-  const stated = PURCHASE_OCR_AMOUNT_HEADERS.map((header) => processed.get(header)).find(isFiniteNumber);
   const check = checkAmount(amounts, stated);
   const hasAmountMismatch = isPriceOpen || (stated !== undefined && check?.valid === false);
   const issues: Omit<PurchaseOcrIssue, 'sourceRowIndex'>[] = [];
@@ -157,7 +162,7 @@ export function buildProductIdentifier(rowData: Fields): {
   readonly productFields: readonly IdentifierField[];
 } {
   const productFields = PURCHASE_OCR_GOODS_HEADERS.flatMap((name) => {
-    const value = textOf(rowData.get(name));
+    const value = textOf(rowData.get(name))?.replace(SPACED_NUMBER, '$1');
     return value === undefined ? [] : { name, value };
   });
   return { productIdentifier: productFields.map(({ value }) => value).join(CODE_SEPARATOR), productFields };

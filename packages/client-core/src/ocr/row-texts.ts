@@ -1,5 +1,6 @@
 import {
   extractPurchaseOcrQuantityAndUnit,
+  isColorHeader,
   isPurchaseOcrSizeMatrixHeader,
   isUnambiguousPurchaseOcrLetterSizeHeader,
   PURCHASE_OCR_FIGURE_HEADERS,
@@ -13,7 +14,8 @@ import { separateSpec, type WrittenSpec } from './written-spec.ts';
 /** The texts of a row by what their columns say. */
 export type RowTexts = ReadonlyMap<string, string>;
 
-const COLOR_WORD = /^.{0,3}[红橙黄绿青蓝兰紫黑白灰粉棕咖杏米驼金银其色]$/u;
+/** "毛衣红" names other goods. */
+const COLOR_ALONE = /^.{1,2}$|色$/;
 const BARCODE = /^\d{8,}$/;
 
 export function readRowTexts(row: readonly string[], columns: readonly PurchaseOcrColumn[]): RowTexts {
@@ -52,7 +54,7 @@ function canSplitCellTextAcrossFollowingColumns(
 /** "D905 灯芯绒衬衫" beside a colour or quantity that nobody has written is still the name of the goods. */
 function canStandUnder(word: string, header: string): boolean {
   if (PURCHASE_OCR_FIGURE_HEADERS.includes(header)) return /\d/.test(plainWrittenAmount(word));
-  if (header === '颜色') return COLOR_WORD.test(word);
+  if (header === '颜色') return isColorHeader(word);
   if (header === '尺码') return isPurchaseOcrSizeMatrixHeader(word) || !/\p{Script=Han}/u.test(word);
   return !['', '品牌', '备注'].includes(header);
 }
@@ -61,14 +63,15 @@ export function namesGoods(texts: RowTexts): boolean {
   return PURCHASE_OCR_GOODS_HEADERS.some((header) => texts.get(header));
 }
 
-/** "藏青/L" or "L" in the place of a name is a colour and a size of the goods above. */
+/** "藏青/L", "黑" or "L" in the place of a name says a colour and a size of the goods above. */
 function separateVariant(texts: RowTexts): RowTexts {
   const [text = '', ...others] = PURCHASE_OCR_GOODS_HEADERS.flatMap((header) => texts.get(header) || []);
   const { colorName, sizeName } = separateSpec({ colorName: text });
-  const isVariant = colorName ? COLOR_WORD.test(colorName) : isUnambiguousPurchaseOcrLetterSizeHeader(text);
-  if (others.length > 0 || !sizeName || !isVariant) return texts;
+  const isVariant = colorName ? isColorHeader(colorName) : isUnambiguousPurchaseOcrLetterSizeHeader(text);
+  if (others.length > 0 || !(sizeName ? isVariant : COLOR_ALONE.test(text) && isColorHeader(text)))
+    return texts;
   const goods = PURCHASE_OCR_GOODS_HEADERS.map((header) => [header, ''] as const);
-  return new Map([...texts, ...goods, ['颜色', colorName ?? ''], ['尺码', sizeName]]);
+  return new Map([...texts, ...goods, ['颜色', colorName ?? ''], ['尺码', sizeName ?? '']]);
 }
 
 /**

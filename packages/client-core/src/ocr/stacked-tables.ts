@@ -1,8 +1,4 @@
-import {
-  findPurchaseOcrPiecesColumn,
-  isMeasuredQuantityHeader,
-  isPurchaseOcrSizeMatrixHeader,
-} from '@marwinto/shared/ocr';
+import { findPurchaseOcrPiecesColumn, isMatrixHeader, isMeasuredQuantityHeader } from '@marwinto/shared/ocr';
 import { MEASURE_DIMENSIONS } from '@marwinto/shared/units';
 import { readPurchaseOcrColumns } from './columns.ts';
 
@@ -58,7 +54,7 @@ function headerOf([first, ...others]: readonly StatedColumn[]): string {
  */
 function stateColumns({ headers, rows }: TableBody): readonly StatedColumn[] {
   const { columns, quantityUnit, priceUnit } = readPurchaseOcrColumns(headers, rows, MEASURE_DIMENSIONS);
-  const isMatrix = headers.some(isPurchaseOcrSizeMatrixHeader);
+  const isMatrix = headers.some(isMatrixHeader);
   // Sizes are counted, however much the goods weigh.
   const meanings = columns.map(({ header, text }) =>
     isMatrix && isMeasuredQuantityHeader(text) ? undefined : header,

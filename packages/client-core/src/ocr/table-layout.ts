@@ -1,20 +1,20 @@
 import {
+  isMatrixHeader,
   isPurchaseOcrHeaderWord,
-  isPurchaseOcrSizeMatrixHeader,
   kindOfPurchaseOcrHeader,
   meaningOfPurchaseOcrHeader,
   type OcrTableCell,
   type OcrTableData,
-  PURCHASE_OCR_FIGURE_HEADERS,
   PURCHASE_OCR_GOODS_HEADERS,
   readOcrTableRows,
   rebuildOcrTable,
   splitPurchaseOcrCompoundHeader,
 } from '@marwinto/shared/ocr';
 import { resolveContinuousUnitInput } from '@marwinto/shared/units';
-import { isDigitPlace } from './amount-digits.ts';
+import { isDigitPlace, MIN_PLACES } from './amount-digits.ts';
 import { separateHalves } from './halves.ts';
 import { repeatMergedTexts } from './merged-cells.ts';
+import { headPlainList } from './missing-heads.ts';
 import { separateColumns } from './separate-columns.ts';
 import { stackTables, type TableBody } from './stacked-tables.ts';
 import { addUnitPrices } from './unit-prices.ts';
@@ -30,14 +30,16 @@ export interface LaidOutTable {
 }
 
 /** What may be printed across the columns of the sizes. */
-const HEADER_OVER_SIZES = /^$|尺码|尺寸|规格|数量|件数/;
+const HEADER_OVER_SIZES = /^$|颜色|尺码|尺寸|规格|数量|件数/;
 const MIN_HEADERS = 2;
 const MIN_SUBHEADERS = 2;
+/** "(元)" and "Price" below 单价. */
+const ADDED_BELOW = /^(?:[(（][^()（）\d]{1,4}[)）]|[A-Za-z][A-Za-z.'#]{2,})$/;
 const TRANSLATION = /[(（]?[/／]?([A-Za-z][A-Za-z.'#]{2,})[)）]?/g;
 
-/** Printers space headers out, "数 量", and translate them, "数量(Qty)": no header word has either. */
+/** Printers space headers out, "数 量：", and translate them, "数量(Qty)": no header word has either. */
 function plainHeader(text: string): string {
-  const word = text.replace(/\s+/g, '');
+  const word = text.replace(/\s+|[:：]$/g, '');
   if (!/\p{Script=Han}{2}/u.test(word)) return word;
   return word.replace(TRANSLATION, (part, letters: string) => (isUnit(letters) ? part : ''));
 }
@@ -48,7 +50,10 @@ function isUnit(letters: string): boolean {
 
 export function layOutPurchaseOcrTable(table: OcrTableData): LaidOutTable {
   const rows = readOcrTableRows(table);
-  const headerRows = findHeaderRows(rows);
+  const complete = findHeaderRows(rows);
+  const headed = complete.length === 0 ? headPlainList(rows) : undefined;
+  if (headed) return layOutPurchaseOcrTable(rebuildOcrTable(table, headed, table.cols));
+  const headerRows = complete.length > 0 ? complete : [guessHeaderRow(rows)];
   const [headerRowIndex = 0] = headerRows;
   const tables = headerRows.map((start, index) =>
     layOutBody(rows.slice(start, headerRows[index + 1]), start, table.cells),
@@ -63,11 +68,12 @@ export function layOutPurchaseOcrTable(table: OcrTableData): LaidOutTable {
 
 /** Every page of a long note begins with headers, and so may goods in other sizes. */
 function findHeaderRows(rows: readonly Texts[]): readonly number[] {
-  const headers = rows.map((row) => row.flatMap(wordsOf));
-  const complete = [...headers.keys()].filter((row) => headsGoods(headers[row] ?? []));
-  if (complete.length > 0) return complete;
-  const counts = headers.map((words) => words.filter(isPurchaseOcrHeaderWord).length);
-  return [counts.indexOf(Math.max(...counts))];
+  return [...rows.keys()].filter((row) => headsGoods((rows[row] ?? []).flatMap(wordsOf)));
+}
+
+function guessHeaderRow(rows: readonly Texts[]): number {
+  const counts = rows.map((row) => row.flatMap(wordsOf).filter(isPurchaseOcrHeaderWord).length);
+  return counts.indexOf(Math.max(...counts));
 }
 
 /** The word for the price or the quantity may be misread, or missing. */
@@ -75,7 +81,7 @@ function headsGoods(words: Texts): boolean {
   const kinds = words.map((word) => kindOfPurchaseOcrHeader(word) ?? '');
   if (kinds.includes('单价')) return kinds.filter(Boolean).length >= MIN_HEADERS;
   const namesGoods = kinds.some((kind) => PURCHASE_OCR_GOODS_HEADERS.includes(kind));
-  return namesGoods && (kinds.includes('数量') || words.some(isPurchaseOcrSizeMatrixHeader));
+  return namesGoods && (kinds.includes('数量') || words.some(isMatrixHeader));
 }
 
 function wordsOf(header: string): Texts {
@@ -98,8 +104,8 @@ function layOutBody(
 }
 
 /**
- * Under a 尺码 that is printed across several columns, the next row says which size each of them is, and under an
- * amount the places of its digits.
+ * Under a 尺码 that is printed across several columns, the next row says which size each of them is, and under a figure
+ * its unit or the places of its digits.
  */
 function joinSubheaders({ headers, rows }: TableBody): TableBody {
   const [below = [], ...others] = rows;
@@ -107,21 +113,26 @@ function joinSubheaders({ headers, rows }: TableBody): TableBody {
   const isSubheader = subheaders.every(
     (text, column) => text === '' || canStandBelow(headers[column] ?? '', text),
   );
-  const parts = subheaders.filter((text) => isPurchaseOcrSizeMatrixHeader(text) || isDigitPlace(text));
+  const parts = subheaders.filter((text) => isMatrixHeader(text) || isPartOfHeader(text));
   if (!isSubheader || parts.length < MIN_SUBHEADERS) return { headers, rows };
+  // 元 below a price is its unit, unless it is one of the places.
+  const spellsAmount = subheaders.filter(isDigitPlace).length >= MIN_PLACES;
   return {
     headers: headers.map((header, column) => {
       const subheader = subheaders[column] ?? '';
-      return isDigitPlace(subheader) ? header + subheader : subheader || header;
+      if (isDigitPlace(subheader) && !spellsAmount) return header;
+      return isPartOfHeader(subheader) ? plainHeader(header + subheader) : subheader || header;
     }),
     rows: [[], ...others],
   };
 }
 
+function isPartOfHeader(text: string): boolean {
+  return isDigitPlace(text) || ADDED_BELOW.test(text);
+}
+
 function canStandBelow(header: string, text: string): boolean {
-  if (isDigitPlace(text)) {
-    return header === '' || PURCHASE_OCR_FIGURE_HEADERS.includes(meaningOfPurchaseOcrHeader(header) ?? '');
-  }
-  const isKnown = isPurchaseOcrSizeMatrixHeader(text) || meaningOfPurchaseOcrHeader(text) !== undefined;
+  if (isPartOfHeader(text)) return header === '' || isPurchaseOcrHeaderWord(header);
+  const isKnown = isMatrixHeader(text) || meaningOfPurchaseOcrHeader(text) !== undefined;
   return isKnown && HEADER_OVER_SIZES.test(header);
 }

@@ -14,12 +14,11 @@ import {
 } from '@marwinto/shared/ocr';
 import { MEASURE_DIMENSIONS, type MeasureDimension } from '@marwinto/shared/units';
 import { type PurchaseOcrColumn, readPurchaseOcrColumns } from './columns.ts';
-import { markDiscountOfNote } from './discounts.ts';
-import { findOpenTotal } from './note-total.ts';
+import { checkTotal } from './note-total.ts';
 import type { PurchaseOcrCorrection, PurchaseOcrParseResult } from './parse-result.ts';
-import { markReturnSections } from './return-sections.ts';
 import { parsePurchaseRow } from './row-parser.ts';
 import { inheritGoods, namesGoods, type RowTexts, readRowTexts } from './row-texts.ts';
+import { spreadRemarks } from './sections.ts';
 import { layOutPurchaseOcrTable } from './table-layout.ts';
 
 /** The goods of a photographed delivery note. Whatever is wrong with it is told in the result. */
@@ -44,7 +43,7 @@ function parseTable(
   if (table.cells.every(({ text }) => text.trim() === '')) return failure([], table.rows - 1);
   const laidOut = layOutPurchaseOcrTable(table);
   const { headerRowIndex } = laidOut;
-  const marked = markDiscountOfNote(markReturnSections(laidOut.table, headerRowIndex), headerRowIndex);
+  const marked = spreadRemarks(laidOut.table, headerRowIndex);
   const prepared = unpivotPurchaseOcrSizeMatrixTable(marked, { headerRowIndex });
   const totalRows = prepared.rows - 1;
   const rows = readOcrTableRows(prepared);
@@ -62,14 +61,17 @@ function parseTable(
   const readings = lines.map(({ texts, rowIndex }) =>
     parsePurchaseRow(texts, rows[rowIndex] ?? [], rowIndex, columns),
   );
-  const items = readings.flatMap(({ row }) => row ?? []);
+  const { items, openTotal } = checkTotal(
+    marked,
+    headerRowIndex,
+    readings.flatMap(({ row }) => row ?? []),
+  );
   const leftOut = readings.flatMap((reading) => reading.leftOut ?? []);
-  const openTotal = leftOut.length > 0 ? undefined : findOpenTotal(marked, headerRowIndex, items);
   const hasAmounts = PURCHASE_OCR_AMOUNT_HEADERS.some((header) => headers.includes(header));
   return {
     success: items.length > 0,
     items,
-    leftOut: openTotal ? [{ ...openTotal, sourceRowIndex: rows.length }] : leftOut,
+    leftOut: openTotal && leftOut.length === 0 ? [{ ...openTotal, sourceRowIndex: rows.length }] : leftOut,
     stats: {
       totalRows,
       validRows: items.length,

@@ -1,8 +1,9 @@
 import { addQuantities, isFiniteNumber, safeDivide, safeMultiply } from '@marwinto/shared/money';
 import {
   findPurchaseOcrPiecesColumn,
+  isMatrixHeader,
   isPurchaseOcrHeaderWord,
-  isPurchaseOcrSizeMatrixHeader,
+  PURCHASE_OCR_GOODS_HEADERS,
   parsePurchaseOcrQuantity,
   readWrittenNumber,
   writeAmount,
@@ -12,16 +13,17 @@ import { readPurchaseOcrColumns } from './columns.ts';
 import type { TableBody } from './stacked-tables.ts';
 
 const PRICE = '单价';
+const GOODS_HEADERS = [...PURCHASE_OCR_GOODS_HEADERS, '颜色', '尺码'];
 
 /**
- * Some notes say only what each line comes to. What isn't in whole cents for one piece is left to a person: a figure may be
- * misread. Goods that are counted in two ways have no price by either.
+ * Some notes say only what each line comes to, or write a price once for all colours of a style. What isn't in whole cents
+ * for one piece is left to a person: a figure may be misread. Goods that are counted in two ways have no price by either.
  */
 export function addUnitPrices(table: TableBody): TableBody {
   const { headers, rows } = table;
   const { columns } = readPurchaseOcrColumns(headers, rows, MEASURE_DIMENSIONS);
   const meanings = columns.map(({ header }) => header);
-  const sizes = [...headers.keys()].filter((column) => isPurchaseOcrSizeMatrixHeader(headers[column] ?? ''));
+  const sizes = [...headers.keys()].filter((column) => isMatrixHeader(headers[column] ?? ''));
   const pieces =
     sizes.length > 0 ? findPurchaseOcrPiecesColumn(headers, meanings, rows) : meanings.indexOf('数量');
   const amount = ['金额', '小计']
@@ -30,17 +32,25 @@ export function addUnitPrices(table: TableBody): TableBody {
   const isCountedTwice = columns.some(
     ({ header, text }) => header === undefined && isPurchaseOcrHeaderWord(text),
   );
-  if (meanings.includes(PRICE) || amount === undefined || isCountedTwice) return table;
+  if (amount === undefined || isCountedTwice) return table;
   const countsOf = (row: readonly string[]): readonly string[] => {
     const counts = sizes.flatMap((column) => row[column] || []);
     return counts.length > 0 ? counts : [row[pieces] ?? ''];
   };
+  const written = meanings.indexOf(PRICE);
+  const price = written === -1 ? headers.length : written;
+  let above = '';
   return {
-    headers: [...headers, PRICE],
-    rows: rows.map((row) => [
-      ...headers.map((_, column) => row[column] ?? ''),
-      priceOf(countsOf(row), row[amount] ?? ''),
-    ]),
+    headers: written === -1 ? [...headers, PRICE] : headers,
+    rows: rows.map((row) => {
+      const made = row[price] || priceOf(countsOf(row), row[amount] ?? '');
+      const namesGoods = GOODS_HEADERS.some((header) => row[meanings.indexOf(header)]);
+      const isSure = written === -1 || row[price] || (namesGoods && made === above);
+      if (row[price]) above = writeAmount(readWrittenNumber(made));
+      return Array.from({ length: Math.max(row.length, price + 1) }, (_, column) =>
+        column === price && isSure ? made : (row[column] ?? ''),
+      );
+    }),
   };
 }
 

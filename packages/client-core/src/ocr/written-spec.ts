@@ -1,4 +1,5 @@
 import { PRODUCT_CODE_SIZE_TERMS } from '@marwinto/shared/naming';
+import { isPurchaseOcrSizeMatrixHeader } from '@marwinto/shared/ocr';
 
 export interface WrittenSpec {
   readonly colorName?: string | undefined;
@@ -6,7 +7,7 @@ export interface WrittenSpec {
 }
 
 const FORMS = [
-  /^(?<color>.*\p{Script=Han})[\s/／,，、(（-]+(?<size>[A-Z0-9]+码?|均码)[)）]?$/iu,
+  /^(?<color>.*\p{Script=Han})[\s/／,，;；、(（-]+(?<size>[A-Z0-9]+(?:[(（/][A-Z0-9]+)?码?|均码)[)）]?$/iu,
   /^(?<color>.*\p{Script=Han})(?<size>\d+码|\d*[SMLXF]+码?|均码)$/iu,
   /^(?<size>[A-Z0-9]+码?|均码)[\s/／,，、-]+(?<color>\p{Script=Han}.*)$/iu,
   /^(?<size>\d*[SMLXF]+码?|\d+码|均码)$/iu,
@@ -18,6 +19,7 @@ export function separateSpec(spec: WrittenSpec): WrittenSpec {
   if (colorName && sizeName) return spec;
   const text = colorName ?? sizeName ?? '';
   const { color, size = '' } = FORMS.map((form) => form.exec(text)?.groups).find(Boolean) ?? {};
-  const isSize = PRODUCT_CODE_SIZE_TERMS.has(size.replace(/码$/, '').toUpperCase()) || size === '均码';
+  const isSize =
+    PRODUCT_CODE_SIZE_TERMS.has(size.replace(/码$/, '').toUpperCase()) || isPurchaseOcrSizeMatrixHeader(size);
   return isSize ? { colorName: color, sizeName: size } : spec;
 }

@@ -29,6 +29,8 @@ export interface RecognizedDocumentRow {
   readonly hasAmountMismatch?: true;
   /** The goods went back to the supplier: they are no part of this purchase. */
   readonly isReturned?: true;
+  /** What is to be checked where this is the note's own total, which its other lines don't come to. */
+  readonly openTotal?: string;
 }
 
 export interface PurchaseImageRow {

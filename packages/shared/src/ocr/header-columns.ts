@@ -36,16 +36,19 @@ type Headers = (string | undefined)[];
 
 const LINE_NUMBER = '序';
 const QUANTITY = '数量';
-const PIECE_COUNTS: Texts = ['件数', '件'];
+const PIECE_COUNTS: Texts = ['件数', '件', '双', '条'];
 const PRICE = '单价';
 
 /** These count where the paper has no word of the vocabulary for the style or the name. */
 const STYLE_WORDS: Texts = [
-  ...['商品编号', '货品编号', '产品编号', '编号', '型号', 'NO.', 'NO', 'No.', 'No'],
+  ...['商品编号', '货品编号', '产品编号', '款式编号', '编号', '型号', 'NO.', 'NO', 'No.', 'No'],
 ];
-const NAME_WORDS: Texts = ['产品名称', '货品名称', '品名规格', '产品', '货品', '款式'];
+const NAME_WORDS: Texts = ['产品名称', '货品名称', '款式名称', '品名规格', '产品', '货品', '款式'];
+const SENT = /[实发送到出]/;
+/** But not 欠款 and 差价. */
+const MISSING = /^[缺欠差少](?![款额价账])|^未[发到]/;
 /** Headers of columns that may stand before the goods and don't name them. */
-const BESIDE_THE_GOODS = /图|照片|日期|时间|类|单号|价$/;
+const BESIDE_THE_GOODS = /图|照片|日期|时间|类|单号|条形?码|价$/;
 const LINE_NUMBER_TEXT = /^0*\d{1,2}[.、]?$/;
 
 /**
@@ -102,6 +105,11 @@ export function isMeasuredQuantityHeader(text: string): boolean {
   return measureQuantityWords(MEASURE_DIMENSIONS).includes(wordOf(text));
 }
 
+/** Whether a column says how many of the goods didn't come. */
+export function countsMissingGoods(header: string): boolean {
+  return MISSING.test(header);
+}
+
 /** "金额(元)" without its unit. */
 function wordOf(text: string): string {
   return splitEmbeddedHeaderBaseAndSuffix(text)?.base ?? text.trim();
@@ -155,6 +163,12 @@ function chooseFigureColumns(
   const { quantity, price } = best ?? { quantity: quantities[0], price: prices[0] };
   for (const column of quantities) headers[column] = column === quantity ? QUANTITY : undefined;
   for (const column of prices) headers[column] = column === price ? PRICE : undefined;
+  // Beside what was ordered or sent, what is owed says nothing more.
+  const isSent = quantities.length > 1 || SENT.test(headerTexts[quantity ?? -1] ?? '');
+  const owed = isSent
+    ? [...headers.keys()].filter((column) => countsMissingGoods(headers[column] ?? ''))
+    : [];
+  for (const column of owed) headers[column] = undefined;
 }
 
 /** The columns with one of the words, the surest first. */

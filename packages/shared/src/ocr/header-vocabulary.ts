@@ -21,44 +21,44 @@ const HEADER_WORDS = {
   备注: ['备注', '鱼注'],
 } as const;
 
-/** 实发数量 and 实发数, for each of the words before them. */
-function countsOf(...deals: readonly string[]): readonly string[] {
-  return deals.flatMap((deal) => [`${deal}数量`, `${deal}数`]);
+/** 实发数量 and 实发数: each of the words with each of the endings. */
+function join(words: readonly string[], endings: readonly string[]): readonly string[] {
+  return words.flatMap((word) => endings.map((ending) => word + ending));
 }
+
+const DELIVERED = ['实收', '实到', '实发', '实送', '已发', '发货', '送货', '出货', '出库', '到货'];
+const TRADED = ['销售', '进货', '采购', '批发', '拿货', '入库', '订货'];
+const COUNTS = ['数量', '数', '量'];
+const PRICES = ['单价', '价'];
 
 /** What delivery notes print over the quantity, the surest first: what came goes before what was ordered. */
 export const QUANTITY_WORDS: readonly string[] = [
-  ...countsOf('实收', '实到', '实发', '实送', '发货', '送货', '出货'),
-  ...['实发', '数量', '总件数', '总数量', '总数', '双数', '条数'],
-  ...countsOf('销售', '进货', '采购', '拿货', '订货'),
+  ...join(DELIVERED, COUNTS),
+  ...['实发', '已发', '发货', '出库', '到货'],
+  ...['数量', '数目', '敝量', '总件数', '总数量', '总双数', '总条数', '总数', '双数', '条数'],
+  ...join(TRADED, COUNTS),
+  ...['拿货', '入库'],
 ];
 /** What may count parcels as well as goods. */
-export const PACK_COUNT_WORDS: readonly string[] = ['手数', '包数', '箱数'];
+export const PACK_COUNT_WORDS: readonly string[] = ['手数', '包数', '箱数', '打数'];
 /** What was paid goes before what was asked. */
 export const PRICE_WORDS: readonly string[] = [
-  ...['折后价', '折后单价', '实价', '结算价', '成交价', '折扣价', '优惠价'],
-  ...['单价', '进货单价', '采购单价', '批发单价', '销售单价'],
-  ...['进货价', '采购价', '拿货价', '供货价', '出货价', '出厂价', '批价', '价格', '售价'],
+  ...join(['折后', '折扣', '优惠', '结算', '成交', '实际', '实'], PRICES),
+  '单价',
+  ...join([...TRADED, ...DELIVERED, '供货', '出厂', '批'], PRICES),
+  ...['价格', '价钱', '售价', '价', '单份'],
 ];
 
 /** Words of delivery notes alone: on a hang tag, 售价 is what customers pay. */
 const DELIVERY_NOTE_WORDS = {
+  款号: ['款'],
+  颜色: ['色'],
+  尺码: ['码', '码数', '鞋码'],
   数量: [...QUANTITY_WORDS, ...PACK_COUNT_WORDS],
   单价: PRICE_WORDS,
   金额: [
-    '总金额',
-    '总价',
-    '总额',
-    '折后金额',
-    '优惠后金额',
-    '价税合计',
-    '含税金额',
-    '实收金额',
-    '实付金额',
-    '应付金额',
-    '进货金额',
-    '采购金额',
-    '销售金额',
+    ...['总金额', '总价', '总额', '价税合计'],
+    ...join([...TRADED, ...DELIVERED, '折后', '优惠后', '含税', '实付', '应付', '实际'], ['金额']),
   ],
   序: ['行号', '项次'],
 };

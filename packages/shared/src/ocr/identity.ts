@@ -20,10 +20,16 @@ export const DEFAULT_PURCHASE_OCR_EXCLUDED_FIELD_NAMES: ReadonlySet<string> = ne
 
 const LETTER_SIZE_PATTERN = /^(?:\d{0,2}X{0,3}[SML]|XXXX[SML]|F)$/;
 
+/** Of small children, and of shoes. */
+const OTHER_SIZE = /^(?:[3579]|1[1357]|[34]\d\.5)$/;
 const HEIGHT = String.raw`\d{2,3}(?:[/／]?\d{2,3}[A-C]?)?`;
 const SIZE_WITH_HEIGHT = new RegExp(
   `^(?:(\\d{0,2}[SMLXF]+)[/／(（-]${HEIGHT}[)）]?|${HEIGHT}[/／(（-](\\d{0,2}[SMLXF]+)[)）]?)$`,
 );
+
+/** 黑, 樱花粉 and 奶茶色, but neither 颜色 nor 押金. */
+const COLOR_HEADER =
+  /^(?:\p{Script=Han}{0,3}[红橙黄绿青蓝兰紫黑白灰粉棕咖杏驼银]|卡其|焦糖|(?![颜花配]).{1,3}色)$/u;
 
 export interface IdentifierJoinOptions {
   readonly excludedNormalizedNames?: ReadonlySet<string> | undefined;
@@ -56,6 +62,7 @@ export function parseDisplayInputToCanonical(input: OptionalText): string {
 /** "90码" is the size 90, "110cm" 110, and "M/165" and "165(M)" are M. */
 export function matchPurchaseOcrSizeMatrixHeader(header: string): string | undefined {
   const term = header.replace(/\s+/g, '').toUpperCase();
+  if (OTHER_SIZE.test(term)) return term;
   const [, letters, otherLetters] = SIZE_WITH_HEIGHT.exec(term) ?? [];
   return [term, term.replace(/码$|CM$/, ''), letters ?? otherLetters ?? ''].find((name) =>
     PURCHASE_OCR_SIZE_MATRIX_HEADER_NAMES.has(name),
@@ -64,6 +71,16 @@ export function matchPurchaseOcrSizeMatrixHeader(header: string): string | undef
 
 export function isPurchaseOcrSizeMatrixHeader(header: string): boolean {
   return matchPurchaseOcrSizeMatrixHeader(header) !== undefined;
+}
+
+/** Bags and hats come in colours alone: 黑, 藏青 and 米白色 may head their quantities as sizes do. */
+export function isColorHeader(header: string): boolean {
+  return COLOR_HEADER.test(header.trim());
+}
+
+/** Whether a column counts the goods of one size or colour. */
+export function isMatrixHeader(header: string): boolean {
+  return isPurchaseOcrSizeMatrixHeader(header) || isColorHeader(header);
 }
 
 /** A lone column headed "160" may hold anything; one headed "XL" holds quantities of that size. */

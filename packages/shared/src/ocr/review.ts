@@ -2,6 +2,7 @@ import { isSameColorName, stripColorSuffix } from '../naming/colour-name.ts';
 import { isSameSize } from '../sku/size-order.ts';
 import type { SpecMode } from '../sku/sku-state.ts';
 import { isSkipSkuAttributeName } from '../sku/spec-axis-labels.ts';
+import { matchPurchaseOcrSizeMatrixHeader } from './identity.ts';
 import { resolveSalesOcrAmounts, type WrittenSalesLine } from './sales-ids.ts';
 import { isImplausiblePrice, type OcrProductUnits } from './unit-resolution.ts';
 import { resolvePurchaseOcrBaseAmounts } from './units.ts';
@@ -62,32 +63,45 @@ export function reviewOcrAmounts(
   return {
     quantity: writeAmount(quantity),
     price: writeAmount(price),
-    isPriceImplausible: isImplausiblePrice(unitPrice ?? 0, usualPrice ?? 0),
+    isPriceImplausible: isImplausiblePrice(unitPrice ?? 0, usualPrice ?? 0, quantity),
   };
 }
 
 interface OcrSkuProduct {
+  readonly code?: string | undefined;
   readonly specMode: SpecMode;
   readonly skus: readonly OcrSku[];
 }
 
-/** The SKU that a colour and a size mean; empty when none fits them, or several. */
+/** A name as the paper has it; null or blank where it says nothing. */
+type WrittenName = string | null | undefined;
+
+/** Han characters, or letters and digits: 308#黑 and 6621黑M have two and three. */
+const WORDS = /\p{Script=Han}+|[A-Z\d]+/giu;
+/** Suppliers number their colours: 01黑色, 黑色(01). */
+const COLOR_NUMBER = /^\d+[\s#.-]*(?=\p{Script=Han})|(?<=\p{Script=Han})\s*[(（#]?\d+[)）#]?$/gu;
+
+/** The SKU that a colour and a size mean, be they written in the name of the goods; empty when none fits, or several. */
 export function matchOcrSku(
   product: OcrSkuProduct | undefined,
-  color: string | null | undefined,
-  size: string | null | undefined,
+  color: WrittenName,
+  size: WrittenName,
+  name = '',
 ): string {
-  const fitting =
-    product?.specMode === 'single' ? product.skus : skusOf(product, color, size, isSameColorName);
-  const [sku, ...others] = fitting;
+  const fitting = product?.specMode === 'single' ? product.skus : skusOf(product, color, size, isSameColor);
+  const known: readonly string[] = product?.code?.match(WORDS) ?? [];
+  const words = (name.match(WORDS) ?? []).filter((word) => !known.includes(word));
+  const inColor = prefer(fitting, ({ colorName }) => words.some((word) => isSameColor(word, colorName)));
+  const named = prefer(inColor, ({ sizeName }) => words.some((word) => isSameSize(word, sizeName)));
+  const [sku, ...others] = named;
   return sku && others.length === 0 ? sku.businessId : '';
 }
 
 /** Those that may be meant where no colour has quite the name on the paper: 红 for 大红. */
 export function proposeOcrSkus(
   product: OcrSkuProduct | undefined,
-  color: string | null | undefined,
-  size: string | null | undefined,
+  color: WrittenName,
+  size: WrittenName,
 ): readonly string[] {
   const isNear = (wanted: string, name: string): boolean => {
     const [a, b] = [wanted, name].map(stripColorSuffix) as [string, string];
@@ -98,25 +112,36 @@ export function proposeOcrSkus(
 
 function skusOf(
   product: OcrSkuProduct | undefined,
-  color: string | null | undefined,
-  size: string | null | undefined,
+  color: WrittenName,
+  size: WrittenName,
   isColor: (wanted: string, name: string) => boolean,
 ): readonly OcrSku[] {
-  const [wantedColor, wantedSize] = [nameOrBlank(color), nameOrBlank(size)];
+  const [wantedColor, writtenSize] = [nameOrBlank(color), nameOrBlank(size)];
+  const wantedSize = matchPurchaseOcrSizeMatrixHeader(writtenSize) ?? writtenSize;
   const fitting = (product?.skus ?? []).filter(
     ({ colorName, sizeName }) =>
       (wantedColor === '' || isColor(wantedColor, colorName)) &&
-      (wantedSize === '' || isSameSize(wantedSize, sizeName)),
+      (wantedSize === '' || [writtenSize, wantedSize].some((name) => isSameSize(name, sizeName))),
   );
   // Who keeps both XXL and 2XL has his reasons.
-  const literal = fitting.filter(({ sizeName }) => isSameText(wantedSize, sizeName));
-  return literal.length > 0 ? literal : fitting;
+  const inColor = prefer(fitting, ({ colorName }) => isSameText(wantedColor, colorName));
+  return prefer(inColor, ({ sizeName }) => isSameText(writtenSize, sizeName));
+}
+
+function prefer(skus: readonly OcrSku[], fits: (sku: OcrSku) => boolean): readonly OcrSku[] {
+  const fitting = skus.filter(fits);
+  return fitting.length > 0 ? fitting : skus;
+}
+
+function isSameColor(a: string, b: string): boolean {
+  const plain = (name: string): string => name.replace(COLOR_NUMBER, '');
+  return isSameColorName(a, b) || isSameColorName(plain(a), plain(b));
 }
 
 function isSameText(a: string, b: string): boolean {
   return a.trim().toLowerCase() === b.trim().toLowerCase();
 }
 
-function nameOrBlank(name: string | null | undefined): string {
+function nameOrBlank(name: WrittenName): string {
   return isSkipSkuAttributeName(name) ? '' : (name?.trim() ?? '');
 }

@@ -9,7 +9,11 @@ import {
   resolvePurchaseOcrColumns,
 } from './header-columns.ts';
 import { extractPriceHeaderEmbeddedUnit } from './header-vocabulary.ts';
-import { isUnambiguousPurchaseOcrLetterSizeHeader, matchPurchaseOcrSizeMatrixHeader } from './identity.ts';
+import {
+  isColorHeader,
+  isUnambiguousPurchaseOcrLetterSizeHeader,
+  matchPurchaseOcrSizeMatrixHeader,
+} from './identity.ts';
 import { isNonDataRow } from './non-data-rows.ts';
 import { type OcrTableData, readOcrTableRows, rebuildOcrTable, repeatsTextAbove } from './table.ts';
 import { parsePurchaseOcrPrice, parsePurchaseOcrQuantity, type WrittenQuantity } from './units.ts';
@@ -32,9 +36,11 @@ export interface PurchaseOcrExpandedRow {
   readonly extraFields: ReadonlyMap<string, string>;
 }
 
-interface SizeColumn {
+/** A column that counts one size or one colour. */
+interface SpecColumn {
   readonly column: number;
-  readonly sizeName: string;
+  readonly sizeName?: string | undefined;
+  readonly colorName?: string | undefined;
 }
 
 interface StyleContext {
@@ -55,6 +61,7 @@ const OUTPUT_HEADERS = ['款号', '名称', '颜色', '尺码', '数量', '单�
 const LAST_HEADERS = ['品牌', '备注'];
 const PRICE_UNIT_HEADER = '单价单位';
 
+const SOLD_OUT = /^[缺断无][货码]?$/;
 const ROW_MARKER = /^\[\d+\]/;
 
 /** Turns one row for each style and colour into one for each size; any other table stays as it is. */
@@ -91,6 +98,7 @@ export function unpivotPurchaseOcrSizeMatrixRows(
 
   const columns = columnsOf(normalizedHeaders, sizes, dataRows);
   const priceHeaderUnit = extractPriceHeaderEmbeddedUnit(rawHeaders[columns.price] ?? '');
+  const figures = [...sizes.map(({ column }) => column), columns.quantity, ...columns.amounts];
   const expanded: PurchaseOcrExpandedRow[] = [];
   let style: StyleContext | undefined;
   for (const row of dataRows) {
@@ -100,20 +108,24 @@ export function unpivotPurchaseOcrSizeMatrixRows(
     const counts = readCounts(row, sizes, columns);
     const hasQuantity = counts.some(({ quantity }) => quantity !== undefined);
     if (isNonDataRow(goods, { hasQuantity, hasPrice: unitPrice !== undefined })) continue;
+    // What is added up below the goods.
+    if (row.every((text, column) => text === '' || figures.includes(column))) continue;
     style = readStyleAndName(textAt(columns.style), textAt(columns.name), style);
     if (!style) continue;
 
     const extraFields = collectExtraFields(row, normalizedHeaders, sizes);
     if (priceUnit && !extraFields.has(PRICE_UNIT_HEADER)) extraFields.set(PRICE_UNIT_HEADER, priceUnit);
     const total = readTotal(row, columns, unitPrice);
+    const ownColor =
+      textAt(columns.color) || (listsSize(row, columns.size) ? '' : SKIP_SKU_ATTRIBUTE_NAMES.COLOR);
+    const ownSize = columns.size === -1 ? SKIP_SKU_ATTRIBUTE_NAMES.SIZE : textAt(columns.size);
     for (const count of counts) {
-      const { text, quantity, sizeName } = count;
+      const { text, quantity, colorName = ownColor, sizeName = ownSize } = count;
       // What went back has a minus, and is told.
       if (quantity === 0) continue;
       expanded.push({
         ...style,
-        colorName:
-          textAt(columns.color) || (listsSize(row, columns.size) ? '' : SKIP_SKU_ATTRIBUTE_NAMES.COLOR),
+        colorName,
         sizeName,
         quantity,
         quantityText: text,
@@ -156,7 +168,7 @@ interface MatrixColumns {
 
 function columnsOf(
   headers: readonly string[],
-  sizes: readonly SizeColumn[],
+  sizes: readonly SpecColumn[],
   rows: readonly (readonly string[])[],
 ): MatrixColumns {
   const named = headers.indexOf('款号');
@@ -184,7 +196,7 @@ function columnsOf(
 function countsPieces(
   total: number,
   price: number,
-  sizes: readonly SizeColumn[],
+  sizes: readonly SpecColumn[],
   rows: readonly (readonly string[])[],
 ): boolean {
   const says = (sumOf: (row: readonly string[]) => number): boolean =>
@@ -194,14 +206,13 @@ function countsPieces(
   return says((row) => addSizes(row, sizes)) || (total < price && !says(costOf));
 }
 
-function addSizes(row: readonly string[], sizes: readonly SizeColumn[]): number {
+function addSizes(row: readonly string[], sizes: readonly SpecColumn[]): number {
   return addQuantities(
     ...sizes.map(({ column }) => parsePurchaseOcrQuantity(row[column] ?? '').quantity ?? 0),
   );
 }
 
-interface SizeCount extends WrittenQuantity {
-  readonly sizeName: string;
+interface SpecCount extends SpecColumn, WrittenQuantity {
   readonly text: string;
 }
 
@@ -211,18 +222,16 @@ interface SizeCount extends WrittenQuantity {
  */
 function readCounts(
   row: readonly string[],
-  sizes: readonly SizeColumn[],
-  { style, name, color, size, quantity }: MatrixColumns,
-): readonly SizeCount[] {
-  const read = ({ column, sizeName }: SizeColumn): SizeCount => {
-    const text = row[column] ?? '';
-    return { sizeName, text, ...parsePurchaseOcrQuantity(text) };
+  sizes: readonly SpecColumn[],
+  columns: MatrixColumns,
+): readonly SpecCount[] {
+  const read = (spec: SpecColumn): SpecCount => {
+    const text = row[spec.column] ?? '';
+    return { ...spec, text, ...parsePurchaseOcrQuantity(text) };
   };
-  const counts = sizes.map(read).filter(({ text }) => !isEmptyAmount(text));
-  const namesGoods = [style, name, color, size].some((column) => row[column]);
-  if (counts.length > 0 || !namesGoods) return counts;
-  const sizeName = size === -1 ? SKIP_SKU_ATTRIBUTE_NAMES.SIZE : (row[size] ?? '');
-  return [read({ column: quantity, sizeName })];
+  const counts = sizes.map(read).filter(({ text }) => !isEmptyAmount(text) && !SOLD_OUT.test(text));
+  const namesGoods = [columns.style, columns.name, columns.color, columns.size].some((column) => row[column]);
+  return counts.length > 0 || !namesGoods ? counts : [read({ column: columns.quantity })];
 }
 
 /** What all sizes of a row cost by its amount or, without one, by the number of its pieces. */
@@ -241,7 +250,7 @@ function readTotal(
 function subtractOthers(
   total: number | undefined,
   unitPrice: number | undefined,
-  others: readonly SizeCount[],
+  others: readonly SpecCount[],
 ): number | undefined {
   const costs = others.map(({ quantity }) =>
     quantity === undefined || unitPrice === undefined ? undefined : safeMultiply(unitPrice, quantity),
@@ -254,23 +263,28 @@ function subtractOthers(
 function detectSizeMatrixColumns(
   rawHeaders: readonly string[],
   normalizedHeaders: readonly string[],
-): readonly SizeColumn[] {
-  return normalizedHeaders.flatMap((header, column) => {
+): readonly SpecColumn[] {
+  const sizes = normalizedHeaders.flatMap((header, column) => {
     if (header === '尺码' || QTY_HEADER_NAMES.includes(header)) return [];
     const sizeName =
       matchPurchaseOcrSizeMatrixHeader(rawHeaders[column] ?? '') ?? matchPurchaseOcrSizeMatrixHeader(header);
     return sizeName === undefined ? [] : [{ column, sizeName }];
   });
+  if (sizes.length > 0) return sizes;
+  return normalizedHeaders.flatMap((header, column) =>
+    isColorHeader(header) ? { column, colorName: header } : [],
+  );
 }
 
 function shouldUnpivotSizeMatrix(
-  sizes: readonly SizeColumn[],
+  sizes: readonly SpecColumn[],
   rawHeaders: readonly string[],
   headers: readonly string[],
   dataRows: readonly (readonly string[])[],
 ): boolean {
   const [first, second] = sizes;
   if (!first) return false;
+  if (first.colorName) return second !== undefined;
   const sizeColumn = headers.indexOf('尺码');
   const listing = dataRows.filter((row) => listsSize(row, sizeColumn));
   const isFilledIn = (row: readonly string[]): boolean =>
@@ -304,7 +318,7 @@ function readStyleAndName(
 function collectExtraFields(
   row: readonly string[],
   headers: readonly string[],
-  sizes: readonly SizeColumn[],
+  sizes: readonly SpecColumn[],
 ): Map<string, string> {
   const sizeColumns = new Set(sizes.map(({ column }) => column));
   return new Map(

@@ -264,9 +264,10 @@ const USUAL_CHANGE = 1.5;
 /** With a lost decimal point it is ten times as much, whatever else has changed. */
 const LARGEST_CHANGE = 5;
 
-/** Whether the price of a base unit is hardly meant so; gifts cost nothing. */
-export function isImplausiblePrice(price: number, usualPrice: number): boolean {
-  return price > 0 && usualPrice > 0 && !isWithin(LARGEST_CHANGE, price, usualPrice);
+/** Whether the price of a base unit is hardly meant so, or stands in the place of the quantity; gifts cost nothing. */
+export function isImplausiblePrice(price: number, usualPrice: number, quantity: number): boolean {
+  const largestChange = quantity === usualPrice ? USUAL_CHANGE : LARGEST_CHANGE;
+  return price > 0 && usualPrice > 0 && !isWithin(largestChange, price, usualPrice);
 }
 
 function isWithin(change: number, price: number, usualPrice: number): boolean {

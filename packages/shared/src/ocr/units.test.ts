@@ -119,7 +119,8 @@ describe('goods that come 12 to a box', () => {
       '打',
       { quantity: 24, unitPrice: null, quantityDenomination: 'base', effectiveIsPackPrice: false },
     ],
-    [2, '打', 50, '', { unitPrice: null, unitConversionStatus: 'incompatible' }],
+    [2, '筐', 50, '', { unitPrice: null, unitConversionStatus: 'incompatible' }],
+    [2, '打', 120, '', { quantity: 24, unitPrice: 10, quantityDenomination: 'base' }],
     [2.5, '件', 10, '', { unitConversionStatus: 'incompatible', reason: '请核对数量，按「件」填写正整数' }],
   ])('%s %s at %s per %s', (rawQuantity, rawUnit, rawUnitPrice, rawPriceUnit, resolution) => {
     const line = { rawQuantity, rawUnit, rawUnitPrice, rawPriceUnit };

@@ -13,7 +13,7 @@ import {
 } from '../units/measure-units.ts';
 import { toBaseQty, toPiecePrice } from '../units/pack.ts';
 import type { SalesOrderOcrQuantityDenomination, SalesOrderOcrUnitConversionStatus } from './sales-order.ts';
-import { type OcrUnitInput, resolveWrittenAmounts } from './unit-resolution.ts';
+import { type OcrProductUnits, type OcrUnitInput, resolveWrittenAmounts } from './unit-resolution.ts';
 import { plainWrittenAmount, plainWrittenMoney, readWrittenNumber } from './written-number.ts';
 
 export interface PurchaseOcrQuantityAndUnit {
@@ -51,6 +51,8 @@ export interface NewProductUnitParams {
 const NUMBER = String.raw`-?\d+(?:\.\d+)?`;
 const UNIT_WORD = String.raw`[^\s\d.¥￥元/]+`;
 const MEASURE = continuousUnitAliasPattern();
+
+const DOZEN = '打';
 
 const HALF_A_MEASURE = new RegExp(`^半\\s*(${MEASURE})$`);
 const MEASURE_AND_A_HALF = new RegExp(`^(${NUMBER})\\s*(${MEASURE})\\s*半$`);
@@ -125,7 +127,18 @@ export function resolvePurchaseOcrNewProductMeasureUnit({
 
 /** Packs at a price per pack stay as written, everything else comes in base units. */
 export function resolvePurchaseOcrUnitAndPriceForProduct(input: OcrUnitInput): PurchaseOcrUnitResolution {
-  const { quantity, unitPrice = null, status, reason, quantityPer, pricePer } = resolveWrittenAmounts(input);
+  const {
+    quantity,
+    unitPrice = null,
+    status,
+    reason,
+    quantityPer,
+    pricePer,
+  } = resolveWrittenAmounts({
+    ...input,
+    rawUnit: nameDozen(input.rawUnit, input.product),
+    rawPriceUnit: nameDozen(input.rawPriceUnit, input.product),
+  });
   const resolution = { unitConversionStatus: status, reason };
   const effectiveIsPackPrice = unitPrice !== null && pricePer === 'pack';
   if (effectiveIsPackPrice && quantityPer === 'pack') {
@@ -138,6 +151,11 @@ export function resolvePurchaseOcrUnitAndPriceForProduct(input: OcrUnitInput): P
     };
   }
   return { ...resolution, quantity, unitPrice, quantityDenomination: 'base', effectiveIsPackPrice };
+}
+
+/** A dozen says what it holds, unless the shop has a pack of that name. */
+function nameDozen(unit: string | null | undefined, { packUnitName }: OcrProductUnits) {
+  return unit?.trim() === DOZEN && packUnitName !== DOZEN ? `${DOZEN}(12)` : unit;
 }
 
 /** The same in the product's base or measure unit throughout. */

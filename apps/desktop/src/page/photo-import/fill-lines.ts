@@ -2,7 +2,7 @@ import { buildCatalogUnavailableMessage } from '@marwinto/shared/documents';
 import { isWritableUnitPrice } from '@marwinto/shared/pricing';
 import { isValidProductQuantity } from '@marwinto/shared/units';
 import { type CartLine, type CartLines, createCartLine } from '../bills/index.ts';
-import { type ImportScene, type MatchedGoods, nameOf, type OcrImportRow } from './import-row.ts';
+import { type ImportScene, isGoods, type MatchedGoods, nameOf, type OcrImportRow } from './import-row.ts';
 
 /** The lines for a blank bill, or the row that can't be one yet. */
 export type FilledLines =
@@ -21,7 +21,7 @@ export function fillLines(
   const placeOf = new Map<string, number>();
   for (const row of rows.toSorted((a, b) => a.place - b.place)) {
     const { place, sku, quantity, price, source } = row;
-    if (source.isReturned) continue;
+    if (!isGoods(row)) continue;
     const product = goods.get(sku)?.product;
     if (sku && !product) {
       return { problem: buildCatalogUnavailableMessage({ kind: 'sku', productCode: nameOf(source) }), place };

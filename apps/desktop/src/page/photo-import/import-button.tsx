@@ -1,12 +1,13 @@
 import { Button } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
+import { isGoods } from './import-row.ts';
 import type { PhotoImport } from './photo-import.ts';
 import { PictureChooser } from './picture-chooser.tsx';
 
 /** Leads from the bill to its photograph. Rows that wait there are counted. */
 export function PhotoImportButton({ photos }: { readonly photos: PhotoImport }) {
   const { isBusy, rows, picture } = useStore(photos.store);
-  const count = rows.filter(({ source }) => !source.isReturned).length;
+  const count = rows.filter(isGoods).length;
   const label = isBusy ? '正在识别…' : '图片识别录单';
   return (
     <PictureChooser photos={photos}>

@@ -45,10 +45,15 @@ export function isReturnPending({ source, acknowledged }: OcrImportRow): boolean
   return source.suspectedReturnWarning !== undefined && !acknowledged;
 }
 
+/** Whether the row brings goods: what went back doesn't, and neither does a total. */
+export function isGoods({ source }: OcrImportRow): boolean {
+  return !source.isReturned && source.openTotal === undefined;
+}
+
 /** Why somebody has to look at the row; empty when nothing speaks against it. */
 export function doubtOf(row: OcrImportRow, scene: ImportScene): string {
   const { source, sku, proposals, quantity, price, isPriceImplausible, isChecked } = row;
-  if (source.isReturned) return '';
+  if (!isGoods(row)) return (!isChecked && source.openTotal) || '';
   if (isReturnPending(row)) return source.suspectedReturnWarning ?? '';
   if (!sku) return missingGoodsOf(row);
   if (quantity === null) return source.quantity === null ? '数量看不清' : '单位对不上';
@@ -68,8 +73,9 @@ function missingGoodsOf({ productId, proposals, source: { candidateIds } }: OcrI
 }
 
 /** Nobody needs the goods a second time on file. */
-export function isUnknownProduct({ productId, sku, source }: OcrImportRow): boolean {
-  return !sku && !productId && source.candidateIds.length === 0 && !source.isReturned;
+export function isUnknownProduct(row: OcrImportRow): boolean {
+  const { productId, sku, source } = row;
+  return !sku && !productId && source.candidateIds.length === 0 && isGoods(row);
 }
 
 /** The goods as the paper calls them. */

@@ -20,6 +20,7 @@ import {
   doubtOf,
   type ImportScene,
   indexGoods,
+  isGoods,
   isReturnPending,
   isUnknownProduct,
   knownProductOf,
@@ -60,8 +61,8 @@ export function ImportRows({ photos, onCreateProduct }: ImportRowsProps) {
     );
   }
 
-  const taken = rows.filter(({ source }) => !source.isReturned);
-  const doubtful = taken.filter((row) => doubtOf(row, photos.scene)).length;
+  const taken = rows.filter(isGoods);
+  const doubtful = rows.filter((row) => doubtOf(row, photos.scene)).length;
   return (
     <Place label="识别结果">
       <PanelHeader

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
 import { fromAdminProduct } from '../bills/index.ts';
 import { GOODS } from '../purchases/testing/purchases.ts';
-import { doubtOf, isUnknownProduct, knownProductOf } from './import-row.ts';
+import { fillLines } from './fill-lines.ts';
+import { doubtOf, indexGoods, isUnknownProduct, knownProductOf } from './import-row.ts';
 import { matchRows, readRows } from './match-rows.ts';
 import * as rules from './matching.ts';
 
@@ -52,6 +53,20 @@ it('what was typed stays when another row gets its goods, or the paper says noth
   ]);
   const chosen = matchRows(rules, matched, 3, product('M307'), 'purchase', 'M307-黑色L');
   expect(chosen[2]).toMatchObject({ sku: 'M307-黑色L', quantity: 22 });
+});
+
+it('a total that the lines don’t come to is looked at once, and never goods', () => {
+  const openTotal = '各行加起来是 150，请核对是否漏了行';
+  const goods = { ...source('M307', '藏青', 3), productId: 'M307' };
+  const total = { ...source('合计 200', '', null), price: null, openTotal };
+  const rows = readRows(rules, [goods, total], [product('M307')], 'purchase');
+  expect(rows.map((row) => [row.place, doubtOf(row, 'purchase'), isUnknownProduct(row)])).toEqual([
+    [2, openTotal, false],
+    [1, '', false],
+  ]);
+  expect(fillLines(rows, indexGoods([product('M307')]), 'purchase')).toMatchObject({
+    lines: [{ productId: 'M307' }],
+  });
 });
 
 it('says what it is that a row lacks, and offers first what may be meant', () => {

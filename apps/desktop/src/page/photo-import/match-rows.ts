@@ -1,6 +1,6 @@
 import type { PurchaseImageInput, PurchaseImageMatch, RecognizedDocumentRow } from '@marwinto/shared/bridge';
 import type { PickerProduct } from '../bills/index.ts';
-import { doubtOf, type ImportScene, type OcrImportRow } from './import-row.ts';
+import { doubtOf, type ImportScene, isGoods, nameOf, type OcrImportRow } from './import-row.ts';
 
 export type MatchRules = typeof import('./matching.ts');
 
@@ -43,7 +43,7 @@ export function readRows(
   const rows = sources.map((source, index) => readRow(rules, source, index + 1, products, scene));
   const rankOf = (row: OcrImportRow): number => {
     if (doubtOf(row, scene)) return 0;
-    return row.source.isReturned ? 1 : 2;
+    return isGoods(row) ? 2 : 1;
   };
   return rows.toSorted((a, b) => rankOf(a) - rankOf(b));
 }
@@ -83,7 +83,7 @@ export function matchRows(
   return rows.map((row) => {
     const { source } = row;
     if (row.place === place) return matchRow(rules, row, product, scene, sku);
-    const isSame = product && !row.sku && !source.isReturned && source.label === label;
+    const isSame = product && !row.sku && isGoods(row) && source.label === label;
     return isSame ? { ...row, ...fitProduct(rules, source, product, scene), ...row.typed } : row;
   });
 }
@@ -113,12 +113,13 @@ function matchRow(
 /** The SKU that has the colour and size on the paper, else those that may be meant. A single one is chosen at once. */
 function fitSkus(
   { matchOcrSku, proposeOcrSkus }: MatchRules,
-  { color, size }: RecognizedDocumentRow,
+  source: RecognizedDocumentRow,
   product: PickerProduct,
 ): Pick<OcrImportRow, 'sku' | 'proposals'> {
+  const { color, size } = source;
   const skus = product.skus.map((sku) => ({ ...sku, businessId: sku.skuBusinessId }));
   const goods = { ...product, skus };
-  const exact = matchOcrSku(goods, color, size);
+  const exact = matchOcrSku(goods, color, size, nameOf(source));
   if (exact) return { sku: exact, proposals: undefined };
   const proposals = proposeOcrSkus(goods, color, size);
   const [sku = '', ...others] = proposals;

@@ -10,7 +10,14 @@ import {
 import { type Confirm, formatDesktopFriendlyError } from '../controls/index.ts';
 import { type ResumableForm, Store } from '../state/index.ts';
 import { fillLines } from './fill-lines.ts';
-import { doubtOf, type ImportScene, indexGoods, isReturnPending, type OcrImportRow } from './import-row.ts';
+import {
+  doubtOf,
+  type ImportScene,
+  indexGoods,
+  isGoods,
+  isReturnPending,
+  type OcrImportRow,
+} from './import-row.ts';
 import { type MatchRules, matchRows, nameProducts, readRows, toImageInput } from './match-rows.ts';
 import { type Photograph, readPhotograph } from './photograph.ts';
 
@@ -266,7 +273,7 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
     const index = rows.findIndex((row) => row.place === place);
     const left = rows.filter((row) => row.place !== place);
     const next = left[Math.min(index, left.length - 1)];
-    const isEmpty = left.every(({ source }) => source.isReturned);
+    const isEmpty = !left.some(isGoods);
     if (isEmpty) this.store.set({ ...NOTHING, error: '' });
     else if (place !== current) this.store.set({ error: '', rows: left });
     else this.store.set({ error: '', rows: left, current: next?.place ?? 0, lead: lead + 1 });

@@ -7,6 +7,7 @@ import { useStore } from '../state/index.ts';
 import {
   amountOf,
   indexGoods,
+  isGoods,
   nameOf,
   type OcrImportRow,
   writtenQuantityOf,
@@ -42,7 +43,7 @@ export function RowFields({ photos, row }: RowFieldsProps) {
         <select
           data-kind="text"
           value={sku}
-          disabled={source.isReturned}
+          disabled={!isGoods(row)}
           onChange={({ target }) => void photos.chooseSku(place, target.value)}
           onKeyDown={goOn}
         >
@@ -54,7 +55,7 @@ export function RowFields({ photos, row }: RowFieldsProps) {
         <NumberInput
           value={quantity}
           decimals={QUANTITY_DECIMALS}
-          disabled={source.isReturned}
+          disabled={!isGoods(row)}
           onChange={(typed) => photos.type(place, { quantity: typed })}
           onClear={() => photos.type(place, { quantity: null })}
           onKeyDown={goOn}
@@ -64,7 +65,7 @@ export function RowFields({ photos, row }: RowFieldsProps) {
         <NumberInput
           value={price}
           decimals={PRICE_DECIMALS}
-          disabled={source.isReturned}
+          disabled={!isGoods(row)}
           format={formatShownPrice}
           placeholder={photos.scene === 'sales' ? '客户价' : undefined}
           onChange={(typed) => photos.type(place, { price: typed })}

@@ -149,7 +149,7 @@ function toLeftOutRow(row: LeftOutRow): RecognizedDocumentRow {
     quantity: null,
     price: null,
     ...(isReturned && { isReturned }),
-    ...(row.warning && { suspectedReturnWarning: row.warning }),
+    ...(row.warning && { openTotal: row.warning, code: '' }),
   };
 }
 

@@ -1,9 +1,12 @@
 import { type OcrTableData, readOcrTableRows, rebuildOcrTable } from '@marwinto/shared/ocr';
+import { readDiscountOfNote } from './discounts.ts';
+import { MISSING } from './remarks.ts';
 
 const RETURNED = '退';
 /** Titles of parts of a note, without numbers and marks: "二、以下为退货" and "———补货———". */
 const LEAD = '^[一二三四五]?(?:以[下上]|本次|上次)?[为是]?';
 const RETURNS = new RegExp(`${LEAD}退[货换款]?(?:部分|商品|如下)?$`);
+const MAX_TITLE = 8;
 const OTHER_GOODS = new RegExp(`${LEAD}[进送发补新拿换]货`);
 const DELIVERY_NOTE = '(?:送货|发货|进货|出货|销售|批发)清?单';
 /** A form for both, "送/退货单", says nothing of this note, and neither does a sentence about returns in general. */
@@ -19,33 +22,32 @@ const COUNTED = /退货[\s:：]*[¥￥]?\d/;
 /** "10本", but neither the date of a note nor its number, "0013". */
 const FIGURE = /^[¥￥]?(?!0\d)\d{1,4}(?:[.,]\d+)*\p{L}?$/u;
 
-/** What a title says of the goods below it or, as in "以上为退货", above it. */
+/** What a title says of the goods below it or, as in "以上为退货", above it: nothing where they were delivered. */
 interface Section {
-  readonly isReturned: boolean;
+  readonly remark: string;
   readonly isAbove: boolean;
 }
 
-/** What stands under a line "退货" may have gone back, as if each of its rows said so in a column of its own. */
-export function markReturnSections(table: OcrTableData, headerRowIndex: number): OcrTableData {
+/** What a line says of several rows, each of them gets in a column of its own: that they went back, or are at 九折. */
+export function spreadRemarks(table: OcrTableData, headerRowIndex: number): OcrTableData {
   const rows = readOcrTableRows(table);
-  const isReturnNote = rows
-    .slice(0, headerRowIndex)
-    .flat()
-    .some((text) => readTitle(text)?.isReturned);
+  const titles = rows.slice(0, headerRowIndex).flat().map(readTitle);
+  const remarkOfNote = titles.find((title) => title?.remark)?.remark ?? '';
   const sections = rows.map((row, index) => (index > headerRowIndex ? readSection(row) : undefined));
-  const isReturned = (index: number): boolean => {
+  const discounts = rows.map(readDiscountOfNote);
+  const discount = discounts.find(Boolean) ?? '';
+  const remarkOf = (index: number): string => {
     const above = sections.slice(0, index).findLast((section) => section !== undefined);
     const below = sections.slice(index).find((section) => section !== undefined);
-    if (below?.isAbove) return below.isReturned;
-    return above === undefined || above.isAbove ? isReturnNote : above.isReturned;
+    if (below?.isAbove) return below.remark;
+    return above === undefined || above.isAbove ? remarkOfNote : above.remark;
   };
   const marked = rows.map((row, index) => {
-    if (index < headerRowIndex) return row;
-    if (index === headerRowIndex) return withLast(row, '类型', table.cols);
-    if (sections[index] !== undefined) return [];
-    return isReturned(index) ? withLast(row, RETURNED, table.cols) : row;
+    if (index < headerRowIndex || row.length === 0) return row;
+    if (index === headerRowIndex) return withLast(row, '附注', table.cols);
+    return sections[index] || discounts[index] ? [] : withLast(row, remarkOf(index) + discount, table.cols);
   });
-  return marked.some((row) => row[table.cols] === RETURNED)
+  return marked.slice(headerRowIndex + 1).some((row) => row[table.cols])
     ? rebuildOcrTable(table, marked, table.cols + 1)
     : table;
 }
@@ -65,8 +67,10 @@ function readTitle(text: string): Section | undefined {
   const words = lettersOf(title);
   const isReturned =
     RETURN_NOTE.test(words) || (!COUNTED.test(title) && (RETURNED_GOODS.test(title) || RETURNS.test(words)));
-  if (!isReturned && !OTHER_GOODS.test(words) && !OTHER_NOTE.test(words)) return undefined;
-  return { isReturned, isAbove: /以上|[本此]单/.test(words) };
+  const isMissing = words.length <= MAX_TITLE && MISSING.test(words);
+  const isDelivered = OTHER_GOODS.test(words) || OTHER_NOTE.test(words);
+  const remark = isReturned ? RETURNED : isMissing ? words : isDelivered ? '' : undefined;
+  return remark === undefined ? undefined : { remark, isAbove: /以上|[本此]单/.test(words) };
 }
 
 function lettersOf(text: string): string {

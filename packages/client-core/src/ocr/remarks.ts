@@ -1,0 +1,102 @@
+import { safeAdd } from '@marwinto/shared/money';
+import {
+  countsMissingGoods,
+  isEmptyAmount,
+  PURCHASE_OCR_FIGURE_HEADERS,
+  PURCHASE_OCR_GOODS_HEADERS,
+  readWrittenNumber,
+} from '@marwinto/shared/ocr';
+import { normalizeNumericText } from '@marwinto/shared/speech';
+import {
+  detectSuspectedReturnMarkerInStyleField,
+  isPurchaseOcrStyleIdentifierField,
+  PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING,
+  RETURN_IN_BRACKETS,
+} from './field-cleaning.ts';
+
+/** The texts of a row by the meaning of their columns, in the order in which they were read. */
+export type OcrRowData = ReadonlyMap<string, string>;
+
+const NOTED_RETURN_WARNING = '单上注明了退货，请确认是否为退货行';
+const RETURN_KEYWORD_FIELDS = ['备注', '说明', '类型', '摘要'];
+const RETURN_KEYWORD = /退[货款回]/;
+/** "可退", "不退不换", "包退", and colours that run. */
+const NO_RETURN = /(?:不(?:可|能|予|给|接受|支持)?|可以?|能|包|无|免|勿)退|退[税色]/g;
+/** "退毛衣", but neither 退热贴 nor 退货专用袋. */
+const RETURNED_NAME = /^退(?![热烧货])(?=\p{Script=Han})/u;
+const NONE = /^[0否无]$/;
+const LEADING_MINUS = /^\s*-\s*\d*\.?\d*[1-9]/;
+/** Accountants write (2) and ▲2 for what is taken off. */
+const TAKEN_OFF = /^[([{（［【〔<＜▲△—﹣].*\d/;
+
+const NO_GOODS = '[缺断无没欠差等]有?货(?![号款])|欠着|缺$';
+/** But not 未付款 and 未开票. */
+const NOT_YET = '(?<![款钱票])[未没待漏欠少][有收]?[发到送出装](?![票账款现])|不发(?!票)|不到货';
+const LATER = '(?:后|下[次批周月回]|月底|[明后改]天)再?[发送补到]|下次带';
+/** 缺货, 未到, 后补 and 下次发. */
+export const MISSING = new RegExp([NO_GOODS, NOT_YET, LATER].join('|'));
+const CANCELLED =
+  /作废|无效|取消|撤销|删除|划[掉去]|已划|停产|售罄|卖完|红冲|冲[红销]|[换调]出|返[厂修]|不要了|^不要$|^[×✗✘]$/;
+/** "补上次缺货" brings what was missing. */
+const SUPPLIED = /不缺|[^,，;；。]*(?:已补|补齐)|(?<![后次批周月回底天])补[^,，;；。]*/g;
+
+const PIECES = '件条双个套只顶';
+/** "少1条" and "差2", without sizes and prices, as in "缺2XL" and "差5元". */
+const SHORT_BY = new RegExp(
+  `(?<![色至])[少缺差欠短]了?\\s*(\\d+)(?=\\s*(?:[${PIECES}打手箱包捆,，;；。、)）]|$))`,
+);
+const COUNT = new RegExp(`\\d+(?=\\s*[${PIECES}])|(?<=[只仅才到收发来共]\\s*)\\d+$`, 'g');
+/** "每包10条", "5件一手" and "3件套" say how the goods are packed. */
+const PACKING = /[每/装起]|件套|1\s*[手包箱捆打盒袋]/;
+/** What stands in these says what the goods are, and no more. */
+export const NO_REMARKS: readonly string[] = [
+  ...PURCHASE_OCR_GOODS_HEADERS,
+  ...PURCHASE_OCR_FIGURE_HEADERS,
+  ...['颜色', '尺码', '单位', '单价单位'],
+];
+
+export function detectReturnFlag(rowData: OcrRowData): boolean {
+  if (LEADING_MINUS.test(rowData.get('数量') ?? '')) return true;
+  return RETURN_KEYWORD_FIELDS.some((field) => RETURN_KEYWORD.test(withoutTerms(rowData.get(field) ?? '')));
+}
+
+/** Why the goods of a row may have gone back, or never come in that `quantity`. */
+export function findGoodsDoubt(rowData: OcrRowData, quantity: number): string | undefined {
+  const cells = [...rowData];
+  const isMarked = cells.some(
+    ([field, text]) =>
+      isPurchaseOcrStyleIdentifierField(field) && detectSuspectedReturnMarkerInStyleField(text),
+  );
+  if (isMarked) return PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING;
+  if (cells.some(([field, text]) => notesReturn(field, text))) return NOTED_RETURN_WARNING;
+  const [field = '', text = ''] = cells.find((cell) => notesMissing(...cell, quantity)) ?? [];
+  const remark = /\p{L}/u.test(text) ? text : field + text;
+  return remark === '' ? undefined : `单上注明「${remark}」，请核对到货数量`;
+}
+
+/** "退" stands in any column, or a column of its own counts what went back. A name may hold the word: 退货专用袋. */
+function notesReturn(field: string, text: string): boolean {
+  if (isEmptyAmount(text) || NONE.test(text)) return false;
+  if (PURCHASE_OCR_FIGURE_HEADERS.includes(field) && TAKEN_OFF.test(text)) return true;
+  const remark = PURCHASE_OCR_GOODS_HEADERS.includes(field)
+    ? ((RETURN_IN_BRACKETS.exec(text) ?? RETURNED_NAME.exec(text))?.[0] ?? '')
+    : text;
+  return withoutTerms(remark).includes('退') || /退(?!换)/.test(withoutTerms(field));
+}
+
+/** Without what is said of returns in general. */
+function withoutTerms(text: string): string {
+  return text.replace(NO_RETURN, '');
+}
+
+/** The same of goods that aren't here: a remark says so, or counts fewer pieces than the row. */
+function notesMissing(field: string, text: string, quantity: number): boolean {
+  const remark = text.replace(SUPPLIED, '');
+  if (MISSING.test(remark) || CANCELLED.test(remark)) return true;
+  if (NO_REMARKS.includes(field)) return false;
+  if (countsMissingGoods(field)) return Boolean(readWrittenNumber(text));
+  const plain = normalizeNumericText(remark);
+  if (Number(SHORT_BY.exec(plain)?.[1]) <= quantity) return true;
+  const counts = PACKING.test(plain) ? [] : (plain.match(COUNT) ?? []).map(Number);
+  return counts.length > 0 && ![...counts, safeAdd(...counts)].some((count) => count >= quantity);
+}
