@@ -2,6 +2,7 @@ import { type Database, eq, type ModelClass, type RowOf } from '@marwinto/object
 import { resolveDetailBillingDisplay } from '@marwinto/shared/pricing';
 import { aggregateDocumentLinesByVirtualSku, type VirtualSkuLine } from '@marwinto/shared/sku';
 import type { QuantityUnitItem } from '@marwinto/shared/units';
+import type { PartnerType } from '@marwinto/shared/vocabulary';
 import {
   fetchByTenantAndFieldChunks,
   PurchaseOrderDetail,
@@ -97,6 +98,28 @@ function fetchVirtualLines(
       return [billNo, merged.map((line) => toCustomerLine(line, side))];
     }),
   );
+}
+
+const LINE_TABLES: Readonly<Record<PartnerType, readonly string[]>> = {
+  customer: ['sales_order_details', 'sales_exchange_return_details', 'sales_exchange_out_details'],
+  supplier: ['purchase_order_details', 'purchase_return_details'],
+};
+
+/** The documents that a product may stand on, whoever they are for. */
+export function findProductBills(
+  { storage }: Database,
+  tenantId: string,
+  partnerType: PartnerType,
+  { productBusinessId, productCode }: Pick<PartnerDocumentLine, 'productBusinessId' | 'productCode'>,
+): ReadonlySet<string> {
+  const rows = LINE_TABLES[partnerType].flatMap((table) =>
+    storage.all<{ billNo: string }>(
+      `select bill_no as billNo from ${table} where tenant_id = ? and is_latest = 1 and is_deleted = 0
+        and (product_business_id = ? or product_code = ?)`,
+      [tenantId, productBusinessId ?? '', productCode],
+    ),
+  );
+  return new Set(rows.map(({ billNo }) => billNo));
 }
 
 /** What totals of quantities are made of: each line with the unit that it is counted in. */

@@ -7,6 +7,7 @@ import type {
   PartnerProductRankingView,
   PartnerRef,
   PartnerStatementView,
+  RankedProductRequest,
   RankingOptions,
   RankingSort,
   StatementFlow,
@@ -26,6 +27,8 @@ import {
   readReopenedAccounts,
   resolveAdminDayRange,
 } from '../reads/index.ts';
+import { findProductBills } from './document-lines.ts';
+import type { StatementPage } from './statements.ts';
 
 /** What happened on a partner's account at one moment. */
 export interface ReportedStatementItem
@@ -60,6 +63,8 @@ export interface ReportedStatement
     | 'periodMoneyOut'
   > {
   readonly periodItems: readonly ReportedStatementItem[];
+  readonly hasMore?: true;
+  readonly firstEventDate?: Date;
   /** Of a customer who has stored value. */
   readonly storedValueSummary?: CustomerAssetPeriod | undefined;
 }
@@ -78,7 +83,7 @@ type ReportRequest = PartnerRef &
 export interface PartnerReports {
   /** Hands the work reports that all see one state of the database. */
   withConsistentRead<Result>(work: (reports: PartnerReports) => Promise<Result>): Promise<Result>;
-  getStatementSummary(request: ReportRequest): Promise<ReportedStatement>;
+  getStatementSummary(request: ReportRequest, page?: StatementPage): Promise<ReportedStatement>;
   getCustomerDocumentLinesForBills(
     tenantId: string,
     billNos: readonly string[],
@@ -108,23 +113,23 @@ export async function readPartnerStatement(
   scope: CatalogScope,
   partner: PartnerRef,
   reports: PartnerReports,
-  range: DayRange = {},
+  options: DayRange & StatementPage = {},
 ): Promise<PartnerStatementView> {
   const { partnerType } = partner;
   assertMayViewStatement(scope, partnerType);
   const partnerName = requirePartnerName(database, scope, partner);
-  const request = requestOf(scope, partner, range);
+  const request = requestOf(scope, partner, options);
   const showsPrices = mayViewPrices(scope, partnerType);
   const { statement, lines } = await reports.withConsistentRead(async (reads) => {
-    const statement = await reads.getStatementSummary(request);
+    const statement = await reads.getStatementSummary(request, options);
     return { statement, lines: await readLines(reads, request, statement.periodItems) };
   });
-  const { periodItems, storedValueSummary, ...totals } = statement;
+  const { periodItems, hasMore, firstEventDate, storedValueSummary, ...totals } = statement;
   const { closingBalance: balance } = totals;
   const { storedValueLabel } = describePartnerBalanceDisplay(partnerType, balance, { scopeLabel: '本店' });
   return {
     ...partner,
-    ...givenDays(range),
+    ...givenDays(options),
     partnerName,
     balance,
     ...(storedValueLabel && { balanceLabel: storedValueLabel }),
@@ -135,8 +140,30 @@ export async function readPartnerStatement(
     periodMoneyIn: totals.periodMoneyIn,
     periodMoneyOut: totals.periodMoneyOut,
     ...(storedValueSummary && { storedValueSummary }),
+    ...(firstEventDate && { firstEventAt: firstEventDate.getTime() }),
     flows: periodItems.map((item) => toFlow(item, lines.get(keyOf(item)), showsPrices)),
+    ...(hasMore && { hasMore }),
   };
+}
+
+/** The bills behind the figures of a ranked product, each with the lines of that product alone. */
+export async function readRankedProductBills(
+  database: Database,
+  scope: CatalogScope,
+  reports: PartnerReports,
+  { productBusinessId, productCode, partnerType, partnerId, ...range }: RankedProductRequest,
+): Promise<StatementFlow[]> {
+  const partner = { partnerType, partnerId };
+  const product = { productBusinessId, productCode };
+  const billNos = findProductBills(database, scope.tenantId, partnerType, product);
+  const { flows } = await readPartnerStatement(database, scope, partner, reports, { ...range, billNos });
+  // Very old lines name their code alone.
+  const isOfProduct = (line: StatementLineSummary): boolean =>
+    line.productBusinessId ? line.productBusinessId === productBusinessId : line.productCode === productCode;
+  return flows.flatMap((flow) => {
+    const lines = flow.lines?.filter(isOfProduct) ?? [];
+    return lines.length > 0 ? [{ ...flow, lines }] : [];
+  });
 }
 
 /** What a partner has bought or delivered most. */

@@ -14,7 +14,9 @@ import { CUSTOMER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { executeFinanceWriteCommand } from '../finance/index.ts';
 import { MANAGER, StockRoom, SUPPLIER } from '../inventory/testing/index.ts';
+import { readRankedProductBills } from './finance-partners.ts';
 import { PartnerReportService } from './service.ts';
+import type { StatementPage } from './statements.ts';
 
 const customer = { tenantId: TENANT, shopId: SHOP, partnerType: 'customer', partnerId: CUSTOMER } as const;
 const supplier = { ...customer, partnerType: 'supplier', partnerId: SUPPLIER } as const;
@@ -99,6 +101,29 @@ describe('the statement of a customer', () => {
       closingBalance: 3,
       periodItems: [{}],
     });
+  });
+
+  it('is read bit by bit, with the sums of the whole', async () => {
+    const days = [1, 2, 3, 4, 5];
+    const adjustment = { partner_id: CUSTOMER, partner_type: 'customer', flow_type: 'adjust' } as const;
+    await storeCurrentRows(
+      room.database,
+      PartnerArFlow,
+      ...days.map((day) => ({ ...adjustment, amount: day, reference_no: `ADJ-${day}`, occurred_at: day })),
+    );
+    const read = async (page: StatementPage) => {
+      const summary = await room.runtime.partnerReports.getStatementSummary(customer, page);
+      expect(summary).toMatchObject({ periodAccountIncrease: 15, firstEventDate: new Date(1) });
+      const { periodItems: items, hasMore = false } = summary;
+      return { last: items.at(-1)?.id ?? '', amounts: items.map(({ arDelta }) => arDelta), hasMore };
+    };
+    const newest = await read({ limit: 2 });
+    expect(newest).toMatchObject({ amounts: [5, 4], hasMore: true });
+    const after = { id: newest.last, occurredAt: 4 };
+    expect(await read({ after, limit: 2 })).toMatchObject({ amounts: [3, 2], hasMore: true });
+    expect(await read({ after })).toMatchObject({ amounts: [3, 2, 1], hasMore: false });
+    const voided = { id: 'voided since', occurredAt: 3 };
+    expect(await read({ after: voided })).toMatchObject({ amounts: [2, 1], hasMore: false });
   });
 
   it('merges the lines of a document that are the same goods', async () => {
@@ -245,5 +270,30 @@ describe('the trade with a partner', () => {
     expect(await customerSalesReports.getPartnerSkuBreakdown(TENANT, product)).toMatchObject([
       { quantity: 2, salesAmount: 40 },
     ]);
+  });
+
+  it('is opened down to the bills of a product', async () => {
+    const sale = await room.sell([
+      { productBusinessId: bag, quantity: 3, unitPrice: 20 },
+      { productBusinessId: cloth, quantity: 1, unitPrice: 50 },
+    ]);
+    await room.sell([{ productBusinessId: cloth, quantity: 1, unitPrice: 50 }]);
+    await giveBack('EX-1', 20);
+    // Very old lines name their code alone.
+    const old = { bill_no: 'old', bill_date: Date.now(), customer_id: CUSTOMER, status: 'confirmed' };
+    await storeCurrentRows(room.database, SalesOrder, { ...old, event_type: 'created', final_amount: 5 });
+    await storeCurrentRows(room.database, SalesOrderDetail, {
+      ...{ bill_no: 'old', line_business_id: 'old', product_code: 'B1', quantity: 7, amount: 5 },
+    });
+    const { partnerReports } = room.runtime;
+    const product = { productBusinessId: bag, productCode: 'B1' };
+    const bills = await readRankedProductBills(room.database, MANAGER, partnerReports, {
+      ...{ ...product, partnerType: 'customer', partnerId: CUSTOMER },
+    });
+    const quantities = bills.map(({ referenceNo, lines = [] }) => [
+      referenceNo,
+      lines.map(({ quantity }) => quantity),
+    ]);
+    expect(Object.fromEntries(quantities)).toEqual({ [sale]: [3], 'EX-1': [1], old: [7] });
   });
 });

@@ -48,6 +48,10 @@ for (const [name, { id: partnerId, shopId, lastSale }, maxMs] of [
   report(`all that the page of ${name} shows`, await measureEach(page), { maxMs: 100 });
   const year = () => readPartnerStatement(database, scope, partner, reports, { startDay: '2025-02-01' });
   report(`a year's statement of ${name}`, await measureEach(year, { rounds: 5 }), { maxMs: 10 * maxMs });
+  const allYears = () => readPartnerStatement(database, scope, partner, reports, { limit: 100 });
+  report(`what the list shows of all years of ${name}`, await measureEach(allYears, { rounds: 5 }), {
+    maxMs: 10 * maxMs,
+  });
   const sale = { kind: 'sales_order', billNo: lastSale, openingArDelta: 0 } as const;
   const debt = await measureEach(() =>
     readDocumentDebt(database, { tenantId, shopId, customerId: partnerId }, sale),

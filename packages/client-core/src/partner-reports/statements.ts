@@ -1,4 +1,5 @@
 import type { Database } from '@marwinto/object-store';
+import type { StatementOptions } from '@marwinto/shared/bridge';
 import { calculateAssetPeriod } from '@marwinto/shared/finance';
 import {
   buildPartnerStatementItems,
@@ -33,6 +34,12 @@ import { readStatementSettlements } from './statement-settlements.ts';
 
 export type StatementRequest = Omit<PartnerReportScope, 'startDate' | 'endDate'> & StatementSelection;
 
+/** A part of a statement: so many events, the newest of all or of those behind another one. */
+export interface StatementPage extends Pick<StatementOptions, 'limit' | 'after'> {
+  /** Those of some documents alone. */
+  readonly billNos?: ReadonlySet<string>;
+}
+
 /** The last moment that a date can hold. */
 const END_OF_TIME = new Date(8.64e15);
 
@@ -44,17 +51,19 @@ const WEIGHED_DOCUMENTS = {
 } as const;
 
 /** What happened on the account of one partner, the newest first. */
-export function getPartnerStatements(
+export function getPartnerStatements(database: Database, request: StatementRequest): PartnerStatementItem[] {
+  return withQuantityTexts(database, request.tenantId, listItems(database, request));
+}
+
+function listItems(
   database: Database,
   { filters, searchText, limit, ...partner }: StatementRequest,
 ): PartnerStatementItem[] {
   const scope = { ...partner, startDate: filters?.startDate, endDate: filters?.endDate };
   const selection = { filters, searchText, limit };
-  const items =
-    partner.partnerType === 'customer'
-      ? getCustomerStatements(database, scope, selection)
-      : getSupplierStatements(database, scope, selection);
-  return withQuantityTexts(database, partner.tenantId, items);
+  return partner.partnerType === 'customer'
+    ? getCustomerStatements(database, scope, selection)
+    : getSupplierStatements(database, scope, selection);
 }
 
 function getCustomerStatements(
@@ -140,19 +149,27 @@ function withQuantityTexts(
   });
 }
 
-/** The balances come from the account, the totals from what is listed. */
-export function getStatementSummary(database: Database, scope: PartnerReportScope): PartnerStatementSummary {
+/** The balances come from the account, the totals from all events of the period, however few are wanted. */
+export function getStatementSummary(
+  database: Database,
+  scope: PartnerReportScope,
+  page: StatementPage = {},
+): PartnerStatementSummary {
   const { startDate, endDate, ...partner } = scope;
   const { tenantId, partnerId, partnerType, shopId } = partner;
-  const periodItems = getPartnerStatements(database, { ...partner, filters: { startDate, endDate } });
+  const items = listItems(database, { ...partner, filters: { startDate, endDate } });
+  const shown = selectPage(items, page);
+  const first = items.at(-1);
   const storedValue =
     partnerType === 'customer'
       ? loadScopedCustomerAssetFlows(database, tenantId, partnerId, shopId, 'stored_value')
       : [];
   return {
     ...readPartnerBalances(database, scope),
-    periodItems,
-    ...summarizePartnerStatementItems(periodItems),
+    periodItems: withQuantityTexts(database, tenantId, shown),
+    ...(shown.length === page.limit && shown.at(-1) !== first && { hasMore: true }),
+    ...(first && { firstEventDate: first.eventDate }),
+    ...summarizePartnerStatementItems(items),
     ...(storedValue.length > 0 && {
       storedValueSummary: calculateAssetPeriod(
         storedValue,
@@ -162,4 +179,17 @@ export function getStatementSummary(database: Database, scope: PartnerReportScop
       ),
     }),
   };
+}
+
+function selectPage(
+  items: readonly PartnerStatementItem[],
+  { limit, after, billNos }: StatementPage,
+): readonly PartnerStatementItem[] {
+  if (billNos) return items.filter(({ eventNo }) => billNos.has(eventNo));
+  if (!after) return items.slice(0, limit);
+  const place = items.findIndex(({ id }) => id === after.id);
+  // It may have been voided since.
+  const isOlder = ({ eventDate }: PartnerStatementItem): boolean => eventDate.getTime() < after.occurredAt;
+  const older = place < 0 ? items.filter(isOlder) : items.slice(place + 1);
+  return older.slice(0, limit);
 }

@@ -98,7 +98,15 @@ export interface StatementFlow {
   readonly lines?: readonly StatementLineSummary[];
 }
 
-/** What happened between the shop and one partner. */
+/** Which part of a statement is wanted; without these all of it. */
+export interface StatementOptions extends DayRange {
+  /** The most events. */
+  readonly limit?: number;
+  /** They follow this one, which is shown already. */
+  readonly after?: Pick<StatementFlow, 'id' | 'occurredAt'>;
+}
+
+/** What happened between the shop and one partner. Its sums are those of the whole period. */
 export interface PartnerStatementView extends PartnerRef, DayRange {
   readonly partnerName: string;
   readonly balance: number;
@@ -110,7 +118,12 @@ export interface PartnerStatementView extends PartnerRef, DayRange {
   readonly periodMoneyIn: number;
   readonly periodMoneyOut: number;
   readonly storedValueSummary?: CustomerAssetPeriod;
+  /** Of the first event of the period. */
+  readonly firstEventAt?: number;
+  /** The newest first. */
   readonly flows: readonly StatementFlow[];
+  /** Older ones follow. */
+  readonly hasMore?: true;
 }
 
 export type RankingSort = 'amount' | 'quantity';
@@ -131,13 +144,22 @@ export interface PartnerProductRankingView extends PartnerRef, DayRange {
   readonly partnerName: string;
   readonly sortBy: RankingSort;
   readonly items: readonly PartnerProductRankingItem[];
+  /** Of all products, however few were asked for. */
   readonly totalCount: number;
 }
 
 export interface RankingOptions extends DayRange {
   readonly keyword?: string;
   readonly sortBy: RankingSort;
+  /** The most products. */
+  readonly limit?: number;
 }
+
+/** A product as a partner's ranking names it. */
+export interface RankedProductRequest
+  extends PartnerRef,
+    DayRange,
+    Pick<PartnerProductRankingItem, 'productBusinessId' | 'productCode'> {}
 
 export interface SavedPartner {
   readonly id: string;

@@ -32,8 +32,12 @@ export interface PartnerStatementSummary extends StatementTotals {
   /** Positive: the customer owes the shop, or the shop the supplier. */
   readonly openingBalance: number;
   readonly closingBalance: number;
-  /** The newest first. */
+  /** The newest first: all of the period, or those that were asked for. */
   readonly periodItems: readonly PartnerStatementItem[];
+  /** Older ones follow. */
+  readonly hasMore?: true;
+  /** Of the first one of the period. */
+  readonly firstEventDate?: Date;
   /** Of a customer who has stored value. */
   readonly storedValueSummary?: CustomerAssetPeriod;
 }

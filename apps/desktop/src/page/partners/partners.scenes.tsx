@@ -7,7 +7,7 @@ import { Store } from '../state/index.ts';
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
 import { TILL_STATE } from '../testing/till.ts';
 import { PartnerStatementTab } from './statements/partner-statement-tab.tsx';
-import { ANSWERS, CUSTOMERS, pageOf, STATEMENT, SUPPLIERS } from './testing/partners.ts';
+import { ANSWERS, CUSTOMERS, pageOf, readFrom, STATEMENT, SUPPLIERS } from './testing/partners.ts';
 import { PartnerAdmin, type PartnerAdminProps } from './workspace/partner-admin.tsx';
 
 const partners = (props: Partial<PartnerAdminProps> = {}, answers: Answers = {}): Scene => ({
@@ -76,13 +76,6 @@ export const scenes: Scenes = {
   零售客户: partners({ retailMode: true, pointsVisible: true }, { listPartners: async () => pageOf(RETAIL) }),
   供应商: partners({ initialPartnerType: 'supplier' }),
   只能查看: partners({ permissions: ['customer.view'] }),
-  五千笔流水: partners(
-    {},
-    {
-      readPartnerStatement: async (partnerType, partnerId) => ({
-        ...{ ...STATEMENT, partnerType, partnerId, flows: THOUSANDS },
-      }),
-    },
-  ),
+  五千笔流水: partners({}, { readPartnerStatement: readFrom(THOUSANDS) }),
   对账单页: { render: () => <StatementTab />, answers: ANSWERS },
 };

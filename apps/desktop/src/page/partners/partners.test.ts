@@ -8,6 +8,7 @@ import {
   pageOf,
   RANKING,
   RECONCILIATION,
+  readFrom,
   STATEMENT,
   SUPPLIERS,
 } from './testing/partners.ts';
@@ -99,6 +100,50 @@ it('opens a balance and a ranked product down to their bills', async () => {
     await page.getByRole('cell', { name: sum }).waitFor();
 });
 
+it('takes goods off that came back into stored value', async () => {
+  const flows = [-88, 50].map((storedValueDelta) => ({
+    ...{ id: `EX-${storedValueDelta}`, flowType: '销售退换货', referenceType: 'sales_exchange' },
+    ...{ referenceNo: '', remark: null, occurredAt: 0, amount: Math.abs(storedValueDelta) },
+    ...{ arDelta: 0, storedValueDelta },
+  }));
+  const page = await screens.show('客户', { readPartnerStatement: async () => ({ ...STATEMENT, flows }) });
+  await choose(page, CHEN.name);
+  await page.getByRole('tab', { name: '往来对账' }).click();
+  const sums = page.getByRole('list', { name: /往来流水列表/ }).locator('data');
+  await expect.poll(() => sums.allInnerTexts()).toEqual(['¥88.00', '−¥50.00']);
+});
+
+it('leads down a statement of years to its first event, also after a failure', async () => {
+  const flows = Array.from({ length: 450 }, (_, index) => ({
+    ...{ id: `${index}`, flowType: `第${index + 1}笔`, referenceType: 'receipt', referenceNo: '' },
+    ...{ remark: null, occurredAt: 0, amount: 1 },
+  }));
+  let isDown = true;
+  const page = await screens.show('客户', {
+    readPartnerStatement: async (type, id, options) => {
+      if (options?.after && isDown) throw new Error('数据库忙');
+      return await readFrom(flows)(type, id, options);
+    },
+  });
+  await choose(page, CHEN.name);
+  await page.getByRole('tab', { name: '往来对账' }).click();
+  const list = page.getByRole('list', { name: /往来流水列表/ });
+  await list.getByText('第1笔').waitFor();
+  expect(await screens.calls('readPartnerStatement')).toHaveLength(1);
+  const goDown = () => list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  await goDown();
+  await list.getByText('数据库忙').waitFor();
+  isDown = false;
+  await list.getByRole('button', { name: '重试' }).click();
+  await expect
+    .poll(async () => {
+      await goDown();
+      return await list.innerText();
+    })
+    .toContain('第450笔');
+  expect(await list.getByText('正在读取').count()).toBe(0);
+});
+
 it('reads the bills of a ranked product again once there are others', async () => {
   let documentCount = 2;
   const page = await screens.show('客户', {
@@ -111,10 +156,10 @@ it('reads the bills of a ranked product again once there are others', async () =
   await page.getByRole('tab', { name: '拿货排行' }).click();
   await page.getByRole('button', { name: 'M307' }).click();
   await page.getByRole('cell', { name: '3,060.00' }).waitFor();
-  const before = (await screens.calls('readPartnerStatement')).length;
+  const before = (await screens.calls('rankedProductBills')).length;
   documentCount = 3;
   await page.getByRole('button', { name: '查询' }).click();
-  await expect.poll(() => screens.calls('readPartnerStatement')).toHaveLength(before + 1);
+  await expect.poll(() => screens.calls('rankedProductBills')).toHaveLength(before + 1);
 });
 
 it('saves a new customer by Ctrl Enter, and searches for the next one', async () => {

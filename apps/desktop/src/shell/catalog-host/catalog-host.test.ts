@@ -167,24 +167,27 @@ describe('the till and a server that hangs', () => {
     worker.received.find((message) => message.rpcId === rpcId);
   const ended = { error: { message: CANCELLED } };
 
-  it('a sale waits for no synchronisation, unless the server has just booked it', async () => {
-    const sold = read('submit', undefined, hanging);
-    const { worker, complete } = await next('run');
-    vi.useFakeTimers();
-    worker.post({ ...later, rpcId: 1 });
-    await vi.advanceTimersByTimeAsync(0);
-    expect(replyTo(worker, 1)).toMatchObject(ended);
+  it.each(['submit', 'createSalesExchange'] as const)(
+    '%s waits for no synchronisation, unless the server has just booked it',
+    async (name) => {
+      const sold = read(name, undefined, hanging);
+      const { worker, complete } = await next('run');
+      vi.useFakeTimers();
+      worker.post({ ...later, rpcId: 1 });
+      await vi.advanceTimersByTimeAsync(0);
+      expect(replyTo(worker, 1)).toMatchObject(ended);
 
-    worker.post({ kind: 'v2Command', payload: { name: 'retail.createSale' }, rpcId: 2 });
-    await vi.advanceTimersByTimeAsync(0);
-    worker.post({ ...later, rpcId: 3 });
-    await vi.advanceTimersByTimeAsync(4999);
-    expect(replyTo(worker, 3)).toBeUndefined();
-    await vi.advanceTimersByTimeAsync(1);
-    expect(replyTo(worker, 3)).toMatchObject(ended);
-    complete({ answer: 'sold' });
-    expect(await sold).toBe('sold');
-  });
+      worker.post({ kind: 'v2Command', payload: { name: 'retail.createSale' }, rpcId: 2 });
+      await vi.advanceTimersByTimeAsync(0);
+      worker.post({ ...later, rpcId: 3 });
+      await vi.advanceTimersByTimeAsync(4999);
+      expect(replyTo(worker, 3)).toBeUndefined();
+      await vi.advanceTimersByTimeAsync(1);
+      expect(replyTo(worker, 3)).toMatchObject(ended);
+      complete({ answer: 'sold' });
+      expect(await sold).toBe('sold');
+    },
+  );
 
   it('a trade without an answer stops the till for five seconds', async () => {
     const sold = read('submit', undefined, { v2Command: () => new Promise(() => undefined) });
@@ -200,7 +203,7 @@ describe('the till and a server that hangs', () => {
   });
 
   it('what was written here waits five seconds for news, and only once', async () => {
-    const written = read('createSalesExchange', undefined, hanging);
+    const written = read('voidSalesExchange', undefined, hanging);
     const { worker, complete } = await next('run');
     vi.useFakeTimers();
     worker.post({ ...later, rpcId: 1 });

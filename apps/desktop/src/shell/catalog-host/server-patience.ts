@@ -5,6 +5,8 @@ const PAGE_WAITS_MS = 1000;
 /** A synchronisation that is at work gives way by itself within less. */
 const GIVES_WAY_WITHIN_MS = 200;
 const SERVER_LIMIT_MS = 5000;
+/** While a customer waits; the shell synchronises after it. */
+const BOOKED_HERE: ReadonlySet<ActionName> = new Set(['submit', 'createSalesExchange']);
 /** After so many in a row a synchronisation insists, or a busy till would never get through with one. */
 const INTERRUPTIONS_IN_A_ROW = 3;
 
@@ -32,8 +34,7 @@ export class ServerPatience {
     this.name = name;
     this.history = history;
     this.insists = name === 'sync' && history.interruptions >= INTERRUPTIONS_IN_A_ROW;
-    // A sale is recorded here; the shell synchronises after it.
-    if (name === 'submit') this.limit.abort();
+    if (BOOKED_HERE.has(name)) this.limit.abort();
   }
 
   async relay(request: TransportRequest, send: (signal?: AbortSignal) => Promise<unknown>): Promise<unknown> {

@@ -53,6 +53,9 @@ const REQUESTS: { readonly [Name in LongReadName]: ActionArguments<Name> } = {
   slowSellerDocuments: [{ productBusinessId: 'P', arrivalDaysMin: 15, arrivalDaysMax: 60 }],
   readPartnerStatement: ['supplier', SUPPLIER],
   readPartnerProductRanking: ['supplier', SUPPLIER, { sortBy: 'quantity' }],
+  rankedProductBills: [
+    { partnerType: 'supplier', partnerId: SUPPLIER, productBusinessId: 'P', productCode: 'B1' },
+  ],
   matchPurchaseImage: [{ supplierId: SUPPLIER, rows: [{ code: 'B1', unitPrice: 10, rawQuantity: 3 }] }],
 };
 

@@ -4,7 +4,11 @@ import {
   listOperatorNames,
 } from '@marwinto/client-core/document-center';
 import { matchPurchaseImage } from '@marwinto/client-core/ocr';
-import { readPartnerProductRanking, readPartnerStatement } from '@marwinto/client-core/partner-reports';
+import {
+  readPartnerProductRanking,
+  readPartnerStatement,
+  readRankedProductBills,
+} from '@marwinto/client-core/partner-reports';
 import {
   type ReportRuntime,
   readBusinessReports,
@@ -44,10 +48,16 @@ export function createLongReads({ database, runtime }: LongReadDeps): Pick<Catal
       readProductDocuments(database, scope, range, productBusinessId),
     slowSellerDocuments: (scope, request) => readSlowSellerDocuments(database, scope, request),
 
-    readPartnerStatement: (scope, partnerType, partnerId, range = {}) =>
-      readPartnerStatement(database, scope, { partnerType, partnerId }, runtime.partnerReports, range),
-    readPartnerProductRanking: (scope, partnerType, partnerId, options) =>
-      readPartnerProductRanking(database, scope, { partnerType, partnerId }, runtime.partnerReports, options),
+    readPartnerStatement: (scope, partnerType, partnerId, options) =>
+      readPartnerStatement(database, scope, { partnerType, partnerId }, runtime.partnerReports, options),
+    async readPartnerProductRanking(scope, partnerType, partnerId, { limit, ...options }) {
+      const partner = { partnerType, partnerId };
+      const { partnerReports } = runtime;
+      const ranking = await readPartnerProductRanking(database, scope, partner, partnerReports, options);
+      return { ...ranking, items: ranking.items.slice(0, limit) };
+    },
+    rankedProductBills: (scope, request) =>
+      readRankedProductBills(database, scope, runtime.partnerReports, request),
 
     matchPurchaseImage: (scope, input) => matchPurchaseImage(database, scope, input),
   };

@@ -6,7 +6,6 @@ import type {
   ReconciliationPreview,
   ReconciliationResult,
 } from '../finance.ts';
-import type { DayRange } from '../lists.ts';
 import type { WechatBinding, WechatBindingInput } from '../organisation.ts';
 import type {
   AdminPartnerPage,
@@ -15,8 +14,11 @@ import type {
   PartnerRef,
   PartnerSaveInput,
   PartnerStatementView,
+  RankedProductRequest,
   RankingOptions,
   SavedPartner,
+  StatementFlow,
+  StatementOptions,
 } from '../partners.ts';
 import {
   amountSchema,
@@ -51,12 +53,26 @@ const partnerSchema = recordOf<PartnerSaveInput>({
 
 /** A blank day leaves its end open; the worker refuses what isn't a day. */
 const days = { startDay: textSchema.optional(), endDay: textSchema.optional() };
-const dayRangeSchema = recordOf<DayRange>(days);
+
+const statementOptionsSchema = recordOf<StatementOptions>({
+  ...days,
+  limit: countSchema.optional(),
+  after: z.object({ id: textSchema, occurredAt: countSchema }).optional(),
+});
 
 const rankingOptionsSchema = recordOf<RankingOptions>({
   ...days,
   keyword: keywordSchema.optional(),
   sortBy: z.enum(['amount', 'quantity']),
+  limit: countSchema.optional(),
+});
+
+const rankedProductSchema = recordOf<RankedProductRequest>({
+  partnerType: partnerTypeSchema,
+  partnerId: idSchema,
+  ...days,
+  productBusinessId: textSchema,
+  productCode: textSchema,
 });
 
 export const PARTNER_OPERATIONS = {
@@ -68,11 +84,14 @@ export const PARTNER_OPERATIONS = {
     z.tuple([partnerTypeSchema, idSchema]),
   ),
   readPartnerStatement: longRead<
-    (partnerType: PartnerType, partnerId: string, range?: DayRange) => PartnerStatementView
-  >(z.tuple([partnerTypeSchema, idSchema, dayRangeSchema.optional()])),
+    (partnerType: PartnerType, partnerId: string, options?: StatementOptions) => PartnerStatementView
+  >(z.tuple([partnerTypeSchema, idSchema, statementOptionsSchema.optional()])),
   readPartnerProductRanking: longRead<
     (partnerType: PartnerType, partnerId: string, options: RankingOptions) => PartnerProductRankingView
   >(z.tuple([partnerTypeSchema, idSchema, rankingOptionsSchema])),
+  rankedProductBills: longRead<(request: RankedProductRequest) => readonly StatementFlow[]>(
+    z.tuple([rankedProductSchema]),
+  ),
   readPartnerOpeningBalance: read<(partnerType: PartnerType, partnerId: string) => PartnerOpeningBalance>(
     z.tuple([partnerTypeSchema, idSchema]),
   ),

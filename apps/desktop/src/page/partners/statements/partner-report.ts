@@ -26,17 +26,25 @@ function lastThirtyDays(): ReportDays {
 }
 
 /** The ends that are set. */
-export function givenDays({ startDay, endDay }: ReportDays): DayRange {
+export function givenDays({ startDay, endDay }: DayRange): DayRange {
   return { ...(startDay && { startDay }), ...(endDay && { endDay }) };
+}
+
+/** What an answer takes the place of, and whether it is still waited for. */
+export interface Replaced<View> {
+  readonly shown: View | undefined;
+  readonly isWanted: () => boolean;
 }
 
 /** What is read of one partner for some days. Only the answer to the last question counts. */
 export class PartnerReport<Filter extends ReportDays, View extends PartnerRef> {
   readonly store: Store<PartnerReportState<Filter, View>>;
-  private readonly ask: (partner: PartnerRef, filter: Filter) => Promise<View>;
+  private readonly ask: (partner: PartnerRef, filter: Filter, replaced: Replaced<View>) => Promise<View>;
   private readonly failure: string;
   private asked: { readonly partner: PartnerRef; readonly filter: Filter } | undefined;
   private generation = 0;
+  /** Settles with the question that is under way. */
+  private answered: Promise<unknown> = Promise.resolve();
   private usual = lastThirtyDays();
 
   constructor(
@@ -70,7 +78,7 @@ export class PartnerReport<Filter extends ReportDays, View extends PartnerRef> {
     this.asked = { partner, filter: this.store.get().filter };
     this.store.set({ isReading: true, error: '' });
     try {
-      await this.load();
+      await this.load(undefined);
     } catch (cause) {
       this.store.set({ view: undefined, error: formatDesktopFriendlyError(cause, this.failure) });
     }
@@ -79,9 +87,17 @@ export class PartnerReport<Filter extends ReportDays, View extends PartnerRef> {
   /** After news from elsewhere. All years of a partner are read only when somebody asks for them. */
   async refresh(partner: PartnerRef): Promise<void> {
     const { asked } = this;
-    if (!asked?.filter.startDay || !this.viewOf(partner)) return;
+    const shown = this.viewOf(partner);
+    if (!asked?.filter.startDay || !shown) return;
     if (this.followDay()) this.asked = { partner, filter: this.store.get().filter };
-    await this.load();
+    await this.load(shown);
+  }
+
+  /** Adds to what is shown, unless that is replaced meanwhile. */
+  async extend(read: (shown: View) => Promise<View>): Promise<void> {
+    const { view: shown } = this.store.get();
+    const view = shown && (await read(shown));
+    if (view && shown === this.store.get().view) this.store.set({ view });
   }
 
   /** Whoever has chosen no days has others tomorrow. */
@@ -95,13 +111,18 @@ export class PartnerReport<Filter extends ReportDays, View extends PartnerRef> {
     return true;
   }
 
-  private async load(): Promise<void> {
+  private async load(shown: View | undefined): Promise<void> {
     const { asked } = this;
     if (!asked) return;
     const generation = ++this.generation;
     const isLatest = (): boolean => generation === this.generation;
     try {
-      const view = await this.ask(asked.partner, asked.filter);
+      // One after the other: whoever goes through the list waits for nobody that he has passed.
+      await this.answered;
+      if (!isLatest()) return;
+      const answer = this.ask(asked.partner, asked.filter, { shown, isWanted: isLatest });
+      this.answered = answer.catch(() => undefined);
+      const view = await answer;
       if (isLatest()) this.store.set({ view });
     } catch (cause) {
       if (isLatest()) throw cause;

@@ -13,6 +13,7 @@ import {
   Toolbar,
 } from '../../controls/index.ts';
 import styles from '../partners.module.css';
+import { OlderFlows } from './older-flows.tsx';
 import { FlowCells } from './statement-flow.tsx';
 
 export interface PartnerStatementDetailProps {
@@ -27,6 +28,8 @@ export interface PartnerStatementDetailProps {
   readonly onChangeStartDay: (day: string) => void;
   readonly onChangeEndDay: (day: string) => void;
   readonly onQueryRange: () => void;
+  /** Of a statement that is read bit by bit. */
+  readonly onReadOlder?: () => Promise<void>;
   /** Of a customer. */
   readonly onShareStatement?: (() => void) | undefined;
 }
@@ -34,7 +37,7 @@ export interface PartnerStatementDetailProps {
 /** What happened between the shop and one partner, and how the account stood before and after. */
 export function PartnerStatementDetail(props: PartnerStatementDetailProps) {
   const { statement, startDay, endDay, busy, emptyMessage } = props;
-  const { onChangeStartDay, onChangeEndDay, onQueryRange, onShareStatement } = props;
+  const { onChangeStartDay, onChangeEndDay, onQueryRange, onReadOlder, onShareStatement } = props;
   return (
     <>
       <div className={styles.fixed}>
@@ -69,8 +72,12 @@ export function PartnerStatementDetail(props: PartnerStatementDetailProps) {
           look="records"
           label={`${statement.partnerName}往来流水列表`}
           className={styles.flows}
+          rowHeight={ROW_HEIGHT}
           rows={statement.flows}
           keyOf={({ id }) => id}
+          end={
+            statement.hasMore && onReadOlder && <OlderFlows flows={statement.flows} onRead={onReadOlder} />
+          }
         >
           {(flow) => <FlowCells flow={flow} />}
         </LongList>
@@ -80,6 +87,9 @@ export function PartnerStatementDetail(props: PartnerStatementDetailProps) {
     </>
   );
 }
+
+/** Of a bill with some goods. */
+const ROW_HEIGHT = 110;
 
 const yuan = (amount: number): string => formatCurrencyFixed(amount, { grouping: true });
 

@@ -2,6 +2,7 @@ import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { useDelayed, useStore } from '../../state/index.ts';
 import type { PartnerArchive } from '../workspace/partner-archive.ts';
 import { PartnerStatementDetail } from './partner-statement-detail.tsx';
+import { readOlderFlows } from './read-statement.ts';
 import { shareStatement } from './share-statement.ts';
 
 export interface PartnerStatementProps {
@@ -26,6 +27,7 @@ export function PartnerStatement({ archive, partner }: PartnerStatementProps) {
       onChangeStartDay={(startDay) => statement.change({ startDay })}
       onChangeEndDay={(endDay) => statement.change({ endDay })}
       onQueryRange={() => void archive.readStatement(partner)}
+      onReadOlder={() => statement.extend(readOlderFlows)}
       onShareStatement={() => view && void shareStatement(desk.reporters, view)}
     />
   );

@@ -8,12 +8,11 @@ import { type Reporters, shareCustomerStatementLink } from '../../controls/index
  */
 export async function shareStatement(
   { setBusy, setError, setStatus }: Reporters,
-  { partnerId, partnerName, startDay, endDay = '', flows }: PartnerStatementView,
+  { partnerId, partnerName, startDay, endDay = '', firstEventAt }: PartnerStatementView,
 ): Promise<void> {
-  const oldest = flows.at(-1);
   await shareCustomerStatementLink({
     ...{ setBusy, setError, setStatus, endDay },
-    startDay: startDay ?? (oldest ? formatDate(oldest.occurredAt) : ''),
+    startDay: startDay ?? (firstEventAt === undefined ? '' : formatDate(firstEventAt)),
     customerId: partnerId,
     customerName: partnerName,
   });

@@ -42,9 +42,11 @@ const TONES: Readonly<Record<string, 'warning' | 'success'>> = {
   已结: 'success',
 };
 
-/** What the event did to the account. What stored value has paid changes nothing there, and stands without a sign. */
-function changeOf({ accountDelta, arDelta, amount }: StatementFlow): number {
-  return accountDelta ?? (arDelta || amount);
+/** What the event did to the account. Stored value changes nothing there, and only goods that it paid back have a sign. */
+function changeOf(flow: StatementFlow): number {
+  const { accountDelta, arDelta, amount, storedValueDelta = 0 } = flow;
+  const isRefund = flow.referenceType === 'sales_exchange' && storedValueDelta > 0;
+  return accountDelta ?? (arDelta || (isRefund ? -amount : amount));
 }
 
 /** Money that changed hands together with the goods has no event of its own. */

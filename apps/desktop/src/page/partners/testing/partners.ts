@@ -120,6 +120,7 @@ export const STATEMENT: PartnerStatementView = {
     periodMoneyIn: 19_430,
     periodMoneyOut: 0,
   },
+  firstEventAt: Date.parse('2026-12-03T11:05:18'),
   flows: [
     flow('RCT-RC-20261223-092614-h8x', '收款单', 'receipt', '收款', 5000, { description: '关联 2 笔单据' }),
     flow('SO-20261222-154207-9mk', '销售单', 'sales_order', '销售', 17_840, {
@@ -139,6 +140,20 @@ export const STATEMENT: PartnerStatementView = {
     }),
   ],
 };
+
+/** Answers with so many events as are asked for. */
+export const readFrom =
+  (flows: PartnerStatementView['flows']): NonNullable<Answers['readPartnerStatement']> =>
+  async (partnerType, partnerId, { after, limit, ...days } = {}) => {
+    const start = flows.findIndex(({ id }) => id === after?.id) + 1;
+    const page = flows.slice(start, limit && start + limit);
+    const hasMore = start + page.length < flows.length;
+    return {
+      ...{ ...STATEMENT, partnerType, partnerId, partnerName: partnerId, ...days },
+      flows: page,
+      ...(hasMore && { hasMore }),
+    };
+  };
 
 export const RANKING: PartnerProductRankingView = {
   ...{ partnerType: 'customer', partnerId: CHEN.id, partnerName: CHEN.name, sortBy: 'amount' },
@@ -218,11 +233,12 @@ export const ANSWERS: Answers = {
   }),
   savePartner: async ({ id = '新' }) => ({ id }),
   deletePartner: async () => undefined,
-  readPartnerStatement: async (partnerType, partnerId, days) => ({
-    ...STATEMENT,
-    ...{ partnerType, partnerId, partnerName: partnerId },
-    ...days,
-  }),
+  readPartnerStatement: readFrom(STATEMENT.flows),
+  rankedProductBills: async ({ productBusinessId }) =>
+    STATEMENT.flows.flatMap(({ lines = [], ...flow }) => {
+      const ofProduct = lines.filter((line) => line.productBusinessId === productBusinessId);
+      return ofProduct.length > 0 ? [{ ...flow, lines: ofProduct }] : [];
+    }),
   readPartnerProductRanking: async (partnerType, partnerId, { sortBy, startDay, endDay }) => ({
     ...RANKING,
     ...{ partnerType, partnerId, partnerName: partnerId, sortBy },

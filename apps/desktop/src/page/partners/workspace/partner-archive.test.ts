@@ -1,10 +1,15 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import { expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { FakeDesktop } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
 import { connectScene } from '../../testing/show-scene.tsx';
-import { ANSWERS, CHEN, CUSTOMERS, pageOf, STATEMENT } from '../testing/partners.ts';
+import { readOlderFlows } from '../statements/read-statement.ts';
+import { ANSWERS, CHEN, CUSTOMERS, pageOf, readFrom, STATEMENT } from '../testing/partners.ts';
 import { PartnerArchive } from './partner-archive.ts';
+
+// Nobody stays on a partner for long enough to have his account read ahead.
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout'] }));
+afterEach(() => void vi.useRealTimers());
 
 let desktop: FakeDesktop;
 const calls = (name: string) => desktop.calls.filter((call) => call.name === name).map(({ args }) => args);
@@ -186,11 +191,53 @@ it('shows a statement under no other name, and reads all years only when asked',
   await archive.readStatement(CHEN);
   await archive.refresh();
   expect(calls('readPartnerStatement')).toHaveLength(3);
-  expect(calls('readPartnerStatement')[2]).toEqual(['customer', CHEN.id, { endDay: expect.any(String) }]);
+  const allYears = { endDay: expect.any(String), limit: expect.any(Number) };
+  expect(calls('readPartnerStatement')[2]).toEqual(['customer', CHEN.id, allYears]);
 
   isDamaged = true;
   await archive.readStatement(walkIn);
   expect([shown(walkIn), archive.statement.store.get().error]).toEqual([undefined, '单据数据异常']);
+});
+
+it('keeps nobody waiting for the statements of those that were passed', async () => {
+  const first = Promise.withResolvers<void>();
+  const archive = await open({
+    readPartnerStatement: async (...question) => {
+      if (question[1] === CHEN.id) await first.promise;
+      return await readFrom(STATEMENT.flows)(...question);
+    },
+  });
+  const asked = () => calls('readPartnerStatement').map(([, partner]) => partner);
+  const answers = [archive.readStatement(CHEN)];
+  await expect.poll(asked).toHaveLength(1);
+  answers.push(archive.readStatement(walkIn), archive.readStatement(zhou));
+  first.resolve();
+  await Promise.all(answers);
+  expect(asked()).toEqual([CHEN.id, zhou.id]);
+  expect(archive.statement.store.get()).toMatchObject({ view: { partnerId: zhou.id }, isReading: false });
+});
+
+it('reads as much of a long statement again as was there, unless somebody else is opened', async () => {
+  const [flow] = STATEMENT.flows;
+  const flows = Array.from({ length: 250 }, (_, index) => ({ ...flow, id: `${index}` }) as typeof flow & {});
+  const archive = await open({ readPartnerStatement: readFrom(flows) });
+  const shown = () => archive.statement.store.get().view?.flows.map(({ id }) => Number(id));
+  const all = flows.map((_, index) => index);
+  await archive.pick(CHEN, null);
+  await archive.readStatement(CHEN);
+  expect(shown()).toEqual(all.slice(0, 100));
+  await archive.statement.extend(readOlderFlows);
+  await archive.statement.extend(readOlderFlows);
+  expect(shown()).toEqual(all);
+
+  archive.store.set({ view: 'statement' });
+  await archive.refresh();
+  expect(shown()).toEqual(all);
+  expect(calls('readPartnerStatement')).toHaveLength(6);
+  const older = archive.statement.extend(readOlderFlows);
+  await archive.readStatement(zhou);
+  await older;
+  expect(shown()).toEqual(all.slice(0, 100));
 });
 
 it('goes on with a form that the program ended over', async () => {

@@ -12,12 +12,15 @@ import { changesSince, Desk, type KeptDraft, type ResumableForm, Store } from '.
 import type { WantedPartner } from '../../workspaces/index.ts';
 import { INVALID_OPENING_AMOUNT } from '../balances/opening-amount.ts';
 import { givenDays, PartnerReport, type ReportDays } from '../statements/partner-report.ts';
+import { readStatement } from '../statements/read-statement.ts';
 import { creationOf, disputesOf, isChanged, type PartnerEdits, updateOf } from './partner-fields.ts';
 import { createPartnerList, FAILURE, findPartner, type PartnerList } from './partner-list.ts';
 
 const PHONE = /^\d{7,}$/;
 /** Whoever stays on a partner so long will look at his account next. */
 const READ_AHEAD_MS = 200;
+/** More products than these are looked for by their code. */
+const RANKED_PRODUCTS = 200;
 
 /** Views of the partner in hand. */
 export type PartnerTab = 'info' | 'statement' | 'ranking';
@@ -50,12 +53,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   readonly list: PartnerList;
   readonly desk = new Desk(FAILURE);
   readonly store = new Store<ArchiveState>({ view: 'info', edits: {}, tags: [], revision: 0 });
-  readonly statement = new PartnerReport<ReportDays, PartnerStatementView>(
-    {},
-    FAILURE,
-    ({ partnerType, partnerId }, days) =>
-      account.readPartnerStatement(partnerType, partnerId, givenDays(days)),
-  );
+  readonly statement = new PartnerReport<ReportDays, PartnerStatementView>({}, FAILURE, readStatement);
   readonly ranking = new PartnerReport<RankingFilter, PartnerProductRankingView>(
     { keyword: '', sortBy: 'amount' },
     FAILURE,
@@ -64,6 +62,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
         ...givenDays(days),
         ...(keyword.trim() && { keyword: keyword.trim() }),
         sortBy,
+        limit: RANKED_PRODUCTS,
       }),
   );
   writeDown = (): Promise<void> => Promise.resolve();

@@ -20,15 +20,19 @@ export interface ProductBillsProps {
 
 /** The bills behind the figures of a ranked product, as rows of the ranking. */
 export function ProductBills({ ranking, product }: ProductBillsProps) {
-  const { partnerType, partnerId, startDay = '', endDay = '' } = ranking;
-  const { documentCount, amount: sum } = product;
-  const { answer: statement, error } = useAnswer(
+  const { partnerType, partnerId, startDay, endDay } = ranking;
+  const { productBusinessId, productCode, documentCount, amount: sum } = product;
+  const { answer: flows, error } = useAnswer(
     [startDay, endDay, documentCount, product.quantityText, sum].join(),
-    () => account.readPartnerStatement(partnerType, partnerId, givenDays({ startDay, endDay })),
+    () =>
+      account.rankedProductBills({
+        ...{ partnerType, partnerId, productBusinessId, productCode },
+        ...givenDays({ startDay, endDay }),
+      }),
     '读取单据失败',
   );
 
-  const bills = billsOf(statement?.flows ?? [], product);
+  const bills = flows?.map(billOf) ?? [];
   // What was taken off a whole bill is shared among its goods.
   const discount = safeSubtract(sum ?? 0, safeAdd(...bills.map(({ amount }) => amount ?? 0)));
   return (
@@ -46,7 +50,7 @@ export function ProductBills({ ranking, product }: ProductBillsProps) {
           </td>
         </tr>
       ))}
-      {statement && sum !== null && toCents(discount) < 0 && (
+      {flows && sum !== null && toCents(discount) < 0 && (
         <tr>
           <td colSpan={4}>整单优惠分摊</td>
           <td>
@@ -70,25 +74,14 @@ interface ProductBill {
   readonly amount: number | null;
 }
 
-function billsOf(
-  flows: readonly StatementFlow[],
-  { productBusinessId, productCode }: PartnerProductRankingItem,
-): readonly ProductBill[] {
-  // Very old lines name their code alone.
-  const isOfProduct = (line: StatementLineSummary): boolean =>
-    line.productBusinessId ? line.productBusinessId === productBusinessId : line.productCode === productCode;
-  return flows.flatMap((flow) => {
-    const lines = flow.lines?.filter(isOfProduct) ?? [];
-    if (lines.length === 0) return [];
-    const sign = (line: StatementLineSummary): 1 | -1 =>
-      line.side === 'return' || flow.referenceType === 'purchase_return' ? -1 : 1;
-    const isPriced = lines.every(({ amount }) => amount !== null);
-    return [
-      {
-        flow,
-        quantity: addQuantities(...lines.map((line) => sign(line) * line.quantity)),
-        amount: isPriced ? safeAdd(...lines.map((line) => sign(line) * (line.amount ?? 0))) : null,
-      },
-    ];
-  });
+function billOf(flow: StatementFlow): ProductBill {
+  const { lines = [], referenceType } = flow;
+  const sign = ({ side }: StatementLineSummary): 1 | -1 =>
+    side === 'return' || referenceType === 'purchase_return' ? -1 : 1;
+  const isPriced = lines.every(({ amount }) => amount !== null);
+  return {
+    flow,
+    quantity: addQuantities(...lines.map((line) => sign(line) * line.quantity)),
+    amount: isPriced ? safeAdd(...lines.map((line) => sign(line) * (line.amount ?? 0))) : null,
+  };
 }

@@ -22,9 +22,6 @@ const SORTS: readonly { readonly value: RankingSort; readonly label: string }[] 
   { value: 'quantity', label: '按件数' },
 ];
 
-/** More products than these are looked for by their code. */
-const SHOWN = 200;
-
 export interface ProductRankingProps {
   readonly archive: PartnerArchive;
   readonly partner: AdminPartnerItem;
@@ -37,7 +34,6 @@ export function ProductRanking({ archive, partner }: ProductRankingProps) {
   const isSlow = useDelayed(isReading);
   const view = isSlow ? undefined : ranking.viewOf({ partnerType, partnerId: partner.id });
   const read = () => void archive.readRanking(partner);
-  const shown = view?.items.slice(0, SHOWN) ?? [];
   return (
     <PanelBody>
       <FormPart onSubmit={read}>
@@ -69,7 +65,7 @@ export function ProductRanking({ archive, partner }: ProductRankingProps) {
           />
           <Button type="submit">查询</Button>
         </Toolbar>
-        {shown.length > 0 && (
+        {view && view.items.length > 0 && (
           <Sheet label="拿货排行">
             <thead>
               <tr>
@@ -81,15 +77,15 @@ export function ProductRanking({ archive, partner }: ProductRankingProps) {
               </tr>
             </thead>
             <tbody>
-              {shown.map((item, index) => (
+              {view.items.map((item, index) => (
                 <RankedProduct key={item.productBusinessId} item={item} place={index + 1}>
-                  {view && <ProductBills ranking={view} product={item} />}
+                  <ProductBills ranking={view} product={item} />
                 </RankedProduct>
               ))}
             </tbody>
           </Sheet>
         )}
-        {view && view.items.length > shown.length && <p>{`共 ${view.items.length} 款，其余请按款号查询`}</p>}
+        {view && view.totalCount > view.items.length && <p>{`共 ${view.totalCount} 款，其余请按款号查询`}</p>}
         {view?.items.length === 0 && <EmptyState title="这段时间没有拿货记录" />}
         {!view && isSlow && <EmptyState title="正在统计…" />}
         {!view && error && <EmptyState title={error} action={{ label: '重试', onClick: read }} />}
