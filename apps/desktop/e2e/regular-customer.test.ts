@@ -111,15 +111,15 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     await expectBooks({ shirts: -3, paid: 90 });
   });
 
-  it('brings a part of it back', async () => {
+  it('brings a part of it back, which lowers what he owes for another sale', async () => {
     await openSale();
     await user.reach('退回数量');
     await page.keyboard.type('1');
     await user.press('Control+Enter');
-    await corner('确认退货').getByText('¥30.00').waitFor();
+    await corner('确认退货').getByText('抵欠款 30.00').waitFor();
     await user.press('Control+Enter');
     await page.getByText('退货已完成').waitFor();
-    await expectBooks({ shirts: 1, paid: -30 });
+    await expectBooks({ shirts: 1, owes: -30 });
   });
 
   it('changes one of the others for something dearer', async () => {
@@ -164,8 +164,8 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('销售退换货单已开具').waitFor();
     await user.waitForFocus(SEARCH);
-    // He owed more than that.
-    await expectBooks({ scarves: 1, shirts: -1, owes: -70 });
+    // He still owed 50.
+    await expectBooks({ scarves: 1, shirts: -1, owes: -50, paid: -20 });
   });
 
   it('collects points, which go back with the goods', async () => {

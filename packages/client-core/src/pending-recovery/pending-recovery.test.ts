@@ -40,8 +40,11 @@ beforeEach(async () => {
 });
 
 it('a trade that the server has carried out completes its sale', async () => {
-  const [pending] = await listPendingRetailCheckouts(counter.onlineTrade, COUNTER_SCOPE);
-  expect(pending).toMatchObject({ table: 'sales_orders', clientRequestId: requestId, confirmed: false });
+  const [pending] = await listPendingRetailCheckouts(database(), counter.onlineTrade, COUNTER_SCOPE);
+  expect(pending).toMatchObject({
+    ...{ table: 'sales_orders', clientRequestId: requestId, confirmed: false },
+    subject: '张三 ¥10.00',
+  });
   const { operationId = '' } = pending ?? {};
   const acknowledge = () =>
     acknowledgeRetailPendingWithAttempt(database(), counter.onlineTrade, COUNTER_SCOPE, operationId);
@@ -68,7 +71,9 @@ it('a trade that the server has carried out completes its sale', async () => {
 it('a trade that the server has refused leaves no attempt', async () => {
   execute.mockRejectedValue(refusal);
   const { recoveredRetail } = await recover();
-  expect(recoveredRetail).toMatchObject({ rejected: [{ clientRequestId: requestId, message: '余额不足' }] });
+  expect(recoveredRetail).toMatchObject({
+    rejected: [{ clientRequestId: requestId, subject: '张三 ¥10.00', message: '余额不足' }],
+  });
   expect(database().storage.all(`select key from local_storage where key like 'cashSale.%'`)).toEqual([]);
 });
 

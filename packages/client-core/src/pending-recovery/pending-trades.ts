@@ -1,5 +1,9 @@
-import type { CatalogScope, PendingRetailCheckout } from '@marwinto/shared/bridge';
+import type { Database } from '@marwinto/object-store';
+import type { CatalogScope, PendingRetailCheckout, SettledRetailCheckout } from '@marwinto/shared/bridge';
 import { buildReceiptBillNo } from '@marwinto/shared/documents';
+import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { isRecord } from '@marwinto/shared/text';
+import { findPartner } from '../reads/index.ts';
 import type {
   CashierScope,
   CommandAttemptAction,
@@ -40,24 +44,42 @@ export function createIsRetailPendingForBill(
 }
 
 export async function listPendingRetailCheckouts(
+  database: Database,
   onlineTrade: Pick<OnlineTradeCommandClient, 'listPending'>,
   scope: TradeScope,
 ): Promise<PendingRetailCheckout[]> {
   const pending = await onlineTrade.listPending(toCashierScope(scope));
-  return pending.map((trade) => ({ ...referenceOf(trade), confirmed: trade.confirmed }));
+  return pending.map((trade) => ({ ...referenceOf(database, scope, trade), confirmed: trade.confirmed }));
 }
 
-/** Without the fields that say nothing. */
-export function referenceOf({
-  operationId,
-  table,
-  billNo,
-  clientRequestId,
-}: {
+interface Trade {
   readonly operationId: string;
   readonly table: string;
   readonly billNo?: string | undefined;
   readonly clientRequestId?: string | undefined;
-}) {
-  return { operationId, table, ...(billNo && { billNo }), ...(clientRequestId && { clientRequestId }) };
+  readonly input?: unknown;
+}
+
+/** Without the fields that say nothing. */
+export function referenceOf(database: Database, scope: TradeScope, trade: Trade): SettledRetailCheckout {
+  const { operationId, table, billNo, clientRequestId } = trade;
+  const subject = billNo ? '' : describeSubject(database, scope, trade);
+  return {
+    ...{ operationId, table },
+    ...(billNo && { billNo }),
+    ...(clientRequestId && { clientRequestId }),
+    ...(subject && { subject }),
+  };
+}
+
+/** Whom it was for, and the money: until the server has booked it, nothing else tells one trade from another. */
+function describeSubject(database: Database, { tenantId }: TradeScope, { input }: Trade): string {
+  if (!isRecord(input)) return '';
+  const { customerId, paidAmount, amount = paidAmount } = input;
+  const customer =
+    typeof customerId === 'string'
+      ? findPartner(database, { tenantId, partnerType: 'customer', partnerId: customerId })
+      : null;
+  const sum = typeof amount === 'number' && formatCurrencyFixed(amount, { grouping: true });
+  return [customer?.name, sum].filter(Boolean).join(' ');
 }

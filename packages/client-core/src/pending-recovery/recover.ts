@@ -44,18 +44,23 @@ export async function recoverRetailPendingWithAttempts(
   { syncAfterRecover }: RecoverRetailPendingOptions = {},
 ): Promise<RetailPendingRecovery> {
   const report = await onlineTrade.recoverAll(toCashierScope(scope));
-  const pendingList = onePerOperation(await listPendingRetailCheckouts(onlineTrade, scope));
+  const pendingList = onePerOperation(await listPendingRetailCheckouts(database, onlineTrade, scope));
   const trades = onePerOperation(report.confirmed);
   if (trades.length > 0) await syncAfterRecover?.();
 
   const confirmed: SettledRetailCheckout[] = [];
   for (const trade of trades) {
     const requestId = await settleConfirmed(database, scope, trade);
-    confirmed.push(referenceOf({ ...trade, clientRequestId: trade.clientRequestId ?? requestId }));
+    const known = { ...trade, clientRequestId: trade.clientRequestId ?? requestId };
+    confirmed.push(referenceOf(database, scope, known));
   }
   const rejected = onePerOperation(report.rejected);
   for (const trade of rejected) await settleRejected(database, scope, trade, isExternallyPending);
   const needsReview = onePerOperation(report.needsReview);
+  const toRefused = (trade: FailedTrade): RefusedRetailCheckout => ({
+    ...referenceOf(database, scope, trade),
+    message: trade.message,
+  });
   return {
     pendingList: pendingList.map((trade) => ({ ...trade, confirmed: false })),
     recoveredRetail: {
@@ -68,10 +73,6 @@ export async function recoverRetailPendingWithAttempts(
 
 function onePerOperation<Trade extends { readonly operationId: string }>(trades: readonly Trade[]): Trade[] {
   return [...new Map(trades.map((trade) => [trade.operationId, trade])).values()];
-}
-
-function toRefused(trade: FailedTrade): RefusedRetailCheckout {
-  return { ...referenceOf(trade), message: trade.message };
 }
 
 /** Answers the request that the trade came from, where its attempt knows it. */

@@ -22,6 +22,7 @@ import { openTestDatabase } from '../database/testing/test-database.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { readReportAccountFlows } from './account-flows.ts';
 import { readBusinessReports } from './business-reports.ts';
+import { readFigureDocuments } from './figure-documents.ts';
 import { readPurchaseBreakdown } from './purchase-breakdown.ts';
 import { readStaffDocuments } from './staff-documents.ts';
 import { DAY, line, NOON, order, runtimeOf, scopeOf } from './testing/documents.ts';
@@ -91,6 +92,21 @@ describe('the purchases of a period', () => {
     expect((await readPurchaseBreakdown(database, OWNER, TODAY)).suppliers).toMatchObject([
       { supplierName: '李厂' },
     ]);
+  });
+
+  it('name no supplier to those who may not see any', async () => {
+    const database = openTestDatabase();
+    await storeCurrentRows(database, PurchaseOrder, bill('1', 'S1', 10, { supplier_name: '李厂' }));
+    await storeCurrentRows(database, PurchaseOrderDetail, goods('1', 10, 1));
+    const namesFor = async (...permissions: readonly string[]) => {
+      const scope = scopeOf(['reports.sales.view', 'sensitive.price.purchase', ...permissions]);
+      const { suppliers, orders } = await readPurchaseBreakdown(database, scope, TODAY);
+      const { items } = readFigureDocuments(database, scope, { ...TODAY, figure: 'purchased' });
+      const names = [...suppliers, ...orders].map(({ supplierName }) => supplierName);
+      return [...names, ...items.map(({ partnerName }) => partnerName)];
+    };
+    expect(await namesFor('goods.purchase.view_supplier')).toEqual(['李厂', '李厂', '李厂']);
+    expect(await namesFor()).toEqual(['供应商', '供应商', '供应商']);
   });
 
   it('are for those who may see what goods cost', async () => {

@@ -7,6 +7,7 @@ import type {
   ReportFigure,
 } from '@marwinto/shared/bridge';
 import { centsToUnit, sqlRoundHalfUpCents } from '@marwinto/shared/money';
+import { mayViewPartners, PARTNER_NOUNS } from '../reads/index.ts';
 import { activeHeaderWhere } from './document-sums.ts';
 import { resolveReportPermissions } from './permissions.ts';
 import { resolveReportScope } from './range.ts';
@@ -66,7 +67,10 @@ export function readFigureDocuments(
     `${documents} order by billDate desc, billNo desc limit ? offset ?`,
     [...params, limit + 1, offset],
   );
-  const items = rows.slice(0, limit).map(({ cents, ...row }) => ({ ...row, amount: centsToUnit(cents) }));
+  const hidden = isPurchase && !mayViewPartners(scope, 'supplier') && { partnerName: PARTNER_NOUNS.supplier };
+  const items = rows
+    .slice(0, limit)
+    .map(({ cents, ...row }) => ({ ...row, ...hidden, amount: centsToUnit(cents) }));
   return {
     items,
     total: centsToUnit(total?.cents ?? 0),

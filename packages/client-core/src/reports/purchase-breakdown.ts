@@ -17,7 +17,7 @@ import {
 import { DELETED_SUPPLIER_PREFIX, resolveSupplierDisplayName } from '@marwinto/shared/statements';
 import { formatContinuousTotal, resolveContinuousTotalUnit } from '@marwinto/shared/units';
 import { Supplier } from '../database/index.ts';
-import { loadOrderDecoupledNetMap } from '../reads/index.ts';
+import { loadOrderDecoupledNetMap, mayViewPartners, PARTNER_NOUNS } from '../reads/index.ts';
 import { activeHeaderWhere, type DocumentScope, IS_MEASURED_LINE, sumDocuments } from './document-sums.ts';
 import { resolveReportPermissions } from './permissions.ts';
 import { resolveReportScope } from './range.ts';
@@ -34,8 +34,19 @@ export async function readPurchaseBreakdown(
   return database.read(() => {
     // Fails if a document doesn't add up.
     sumDocuments(database, 'purchases', period);
-    return { suppliers: rankSuppliers(database, period), orders: listOrders(database, period) };
+    return {
+      suppliers: hideSuppliers(scope, rankSuppliers(database, period)),
+      orders: hideSuppliers(scope, listOrders(database, period)),
+    };
   });
+}
+
+function hideSuppliers<Row extends { readonly supplierName: string }>(
+  scope: CatalogScope,
+  rows: readonly Row[],
+): readonly Row[] {
+  if (mayViewPartners(scope, 'supplier')) return rows;
+  return rows.map((row) => ({ ...row, supplierName: PARTNER_NOUNS.supplier }));
 }
 
 /** The two sides of trade with suppliers: what came in (1) and what went back (-1). */

@@ -50,6 +50,7 @@ interface TradeReference {
   readonly table: string;
   readonly billNo?: string | undefined;
   readonly clientRequestId?: string | undefined;
+  readonly input?: unknown;
 }
 
 /** A trade as it is stored until its outcome is known. */
@@ -57,7 +58,6 @@ export interface OnlineTradePendingEntry extends TradeReference {
   readonly commandName: OnlineTradeCommand;
   /** Tells another trade under the same key. */
   readonly intentDigest: string;
-  readonly input: unknown;
   readonly createdAt: string;
   readonly confirmed: boolean;
   readonly result?: unknown;
@@ -318,8 +318,8 @@ function isExpired({ createdAt }: OnlineTradePendingEntry): boolean {
   return Date.now() - Date.parse(createdAt) > PENDING_AUTO_RECOVERY_MAX_AGE_MS;
 }
 
-function referenceOf({ operationId, table, billNo, clientRequestId }: TradeReference): TradeReference {
-  return { operationId, table, billNo, clientRequestId };
+function referenceOf({ operationId, table, billNo, clientRequestId, input }: TradeReference): TradeReference {
+  return { operationId, table, billNo, clientRequestId, input };
 }
 
 function messageOf(error: unknown): string {

@@ -73,6 +73,7 @@ export interface TimelineDocumentRow {
   readonly typeLabel: string;
   readonly printDocKind: DocKind;
   readonly billNo: string;
+  /** This and the day are empty where the document has an impossible date. */
   readonly businessDateIso: string;
   readonly dayKey: string;
   readonly partnerName: string | null;
@@ -111,7 +112,7 @@ export interface OperationLogEntry {
   readonly resourceType: string;
   readonly resourceId: string;
   readonly resourceName: string | undefined;
-  /** ISO time in UTC. */
+  /** ISO time in UTC; empty where the row has an impossible one. */
   readonly operatedAt: string;
   readonly changes: unknown;
 }
@@ -135,13 +136,19 @@ export interface DocumentPrefill {
   readonly partnerName: string | null;
   readonly discountAmount: number;
   readonly pointsUsed: number;
+  /** What it came to. */
+  readonly amount: number;
   /** What was paid together with it, and how. */
   readonly paidAmount: number;
   readonly paymentMethod: string;
+  /** What was paid later, once it is void and as long as nothing else has it. */
+  readonly paidLater: number;
   /** "YYYY-MM-DD" */
   readonly businessDay: string;
   readonly remark: string | null;
   readonly lines: readonly PrefillLine[];
+  /** What of it was deleted since, such as 款号 A1: no new document can name it. */
+  readonly gone: readonly string[];
 }
 
 export interface TicketShareInput {

@@ -53,6 +53,8 @@ export interface PendingRetailCheckout {
   readonly table: string;
   readonly billNo?: string;
   readonly clientRequestId?: string;
+  /** Whom it was for, and the money, while it has no number. */
+  readonly subject?: string;
   readonly confirmed: boolean;
 }
 

@@ -8,6 +8,9 @@ export interface CommandAttemptConflictInfo {
 /** Said of a command that came again with other content while nobody knows whether it was booked. */
 export const ATTEMPT_OPEN = '还没查到结果';
 
+/** Said of one that was booked with its first content. */
+export const ATTEMPT_BOOKED = '已经记好了';
+
 /** Only the message of a refused command reaches the page, so it carries the parts and is read back. */
 const COMMAND_ATTEMPT_CONFLICT_RE =
   /^刚才那笔(.+?)（单号 ([^）]+)）其实已经记好了。您现在改成了(.+)，没有重复记账。$/;

@@ -6,6 +6,12 @@ import { PRODUCT_STATUS } from '../vocabulary/codes.ts';
 /** Said when a preorder was cancelled elsewhere while it was handed over here. */
 export const PREORDER_GONE = '这张预订单已在别处取消。商品还在本单，核对后可按普通销售结账';
 
+/** Said first of a preorder that is handed over without the server. */
+export const PREORDER_NEEDS_SERVER = '预订单须联网才能成交';
+
+/** Said when nobody knows whether a sale was booked. */
+export const SALE_UNCONFIRMED = '成交结果尚未确认';
+
 export interface PreorderLinePack {
   readonly isPackPrice: boolean;
   readonly packRatio: number | null;

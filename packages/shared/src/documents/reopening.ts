@@ -1,5 +1,8 @@
 export const COPY_FAILED_AFTER_VOID_MESSAGE = '单据已作废，但复制开单失败，请手动使用「复制开单」重试';
 
+/** Said last of a document that another till has changed before its void. */
+export const CHECK_RECORDS = '请到记录里核对，不要重复开单';
+
 export interface DocumentReopening<VoidResult> {
   readonly voidResult: VoidResult;
   /** Copies the voided document into a new bill. A failed copy can be tried again. */

@@ -24,6 +24,8 @@ export interface RecoveredTrade {
   readonly billNo?: string | null | undefined;
   /** Where the server books it first. */
   readonly table?: string | undefined;
+  /** Whom it was for, and the money. */
+  readonly subject?: string | undefined;
 }
 
 const TRADE_NAMES: Readonly<Record<string, string>> = {
@@ -34,8 +36,8 @@ const TRADE_NAMES: Readonly<Record<string, string>> = {
 };
 
 /** By its number, or by what it is while it has none. */
-export function nameTrade({ billNo, table = '' }: RecoveredTrade): string {
-  return billNo || (TRADE_NAMES[table] ?? '交易');
+export function nameTrade({ billNo, table = '', subject }: RecoveredTrade): string {
+  return billNo || [TRADE_NAMES[table] ?? '交易', subject].filter(Boolean).join(' ');
 }
 
 export interface UnsettledTrade extends RecoveredTrade {

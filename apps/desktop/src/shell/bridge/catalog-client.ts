@@ -72,7 +72,7 @@ export class CatalogClient {
     const { runs, readCatalog, directory, session, onFirstSyncProgress: tellProgress } = this.parts;
     const { needsServer, isSync } = actionRow(name);
     const purpose = purposeOf(name);
-    const isRead = purpose === 'read';
+    const isRead = purpose === 'read' || purpose === 'leaving';
     // Nobody waits any more for what another user wanted to see.
     const { controller, cleanup } = session.guard.createLinkedAbortController();
     const signal = isRead ? controller.signal : undefined;
@@ -113,6 +113,7 @@ export class CatalogClient {
 function purposeOf(name: ActionName): RunPurpose {
   // In the background: it makes way for the page.
   if (name === 'sync') return 'sync';
+  if (name === 'assertNoPendingChanges') return 'leaving';
   const { writes, staysHere, passesSync } = actionRow(name);
   if (!writes || staysHere) return 'read';
   return passesSync ? 'sale' : 'write';

@@ -328,10 +328,12 @@ it('a preorder that was sold is answered as sold, also when its rows can not be 
     expect(await prepare()).toEqual({ customerId: 'c' });
     return { billNo: 'SO1' } as never;
   });
-  expect(await ask('confirmPreorderSale', SALE, ' r1 ')).toEqual({ billNo: 'SO1' });
+  const sale = { ...SALE, replacesBillNo: 'SO0' };
+  expect(await ask('confirmPreorderSale', sale, ' r1 ')).toEqual({ billNo: 'SO1' });
   expect(actions).toEqual([
-    { name: 'preparePreorderCheckout', args: [SALE, 'r1'] },
+    { name: 'preparePreorderCheckout', args: [sale, 'r1'] },
     { name: 'sync', args: [] },
+    { name: 'carryOverMoney', args: ['SO0', 'SO1'] },
   ]);
 });
 

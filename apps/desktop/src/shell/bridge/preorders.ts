@@ -42,6 +42,10 @@ export function preorderServices(
       );
       if (input.cash > 0 && isInCash(input)) openDrawer();
       await fetchSale();
+      const { replacesBillNo } = input;
+      // It is sold all the same.
+      if (replacesBillNo)
+        await catalog.run('carryOverMoney', [replacesBillNo, billNo]).catch(() => undefined);
       return { billNo };
     },
   } satisfies Partial<ShellServices>;

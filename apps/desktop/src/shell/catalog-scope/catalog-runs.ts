@@ -1,3 +1,4 @@
+import type { LoginData } from '@marwinto/client-core/server';
 import type { CatalogScope, TicketPrintContext } from '@marwinto/shared/bridge';
 import { isUnauthorizedHttpError } from '@marwinto/shared/server-api';
 import type { SyncTransport } from '../../worker/messages.ts';
@@ -20,6 +21,8 @@ import {
 } from './login-check.ts';
 
 const CHECK_WAIT_MS = 1000;
+/** What only the server can allow also keeps the counter waiting. After that it counts as away, until it is asked anew. */
+const CHECK_LIMIT_MS = 5000;
 /** At the start the check has begun long before the page asks: only a server that hangs is still awaited then. */
 const CHECK_WAIT_OF_READS_MS = 400;
 const CHECK_HOLDS_MS = 30_000;
@@ -27,8 +30,11 @@ const CHECK_HOLDS_MS = 30_000;
 export type RunningSession = CheckedSession &
   Pick<DesktopSession, 'verified' | 'endRevokedLogin' | 'refusalOf' | 'createSyncTransport'>;
 
-/** "sale": a write that needs no server. "sync": a synchronisation that the shell has scheduled, for which nobody waits. */
-export type RunPurpose = 'read' | 'sale' | 'write' | 'sync';
+/**
+ * "sale": a write that needs no server. "sync": a synchronisation that the shell has scheduled, for which nobody waits.
+ * "leaving": a look at what stays behind, also for those to whom the shop has been closed.
+ */
+export type RunPurpose = 'read' | 'sale' | 'write' | 'sync' | 'leaving';
 
 export type ReadCatalog<Result> = (scope: CatalogScope, sync: SyncTransport) => Promise<Result>;
 
@@ -59,7 +65,10 @@ export class CatalogRuns {
 
   /** The scope of a run that waits for the server's word on the login. */
   async catalogScope(requireOnline: boolean): Promise<CatalogScope> {
-    const unanswered = await this.check().outcome;
+    return this.scopeAfter(await this.check().outcome, requireOnline);
+  }
+
+  private scopeAfter(unanswered: UnansweredCheck | 'late', requireOnline: boolean): CatalogScope {
     if (!unanswered) return this.scope(true);
     if (requireOnline) throw new Error('此操作需要联网，单据已保存在本机', { cause: unanswered });
     if (!this.session.verified) throw unanswered;
@@ -129,11 +138,14 @@ export class CatalogRuns {
 
   /** What the local database can answer doesn't wait for the server, or only a moment. */
   private async scopeFor(requireOnline: boolean, purpose: RunPurpose): Promise<CatalogScope> {
-    if (requireOnline || purpose === 'sync' || !this.session.verified) {
-      return await this.catalogScope(requireOnline);
+    if (purpose === 'leaving') return this.scopeOf(requireLogin(this.session).user, false);
+    if (requireOnline && purpose !== 'sync') {
+      const { outcome } = this.checkInBackground(CHECK_LIMIT_MS);
+      return this.scopeAfter(await settledWithin(outcome, CHECK_LIMIT_MS), true);
     }
+    if (purpose === 'sync' || !this.session.verified) return await this.catalogScope(requireOnline);
     if (purpose !== 'read' || !this.isConfirmed()) {
-      const check = this.checkInBackground();
+      const check = this.checkInBackground(purpose === 'write' ? CHECK_LIMIT_MS : undefined);
       const limitMs = purpose === 'read' ? CHECK_WAIT_OF_READS_MS : CHECK_WAIT_MS;
       const waitMs = check.startedAt + limitMs - performance.now();
       // Without the server other writes are refused, and it may be back since the last request.
@@ -155,9 +167,14 @@ export class CatalogRuns {
     );
   }
 
-  /** Whoever asks while a check of this login is under way shares it. */
-  private check(): RunningCheck {
-    if (this.running && this.session.guard.isGenerationCurrent(this.running.generation)) return this.running;
+  /** Whoever asks while a check of this login is under way shares it, unless it is older than he allows. */
+  private check(maxAgeMs = Number.POSITIVE_INFINITY): RunningCheck {
+    const { running } = this;
+    const isShared =
+      running &&
+      this.session.guard.isGenerationCurrent(running.generation) &&
+      performance.now() - running.startedAt < maxAgeMs;
+    if (isShared) return running;
     const generation = this.session.guard.getGeneration();
     const outcome = checkLogin(this.session).then((unanswered) => {
       if (!unanswered) this.lastConfirmed = { generation, at: performance.now() };
@@ -173,8 +190,8 @@ export class CatalogRuns {
   }
 
   /** A refusal ends the login also when nobody waits for it. */
-  checkInBackground(): RunningCheck {
-    const check = this.check();
+  checkInBackground(maxAgeMs?: number): RunningCheck {
+    const check = this.check(maxAgeMs);
     check.outcome.catch((error: unknown) => this.endRefusedLogin(error, check.generation));
     return check;
   }
@@ -187,6 +204,10 @@ export class CatalogRuns {
   private scope(online: boolean): CatalogScope {
     const { user } = requireLogin(this.session);
     assertMayWork(this.session, user);
+    return this.scopeOf(user, online);
+  }
+
+  private scopeOf(user: LoginData['user'], online: boolean): CatalogScope {
     const { tenantId, shopId } = user;
     const { caches } = this.session;
     return {

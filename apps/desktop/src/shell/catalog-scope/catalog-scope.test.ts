@@ -147,6 +147,12 @@ describe('the scope of a run', () => {
     expect({ outcome, verified }).toEqual({ outcome: expected.outcome, verified: expected.verified });
   });
 
+  it('is there for whoever leaves, although the shop is closed to him', async () => {
+    bootstrap.mockResolvedValue(bootstrapOf({ shops: [] }));
+    await expect(scopeOfRun()).rejects.toThrow(NO_ACCESS);
+    expect(await scopeOfRun(false, 'leaving')).toMatchObject({ tenantId: 't', userId: 'u', shopId: 's1' });
+  });
+
   it('is refused without the server to a login that it has never confirmed', async () => {
     verified = false;
     bootstrap.mockRejectedValue(noNetwork());
@@ -183,6 +189,24 @@ describe('a server that hangs', () => {
     reachable = false;
     expect((await scopeOfRun(false, 'sale')).online).toBe(false);
     expect((await scopeOfRun(false, 'write')).online).toBe(true);
+  });
+
+  it.each([
+    ['what needs it', true],
+    ['another write', false],
+  ])('is asked once more by %s five seconds later, since it may be back', async (_, requireOnline) => {
+    vi.useFakeTimers();
+    hang();
+    const refused = vi.fn();
+    scopeOfRun(true).catch(refused);
+    await vi.advanceTimersByTimeAsync(4999);
+    expect(refused).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(refused).toHaveBeenCalledOnce();
+
+    reachable = false;
+    bootstrap.mockImplementation(async () => bootstrapOf());
+    expect((await scopeOfRun(requireOnline)).online).toBe(true);
   });
 
   it('keeps a view of what is here waiting for less than half a second', async () => {

@@ -1,7 +1,7 @@
 import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
-import { PREORDER_GONE } from '@marwinto/shared/documents';
+import { PREORDER_GONE, SALE_UNCONFIRMED } from '@marwinto/shared/documents';
 import { ID, newPreorder, OTHER_ID, preorder } from '@marwinto/shared/server-api/testing';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import {
   answered,
   loginData,
@@ -51,14 +51,24 @@ describe('the checkout of a preorder', () => {
   it('sends the same sale under the same key until the server has decided', async () => {
     const { session, server, tries } = open(offline);
     const prepare = vi.fn(async () => ({ ...input, remark: `${prepare.mock.calls.length}` }));
-    await expect(session.confirmPreorderCheckout('cart', prepare)).rejects.toMatchObject({
-      code: 'NETWORK_ERROR',
-    });
+    await expect(session.confirmPreorderCheckout('cart', prepare)).rejects.toThrow(SALE_UNCONFIRMED);
     server['preorder.checkout'] = sale;
     expect(await session.confirmPreorderCheckout('cart', prepare)).toMatchObject({ billNo: 'XS1' });
     const [lost, repeated] = tries();
     expect(repeated).toEqual(lost);
     expect(prepare).toHaveBeenCalledOnce();
+  });
+
+  it('keeps the queue waiting for five seconds at most', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { session } = open(() => new Promise(() => undefined));
+    const unconfirmed = vi.fn();
+    session.confirmPreorderCheckout('cart', async () => input).catch(unconfirmed);
+    await vi.advanceTimersByTimeAsync(4999);
+    expect(unconfirmed).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(unconfirmed).toHaveBeenCalledExactlyOnceWith(new Error(SALE_UNCONFIRMED));
   });
 
   it('is the same sale after a crash', async () => {

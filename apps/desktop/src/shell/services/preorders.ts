@@ -10,13 +10,16 @@ import type {
   PreorderListFilter,
   PreorderListPage,
 } from '@marwinto/shared/bridge';
-import { PREORDER_GONE } from '@marwinto/shared/documents';
-import { V2_ERROR_CODES } from '@marwinto/shared/server-api';
+import { PREORDER_GONE, SALE_UNCONFIRMED } from '@marwinto/shared/documents';
+import { resolveUnknownV2ErrorDisposition, V2_ERROR_CODES } from '@marwinto/shared/server-api';
 import { deriveRetailOperationId } from '@marwinto/shared/sync';
+import { settledWithin } from '../settled-within.ts';
 import { runSessionGuardedRequest, SessionChangedError } from './guarded-requests.ts';
 import type { SharePreordersHost } from './hosts.ts';
 
 const SELL = 'sales.create';
+/** The next customer waits as well. */
+const ANSWER_LIMIT_MS = 5000;
 const READ = { forbidden: '没有取单开单权限', offline: '查看预订单需要联网' };
 
 export function countPreordersInSession(host: SharePreordersHost): Promise<number> {
@@ -88,7 +91,7 @@ export async function confirmPreorderCheckoutInSession(
   const sale = current()?.input ?? input;
   if (current()) host.preorderAttempt = { ...attempt, input: sale };
   try {
-    return await confirmPreorderV2Checkout({
+    const checkout = confirmPreorderV2Checkout({
       input: sale,
       idempotencyKey: attempt.idempotencyKey,
       checkout: (body, options) => host.clients.preorderApi.checkout(shopId, body, options),
@@ -96,10 +99,15 @@ export async function confirmPreorderCheckoutInSession(
         if (current()) host.preorderAttempt = { key: attemptKey, idempotencyKey: randomUUID() };
       },
     });
+    const accepted = await settledWithin(checkout, ANSWER_LIMIT_MS);
+    if (accepted !== 'late') return accepted;
   } catch (cause) {
-    const isGone = cause instanceof Error && 'code' in cause && cause.code === V2_ERROR_CODES.NOT_FOUND;
-    throw isGone ? new Error(PREORDER_GONE, { cause }) : cause;
+    const { code, category } = Object(cause);
+    if (code === V2_ERROR_CODES.NOT_FOUND) throw new Error(PREORDER_GONE, { cause });
+    const isAnswered = resolveUnknownV2ErrorDisposition(cause) !== 'keep_pending' || category === 'AUTH';
+    throw isAnswered ? cause : new Error(SALE_UNCONFIRMED, { cause });
   }
+  throw new Error(SALE_UNCONFIRMED);
 }
 
 function inActiveShop<Result>(

@@ -90,11 +90,12 @@ it('tells who has bought, sold and traded what', async () => {
   expect(await state(MANAGER, lastYear)).toMatchObject({ balance: 0, flows: [] });
   await expect(state(as('sales.view'))).rejects.toThrow('当前账号无权查看客户往来流水');
 
-  const rank = (scope: CatalogScope) =>
-    reads.readPartnerProductRanking(scope, 'customer', customerId, { sortBy: 'amount' });
+  const rank = (scope: CatalogScope, limit?: number) =>
+    reads.readPartnerProductRanking(scope, 'customer', customerId, { sortBy: 'amount', limit });
   expect(await rank(MANAGER)).toMatchObject({
     totalCount: 1,
     items: [{ productCode: 'B1', amount: 40, quantityText: '2 件' }],
   });
+  expect(await rank(MANAGER, 0)).toMatchObject({ totalCount: 1, items: [] });
   await expect(rank(as('sales.create'))).rejects.toThrow('无权');
 });

@@ -73,3 +73,19 @@ it('takes nothing back that the server has taken back, as far as anybody knows',
   await expect(takeBack(3)).rejects.toThrow('剩余可退数量已变更');
   expect(await takeBack(2)).toMatchObject({ returnQuantity: 1 });
 });
+
+it('a sale that the server books in the place of a voided one has the money that came later', async () => {
+  const room = await StockRoom.open();
+  const bag = await room.catalogue.addProduct('B1');
+  await room.buy([{ productBusinessId: bag, quantity: 3, unitPrice: 10 }]);
+  const sell = () => room.sell([{ productBusinessId: bag, quantity: 2, unitPrice: 20 }]);
+  const { database, runtime } = room;
+  const deps = { database, runtime, syncAfterOnlineWrite: async () => room.synchronise() };
+  const handlers = createSalesHandlers(deps as unknown as HandlerDeps);
+  const billNo = await sell();
+  await handlers.collect(MANAGER, billNo, { amount: 15, expectedUnpaid: 40 });
+  await handlers.voidSale(MANAGER, billNo, true);
+  const next = await sell();
+  await handlers.carryOverMoney(MANAGER, billNo, next);
+  expect(await handlers.lookup(MANAGER, next)).toMatchObject({ settled: 15 });
+});

@@ -8,6 +8,7 @@ import {
   createIsRetailPendingForBill,
   recoverRetailPendingWithAttempts,
 } from '../../pending-recovery/index.ts';
+import { readSalesOrderPrefillAdmin } from '../../reads/index.ts';
 import { confirmRetailSettlement } from '../../tenant-settings/index.ts';
 import { renumberCommandAttempt } from '../../trading/index.ts';
 import { COUNTER_SCOPE, TestCounter } from '../testing/counter.ts';
@@ -188,6 +189,14 @@ describe('a counter sale', () => {
     });
     await expect(till.submit()).resolves.toMatchObject({ completed: true });
     expect(await till.status()).toMatchObject({ attempt: { completed: true } });
+  });
+
+  it("names the voided one whose place it takes, and its copies take nobody else's", async () => {
+    const till = await Till.open();
+    const { billNo } = await till.submit({ replacesBillNo: 'SO-9', remark: '加急' });
+    expect(till.counter.rows(SalesOrder)).toMatchObject([{ remark: '重开单据（原单：SO-9） - 加急' }]);
+    const copy = await readSalesOrderPrefillAdmin(till.database, COUNTER_SCOPE, billNo);
+    expect(copy.remark).toBe('加急');
   });
 
   it('is sold although a projection is broken', async () => {

@@ -25,6 +25,11 @@ export const SHELL_ACTIONS = {
     writes: true,
     isRepeatable: true,
   }),
+  /** For a sale that the server has booked in the place of a voided one. */
+  carryOverMoney: action<(voidedBillNo: string, billNo: string) => void>({
+    writes: true,
+    isRepeatable: true,
+  }),
   /** Sets the stock of all shops to zero, then deletes the product. */
   zeroAndDeleteProduct: action<(productBusinessId: string, shops: ShopRights) => void>({ writes: true }),
   nameSuggestionContext: action<(code: string) => readonly string[]>({ writes: false }),

@@ -15,15 +15,18 @@ export interface OlderFlowsProps {
 export function OlderFlows({ flows, onRead }: OlderFlowsProps) {
   const [error, setError] = useState('');
   const place = useRef<HTMLSpanElement>(null);
-  const read = useEffectEvent(() => {
+
+  function read(): void {
     setError('');
     onRead().catch((cause) => setError(formatDesktopFriendlyError(cause, '读取更早的流水失败')));
-  });
+  }
+
+  const readAhead = useEffectEvent(read);
   // biome-ignore lint/correctness/useExhaustiveDependencies: after others it may still be near.
   useEffect(() => {
     const { current: end } = place;
     if (!end) return;
-    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && read(), {
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && readAhead(), {
       root: end.closest('ul'),
       rootMargin: AHEAD,
     });

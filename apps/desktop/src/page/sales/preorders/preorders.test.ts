@@ -334,6 +334,8 @@ it('a list that was loaded anew drops the next page of the old one', async () =>
   expect(list.store.get()).toMatchObject({ hasMore: true, items: [{}, {}] });
 });
 
+const PENDING_VOID = { operationId: 'void', table: 'sales_orders', billNo: 'SO-1', confirmed: false };
+
 describe('a copied sale', () => {
   it('asks before it takes the place of a draft', async () => {
     const desk = openDesk();
@@ -442,7 +444,6 @@ describe('a copied sale', () => {
   });
 
   it('takes its place once the server has confirmed the void, or is left to the cashier who has gone on', async () => {
-    const pending = { operationId: 'void', table: 'sales_orders', billNo: 'SO-1', confirmed: false };
     for (const [scanned, expected] of [
       [[], '原单 SO-1 已作废并复制重开'],
       [['W66'], '原单 SO-1 已作废，还没有重开，请手动使用「复制开单」继续'],
@@ -454,7 +455,7 @@ describe('a copied sale', () => {
       const { copies, checkout } = desk;
       const { till } = desk.desk;
       expect(await copies.handleCopyOrReopenSale('SO-1', true, yes)).toBe(false);
-      till.set({ pendingRetailList: [pending] });
+      till.set({ pendingRetailList: [PENDING_VOID] });
       await desk.take(...scanned);
       expect(codes(desk)).toEqual(scanned);
       till.set({ pendingRetailList: [] });
@@ -470,13 +471,22 @@ describe('a copied sale', () => {
     void before.copies.handleCopyOrReopenSale('SO-1', true, yes);
     await settled();
     const draft = JSON.parse(JSON.stringify(before.checkout.draft));
-    for (const [cancelled, expected, count] of [
-      [{ cancelled: true }, '原单 SO-1 已作废并复制重开', 9],
-      [{}, '上次作废重开中断，原单 SO-1 没有作废', 0],
+    for (const [isPending, cancelled, expected, count] of [
+      [false, { cancelled: true }, '原单 SO-1 已作废并复制重开', 9],
+      [false, {}, '上次作废重开中断，原单 SO-1 没有作废', 0],
+      [true, { cancelled: true }, '原单 SO-1 已作废并复制重开', 9],
     ] as const) {
-      const after = openDesk({ lookup: async () => ({ ...ORIGINAL, ...cancelled }) });
+      const after = openDesk(
+        { lookup: async () => ({ ...ORIGINAL, ...cancelled }) },
+        { pendingRetailList: isPending ? [PENDING_VOID] : [] },
+      );
       after.checkout.resume(draft);
       await after.copies.resume();
+      if (isPending) {
+        expect([message(after), codes(after)]).toEqual(['', []]);
+        after.desk.till.set({ pendingRetailList: [] });
+        await settled();
+      }
       expect([message(after), codes(after).length]).toEqual([expected, count]);
       expect(after.checkout.draft?.reopening ?? '').toBe('');
       expect(after.calls('voidForReopen')).toEqual([]);

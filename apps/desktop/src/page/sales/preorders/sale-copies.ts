@@ -72,8 +72,16 @@ export class SaleCopies {
 
   /** Goes on where the program was ended between the void and the copy. */
   async resume(): Promise<void> {
-    const { reopening: billNo } = this.checkout.store.get();
-    if (billNo) await this.goOn(billNo);
+    const { checkout } = this;
+    const { reopening: billNo } = checkout.store.get();
+    if (!billNo) return;
+    if (!this.isPending(billNo)) return await this.goOn(billNo);
+    checkout.store.set({ reopening: '' });
+    this.awaited = { billNo, requestId: checkout.life.requestId };
+  }
+
+  private isPending(billNo: string): boolean {
+    return this.desk.till.get().pendingRetailList.some((trade) => trade.billNo === billNo);
   }
 
   private async goOn(billNo: string): Promise<void> {
@@ -90,8 +98,7 @@ export class SaleCopies {
   /** Once the server has told, the copy comes; not over what the cashier has done since. */
   private async followVoid(): Promise<void> {
     const { awaited, desk, checkout, copies } = this;
-    const { pendingRetailList } = desk.till.get();
-    if (!awaited || pendingRetailList.some(({ billNo }) => billNo === awaited.billNo)) return;
+    if (!awaited || this.isPending(awaited.billNo)) return;
     this.awaited = undefined;
     const { billNo, requestId } = awaited;
     if (!(await readIsVoided(billNo).catch(() => false))) return;
