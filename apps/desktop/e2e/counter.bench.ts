@@ -19,6 +19,7 @@ const LONG_BILL = MAX_SALE_LINES;
 const SERVER_DELAY_MS = 1000;
 const SEARCH_FIELD = '扫码或搜索商品';
 const BILL = 'section[aria-label="本单"]';
+const FOOT = 'section[aria-label="结算"]';
 
 interface Times {
   readonly searches: readonly number[];
@@ -98,7 +99,8 @@ async function measureCounter(page: Page): Promise<Times> {
     // Nothing is sold before its price is known, and answers come in the order of the questions.
     await user.ask('catalog', '');
     await page.keyboard.press('Control+Enter');
-    sales.push(await timeKey(page, 'Control+Enter', 'main', '销售开单已记账并保存'));
+    // The word that a bill is booked stays in sight over the next one.
+    sales.push(await timeKey(page, 'Control+Enter', FOOT, '开始下一单'));
   }
   return { searches: await timeSearches(page, SEARCH_FIELD), scans, sales };
 }

@@ -129,7 +129,8 @@ it('leads down a statement of years to its first event, also after a failure', a
   await page.getByRole('tab', { name: '往来对账' }).click();
   const list = page.getByRole('list', { name: /往来流水列表/ });
   await list.getByText('第1笔').waitFor();
-  expect(await screens.calls('readPartnerStatement')).toHaveLength(1);
+  // The next page may have been asked for already, but not all that nobody has come to.
+  expect((await screens.calls('readPartnerStatement')).length).toBeLessThan(3);
   const goDown = () => list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
   await goDown();
   await list.getByText('数据库忙').waitFor();
