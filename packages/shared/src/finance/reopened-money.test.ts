@@ -21,6 +21,12 @@ describe('a bill in place of a paid one', () => {
     ['of somebody else', PAID_LATER, [264, 50, 'cash', 'wang'], { now: 0, unpaid: 214 }],
     ['that owes nothing more', PAID_LATER, [120, 50, 'cash'], { now: 0, unpaid: 0 }],
     ['from stored value once more', STORED, [264, 264, 'balance'], { now: 60, unpaid: 0 }],
+    [
+      'from the stored value of somebody else',
+      STORED,
+      [264, 264, 'balance', 'wang'],
+      { now: 264, unpaid: 0 },
+    ],
     ['no longer from stored value', STORED, [264, 264, 'cash'], { now: 264, unpaid: 0 }],
     ['of a supplier', BOUGHT, [450, 450, 'cash'], { now: -50, nowLabel: '收回', unpaid: 0 }],
   ] as const)('%s', (_, money, [amount, paid, paymentMethod, partnerId = 'chen'], expected) => {
@@ -37,13 +43,19 @@ describe('a bill in place of a paid one', () => {
       [PAID, 'wechat'],
       [PAID, 'cash'],
       [PAID, 'balance'],
+      [STORED, 'balance'],
+      [STORED, 'balance', 'wang'],
       [STORED, 'cash'],
-      [toVoidedMoney('customer', 0, 80, 'cash'), 'wechat'],
+      [before('customer', 0, 80, 'cash'), 'wechat'],
     ] as const;
-    expect(told.map(([money, method]) => describeMethodChange(money, method))).toEqual([
+    const tell = ([money, paymentMethod, partnerId]: (typeof told)[number]) =>
+      describeMethodChange(money, { partnerId: partnerId ?? 'chen', paymentMethod });
+    expect(told.map(tell)).toEqual([
       '',
       '原单的 ¥204.00 由微信改记现金',
       '原单的 ¥204.00（微信）要退给顾客',
+      '',
+      '原单的 ¥204.00 已退回储值',
       '原单的 ¥204.00 已退回储值',
       '',
     ]);

@@ -8,12 +8,15 @@ export interface PaidBefore extends VoidedMoney {
   readonly partnerId: string | null;
 }
 
-/** The payment of a bill, as it is about to be booked. */
-interface Payment {
+interface Payer {
   readonly partnerId: string | undefined;
+  readonly paymentMethod: string;
+}
+
+/** The payment of a bill, as it is about to be booked. */
+interface Payment extends Payer {
   readonly amount: number;
   readonly paid: number;
-  readonly paymentMethod: string;
 }
 
 export interface ReopenedPayment {
@@ -24,11 +27,9 @@ export interface ReopenedPayment {
 }
 
 /** The money of a voided bill pays for the one in its place: only the difference changes hands. */
-export function compareReopenedPayment(
-  money: PaidBefore,
-  { partnerId, amount, paid, paymentMethod }: Payment,
-): ReopenedPayment {
-  const now = safeSubtract(paid, isTakenOver(money, paymentMethod) ? paidAtOnce(money) : 0);
+export function compareReopenedPayment(money: PaidBefore, payment: Payment): ReopenedPayment {
+  const { partnerId, amount, paid } = payment;
+  const now = safeSubtract(paid, isTakenOver(money, payment) ? paidAtOnce(money) : 0);
   // What came later waits to the partner's credit until his new bill has it. Another one's bill never gets it.
   const later = partnerId === money.partnerId ? paidLater(money) : 0;
   const [more, back] = money.partnerType === 'customer' ? ['再收', '退还'] : ['再付', '收回'];
@@ -45,18 +46,21 @@ export function limitReopenedPayment(money: VoidedMoney | null, entered: number,
 }
 
 /** What another way to pay means for the money before. */
-export function describeMethodChange(money: VoidedMoney | null, paymentMethod: string): string {
-  const before = money?.atOnce.paymentMethod;
-  if (!money || toCents(paidAtOnce(money)) === 0 || before === paymentMethod) return '';
+export function describeMethodChange(money: PaidBefore | null, payer: Payer): string {
+  if (!money || toCents(paidAtOnce(money)) === 0) return '';
+  const before = money.atOnce.paymentMethod;
+  const isKept = isTakenOver(money, payer);
+  if (isKept && before === payer.paymentMethod) return '';
   const sum = `原单的 ${formatCurrencyFixed(paidAtOnce(money), { grouping: true })}`;
   if (before === STORED_VALUE_METHOD) return `${sum} 已退回储值`;
-  const [was, is] = [before, paymentMethod].map(formatSalesSettlementMethod);
-  return isTakenOver(money, paymentMethod) ? `${sum} 由${was}改记${is}` : `${sum}（${was}）要退给顾客`;
+  const [was, is] = [before, payer.paymentMethod].map(formatSalesSettlementMethod);
+  return isKept ? `${sum} 由${was}改记${is}` : `${sum}（${was}）要退给顾客`;
 }
 
-/** Stored value went back to its account with the void, and pays anew from there. */
-function isTakenOver({ atOnce }: VoidedMoney, paymentMethod: string): boolean {
-  return (atOnce.paymentMethod === STORED_VALUE_METHOD) === (paymentMethod === STORED_VALUE_METHOD);
+/** Stored value went back to its owner's account with the void, and pays anew from there. */
+function isTakenOver(money: PaidBefore, { partnerId, paymentMethod }: Payer): boolean {
+  if (money.atOnce.paymentMethod !== STORED_VALUE_METHOD) return paymentMethod !== STORED_VALUE_METHOD;
+  return paymentMethod === STORED_VALUE_METHOD && partnerId === money.partnerId;
 }
 
 const paidAtOnce = ({ atOnce }: VoidedMoney): number => Math.abs(atOnce.amount);

@@ -203,7 +203,9 @@ function BillMessages({
       {isUnsettled && !conflict && (
         <Notice tone="warning">{`${form.noun}提交时程序中断，请原样再提交一次，不会重复入账`}</Notice>
       )}
-      <Notice tone="warning">{describeMethodChange(paidBefore, paymentMethod)}</Notice>
+      <Notice tone="warning">
+        {describeMethodChange(paidBefore, { partnerId: form.supplier?.id, paymentMethod })}
+      </Notice>
       <DeskMessages
         desk={desk}
         status={isTold ? 'hidden' : 'passes'}

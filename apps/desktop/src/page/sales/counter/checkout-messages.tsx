@@ -18,13 +18,15 @@ export function CheckoutMessages({ models, isSold, canPrint, onNext }: CheckoutM
   const { desk, checkout, checkoutSearch } = models;
   const { status, isBusy } = useStore(desk.store);
   const { handedOver, paidBefore, preorder } = useStore(checkout.store);
+  const partnerId = checkout.customer?.id;
+  const { paymentMethod } = checkout.settle();
   // A second line tells of an exchange.
   const isOfSale = status.startsWith('销售开单已记账并保存') && !status.includes('\n');
   const isTold = isSold ? isOfSale : handedOver && status.includes(handedOver);
   return (
     <Messages>
       <Notice tone="warning">{checkout.modeChange.news}</Notice>
-      <Notice tone="warning">{describeMethodChange(paidBefore, checkout.settle().paymentMethod)}</Notice>
+      <Notice tone="warning">{describeMethodChange(paidBefore, { partnerId, paymentMethod })}</Notice>
       <UnsettledMessages
         {...{ desk, onNext }}
         form={checkout}
