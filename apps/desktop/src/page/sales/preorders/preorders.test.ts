@@ -10,6 +10,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import {
   type CartLine,
   describeGivenUp,
+  fromAdminProduct,
   summarizeCartLine,
   updateCartLineSkuQty,
 } from '../../bills/index.ts';
@@ -256,6 +257,31 @@ describe('while the server is slow', () => {
     answer.resolve(PREORDER);
     await Promise.all([saving, next]);
     expect(codes(desk)).toEqual(['W66']);
+  });
+
+  it('goods that were put aside after all are not handed over twice', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const save = async (meanwhile: (desk: TestDesk) => Promise<void>) => {
+      const answer = later<typeof PREORDER>();
+      const desk = openDesk({ savePreorder: () => answer.promise, cancelPreorder: async () => undefined });
+      await desk.checkout.handleAddPosProduct(fromAdminProduct(findProduct('T118')));
+      await vi.advanceTimersByTimeAsync(1);
+      const { requestId: id } = desk.checkout.life;
+      void desk.preorders.saveCloudPreorder();
+      await vi.advanceTimersByTimeAsync(5000);
+      await meanwhile(desk);
+      answer.resolve(PREORDER);
+      await vi.advanceTimersByTimeAsync(1);
+      return { desk, id };
+    };
+    const kept = await save(async () => undefined);
+    expect(kept.desk.checkout.store.get().preorder).toMatchObject({ requestId: kept.id });
+    const sold = await save((desk) => desk.checkout.submitPosCheckout());
+    expect(sold.desk.calls('cancelPreorder')).toEqual([[sold.id]]);
+    const savedAgain = await save(async ({ preorders }) => void preorders.saveCloudPreorder());
+    expect(savedAgain.desk.calls('cancelPreorder')).toEqual([]);
+    expect(savedAgain.desk.checkout.isEmpty).toBe(true);
   });
 
   it('a bill is put aside once the price that is on its way is there', async () => {

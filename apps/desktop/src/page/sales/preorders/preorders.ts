@@ -56,6 +56,7 @@ export class Preorders {
   });
   private readonly desk: SalesDesk;
   private readonly checkout: Checkout;
+  private lastSave: Promise<unknown> | undefined;
 
   constructor(desk: SalesDesk, checkout: Checkout) {
     this.desk = desk;
@@ -225,12 +226,36 @@ export class Preorders {
     const real: PreorderItem[] = [];
     for (const item of items) real.push(await withRealSku(item));
     const saved = account.savePreorder({ body: { ...preorder, items: real } });
-    await inTime(saved, '请再存一次，不会重复保存');
+    this.lastSave = saved;
+    try {
+      await inTime(saved, '请再存一次，不会重复保存');
+    } catch (cause) {
+      if (!checkout.store.get().preorder) void this.followSave(saved, preorder.requestId);
+      throw cause;
+    }
     checkout.startAfresh();
     const paidAmount = preorder.settlement?.paidAmount ?? null;
     const expected = paidAmount === null ? '' : `；预计实收 ${formatCurrencyFixed(paidAmount)}，取单时才收款`;
     desk.setStatus(`预订单已保存，可在取单中继续开单${expected}`);
     void desk.readPreorderCount();
+  }
+
+  /** The server may have put the bill aside after all, when the cashier has long gone on with it, or sold it. */
+  private async followSave(saved: Promise<unknown>, requestId: string): Promise<void> {
+    const { checkout } = this;
+    const { customer } = checkout;
+    const isSaved = await saved.then(
+      () => true,
+      () => false,
+    );
+    // Whoever has saved it once more since knows more.
+    if (!isSaved || this.lastSave !== saved) return;
+    const isInHand = checkout.life.requestId === requestId && !checkout.store.get().isSubmitting;
+    if (isInHand) {
+      const customerName = customer?.name ?? '';
+      checkout.store.set({ preorder: { requestId, customerName, source: 'manual' } });
+    } else await account.cancelPreorder(requestId).catch(() => undefined);
+    void this.desk.readPreorderCount();
   }
 }
 
