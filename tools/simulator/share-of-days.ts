@@ -15,6 +15,8 @@ export interface DayReport {
 
 const [share = '', fault] = process.argv.slice(2);
 const [first = 0, step = 1, end = 0] = share.split(',').map(Number);
+// Nobody waits for the other days when one of them has ended the run.
+process.on('disconnect', () => process.exit());
 if (fault) plantFault(fault);
 const { simulate } = await import('./simulate.ts');
 for (let seed = first; seed < end; seed += step) {
