@@ -60,7 +60,7 @@ export async function readSalesOrderPrefillAdmin(
     ...paymentOf(readPaidWithSale(database, order)),
     paidLater: sumIdle(database, 'sales_orders', key),
     businessDay: localDayKey(order.bill_date) ?? '',
-    // The place of the bill before is taken already.
+    // A copy takes no other bill's place.
     remark: stripLinkedSettlementProtocolRemark(order.remark) ?? null,
     lines: toPrefillLines(database, key, lines),
     gone: listGone(database, tenantId, customer, lines),
