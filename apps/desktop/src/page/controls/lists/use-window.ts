@@ -9,6 +9,8 @@ import { type RefObject, useLayoutEffect, useRef } from 'react';
 import type { ListEntry } from './list-entries.ts';
 
 const HEADING_HEIGHT = 28;
+/** Above and below what is in sight, so that a turn of the wheel meets no gap. */
+const DRAWN_AHEAD = 270;
 
 export interface ListWindow {
   /** The entries in sight and a few more. */
@@ -40,7 +42,7 @@ export function useWindow<Row>(
     estimateSize: (index) => (entries[index]?.kind === 'heading' ? HEADING_HEIGHT : rowHeight.current),
     ...KEPT_WHILE_HIDDEN,
     scrollPaddingStart: hasHeadings ? HEADING_HEIGHT : 0,
-    overscan: 8,
+    overscan: Math.ceil(DRAWN_AHEAD / usualHeight),
   });
 
   // Rows out of sight are taken to be as high as those in sight, which grow with the height of the window.

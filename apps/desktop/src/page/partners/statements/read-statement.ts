@@ -2,8 +2,9 @@ import type { PartnerRef, PartnerStatementView } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
 import { givenDays, type Replaced, type ReportDays } from './partner-report.ts';
 
-/** More than a window shows. The rest of a long statement is read when somebody comes to it. */
-const PAGE = 100;
+/** More than a window shows: the rest of a long statement is read when somebody comes to it. */
+const FIRST_FLOWS = 30;
+const OLDER_FLOWS = 100;
 
 /** Reads the newest events, or as many again as were there: whoever has scrolled far down stays there. */
 export async function readStatement(
@@ -11,7 +12,7 @@ export async function readStatement(
   days: ReportDays,
   { shown, isWanted }: Replaced<PartnerStatementView>,
 ): Promise<PartnerStatementView> {
-  const options = { ...givenDays(days), limit: PAGE };
+  const options = { ...givenDays(days), limit: FIRST_FLOWS };
   let statement = await account.readPartnerStatement(partnerType, partnerId, options);
   while (shown && statement.hasMore && statement.flows.length < shown.flows.length && isWanted()) {
     statement = await readOlderFlows(statement);
@@ -26,7 +27,7 @@ export async function readOlderFlows(statement: PartnerStatementView): Promise<P
   const { flows: older, hasMore } = await account.readPartnerStatement(partnerType, partnerId, {
     ...givenDays(statement),
     ...(last && { after: { id: last.id, occurredAt: last.occurredAt } }),
-    limit: PAGE,
+    limit: OLDER_FLOWS,
   });
   return { ...others, partnerType, partnerId, flows: [...flows, ...older], ...(hasMore && { hasMore }) };
 }

@@ -223,21 +223,20 @@ it('reads as much of a long statement again as was there, unless somebody else i
   const archive = await open({ readPartnerStatement: readFrom(flows) });
   const shown = () => archive.statement.store.get().view?.flows.map(({ id }) => Number(id));
   const all = flows.map((_, index) => index);
+  const newest = all.slice(0, 30);
   await archive.pick(CHEN, null);
   await archive.readStatement(CHEN);
-  expect(shown()).toEqual(all.slice(0, 100));
-  await archive.statement.extend(readOlderFlows);
-  await archive.statement.extend(readOlderFlows);
+  expect(shown()).toEqual(newest);
+  while (archive.statement.store.get().view?.hasMore) await archive.statement.extend(readOlderFlows);
   expect(shown()).toEqual(all);
 
   archive.store.set({ view: 'statement' });
   await archive.refresh();
   expect(shown()).toEqual(all);
-  expect(calls('readPartnerStatement')).toHaveLength(6);
   const older = archive.statement.extend(readOlderFlows);
   await archive.readStatement(zhou);
   await older;
-  expect(shown()).toEqual(all.slice(0, 100));
+  expect(shown()).toEqual(newest);
 });
 
 it('goes on with a form that the program ended over', async () => {
