@@ -121,8 +121,10 @@ export class BrowserWindow implements DesktopHost {
   }
 
   setPlace({ maximized = false, ...rectangle }: Partial<WindowPlace>): void {
-    this.place = { ...this.place, ...rectangle, maximized };
-    this.placing = this.applyPlace(this.place);
+    const place = { ...this.place, ...rectangle, maximized };
+    this.place = place;
+    // One after the other: the rest of an earlier one would take the window back.
+    this.placing = Promise.allSettled([this.placing]).then(() => this.applyPlace(place));
     this.settle(this.placing.then(() => this.events.emit('placed', this.place)));
   }
 

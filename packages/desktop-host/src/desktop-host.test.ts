@@ -229,6 +229,7 @@ describe('the window', () => {
       const reported = inPage(`dispatchEvent(new Event('resize'))`);
       await new Promise((resolve) => setImmediate(resolve));
       wanted = !wanted;
+      sample.host.setPlace({ maximized: !wanted });
       sample.host.setPlace({ maximized: wanted });
       await reported;
       await eventually(() => expect(told.length).toBeGreaterThan(turn));
