@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
-import { sqliteErrorName } from '@marwinto/object-store';
+import { isDamage, sqliteErrorName } from '@marwinto/object-store';
 import { type Answer, HttpRequest, json } from './exchange.ts';
 import type { Fault, FaultPlan } from './faults.ts';
 import { readOwnAddress } from './own-address.ts';
@@ -108,11 +108,16 @@ export class HttpServer {
         success: false,
         code: 'INTERNAL_ERROR',
         category: 'SYSTEM',
-        message: isDiskFull(error) ? '服务器的磁盘已满，无法保存' : '系统内部错误',
+        message: nameTrouble(error),
         requestId: request.header('x-request-id') ?? String(this.count),
       });
     }
   }
+}
+
+function nameTrouble(error: unknown): string {
+  if (isDiskFull(error)) return '服务器的磁盘已满，无法保存';
+  return isDamage(error) ? '服务器的数据文件损坏，请用备份换回' : '系统内部错误';
 }
 
 export function isDiskFull(error: unknown): boolean {
