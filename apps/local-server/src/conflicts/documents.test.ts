@@ -29,13 +29,19 @@ function count(desk: Desk, { productId, skuId, code }: Goods, bookQuantity: numb
   const goods = { productBusinessId: productId, productCode: code, skuBusinessId: skuId, sku: code };
   const at = { operatedAt: Date.now(), occurredAt: Date.now() };
   const reference = { referenceType: 'inventory_check', referenceNo: billNo };
+  const header = desk.row('inventory_checks', { ...document, status: 'confirmed', checkDate: Date.now() });
   return created({
-    inventory_checks: [
-      desk.row('inventory_checks', { ...document, status: 'confirmed', checkDate: Date.now() }),
-    ],
+    inventory_checks: [header],
     inventory_check_details: [
       desk.row('inventory_check_details', {
-        ...{ ...document, ...goods, lineBusinessId: randomUUID(), colorName: '均色', sizeName: '均码' },
+        ...{
+          ...document,
+          ...goods,
+          checkId: header.id,
+          lineBusinessId: randomUUID(),
+          colorName: '均色',
+          sizeName: '均码',
+        },
         ...{ bookQuantity, actualQuantity },
       }),
     ],

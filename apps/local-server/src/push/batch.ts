@@ -1,10 +1,11 @@
 import type { PermissionsByShop } from '@marwinto/shared/stock';
-import type { SyncChangeSet, SyncRecord } from '@marwinto/shared/sync';
-import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
+import { getDateFieldsForTable, type SyncChangeSet, type SyncRecord } from '@marwinto/shared/sync';
+import { getOrderedSyncManifestTables, getSyncStrategy } from '@marwinto/shared/tables';
 import { CUSTOMER_CREATE_FLOW_RESTORE_ACTION, type SyncWriteOperation } from '@marwinto/shared/write-policy';
 import type { Backend } from '../backend.ts';
 import type { PastRights } from '../organisation/past-rights.ts';
 import { readSentRow, type SentRow } from '../store/index.ts';
+import { isInFuture } from '../trades/future.ts';
 
 /** Who pushes, and what the user may do where. */
 export interface PushScope {
@@ -20,13 +21,18 @@ export interface PushContext extends PushScope {
   readonly backend: Backend;
 }
 
-/** A row of a push beside what is here under its id. Its `record` is what will be stored, and all that is judged. */
+/**
+ * A row of a push beside what is here under its id. Its `record` is what will be stored, and all that is judged: a row that
+ * is here for good stays as it is, whatever comes under its id.
+ */
 export interface PushedRow extends SentRow {
   readonly table: string;
   readonly id: string;
   readonly operation: SyncWriteOperation;
   /** As it came. A client that is refused gets it back. */
   readonly sent: SyncRecord;
+  /** What the client takes the row for. */
+  readonly claimed: SyncRecord;
   /** A customer who is created again. No column tells it. */
   readonly isBroughtBack: boolean;
   readonly stored: SyncRecord | undefined;
@@ -38,6 +44,7 @@ export interface PushedRow extends SentRow {
 
 /** In the order in which rows may name each other. */
 export function readBatch({ backend, tenantId, userId }: PushContext, changes: SyncChangeSet): PushedRow[] {
+  const now = backend.now();
   const read = (table: string, id: string) => {
     const found = backend.rows.find(table, id);
     const isOwn = found?.tenantId === tenantId;
@@ -47,6 +54,7 @@ export function readBatch({ backend, tenantId, userId }: PushContext, changes: S
     };
   };
   return getOrderedSyncManifestTables().flatMap((table) => {
+    const isChangeable = getSyncStrategy(table) === 'LWW';
     const { created = [], updated = [], deleted = [] } = changes[table] ?? {};
     const isNew = new Set(created.map(({ id }) => id));
     // A row that is named twice is as it was named last.
@@ -54,10 +62,11 @@ export function readBatch({ backend, tenantId, userId }: PushContext, changes: S
     const pushed = Array.from(named.values(), (sent): PushedRow => {
       const id = String(sent.id);
       const known = read(table, id);
-      const { record, unfit } = readSentRow(table, sent, known.stored);
+      const { record: claimed, unfit } = readSentRow(table, sent, known.stored);
+      const lasting = isChangeable ? claimed : known.stored;
       return {
-        ...{ table, id, sent, ...known, unfit },
-        record: known.stored ? record : withAuthor(record, userId),
+        ...{ table, id, sent, claimed, ...known, unfit },
+        record: (known.stored && lasting) ?? completeNew(table, claimed, userId, now),
         operation: known.stored ? 'update' : 'create',
         isBroughtBack: sent.syncWriteAction === CUSTOMER_CREATE_FLOW_RESTORE_ACTION,
         isListedAsNew: isNew.has(id),
@@ -69,8 +78,8 @@ export function readBatch({ backend, tenantId, userId }: PushContext, changes: S
       if (!stored) return [];
       return [
         {
-          ...{ table, id, stored, foreignTenantId, record: stored, sent: stored, operation: 'delete' },
-          ...{ unfit: [], isBroughtBack: false, isListedAsNew: false },
+          ...{ table, id, stored, foreignTenantId, record: stored, sent: stored, claimed: stored },
+          ...{ operation: 'delete', unfit: [], isBroughtBack: false, isListedAsNew: false },
         },
       ];
     });
@@ -78,10 +87,20 @@ export function readBatch({ backend, tenantId, userId }: PushContext, changes: S
   });
 }
 
-/** Money that nobody has taken in would lie in nobody's drawer. */
-function withAuthor(record: SyncRecord, userId: string): SyncRecord {
-  const { createdBy, sequence = 1 } = record;
-  return createdBy === '' && sequence === 1 ? { ...record, createdBy: userId } : record;
+/** A new row with what a till may leave open, or have wrong by its clock. */
+function completeNew(table: string, record: SyncRecord, userId: string, now: number): SyncRecord {
+  // Money that nobody has taken in would lie in nobody's drawer. Later versions keep the name of the first.
+  const isFirst = (record.sequence ?? 1) === 1;
+  const authors = ['operatedBy', 'userId', ...(isFirst ? ['createdBy'] : [])];
+  const nameless = authors.filter((field) => record[field] === '');
+  // What is dated to a day that has yet to come would be in no drawer and no report until then.
+  const dates = getSyncStrategy(table) === 'LWW' ? [] : getDateFieldsForTable(table);
+  const ahead = dates.filter((field) => isInFuture(Number(record[field]), now));
+  const corrections = [
+    ...nameless.map((field) => [field, userId] as const),
+    ...ahead.map((field) => [field, now] as const),
+  ];
+  return { ...record, ...Object.fromEntries(corrections) };
 }
 
 /** Of everything but deletions, as the shared rules read a push. */

@@ -19,6 +19,7 @@ import {
 import type { RowStore } from '../store/index.ts';
 import { findLatest } from '../trades/settlement.ts';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
+import { isNumberOfAnother } from './bill-numbers.ts';
 import type { Verdict } from './verdict.ts';
 
 const OTHER_SHOP = {
@@ -31,6 +32,7 @@ const OTHER_SHOP = {
 interface Chain {
   latest: SyncRecord | undefined;
   readonly sequences: Set<unknown>;
+  readonly hasNumberOfAnother: boolean;
 }
 
 /** Lets each bill go on where it stands: its new versions in their order, each upon the one before. */
@@ -41,11 +43,17 @@ export function followChains(
 ): void {
   const headers = batch.filter((row) => isDocumentEventSourcedHeaderTable(row.table) && verdict.isOpen(row));
   const bills = Map.groupBy(headers, (row) => `${row.table} ${textField(row, 'billNo')}`);
+  const byNumber = Map.groupBy(headers, (row) => textField(row, 'billNo'));
   for (const versions of bills.values()) {
     const [first] = versions;
     if (!first) continue;
-    const known = backend.rows.select(first.table, tenantId, { bill_no: textField(first, 'billNo') });
+    const billNo = textField(first, 'billNo');
+    const known = backend.rows.select(first.table, tenantId, { bill_no: billNo });
+    const isTwoDocuments = byNumber.get(billNo)?.some(({ table }) => table !== first.table) ?? false;
     const chain: Chain = {
+      hasNumberOfAnother:
+        known.length === 0 &&
+        (isTwoDocuments || isNumberOfAnother(backend.rows, tenantId, first.table, billNo)),
       latest: known.find(({ isLatest }) => isLatest === true),
       sequences: new Set(known.map(({ sequence }) => sequence)),
     };
@@ -83,7 +91,10 @@ function judgeVersion(row: PushedRow, chain: Chain, batch: readonly PushedRow[],
     entityKey: { field: 'bill_no', value: billNo },
     recordId,
   } as const;
-  if (isFirst) {
+  if (chain.hasNumberOfAnother) {
+    const message = `单号“${billNo}”已被使用`;
+    verdict.reject(row, { code: SYNC_ERROR_CODES.UNIQUE_VIOLATION, field: 'bill_no', message });
+  } else if (isFirst) {
     if (latest) verdict.refuse(row, () => ({ type: 'init_conflict', ...bill, serverHead: latest }));
   } else if (!latest) {
     verdict.refuse(row, () => ({ type: 'orphan_conflict', ...bill, serverHead: null }));
@@ -116,10 +127,15 @@ function judgeVersion(row: PushedRow, chain: Chain, batch: readonly PushedRow[],
 
 /** A document is settled or voided. Whoever wants another one writes it anew, under his own name. */
 function rejectRewriting(row: PushedRow, latest: SyncRecord, verdict: Verdict): void {
-  const { table, record } = row;
+  const { table, record, claimed } = row;
   if (!isPaymentAllocationHeaderTable(table)) return;
-  // Older programs know of no points.
-  const incoming = { ...record, pointsDiscountAmount: record.pointsDiscountAmount ?? undefined };
+  const incoming = {
+    ...record,
+    // Older programs know of no points.
+    pointsDiscountAmount: record.pointsDiscountAmount ?? undefined,
+    // The till doesn't know yet that its date was corrected.
+    billDate: record.billDate === claimed.billDate ? record.billDate : undefined,
+  };
   const field = findPaymentAllocationFrozenFieldChange({ table, incoming, head: latest });
   if (!field) return;
   const message = '单据开出后只能收付款或作废，不能改写';
@@ -156,17 +172,21 @@ function skipVoid(
   });
 }
 
-/** Lines come with their document or with its void, and in its shop. */
+/** What a void leaves as it was. */
+const GOODS_OF_LINE = ['skuBusinessId', 'quantity', 'unitPrice', 'amount'] as const;
+
+/** Lines come with their document or with its void, in its shop, and a void says of them what the document said. */
 export function checkLines(
   { backend, tenantId }: PushContext,
   batch: readonly PushedRow[],
   verdict: Verdict,
 ): void {
   const keyOf = (headerTable: string, row: PushedRow) => `${headerTable} ${textField(row, 'billNo')}`;
-  const bringsLines = ({ table, operation, record }: PushedRow) =>
-    isDocumentEventSourcedHeaderTable(table) &&
-    operation === 'create' &&
-    (record.sequence === 1 || isTerminalDocumentEventType(record.eventType));
+  const bringsLines = (row: PushedRow) =>
+    isDocumentEventSourcedHeaderTable(row.table) &&
+    row.operation === 'create' &&
+    verdict.isOpen(row) &&
+    (row.record.sequence === 1 || isTerminalDocumentEventType(row.record.eventType));
   const withLines = new Set(batch.filter(bringsLines).map((row) => keyOf(row.table, row)));
   for (const row of batch) {
     const headerTable = getHeaderTableForDetail(row.table);
@@ -180,8 +200,34 @@ export function checkLines(
     } else if (!withLines.has(keyOf(headerTable, row))) {
       const message = '单据开出后不能更改明细';
       verdict.reject(row, { code: SYNC_ERROR_CODES.APPEND_ONLY_UPDATE, message });
+    } else if (!isLineOfItsVersion(backend.rows, tenantId, headerTable, row)) {
+      const message = '单据的明细与单据不一致，未保存';
+      verdict.reject(row, { code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT, message });
     }
   }
+}
+
+function isLineOfItsVersion(
+  rows: RowStore,
+  tenantId: string,
+  headerTable: string,
+  { table, record: line }: PushedRow,
+): boolean {
+  const version = rows.get(headerTable, tenantId, line[parentFieldOf(table)]);
+  if (version?.billNo !== line.billNo || version?.eventType !== line.eventType) return false;
+  if (!isTerminalDocumentEventType(line.eventType)) return true;
+  const before = rows
+    .select(table, tenantId, { bill_no: String(line.billNo) })
+    .find(
+      ({ lineBusinessId, eventType }) =>
+        lineBusinessId === line.lineBusinessId && !isTerminalDocumentEventType(eventType),
+    );
+  return before !== undefined && GOODS_OF_LINE.every((field) => line[field] === before[field]);
+}
+
+/** Which field of a line names the version of its document. */
+function parentFieldOf(lineTable: string): string {
+  return snakeToCamel(getSyncManifestEntry(lineTable).fkField ?? '');
 }
 
 function isOfOtherShop({ shopId }: SyncRecord, document: SyncRecord): boolean {
@@ -200,7 +246,7 @@ export function settleLatestVersions(
   const sequences = new Map(headers.map(({ id, sequence }) => [id, Number(sequence)]));
   markLatest(rows, headerTable, headers, ({ id }) => sequences.get(id) ?? 0);
   for (const { detailTable } of getDetailTablesForHeader(headerTable)) {
-    const parent = snakeToCamel(getSyncManifestEntry(detailTable).fkField ?? '');
+    const parent = parentFieldOf(detailTable);
     const lines = Map.groupBy(rows.select(detailTable, tenantId, match), (line) => line.lineBusinessId);
     for (const versions of lines.values()) {
       // Lines are numbered by their place: which version came last shows in that of the document.

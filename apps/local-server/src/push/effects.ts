@@ -4,6 +4,7 @@ import {
   tryBuildReceiptBillNo,
 } from '@marwinto/shared/documents';
 import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
+import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { amountsEqual, safeAdd, toQuantityTicks } from '@marwinto/shared/money';
 import { retailSettlementAmounts, STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
 import type { SyncRecord } from '@marwinto/shared/sync';
@@ -99,7 +100,7 @@ function keyOfEffect(row: PushedRow): string | undefined {
 
 /** Whether it is booked on the customer of the document, and money under the number that follows from the document's. */
 function belongsTo({ event, billNo, row }: Cause, { table, record: effect }: PushedRow): boolean {
-  const { customerId } = row.record;
+  const { customerId, paymentMethod, billDate } = row.record;
   switch (table) {
     case 'stock_movements':
       return true;
@@ -109,7 +110,15 @@ function belongsTo({ event, billNo, row }: Cause, { table, record: effect }: Pus
       const isNew = event === 'created';
       const receiptNo = tryBuildReceiptBillNo(billNo, isNew ? 'create' : 'cancel') ?? '';
       const takesAnotherBack = isNew && isDeterministicReverseBillNo(receiptNo);
-      return effect.billNo === receiptNo && !takesAnotherBack && effect.customerId === customerId;
+      return (
+        effect.billNo === receiptNo &&
+        !takesAnotherBack &&
+        effect.customerId === customerId &&
+        // It lies in the drawer of that day, as what the customer has paid with.
+        effect.paymentMethod === (paymentMethod || DEFAULT_PAYMENT_METHOD) &&
+        (!isNew || effect.receiptDate === billDate) &&
+        !effect.receiptKind
+      );
     }
     default:
       return effect.customerId === customerId;

@@ -176,7 +176,7 @@ function checkExchange(
   if (row.record.eventType !== 'created' || isAlreadyVoid(row, batch)) return;
   const original = batch.find(({ id }) => id === row.record.originalOrderId);
   // The sale comes back under another number, and this exchange with it.
-  if (original && !verdict.isOpen(original) && original.operation === 'create') return;
+  if (original?.operation === 'create' && !verdict.isOpen(original) && !verdict.isSkipped(original)) return;
   const outcome = evaluateExchange(backend, tenantId, row.record);
   if (outcome.ok) {
     checkRefund(context, row, verdict);

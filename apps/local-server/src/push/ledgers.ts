@@ -14,6 +14,8 @@ import { type SyncRecord, validateOpeningBalanceAdjustment } from '@marwinto/sha
 import { isSettlementAllocationOrderTable, isTerminalDocumentEventType } from '@marwinto/shared/tables';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { canPerformSyncWrite, validateAppendOnlyPushChanges } from '@marwinto/shared/write-policy';
+import { loadSettings } from '../settings/handlers.ts';
+import { resolveRetailModeAt } from '../settings/retail-mode.ts';
 import type { RowStore } from '../store/index.ts';
 import {
   exceedsOpenAmount,
@@ -42,6 +44,7 @@ export function checkLedgers(context: PushContext, batch: readonly PushedRow[], 
     checkPaidVersion(context, row, batch, verdict);
     const referenceType = textField(row, 'referenceType');
     if (referenceType === REFERENCE_TYPES.AUTO_RECEIPT_CANCELLATION) checkAutoReceipt(context, row, verdict);
+    if (referenceType === REFERENCE_TYPES.ADJUSTMENT) checkOpeningCredit(context, row, verdict);
     if (referenceType === OPENING_BALANCE_ADJUSTMENT) checkOpeningBalance(context, row, batch, verdict);
   }
 }
@@ -174,6 +177,16 @@ function checkAutoReceipt({ backend, tenantId }: PushContext, row: PushedRow, ve
       sourceBillNo: source?.sourceBillNo ?? receiptNo,
     },
   });
+}
+
+/** In retail mode a new customer has a credit for money alone. */
+function checkOpeningCredit({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
+  const { partnerType, amount, createdAt } = row.record;
+  if (partnerType !== 'customer' || Number(amount) >= 0) return;
+  const settings = loadSettings(backend, tenantId);
+  if (!resolveRetailModeAt(settings, Number(createdAt), backend.now()).retailEnabled) return;
+  const message = '零售模式下不可通过期初余额直接增加储值，请使用充值';
+  verdict.reject(row, { code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT, message });
 }
 
 /** An adjustment names the flows that it was made on: another till may have added one since. */

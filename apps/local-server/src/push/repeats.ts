@@ -12,7 +12,7 @@ export function settleKnownRows(batch: readonly PushedRow[], verdict: Verdict): 
   for (const row of batch) {
     const strategy = getSyncStrategy(row.table);
     if (!row.stored) {
-      if (row.record.isDeleted === true) rejectDeletion(row, verdict);
+      if (row.claimed.isDeleted === true) rejectDeletion(row, verdict);
     } else if (row.operation === 'delete') {
       // What is gone already needs no right to go.
       if (row.stored.isDeleted === true) verdict.skip(row);
@@ -41,7 +41,7 @@ function rejectDeletion(row: PushedRow, verdict: Verdict): void {
 
 /** Which version is the latest follows from the chain here: a version gives way when its successor comes. */
 function settleVersion(row: PushedRow, stored: SyncRecord, verdict: Verdict): void {
-  const regainsLatest = row.record.isLatest === true && stored.isLatest !== true;
+  const regainsLatest = row.claimed.isLatest === true && stored.isLatest !== true;
   if (!regainsLatest || row.isListedAsNew) {
     verdict.skip(row);
     return;
@@ -52,8 +52,8 @@ function settleVersion(row: PushedRow, stored: SyncRecord, verdict: Verdict): vo
   });
 }
 
-function isUnchanged({ record, unfit }: PushedRow, stored: SyncRecord): boolean {
+function isUnchanged({ claimed, unfit }: PushedRow, stored: SyncRecord): boolean {
   // What doesn't fit its column is told as such.
   if (unfit.length > 0) return false;
-  return Object.keys(record).every((name) => name === 'lastModified' || record[name] === stored[name]);
+  return Object.keys(claimed).every((name) => name === 'lastModified' || claimed[name] === stored[name]);
 }

@@ -1,5 +1,6 @@
 import { normalizeReceiptSourceBillNo, tryBuildReceiptBillNo } from '@marwinto/shared/documents';
 import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
+import { amountsEqual } from '@marwinto/shared/money';
 import {
   evaluateRetailTopUpCancelConsistency,
   evaluateRetailTopUpEligibility,
@@ -41,10 +42,15 @@ function findOverdraft(
   return readAssetBalance(backend, holder, 'stored_value') < 0 ? '储值余额不足' : undefined;
 }
 
+const REVERSALS: readonly unknown[] = [
+  REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION,
+  REFERENCE_TYPES.AUTO_RECEIPT_CANCELLATION,
+];
+
 function findFault(context: PushContext, receipt: SyncRecord): string | undefined {
-  const { MANUAL_RECEIPT, MANUAL_RECEIPT_CANCELLATION } = REFERENCE_TYPES;
-  if (receipt.referenceType === MANUAL_RECEIPT_CANCELLATION) return findFaultOfReversal(context, receipt);
-  const isTopUp = receipt.referenceType === MANUAL_RECEIPT && receipt.receiptKind === STORED_VALUE_TOP_UP;
+  if (REVERSALS.includes(receipt.referenceType)) return findFaultOfReversal(context, receipt);
+  const isTopUp =
+    receipt.referenceType === REFERENCE_TYPES.MANUAL_RECEIPT && receipt.receiptKind === STORED_VALUE_TOP_UP;
   return isTopUp ? findFaultOfTopUp(context, receipt) : undefined;
 }
 
@@ -69,7 +75,10 @@ function findFaultOfReversal({ backend, tenantId }: PushContext, reversal: SyncR
   const isReversal = billNo === tryBuildReceiptBillNo(source, 'cancel');
   if (!isReversal || receipt?.referenceType !== REFERENCE_TYPES.MANUAL_RECEIPT)
     return `未找到收款单 ${source}`;
-  if (![receipt, reversal].some(({ receiptKind }) => receiptKind === STORED_VALUE_TOP_UP)) return undefined;
+  if (![receipt, reversal].some(({ receiptKind }) => receiptKind === STORED_VALUE_TOP_UP)) {
+    const isWhole = amountsEqual(Number(reversal.amount), -Number(receipt.amount));
+    return isWhole && reversal.customerId === receipt.customerId ? undefined : '收款作废须与原单一致';
+  }
 
   const verdict = evaluateRetailTopUpCancelConsistency({
     originalReceiptKind: String(receipt.receiptKind),

@@ -1,4 +1,4 @@
-import { FINANCIAL_REVERSE_HEADER_TABLES } from '@marwinto/shared/documents';
+import { FINANCIAL_REVERSE_HEADER_TABLES, normalizeEffectReferenceNo } from '@marwinto/shared/documents';
 import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
 import {
   detectProductCodeIdentityPullConflict,
@@ -9,8 +9,9 @@ import {
 } from '@marwinto/shared/sync';
 import { camelToSnake } from '@marwinto/shared/text';
 import { isDeletion, type PushContext, type PushedRow, textField } from './batch.ts';
+import { isNumberOfDocument } from './bill-numbers.ts';
 import { readProductWithHeads } from './product-heads.ts';
-import type { Verdict } from './verdict.ts';
+import { isStandaloneMoney, type Verdict } from './verdict.ts';
 
 /** What only one live row of the tenant may have, and what the user calls it. */
 const UNIQUE_VALUES: Readonly<Record<string, { readonly field: string; readonly label: string }>> = {
@@ -64,9 +65,12 @@ function checkValue({ backend, tenantId }: PushContext, row: PushedRow, verdict:
 
 /** Whoever takes money back names it by its number alone. */
 function checkMoneyBillNo({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
+  if (row.operation !== 'create') return;
   const billNo = textField(row, 'billNo');
   const holders = backend.rows.selectLive(row.table, tenantId, { bill_no: billNo });
-  if (row.operation !== 'create' || holders.every(({ id }) => id === row.id)) return;
+  const source = normalizeEffectReferenceNo('partner_ar_flows', billNo);
+  const isOfDocument = isStandaloneMoney(row) && isNumberOfDocument(backend.rows, tenantId, source);
+  if (!isOfDocument && holders.every(({ id }) => id === row.id)) return;
   rejectTakenValue(row, 'bill_no', `单号“${billNo}”已被使用`, verdict);
 }
 

@@ -129,15 +129,16 @@ const billKey = (billNo: string) => `bill ${billNo}`;
 const productKey = (businessId: string) => `product ${businessId}`;
 
 function headKeyOf(row: PushedRow): string | undefined {
-  if (isDocumentEventSourcedHeaderTable(row.table)) return billKey(textField(row, 'billNo'));
-  if (isStandaloneMoney(row)) return billNosOf(row).map(billKey)[0];
+  if (isDocumentEventSourcedHeaderTable(row.table) || isStandaloneMoney(row)) {
+    return billNosOf(row).map(billKey)[0];
+  }
   // What is wrong with a change of a known product says nothing about its other rows.
   const isNewProduct = row.table === 'products' && row.operation === 'create';
   return isNewProduct ? productKey(textField(row, 'businessId')) : undefined;
 }
 
 /** Entered by itself, and not with a document. */
-function isStandaloneMoney({ table, record }: Pick<PushedRow, 'table' | 'record'>): boolean {
+export function isStandaloneMoney({ table, record }: Pick<PushedRow, 'table' | 'record'>): boolean {
   const { MANUAL_RECEIPT, MANUAL_PAYMENT } = REFERENCE_TYPES;
   if (table === 'expenses') return Number(record.amount) > 0;
   return (

@@ -28,6 +28,7 @@ import { businessRefusal } from '../http/refusal.ts';
 import { settleLatestVersions } from '../push/documents.ts';
 import { loadSettings } from '../settings/handlers.ts';
 import type { AssetHolder } from './assets.ts';
+import { isInFuture } from './future.ts';
 import { byTheRules } from './rules.ts';
 import { findLatest } from './settlement.ts';
 
@@ -59,6 +60,8 @@ export class Counter {
   bill(prefix: string, table: string, businessDate?: string): Bill {
     const { rows, random, now } = this.backend;
     const submittedAt = new Date(now());
+    const billDate = resolveServerBusinessBillDate(businessDate, submittedAt);
+    if (isInFuture(billDate.getTime(), now())) throw businessRefusal('请核对单据日期，不能晚于今天');
     // A receipt's row has a prefix before its number.
     const isTaken = (billNo: string) =>
       (table === 'receipts' ? receiptBillNoAliases(billNo) : [billNo]).some(
@@ -67,7 +70,7 @@ export class Counter {
     let billNo: string;
     do billNo = BillNumberGenerator.generate(prefix, submittedAt, () => random.fraction());
     while (isTaken(billNo));
-    return this.entry(billNo, resolveServerBusinessBillDate(businessDate, submittedAt));
+    return this.entry(billNo, billDate);
   }
 
   /** What is done now about a document. */

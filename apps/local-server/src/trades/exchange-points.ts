@@ -1,6 +1,7 @@
 import {
   calculateExchangePointsPlan,
   type ExchangePointsPlan,
+  summarizeSaleOrderPointsFromFlows,
   summarizeSalesExchangePointsFromFlows,
 } from '@marwinto/shared/finance';
 import { addQuantities } from '@marwinto/shared/money';
@@ -53,17 +54,18 @@ function returnedQuantities(
   return quantities;
 }
 
-/** What is wrong with the points of a booked exchange. One without any is left alone: it may be older than the rules. */
+/** What is wrong with the points of a booked exchange. One without any is left alone, as long as its sale had none either. */
 export function evaluateExchangePoints(books: Books, exchange: SyncRecord): string | undefined {
   const { backend, tenantId, shopId } = books;
   const billNo = String(exchange.billNo);
   const customerId = String(exchange.customerId);
   const flows = readAssetFlows(backend, { tenantId, shopId, customerId });
   const moved = summarizeSalesExchangePointsFromFlows(flows, billNo);
-  if (Object.values(moved).every((points) => points === 0)) return undefined;
+  const sale = findReturnedSale(books, exchange);
+  const ofSale = sale ? summarizeSaleOrderPointsFromFlows(flows, String(sale.billNo)) : {};
+  if ([moved, ofSale].flatMap(Object.values).every((points) => points === 0)) return undefined;
 
   return findObjection(() => {
-    const sale = findReturnedSale(books, exchange);
     const plan: ExchangePointsPlan = planExchangePoints(
       resolveTenantRetailPolicySnapshot(loadSettings(backend, tenantId)),
       {

@@ -1,4 +1,5 @@
 import { OPENING_BALANCE_ADJUSTMENT } from '../finance/opening-balance.ts';
+import { canonicalizeProductCodeIdentity } from '../naming/product-code.ts';
 import type { SyncRecord } from '../sync/payload.ts';
 import { isDefaultCustomerByRecord, isReservedDefaultCustomerName } from '../tenant/walk-in-customer.ts';
 import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
@@ -15,6 +16,7 @@ export interface WriteSurroundings {
 
 /** By what a SKU is found, and at what price it is sold. */
 const SKU_OFFER_FIELDS = [
+  'id',
   'businessId',
   'productBusinessId',
   'productId',
@@ -71,7 +73,6 @@ function depositTypeOf({ partnerType }: SyncRecord): string {
   return partnerType === 'customer' ? REFERENCE_TYPES.MANUAL_RECEIPT : REFERENCE_TYPES.MANUAL_PAYMENT;
 }
 
-/** Another product may have its code by now. */
 const FIELDS_OF_RETURN = [
   'isDeleted',
   'eventType',
@@ -86,7 +87,17 @@ function isOnlyThereAgain(record: SyncRecord, stored: SyncRecord): boolean {
   const isThereAgain = stored.isDeleted === true && record.isDeleted === false;
   return (
     isThereAgain &&
+    isOwnCode(readText(record, 'code'), readText(stored, 'code')) &&
     Object.keys(record).every((field) => FIELDS_OF_RETURN.includes(field) || record[field] === stored[field])
+  );
+}
+
+/** Another product may have its code by now: then it has letters behind it. */
+function isOwnCode(code = '', ownCode = ''): boolean {
+  const [, beforeLetters] = /^(.+)~[A-Z]+$/.exec(code) ?? [];
+  return (
+    code === ownCode ||
+    (beforeLetters !== undefined && canonicalizeProductCodeIdentity(ownCode).startsWith(beforeLetters))
   );
 }
 
@@ -98,6 +109,7 @@ function isForeignToCustomer({ table, record }: SyncWrite): boolean {
 
 /** Creating a customer brings a deleted one back, and gives the walk-in customer his number again. */
 function isBroughtBack(record: SyncRecord, stored: SyncRecord): boolean {
-  const isWalkIn = isDefaultCustomerByRecord(stored) || isReservedDefaultCustomerName(String(stored.name));
-  return stored.isDeleted === true || (isWalkIn && isDefaultCustomerByRecord(record));
+  const isWalkIn = isReservedDefaultCustomerName(readText(stored, 'name'));
+  const getsNumber = isDefaultCustomerByRecord(record) && !isDefaultCustomerByRecord(stored);
+  return stored.isDeleted === true || (isWalkIn && getsNumber);
 }
