@@ -1,4 +1,4 @@
-import { safeDivide, safeMultiply, safeSubtract, unitPricesEqual } from '@marwinto/shared/money';
+import { safeAdd, safeDivide, safeMultiply, safeSubtract, unitPricesEqual } from '@marwinto/shared/money';
 import { PURCHASE_OCR_AMOUNT_HEADERS, readWrittenNumber } from '@marwinto/shared/ocr';
 import { normalizeNumericText } from '@marwinto/shared/speech';
 import type { PurchaseOcrColumn } from './columns.ts';
@@ -7,6 +7,8 @@ import type { RowTexts } from './row-texts.ts';
 
 /** "以上全部9折" and "现金9.8折 196", but no "满500元打9折". A 三折伞 is for sale. */
 const RATE_OF_NOTE = /^(?!.*(?:满|下次|会员|活动)).*?((?:[\d.]+|[一二三四五六七八九]+)\s*折)(?![叠伞起])/;
+/** "折后合计 10 189" and "合计：210 打折后：189元". */
+const REDUCED_TOTAL = /折[扣让]?后(?!\p{L}*价).*?([\d.,]+)\D*$/u;
 /** Goods have at least a name, a quantity and a price. */
 const MAX_CELLS_OF_LINE = 2;
 
@@ -14,16 +16,32 @@ const MONEY_HEADERS = ['单价', ...PURCHASE_OCR_AMOUNT_HEADERS];
 const RATE_HEADER = /折扣|折率|^折$/;
 const REDUCTION_HEADER = /折让|优惠|[让返]利|减免/;
 const RECEIVED_HEADER = /^[实应][收付]$|赠/;
-const OTHER_PRICE = /(?:特价|单价|[按改])\s*[¥￥]?(\d+(?:\.\d+)?)(?=[元块算]|$)/;
+const OTHER_PRICE = /(?:特价|单价|折后|[按改])\s*[¥￥]?(\d+(?:\.\d+)?)(?=[元块算]|$)/;
+const FOR_FREE = /^(?:赠[品送]?|(?:样品|赠品)?(?:免费|不计价))$/;
+/** "加5元" and "每条降2元", but not "满100减50元": what the row comes to would tell. */
+const OTHER_DEAL = /^(?!.*满).*(?:加|涨|[减降]|便宜)价?[¥￥]?\d+(?:\.\d+)?(?:[元块]|$)/;
 const TAX_HEADER = /税额|税金(?!额)/;
 /** Prices and amounts that a discount or tax is already part of. */
 const REDUCED = /[折惠实]|结算|成交/;
 const TAXED = /(?<!不)含税|价税/;
 
-/** What a line takes off the whole note. */
-export function readDiscountOfNote(row: readonly string[]): string | undefined {
+/** What a line takes off the whole note, whose goods stand above it. */
+export function readDiscountOfNote(row: readonly string[], above: readonly (readonly string[])[]): string {
   const cells = row.filter(Boolean);
-  return cells.length <= MAX_CELLS_OF_LINE ? RATE_OF_NOTE.exec(cells.join(' '))?.[1] : undefined;
+  const line = cells.join(' ');
+  const isLine = cells.length <= MAX_CELLS_OF_LINE;
+  const [, rate = ''] = (isLine && RATE_OF_NOTE.exec(line)) || [];
+  const [, figure = ''] = ((isLine || line.startsWith('折')) && REDUCED_TOTAL.exec(line)) || [];
+  const total = readWrittenNumber(figure);
+  return rate || total === undefined || isTotalOf(total, above) ? rate : `折后${total}元`;
+}
+
+/** Whether the goods come to the total as they are. */
+function isTotalOf(total: number, rows: readonly (readonly string[])[]): boolean {
+  const width = Math.max(0, ...rows.map(({ length }) => length));
+  return Array.from({ length: width }, (_, column) =>
+    rows.flatMap((row) => readWrittenNumber(row[column] ?? '') ?? []),
+  ).some((figures) => figures.includes(total) || safeAdd(...figures) === total);
 }
 
 interface PricedRow {
@@ -47,6 +65,7 @@ export function settleUnitPrice(row: PricedRow, columns: readonly PurchaseOcrCol
   const shareBy = ([header, text]: readonly [string, string]): number | undefined => {
     if (NO_REMARKS.includes(header)) return 1;
     const figure = readWrittenNumber(text) ?? 0;
+    if (unitPrice > 0 && (FOR_FREE.test(text) || (OTHER_DEAL.test(text) && amount === 0))) return undefined;
     if (TAX_HEADER.test(header)) return figure === 0 || says(TAXED) ? 1 : undefined;
     // Received or given pieces, or what was paid for them.
     if (RECEIVED_HEADER.test(header)) return [0, quantity, amount].includes(figure) ? 1 : undefined;

@@ -16,13 +16,14 @@ const STYLE_PREFIX_CLEANABLE_FIELDS: ReadonlySet<string> = new Set([
 
 const BRACKETED = String.raw`[[【(（][^[\]【】()（）退]*退[^[\]【】()（）]*[\]】)）]`;
 export const RETURN_IN_BRACKETS = new RegExp(`^${BRACKETED}|${BRACKETED}$`);
-/** As in "退 A123", "退货：A123" and "A123退". */
-const RETURN_BESIDE_NUMBER = /^退货?[\s:：]*[A-Za-z0-9]|^退$|[A-Za-z0-9]\s*退货?$/;
+const RETURN_BEFORE_NUMBER = /^(?:减[去:：\s]*)?退货?[\s:：]*(?=[A-Za-z0-9])/;
+/** As in "退 A123", "减：退货A123" and "A123退". */
+const RETURN_BESIDE_NUMBER = new RegExp(`${RETURN_BEFORE_NUMBER.source}|^退$|[A-Za-z0-9]\\s*退货?$`);
 
 const STYLE_RETURN_MARKER_STRIP_PATTERNS: readonly LabeledPattern[] = [
   [new RegExp(`^${BRACKETED}\\s*`), '前缀括号退货标记'],
   [new RegExp(`\\s*${BRACKETED}$`), '后缀括号退货标记'],
-  [/^退货?[\s:：]*(?=[A-Za-z0-9])/, '前缀退货标记'],
+  [RETURN_BEFORE_NUMBER, '前缀退货标记'],
   [/退货$|(?<=[A-Za-z0-9]\s*)退$/, '后缀退货标记'],
 ];
 

@@ -17,7 +17,7 @@ export function separateHalves(table: TableBody): readonly TableBody[] {
     .slice(0, Math.max(1, firstOfGoods + 1))
     .map((_, start) => findStarts(words, start))
     .find(({ length }) => length > 1);
-  if (!starts) return [table];
+  if (!starts) return separateNotes(table, words);
   // The line numbers may stand on the left alone, or under another word on the right.
   const begins = starts.map((start) => (words[start - 1] === LINE_NUMBER ? start - 1 : start));
   return partsOf(table.rows).flatMap((rows) =>
@@ -26,6 +26,23 @@ export function separateHalves(table: TableBody): readonly TableBody[] {
       return { headers: cut(headers), rows: rows.map(cut) };
     }),
   );
+}
+
+/** Of two notes in one picture, each has its own columns for the goods, their quantity and their price. */
+function separateNotes(table: TableBody, words: Texts): readonly TableBody[] {
+  const { headers, rows } = table;
+  const isNote = (part: Texts): boolean => part.includes('数量') && part.includes('单价');
+  const start = words.findIndex(
+    (word, column) =>
+      PURCHASE_OCR_GOODS_HEADERS.includes(word) &&
+      isNote(words.slice(0, column)) &&
+      isNote(words.slice(column)),
+  );
+  if (start === -1) return [table];
+  return [
+    { headers: headers.slice(0, start), rows: rows.map((row) => row.slice(0, start)) },
+    { headers: headers.slice(start), rows: rows.map((row) => row.slice(start)) },
+  ];
 }
 
 /** "NO." and "编号" begin a half as its line numbers do. */

@@ -1,16 +1,12 @@
-import { isFiniteNumber, safeMultiply } from '@marwinto/shared/money';
 import {
   extractPurchaseOcrQuantityAndUnit,
-  isColorHeader,
   isMatrixHeader,
   isPurchaseOcrHeaderWord,
-  isPurchaseOcrSizeMatrixHeader,
   kindOfPurchaseOcrHeader,
   matchPurchaseOcrSizeMatrixHeader,
   PURCHASE_OCR_FIGURE_HEADERS,
   PURCHASE_OCR_GOODS_HEADERS,
   parsePurchaseOcrPrice,
-  parsePurchaseOcrQuantity,
 } from '@marwinto/shared/ocr';
 import type { TableBody } from './stacked-tables.ts';
 
@@ -18,43 +14,6 @@ type Texts = readonly string[];
 
 /** Goods have at least a name, a quantity and a price. */
 const MIN_WIDTH = 3;
-const FIGURES = ['数量', '单价', '金额'];
-
-/**
- * Lists on plain paper have no heads at all. Three columns of figures of which two make the third are the quantity, the
- * price and the amount.
- */
-export function headPlainList(rows: readonly Texts[]): readonly Texts[] | undefined {
-  const figures = rows.map((row) => row.map(readFigure));
-  const lines = [...rows.keys()].filter(
-    (row) => (figures[row] ?? []).filter(isFiniteNumber).length >= MIN_WIDTH,
-  );
-  const columns = [...(rows[lines[0] ?? -1] ?? []).keys()];
-  const makesAmount = (row: number, column: number): boolean => {
-    const [quantity, price, amount] = (figures[row] ?? []).slice(column);
-    return quantity !== undefined && price !== undefined && amount === safeMultiply(price, quantity);
-  };
-  const quantity = columns.find(
-    (column) => column > 0 && lines.filter((row) => makesAmount(row, column)).length * 2 > lines.length,
-  );
-  if (quantity === undefined) return undefined;
-  const heads = columns.map((column) => {
-    const texts = lines.flatMap((row) => rows[row]?.[column] || []);
-    return FIGURES[column - quantity] ?? headOf(texts, quantity > 1);
-  });
-  return rows.toSpliced(lines[0] ?? 0, 0, heads);
-}
-
-function readFigure(text: string): number | undefined {
-  return parsePurchaseOcrQuantity(text).quantity ?? parsePurchaseOcrPrice(text).unitPrice;
-}
-
-/** Blank where the goods are found by their texts. */
-function headOf(texts: Texts, isOneOfSeveral: boolean): string {
-  if (isOneOfSeveral && texts.every((text) => /^\d{1,2}$/.test(text))) return '序';
-  if (texts.every(isColorHeader)) return '颜色';
-  return texts.every(isPurchaseOcrSizeMatrixHeader) ? '尺码' : '';
-}
 
 /**
  * Where the heads of one half of a note are missing or misread, those of the other serve, which stand as many columns

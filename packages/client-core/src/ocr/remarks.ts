@@ -37,6 +37,8 @@ const LATER = '(?:后|下[次批周月回]|月底|[明后改]天)再?[发送补�
 export const MISSING = new RegExp([NO_GOODS, NOT_YET, LATER].join('|'));
 const CANCELLED =
   /作废|无效|取消|撤销|删除|划[掉去]|已划|停产|售罄|卖完|红冲|冲[红销]|[换调]出|返[厂修]|不要了|^不要$|^[×✗✘]$/;
+/** "换货" and "改L码", but not "可换货". */
+const EXCHANGED = /(?<![可能包不予免])换货|[改换][成为]?(?:[A-Z\d]+码|\d?X*[SML]$|\p{Script=Han}{1,2}色)/iu;
 /** "补上次缺货" brings what was missing. */
 const SUPPLIED = /不缺|[^,，;；。]*(?:已补|补齐)|(?<![后次批周月回底天])补[^,，;；。]*/g;
 
@@ -45,7 +47,7 @@ const PIECES = '件条双个套只顶';
 const SHORT_BY = new RegExp(
   `(?<![色至])[少缺差欠短]了?\\s*(\\d+)(?=\\s*(?:[${PIECES}打手箱包捆,，;；。、)）]|$))`,
 );
-const COUNT = new RegExp(`\\d+(?=\\s*[${PIECES}])|(?<=[只仅才到收发来共]\\s*)\\d+$`, 'g');
+const COUNT = new RegExp(`\\d+(?=\\s*[${PIECES}])|(?<=[只仅才到收发来共实]\\s*)\\d+$`, 'g');
 /** "每包10条", "5件一手" and "3件套" say how the goods are packed. */
 const PACKING = /[每/装起]|件套|1\s*[手包箱捆打盒袋]/;
 /** What stands in these says what the goods are, and no more. */
@@ -94,6 +96,7 @@ function notesMissing(field: string, text: string, quantity: number): boolean {
   const remark = text.replace(SUPPLIED, '');
   if (MISSING.test(remark) || CANCELLED.test(remark)) return true;
   if (NO_REMARKS.includes(field)) return false;
+  if (EXCHANGED.test(remark)) return true;
   if (countsMissingGoods(field)) return Boolean(readWrittenNumber(text));
   const plain = normalizeNumericText(remark);
   if (Number(SHORT_BY.exec(plain)?.[1]) <= quantity) return true;

@@ -1,5 +1,6 @@
 import { type OcrTableData, readOcrTableRows, rebuildOcrTable } from '@marwinto/shared/ocr';
 import { readDiscountOfNote } from './discounts.ts';
+import { readFootnotes } from './footnotes.ts';
 import { MISSING } from './remarks.ts';
 
 const RETURNED = '退';
@@ -28,13 +29,21 @@ interface Section {
   readonly isAbove: boolean;
 }
 
-/** What a line says of several rows, each of them gets in a column of its own: that they went back, or are at 九折. */
+/**
+ * What a line says of several rows, each of them gets in a column of its own: that they went back, are at 九折, or what
+ * their star means.
+ */
 export function spreadRemarks(table: OcrTableData, headerRowIndex: number): OcrTableData {
   const rows = readOcrTableRows(table);
   const titles = rows.slice(0, headerRowIndex).flat().map(readTitle);
   const remarkOfNote = titles.find((title) => title?.remark)?.remark ?? '';
-  const sections = rows.map((row, index) => (index > headerRowIndex ? readSection(row) : undefined));
-  const discounts = rows.map(readDiscountOfNote);
+  const footnotes = readFootnotes(rows);
+  const sections = rows.map((row, index) =>
+    index > headerRowIndex && !footnotes.isNote(index) ? readSection(row) : undefined,
+  );
+  const discounts = rows.map((row, index) =>
+    footnotes.isNote(index) ? '' : readDiscountOfNote(row, rows.slice(headerRowIndex + 1, index)),
+  );
   const discount = discounts.find(Boolean) ?? '';
   const remarkOf = (index: number): string => {
     const above = sections.slice(0, index).findLast((section) => section !== undefined);
@@ -45,7 +54,8 @@ export function spreadRemarks(table: OcrTableData, headerRowIndex: number): OcrT
   const marked = rows.map((row, index) => {
     if (index < headerRowIndex || row.length === 0) return row;
     if (index === headerRowIndex) return withLast(row, '附注', table.cols);
-    return sections[index] || discounts[index] ? [] : withLast(row, remarkOf(index) + discount, table.cols);
+    if (sections[index] || discounts[index] || footnotes.isNote(index)) return [];
+    return withLast(row, remarkOf(index) + footnotes.texts[index] + discount, table.cols);
   });
   return marked.slice(headerRowIndex + 1).some((row) => row[table.cols])
     ? rebuildOcrTable(table, marked, table.cols + 1)

@@ -14,9 +14,10 @@ import { resolveContinuousUnitInput } from '@marwinto/shared/units';
 import { isDigitPlace, MIN_PLACES } from './amount-digits.ts';
 import { separateHalves } from './halves.ts';
 import { repeatMergedTexts } from './merged-cells.ts';
-import { headPlainList } from './missing-heads.ts';
+import { headPlainList } from './plain-lists.ts';
 import { separateColumns } from './separate-columns.ts';
 import { stackTables, type TableBody } from './stacked-tables.ts';
+import { addStyleColumn } from './style-lines.ts';
 import { addUnitPrices } from './unit-prices.ts';
 
 type Texts = readonly string[];
@@ -53,6 +54,8 @@ export function layOutPurchaseOcrTable(table: OcrTableData): LaidOutTable {
   const complete = findHeaderRows(rows);
   const headed = complete.length === 0 ? headPlainList(rows) : undefined;
   if (headed) return layOutPurchaseOcrTable(rebuildOcrTable(table, headed, table.cols));
+  const styled = addStyleColumn(table, rows, complete);
+  if (styled) return layOutPurchaseOcrTable(styled);
   const headerRows = complete.length > 0 ? complete : [guessHeaderRow(rows)];
   const [headerRowIndex = 0] = headerRows;
   const tables = headerRows.map((start, index) =>

@@ -7,8 +7,8 @@ export interface WrittenSpec {
 }
 
 const FORMS = [
-  /^(?<color>.*\p{Script=Han})[\s/／,，;；、(（-]+(?<size>[A-Z0-9]+(?:[(（/][A-Z0-9]+)?码?|均码)[)）]?$/iu,
-  /^(?<color>.*\p{Script=Han})(?<size>\d+码|\d*[SMLXF]+码?|均码)$/iu,
+  /^(?<color>.*\p{Script=Han})[\s/／,，;；、(（-]+(?<size>[A-Z0-9.]+(?:[(（/][A-Z0-9]+)?[码米]?|均码)[)）]?$/iu,
+  /^(?<color>.*\p{Script=Han})(?<size>\d+码|\d{2,3}|\d{2}[A-H]|\d*[SMLXF]+码?|均码)$/iu,
   /^(?<size>[A-Z0-9]+码?|均码)[\s/／,，、-]+(?<color>\p{Script=Han}.*)$/iu,
   /^(?<size>\d*[SMLXF]+码?|\d+码|均码)$/iu,
 ];

@@ -47,6 +47,16 @@ export function formatCurrencyFixed(amount: number, options?: AmountDisplayOptio
   return formatAmountDisplay(amount, { ...options, mode: 'fixed', currency: true });
 }
 
+/** How every screen says an amount: 1,860.00. */
+export function amountText(amount: number): string {
+  return formatAmountFixed(amount, { grouping: true });
+}
+
+/** ¥1,860.00 */
+export function yuanText(amount: number): string {
+  return formatCurrencyFixed(amount, { grouping: true });
+}
+
 export function formatLabeledImpactAmount(amount: number, options?: AmountDisplayOptions): string {
   return formatCurrencyCompact(Math.abs(amount), options);
 }

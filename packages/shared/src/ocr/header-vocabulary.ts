@@ -26,15 +26,15 @@ function join(words: readonly string[], endings: readonly string[]): readonly st
   return words.flatMap((word) => endings.map((ending) => word + ending));
 }
 
-const DELIVERED = ['实收', '实到', '实发', '实送', '已发', '发货', '送货', '出货', '出库', '到货'];
-const TRADED = ['销售', '进货', '采购', '批发', '拿货', '入库', '订货'];
+const DELIVERED = ['本次', '实收', '实到', '实发', '实送', '已发', '发货', '送货', '出货', '出库', '到货'];
+const TRADED = ['销售', '进货', '采购', '批发', '拿货', '入库', '订货', '订单'];
 const COUNTS = ['数量', '数', '量'];
 const PRICES = ['单价', '价'];
 
 /** What delivery notes print over the quantity, the surest first: what came goes before what was ordered. */
 export const QUANTITY_WORDS: readonly string[] = [
   ...join(DELIVERED, COUNTS),
-  ...['实发', '已发', '发货', '出库', '到货'],
+  ...['实发', '已发', '本次发货', '发货', '出库', '到货'],
   ...['数量', '数目', '敝量', '总件数', '总数量', '总双数', '总条数', '总数', '双数', '条数'],
   ...join(TRADED, COUNTS),
   ...['拿货', '入库'],
@@ -52,7 +52,7 @@ export const PRICE_WORDS: readonly string[] = [
 /** Words of delivery notes alone: on a hang tag, 售价 is what customers pay. */
 const DELIVERY_NOTE_WORDS = {
   款号: ['款'],
-  颜色: ['色'],
+  颜色: ['色', '色号', '花色'],
   尺码: ['码', '码数', '鞋码'],
   数量: [...QUANTITY_WORDS, ...PACK_COUNT_WORDS],
   单价: PRICE_WORDS,
@@ -128,8 +128,8 @@ const EMBEDDED_UNIT_FORMS = [
   /^([^\s(（/／]+)\s*[/／]\s*([^\s()（）]+)$/,
 ] as const;
 const CURRENCY_PREFIX = /^[元￥¥]\s*[/／]\s*/;
-/** As in "单价(元)" and "单价(含税)". */
-const NO_PRICE_UNIT = /^(?:[元￥¥]|人民币|不?含税)?$/;
+/** As in "单价(元)", "单价(含税)" and "单价(不含运费)". */
+const NO_PRICE_UNIT = /^(?:[元￥¥]|人民币|不?含.+)?$/;
 
 export function measureQuantityWords(dimensions: readonly MeasureDimension[]): readonly string[] {
   return getMeasureDimensionSpecs(dimensions).flatMap((spec) => spec.ocrHeaderQuantityAliases);

@@ -20,8 +20,8 @@ export const DEFAULT_PURCHASE_OCR_EXCLUDED_FIELD_NAMES: ReadonlySet<string> = ne
 
 const LETTER_SIZE_PATTERN = /^(?:\d{0,2}X{0,3}[SML]|XXXX[SML]|F)$/;
 
-/** Of small children, and of shoes. */
-const OTHER_SIZE = /^(?:[3579]|1[1357]|[34]\d\.5)$/;
+/** Of small children, of shoes, of bras and of beds. */
+const OTHER_SIZE = /^(?:[3579]|1[1357]|[34]\d\.5|[6-9][05][A-H]|[12]\.\d{1,2}米)$/;
 const HEIGHT = String.raw`\d{2,3}(?:[/／]?\d{2,3}[A-C]?)?`;
 const SIZE_WITH_HEIGHT = new RegExp(
   `^(?:(\\d{0,2}[SMLXF]+)[/／(（-]${HEIGHT}[)）]?|${HEIGHT}[/／(（-](\\d{0,2}[SMLXF]+)[)）]?)$`,
@@ -59,12 +59,17 @@ export function parseDisplayInputToCanonical(input: OptionalText): string {
   return (input ?? '').trim().replaceAll(PURCHASE_OCR_DISPLAY_CODE_SEPARATOR, CODE_SEPARATOR);
 }
 
-/** "90码" is the size 90, "110cm" 110, and "M/165" and "165(M)" are M. */
+/** "90码" and "90#" are the size 90, "110cm" 110, and "M/165" and "165(M)" are M. */
 export function matchPurchaseOcrSizeMatrixHeader(header: string): string | undefined {
-  const term = header.replace(/\s+/g, '').toUpperCase();
+  const term = header
+    .normalize('NFKC')
+    .replace(/×/g, 'X')
+    .replace(/\s+|\.$/g, '')
+    .toUpperCase()
+    .replace(/(?<=\.\d+)M$/, '米');
   if (OTHER_SIZE.test(term)) return term;
   const [, letters, otherLetters] = SIZE_WITH_HEIGHT.exec(term) ?? [];
-  return [term, term.replace(/码$|CM$/, ''), letters ?? otherLetters ?? ''].find((name) =>
+  return [term, term.replace(/(?:码|CM|#)$/, ''), letters ?? otherLetters ?? ''].find((name) =>
     PURCHASE_OCR_SIZE_MATRIX_HEADER_NAMES.has(name),
   );
 }

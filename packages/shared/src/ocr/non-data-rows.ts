@@ -10,7 +10,7 @@ const SUBTOTAL = /(?:[小合总共]计|汇总)(?!\p{Script=Han})/u;
 export const SETTLED_WITH_GOODS = '优惠|抹零|费|快递|返[点利]|[折抵]扣|[定订押]金';
 /** What is added up and settled below the goods, as in "优惠 20" and "实收金额：6500元". */
 const SETTLEMENT = new RegExp(
-  `^(?:本单|整单|本次|[已预]付|\\p{L}{0,6}(?=${SETTLED_WITH_GOODS}))?(?:[共合总小累]计|[共总](?=[件数金]|\\d|$)|${SETTLED_WITH_GOODS}|[实应]收|[实应已未]付|[付收尾余]款|\\p{L}{0,2}余额|[接承]上页)(?:金额|数量|件数|合计|单号|款)?[:：]?[-\\d.,%¥￥元件条双]*$`,
+  `^(?:本单|整单|本次|[已预]付|\\p{L}{0,6}(?=${SETTLED_WITH_GOODS}))?(?:[共合总小累]计|[共总](?=[件数金]|\\d|$)|${SETTLED_WITH_GOODS}|[实应]收|[实应已未]付|[付收尾余]款|\\p{L}{0,2}(?:余额|[结上累下]欠)|[接承]上页)(?:金额|数量|件数|合计|单号|款)?[:：]?[-\\d.,%¥￥元件条双]*$`,
   'u',
 );
 /** As in "收货人：张三". */

@@ -61,6 +61,11 @@ const OUTPUT_HEADERS = ['款号', '名称', '颜色', '尺码', '数量', '单�
 const LAST_HEADERS = ['品牌', '备注'];
 const PRICE_UNIT_HEADER = '单价单位';
 
+/** X1, 4Z and "XL加价2元", but neither 库存 nor 仓位. */
+const MISREAD_SIZE = /^(?:[A-Z\d.]{0,4}|\d?X*[SML]\P{L}*\p{Script=Han}.*)$/iu;
+const MISREAD_COLOR = /^(?!.*[存库仓位余欠号期])\p{Script=Han}{0,3}$/u;
+const COUNT = /^\d{1,3}$/;
+const SUM = /^[^SMLX\d]*$/i;
 const SOLD_OUT = /^[缺断无][货码]?$/;
 const ROW_MARKER = /^\[\d+\]/;
 
@@ -93,7 +98,7 @@ export function unpivotPurchaseOcrSizeMatrixRows(
   normalizedHeaders: readonly string[],
   dataRows: readonly (readonly string[])[],
 ): readonly PurchaseOcrExpandedRow[] {
-  const sizes = detectSizeMatrixColumns(rawHeaders, normalizedHeaders);
+  const sizes = detectSizeMatrixColumns(rawHeaders, normalizedHeaders, dataRows);
   if (!shouldUnpivotSizeMatrix(sizes, rawHeaders, normalizedHeaders, dataRows)) return [];
 
   const columns = columnsOf(normalizedHeaders, sizes, dataRows);
@@ -149,7 +154,7 @@ export function findPurchaseOcrPiecesColumn(
   dataRows: readonly (readonly string[])[],
 ): number {
   const headers = meanings.map((meaning) => meaning ?? '');
-  const sizes = detectSizeMatrixColumns(rawHeaders, headers);
+  const sizes = detectSizeMatrixColumns(rawHeaders, headers, dataRows);
   return sizes.length === 0 ? -1 : columnsOf(headers, sizes, dataRows).quantity;
 }
 
@@ -263,6 +268,7 @@ function subtractOthers(
 function detectSizeMatrixColumns(
   rawHeaders: readonly string[],
   normalizedHeaders: readonly string[],
+  rows: readonly (readonly string[])[],
 ): readonly SpecColumn[] {
   const sizes = normalizedHeaders.flatMap((header, column) => {
     if (header === '尺码' || QTY_HEADER_NAMES.includes(header)) return [];
@@ -270,10 +276,49 @@ function detectSizeMatrixColumns(
       matchPurchaseOcrSizeMatrixHeader(rawHeaders[column] ?? '') ?? matchPurchaseOcrSizeMatrixHeader(header);
     return sizeName === undefined ? [] : [{ column, sizeName }];
   });
-  if (sizes.length > 0) return sizes;
-  return normalizedHeaders.flatMap((header, column) =>
-    isColorHeader(header) ? { column, colorName: header } : [],
-  );
+  const isSize = sizes.length > 0;
+  const specs = isSize
+    ? sizes
+    : normalizedHeaders.flatMap((header, column): SpecColumn | [] =>
+        isColorHeader(header) ? { column, colorName: header } : [],
+      );
+  if (specs.length < 2) return specs;
+  return addMisreadColumns(specs, rawHeaders, rows, isSize ? MISREAD_SIZE : MISREAD_COLOR);
+}
+
+/**
+ * What stands among the sizes, or directly behind them, and is counted as they are is another of them: somebody has to say
+ * which. Without a header, or under "QTY", it may be their sum.
+ */
+function addMisreadColumns(
+  specs: readonly SpecColumn[],
+  rawHeaders: readonly string[],
+  rows: readonly (readonly string[])[],
+  misread: RegExp,
+): readonly SpecColumn[] {
+  const isMisread = (column: number): boolean => {
+    const header = rawHeaders[column] ?? '';
+    const counted = rows.filter((row) => !isEmptyAmount(row[column] ?? ''));
+    return (
+      misread.test(header) &&
+      !isPurchaseOcrHeaderWord(header) &&
+      counted.length > 0 &&
+      counted.every((row) => COUNT.test(row[column] ?? '')) &&
+      !(SUM.test(header) && counted.every((row) => Number(row[column]) === addSizes(row, specs)))
+    );
+  };
+  const known = new Map(specs.map((spec) => [spec.column, spec]));
+  const found: SpecColumn[] = [];
+  const last = Math.max(...known.keys());
+  for (let column = Math.min(...known.keys()); column < rawHeaders.length; column++) {
+    const spec = known.get(column);
+    const name = rawHeaders[column] || '?';
+    if (spec) found.push(spec);
+    else if (isMisread(column))
+      found.push({ column, ...(specs[0]?.sizeName ? { sizeName: name } : { colorName: name }) });
+    else if (column > last) break;
+  }
+  return found;
 }
 
 function shouldUnpivotSizeMatrix(

@@ -1,4 +1,4 @@
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { useMemo } from 'react';
 import {
   Button,
@@ -156,7 +156,7 @@ function RowCells({ row, goods, scene }: RowCellsProps) {
           ? doubt
           : [doubt, specTextOf(row, goods)].filter(Boolean).join(' · ')}
       </small>
-      <small>{goods && amount !== null && formatCurrencyFixed(amount, { grouping: true })}</small>
+      <small>{goods && amount !== null && yuanText(amount)}</small>
     </>
   );
 }
@@ -180,7 +180,7 @@ function specTextOf(row: OcrImportRow, goods: MatchedGoods | undefined): string 
     product.specMode === 'multi' && `${sku.colorName} ${sku.sizeName}`,
     isCounted &&
       (isTyped ? `单上 ${written}` : `${written} = ${quantityText(quantity)} ${product.baseUnitName}`),
-    isPriced && `单上 ${formatCurrencyFixed(source.price)}${unit ? `/${unit}` : ''}`,
+    isPriced && `单上 ${yuanText(source.price)}${unit ? `/${unit}` : ''}`,
   ]
     .filter(Boolean)
     .join(' · ');

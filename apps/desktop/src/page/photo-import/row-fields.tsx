@@ -1,4 +1,4 @@
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { amountText } from '@marwinto/shared/money';
 import { sortSkusForDisplay } from '@marwinto/shared/sku';
 import { type KeyboardEvent, useMemo } from 'react';
 import { formatShownPrice, leadToCorner } from '../bills/index.ts';
@@ -74,7 +74,7 @@ export function RowFields({ photos, row }: RowFieldsProps) {
         />
       </Gauge>
       <GaugeReading label="金额" span="wide">
-        {amount === null ? '—' : formatAmountFixed(amount, { grouping: true })}
+        {amount === null ? '—' : amountText(amount)}
       </GaugeReading>
     </>
   );

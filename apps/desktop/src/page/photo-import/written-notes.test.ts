@@ -23,6 +23,8 @@ const GOODS: readonly RecordedGoods[] = [
   { id: 'X520', code: 'X520 马丁靴', cost: 88, colors: ['黑色', '棕色'], sizes: ['41', '42'] },
   { id: 'X530', code: 'X530 单鞋', cost: 60, colors: ['黑色'], sizes: ['41码', '42码'] },
   { id: 'K900', code: 'K900 手套', cost: 8 },
+  { id: 'N75', code: 'N75 文胸', cost: 18, colors: ['肤色', '黑色'], sizes: ['75B', '80B'] },
+  { id: 'Q18', code: 'Q18 四件套', cost: 95, colors: ['粉色', '灰色'], sizes: ['1.5米', '1.8米'] },
   { id: 'C110', code: 'C110 童裤', cost: 30, colors: ['黑色'], sizes: ['100', '110'] },
   { id: 'W66 of last year', code: 'W66 旧款围巾', cost: 21, status: 'inactive' },
 ];
