@@ -36,7 +36,8 @@ import { localDayKey } from '@marwinto/shared/calendar';
 import { nameTrade } from '@marwinto/shared/retail';
 import type { CatalogSession } from './catalog-worker.ts';
 import { type CatalogHandlers, createHandlers, type HandlerDeps } from './handlers/index.ts';
-import { offlineWrites, withWriteContext } from './host.ts';
+import { tellOfRivals } from './handlers/voids-in-doubt.ts';
+import { mayEditGoods, offlineWrites, withWriteContext } from './host.ts';
 import type { RunAnswer, SyncTransport } from './messages.ts';
 import { forgetDamaged, removeReplacedCatalogs, saveFromDamaged } from './replaced-catalogs.ts';
 import {
@@ -65,6 +66,7 @@ export async function openDesktopCatalogSession(
   const runtime = createClientRuntime({
     database,
     offlineWrites,
+    mayEditGoods,
     storage: createDatabaseLocalStorage(database),
     transport: client,
     v2Executor: (name, input, options) => client.v2Command(name, input, options),
@@ -113,6 +115,7 @@ class DesktopCatalogSession implements CatalogSession {
     runtime.syncManager.registerHandler('serverRows', {
       onDidPullChanges: () => {
         this.mayLackServerRows = false;
+        tellOfRivals(database, tenantId);
       },
     });
     const deps: HandlerDeps = {
@@ -143,13 +146,14 @@ class DesktopCatalogSession implements CatalogSession {
   /** Everything that the action does sees the context of its start, also if it completes the first synchronisation. */
   run(given: CatalogScope, action: CatalogAction, giveWay?: GiveWay): Promise<RunAnswer> {
     const scope = structuredClone(given);
-    const { tenantId, userId, shopId } = scope;
+    const { tenantId, userId, shopId, permissions } = scope;
     const context = {
       initialPullComplete: this.isFilled(),
       online: scope.online === true,
       tenantId,
       userId,
       shopId,
+      permissions,
     };
     return withWriteContext(context, async () => {
       try {

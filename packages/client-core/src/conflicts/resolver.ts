@@ -12,14 +12,14 @@ import {
 import { rebaseOrphanSettlementLedgerRows } from './settlements/rebase/index.ts';
 
 /** All that a synchronisation needs to get over what this device and the server disagree about. */
-export function createConflictResolver(database: Database): ConflictResolver {
+export function createConflictResolver(database: Database, mayEditGoods = () => true): ConflictResolver {
   const service = new ConflictResolutionService(database);
   return {
     detectPullConflicts: (changes) => service.detectPullConflicts(changes),
     handleConflicts: (conflicts, phase) => service.handleConflicts(conflicts, phase),
     reconcileProductLwwPullChanges,
     dedupeLocalProductHeads,
-    followPulledStock,
+    followPulledStock: (pulledInto, changes) => followPulledStock(pulledInto, changes, mayEditGoods),
     rebaseOrphanSettlementLedgerRows,
     excludeOrphanSettlementLedgerRows,
     convergeDuplicateTerminalCancelReplays,

@@ -11,8 +11,8 @@ import type { CancellableVersion } from './order-service.ts';
 
 type Voided = CancellableVersion | Pick<OnlineCancellation<CancellableVersion, never>, 'id' | 'syncStatus'>;
 
-/** Remembers whose void has made room. Of one that the server has written, nothing tells but who has asked for it. */
-export function noteVoidForCopy(
+/** Remembers that this till has voided it. Of a void that the server has written, nothing tells but who has asked for it. */
+export function noteOwnVoid(
   { storage }: Database,
   model: ModelClass<CancellableVersion>,
   { billNo, cancelledBy }: { readonly billNo: string; readonly cancelledBy: string },
@@ -29,18 +29,37 @@ export async function assertVoidedForCopy(
   key: BillKey,
   synchronise: () => Promise<unknown>,
 ): Promise<void> {
-  const findVoid = () => {
-    const head = latestHeaderByBillNo(database, model, key).first();
-    return head && isDocumentTerminalCancelled(head) ? head : undefined;
-  };
-  if (findVoid()?.raw._status !== 'synced') await synchronise();
-  const standing = findVoid();
+  let room = readRoomForCopy(database, model, key);
+  // The void of another till comes with the pull after the push that has lost this one's.
+  for (let pulls = 0; pulls < 2 && !(room.isVoid && room.isSettled); pulls++) {
+    await synchronise();
+    room = readRoomForCopy(database, model, key);
+  }
+  const { rival } = room;
+  if (rival) throw new ValidationError(`原单 ${key.billNo} ${rival}。${CHECK_RECORDS}`);
+}
+
+interface RoomForCopy {
+  readonly isVoid: boolean;
+  /** The server knows of it as this till does. */
+  readonly isSettled: boolean;
+  /** What another till has done to it first, in words that follow its number. */
+  readonly rival: string | undefined;
+}
+
+export function readRoomForCopy(
+  database: Database,
+  model: ModelClass<CancellableVersion>,
+  key: BillKey,
+): RoomForCopy {
+  const head = latestHeaderByBillNo(database, model, key).first();
+  const isSettled = head?.raw._status === 'synced';
+  if (!head || !isDocumentTerminalCancelled(head)) {
+    return { isVoid: false, isSettled, rival: '没有作废，仍然有效：别处刚办过它的退换货或收付款' };
+  }
   const own = database.storage.getLocal(keyOf(model, key.billNo));
-  if (standing && (!own || [standing.id, standing.raw.cancelled_by].includes(own))) return;
-  const reason = standing
-    ? '已先在别处作废，可能已经重新开过'
-    : '没有作废，仍然有效：别处刚办过它的退换货或收付款';
-  throw new ValidationError(`原单 ${key.billNo} ${reason}。${CHECK_RECORDS}`);
+  const isOwn = !own || [head.id, head.raw.cancelled_by].includes(own);
+  return { isVoid: true, isSettled, rival: isOwn ? undefined : '已先在别处作废，可能已经重新开过' };
 }
 
 const keyOf = ({ table }: ModelClass<CancellableVersion>, billNo: string): string =>

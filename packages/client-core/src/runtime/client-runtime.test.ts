@@ -1,11 +1,21 @@
 import { describe, expect, it, vi } from 'vitest';
-import { createDatabaseLocalStorage, PartnerArFlow, StockMovement } from '../database/index.ts';
+import { createDatabaseLocalStorage, PartnerArFlow, StockMovement, Supplier } from '../database/index.ts';
 import { runPostCommitHooks } from '../database/post-commit-hooks.ts';
 import { SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { prepareStockMovementOp } from '../documents/index.ts';
+import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { TestCatalogue } from '../products/testing/catalogue.ts';
+import {
+  buildSkuSupplierLinkUpsertOpsSync,
+  buildSupplierLinkUpsertOpsSync,
+} from '../purchases/supplier-links.ts';
 import { readUnseenSyncNotices } from '../sync/index.ts';
 import { type ClientRuntimeOptions, createClientRuntime } from './client-runtime.ts';
+
+const SUPPLIER = crypto.randomUUID();
+/** His link was removed before. */
+const FORMER_SUPPLIER = crypto.randomUUID();
+const LINKS = ['product_suppliers', 'product_sku_suppliers'];
 
 const unreachable = () => Promise.reject(new Error('The server can not be reached'));
 
@@ -68,6 +78,21 @@ describe('the client runtime', () => {
       const { database } = catalogue;
       const id = await catalogue.addProduct('A1', { specMode: 'multi', skus: ['红/M', '红/L'] });
       const [red] = Object.values(catalogue.skus(id));
+      const suppliers = [SUPPLIER, FORMER_SUPPLIER].map((id) => ({ id, name: id }));
+      await storeCurrentRows(database, Supplier, ...suppliers);
+      const item = { productBusinessId: id, skuBusinessId: red?.business_id ?? '', unitPrice: 4 };
+      await catalogue.write((tx) => {
+        for (const supplierId of [SUPPLIER, FORMER_SUPPLIER]) {
+          const links = { tenantId: TENANT, supplierId, items: [item], existingLinks: [] };
+          tx.add(buildSupplierLinkUpsertOpsSync(database, links));
+          tx.add(buildSkuSupplierLinkUpsertOpsSync(database, links));
+        }
+      });
+      for (const table of LINKS) {
+        database.storage.run(`update ${table} set _status = 'synced', is_deleted = supplier_id = ?`, [
+          FORMER_SUPPLIER,
+        ]);
+      }
       const context = { tenantId: TENANT, shopId: SHOP, userId: SELLER, permissions: ['*'] };
       const payload = { productBusinessId: id };
       await runtime.productEdit.execute({ type: 'DELETE_PRODUCT', context, payload });
@@ -95,22 +120,33 @@ describe('the client runtime', () => {
       await takeBack();
       expect(catalogue.product(id)).toMatchObject({ code: 'A1~A' });
       expect(Object.keys(catalogue.skus(id))).toEqual(['红/M', '红/L']);
+      const linked = (table: string) =>
+        database.storage.all(`select supplier_id from ${table} where is_deleted = 0`);
+      expect(LINKS.flatMap(linked)).toEqual(LINKS.map(() => ({ supplier_id: SUPPLIER })));
       expect(readUnseenSyncNotices(database, { tenantId: TENANT, shopId: SHOP })).toMatchObject([
         { label: 'A1', reason: '这款商品已删除，但又有了库存，已放回商品列表，款号改为 A1~A' },
       ]);
     });
 
-    it('that came back while nobody followed them, with the next synchronisation', async () => {
+    it('that came back while nobody followed them, with the next synchronisation of somebody who may', async () => {
       const pull = async () => ({ changes: {}, timestamp: 1 });
       const transport = { pull, push: async () => ({ success: true }) };
-      const { catalogue, runtime, database, id, takeBack } = await deleteProduct({ transport });
-      runtime.dispose();
+      let mayEditGoods = false;
+      const options = { transport, mayEditGoods: () => mayEditGoods };
+      const { catalogue, runtime, database, id, takeBack } = await deleteProduct(options);
+      const synchronise = async () => {
+        for (const table of ['products', 'product_skus', ...LINKS, 'stock_movements']) {
+          database.storage.run(`update ${table} set _status = 'synced'`);
+        }
+        await runtime.syncManager.sync();
+        return Object.keys(catalogue.skus(id));
+      };
+      await synchronise();
       await takeBack();
-      for (const table of ['products', 'product_skus', 'stock_movements']) {
-        database.storage.run(`update ${table} set _status = 'synced'`);
-      }
-      await runtime.syncManager.sync();
-      expect(Object.keys(catalogue.skus(id))).toEqual(['红/M', '红/L']);
+      expect(await synchronise()).toEqual([]);
+      expect(readUnseenSyncNotices(database, { tenantId: TENANT, shopId: SHOP })).toEqual([]);
+      mayEditGoods = true;
+      expect(await synchronise()).toEqual(['红/M', '红/L']);
     });
   });
 });

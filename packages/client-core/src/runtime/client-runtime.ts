@@ -56,6 +56,8 @@ export interface ClientRuntimeOptions {
   readonly registerProjectionHooks?: boolean;
   readonly syncSettledGate?: SyncSettledGate;
   readonly readEnabledMeasureDimensions?: MeasureDimensionsReader;
+  /** Whether the server takes changes of the catalogue from who is at work now. */
+  readonly mayEditGoods?: () => boolean;
 }
 
 export type ClientRuntime = ReturnType<typeof createClientRuntime>;
@@ -63,7 +65,7 @@ export type ClientRuntime = ReturnType<typeof createClientRuntime>;
 /** The engine over one local database, each service with the others that it needs. */
 export function createClientRuntime(options: ClientRuntimeOptions) {
   const { database, offlineWrites, syncSettledGate } = options;
-  const { readEnabledMeasureDimensions = () => [] } = options;
+  const { readEnabledMeasureDimensions = () => [], mayEditGoods = () => true } = options;
 
   const inventory = new InventoryProjectionService(database);
   const accounts = new PartnerAccountProjectionService(database);
@@ -83,13 +85,13 @@ export function createClientRuntime(options: ClientRuntimeOptions) {
   const skuMaterializer = new SkuMaterializer(catalogue);
 
   const syncManager = new SyncManager(database, options.transport, {
-    conflictResolver: createConflictResolver(database),
+    conflictResolver: createConflictResolver(database, mayEditGoods),
     ...options.syncOptions,
   });
   syncManager.registerHandler('inventoryProjection', new ProjectionSyncHandler(inventory));
   syncManager.registerHandler('partnerAccountProjection', new ProjectionSyncHandler(accounts));
   syncManager.registerHandler('stockedProducts', {
-    onDidPullChanges: () => searchStockedProducts(database),
+    onDidPullChanges: () => searchStockedProducts(database, mayEditGoods),
   });
 
   const trading = { database, offlineWrites, onlineTrade };
@@ -98,7 +100,9 @@ export function createClientRuntime(options: ClientRuntimeOptions) {
   const buying = { ...goods, money, products, productCreation, categoryPolicy };
   const selling = { ...trading, eventStore: events, skuMaterializer, costPolicy: costs };
   const stops = [
-    registerPostCommitHook(database, followCommittedStock),
+    registerPostCommitHook(database, (written, models) =>
+      followCommittedStock(written, models, mayEditGoods),
+    ),
     ...startProjections(options, inventory, accounts),
   ];
   return {

@@ -1,6 +1,6 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { describeMethodChange, describePaidBefore } from '@marwinto/shared/finance';
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useEffect, useState } from 'react';
 import {
@@ -171,7 +171,7 @@ function BillHead(props: PurchaseBillProps) {
 /** What the shop owes, or what it has paid ahead. */
 function Owed({ supplier: { balance } }: { readonly supplier: PartnerEntry }) {
   if (balance === undefined) return null;
-  const amount = formatCurrencyFixed(Math.abs(balance), { grouping: true });
+  const amount = yuanText(Math.abs(balance));
   return <Pill>{balance < 0 ? `预付款 ${amount}` : `欠款 ${amount}`}</Pill>;
 }
 

@@ -1,7 +1,8 @@
-import { formatAmountFixed, safeSubtract } from '@marwinto/shared/money';
+import { amountText, safeSubtract } from '@marwinto/shared/money';
 import {
   countOverStock,
   leadToCorner,
+  REOPENING,
   SETTLEMENT_METHODS,
   sumCartLineTotals,
   TextGauge,
@@ -36,7 +37,7 @@ export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
   const isEmpty = lines.length === 0;
   const isReturn = form.kind === 'return';
   const isOverStock = countOverStock(lines) > 0;
-  const total = `合计 ${formatGrouped(grossAmount)}`;
+  const total = `合计 ${amountText(grossAmount)}`;
   const { finalAmount, reopened } = form.settle();
   const keys = isEmpty ? 'Ctrl K' : 'Ctrl Enter';
   return (
@@ -81,7 +82,7 @@ function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly
         <NumberInput
           value={discount}
           placeholder="0.00"
-          format={formatGrouped}
+          format={amountText}
           onChange={(amount) => form.change({ discount: amount })}
           onClear={() => form.change({ discount: null })}
           onKeyDown={leadToCorner}
@@ -91,12 +92,12 @@ function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly
         <NumberInput
           value={isEmpty ? null : paidAmount}
           placeholder="0.00"
-          format={formatGrouped}
+          format={amountText}
           onChange={(paid) => form.change({ paid })}
           onKeyDown={leadToCorner}
         />
       </Gauge>
-      <GaugeReading label="本单欠款">{formatGrouped(difference)}</GaugeReading>
+      <GaugeReading label="本单欠款">{amountText(difference)}</GaugeReading>
       {/* The order whose place it takes may be of another day. */}
       {replaces && (
         <Gauge label="日期">
@@ -135,7 +136,7 @@ function ReturnReason({ form, amount }: { readonly form: PurchaseForm; readonly 
       />
       {left !== undefined && (
         <GaugeReading label={left < 0 ? '退货后预付款' : '退货后欠款'}>
-          {formatGrouped(Math.abs(left))}
+          {amountText(Math.abs(left))}
         </GaugeReading>
       )}
     </>
@@ -146,12 +147,8 @@ function actionOf(
   form: PurchaseForm,
   state: { readonly isSubmitting: boolean; readonly isEmpty: boolean; readonly isQuoteSlow: boolean },
 ): string {
-  if (state.isSubmitting) return '正在保存…';
+  if (state.isSubmitting) return form.store.get().reopening ? REOPENING : '正在保存…';
   if (state.isEmpty) return '扫码或搜索';
   if (state.isQuoteSlow) return '报价加载中…';
   return `保存${form.noun}`;
-}
-
-function formatGrouped(amount: number): string {
-  return formatAmountFixed(amount, { grouping: true });
 }

@@ -7,7 +7,7 @@ import {
   describeVoidedMoney,
   type VoidedMoney,
 } from '@marwinto/shared/finance';
-import { formatAmountFixed, safeSubtract } from '@marwinto/shared/money';
+import { amountText, safeSubtract } from '@marwinto/shared/money';
 import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import type { ReactNode } from 'react';
 import { account } from '../account.ts';
@@ -176,15 +176,14 @@ function Order(props: OrderProps) {
   );
 }
 
-const sumText = (amount: number | null): string =>
-  amount === null ? HIDDEN_VALUE : formatAmountFixed(amount, { grouping: true });
+const sumText = (amount: number | null): string => (amount === null ? HIDDEN_VALUE : amountText(amount));
 
 function OrderActions({ desk, order, rights: { canCreate, seesPrices, canPrint }, onCopy }: OrderProps) {
   const { isBusy } = useStore(desk.store);
   const { billNo, finalAmount, cancelled, canVoid, voidedMoney } = order;
   const canCopy = canCreate && seesPrices;
   const action = { variant: 'ghost', size: 'sm' } as const;
-  const sum = finalAmount === null ? '' : `金额 ${formatAmountFixed(finalAmount)} 元。`;
+  const sum = finalAmount === null ? '' : `金额 ${amountText(finalAmount)} 元。`;
   return (
     <>
       {canPrint && <PrintButton desk={desk} docKind="purchaseOrder" billNo={billNo} />}

@@ -90,7 +90,7 @@ function Records<Item extends Row>({ ref, kind, onKindChange, list }: RecordsPro
           {(row) => <RecordCells row={row} />}
         </LongList>
       ) : (
-        <EmptyList list={list} title={emptyTitleOf(noun, query.keyword)} reading={`正在读取${noun}…`} />
+        <EmptyList list={list} title={emptyTitleOf(noun, query)} reading={`正在读取${noun}…`} />
       )}
       <Messages>
         <ListFailure list={list} />

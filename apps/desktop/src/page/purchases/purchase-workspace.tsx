@@ -167,7 +167,9 @@ function useCopies(
   const followed = useRef(0);
 
   async function copy(billNo: string, voidFirst: boolean): Promise<void> {
-    if (await copies.handleCopyOrReopenPurchase(billNo, voidFirst, rights, confirm)) showOrder();
+    // It shows that it waits, and what is scanned meanwhile goes there.
+    if (rights.canCreate) showOrder();
+    await copies.handleCopyOrReopenPurchase(billNo, voidFirst, rights, confirm);
   }
 
   useEffect(() => {

@@ -121,6 +121,8 @@ it('says what was not found among the records', async () => {
   await page.getByRole('tab', { name: '进货记录' }).click();
   await page.getByText('暂无采购退货单').waitFor();
   await page.getByText('选择一张采购退货单查看明细').waitFor();
+  await page.getByLabel('隐藏作废').click();
+  await page.getByText('没有符合条件的采购退货单').waitFor();
   await page.getByLabel('单号、供应商、备注').fill('7ce');
   await page.getByText('没有找到「7ce」').waitFor();
 });
@@ -143,7 +145,7 @@ it('searches the records by the keys, and voids the one in hand', async () => {
   await press(page, 'ArrowDown');
   await page.getByText('藏青 40').waitFor();
   await page.getByRole('button', { name: '作废进货单 PO-20261222-125557-7fv' }).click();
-  await page.getByText('金额 48600.00 元。作废后将撤销这张进货单对应的库存和账目变动。').waitFor();
+  await page.getByText('金额 48,600.00 元。作废后将撤销这张进货单对应的库存和账目变动。').waitFor();
   await page.getByRole('button', { name: '确认作废' }).click();
   await page.getByText('已作废进货单 PO-20261222-125557-7fv').waitFor();
   // Read again by what was asked for last.

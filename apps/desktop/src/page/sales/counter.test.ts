@@ -377,9 +377,10 @@ it('a sale that was voided on another day is shown as such, and offers no second
 });
 
 it('whoever reopens a sale knows what is lost, what is still to be paid, and what goes back when he gives up', async () => {
+  const voided = Promise.withResolvers<undefined>();
   const page = await screens.show('原单售后', {
     readOrderPrefill: async () => ({ ...PREFILL, amount: 30_000, paidAmount: 30_000, gone: ['款号 N502'] }),
-    voidForReopen: async () => undefined,
+    voidForReopen: () => voided.promise,
   });
   const answer = async (name: string) => await page.getByRole('dialog').getByRole('button', { name }).click();
   await page.getByRole('button', { name: '作废重开' }).click();
@@ -389,6 +390,8 @@ it('whoever reopens a sale knows what is lost, what is still to be paid, and wha
 
   await page.getByRole('button', { name: '作废重开' }).click();
   await answer('确认作废并重开');
+  await corner(page).getByText('正在作废重开…').waitFor();
+  voided.resolve(undefined);
   await expect.poll(() => corner(page).textContent()).toMatch(/^再收.*¥1,746\.00/);
   await page.getByText('原单已收 ¥30,000.00', { exact: true }).waitFor();
   await field(page, '实收（含原单）').waitFor();
@@ -408,7 +411,7 @@ it('a receipt that paid other sales too names its whole sum before it is voided'
   await page.getByLabel('查找销售单').fill(ORIGINAL.billNo);
   await press(page, 'Enter');
   await page.getByRole('button', { name: '作废收款' }).click();
-  await page.getByRole('dialog').getByText('整笔收款 5350.00 元都会作废').waitFor();
+  await page.getByRole('dialog').getByText('整笔收款 5,350.00 元都会作废').waitFor();
 });
 
 it('down and Enter after a number open its sale, not the first of those that were listed before', async () => {
@@ -425,6 +428,18 @@ it('down and Enter after a number open its sale, not the first of those that wer
   await expect.poll(() => focused(page)).toContain('陈秀兰');
   await press(page, 'Enter');
   await expect.poll(() => screens.calls('lookup')).toEqual([['SO-20261223-094215-k7m']]);
+});
+
+it('down leads from a tab into its list, and the arrows beside it to the next tab', async () => {
+  const page = await openCounter('新的一单', { browse: async () => SALES_PAGE });
+  await page.getByRole('tab', { name: '销售记录' }).click();
+  await press(page, 'ArrowDown');
+  await expect.poll(() => focused(page)).toContain('王海燕');
+  await page.getByRole('tab', { name: '销售记录' }).focus();
+  await press(page, 'ArrowLeft');
+  await page.getByRole('tab', { name: '退换货', selected: true }).waitFor();
+  await press(page, 'ArrowRight ArrowRight');
+  await page.getByRole('tab', { name: '收银', selected: true }).waitFor();
 });
 
 it('a search among the sales that finds none does not say that the day has none', async () => {

@@ -161,7 +161,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
           {...models}
           rights={rights}
           search={search}
-          onCopied={() => setTab('pos')}
+          onCopy={() => setTab('pos')}
           onCopySale={props.onCopySale}
         />
       )}

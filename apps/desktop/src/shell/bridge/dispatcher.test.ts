@@ -279,7 +279,15 @@ describe('a run', () => {
   });
 });
 
-it('signing out waits ten seconds for the upload, then tells what stays behind', async () => {
+const COUNT = {
+  items: [{ productBusinessId: 'p', actualQuantity: 3, bookQuantity: 5 }],
+  clientRequestId: 'b0000000-0000-4000-8000-000000000002',
+};
+
+it.each([
+  ['assertNoPendingChanges', [], 10_000],
+  ['createInventoryCheck', [COUNT], 2000],
+] as const)('%s waits for the upload, but not for ever', async (name, args, limit) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { ask, actions, readCatalog } = openBridge();
@@ -289,11 +297,11 @@ it('signing out waits ten seconds for the upload, then tells what stays behind',
       return { answer: await sync.pull?.({ lastPulledAt: 1, schemaVersion: 27 }) };
     throw new Error('还有 2 张单据未上传');
   });
-  const asked = ask('assertNoPendingChanges');
+  const asked = ask(name, ...args);
   const answer = expect(asked).rejects.toThrow('还有 2 张单据未上传');
-  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.advanceTimersByTimeAsync(limit);
   await answer;
-  expect(actions).toMatchObject([{ name: 'upload' }, { name: 'assertNoPendingChanges' }]);
+  expect(actions).toMatchObject([{ name: 'upload' }, { name }]);
 });
 
 it('a count learns first what other tills have sold, if the server says so', async () => {
@@ -301,12 +309,8 @@ it('a count learns first what other tills have sold, if the server says so', asy
     if (action.name === 'upload') throw new Error('服务器开小差');
     return { billNo: 'IC1' };
   });
-  const count = {
-    items: [{ productBusinessId: 'p', actualQuantity: 3, bookQuantity: 5 }],
-    clientRequestId: 'b0000000-0000-4000-8000-000000000002',
-  };
-  expect(await ask('createInventoryCheck', count)).toEqual({ billNo: 'IC1' });
-  expect(actions).toMatchObject([{ name: 'upload' }, { name: 'createInventoryCheck', args: [count] }]);
+  expect(await ask('createInventoryCheck', COUNT)).toEqual({ billNo: 'IC1' });
+  expect(actions).toMatchObject([{ name: 'upload' }, { name: 'createInventoryCheck', args: [COUNT] }]);
 });
 
 it('settings wait a second at most for a server that is known to be away', async () => {

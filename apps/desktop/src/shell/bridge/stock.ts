@@ -1,13 +1,13 @@
 import type { ShellServices } from '@marwinto/shared/bridge';
 import type { CatalogClient } from './catalog-client.ts';
-import { tryUpload } from './upload.ts';
+import { SHORT_LIMIT_MS, tryUpload } from './upload.ts';
 
 export function stockServices(catalog: CatalogClient, getReachable: () => boolean | null) {
   return {
     async createInventoryCheck(input) {
       // The server drops a count whose goods another till has sold. Known here before, the sale refuses the count while
       // its lines are still in the form.
-      await tryUpload(catalog, getReachable);
+      await tryUpload(catalog, getReachable, SHORT_LIMIT_MS);
       return await catalog.run('createInventoryCheck', [input]);
     },
   } satisfies Partial<ShellServices>;

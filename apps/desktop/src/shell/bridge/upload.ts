@@ -2,9 +2,15 @@ import type { CatalogClient } from './catalog-client.ts';
 
 /** A server that hangs keeps nobody waiting for longer. */
 const LIMIT_MS = 10_000;
+/** Nor whoever has gone on with the next goods meanwhile. */
+export const SHORT_LIMIT_MS = 2000;
 
 /** Exchanges news with the server as far as that works now. What couldn't be uploaded stays. */
-export async function tryUpload(catalog: CatalogClient, getReachable: () => boolean | null): Promise<void> {
+export async function tryUpload(
+  catalog: CatalogClient,
+  getReachable: () => boolean | null,
+  serverLimitMs = LIMIT_MS,
+): Promise<void> {
   if (getReachable() === false) return;
-  await catalog.run('upload', [], { serverLimitMs: LIMIT_MS }).catch(() => undefined);
+  await catalog.run('upload', [], { serverLimitMs }).catch(() => undefined);
 }

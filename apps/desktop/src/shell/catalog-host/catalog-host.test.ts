@@ -202,12 +202,17 @@ describe('the till and a server that hangs', () => {
     await sold;
   });
 
-  it('what was written here waits five seconds for news, and only once', async () => {
-    const written = read('voidSalesExchange', undefined, hanging);
+  it.each([
+    ['voidSalesExchange', 5000],
+    ['voidSale', 1500],
+    ['voidPurchaseOrder', 1500],
+    ['createPurchaseOrder', 1500],
+  ] as const)('%s waits %i ms for news, and only once', async (name, limit) => {
+    const written = read(name, undefined, hanging);
     const { worker, complete } = await next('run');
     vi.useFakeTimers();
     worker.post({ ...later, rpcId: 1 });
-    await vi.advanceTimersByTimeAsync(4999);
+    await vi.advanceTimersByTimeAsync(limit - 1);
     expect(replyTo(worker, 1)).toBeUndefined();
     await vi.advanceTimersByTimeAsync(1);
     expect(replyTo(worker, 1)).toMatchObject(ended);

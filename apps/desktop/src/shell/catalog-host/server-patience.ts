@@ -5,6 +5,13 @@ const PAGE_WAITS_MS = 1000;
 /** A synchronisation that is at work gives way by itself within less. */
 const GIVES_WAY_WITHIN_MS = 200;
 const SERVER_LIMIT_MS = 5000;
+/** Whether another till has voided the same bill before is worth a moment. Who goes on without the answer is told later. */
+const RIVAL_LIMIT_MS = 1500;
+const ASKS_FOR_RIVALS: ReadonlySet<ActionName> = new Set([
+  'voidSale',
+  'voidPurchaseOrder',
+  'createPurchaseOrder',
+]);
 /** While a customer waits; the shell synchronises after it. */
 const BOOKED_HERE: ReadonlySet<ActionName> = new Set(['submit', 'createSalesExchange']);
 /** After so many in a row a synchronisation insists, or a busy till would never get through with one. */
@@ -45,7 +52,7 @@ export class ServerPatience {
       return answer;
     }
     // Where a synchronisation isn't what was asked for, it only brings news.
-    if (!actionRow(this.name).isSync) this.newsLimit ??= this.endIn(SERVER_LIMIT_MS);
+    if (!actionRow(this.name).isSync) this.newsLimit ??= this.endIn(this.newsLimitMs);
     const answerLimit = this.insists ? this.endIn(SERVER_LIMIT_MS) : undefined;
     const { signal } = this.limit;
     try {
@@ -82,6 +89,10 @@ export class ServerPatience {
     for (const timer of this.timers) clearTimeout(timer);
     if (this.name !== 'sync') return;
     this.history.interruptions = this.isInterrupted && !this.insists ? this.history.interruptions + 1 : 0;
+  }
+
+  private get newsLimitMs(): number {
+    return ASKS_FOR_RIVALS.has(this.name) ? RIVAL_LIMIT_MS : SERVER_LIMIT_MS;
   }
 
   private isLimited({ kind }: TransportRequest): boolean {

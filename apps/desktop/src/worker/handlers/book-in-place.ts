@@ -1,9 +1,10 @@
 import { createLogger } from '@marwinto/client-core/diagnostics';
-import { assertVoidedForCopy } from '@marwinto/client-core/documents';
+import { assertVoidedForCopy, readRoomForCopy } from '@marwinto/client-core/documents';
 import { carryOverSettlements, type Succession } from '@marwinto/client-core/finance';
 import { SETTLED_DOCUMENTS } from '@marwinto/client-core/reads';
 import type { CatalogScope } from '@marwinto/shared/bridge';
 import type { HandlerDeps } from './family.ts';
+import { noteDoubt } from './voids-in-doubt.ts';
 
 const log = createLogger('BookInPlace');
 
@@ -23,6 +24,7 @@ export async function bookInPlace<Booked extends { readonly billNo: string }>(
   await assertVoidedForCopy(deps.database, model, key, deps.syncAfterOnlineWrite);
   const booked = await book();
   const succession = { table, from, to: booked.billNo };
+  if (!readRoomForCopy(deps.database, model, key).isSettled) noteDoubt(deps.database, succession);
   try {
     await carryOver(deps, scope, succession);
   } catch (error) {

@@ -8,7 +8,7 @@ import {
 import { loadPartnerProductQuote, loadSaleProductQuoteBatch } from '@marwinto/client-core/partner-reports';
 import { listFinancePartners, searchQuickCatalog } from '@marwinto/client-core/partners';
 import { listProductsForAdmin } from '@marwinto/client-core/products';
-import { mayPickPartners, mayViewPhones } from '@marwinto/client-core/reads';
+import { findLatestSettledDocument, mayPickPartners, mayViewPhones } from '@marwinto/client-core/reads';
 import {
   browseSales,
   executeSalesOrderDetailAction,
@@ -18,6 +18,7 @@ import {
   submitSale,
 } from '@marwinto/client-core/sales';
 import { billGoodsFilters } from '@marwinto/client-core/search';
+import { acknowledgeSyncNotices, readUnseenSyncNotices } from '@marwinto/client-core/sync';
 import { findConfirmedRetailSettlement } from '@marwinto/client-core/tenant-settings';
 import { executeCommandAttempt } from '@marwinto/client-core/trading';
 import { matchesPermission } from '@marwinto/shared/access';
@@ -27,11 +28,14 @@ import type {
   CounterLists,
   OriginalSale,
   QuickCatalog,
+  SyncNotice,
 } from '@marwinto/shared/bridge';
+import { isDocumentTerminalCancelled } from '@marwinto/shared/documents';
 import { bookInPlace, carryOver } from './book-in-place.ts';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { adjustCustomerPoints, readCustomerPoints } from './points.ts';
 import { readPreorderProducts } from './preorder-products.ts';
+import { noteDoubt, VOIDED_TWICE } from './voids-in-doubt.ts';
 
 /** The counter, and what can still happen to a sale. */
 export function createSalesHandlers(deps: HandlerDeps) {
@@ -67,9 +71,17 @@ export function createSalesHandlers(deps: HandlerDeps) {
     };
   }
 
-  async function changeSale(scope: CatalogScope, action: SalesOrderDetailCommand): Promise<OriginalSale> {
-    const cashReturns = createCashReturnDesk(database, scope, runtime.exchanges);
-    const afterCancelOrder = action.kind === 'void' ? syncAfterOnlineWrite : undefined;
+  async function changeSale(
+    scope: CatalogScope,
+    action: SalesOrderDetailCommand,
+    exchanges: Parameters<typeof createCashReturnDesk>[2] = runtime.exchanges,
+  ): Promise<OriginalSale> {
+    const cashReturns = createCashReturnDesk(database, scope, exchanges);
+    const afterCancelOrder = async () => {
+      const isPlain = action.kind === 'void' && !action.isReopened;
+      if (isPlain) noteDoubt(database, { table: 'sales_orders', from: action.billNo });
+      await syncAfterOnlineWrite();
+    };
     return await executeSalesOrderDetailAction(
       database,
       scope,
@@ -86,10 +98,41 @@ export function createSalesHandlers(deps: HandlerDeps) {
     if (deps.mayLackServerRows()) throw new Error('原单的最新退货情况尚未取回，请联网同步后再办理');
   }
 
+  /** What the server has voided itself it answers to everybody alike: only before it can be told who was first. */
+  async function assertStillStands(
+    { tenantId }: CatalogScope,
+    table: 'sales_orders' | 'sales_exchanges',
+    billNo: string,
+  ): Promise<void> {
+    if (!findConfirmedRetailSettlement(tenantId)?.everEnabled) return;
+    await syncAfterOnlineWrite();
+    const document = findLatestSettledDocument(database, table, { tenantId, billNo });
+    if (document && isDocumentTerminalCancelled(document)) throw new Error(VOIDED_TWICE);
+  }
+
+  /** Another till may have been faster: nobody must hand out money or goods for what the server has just refused. */
+  function assertAccepted(scope: CatalogScope, document: string, since: number): void {
+    const isRefusal = ({ label, at }: SyncNotice) => label === document && at >= since;
+    const refusal = readUnseenSyncNotices(database, scope).find(isRefusal);
+    if (!refusal) return;
+    acknowledgeSyncNotices(database, scope, [refusal.id]);
+    throw new Error(refusal.reason);
+  }
+
   async function writeSale(scope: CatalogScope, action: SalesOrderDetailCommand): Promise<OriginalSale> {
     if (action.kind === 'return' || action.kind === 'exchange') await learnOfReturns(scope);
-    const written = await changeSale(scope, action);
+    if (action.kind === 'void') await assertStillStands(scope, 'sales_orders', action.billNo);
+    const startedAt = Date.now();
+    // A receipt stands, whatever has become of its sale.
+    let document = action.kind === 'void' ? `销售单 ${action.billNo}` : '';
+    const written = await changeSale(scope, action, {
+      create: async (input) => {
+        document = `退换货单 ${input.billNo}`;
+        return await runtime.exchanges.create(input);
+      },
+    });
     await syncAfterOnlineWrite();
+    assertAccepted(scope, document, startedAt);
     // What the server has booked itself is only here since the synchronisation.
     const { message, warning } = written;
     const current = await changeSale(scope, { kind: 'lookup', billNo: action.billNo }).catch(() => written);
@@ -148,8 +191,12 @@ export function createSalesHandlers(deps: HandlerDeps) {
       return booked;
     },
     async voidSalesExchange(scope, billNo) {
+      await assertStillStands(scope, 'sales_exchanges', billNo);
+      const startedAt = Date.now();
       await voidSalesExchangeAdmin(database, scope, billNo, runtime);
+      noteDoubt(database, { table: 'sales_exchanges', from: billNo });
       await syncAfterOnlineWrite();
+      assertAccepted(scope, `退换货单 ${billNo}`, startedAt);
     },
     listSalesExchanges: (scope, keyword, options) =>
       listSalesExchangesPage(database, scope, keyword, options),

@@ -1,4 +1,4 @@
-import type { AdminProductRecord, TillState } from '@marwinto/shared/bridge';
+import type { TillState } from '@marwinto/shared/bridge';
 import { subtractQuantities } from '@marwinto/shared/money';
 import { groupSkusByColor } from '@marwinto/shared/sku';
 import { Store } from '../../state/index.ts';
@@ -11,10 +11,11 @@ import {
   changeLine,
   followGoods,
   followPackChanges,
+  type GoodsNow,
   isMatrixCartLine,
   numbersBySku,
   type PickerProduct,
-  readGoods,
+  readGoodsNow,
   toggleCartLinePackUnit,
   toggleCheckCartLinePack,
 } from '../lines/index.ts';
@@ -181,7 +182,7 @@ export class BillModel {
 
   /** Takes in how its goods are packed now, and answers them with what the user has to look at again. */
   async followPacks(): Promise<{
-    readonly products: readonly AdminProductRecord[];
+    readonly products: readonly GoodsNow[];
     readonly problem: string | null;
   }> {
     const products = await this.readGoods();
@@ -190,8 +191,8 @@ export class BillModel {
     return { products, problem };
   }
 
-  private readGoods(): Promise<readonly AdminProductRecord[]> {
-    return readGoods(this.lines.map(({ productId }) => productId));
+  private readGoods(): Promise<readonly GoodsNow[]> {
+    return readGoodsNow(this.lines.map(({ productId }) => productId));
   }
 
   /** Answers how to take back what is typed from now on. Pieces that are scanned meanwhile stay on the bill. */

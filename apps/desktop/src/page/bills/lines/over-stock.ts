@@ -1,9 +1,9 @@
-import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import { addQuantities } from '@marwinto/shared/money';
 import { toBaseQty } from '@marwinto/shared/units';
 import { PRODUCT_STATUS } from '@marwinto/shared/vocabulary';
 import { type BillScene, type CartLine, type CartLines, packRatioInUse } from './cart-line.ts';
 import type { CartSku } from './picker-product.ts';
+import type { GoodsNow } from './read-goods.ts';
 
 const TAKES_STOCK: ReadonlySet<BillScene> = new Set(['sales', 'salesExchange', 'purchaseReturn', 'transfer']);
 
@@ -22,7 +22,7 @@ export function isOverStock(line: CartLine, sku?: CartSku): boolean {
 }
 
 /** The bill with what is in stock and on sale now: other tills sell the same goods, and take them off sale. */
-export function followGoods(lines: CartLines, products: readonly AdminProductRecord[]): CartLines {
+export function followGoods(lines: CartLines, products: readonly GoodsNow[]): CartLines {
   const known = new Map(products.map((product) => [product.businessId, product]));
   const followed = lines.map((line) => {
     const product = known.get(line.productId);

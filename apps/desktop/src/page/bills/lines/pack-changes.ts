@@ -1,7 +1,7 @@
-import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import type { CartLine, CartLines } from './cart-line.ts';
 import { toggleCartLinePackUnit, toggleCheckLinePackUnit } from './pack-switch.ts';
-import { fromAdminProduct } from './picker-product.ts';
+import { packOf } from './picker-product.ts';
+import type { GoodsNow } from './read-goods.ts';
 
 /**
  * The bill with the packs that its goods come in now. A line that counts packs of another size counts its pieces from
@@ -9,9 +9,9 @@ import { fromAdminProduct } from './picker-product.ts';
  */
 export function followPackChanges(
   lines: CartLines,
-  products: readonly AdminProductRecord[],
+  products: readonly GoodsNow[],
 ): { readonly lines: CartLines; readonly problem: string | null } {
-  const known = new Map(products.map((product) => [product.businessId, fromAdminProduct(product)]));
+  const known = new Map(products.map((product) => [product.businessId, packOf(product)]));
   let problem: string | null = null;
   const followed = lines.map((line) => {
     const product = known.get(line.productId);

@@ -80,7 +80,7 @@ export function resolveProductDisplayUnit(product: {
   );
 }
 
-function packOf(product: {
+export function packOf(product: {
   readonly packUnitName?: string | null;
   readonly packRatio?: number | null;
 }): Pick<PickerProduct, 'packUnitName' | 'packRatio'> {

@@ -15,6 +15,7 @@ import { findProduct, quoteOf } from '../../bills/testing/goods.ts';
 import { telling } from '../../testing/fake-desktop.ts';
 import { TILL_STATE } from '../../testing/till.ts';
 import { later, openDesk, settled, type TestDesk } from '../testing/desk.ts';
+import { preorderProductOf } from '../testing/documents.ts';
 import { PREORDER } from '../testing/records.ts';
 import { CUSTOMERS, LISTS, soldTill } from '../testing/till.ts';
 
@@ -483,10 +484,18 @@ it('goods that another till has sold meanwhile are missed on the bill, colours o
   expect(countOverStock(bill.lines)).toBe(1);
 });
 
-it('goods that were taken off sale while they lie on the bill are not sold, until they are back', async () => {
+it.each([
+  ['who sees the archive', true],
+  ['who may only sell', false],
+])('%s sells no goods that were taken off sale while they lay on the bill', async (_, seesArchive) => {
   let isOffSale = true;
+  const statusNow = () => ({ status: isOffSale ? ('inactive' as const) : ('active' as const) });
   const desk = openDesk({
-    ocrProducts: async () => [{ ...findProduct('W66'), status: isOffSale ? 'inactive' : 'active' }],
+    ocrProducts: async () => {
+      if (!seesArchive) throw new Error('当前账号无权查看商品档案');
+      return [{ ...findProduct('W66'), ...statusNow() }];
+    },
+    preorderCatalog: async () => [{ ...preorderProductOf('W66'), ...statusNow() }],
   });
   const { bill } = desk.checkout;
   await desk.take('W66');

@@ -1,6 +1,6 @@
 import type { TillState } from '@marwinto/shared/bridge';
 import { describeSalesCheckoutLabels } from '@marwinto/shared/finance';
-import { formatAmountFixed, safeSubtract, toCents } from '@marwinto/shared/money';
+import { amountText, safeSubtract, toCents, yuanText } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '@marwinto/shared/retail';
 import type { ReactNode } from 'react';
 import {
@@ -25,8 +25,6 @@ import { useDelayed, useStore } from '../../state/index.ts';
 import type { Checkout } from '../checkout/checkout.ts';
 import type { CheckoutState } from '../checkout/checkout-state.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
-
-export const formatGrouped = (amount: number): string => formatAmountFixed(amount, { grouping: true });
 
 export interface CheckoutFootProps {
   readonly checkout: Checkout;
@@ -59,7 +57,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
   const defaultPaidLabel = reopened ? '实收（含原单）' : '实收';
   const { paidLabel } = describeSalesCheckoutLabels({ ...settlement, defaultPaidLabel });
   const unpaid = reopened?.unpaid ?? safeSubtract(receivable, settlement.paid);
-  const note = warningsOf(unpaid, lines) ?? `合计 ${formatGrouped(grossAmount)}`;
+  const note = warningsOf(unpaid, lines) ?? `合计 ${amountText(grossAmount)}`;
 
   return (
     <Settle
@@ -86,14 +84,14 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
         <NumberInput
           value={state.discount}
           placeholder="0.00"
-          format={formatGrouped}
+          format={amountText}
           onChange={(discount) => checkout.change({ discount })}
           onClear={() => checkout.change({ discount: null })}
           onKeyDown={leadToCorner}
         />
       </Gauge>
       {hasPoints && (
-        <Gauge label="积分" note={redemption.amount > 0 && `抵 ¥${formatAmountFixed(redemption.amount)}`}>
+        <Gauge label="积分" note={redemption.amount > 0 && `抵 ${yuanText(redemption.amount)}`}>
           <NumberInput
             value={state.points}
             placeholder={`可用 ${redemption.maxPoints}`}
@@ -108,14 +106,14 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
       )}
       {policy.fullSettlement ? (
         <GaugeReading isField label={paidLabel} span={hasPoints ? undefined : 'wide'}>
-          {formatGrouped(paid ?? 0)}
+          {amountText(paid ?? 0)}
         </GaugeReading>
       ) : (
         <Gauge label={paidLabel} span={hasPoints ? undefined : 'wide'}>
           <NumberInput
             value={paid}
             placeholder="0.00"
-            format={formatGrouped}
+            format={amountText}
             onChange={(amount) => checkout.change({ paid: amount })}
             onKeyDown={leadToCorner}
           />
@@ -156,7 +154,7 @@ export function warningsOf(owed: number, lines: CartLines): ReactNode {
   if (!isOwed && !isOverStock) return undefined;
   return (
     <>
-      {isOwed && <Tag tone="warning">未收 {formatGrouped(owed)}</Tag>}{' '}
+      {isOwed && <Tag tone="warning">未收 {amountText(owed)}</Tag>}{' '}
       {isOverStock && <Tag tone="warning">超库存</Tag>}
     </>
   );
@@ -185,7 +183,7 @@ export function MethodLabel({
   return (
     <>
       {label}
-      <small>¥{formatGrouped(storedValue)}</small>
+      <small>{yuanText(storedValue)}</small>
     </>
   );
 }

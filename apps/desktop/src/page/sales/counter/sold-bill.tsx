@@ -6,6 +6,7 @@ import {
   describePaidBefore,
   type PaidBefore,
 } from '@marwinto/shared/finance';
+import { amountText } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { useEffect, useState } from 'react';
 import { account } from '../../account.ts';
@@ -23,7 +24,6 @@ import {
 } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
-import { formatGrouped } from './checkout-foot.tsx';
 
 export interface SoldBillProps {
   readonly desk: SalesDesk;
@@ -126,10 +126,10 @@ export function SoldFoot({ attempt, paidBefore, isSeen, onNext }: SoldFootProps)
       }
     >
       <GaugeReading isField label="优惠">
-        {formatGrouped(discountAmount)}
+        {amountText(discountAmount)}
       </GaugeReading>
       <GaugeReading isField label={describeOriginalSaleSummaryLabels(paymentMethod).paidLabel} span="wide">
-        {formatGrouped(cash)}
+        {amountText(cash)}
       </GaugeReading>
       <GaugeReading label="日期" kind="text">
         {businessCalendarDay ?? '今天'}

@@ -1,4 +1,4 @@
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod, type SalesSettlementMethod } from '@marwinto/shared/retail';
 import type { Till } from '../../state/index.ts';
 
@@ -53,6 +53,6 @@ export class ModeChange {
 }
 
 function describe({ paid, paymentMethod }: Payment): string {
-  const amount = formatCurrencyFixed(Math.abs(paid), { grouping: true });
+  const amount = yuanText(Math.abs(paid));
   return `${paid < 0 ? '实退' : '实收'} ${amount}（${formatSalesSettlementMethod(paymentMethod)}）`;
 }

@@ -2,7 +2,7 @@ import type { PreorderDetail } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
 import { buildPickupOrderList, type PickupOrderListItem } from '@marwinto/shared/documents';
 import { readReopenedBillNo } from '@marwinto/shared/finance';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { useLayoutEffect, useRef } from 'react';
 import {
   Button,
@@ -42,7 +42,7 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
   // The keys go to the first preorder, unless somebody was quicker.
   useLayoutEffect(() => {
     if (isRead && !document.activeElement?.closest('dialog section')) {
-      waiting.current?.querySelector<HTMLElement>('li > button')?.focus();
+      waiting.current?.querySelector<HTMLElement>('li > button')?.focus({ focusVisible: true });
     }
   }, [isRead]);
 
@@ -188,7 +188,7 @@ function Items({ items }: Pick<PreorderDetail['detail'], 'items'>) {
             {[
               item.specLabel || `${item.colorName} ${item.sizeName}`.trim(),
               // Both texts speak of the same unit: of a pack, where packs are counted.
-              `${quantityText(item.quantityText ?? item.quantity)} × ${item.unitPriceText ?? `¥${formatAmountFixed(item.unitPrice)}`}`,
+              `${quantityText(item.quantityText ?? item.quantity)} × ${item.unitPriceText ?? yuanText(item.unitPrice)}`,
             ]
               .filter(Boolean)
               .join(' · ')}
@@ -212,13 +212,13 @@ function InspectedActions({
   useLayoutEffect(() => {
     if (isBusy || shown.current === requestId) return;
     shown.current = requestId;
-    pick.current?.focus();
+    pick.current?.focus({ focusVisible: true });
   }, [isBusy, requestId]);
 
   const facts = [
     `提交时间：${formatMoment(submittedAt)}`,
     // Nothing was paid yet.
-    typeof settlement?.paidAmount === 'number' && `预计实收：¥${formatAmountFixed(settlement.paidAmount)}`,
+    typeof settlement?.paidAmount === 'number' && `预计实收：${yuanText(settlement.paidAmount)}`,
     detail.remark && `备注：${detail.remark}`,
   ];
   return (

@@ -469,6 +469,27 @@ describe('a copied sale', () => {
     }
   });
 
+  it('leaves what was scanned meanwhile to the next customer when it still stands, but not on the bill of another', async () => {
+    const { barcode = '' } = findProduct('W66');
+    for (const [before, lines, missed] of [
+      [[], ['W66'], []],
+      [['T118'], ['T118'], [barcode]],
+    ] as const) {
+      const voided = Promise.withResolvers<undefined>();
+      const desk = openDesk({ voidForReopen: () => voided.promise });
+      await desk.take(...before);
+      const reopening = desk.copies.handleCopyOrReopenSale('SO-1', true, yes);
+      await settled();
+      desk.checkoutSearch.scan(barcode ?? '');
+      await settled();
+      voided.reject(new Error('销售单有关联退换货单'));
+      expect(await reopening).toBe(false);
+      await desk.checkoutSearch.settle();
+      expect([codes(desk), message(desk)]).toEqual([lines, '销售单有关联退换货单']);
+      expect(desk.checkoutSearch.store.get().missed).toEqual(missed);
+    }
+  });
+
   it('takes its place once the server has confirmed the void, or is left to the cashier who has gone on', async () => {
     for (const [scanned, expected] of [
       [[], '原单 SO-1 已作废并复制重开'],

@@ -5,7 +5,7 @@ import {
   readReopenedBillNo,
   stripLinkedSettlementProtocolRemark,
 } from '@marwinto/shared/finance';
-import { formatCurrencyFixed, safeAdd } from '@marwinto/shared/money';
+import { safeAdd, yuanText } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import {
   buildPreorderItems,
@@ -235,7 +235,7 @@ export class Preorders {
     }
     checkout.startAfresh();
     const paidAmount = preorder.settlement?.paidAmount ?? null;
-    const expected = paidAmount === null ? '' : `；预计实收 ${formatCurrencyFixed(paidAmount)}，取单时才收款`;
+    const expected = paidAmount === null ? '' : `；预计实收 ${yuanText(paidAmount)}，取单时才收款`;
     desk.setStatus(`预订单已保存，可在取单中继续开单${expected}`);
     void desk.readPreorderCount();
   }

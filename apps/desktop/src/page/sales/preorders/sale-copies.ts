@@ -8,6 +8,7 @@ import {
   mapOrderPrefillToCartLines,
   mayGiveWay,
   type PickerProduct,
+  REOPENING,
   REPLACE_BY_COPY,
   reopenedDealOf,
 } from '../../bills/index.ts';
@@ -17,8 +18,6 @@ import type { Checkout } from '../checkout/checkout.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import { ownProductsOf } from '../desk/own-products.ts';
-
-const REOPENING = '正在作废重开…';
 
 /** A sale that the server may yet void, and the bill whose place its copy was to take. */
 interface AwaitedVoid {
@@ -58,16 +57,19 @@ export class SaleCopies {
       return false;
     }
     if (!(await mayGiveWay(checkout, REPLACE_BY_COPY, confirm))) return false;
-    return await checkout.hold(
+    let isCopied = false;
+    await checkout.hold(
       async () => {
         if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
         const failure = voidFirst ? '作废重开失败' : '复制开单失败';
-        return await desk.run(failure, () => this.copies.copy(billNo, voidFirst), {
+        isCopied = await desk.run(failure, () => this.copies.copy(billNo, voidFirst), {
           onFailure: (cause) => this.awaitVoid(billNo, cause),
         });
+        return isCopied || (checkout.isEmpty && !this.awaited);
       },
       voidFirst ? REOPENING : '正在复制…',
     );
+    return isCopied;
   }
 
   /** Goes on where the program was ended between the void and the copy. */

@@ -1,5 +1,5 @@
 import type { OriginalSale } from '@marwinto/shared/bridge';
-import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
+import { amountText, safeAdd } from '@marwinto/shared/money';
 import { use } from 'react';
 import { leadToCorner, SETTLEMENT_METHODS } from '../../bills/index.ts';
 import {
@@ -19,8 +19,6 @@ import type { SalesDesk } from '../desk/desk.ts';
 import { useSeen } from '../desk/use-seen.ts';
 import { ReplacementInput } from './replacement-input.tsx';
 import { type AfterSale, methodText, type SalesHistory } from './sales-history.ts';
-
-const formatGrouped = (amount: number): string => formatAmountFixed(amount, { grouping: true });
 
 export interface AfterSaleFootProps {
   readonly desk: SalesDesk;
@@ -65,14 +63,14 @@ export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootP
     >
       {work === 'collect' && (
         <>
-          <GaugeReading label={`已收 / 合计 ${formatGrouped(safeAdd(settled, unpaid))}`}>
-            {formatGrouped(settled)}
+          <GaugeReading label={`已收 / 合计 ${amountText(safeAdd(settled, unpaid))}`}>
+            {amountText(settled)}
           </GaugeReading>
           <Gauge label="本次收款金额">
             <NumberInput
               value={figure}
-              placeholder={formatGrouped(unpaid)}
-              format={formatGrouped}
+              placeholder={amountText(unpaid)}
+              format={amountText}
               onChange={(next) => history.change({ amount: next })}
               onKeyDown={leadToCorner}
             />
@@ -174,7 +172,7 @@ function cornerOf(sale: OriginalSale, work: AfterSale, isAwaiting: boolean): Par
   const credit = safeAdd(amount, cash);
   return {
     label: labelOf(cash, paymentMethod),
-    note: credit > 0 ? `抵欠款 ${formatGrouped(credit)}` : `退回 ${quantityText(quantity)}`,
+    note: credit > 0 ? `抵欠款 ${amountText(credit)}` : `退回 ${quantityText(quantity)}`,
     figure: <Money amount={Math.abs(cash)} />,
     action: '确认退货',
   };

@@ -1,6 +1,6 @@
 import type { SalesExchangeListItem } from '@marwinto/shared/bridge';
 import { describeVoidedMoney } from '@marwinto/shared/finance';
-import { addQuantities, formatAmountFixed, signOf } from '@marwinto/shared/money';
+import { addQuantities, amountText, signOf } from '@marwinto/shared/money';
 import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import { useEffect, useState } from 'react';
 import { DocumentSettlementForm } from '../../bills/index.ts';
@@ -20,7 +20,7 @@ import {
   SearchField,
   SearchHeader,
 } from '../../controls/index.ts';
-import { HideVoided, ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import { emptyTitleOf, HideVoided, ListFailure, LoadMore, useStore } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { ExchangeRecords } from './exchange-records.ts';
 
@@ -34,6 +34,7 @@ export function ExchangeRecordsTab({ desk, records }: ExchangeRecordsTabProps) {
   const { list } = records;
   const { query, items, isRead, isBusy } = useStore(list.store);
   const [keyword, setKeyword] = useState(query.keyword);
+  const nothing = isRead ? emptyTitleOf('销售退换货单', query) : '';
   // Until then nobody lists exchanges.
   const isUnconfirmed = useStore(desk.till, (till) => till.confirmedRetailMode === undefined);
 
@@ -63,7 +64,10 @@ export function ExchangeRecordsTab({ desk, records }: ExchangeRecordsTabProps) {
         />
       </SearchHeader>
       <PanelBody>
-        <RecordList label="销售退换货列表" empty={emptyText(isRead, isUnconfirmed)}>
+        <RecordList
+          label="销售退换货列表"
+          empty={isUnconfirmed ? '经营模式待确认，请联网同步后再试' : nothing}
+        >
           {items.map((row) => (
             <ExchangeRow key={row.billNo} row={row} desk={desk} records={records} />
           ))}
@@ -154,14 +158,9 @@ function ExchangeRow({
         {settlementLabel(row)}
       </small>
       <small>{`退 ${quantityOf(row.returnLines)} / 换 ${quantityOf(row.exchangeLines)}`}</small>
-      <small>{!cancelled && netAmount > 0 && `应收余款 ${formatAmountFixed(unpaidAmount)} 元`}</small>
+      <small>{!cancelled && netAmount > 0 && `应收余款 ${amountText(unpaidAmount)} 元`}</small>
     </RecordRow>
   );
-}
-
-function emptyText(isRead: boolean, isUnconfirmed: boolean): string {
-  if (isUnconfirmed) return '经营模式待确认，请联网同步后再试';
-  return isRead ? '暂无销售退换货单' : '';
 }
 
 function settlementLabel({ cancelled, netAmount, unpaidAmount }: SalesExchangeListItem): string {

@@ -1,6 +1,6 @@
 import type { OriginalSale, VoidLinkedReceipt } from '@marwinto/shared/bridge';
 import { describeReopenedMoney, describeVoidedMoney, toVoidedPayment } from '@marwinto/shared/finance';
-import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
+import { amountText, safeAdd } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import { RecordedBill, ReopenButton } from '../../bills/index.ts';
@@ -75,7 +75,7 @@ export function OriginalSalePanel(props: OriginalSalePanelProps) {
 
 /** The row shows only what the sale got of the money. */
 function voidEffectOf({ receiptAmount, allocatedToOrderAmount, paymentMethod }: VoidLinkedReceipt): string {
-  const [whole, part] = [receiptAmount, allocatedToOrderAmount].map((sum) => formatAmountFixed(sum));
+  const [whole, part] = [receiptAmount, allocatedToOrderAmount].map(amountText);
   const more = whole === part ? '' : `整笔收款 ${whole} 元都会作废，不只是抵这张销售单的 ${part} 元。`;
   const money = toVoidedPayment('customer', receiptAmount, paymentMethod);
   return `${more}作废后这笔钱不再算作已收，销售单的余款随之变动。${describeVoidedMoney(money)}`;

@@ -1,6 +1,6 @@
 import type { CashierDaySummary, SalesBrowseRow } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
 import {
@@ -34,6 +34,7 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
   const { original } = useStore(history.store);
   const { day, customerName, hideVoided, isDayClose } = query;
   const summary = page?.summary;
+  const nothing = hideVoided || isDayClose ? '这一天没有符合条件的销售单' : '这一天还没有销售单';
   return (
     <Place label="当天销售">
       <PanelHeader
@@ -68,10 +69,7 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
       <PanelBody>
         {summary && <DayClose summary={summary} />}
         {isRead && (
-          <RecordList
-            label={SALES}
-            empty={customerName ? `这一天没有找到「${customerName}」` : '这一天还没有销售单'}
-          >
+          <RecordList label={SALES} empty={customerName ? `这一天没有找到「${customerName}」` : nothing}>
             {items.map((row) => (
               <SaleRow
                 key={row.billNo}
@@ -127,9 +125,7 @@ function SaleRow({ row, isCurrent, onClick }: SaleRowProps) {
       <b>{customer}</b>
       <Money amount={amount} />
       <small>{formatMoment(billDate)}</small>
-      <small {...(isOpen && { 'data-tone': 'warning' })}>
-        {isOpen ? `未收 ${formatCurrencyFixed(unpaid, { grouping: true })}` : state}
-      </small>
+      <small {...(isOpen && { 'data-tone': 'warning' })}>{isOpen ? `未收 ${yuanText(unpaid)}` : state}</small>
     </RecordRow>
   );
 }

@@ -25,13 +25,13 @@ export interface SalesHistoryTabProps {
   readonly search: RefObject<HTMLInputElement | null>;
   /** Copies sales elsewhere than into this workspace's checkout. */
   readonly onCopySale?: ((billNo: string, reopen: boolean) => void) | undefined;
-  /** The copy lies in the checkout. */
-  readonly onCopied: () => void;
+  /** Leads to the checkout: it shows that it waits for the copy, and what is scanned meanwhile goes there. */
+  readonly onCopy: () => void;
 }
 
 /** The recorded sales, and what can still be done with one of them. */
 export function SalesHistoryTab(props: SalesHistoryTabProps) {
-  const { desk, history, copies, rights, search, onCopySale, onCopied } = props;
+  const { desk, history, copies, rights, search, onCopySale, onCopy } = props;
   const { original } = useStore(history.store);
   const text = useStore(history.list.store, ({ query }) => query.customerName);
   const confirm = useContext(ConfirmationContext);
@@ -42,8 +42,9 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
   }, [history]);
 
   async function copy(billNo: string, voidFirst: boolean): Promise<void> {
-    if (onCopySale) onCopySale(billNo, voidFirst);
-    else if (await copies.handleCopyOrReopenSale(billNo, voidFirst, confirm)) onCopied();
+    if (onCopySale) return onCopySale(billNo, voidFirst);
+    onCopy();
+    await copies.handleCopyOrReopenSale(billNo, voidFirst, confirm);
   }
 
   return (

@@ -1,7 +1,7 @@
 import type { OriginalSale, ReturnQuote, SalesBrowsePage, SalesBrowseRow } from '@marwinto/shared/bridge';
 import { completeSaleBillNo } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
@@ -298,7 +298,7 @@ export class SalesHistory {
  */
 function moneyText(billNo: string, cash = 0, { paymentMethod }: Partial<ReturnQuote> = {}): string {
   if (cash === 0) return '';
-  const amount = formatCurrencyFixed(Math.abs(cash), { grouping: true });
+  const amount = yuanText(Math.abs(cash));
   return `（${billNo}），${cash > 0 ? '应收' : '应退'} ${amount}${methodText(cash, paymentMethod)}`;
 }
 

@@ -1,10 +1,10 @@
 import { describeSalesExchangePaidLabels } from '@marwinto/shared/finance';
-import { safeSubtract } from '@marwinto/shared/money';
+import { amountText, safeSubtract } from '@marwinto/shared/money';
 import { leadToCorner, TextGauge } from '../../bills/index.ts';
 import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
-import { formatGrouped, MethodLabel, warningsOf } from '../counter/checkout-foot.tsx';
+import { MethodLabel, warningsOf } from '../counter/checkout-foot.tsx';
 import { customerBalanceText } from '../desk/customer-balance.ts';
 import type { ExchangeDesk } from './exchange-desk.ts';
 
@@ -29,10 +29,9 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps
   const { paidLabel } = describeSalesExchangePaidLabels({ paymentMethod, paidAmount: netAmount });
   const owed = isRefund ? 0 : safeSubtract(netAmount, paidAmount);
   const credited = isRefund ? safeSubtract(paidAmount, netAmount) : 0;
-  const sum = outTotal > 0 ? `换出 ${formatGrouped(outTotal)} − 退回 ${formatGrouped(returnTotal)}` : '';
+  const sum = outTotal > 0 ? `换出 ${amountText(outTotal)} − 退回 ${amountText(returnTotal)}` : '';
   // Nobody hands out the whole sum when a part of it goes to the customer's account.
-  const note =
-    credited > 0 ? `实退 ${formatGrouped(Math.abs(paidAmount))}，记账 ${formatGrouped(credited)}` : sum;
+  const note = credited > 0 ? `实退 ${amountText(Math.abs(paidAmount))}，记账 ${amountText(credited)}` : sum;
 
   return (
     <Settle
@@ -56,14 +55,14 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps
       />
       {fullSettlement ? (
         <GaugeReading isField label={paidLabel} span="wide">
-          {formatGrouped(Math.abs(paidAmount))}
+          {amountText(Math.abs(paidAmount))}
         </GaugeReading>
       ) : (
         <Gauge label={paidLabel} note={isRefund && owes} span="wide">
           <NumberInput
             value={isEmpty ? null : Math.abs(paidAmount)}
             placeholder="0.00"
-            format={formatGrouped}
+            format={amountText}
             onChange={(paid) => exchange.change({ paid })}
             onKeyDown={leadToCorner}
           />

@@ -1,4 +1,4 @@
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
@@ -287,6 +287,6 @@ function ExchangeMessages({ models, rights }: Pick<ExchangeTabProps, 'models' | 
 /** What changes hands now. */
 function moneyText({ paidAmount, paymentMethod }: BookedExchange): string {
   if (paidAmount === 0) return '，不用收退款';
-  const amount = formatCurrencyFixed(Math.abs(paidAmount), { grouping: true });
+  const amount = yuanText(Math.abs(paidAmount));
   return `，${paidAmount < 0 ? '应退' : '应收'} ${amount}（${formatSalesSettlementMethod(paymentMethod)}）`;
 }

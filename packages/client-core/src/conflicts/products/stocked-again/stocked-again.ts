@@ -1,11 +1,20 @@
 import { setImmediate } from 'node:timers/promises';
 import { type Database, eq, type Model, type RowOf } from '@marwinto/object-store';
 import { composeSkuCode } from '@marwinto/shared/sku';
-import { Product, ProductSku, StockMovement } from '../../../database/index.ts';
+import {
+  Product,
+  ProductSku,
+  ProductSkuSupplier,
+  ProductSupplier,
+  StockMovement,
+  Supplier,
+} from '../../../database/index.ts';
 import {
   findProductCodeConflict,
   prepareNextProductVersion,
+  prepareNextSkuSupplierVersion,
   prepareNextSkuVersion,
+  prepareNextSupplierVersion,
 } from '../../../products/index.ts';
 import {
   loadSkuAttributeNameMaps,
@@ -37,15 +46,20 @@ const skusThatCameIn = (movements: readonly Movement[]): readonly string[] =>
   movements.flatMap(({ sku_business_id: id, quantity = 0 }) => (id && quantity > 0 ? id : []));
 
 /** After a write of this till. */
-export async function followCommittedStock(database: Database, committed: readonly Model[]): Promise<void> {
+export async function followCommittedStock(
+  database: Database,
+  committed: readonly Model[],
+  mayEditGoods: () => boolean,
+): Promise<void> {
   const movements = committed.flatMap((model) => (model instanceof StockMovement ? model.raw : []));
-  await bringBackStocked(database, 'sku', skusThatCameIn(movements));
+  await bringBackStocked(database, mayEditGoods, 'sku', skusThatCameIn(movements));
 }
 
 /** After a pull, with what a program that was killed has left undone. */
 export async function followPulledStock(
   database: Database,
   changes: PulledChanges | undefined,
+  mayEditGoods: () => boolean,
 ): Promise<void> {
   const pulled = (table: string) => [
     ...(changes?.[table]?.created ?? []),
@@ -56,20 +70,22 @@ export async function followPulledStock(
     ...skusThatCameIn([...pulled('stock_movements'), ...readPendingRows(database, StockMovement)]),
     ...deleted.map(({ business_id }) => String(business_id)),
   ];
-  await bringBackStocked(database, 'sku', skuIds, (product) => isDeletionKnown(database, product));
+  const isMeant = (product: RowOf<Product>) => isDeletionKnown(database, product);
+  await bringBackStocked(database, mayEditGoods, 'sku', skuIds, isMeant);
 }
 
 const SEARCHED_KEY = 'stocked-again.searched';
 const PRODUCTS_AT_ONCE = 20;
 
 /** Once in the life of a file, for what came in before anybody followed it. Others have their turn after each part. */
-export async function searchStockedProducts(database: Database): Promise<void> {
+export async function searchStockedProducts(database: Database, mayEditGoods: () => boolean): Promise<void> {
   const { storage } = database;
-  if (storage.getLocal(SEARCHED_KEY) !== null) return;
+  if (storage.getLocal(SEARCHED_KEY) !== null || !mayEditGoods()) return;
   const products = storage.all<{ id: string }>('select business_id as id from products where is_latest = 1');
   for (let first = 0; first < products.length; first += PRODUCTS_AT_ONCE) {
     const ids = products.slice(first, first + PRODUCTS_AT_ONCE).map(({ id }) => id);
-    await bringBackStocked(database, 'product', ids, (product) => isDeletionKnown(database, product));
+    const isMeant = (product: RowOf<Product>) => isDeletionKnown(database, product);
+    await bringBackStocked(database, mayEditGoods, 'product', ids, isMeant);
     await setImmediate();
   }
   storage.setLocal(SEARCHED_KEY, String(Date.now()));
@@ -98,12 +114,18 @@ function countTries(database: Database, { id, last_modified }: RowOf<Product>, m
 /** Looks only at what is deleted of the given SKUs or products. */
 async function bringBackStocked(
   database: Database,
+  mayEditGoods: () => boolean,
   kind: 'sku' | 'product',
   ids: readonly string[],
   isMeant: (product: RowOf<Product>) => boolean = () => true,
 ): Promise<void> {
   const findProducts = () => findProductsWithDeletedSkus(database, kind, ids).filter(isMeant);
   if (findProducts().length === 0) return;
+  if (!mayEditGoods()) {
+    // The server would refuse it. Another till brings them back, or this one once somebody is at work who may.
+    database.storage.removeLocal(SEARCHED_KEY);
+    return;
+  }
   await runSyncMutationRun(database, () =>
     runSyncMutationWrite(database, () => {
       for (const product of findProducts()) bringBackIfStocked(database, product);
@@ -154,13 +176,46 @@ function bringBackIfStocked(database: Database, product: RowOf<Product>): void {
     // Its code may have been given to another product.
     const newCode = findProductCodeConflict(database, { tenantId, code })?.suggestedCode;
     const updates = { code: newCode };
-    changes.push(prepareNextProductVersion(database, product, { eventType: 'updated', updates }));
+    changes.push(
+      prepareNextProductVersion(database, product, { eventType: 'updated', updates }),
+      ...prepareSupplierLinks(database, product),
+    );
     if (newCode) reason.push(`款号改为 ${newCode}`);
   }
   countTries(database, product, 1);
   writeWithSyncNotices(database, [noticeOfRow('products', { ...product, code }, reason.join('，'))], () =>
     commitPreparedMutationBatch(database, changes),
   );
+}
+
+/** Those that went with the product, unless their supplier is gone by now. */
+function prepareSupplierLinks(database: Database, product: RowOf<Product>): Model[] {
+  const { tenant_id: tenantId, business_id: productBusinessId } = product;
+  const deleted = [
+    eq('tenant_id', tenantId),
+    eq('product_business_id', productBusinessId),
+    eq('is_deleted', true),
+  ] as const;
+  const isPending = product._status !== 'synced';
+  const wentWithIt = (link: RowOf<ProductSupplier> | RowOf<ProductSkuSupplier>): boolean => {
+    const isOfThen = isPending ? link._status !== 'synced' : link.last_modified >= product.last_modified;
+    return isOfThen && database.collection(Supplier).findRow(link.supplier_id)?.is_deleted === false;
+  };
+  const there = { eventType: 'updated' };
+  const links = database
+    .collection(ProductSupplier)
+    .query(...deleted)
+    .rows()
+    .filter(wentWithIt);
+  const skuLinks = database
+    .collection(ProductSkuSupplier)
+    .query(...deleted)
+    .rows()
+    .filter(wentWithIt);
+  return [
+    ...links.map((link) => prepareNextSupplierVersion(database, link, there)),
+    ...skuLinks.map((link) => prepareNextSkuSupplierVersion(database, link, there)),
+  ];
 }
 
 /** Tells which of the SKUs some shop has. */
