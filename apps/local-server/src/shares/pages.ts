@@ -1,4 +1,4 @@
-import { formatCurrencyFixed, safeAdd, safeSubtract } from '@marwinto/shared/money';
+import { safeAdd, safeSubtract, yuanText } from '@marwinto/shared/money';
 import { resolveDetailBillingDisplay } from '@marwinto/shared/pricing';
 import type { CustomerStatementSnapshot } from '@marwinto/shared/server-api';
 import { formatVisibleSkuSpecText } from '@marwinto/shared/sku';
@@ -99,7 +99,7 @@ function table(rows: readonly (readonly string[])[]): string {
 }
 
 function money(amount: number): string {
-  return (amount < 0 ? '-' : '') + formatCurrencyFixed(Math.abs(amount));
+  return (amount < 0 ? '-' : '') + yuanText(Math.abs(amount));
 }
 
 const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };

@@ -1,6 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import { buildPartnerArBalanceCentsSql, partnerArBalanceFromCents } from '@marwinto/shared/finance';
-import { formatCurrencyFixed, safeAdd } from '@marwinto/shared/money';
+import { safeAdd, yuanText } from '@marwinto/shared/money';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { Shop, ValidationError } from '../database/index.ts';
 import { queryCustomerAssetBalance } from '../reads/index.ts';
@@ -32,7 +32,7 @@ export function assertNothingOpen(
   const shopIds = [...new Set(open.map(({ shopId }) => shopId))];
   const names = shopIds.map((id) => database.collection(Shop).findRow(id)?.name || '其他门店');
   const place = shopIds.every((id) => id === ownShopId) ? '' : `在${names.join('、')}`;
-  const amount = formatCurrencyFixed(safeAdd(...open.map((each) => each.amount)), { grouping: true });
+  const amount = yuanText(safeAdd(...open.map((each) => each.amount)));
   throw new ValidationError(`${partner.name}${place}还有未结清的往来 ${amount}，结清后才能删除`);
 }
 

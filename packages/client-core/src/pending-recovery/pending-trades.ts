@@ -1,7 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import type { CatalogScope, PendingRetailCheckout, SettledRetailCheckout } from '@marwinto/shared/bridge';
 import { buildReceiptBillNo } from '@marwinto/shared/documents';
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { isRecord } from '@marwinto/shared/text';
 import { findPartner } from '../reads/index.ts';
 import type {
@@ -80,6 +80,6 @@ function describeSubject(database: Database, { tenantId }: TradeScope, { input }
     typeof customerId === 'string'
       ? findPartner(database, { tenantId, partnerType: 'customer', partnerId: customerId })
       : null;
-  const sum = typeof amount === 'number' && formatCurrencyFixed(amount, { grouping: true });
+  const sum = typeof amount === 'number' && yuanText(amount);
   return [customer?.name, sum].filter(Boolean).join(' ');
 }

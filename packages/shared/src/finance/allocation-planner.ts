@@ -1,5 +1,6 @@
 import type { DateValue } from '../calendar/business-day.ts';
 import { toCents } from '../money/amount.ts';
+import { formatCurrencyFixed } from '../money/display.ts';
 import { centsToUnit } from '../money/sql-amounts.ts';
 import { STORED_VALUE_TOP_UP } from '../retail/settlement.ts';
 import type { SettlementDirection } from '../tables/manifest-entries.ts';
@@ -205,7 +206,8 @@ function selectionError(choice: {
 }): string | null {
   if (choice.amount <= 0) return '请先填写有效收付款金额';
   if (choice.isStale) return '所选单据已变化，请重新选单';
-  if (choice.missing > 0) return `所选未结金额不足，还需选择 ¥${centsToUnit(choice.missing).toFixed(2)}`;
+  if (choice.missing > 0)
+    return `所选未结金额不足，还需选择 ${formatCurrencyFixed(centsToUnit(choice.missing))}`;
   return null;
 }
 

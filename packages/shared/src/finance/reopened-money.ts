@@ -1,5 +1,5 @@
 import { safeAdd, safeSubtract, toCents } from '../money/amount.ts';
-import { formatCurrencyFixed } from '../money/display.ts';
+import { yuanText } from '../money/display.ts';
 import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '../retail/settlement.ts';
 import type { VoidedMoney } from './voided-money.ts';
 
@@ -51,7 +51,7 @@ export function describeMethodChange(money: PaidBefore | null, payer: Payer): st
   const before = money.atOnce.paymentMethod;
   const isKept = isTakenOver(money, payer);
   if (isKept && before === payer.paymentMethod) return '';
-  const sum = `原单的 ${formatCurrencyFixed(paidAtOnce(money), { grouping: true })}`;
+  const sum = `原单的 ${yuanText(paidAtOnce(money))}`;
   if (before === STORED_VALUE_METHOD) return `${sum} 已退回储值`;
   const [was, is] = [before, payer.paymentMethod].map(formatSalesSettlementMethod);
   return isKept ? `${sum} 由${was}改记${is}` : `${sum}（${was}）要退给顾客`;

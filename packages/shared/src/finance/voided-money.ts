@@ -1,5 +1,5 @@
 import { safeAdd, safeSubtract, toCents } from '../money/amount.ts';
-import { formatCurrencyFixed } from '../money/display.ts';
+import { yuanText } from '../money/display.ts';
 import { formatSalesSettlementMethod } from '../retail/settlement.ts';
 import type { PartnerType } from '../vocabulary/codes.ts';
 
@@ -105,7 +105,7 @@ function shareOf({ billNo, amount }: LaterMoney): string {
   return `${billNo ? `收款单 ${billNo} 的` : '后来结的'} ${formatSum(amount)}`;
 }
 
-const formatSum = (amount: number): string => formatCurrencyFixed(Math.abs(amount), { grouping: true });
+const formatSum = (amount: number): string => yuanText(Math.abs(amount));
 
 function sentence(before: string, facts: readonly string[], after = ''): string {
   return facts.length > 0 ? `${before}${facts.join('、')}${after}。` : '';

@@ -60,6 +60,7 @@ describe('measured texts', () => {
 it.each([
   [12, BOX, '每箱 144.00 = 12 × 12.00'],
   [2.08333333, BOX, '每箱 25.00 = 12 × 2.0833'],
+  [1288, BOX, '每箱 15,456.00 = 12 × 1,288.00'],
   [0, { packRatio: 24 }, '每盒 0.00 = 24 × 0.00'],
   [null, BOX, undefined],
   [12, KG, undefined],
@@ -93,6 +94,7 @@ describe('a billed line', () => {
   it.each([
     [{ ...line, ...BOX }, '2 箱 × ¥25.00 = ¥50.00'],
     [{ ...line, ...BOX, quantity: 18, amount: 37.5 }, '18 件 × ¥2.08 = ¥37.50'],
+    [{ ...line, unitPrice: 1288, amount: 30912 }, '24 件 × ¥1,288.00 = ¥30,912.00'],
     [{ ...line, showBaseUnitPriceSuffix: true }, '24 件 × ¥2.08/件 = ¥50.00'],
     [{ ...line, baseUnitName: '一二三四五六七', showBaseUnitPriceSuffix: true }, '24 × ¥2.08 = ¥50.00'],
     [{ ...line, ...KG, quantity: 1.5, unitPrice: 12.5, amount: 18.75 }, '1.5 kg × ¥12.5/kg = ¥18.75'],

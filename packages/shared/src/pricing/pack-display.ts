@@ -1,5 +1,5 @@
-import { plainDecimalText } from '../money/decimal-text.ts';
-import { formatAmountCompact, formatAmountFixed, formatCurrencyFixed } from '../money/display.ts';
+import { groupThousands, plainDecimalText } from '../money/decimal-text.ts';
+import { formatAmountCompact, formatAmountFixed, yuanText } from '../money/display.ts';
 import { QUANTITY_DECIMAL_PLACES, subtractQuantities } from '../money/quantity.ts';
 import { normalizeBaseUnitName } from '../units/base-units.ts';
 import { formatContinuousUnitPrice } from '../units/measure-goods.ts';
@@ -176,7 +176,7 @@ function packGloss(magnitude: number, pack: CountedLine): string | undefined {
 /** In cents, as far as cents say it: a piece of a pack may cost fractions of them. */
 export function formatShownPrice(price: number): string {
   const text = formatAmountFixed(price);
-  return Number(text) === price ? text : plainDecimalText(price, SHOWN_PRICE_DECIMALS);
+  return groupThousands(Number(text) === price ? text : plainDecimalText(price, SHOWN_PRICE_DECIMALS));
 }
 
 /** What a pack comes to at a price per piece: `每箱 288.00 = 24 × 12.00`. Undefined without a pack or a price. */
@@ -185,7 +185,7 @@ export function packPriceText(
   { packRatio, packUnitName }: Pick<LinePackFields, 'packRatio' | 'packUnitName'>,
 ): string | undefined {
   if (!isExplicitFiniteUnitPrice(piecePrice) || !isValidPackRatio(packRatio)) return undefined;
-  const packPrice = formatAmountFixed(displayUnitPrice(piecePrice, packRatio));
+  const packPrice = formatShownPrice(displayUnitPrice(piecePrice, packRatio));
   return `每${formatPackUnitSuffix(packUnitName)} ${packPrice} = ${packRatio} × ${formatShownPrice(piecePrice)}`;
 }
 
@@ -205,7 +205,7 @@ function plainQuantity(quantity: number): string {
 
 export function resolveDetailBillingDisplay(input: DetailBillingInput): DetailBillingDisplay {
   const [quantityText, unitPriceText] = detailQuantityAndPrice(input);
-  const amountText = formatCurrencyFixed(input.amount);
+  const amountText = yuanText(input.amount);
   return {
     quantityText,
     unitPriceText,
@@ -227,11 +227,11 @@ function detailQuantityAndPrice(input: DetailBillingInput): readonly [quantity: 
   if (packs !== undefined) {
     return [
       `${plainQuantity(packs)} ${formatPackUnitSuffix(input.packUnitName)}`,
-      formatCurrencyFixed(displayUnitPrice(unitPrice, packRatio)),
+      yuanText(displayUnitPrice(unitPrice, packRatio)),
     ];
   }
   const baseUnitName = normalizeBaseUnitName(input.baseUnitName);
-  const price = formatCurrencyFixed(unitPrice);
+  const price = yuanText(unitPrice);
   if (baseUnitName === undefined) return [plainQuantity(quantity), price];
   return [
     `${plainQuantity(quantity)} ${baseUnitName}`,

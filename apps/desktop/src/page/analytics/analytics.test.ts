@@ -86,7 +86,7 @@ it.each<[string, readonly AiStreamEvent[] | Error, string]>([
   expect(await screens.calls('appendAnalyticsMessage')).toHaveLength(1);
 });
 
-it('shows each cell under its heading, and the months beside each other', async () => {
+it('shows each cell under its heading, the months beside each other, and a sum beside its name', async () => {
   const page = await screens.show('各种卡片');
   const table = (name: string) =>
     page
@@ -98,17 +98,18 @@ it('shows each cell under its heading, and the months beside each other', async 
   const [headings, ...rows] = await table('欠款客户');
   expect(headings?.slice(0, 3)).toEqual(['客户', '欠款', '1月拿货']);
   expect(rows.map((row) => [row.length, ...row.slice(0, 3), row.at(-1)])).toEqual([
-    [12, '郑州梨花潮牌店', '¥16,151.00', '96', '128'],
-    [12, '杭州小鹿', '', '12', ''],
+    [13, '郑州梨花潮牌店', '¥16,151.00', '1,096', '2019'],
+    [13, '杭州小鹿', '', '12', ''],
   ]);
   expect(await table('和上个月比')).toEqual([
     ['', '上月', '本月', '变化'],
     ['净销售额', '1,020,000', '1,244,390', '+22.0%'],
-    ['退货件数', '31', '28', '-9.7%'],
+    ['退货件数', '1,310', '1,280.5', '-2.3%'],
   ]);
   const words = await page.locator('body').innerText();
   expect(words).toMatch(/建议\s+先补 M307 黑色/);
-  expect(words).toMatch(/应收\s+¥16,151.00/);
+  const topOf = async (text: string) => (await page.getByText(text, { exact: true }).last().boundingBox())?.y;
+  expect(await topOf('应收')).toBeCloseTo((await topOf('¥16,151.00')) ?? 0, -1);
   expect(words).toContain('全部门店');
   expect(words).not.toMatch(/mode|confirm|customer_id/);
 });

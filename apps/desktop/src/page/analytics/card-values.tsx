@@ -1,3 +1,4 @@
+import { groupThousands } from '@marwinto/shared/money';
 import { Fragment } from 'react';
 import { Sheet } from '../controls/index.ts';
 import styles from './values.module.css';
@@ -32,7 +33,7 @@ export function CardValues({ value }: { readonly value: unknown }) {
   );
 }
 
-function Value({ value }: { readonly value: unknown }) {
+function Value({ value, name }: { readonly value: unknown; readonly name?: string }) {
   if (value === null || value === undefined) return null;
   if (Array.isArray(value)) {
     return (
@@ -46,7 +47,7 @@ function Value({ value }: { readonly value: unknown }) {
       </ul>
     );
   }
-  if (!isFields(value)) return String(value);
+  if (!isFields(value)) return textOf(value, name);
   const table = readTable(value);
   if (!table) return <Values fields={value} />;
   const { footnote, ...others } = table.others;
@@ -58,6 +59,14 @@ function Value({ value }: { readonly value: unknown }) {
     </>
   );
 }
+
+/** Thousands apart, but for those of a year. */
+function textOf(value: unknown, name = ''): string {
+  const text = String(value ?? '');
+  return typeof value === 'number' && !YEAR.test(name) ? groupThousands(text) : text;
+}
+
+const YEAR = /^(?:年份|year)$/i;
 
 interface Table extends RowsProps {
   readonly others: Fields;
@@ -89,7 +98,7 @@ function Values({ fields }: { readonly fields: Fields }) {
           <Fragment key={key}>
             <dt data-own={own}>{name}</dt>
             <dd data-own={own} data-key={key}>
-              <Value value={entry} />
+              <Value name={name} value={entry} />
             </dd>
           </Fragment>
         );
@@ -106,7 +115,7 @@ interface RowsProps {
 /** Each cell stands under the column that has its key, in whatever order a row names them. */
 function Rows({ columns, rows }: RowsProps) {
   const filled = columns.map(({ key, label }) => {
-    const texts = rows.map((row) => String(row[String(key)] ?? ''));
+    const texts = rows.map((row) => textOf(row[String(key)], String(label)));
     const kind = texts.some(({ length }) => length > LONGEST_FIGURE) ? 'text' : undefined;
     return { key: String(key), label: String(label), kind, texts };
   });

@@ -41,6 +41,30 @@ it('publishes a post with one to three pictures, once', async () => {
   expect(second).toEqual(first);
 });
 
+it('keeps what is typed while the post is on its way', async () => {
+  const page = await screens.show('看新款', {
+    saveArrival: async ({ body }) => {
+      await new Promise((resolve) => setTimeout(resolve, 400));
+      return { id: 'post-0', title: body.title, mediaAssets: [], contact: {} } as never;
+    },
+  });
+  await page.getByRole('button', { name: '发布新款' }).click();
+  await page.locator('input[type=file]').setInputFiles(PICTURE);
+  await page.getByRole('button', { name: '移除' }).waitFor();
+  await page.getByRole('textbox', { name: '标题' }).fill('灯芯绒短外套');
+  await page.getByRole('button', { name: '发布新款' }).last().click();
+  await page.getByRole('textbox', { name: '描述' }).fill('现货 200 件');
+  await page.getByText('新款已发布').waitFor();
+  expect(await page.getByRole('textbox', { name: '描述' }).inputValue()).toBe('现货 200 件');
+  await page.getByRole('button', { name: '保存新款' }).click();
+  await page.getByText('新款已更新').waitFor();
+  const [, [change]] = (await screens.calls('saveArrival')) as [object, [object]];
+  expect(change).toMatchObject({
+    id: 'post-0',
+    body: { description: '现货 200 件', mediaAssetIds: ['新款.png'] },
+  });
+});
+
 it('leaves the visibility as it was when it can not be saved', async () => {
   const page = await screens.show('看新款', {
     setArrivalVisibility: () => Promise.reject(new Error('保存设置需要联网')),

@@ -140,12 +140,20 @@ export class Arrivals implements ResumableForm<KeptPost> {
       '发布失败，请重试',
       async () => {
         await this.writeDown();
-        const post = await account.saveArrival({ ...(id && { id }), body: bodyOf(draft) });
-        store.set({ tab: 'mine', opened: post.id, post, draft: undefined, isChanged: false });
+        this.showPublished(await account.saveArrival({ ...(id && { id }), body: bodyOf(draft) }), draft);
         void this.list.apply();
       },
       { success: id ? '新款已更新' : '新款已发布' },
     );
+  }
+
+  /** What was typed while it was on its way changes it. Whoever has gone on to another post stays there. */
+  private showPublished(post: ArrivalPost, sent: ArrivalDraft): void {
+    const { draft: now } = this.store.get();
+    if (now?.clientRequestId !== sent.clientRequestId) return;
+    const isChanged = now !== sent;
+    const draft = isChanged ? { ...now, id: post.id, clientRequestId: createRequestId() } : undefined;
+    this.store.set({ tab: 'mine', opened: post.id, post, draft, isChanged });
   }
 
   async delete(id: string): Promise<void> {
@@ -153,7 +161,7 @@ export class Arrivals implements ResumableForm<KeptPost> {
       '删除失败，请重试',
       async () => {
         await account.deleteArrival(id);
-        this.store.set({ opened: undefined, post: undefined });
+        if (this.store.get().opened === id) this.store.set({ opened: undefined, post: undefined });
         await this.list.retry();
       },
       { success: '新款已删除' },

@@ -28,6 +28,7 @@ import {
 } from '../controls/index.ts';
 import {
   EmptyList,
+  emptyTitleOf,
   type KeptText,
   ListFailure,
   LoadMore,
@@ -112,7 +113,7 @@ function ArrivalList({ ref, arrivals, canPublish, onOpen, onWrite }: ArrivalList
   const { tab, settings, opened } = useStore(arrivals.store);
   const { isBusy } = useStore(arrivals.desk.store);
   const { list } = arrivals;
-  const { items, hasMore } = useStore(list.store);
+  const { query, items, hasMore } = useStore(list.store);
   return (
     <Place ref={ref} label="新款">
       <PanelTabs>
@@ -166,7 +167,7 @@ function ArrivalList({ ref, arrivals, canPublish, onOpen, onWrite }: ArrivalList
       ) : (
         <EmptyList
           list={list}
-          title={tab === 'mine' ? '还没有发布过新款' : '没有符合条件的新款'}
+          title={tab === 'mine' ? '还没有发布过新款' : emptyTitleOf('新款', { keyword: '', ...query })}
           reading="正在读取新款…"
         />
       )}

@@ -1,7 +1,7 @@
 import { matchesPermission } from '@marwinto/shared/access';
 import type { PrefillDocKind, TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { describeVoid, describeVoidedMoney } from '@marwinto/shared/finance';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { amountText } from '@marwinto/shared/money';
 import { TOP_UP_VOID_EFFECT } from '@marwinto/shared/retail';
 import { type DocumentCenterType, VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import {
@@ -192,7 +192,7 @@ function confirmationOf(
   { amount, voidedMoney, isTopUp }: Detail,
 ): ConfirmationRequest {
   const { documentType, billNo } = row;
-  const money = documentType === 'expense' && amount !== null && `金额 ${formatAmountFixed(amount)} 元。`;
+  const money = documentType === 'expense' && amount !== null && `金额 ${amountText(amount)} 元。`;
   const effect = isTopUp ? TOP_UP_VOID_EFFECT : VOID_EFFECTS[documentType];
   const description = (money || '') + effect + describeVoidedMoney(voidedMoney);
   return confirmVoid(`${titleOf(row)} ${billNo}`, description);

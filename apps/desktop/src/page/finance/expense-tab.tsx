@@ -7,7 +7,7 @@ import {
   toVoidedPayment,
   type VoidedMoney,
 } from '@marwinto/shared/finance';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { amountText } from '@marwinto/shared/money';
 import {
   EXPENSE_TYPE_LABELS,
   EXPENSE_TYPE_PICKER_VALUES,
@@ -92,7 +92,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         confirmation={(row) =>
           confirmVoid(
             `费用单 ${row.billNo}`,
-            `金额 ${formatAmountFixed(row.amount)} 元。${VOID_EFFECTS.expense}${describeVoidedMoney(moneyOf(row))}`,
+            `金额 ${amountText(row.amount)} 元。${VOID_EFFECTS.expense}${describeVoidedMoney(moneyOf(row))}`,
           )
         }
         onVoid={(row) =>

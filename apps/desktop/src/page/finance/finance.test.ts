@@ -159,7 +159,7 @@ it('voids an expense after a question that names its sum', async () => {
   await page.getByRole('button', { name: '作废费用单 EXP-20261222-102044-r3d' }).click();
   await page
     .getByRole('dialog')
-    .getByText(/金额 18000.00 元。作废后将撤销这笔费用记账。应收回 ¥18,000.00（/)
+    .getByText(/金额 18,000.00 元。作废后将撤销这笔费用记账。应收回 ¥18,000.00（/)
     .waitFor();
   await page.getByRole('button', { name: '确认作废' }).click();
   await page.getByText('已作废费用单 EXP-20261222-102044-r3d').waitFor();

@@ -1,4 +1,4 @@
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { amountText } from '@marwinto/shared/money';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
 import type { ReactNode } from 'react';
 import { Choice, Gauge, Money, NumberInput, Settle, Total } from '../controls/index.ts';
@@ -48,7 +48,7 @@ export function MoneyFoot(props: MoneyFootProps) {
           id={amountId}
           placeholder="0.00"
           value={amount}
-          format={(value) => formatAmountFixed(value, { grouping: true })}
+          format={amountText}
           onChange={onAmount}
           onClear={() => onAmount(null)}
         />

@@ -1,4 +1,4 @@
-import type { AdminPartnerItem } from '@marwinto/shared/bridge';
+import type { AdminPartnerItem, FinanceReceipt } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
 import { CUSTOMERS } from '../partners/testing/partners.ts';
 import type { FakeDesktop } from '../testing/fake-desktop.ts';
@@ -66,6 +66,32 @@ describe('a receipt', () => {
     form.noteConfirmed([{ operationId: 'o1', table: 'receipts', billNo: 'RC-1', clientRequestId }]);
     expect(form.store.get().amount).toBeNull();
     expect(desk.store.get()).toMatchObject({ error: '', status: '已确认入账（单号 RC-1）' });
+  });
+
+  it('asks to look again when the shop has changed its mode since it was typed', async () => {
+    const desk = open('receipt');
+    const form = fill(desk, false);
+    form.retailMode = true;
+    await form.submit();
+    expect(sent('createReceipt')).toEqual([]);
+    expect(desk.store.get().error).toContain('记为客户充值，不冲抵欠款');
+    await form.submit();
+    expect(sent('createReceipt')).toMatchObject([{ isStoredValueTopUp: true }]);
+    form.retailMode = false;
+    form.store.set({ amount: 60 });
+    await form.submit();
+    expect(sent('createReceipt')).toMatchObject([{}, { allocationMode: 'auto' }]);
+  });
+
+  it('leaves what is typed while it is on its way', async () => {
+    const answer = Promise.withResolvers<FinanceReceipt>();
+    const desk = open('receipt', { createReceipt: () => answer.promise });
+    const form = fill(desk, true);
+    const booked = form.submit();
+    form.store.set({ partner: CUSTOMERS[2], amount: 234 });
+    answer.resolve({ action: 'createReceipt', billNo: 'RC-1', committedAt: 0 });
+    await booked;
+    expect(form.store.get()).toMatchObject({ partner: CUSTOMERS[2], amount: 234, remark: '' });
   });
 
   it('that the server confirms later leaves what is typed for the next customer', async () => {

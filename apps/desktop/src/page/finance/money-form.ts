@@ -10,11 +10,11 @@ import {
   evaluateReceiptCreateSubmitGuard,
   resolveReceiptSubmitSettlement,
 } from '@marwinto/shared/finance';
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
-import { type ConflictAnswers, FormRequestId, Store } from '../state/index.ts';
+import { type ConflictAnswers, changesSince, FormRequestId, Store } from '../state/index.ts';
 import type { FinanceDesk } from './finance-desk.ts';
 
 interface Fields {
@@ -44,10 +44,13 @@ abstract class MoneyForm<More extends object> {
     return this.request.current;
   }
 
-  readonly reset = (): void => {
-    this.store.set(this.empty);
+  readonly reset = (): void => this.goOn({});
+
+  /** With what is typed of the next bill already. */
+  private goOn(next: Partial<Fields & More>): void {
+    this.store.set({ ...this.empty, ...next });
     this.rotate();
-  };
+  }
 
   private rotate(): void {
     this.request.rotate();
@@ -85,10 +88,11 @@ abstract class MoneyForm<More extends object> {
       },
     };
     const { typed } = this;
+    const sent = this.store.get();
     await this.desk.book({
       write,
       success,
-      onWritten: this.reset,
+      onWritten: () => this.goOn(changesSince(sent, this.store.get())),
       conflict: answers,
       onFailure: (cause) => {
         if (cause instanceof Error && isRetailBlockingErrorMessage(cause.message)) this.unsettled = typed;
@@ -116,22 +120,37 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
 
 /** The form is empty by the time that this is read: who was meant, and how much, can only be checked here. */
 function moneyOf({ name }: AdminPartnerItem, amount: number): string {
-  return `${name} ${formatCurrencyFixed(amount, { grouping: true })}`;
+  return `${name} ${yuanText(amount)}`;
 }
 
+const TURNED_INTO_TOP_UP = '门店刚启用零售模式，这笔钱会记为客户充值，不冲抵欠款。请核对后再确认';
+const TURNED_INTO_RECEIPT = '门店刚关闭零售模式，这笔钱会记为收款，不再是储值。请核对后再确认';
+
 export class ReceiptForm extends PartnerMoneyForm {
+  private mode: boolean | undefined;
+  /** What is typed was to settle a debt and would top up now, or the other way round. */
+  private isAnotherBill = false;
+
   /** Unknown until the shop's settings are read. */
-  retailMode: boolean | undefined;
+  set retailMode(mode: boolean | undefined) {
+    const isSwitched = this.mode !== undefined && mode !== undefined && mode !== this.mode;
+    if (isSwitched) this.isAnotherBill = this.store.get().amount !== null;
+    this.mode = mode ?? this.mode;
+  }
 
   async submit(): Promise<void> {
     const { partner, amount, method } = this.store.get();
-    const { desk, retailMode } = this;
+    const { desk, mode: retailMode } = this;
     if (!partner || amount === null || desk.isBusy) return;
     const context = { direction: 'receipt', retailMode } as const;
     const notice = evaluateReceiptCreateSubmitGuard(context);
     if (notice) return desk.refuse(notice.message, this.store);
     const { isRetailTopUp } = deriveReceiptCreatePolicy(context);
     if (isRetailTopUp && partner.isDefaultWalkIn) return desk.refuse('散客不支持储值充值', this.store);
+    if (this.isAnotherBill) {
+      this.isAnotherBill = false;
+      return desk.refuse(isRetailTopUp ? TURNED_INTO_TOP_UP : TURNED_INTO_RECEIPT, this.store);
+    }
 
     const settlement = resolveReceiptSubmitSettlement({
       ...context,

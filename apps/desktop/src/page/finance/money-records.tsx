@@ -75,7 +75,7 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
           {cells}
         </LongList>
       ) : (
-        <EmptyList list={records} title={emptyTitleOf(noun, keyword)} />
+        <EmptyList list={records} title={emptyTitleOf(noun, query)} />
       )}
       <Messages>
         <DeskMessages desk={desk} status="passes" />

@@ -8,7 +8,7 @@ import {
   stripLinkedSettlementProtocolRemark,
   toVoidedPayment,
 } from '@marwinto/shared/finance';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { amountText } from '@marwinto/shared/money';
 import { STORED_VALUE_TOP_UP, TOP_UP_VOID_EFFECT } from '@marwinto/shared/retail';
 import { formatPaymentMethodLabel, VOID_EFFECTS } from '@marwinto/shared/vocabulary';
 import { memo, type Ref, useId, useRef } from 'react';
@@ -200,8 +200,8 @@ const MoneyCells = memo(({ row }: { readonly row: PartnerMoneyRow }) => (
 ));
 
 function balanceNoteOf(partner: AdminPartnerItem, isTopUp: boolean): string {
-  const { caption, amount, label } = standingOf(partner, isTopUp);
-  return label ?? `${caption} ${formatAmountFixed(amount, { grouping: true })}`;
+  const { caption, amount } = standingOf(partner, isTopUp);
+  return `${caption} ${amountText(amount)}`;
 }
 
 /** Its number and remark, and the documents that the money has settled. */

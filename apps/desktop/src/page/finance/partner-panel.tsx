@@ -106,7 +106,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
           {(partner) => <PartnerCells partner={partner} isRetail={isRetail} />}
         </LongList>
       ) : (
-        <EmptyList list={list} title={emptyTitleOf(noun, keyword)} reading={`正在查找${noun}…`} />
+        <EmptyList list={list} title={emptyTitleOf(noun, query)} reading={`正在查找${noun}…`} />
       )}
       <Messages>
         <ListFailure list={list} />

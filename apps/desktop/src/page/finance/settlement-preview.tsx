@@ -1,6 +1,6 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { describeAutoSettlementPreview, planAutoSettlementAllocation } from '@marwinto/shared/finance';
-import { formatCurrencyFixed, toCents } from '@marwinto/shared/money';
+import { toCents, yuanText } from '@marwinto/shared/money';
 import { account } from '../account.ts';
 import { Button, Notice } from '../controls/index.ts';
 import { useAnswer } from '../state/index.ts';
@@ -29,7 +29,7 @@ export function SettlementPreview({ direction, partner, amount, onFill }: Settle
       {/* First, right above the field that it fills. */}
       {amount === null && toCents(owed) > 0 && (
         <Button size="sm" onClick={() => onFill(owed)}>
-          填入欠款 {formatCurrencyFixed(owed, { grouping: true })}
+          填入欠款 {yuanText(owed)}
         </Button>
       )}
       <p>{describeAutoSettlementPreview(direction, plan)}</p>

@@ -25,6 +25,16 @@ const sellOne = async (ids: readonly string[]) =>
     skus: product.skus.map((sku) => ({ ...sku, stock: (sku.stock ?? 0) - 1 })),
   }));
 
+it('advises another search only after one', async () => {
+  const page = await screens.show('库存', { stockOverview: async () => [] });
+  const advice = page.getByText('换个款号、拼音或条码再试。');
+  await page.getByText('暂无商品').waitFor();
+  expect(await advice.count()).toBe(0);
+  await page.getByRole('searchbox').fill('7ce');
+  await page.getByText('没有找到「7ce」').waitFor();
+  await advice.waitFor();
+});
+
 it('counts by the keys alone, looks again at what was sold, and saves', async () => {
   const page = await screens.show('新的盘点', { ocrProducts: sellOne });
   await expectFocus(page, SEARCH);

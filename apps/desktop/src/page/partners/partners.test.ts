@@ -29,6 +29,8 @@ it('leads from the name to the account by the keys alone', async () => {
   await tab.focus();
   await page.keyboard.press('ArrowRight');
   await page.getByText('…154207-9mk').first().waitFor();
+  await page.keyboard.press('ArrowDown');
+  expect(await page.getByRole('listitem').locator(':focus').count()).toBe(1);
   await page.getByRole('button', { name: '复制对账单链接' }).press('Enter');
   await page.getByText('对账单链接已复制').waitFor();
 });
@@ -78,9 +80,9 @@ it('keeps its figures to itself when somebody else is opened', async () => {
   await page.getByText('收款单 RCT-RC-20261211-143322-c5h').waitFor();
   await page.getByText('退换货单 EX-20261221-170816-m2z').waitFor();
   await page.getByRole('button', { name: '确认补分摊' }).dblclick();
-  await page.getByRole('dialog').getByText('共 55000.00 元').waitFor();
+  await page.getByRole('dialog').getByText('共 55,000.00 元').waitFor();
   await page.getByRole('dialog').getByRole('button', { name: '确认补分摊' }).click();
-  await page.getByText('已补分摊 ¥55000.00').waitFor();
+  await page.getByText('已补分摊 ¥55,000.00').waitFor();
   expect(await screens.calls('reconcilePartner')).toEqual([
     [{ partnerType: 'customer', partnerId: '义乌恒泰服饰 周美琴' }],
   ]);
@@ -222,7 +224,7 @@ it('reads the statement that is shown once more, also after the other kind was c
   const query = page.getByRole('button', { name: '查询流水' });
   expect(await query.isDisabled()).toBe(true);
   await choose(page, CHEN.name);
-  await page.getByText('当前净余额 ¥12680.00').waitFor();
+  await page.getByText('当前净余额 ¥12,680.00').waitFor();
   await page.getByRole('searchbox').fill('8826');
   await expect
     .poll(() =>

@@ -1,6 +1,6 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
-import { roundDecimal } from '@marwinto/shared/money';
+import { groupThousands, plainDecimalText } from '@marwinto/shared/money';
 import { formatShownPrice } from '@marwinto/shared/pricing';
 import { resolveContinuousUnitInput, resolveProductBaseUnit } from '@marwinto/shared/units';
 import { quantityText } from '../controls/index.ts';
@@ -15,7 +15,7 @@ export const SALE_STATUSES = [
 
 /** Without cents that nobody has typed. A share of a pack's price has more decimals than anybody reads. */
 export function priceText(price: number | null): string {
-  return price === null ? '—' : `¥${roundDecimal(price, PRICE_DECIMALS)}`;
+  return price === null ? '—' : `¥${groupThousands(plainDecimalText(price, PRICE_DECIMALS))}`;
 }
 
 /** With the cents, as below a heading. */

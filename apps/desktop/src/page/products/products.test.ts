@@ -53,6 +53,26 @@ it('changes a price from the search to the corner by the keys alone, and shows i
   await detail(page).getByText('¥95.00').waitFor();
 });
 
+it('what is typed into a new product moves no field', async () => {
+  const page = await screens.show('添加商品');
+  await page.getByRole('radio', { name: '多规格' }).click();
+  await page.getByLabel('第1行颜色').fill('藏青');
+  await page.getByLabel('第1行尺码').fill('L');
+  await page.getByRole('button', { name: '添加规格' }).click();
+  const readPlaces = () =>
+    page.locator('input').evaluateAll((fields) => fields.map((field) => field.getBoundingClientRect().top));
+  const before = await readPlaces();
+  for (const [label, text, answer] of [
+    ['款号', '加绒卫衣', '命名建议'],
+    ['零售价', '0', '零售价为 0 时，开单要另填单价'],
+    ['第2行颜色', '米白', '有 1 行只填了一半'],
+  ] as const) {
+    await page.getByLabel(label, { exact: true }).fill(text);
+    await page.getByText(answer).waitFor();
+    expect(await readPlaces(), label).toEqual(before);
+  }
+});
+
 it('a product that is found late leaves alone what the user has opened since', async () => {
   const found = Promise.withResolvers<void>();
   const page = await screens.show('商品管理', {

@@ -53,10 +53,11 @@ export interface EmptyListProps<Item, Query extends object, Found extends Page<I
   readonly action?: EmptyStateProps['action'] | false;
 }
 
-/** Nothing was found, or there is nothing at all. */
-export function emptyTitleOf(noun: string, keyword: string): string {
-  const searched = keyword.trim();
-  return searched ? `没有找到「${searched}」` : `暂无${noun}`;
+/** Nothing was found, nothing is left by what else narrows the list, or there is nothing at all. */
+export function emptyTitleOf<Query extends { readonly keyword: string }>(noun: string, query: Query): string {
+  const { keyword, ...others } = query;
+  if (keyword.trim()) return `没有找到「${keyword.trim()}」`;
+  return Object.values(others).some(Boolean) ? `没有符合条件的${noun}` : `暂无${noun}`;
 }
 
 /** Stands where the items will: nothing is there, or not yet. */

@@ -1,6 +1,6 @@
 import { type AnyRow, type Database, eq, type Model } from '@marwinto/object-store';
 import { isOpeningBalanceSource } from '@marwinto/shared/finance';
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import {
   getSyncStrategy,
   isDocumentEventSourcedHeaderTable,
@@ -51,7 +51,7 @@ export function noticeOfFreedMoney(
   const bill = isSettledTable(table) ? findLatestSettledDocument(database, table, key)?.raw : undefined;
   const [partner, credit] =
     bill && 'supplier_name' in bill ? [bill.supplier_name, '预付款'] : [bill?.customer_name, '预收款'];
-  const amount = formatCurrencyFixed(Number(allocation.amount), { grouping: true });
+  const amount = yuanText(Number(allocation.amount));
   const kept = `${amount} 留作${partner ? `${partner}的` : ''}${credit}`;
   return noticeOfRow('settlement_allocations', allocation, `${reason}，${kept}`, archiveId);
 }

@@ -14,7 +14,7 @@ import {
   resolvePricedProductLine,
   validateSalesExchangeSubmitParams,
 } from '../../document-lines/index.ts';
-import { requireActivePartner } from '../../documents/index.ts';
+import { noteOwnVoid, requireActivePartner } from '../../documents/index.ts';
 import { bringProjectionsUpToDate, type TradeProjections } from '../../projections/index.ts';
 import { isCancelledRow } from '../../reads/index.ts';
 import { confirmedRetailMode } from '../../tenant-settings/index.ts';
@@ -135,6 +135,7 @@ export async function voidSalesExchangeAdmin(
   if (exchange?.shop_id !== shopId) throw new ValidationError('本门店未找到该退换货单');
   if (isCancelledRow(exchange)) throw new ValidationError('该退换货单已作废');
   if (exchange._status !== 'synced') throw new ValidationError('未同步退换货单请先补传后再作废');
-  await runtime.exchanges.cancel({ tenantId, billNo, cancelledBy: userId, reason, permissions });
+  const cancellation = { tenantId, billNo, cancelledBy: userId, reason, permissions };
+  noteOwnVoid(database, SalesExchange, cancellation, await runtime.exchanges.cancel(cancellation));
   await bringProjectionsUpToDate(runtime, tenantId);
 }

@@ -23,7 +23,7 @@ import {
   validatePurchaseReturnSubmitParams,
   validatePurchaseSubmitParams,
 } from '../../document-lines/index.ts';
-import { assertVoidedForCopy, noteVoidForCopy, requireActivePartner } from '../../documents/index.ts';
+import { assertVoidedForCopy, noteOwnVoid, requireActivePartner } from '../../documents/index.ts';
 import { mapInSlices } from '../../inventory/index.ts';
 import { bringProjectionsUpToDate, type TradeProjections } from '../../projections/index.ts';
 import { isCancelledRow } from '../../reads/index.ts';
@@ -160,7 +160,7 @@ export async function voidPurchaseOrderForCopy(
   assertVoidable(database, scope, billNo, PurchaseOrder, '进货单');
   const cancellation = cancellationOf(scope, billNo);
   const voided = await runtime.purchaseOrders.cancel({ ...cancellation, isReopened: true });
-  noteVoidForCopy(database, PurchaseOrder, cancellation, voided);
+  noteOwnVoid(database, PurchaseOrder, cancellation, voided);
   await assertVoidedForCopy(database, PurchaseOrder, cancellation, synchronise);
   await bringProjectionsUpToDate(runtime, scope.tenantId);
 }

@@ -11,7 +11,7 @@ import { normalizeReceiptSourceBillNo } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD, describeVoid } from '@marwinto/shared/finance';
 import { amountsEqual, unitPricesEqual } from '@marwinto/shared/money';
 import { SalesOrder, ValidationError } from '../../database/index.ts';
-import { assertVoidedForCopy, noteVoidForCopy } from '../../documents/index.ts';
+import { assertVoidedForCopy, noteOwnVoid } from '../../documents/index.ts';
 import {
   executeLinkedReceipt,
   type FinanceRuntime,
@@ -200,8 +200,8 @@ async function voidSale(
   const result = await executeSalesOrderVoidCascade({
     cancelOrder: () => runtime.sales.cancel(cancellation),
     afterCancelOrder: async (voided) => {
+      noteOwnVoid(database, SalesOrder, cancellation, voided);
       if (!isReopened) return await afterCancelOrder();
-      noteVoidForCopy(database, SalesOrder, cancellation, voided);
       return await assertVoidedForCopy(database, SalesOrder, cancellation, afterCancelOrder);
     },
     // They go on to the sale that takes the place of this one.

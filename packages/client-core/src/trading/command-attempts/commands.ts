@@ -5,7 +5,7 @@ import {
   normalizePaymentSourceBillNo,
   normalizeReceiptSourceBillNo,
 } from '@marwinto/shared/documents';
-import { roundDecimal } from '@marwinto/shared/money';
+import { formatAmountCompact } from '@marwinto/shared/money';
 import { isRecord, type UnknownRecord } from '@marwinto/shared/text';
 
 export interface ShopScope {
@@ -129,5 +129,5 @@ export function summarizeCommandPayload(action: CommandAttemptAction, input: unk
 /** In the shortest form: 12.5, 100. */
 function formatMoneyText(amount: unknown): string {
   const value = Number(amount);
-  return Number.isFinite(value) ? String(roundDecimal(value, 2)) : '0';
+  return formatAmountCompact(Number.isFinite(value) ? value : 0);
 }

@@ -42,9 +42,10 @@ export const MANY_CARDS: readonly AnalyticsCard[] = [
       { key: 'name', label: '客户' },
       { key: 'owed', label: '欠款' },
       ...Array.from({ length: 10 }, (_, month) => ({ key: `m${month}`, label: `${month + 1}月拿货` })),
+      { key: 'since', label: '年份' },
     ],
     rows: [
-      { owed: '¥16,151.00', name: '郑州梨花潮牌店', m9: 128, customer_id: 'c0000000', m0: 96 },
+      { owed: '¥16,151.00', name: '郑州梨花潮牌店', m9: 128, customer_id: 'c0000000', m0: 1096, since: 2019 },
       { m0: 12, m1: null, name: '杭州小鹿' },
     ],
   }),
@@ -56,7 +57,7 @@ export const MANY_CARDS: readonly AnalyticsCard[] = [
         currentLabel: '本月',
         metrics: [
           { label: '净销售额', baseline: '1,020,000', current: '1,244,390', deltaPercent: '+22.0%' },
-          { label: '退货件数', baseline: 31, current: 28, deltaPercent: '-9.7%' },
+          { label: '退货件数', baseline: 1310, current: 1280.5, deltaPercent: '-2.3%' },
         ],
       },
     ],
@@ -69,6 +70,7 @@ export const MANY_CARDS: readonly AnalyticsCard[] = [
   card('list', '最近一单', {
     variant: 'document',
     billNo: 'XS20261221-140327',
+    billDate: '2026-12-21',
     partnerName: '郑州梨花潮牌店',
     amountLabel: '应收',
     amount: '¥16,151.00',

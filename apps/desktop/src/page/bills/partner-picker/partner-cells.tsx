@@ -1,6 +1,6 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import { formatCurrencyFixed, toCents } from '@marwinto/shared/money';
+import { toCents, yuanText } from '@marwinto/shared/money';
 import { memo } from 'react';
 import { Money } from '../../controls/index.ts';
 import styles from './partner-cells.module.css';
@@ -14,7 +14,7 @@ interface NamedAmount {
 
 /** How a partner stands with the shop: the figure that counts, and what there is besides. */
 export interface PartnerStanding extends NamedAmount {
-  /** Words that say all of it. */
+  /** How the archive says all of it. */
   readonly label?: string | undefined;
   readonly besides?: NamedAmount;
 }
@@ -53,12 +53,14 @@ export function phoneTextOf({ phone, isPhoneHidden }: AdminPartnerItem): string 
 export interface PartnerCellsProps {
   readonly partner: AdminPartnerItem;
   readonly isRetail: boolean;
+  /** Stands in place of the figure and its name. */
+  readonly label?: string | undefined;
 }
 
 /** A partner in a list of records. Drawn once: neither scrolling nor another choice changes what a row says. */
-export const PartnerCells = memo(({ partner, isRetail }: PartnerCellsProps) => {
+export const PartnerCells = memo(({ partner, isRetail, label }: PartnerCellsProps) => {
   const { name } = partner;
-  const { caption, amount, label, besides } = standingOf(partner, isRetail);
+  const { caption, amount, besides } = standingOf(partner, isRetail);
   return (
     <>
       <i aria-hidden="true">{[...name][0]}</i>
@@ -75,5 +77,5 @@ export const PartnerCells = memo(({ partner, isRetail }: PartnerCellsProps) => {
 const PAID_AHEAD: ReadonlySet<string> = new Set(['预收款', '预付款']);
 
 export function namedAmountText({ caption, amount }: NamedAmount): string {
-  return `${caption} ${formatCurrencyFixed(amount, { grouping: true })}`;
+  return `${caption} ${yuanText(amount)}`;
 }

@@ -182,7 +182,11 @@ export function PartnerDialog({
           {!isSearching && !failure && (
             <RecordList
               label={`${kind}列表`}
-              empty={`没有找到${kind}，${canSearchAll ? '请换个姓名或手机号' : '请换个姓名或拼音'}`}
+              empty={
+                query
+                  ? `没有找到${kind}，${canSearchAll ? '请换个姓名或手机号' : '请换个姓名或拼音'}`
+                  : `暂无${kind}`
+              }
             >
               {shown.map((partner) => (
                 <RecordRow

@@ -119,7 +119,9 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
           />
         </PanelHeader>
         <PanelBody>
-          {isEmpty && <Notice>没有找到商品，请换个款号或名称。</Notice>}
+          {isEmpty && (
+            <Notice>{query.keyword.trim() ? '没有找到商品，请换个款号或名称。' : '暂无商品'}</Notice>
+          )}
           <RecordList label="商品库">
             {products.map((product) => (
               <RecordRow key={product.businessId} isLabel>

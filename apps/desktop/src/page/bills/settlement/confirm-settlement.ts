@@ -1,4 +1,4 @@
-import { formatAmountFixed, isFiniteNumber } from '@marwinto/shared/money';
+import { isFiniteNumber, yuanText } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import type { Confirm } from '../../controls/index.ts';
 
@@ -21,7 +21,7 @@ export async function confirmSettlement(
   const preview = await account.settlementPreview(direction, id).catch(() => undefined);
   if (!confirm || !preview || preview.retail || !isFiniteNumber(preview.balance) || preview.balance >= amount)
     return true;
-  const owed = `¥${formatAmountFixed(Math.max(0, preview.balance))}`;
+  const owed = yuanText(Math.max(0, preview.balance));
   const adviceOn = (money: string) => `之前的${money}还没有分摊到单据，可在其资料的「历史核销」中分摊。`;
   return await confirm(
     direction === 'payment'

@@ -2,7 +2,7 @@ import {
   MANUAL_RECEIPT_PAYMENT_METHODS,
   validateSingleDocumentSettlementInput,
 } from '@marwinto/shared/finance';
-import { formatAmountCompact, formatAmountFixed } from '@marwinto/shared/money';
+import { amountText, formatAmountCompact } from '@marwinto/shared/money';
 import { formatPaymentMethodLabel, type PaymentMethod } from '@marwinto/shared/vocabulary';
 import { use, useRef, useState } from 'react';
 import {
@@ -102,11 +102,11 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
   const method = formatPaymentMethodLabel(paymentMethod);
   const whole = needsAmount
     ? '先填金额'
-    : `${method}${isReceipt ? '收齐' : '付清'}余款 ${formatAmountCompact(unpaid)} 元`;
+    : `${method}${isReceipt ? '收齐' : '付清'}余款 ${formatAmountCompact(unpaid, { grouping: true })} 元`;
   return {
     label,
     field: {
-      placeholder: formatAmountFixed(unpaid, { grouping: true }),
+      placeholder: amountText(unpaid),
       value: amount,
       disabled,
       onChange: (next) => {

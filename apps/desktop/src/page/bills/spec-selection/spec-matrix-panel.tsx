@@ -57,9 +57,6 @@ export interface SpecMatrixPanelProps {
   readonly onBatchQty: (updates: Readonly<Record<string, number>>) => void;
 }
 
-/** With more sizes each colour shows its total only. */
-const MOST_COLUMNS = 12;
-
 type ColorGroup = SkuColorGroup<CartSku>;
 
 /** The colours of a line by their sizes, and the fields of the chosen colour. */
@@ -69,8 +66,7 @@ export function SpecMatrixPanel(props: SpecMatrixPanelProps) {
   const colours = groupSkusByColor(line.skus, line.qtyBySku, { allowNegative });
   const chosen = colours.find(({ colorKey }) => colorKey === chosenColor) ?? colours[0];
   if (!chosen) return null;
-  const allSizes = [...new Set(line.skus.map(({ sizeName }) => sizeName))].sort(compareSizeNames);
-  const sizes = allSizes.length > MOST_COLUMNS ? [] : allSizes;
+  const sizes = [...new Set(line.skus.map(({ sizeName }) => sizeName))].sort(compareSizeNames);
   return (
     <Matrix
       label={resolveSpecAxisLabels(specAxisLabels).color}

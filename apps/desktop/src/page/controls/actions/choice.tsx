@@ -1,4 +1,5 @@
 import type { KeyboardEvent, ReactNode } from 'react';
+import { tabStopsOf } from '../dialogs/dialog-focus.ts';
 import styles from './choice.module.css';
 
 export interface Option<Value extends string> {
@@ -27,8 +28,9 @@ const ROLES = {
 } as const;
 
 const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
+const UPRIGHT: ReadonlySet<string> = new Set(['ArrowUp', 'ArrowDown']);
 
-/** One of a few. Tab leads to the chosen one, the arrow keys move the choice. */
+/** One of a few. Tab leads to the chosen one, the arrow keys move the choice. Down leads from a tab into its list. */
 export function Choice<Value extends string>(props: ChoiceProps<Value>) {
   const { look, label, options, value, onChange, disabled = false, full, wide } = props;
   const { group, option: optionRole, state } = ROLES[look];
@@ -41,6 +43,10 @@ export function Choice<Value extends string>(props: ChoiceProps<Value>) {
     const index = buttons.indexOf(event.target as HTMLButtonElement);
     if (!step || index < 0 || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
+    if (look === 'tabs' && UPRIGHT.has(event.key)) {
+      if (step > 0) enterList(event);
+      return;
+    }
     const next = buttons.at((index + step) % buttons.length);
     next?.focus();
     next?.click();
@@ -71,6 +77,18 @@ export function Choice<Value extends string>(props: ChoiceProps<Value>) {
       ))}
     </div>
   );
+}
+
+/** What is listed first. A search beside the tabs leads there by itself, once it is read. */
+const LIST_ENTRY = 'main > [role="search"] [type="search"], ul, li *, tbody *';
+
+function enterList({ currentTarget, nativeEvent }: KeyboardEvent<HTMLElement>): void {
+  const place = currentTarget.closest('section, form, main');
+  const entry = place && tabStopsOf(place).find((stop) => stop.matches(LIST_ENTRY));
+  entry?.focus();
+  // Each moves the choice by its keys.
+  if (entry?.matches('ul, [type="search"]'))
+    entry.dispatchEvent(new KeyboardEvent(nativeEvent.type, nativeEvent));
 }
 
 export interface SelectChoiceProps<Value extends string> {

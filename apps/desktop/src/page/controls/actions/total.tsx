@@ -1,5 +1,6 @@
 import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { Key } from '../marks/key.tsx';
+import { textWidth } from '../marks/text-width.ts';
 import styles from './total.module.css';
 
 export interface TotalProps extends ComponentProps<'button'> {
@@ -63,13 +64,10 @@ export function Total({
   );
 }
 
-/** In ems, a little more than it takes: a long figure gets smaller, and is never cut off. What stands back is half as large. */
+/** A long figure gets smaller, and is never cut off. What stands back is half as large. */
 function widthOf(text: Node): number {
   return [...text.childNodes].reduce((sum, node) => {
     if (node instanceof Element) return sum + widthOf(node) / 2;
-    const characters = node.textContent ?? '';
-    const wide = characters.match(/[^\x20-\x7f¥−·]/g)?.length ?? 0;
-    const narrow = characters.match(/[,. ·]/g)?.length ?? 0;
-    return sum + wide + narrow * 0.3 + (characters.length - wide - narrow) * 0.62;
+    return sum + textWidth(node.textContent ?? '');
   }, 0);
 }

@@ -6,7 +6,7 @@ import { dropHeldEnter } from '../entry/held-enter.ts';
 import { PanelHeader } from '../places/panel.tsx';
 import { useKeptKeys } from '../places/use-kept-keys.ts';
 import styles from './dialog.module.css';
-import { trapDialogTabKey } from './dialog-focus.ts';
+import { tabStopsOf, trapDialogTabKey } from './dialog-focus.ts';
 
 export interface DialogProps {
   readonly title: string;
@@ -51,10 +51,14 @@ export function Dialog({
 
   useLayoutEffect(() => {
     const element = dialog.current;
-    element?.showModal();
-    element?.querySelector<HTMLElement>('[data-autofocus]')?.focus();
+    if (!element) return;
+    element.showModal();
+    const first = element.querySelector<HTMLElement>('[data-autofocus]') ?? tabStopsOf(element)[0];
+    // Enter presses it: it shows the ring, also after a click. What has the focus already would stay without.
+    first?.blur();
+    first?.focus({ focusVisible: true });
     // Closing it gives the focus back to whatever had it before.
-    return () => element?.close();
+    return () => element.close();
   }, []);
 
   function close(): void {

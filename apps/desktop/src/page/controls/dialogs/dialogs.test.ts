@@ -23,6 +23,12 @@ describe('a question', () => {
     await page.getByText('还没有回答').waitFor();
   });
 
+  it('shows which answer has the keys, also after a click', async () => {
+    const page = await screens.show('确认');
+    await page.getByRole('button', { name: '清空' }).click();
+    await page.locator('dialog button:focus-visible', { hasText: '取消' }).waitFor();
+  });
+
   it('is asked once however often its button is pressed, and its answer is acted on', async () => {
     const page = await screens.show('确认');
     await page.getByRole('button', { name: '删除' }).evaluate((button: HTMLElement) => {

@@ -209,9 +209,6 @@ function Specs() {
         </span>
         <p>点常用颜色和尺码会自动配对组合，也可以直接点上方「批量选颜色和尺码」勾选</p>
       </Chips>
-      <Notice tone="warning">
-        有 1 行只填了一半（缺少颜色或尺码），请补齐或点右侧「移除」，否则无法保存。
-      </Notice>
       <Sheet label="规格" look="edit">
         <thead>
           <tr>
@@ -227,6 +224,9 @@ function Specs() {
           ))}
         </tbody>
       </Sheet>
+      <Notice tone="warning">
+        有 1 行只填了一半（缺少颜色或尺码），请补齐或点右侧「移除」，否则无法保存。
+      </Notice>
     </FormPart>
   );
 }

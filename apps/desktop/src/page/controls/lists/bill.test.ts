@@ -39,6 +39,55 @@ it('what is typed into a size counts at once in its colour, its line and its sum
   await page.getByText('¥14,110.00').waitFor();
 });
 
+/** What the rows of colours and sizes show, heading first. Fails where a figure is cut, or stands beside its column. */
+function readColours(list: Element): readonly string[] {
+  const placeOf = (cell: Element) => {
+    const text = document.createRange();
+    text.selectNodeContents(cell);
+    return text.getBoundingClientRect();
+  };
+  const [heading] = list.children;
+  return [...list.children].map((row) => {
+    const cells = [...row.children];
+    const names = row.firstElementChild?.getBoundingClientRect().right ?? 0;
+    const totals = row.lastElementChild?.getBoundingClientRect().left ?? 0;
+    const isInSight = (cell: Element) => {
+      const { left, right } = cell.getBoundingClientRect();
+      return cell.matches(':first-child, :last-child') || (right > names + 1 && left < totals - 1);
+    };
+    const shown = cells.filter(isInSight);
+    shown.slice(1).forEach((cell, before) => {
+      const { left, right } = placeOf(cell);
+      const gap = left - placeOf(shown[before] as Element).right;
+      const shift = right - placeOf(heading?.children[cells.indexOf(cell)] as Element).right;
+      if (gap < 5 || Math.abs(shift) > 1) throw new Error(`${cell.textContent}: gap ${gap}, shift ${shift}`);
+    });
+    return shown.map(({ textContent }) => textContent).join(' ');
+  });
+}
+
+it('shows each figure of the sizes whole, below its heading; what has no room scrolls between names and totals', async () => {
+  const page = await screens.show('一单商品');
+  const colours = page.getByRole('tablist', { name: '颜色' });
+  const read = async () => (await colours.evaluate(readColours)).slice(0, 2);
+  expect(await read()).toEqual(['颜色 M L XL 2XL 合计', '藏青 6 12 10 · 28']);
+  await page.getByLabel('藏青每码数量').fill('100250');
+  expect(await read()).toEqual(['颜色 M L XL 合计', '藏青 100250 100250 100250 401000']);
+  await colours.hover();
+  await page.mouse.wheel(500, 0);
+  await expect.poll(read).toEqual(['颜色 L XL 2XL 合计', '藏青 100250 100250 100250 401000']);
+});
+
+it('a long name of a customer ends before what can be done with the bill', async () => {
+  const page = await screens.show('一单商品');
+  const party = page.getByRole('button', { name: '选择客户' });
+  const readTop = () => page.locator('ol').evaluate((bill) => bill.getBoundingClientRect().top);
+  const top = await readTop();
+  await party.locator('b').evaluate((name) => name.append('（四季青服装批发市场二楼东区档口）'.repeat(3)));
+  expect(await readTop()).toBe(top);
+  expect(await party.getByText('更换').isVisible()).toBe(true);
+});
+
 describe('Ctrl Enter', () => {
   const watch = (page: Page) =>
     page.getByRole('button', { name: /结账收银/ }).evaluate((corner: HTMLElement) => {

@@ -181,7 +181,7 @@ function Document({ bill }: { readonly bill: Bill }) {
         label="收款"
         onSubmit={() => undefined}
         total={
-          <Total type="submit" label="未收" figure={<Money amount={4844} />} action="现金收齐余款 4844 元" />
+          <Total type="submit" label="未收" figure={<Money amount={4844} />} action="现金收齐余款 4,844 元" />
         }
       >
         <p>

@@ -1,4 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { textWidth } from '../marks/text-width.ts';
+import { variables } from '../variables.ts';
 import { rowAfterKey } from './list-keys.ts';
 import styles from './matrix.module.css';
 import { fieldsOf, firstSizeOf, moveInMatrix } from './matrix-keys.ts';
@@ -28,6 +30,14 @@ export interface MatrixProps {
   readonly children: ReactNode;
 }
 
+/** In ems. A longer name is cut where the sizes need its room. */
+const LONGEST_NAME = 7;
+/** What the sizes may take together in large type on a small screen, in ems. */
+const MOST_IN_LARGE = 10.5;
+
+const textOf = ({ text }: MatrixFigure): string => text;
+const widest = (texts: readonly string[]): number => Math.max(...texts.map(textWidth));
+
 /**
  * Every colour by every size at the left, the fields of the chosen colour's sizes at the right. The arrow keys
  * lead through the fields and from one colour to the next.
@@ -37,6 +47,17 @@ export function Matrix({ label, sizes, colours, chosen, onChoose, children }: Ma
   const fields = useRef<HTMLDivElement>(null);
   const awaited = useRef<{ readonly row: number; readonly column: number }>(undefined);
   const index = colours.findIndex((colour) => colour.id === chosen);
+  const heading = widest(sizes);
+  const figure = widest(colours.flatMap(({ figures }) => figures.map(textOf)));
+  // The headings are in small type either way.
+  const isLarge = sizes.length * (Math.max(figure, heading * 0.75) + 0.3) <= MOST_IN_LARGE;
+  const widths = {
+    '--sizes': sizes.length,
+    '--name': Math.min(widest(colours.map(({ name }) => name)), LONGEST_NAME),
+    '--heading': heading,
+    '--figure': figure,
+    '--total': widest(['合计', ...colours.map(({ total }) => textOf(total))]),
+  };
 
   // The fields of another colour are there only once it has been rendered.
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new colour.
@@ -81,6 +102,8 @@ export function Matrix({ label, sizes, colours, chosen, onChoose, children }: Ma
         role="tablist"
         aria-label={label}
         aria-orientation="vertical"
+        data-size={isLarge ? undefined : 's'}
+        style={variables(widths)}
         onKeyDown={moveColour}
       >
         <div className={styles.matrixColour} aria-hidden="true">
@@ -135,7 +158,7 @@ export function MatrixSize({ name, facts, isEmpty, children }: MatrixSizeProps) 
     <div className={styles.matrixSize} data-empty={isEmpty || undefined}>
       <span>
         <b>{name}</b>
-        {facts}
+        <small>{facts}</small>
       </span>
       {children}
     </div>

@@ -1,4 +1,4 @@
-import { formatAmountFixed, isFiniteNumber, toCents } from '@marwinto/shared/money';
+import { amountText, isFiniteNumber, toCents } from '@marwinto/shared/money';
 import type { ReactNode } from 'react';
 import { classNames } from '../class-names.ts';
 import styles from './money.module.css';
@@ -26,7 +26,7 @@ export function Money({ amount, sign = true, label, className, children }: Money
 }
 
 function Digits({ amount, sign }: { readonly amount: number; readonly sign: boolean }) {
-  const [whole, cents] = formatAmountFixed(Math.abs(amount), { grouping: true }).split('.');
+  const [whole, cents] = amountText(Math.abs(amount)).split('.');
   return (
     <>
       {toCents(amount) < 0 && '−'}

@@ -93,7 +93,7 @@ function Records<Item extends StockRecord>({ ref, list, label, cells }: RecordsP
           {cells}
         </LongList>
       ) : (
-        <EmptyList list={list} title={emptyTitleOf(label, query.keyword)} reading={`正在读取${label}…`} />
+        <EmptyList list={list} title={emptyTitleOf(label, query)} reading={`正在读取${label}…`} />
       )}
       <Messages>
         <ListFailure list={list} />

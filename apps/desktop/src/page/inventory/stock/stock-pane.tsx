@@ -52,7 +52,10 @@ export function StockPane({ desk, specAxisLabels, onLeave }: StockPaneProps) {
       <PanelBody key={loadedKeyword}>
         {isSlow && <EmptyState title="正在读取库存…" />}
         {isRead && products.length === 0 && (
-          <EmptyState title={emptyTitleOf('商品', keyword)} description="换个款号、拼音或条码再试。" />
+          <EmptyState
+            title={emptyTitleOf('商品', { keyword })}
+            description={keyword.trim() && '换个款号、拼音或条码再试。'}
+          />
         )}
         <ul>
           {products.map((product) => (

@@ -77,6 +77,29 @@ describe('points', () => {
     form.noteConfirmed([{ clientRequestId }]);
     expect([form.store.get().amount, form.desk.store.get().status]).toEqual(['', '客户积分已调整']);
   });
+
+  it('that are typed next stay, whenever the last ones are confirmed', async () => {
+    const answers = [1, 2].map(() => Promise.withResolvers<{ balance: number }>());
+    const [first, second] = answers;
+    let count = 0;
+    connect({ adjustCustomerPoints: () => answers[count++]?.promise ?? Promise.resolve({ balance: 0 }) });
+    const form = new PointsForm(CHEN.id);
+    const isAdjusted = adjust(form, '100', '生日');
+    form.store.set({ amount: '-20', remark: '兑换杯子' });
+    first?.resolve({ balance: 100 });
+    await isAdjusted;
+    expect(form.store.get()).toMatchObject({ amount: '-20', remark: '兑换杯子' });
+
+    const isLost = form.submit();
+    second?.reject(new Error('本单待确认，请联网后继续确认。'));
+    await isLost;
+    form.store.set({ amount: '9', remark: '补签' });
+    form.noteConfirmed([{ clientRequestId: requests()[1] ?? '' }]);
+    expect(form.store.get()).toMatchObject({ amount: '9', remark: '补签' });
+    expect(form.desk.store.get().status).toBe('上一次调整已确认，现在填的还没有调整');
+    await form.submit();
+    expect(new Set(requests()).size).toBe(3);
+  });
 });
 
 describe('an opening balance', () => {

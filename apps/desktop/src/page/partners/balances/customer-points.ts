@@ -1,15 +1,19 @@
 import type { CustomerPoints, SettledRetailCheckout } from '@marwinto/shared/bridge';
+import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
-import { Desk, FormRequestId, Store } from '../../state/index.ts';
+import { changesSince, Desk, FormRequestId, refreshRetailPendingOnError, Store } from '../../state/index.ts';
 
 const SHOWN_FLOWS = 50;
 const ADJUSTED = '客户积分已调整';
 
-export interface PointsState {
-  readonly points: CustomerPoints | undefined;
+interface Adjustment {
   /** As typed, such as −20. */
   readonly amount: string;
   readonly remark: string;
+}
+
+export interface PointsState extends Adjustment {
+  readonly points: CustomerPoints | undefined;
 }
 
 const EMPTY = { amount: '', remark: '' } as const;
@@ -21,6 +25,8 @@ export class PointsForm {
   private readonly customerId: string;
   private readonly request = new FormRequestId();
   private reading = 0;
+  /** What the server may have booked, though no answer came. */
+  private unsettled: Adjustment | undefined;
 
   constructor(customerId: string) {
     this.customerId = customerId;
@@ -36,37 +42,54 @@ export class PointsForm {
 
   async submit(): Promise<void> {
     const { customerId, desk, request, store } = this;
-    const { amount, remark, points: before } = store.get();
+    const { typed } = this;
+    const { amount, remark } = typed;
+    const { points: before } = store.get();
     // The key was pressed once more: an error in place of the success would have the user adjust again.
     const isDone = desk.store.get().status !== '' && !amount && !remark;
     if (desk.isBusy || isDone) return;
     const delta = Number(amount.trim());
     if (delta === 0 || !Number.isSafeInteger(delta)) return desk.refuse('请输入非零整数积分调整值', store);
     if (!remark.trim()) return desk.refuse('请填写积分调整原因', store);
-    await desk.run('调整客户积分失败', async () => {
+    const adjust = async (): Promise<void> => {
       await account.adjustCustomerPoints({
         customerId,
         delta,
         remark: remark.trim(),
         clientRequestId: request.current,
       });
-      this.reset();
+      this.goOn(typed);
       await this.load();
       desk.setStatus(this.isNews(before) ? ADJUSTED : `${ADJUSTED}，余额同步后更新`);
+    };
+    await desk.run('调整客户积分失败', adjust, {
+      onFailure: (cause) => {
+        refreshRetailPendingOnError(cause);
+        if (cause instanceof Error && isRetailBlockingErrorMessage(cause.message)) this.unsettled = typed;
+      },
     });
   }
 
   /** The server has confirmed after all what this form sent. */
   noteConfirmed(trades: readonly Pick<SettledRetailCheckout, 'clientRequestId'>[]): void {
     if (!trades.some(({ clientRequestId }) => clientRequestId === this.request.current)) return;
-    this.reset();
-    this.desk.store.set({ error: '', status: ADJUSTED });
+    const { typed, unsettled = typed } = this;
+    const isNext = typed.amount !== unsettled.amount || typed.remark !== unsettled.remark;
+    this.goOn(unsettled);
+    this.desk.store.set({ error: '', status: isNext ? '上一次调整已确认，现在填的还没有调整' : ADJUSTED });
     void this.load();
   }
 
-  private reset(): void {
-    this.store.set(EMPTY);
+  private get typed(): Adjustment {
+    const { amount, remark } = this.store.get();
+    return { amount, remark };
+  }
+
+  /** What was typed since the last adjustment was sent is the next one. */
+  private goOn(sent: Adjustment): void {
+    this.store.set({ ...EMPTY, ...changesSince(sent, this.typed) });
     this.request.rotate();
+    this.unsettled = undefined;
   }
 
   /** Otherwise the user would adjust once more. */

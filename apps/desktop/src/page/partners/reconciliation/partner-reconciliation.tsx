@@ -1,6 +1,6 @@
 import type { BackfillSettlementPlan, PartnerRef, ReconciliationPreview } from '@marwinto/shared/bridge';
 import { isReturnCreditAllocationSource } from '@marwinto/shared/finance';
-import { formatAmountFixed, safeAdd } from '@marwinto/shared/money';
+import { amountText, safeAdd, yuanText } from '@marwinto/shared/money';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { DocumentLink } from '../../bills/index.ts';
 import { Button, FormPart, Money, Notice, Sheet, Tag, Toolbar } from '../../controls/index.ts';
@@ -66,7 +66,7 @@ interface PlanProps extends ReconciliationPreview, Pick<PartnerRef, 'partnerType
 
 function Plan({ partnerType, balance, plan, canExecute, isBusy, onConfirm }: PlanProps) {
   const { steps, totalAllocated } = plan;
-  const total = formatAmountFixed(totalAllocated);
+  const total = amountText(totalAllocated);
   const { direction, money, goods, intro } = WORDS[partnerType];
   return (
     <>
@@ -94,7 +94,7 @@ function Plan({ partnerType, balance, plan, canExecute, isBusy, onConfirm }: Pla
         </>
       )}
       <Toolbar ends>
-        <p>{`往来净余额 ¥${formatAmountFixed(balance)} · 可补分摊 ¥${total}`}</p>
+        <p>{`往来净余额 ${yuanText(balance)} · 可补分摊 ¥${total}`}</p>
         {canExecute && steps.length > 0 && (
           <Button
             variant="primary"

@@ -1,5 +1,5 @@
 import type { PartnerRef, ReconciliationPreview } from '@marwinto/shared/bridge';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import { Desk, Store } from '../../state/index.ts';
 
@@ -21,9 +21,7 @@ export class Reconciliation {
       async () => {
         if (allocates) {
           const { allocatedCount, totalAllocated } = await account.reconcilePartner(partner);
-          desk.setStatus(
-            allocatedCount > 0 ? `已补分摊 ¥${formatAmountFixed(totalAllocated)}` : '已无待补分摊的款项',
-          );
+          desk.setStatus(allocatedCount > 0 ? `已补分摊 ${yuanText(totalAllocated)}` : '已无待补分摊的款项');
         }
         store.set({ preview: await account.reconciliationPreview(partner) });
       },

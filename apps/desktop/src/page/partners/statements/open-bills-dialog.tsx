@@ -1,6 +1,6 @@
 import type { AdminPartnerItem, SettlementPreviewAnswer } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
-import { formatCurrencyFixed, safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
+import { safeAdd, safeSubtract, toCents, yuanText } from '@marwinto/shared/money';
 import { use } from 'react';
 import { account } from '../../account.ts';
 import { DocumentLink, type DocumentWay, DocumentWayContext } from '../../bills/index.ts';
@@ -81,8 +81,7 @@ export function OpenBillsDialog({ partner, onClose }: OpenBillsDialogProps) {
 function sumOf({ balance, candidates }: SettlementPreviewAnswer): string {
   const unpaid = safeAdd(...candidates.map(({ unpaidAmount }) => unpaidAmount));
   const others = safeSubtract(balance, unpaid);
-  const yuan = (amount: number): string => formatCurrencyFixed(amount, { grouping: true });
-  const bills = `${candidates.length} 张单据共 ${yuan(unpaid)}`;
+  const bills = `${candidates.length} 张单据共 ${yuanText(unpaid)}`;
   if (toCents(others) === 0) return bills;
-  return `${bills}，${others > 0 ? '期初等其他欠款' : '未分摊的款项'} ${yuan(Math.abs(others))}`;
+  return `${bills}，${others > 0 ? '期初等其他欠款' : '未分摊的款项'} ${yuanText(Math.abs(others))}`;
 }

@@ -1,6 +1,6 @@
 import type { PartnerStatementView } from '@marwinto/shared/bridge';
 import { describeOpeningBalance } from '@marwinto/shared/finance';
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import {
   Button,
   Days,
@@ -91,24 +91,22 @@ export function PartnerStatementDetail(props: PartnerStatementDetailProps) {
 /** Of a bill with some goods. */
 const ROW_HEIGHT = 110;
 
-const yuan = (amount: number): string => formatCurrencyFixed(amount, { grouping: true });
-
 function figuresOf(statement: PartnerStatementView): readonly NamedFigure[] {
   const { partnerType, openingBalance, closingBalance, storedValueSummary: stored } = statement;
   return [
     {
       label: '期初余额',
-      value: yuan(openingBalance),
+      value: yuanText(openingBalance),
       title: describeOpeningBalance(partnerType, openingBalance),
     },
-    { label: '期末余额', value: yuan(closingBalance) },
-    { label: '本期增加', value: yuan(statement.periodAccountIncrease) },
-    { label: '本期减少', value: yuan(statement.periodAccountDecrease) },
+    { label: '期末余额', value: yuanText(closingBalance) },
+    { label: '本期增加', value: yuanText(statement.periodAccountIncrease) },
+    { label: '本期减少', value: yuanText(statement.periodAccountDecrease) },
     ...(stored
       ? [
           {
             label: '储值期初 / 期末',
-            value: `${yuan(stored.openingBalance)} / ${yuan(stored.closingBalance)}`,
+            value: `${yuanText(stored.openingBalance)} / ${yuanText(stored.closingBalance)}`,
           },
         ]
       : []),

@@ -1,5 +1,5 @@
 import type { AdminPartnerItem, DayRange, PartnerStatementView } from '@marwinto/shared/bridge';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { matchesTextContains } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
@@ -150,7 +150,7 @@ export function PartnerStatementTab(props: PartnerStatementTabProps) {
 /** Where he has stored value, that is something else than an advance on his account. */
 function titleOf({ partnerName, balance, balanceLabel, storedValueSummary }: PartnerStatementView): string {
   if (balanceLabel && !storedValueSummary) return `${partnerName} · ${balanceLabel}`;
-  return `${partnerName} · 当前净余额 ¥${formatAmountFixed(balance)}`;
+  return `${partnerName} · 当前净余额 ${yuanText(balance)}`;
 }
 
 function findFlows({ flows }: PartnerStatementView, keyword: string): PartnerStatementView['flows'] {

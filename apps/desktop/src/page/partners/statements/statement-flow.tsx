@@ -1,6 +1,6 @@
 import type { StatementFlow, StatementLineSummary } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
-import { formatAmountFixed, formatCurrencyFixed } from '@marwinto/shared/money';
+import { groupThousands, yuanText } from '@marwinto/shared/money';
 import { memo } from 'react';
 import { DocumentLink } from '../../bills/index.ts';
 import { Money, quantityText, Tag } from '../../controls/index.ts';
@@ -23,7 +23,7 @@ export const FlowCells = memo(({ flow }: { readonly flow: StatementFlow }) => {
         {settlementStatusLabel && <Tag tone={TONES[settlementStatusLabel]}>{settlementStatusLabel}</Tag>}
       </b>
       <Money amount={changeOf(flow)} />
-      {notes.size > 0 && <p>{[...notes].join(' · ')}</p>}
+      {notes.size > 0 && <p>{groupSums([...notes].join(' · '))}</p>}
       {lines && lines.length > 0 && (
         <ul>
           {lines.map((line, index) => (
@@ -42,6 +42,11 @@ const TONES: Readonly<Record<string, 'warning' | 'success'>> = {
   已结: 'success',
 };
 
+/** The books write the sums in their sentences without commas. */
+function groupSums(text: string): string {
+  return text.replace(/(?<=¥)\d+/g, groupThousands);
+}
+
 /** What the event did to the account. Stored value changes nothing there, and only goods that it paid back have a sign. */
 function changeOf(flow: StatementFlow): number {
   const { accountDelta, arDelta, amount, storedValueDelta = 0 } = flow;
@@ -54,7 +59,7 @@ function moneyTextOf({ referenceType, accountDelta, moneyDelta }: StatementFlow)
   const isItself = referenceType === 'receipt' || referenceType === 'payment';
   if (isItself || accountDelta === undefined || moneyDelta === undefined) return undefined;
   const out = referenceType === 'purchase_order' ? '付款' : '退款';
-  const sum = formatCurrencyFixed(Math.abs(moneyDelta), { grouping: true });
+  const sum = yuanText(Math.abs(moneyDelta));
   return `当时${moneyDelta > 0 ? '收款' : out} ${sum}`;
 }
 
@@ -63,6 +68,6 @@ const SIDES = { return: '[退] ', out: '[换] ' } as const;
 export function lineTextOf(line: StatementLineSummary): string {
   const { productCode, colorName = '', sizeName = '', quantity, amount, lineText, side } = line;
   const spec = colorName || sizeName ? ` ${colorName}/${sizeName}` : '';
-  const money = amount === null ? '' : ` · ¥${formatAmountFixed(amount)}`;
+  const money = amount === null ? '' : ` · ${yuanText(amount)}`;
   return `${side ? SIDES[side] : ''}${productCode}${spec} · ${lineText || quantityText(quantity) + money}`;
 }

@@ -8,7 +8,7 @@ import type {
   StatementFlow,
   StatementLineSummary,
 } from '@marwinto/shared/bridge';
-import { formatAmountFixed, lineAmount, safeAdd } from '@marwinto/shared/money';
+import { amountText, lineAmount, safeAdd, yuanText } from '@marwinto/shared/money';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import type { Answers } from '../../testing/scene.ts';
 
@@ -68,12 +68,12 @@ function lineOf(text: string): StatementLineSummary {
     /^(\S+) ?([^/ ]*)\/?(\S*) (\d+) ([\d.]+)$/.exec(text) ?? [];
   const [quantity, unitPrice] = [Number(count), Number(price)];
   const amount = lineAmount(unitPrice, quantity);
-  const sum = formatAmountFixed(amount, { grouping: true });
+  const sum = amountText(amount);
   return {
     ...{ productBusinessId: productCode, productCode, quantity, unitPrice, amount },
     ...(colorName && { colorName }),
     ...(sizeName && { sizeName }),
-    lineText: `${quantity}件 × ¥${formatAmountFixed(unitPrice)} = ¥${sum}`,
+    lineText: `${quantity}件 × ${yuanText(unitPrice)} = ¥${sum}`,
   };
 }
 
@@ -124,7 +124,7 @@ export const STATEMENT: PartnerStatementView = {
   flows: [
     flow('RCT-RC-20261223-092614-h8x', '收款单', 'receipt', '收款', 5000, { description: '关联 2 笔单据' }),
     flow('SO-20261222-154207-9mk', '销售单', 'sales_order', '销售', 17_840, {
-      ...{ settlementStatusLabel: '部分结', description: '待收 ¥15,680', moneyDelta: 2160 },
+      ...{ settlementStatusLabel: '部分结', description: '待收 ¥15680', moneyDelta: 2160 },
       remark: '周五德邦到付，货到后补齐尾款',
       lines: GOODS,
     }),

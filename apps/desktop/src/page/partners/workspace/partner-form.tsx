@@ -69,7 +69,7 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
           <Field
             label="期初余额（元）"
             size="m"
-            hint={`欠款写正数，${archive.partnerType === 'customer' ? '预收' : '预付'}写负数`}
+            hint={`欠款写正数，${archive.partnerType === 'customer' ? '预收款' : '预付款'}写负数`}
           >
             {/* Later on it is corrected, not typed. */}
             <input {...input('openingAmount', 20)} readOnly={isBusy} placeholder="0.00" />

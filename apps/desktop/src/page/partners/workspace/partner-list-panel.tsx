@@ -1,7 +1,7 @@
 import type { PartnerListKpi } from '@marwinto/shared/bridge';
-import { formatAmountFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { type Ref, use, useRef } from 'react';
-import { PartnerCells } from '../../bills/index.ts';
+import { PartnerCells, standingOf } from '../../bills/index.ts';
 import {
   Button,
   Choice,
@@ -105,12 +105,14 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
           onChoose={(partner) => void archive.pick(partner, confirm)}
           end={hasMore && <LoadMore list={list} />}
         >
-          {(partner) => <PartnerCells partner={partner} isRetail={isRetail} />}
+          {(partner) => (
+            <PartnerCells partner={partner} isRetail={isRetail} label={standingOf(partner, isRetail).label} />
+          )}
         </LongList>
       ) : (
         <EmptyList
           list={list}
-          title={emptyTitleOf(noun, query.keyword)}
+          title={emptyTitleOf(noun, query)}
           reading={`正在查找${noun}…`}
           action={
             rights.canCreate && { label: `新增${noun}`, onClick: () => void archive.open('new', confirm) }
@@ -153,7 +155,7 @@ function Kpi({ archive, kpi: { totalCount, totalOwed }, isRetail }: KpiProps) {
     <>
       <Pill>{isCustomer ? `${count} 位客户` : `${count} 家供应商`}</Pill>
       {(totalOwed > 0 || !isRetail) && (
-        <Pill>{`${isCustomer ? '待收' : '待付'}合计 ¥${formatAmountFixed(totalOwed, { grouping: true })}`}</Pill>
+        <Pill>{`${isCustomer ? '待收' : '待付'}合计 ${yuanText(totalOwed)}`}</Pill>
       )}
     </>
   );

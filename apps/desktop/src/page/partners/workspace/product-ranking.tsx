@@ -86,7 +86,9 @@ export function ProductRanking({ archive, partner }: ProductRankingProps) {
           </Sheet>
         )}
         {view && view.totalCount > view.items.length && <p>{`共 ${view.totalCount} 款，其余请按款号查询`}</p>}
-        {view?.items.length === 0 && <EmptyState title="这段时间没有拿货记录" />}
+        {view?.items.length === 0 && (
+          <EmptyState title={`这段时间没有${filter.keyword.trim() && '符合条件的'}拿货记录`} />
+        )}
         {!view && isSlow && <EmptyState title="正在统计…" />}
         {!view && error && <EmptyState title={error} action={{ label: '重试', onClick: read }} />}
       </FormPart>

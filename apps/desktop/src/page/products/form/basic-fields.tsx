@@ -216,8 +216,7 @@ function Select({ names, empty, value, ...attributes }: SelectProps) {
 
 /** Names for a new style that the shop doesn't have yet. */
 function NameSuggestions({ form }: { readonly form: ProductForm }) {
-  const { suggestions, isSuggesting } = useStore(form.store);
-  if (!form.canSuggestNames && !isSuggesting && !suggestions) return null;
+  const { suggestions } = useStore(form.store);
   return (
     <Chips>
       <span>
@@ -227,11 +226,9 @@ function NameSuggestions({ form }: { readonly form: ProductForm }) {
             {name}
           </button>
         ))}
-        {(form.canSuggestNames || isSuggesting) && (
-          <button type="button" disabled={isSuggesting} onClick={() => void form.suggestNames()}>
-            {suggestions?.length ? '换一批' : '命名建议'}
-          </button>
-        )}
+        <button type="button" disabled={!form.canSuggestNames} onClick={() => void form.suggestNames()}>
+          {suggestions?.length ? '换一批' : '命名建议'}
+        </button>
       </span>
     </Chips>
   );

@@ -123,12 +123,10 @@ function PriceNotes({ draft, product, unit }: PriceNotesProps) {
     readNumber(draft.retailPrice) === 0 && '零售价为 0 时，开单要另填单价',
   ].flatMap((note) => note || []);
   return (
-    notes.length > 0 && (
-      <Chips>
-        {notes.map((note) => (
-          <p key={note}>{note}</p>
-        ))}
-      </Chips>
-    )
+    <Chips>
+      {notes.map((note) => (
+        <p key={note}>{note}</p>
+      ))}
+    </Chips>
   );
 }

@@ -1,6 +1,6 @@
 import { compareSizeNames, isReservedSkuAttributeName, resolveSpecAxisLabels } from '@marwinto/shared/sku';
 import { DEFAULT_BASE_UNIT } from '@marwinto/shared/units';
-import { type KeyboardEvent, useCallback, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useCallback, useId, useRef, useState } from 'react';
 import { findNamedChoice, SpecSelectionDialog } from '../../bills/index.ts';
 import {
   Button,
@@ -33,6 +33,7 @@ import {
   withCommonPrices,
 } from '../form/index.ts';
 import type { ProductLists } from '../product-lists.ts';
+import styles from '../products.module.css';
 import { type NameField, SkuRow } from './sku-row.tsx';
 
 export interface SkuEditorProps {
@@ -84,14 +85,6 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
     (index: number) => changeRows((rows) => removeSkuRow(rows, index)),
     [changeRows],
   );
-
-  // The warning pushes the rows down, and must not push the one that is typed out of sight.
-  const isWarning = half > 0;
-  useLayoutEffect(() => {
-    const { activeElement } = document;
-    if (isWarning && place.current?.contains(activeElement))
-      activeElement?.scrollIntoView({ block: 'nearest' });
-  }, [isWarning]);
 
   function addRow(): void {
     changeRows(addSkuRow);
@@ -145,11 +138,6 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
           changeRows((rows) => applyQuickAttributeToSkus(rows, axis, nameAsIn(rows, FIELDS[axis], name)))
         }
       />
-      {isWarning && (
-        <Notice tone="warning">
-          {`有 ${half} 行只填了一半（缺少${color}或${size}），请补齐或点右侧「移除」，否则无法保存。`}
-        </Notice>
-      )}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the fields within have the keys. */}
       <div ref={place} onKeyDown={moveInColumn}>
         <OfferedNames id={`${id}color`} names={attributes.colors} />
@@ -183,6 +171,13 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
             ))}
           </tbody>
         </Sheet>
+      </div>
+      <div className={styles.warning}>
+        {half > 0 && (
+          <Notice tone="warning">
+            {`有 ${half} 行只填了一半（缺少${color}或${size}），请补齐或点右侧「移除」，否则无法保存。`}
+          </Notice>
+        )}
       </div>
     </FormPart>
   );

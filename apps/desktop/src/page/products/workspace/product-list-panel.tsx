@@ -31,7 +31,6 @@ export function ProductListPanel({ rights, isBatchOpen, ...props }: ProductListP
   const { isBusy } = useStore(archive.desk.store);
   const categories = useStore(lists.store, (state) => state.categories);
   const confirm = use(ConfirmationContext);
-  const keyword = query.keyword.trim();
   const canManage = rights.canDelete || rights.canSetStatus.active || rights.canSetStatus.inactive;
   return (
     <Place label="商品" data-found={selection} className={isBatchOpen ? styles.batch : undefined}>
@@ -95,7 +94,7 @@ export function ProductListPanel({ rights, isBatchOpen, ...props }: ProductListP
       ) : (
         <EmptyList
           list={list}
-          title={emptyTitleOf('商品', keyword)}
+          title={emptyTitleOf('商品', { ...query, status: query.status !== 'active' })}
           reading="正在读取商品…"
           action={
             query.status === 'active' &&

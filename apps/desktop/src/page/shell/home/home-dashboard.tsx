@@ -2,14 +2,15 @@ import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { formatQuantityTotal } from '@marwinto/shared/units';
 import type { ReactNode, Ref } from 'react';
-import { Icon, type IconName, Notice, quantityText, Ridges, Sum } from '../../controls/index.ts';
+import { Icon, type IconName, Key, Notice, quantityText, Ridges, Sum } from '../../controls/index.ts';
 import styles from './home.module.css';
 
 export interface QuickAction {
   readonly id: string;
   readonly label: string;
   readonly icon: IconName;
-  readonly shortcut?: string | undefined;
+  /** The digit that leads there with Ctrl. */
+  readonly shortcut: number | undefined;
   readonly onClick: () => void;
 }
 
@@ -72,12 +73,13 @@ export function HomeDashboard(props: HomeDashboardProps) {
             <button
               key={id}
               type="button"
+              aria-label={shortcut === undefined ? label : `${label} (Ctrl+${shortcut})`}
               data-autofocus={index === quickActions.length - 1 || undefined}
               onClick={onClick}
             >
               <Icon name={icon} size={24} />
               <span>{label}</span>
-              {shortcut && <small>{` (${shortcut})`}</small>}
+              {shortcut !== undefined && <Key>{`Ctrl ${shortcut}`}</Key>}
             </button>
           ))}
         </div>

@@ -46,7 +46,7 @@ export function Home({ till, settings }: Pick<TillScreenProps, 'till'> & Partial
         id,
         icon: id === 'product-create' ? 'plus' : icon,
         label: label ?? workspace.label,
-        shortcut: shortcut === undefined ? undefined : `Ctrl+${shortcut}`,
+        shortcut,
         onClick: () => open(id),
       },
     ];
