@@ -32,6 +32,34 @@ describe.each([
   });
 });
 
+// A window of 2560, less its sidebar.
+it('the eye can follow every line from its name to its figure in the widest window', async () => {
+  const page = await screens.show('controls/parts/小件', {}, { width: 2384, height: 1440 });
+  const faults: Record<string, readonly string[]> = {};
+  for (const name of await page.evaluate(() => sceneNames)) {
+    await page.evaluate(showAtRest, name);
+    const far = await page.evaluate(findFarFigures);
+    if (far.length > 0) faults[name] = far;
+  }
+  expect(faults).toEqual({});
+});
+
+/** The lines whose name and figure stand too far apart. Runs in the page. */
+function findFarFigures(): readonly string[] {
+  const placeOf = (element: Element) => {
+    const text = document.createRange();
+    text.selectNodeContents(element);
+    return text.getBoundingClientRect();
+  };
+  return [...document.querySelectorAll('main :is(li, tr)')].flatMap((line) => {
+    const name = line.querySelector(':is(b, th):not(:empty)');
+    const figure = line.querySelector('data');
+    if (!name || !figure) return [];
+    const gap = placeOf(figure).left - placeOf(name).right;
+    return gap < 1100 ? [] : [`${name.textContent}: ${gap.toFixed()}`];
+  });
+}
+
 /** Answers with the size of what is shown, once the scene's own answers are there. Runs in the page. */
 async function showAtRest(name: string): Promise<readonly number[]> {
   changeScene(name);

@@ -62,7 +62,10 @@ it('opens the money into its flows, page by page, and each flow into its documen
     [{ cursor: { receipt: 2, payment: 1, expense: 1 } }],
   ]);
   await flows.getByRole('button', { name: '查看原单' }).first().click();
-  await page.getByLabel('资金原单').getByText('杭州丽人坊 陈秀兰 · ¥5000.00 · 微信 货到后补齐尾款').waitFor();
+  await page
+    .getByLabel('资金原单')
+    .getByText('杭州丽人坊 陈秀兰 · ¥5,000.00 · 微信 货到后补齐尾款')
+    .waitFor();
   // Another period has other flows.
   await press(page, '今天');
   await flows.waitFor({ state: 'detached' });

@@ -49,8 +49,8 @@ export function SectionForm<Section extends ServerSection>(props: SectionFormPro
       title={title}
       notes={
         <>
-          {isChanged && <Pill tone="pending">有修改未保存</Pill>}
           {note && <p>{note}</p>}
+          {isChanged && <Pill tone="pending">有修改未保存</Pill>}
         </>
       }
       onSubmit={() => canSave && onSubmit()}

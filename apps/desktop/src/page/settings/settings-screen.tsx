@@ -60,7 +60,7 @@ export function SettingsAdmin(props: SettingsAdminProps) {
   }
 
   return (
-    <Workspace aside="narrow">
+    <Workspace aside="index">
       <Place ref={index} label="设置">
         <Index
           names={Object.values(SECTIONS)}

@@ -1,6 +1,6 @@
 import type { AccountFlow, AccountFlowPage, FlowDocument, ReportRange } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
 import { DocumentLink } from '../../bills/index.ts';
@@ -110,7 +110,7 @@ export function AccountFlowBreakdown({ flows }: { readonly flows: AccountFlows }
 
 function Original({ flow, document }: OriginalDocument) {
   const { billNo, partner, amount, method, referenceNo, remark } = document;
-  const facts = [partner, formatCurrencyFixed(amount), method && formatPaymentMethodLabel(method)];
+  const facts = [partner, yuanText(amount), method && formatPaymentMethodLabel(method)];
   return (
     <Notice label="资金原单">
       <b>

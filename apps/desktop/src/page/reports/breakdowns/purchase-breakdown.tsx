@@ -5,7 +5,7 @@ import type {
   SupplierPurchases,
 } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
-import { formatCurrencyFixed } from '@marwinto/shared/money';
+import { yuanText } from '@marwinto/shared/money';
 import { sumAmounts } from '@marwinto/shared/reports';
 import { formatQuantityTotal } from '@marwinto/shared/units';
 import { account } from '../../account.ts';
@@ -77,7 +77,7 @@ function Orders({ orders }: { readonly orders: readonly PurchaseOrderReportRow[]
               {` · ${formatMoment(billDate)}`}
             </small>
             {/* Goods that went back have settled a part of it too. */}
-            <small>{`已结 ${formatCurrencyFixed(paidAmount, { grouping: true })}`}</small>
+            <small>{`已结 ${yuanText(paidAmount)}`}</small>
           </RecordRow>
         ))}
       </RecordList>
