@@ -11,17 +11,18 @@ import {
 import type { Desk, Goods } from '../testing/desk.ts';
 import { MOMENTS, pushInTurn } from './testing/two-tills.ts';
 
+const firstVersion = () => ({
+  businessId: randomUUID(),
+  ...{ sequence: 1, eventType: 'created', isLatest: true, eventId: randomUUID() },
+});
+
 /** Another colour of the goods' product. */
 function skuOf(desk: Desk, { productId, code }: Goods, colour: string): SyncRecord {
   return desk.row('product_skus', {
-    businessId: randomUUID(),
+    ...firstVersion(),
     productBusinessId: productId,
     productId,
     sku: `${code}__${colour}`,
-    sequence: 1,
-    eventType: 'created',
-    isLatest: true,
-    eventId: randomUUID(),
   });
 }
 
@@ -208,6 +209,27 @@ describe('goods that one till deletes while the other has some', () => {
       expect(isTold).toBe('A100__红~2' in stock);
     },
   );
+
+  it('are there again when the other has bought them from the same supplier', async () => {
+    const shop = await openShop();
+    const { one, other, goods } = shop;
+    const supplier = one.desk.row('suppliers', { name: '恒泰制衣' });
+    await one.write(created({ suppliers: [supplier] }));
+    await shop.agree();
+    const { productId: productBusinessId, skuId: skuBusinessId } = goods;
+    const delivered = { productBusinessId, skuBusinessId, supplierId: supplier.id };
+    for (const till of [one, other]) {
+      const link = till.desk.row('product_sku_suppliers', { ...firstVersion(), ...delivered });
+      await till.write(created({ product_sku_suppliers: [link] }));
+    }
+    await other.write(created({ stock_movements: [openingStock(other.desk, goods, 5)] }));
+    for (const table of ['products', 'product_skus', 'product_sku_suppliers']) {
+      await one.change(table, 'is_deleted', true);
+    }
+    await pushInTurn(shop, 'during');
+    await shop.agree();
+    expect(one.values('products', 'code')).toEqual(['A100']);
+  });
 
   it('hold nothing up where the server keeps them deleted', async () => {
     const shop = await deleteStocked();

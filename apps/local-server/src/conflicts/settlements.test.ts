@@ -10,6 +10,8 @@ interface Payment {
   readonly changes: readonly SyncChangeSet[];
 }
 
+const NOTHING = { created: [], updated: [], deleted: [] };
+
 function pay(desk: Desk, sale: Written, amount: number): Payment {
   const { source, changes } = desk.allocation(sale, amount);
   return { source, changes: [changes] };
@@ -172,6 +174,40 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
     await pushInTurn(shop, moment);
     await shop.agree();
     expect(told(other)).toEqual([expect.stringMatching(/，¥20\.00 留作王芳的预收款$/)]);
+  });
+
+  it('have both put one receipt on a sale: nothing is left of it', async () => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    const sale = one.desk.sell(customer, goods, { unitPrice: 50 });
+    const { allocation, changes } = one.desk.allocation(sale, 20);
+    await one.write(changesOf(sale), { ...changes, settlement_allocations: NOTHING });
+    for (const till of [one, other]) await till.sync();
+    for (const till of [one, other]) {
+      const own = { ...allocation, id: randomUUID(), allocationKey: `v3:${randomUUID()}` };
+      await till.write({ settlement_allocations: { ...NOTHING, created: [own] } });
+    }
+    await pushInTurn(shop, moment);
+    await shop.agree();
+    expect(one.values('settlement_allocations', 'amount')).toEqual([20]);
+    expect(told(other)).toEqual([expect.stringMatching(/仍计入往来余额$/)]);
+  });
+
+  it('have both taken back one receipt: the second learns that its money may be out already', async () => {
+    const shop = await openShop();
+    const { one, other, customer, goods } = shop;
+    const sale = one.desk.sell(customer, goods);
+    const { source, changes } = one.desk.allocation(sale, 20);
+    await one.write(changesOf(sale), changes);
+    for (const till of [one, other]) await till.sync();
+    for (const till of [one, other]) {
+      await till.write(changesOf(till.desk.cancelReceipt(source, customer, 20, false)));
+    }
+    await pushInTurn(shop, moment);
+    await shop.agree();
+    expect(one.values('receipts', 'amount').toSorted()).toEqual([-20, 20]);
+    expect(told(one)).toEqual([]);
+    expect(told(other)).toEqual([`收款单 RCT-${source}: 已先在别处作废，钱可能已经退过。请到记录里核对`]);
   });
 
   it('have given one number to two receipts: both stand, and each knows what it has paid', async () => {

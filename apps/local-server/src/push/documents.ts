@@ -176,11 +176,8 @@ function skipVoid(
 const GOODS_OF_LINE = ['skuBusinessId', 'quantity', 'unitPrice', 'amount'] as const;
 
 /** Lines come with their document or with its void, in its shop, and a void says of them what the document said. */
-export function checkLines(
-  { backend, tenantId }: PushContext,
-  batch: readonly PushedRow[],
-  verdict: Verdict,
-): void {
+export function checkLines(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
+  const { backend, tenantId } = context;
   const keyOf = (headerTable: string, row: PushedRow) => `${headerTable} ${textField(row, 'billNo')}`;
   const bringsLines = (row: PushedRow) =>
     isDocumentEventSourcedHeaderTable(row.table) &&
@@ -188,6 +185,7 @@ export function checkLines(
     verdict.isOpen(row) &&
     (row.record.sequence === 1 || isTerminalDocumentEventType(row.record.eventType));
   const withLines = new Set(batch.filter(bringsLines).map((row) => keyOf(row.table, row)));
+  const findBefore = findLinesBeforeVoid(context);
   for (const row of batch) {
     const headerTable = getHeaderTableForDetail(row.table);
     if (!headerTable || row.operation !== 'create' || !verdict.isOpen(row)) continue;
@@ -200,29 +198,44 @@ export function checkLines(
     } else if (!withLines.has(keyOf(headerTable, row))) {
       const message = '单据开出后不能更改明细';
       verdict.reject(row, { code: SYNC_ERROR_CODES.APPEND_ONLY_UPDATE, message });
-    } else if (!isLineOfItsVersion(backend.rows, tenantId, headerTable, row)) {
+    } else if (!isOfItsVersion(context, headerTable, row, findBefore)) {
       const message = '单据的明细与单据不一致，未保存';
       verdict.reject(row, { code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT, message });
     }
   }
 }
 
-function isLineOfItsVersion(
-  rows: RowStore,
-  tenantId: string,
+type FindLine = (lineOfVoid: PushedRow) => SyncRecord | undefined;
+
+function isOfItsVersion(
+  { backend, tenantId }: PushContext,
   headerTable: string,
-  { table, record: line }: PushedRow,
+  row: PushedRow,
+  findBefore: FindLine,
 ): boolean {
-  const version = rows.get(headerTable, tenantId, line[parentFieldOf(table)]);
+  const { table, record: line } = row;
+  const version = backend.rows.get(headerTable, tenantId, line[parentFieldOf(table)]);
   if (version?.billNo !== line.billNo || version?.eventType !== line.eventType) return false;
   if (!isTerminalDocumentEventType(line.eventType)) return true;
-  const before = rows
-    .select(table, tenantId, { bill_no: String(line.billNo) })
-    .find(
-      ({ lineBusinessId, eventType }) =>
-        lineBusinessId === line.lineBusinessId && !isTerminalDocumentEventType(eventType),
-    );
+  const before = findBefore(row);
   return before !== undefined && GOODS_OF_LINE.every((field) => line[field] === before[field]);
+}
+
+/** Reads each document once, however many lines it has. */
+function findLinesBeforeVoid({ backend, tenantId }: PushContext): FindLine {
+  const documents = new Map<string, ReadonlyMap<unknown, SyncRecord>>();
+  const read = (table: string, bill_no: string) => {
+    const lines = backend.rows.select(table, tenantId, { bill_no });
+    const before = lines.filter(({ eventType }) => !isTerminalDocumentEventType(eventType));
+    return new Map(before.map((line) => [line.lineBusinessId, line]));
+  };
+  return (row) => {
+    const billNo = textField(row, 'billNo');
+    const key = `${row.table} ${billNo}`;
+    const lines = documents.get(key) ?? read(row.table, billNo);
+    documents.set(key, lines);
+    return lines.get(row.record.lineBusinessId);
+  };
 }
 
 /** Which field of a line names the version of its document. */

@@ -643,3 +643,14 @@ describe('what another till has done already', () => {
     expect(replay).not.toHaveProperty('canonicalRecordId');
   });
 });
+
+it('voids a long document about as quickly as it took it in', async () => {
+  const sale = desk.sell(customer, goods, { alsoSold: Array(999).fill(goods) });
+  const timeOf = async (document: Written) => {
+    const started = performance.now();
+    await accept(changesOf(document));
+    return performance.now() - started;
+  };
+  const taken = await timeOf(sale);
+  expect(await timeOf(desk.void(sale))).toBeLessThan(10 * taken);
+});

@@ -11,15 +11,23 @@ import type { CancellableVersion } from './order-service.ts';
 
 type Voided = CancellableVersion | Pick<OnlineCancellation<CancellableVersion, never>, 'id' | 'syncStatus'>;
 
+const OWN_VOIDS = 'own-voids';
+/** What was voided before so many others is long settled between all tills. */
+const MOST_VOIDS = 500;
+
 /** Remembers that this till has voided it. Of a void that the server has written, nothing tells but who has asked for it. */
 export function noteOwnVoid(
-  { storage }: Database,
+  database: Database,
   model: ModelClass<CancellableVersion>,
   { billNo, cancelledBy }: { readonly billNo: string; readonly cancelledBy: string },
   voided: Voided,
 ): void {
   const isOfServer = 'syncStatus' in voided;
-  storage.setLocal(keyOf(model, billNo), isOfServer ? cancelledBy : voided.id);
+  const voids = readOwnVoids(database);
+  const key = keyOf(model, billNo);
+  voids.delete(key);
+  voids.set(key, isOfServer ? cancelledBy : voided.id);
+  database.storage.setLocal(OWN_VOIDS, JSON.stringify([...voids].slice(-MOST_VOIDS)));
 }
 
 /** `synchronise` is asked for while the server may not have the void yet. */
@@ -57,10 +65,15 @@ export function readRoomForCopy(
   if (!head || !isDocumentTerminalCancelled(head)) {
     return { isVoid: false, isSettled, rival: '没有作废，仍然有效：别处刚办过它的退换货或收付款' };
   }
-  const own = database.storage.getLocal(keyOf(model, key.billNo));
+  const own = readOwnVoids(database).get(keyOf(model, key.billNo));
   const isOwn = !own || [head.id, head.raw.cancelled_by].includes(own);
   return { isVoid: true, isSettled, rival: isOwn ? undefined : '已先在别处作废，可能已经重新开过' };
 }
 
+/** The oldest first. */
+function readOwnVoids({ storage }: Database): Map<string, string> {
+  return new Map(JSON.parse(storage.getLocal(OWN_VOIDS) ?? '[]'));
+}
+
 const keyOf = ({ table }: ModelClass<CancellableVersion>, billNo: string): string =>
-  `voided-for-copy:${table.name}:${billNo}`;
+  `${table.name} ${billNo}`;

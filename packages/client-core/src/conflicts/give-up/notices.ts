@@ -47,13 +47,16 @@ export function noticeOfFreedMoney(
   archiveId?: string,
 ): NewSyncNotice {
   const [table, billNo] = [String(allocation.order_table), String(allocation.order_bill_no)];
+  const row = ['settlement_allocations', allocation] as const;
+  // A reason that names the money says where it has gone, or whose it is.
+  if (reason.includes(String(allocation.source_bill_no))) return noticeOfRow(...row, reason, archiveId);
   const key = { tenantId: String(allocation.tenant_id), billNo };
   const bill = isSettledTable(table) ? findLatestSettledDocument(database, table, key)?.raw : undefined;
   const [partner, credit] =
     bill && 'supplier_name' in bill ? [bill.supplier_name, '预付款'] : [bill?.customer_name, '预收款'];
   const amount = yuanText(Number(allocation.amount));
   const kept = `${amount} 留作${partner ? `${partner}的` : ''}${credit}`;
-  return noticeOfRow('settlement_allocations', allocation, `${reason}，${kept}`, archiveId);
+  return noticeOfRow(...row, `${reason}，${kept}`, archiveId);
 }
 
 /** As the user knows the row: a price, a pack or an opening stock is one of a product, an opening balance one of a partner. */

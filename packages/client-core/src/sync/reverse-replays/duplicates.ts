@@ -54,12 +54,19 @@ function meansTheSame(one: unknown, other: string): boolean {
 
 /** Nobody else can have reversed what was never sent: theirs is other money, which was given the same number. */
 function isOfUnsentMoney(database: Database, table: string, tenantId: string, billNo: string): boolean {
-  const numbers =
-    table === 'expenses'
-      ? [billNo.slice(EXPENSE_REVERSE_PREFIX.length)]
-      : financeDocumentBillNoAliases(table, billNo).filter((name) => !isDeterministicReverseBillNo(name));
   const unsent = database
     .collectionNamed(table)
-    .query(oneOf('bill_no', numbers), eq('tenant_id', tenantId), eq('_status', 'created'));
+    .query(
+      oneOf('bill_no', reversedNumbersOf(table, billNo)),
+      eq('tenant_id', tenantId),
+      eq('_status', 'created'),
+    );
   return unsent.firstRow() !== null;
+}
+
+/** What the money may be called that a row takes back; the last is the number of its row. */
+export function reversedNumbersOf(table: string, billNo: string): string[] {
+  return table === 'expenses'
+    ? [billNo.slice(EXPENSE_REVERSE_PREFIX.length)]
+    : financeDocumentBillNoAliases(table, billNo).filter((name) => !isDeterministicReverseBillNo(name));
 }

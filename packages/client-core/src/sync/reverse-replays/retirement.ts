@@ -1,4 +1,6 @@
 import type { Database, Model } from '@marwinto/object-store';
+import { FINANCIAL_REVERSE_HEADER_TABLES } from '@marwinto/shared/documents';
+import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { planAppendOnlyOrphanConvergence } from '../event-chains/index.ts';
 import {
   applyDbMutationPlanWithConflictRecording,
@@ -7,14 +9,38 @@ import {
   rollbackPlanHasWork,
   runSyncMutationWrite,
 } from '../mutation-plan/index.ts';
+import { type NewSyncNotice, noticeOfRow, writeWithSyncNotices } from '../notices/index.ts';
+import { reversedNumbersOf } from './duplicates.ts';
+
+const MANUAL_VOIDS: ReadonlySet<string> = new Set([
+  REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION,
+  REFERENCE_TYPES.MANUAL_PAYMENT_CANCELLATION,
+]);
+const VOIDED_TWICE = '已先在别处作废，钱可能已经退过。请到记录里核对';
 
 /** Leaves one row of each reversal. Rows that the server has are hidden here and stay there. */
 export async function retireDuplicates(database: Database, rows: readonly Model[]): Promise<number> {
   const duplicates = [...new Set(rows)];
   const plan = mergeDbMutationPlans(...duplicates.map(planRetirement));
   if (!rollbackPlanHasWork(plan)) return 0;
-  await runSyncMutationWrite(database, () => applyDbMutationPlanWithConflictRecording(database, plan));
+  const notices = duplicates.filter(isOwnVoid).map(noticeOfVoid);
+  await runSyncMutationWrite(database, () =>
+    writeWithSyncNotices(database, notices, () => applyDbMutationPlanWithConflictRecording(database, plan)),
+  );
   return duplicates.length;
+}
+
+/** A document that the user of this till has voided, and with whose money he may have gone to the customer. */
+function isOwnVoid({ collection, raw }: Model): boolean {
+  const { name: table } = collection.table;
+  const isByUser = table === 'expenses' || MANUAL_VOIDS.has(String(raw.reference_type));
+  return FINANCIAL_REVERSE_HEADER_TABLES.has(table) && isByUser && raw._status === 'created';
+}
+
+function noticeOfVoid({ collection, raw }: Model): NewSyncNotice {
+  const { name: table } = collection.table;
+  const billNo = reversedNumbersOf(table, String(raw.bill_no)).at(-1) ?? null;
+  return noticeOfRow(table, { ...raw, bill_no: billNo }, VOIDED_TWICE);
 }
 
 function planRetirement(row: Model): DbMutationPlan {

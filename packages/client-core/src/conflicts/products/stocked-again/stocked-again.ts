@@ -188,33 +188,32 @@ function bringBackIfStocked(database: Database, product: RowOf<Product>): void {
   );
 }
 
-/** Those that went with the product, unless their supplier is gone by now. */
+type SupplierLink = RowOf<ProductSupplier> | RowOf<ProductSkuSupplier>;
+
+/** Those that went with the product, unless their supplier is gone by now or delivers it anew. */
 function prepareSupplierLinks(database: Database, product: RowOf<Product>): Model[] {
-  const { tenant_id: tenantId, business_id: productBusinessId } = product;
-  const deleted = [
-    eq('tenant_id', tenantId),
-    eq('product_business_id', productBusinessId),
-    eq('is_deleted', true),
+  const ofProduct = [
+    eq('tenant_id', product.tenant_id),
+    eq('product_business_id', product.business_id),
+    eq('is_latest', true),
   ] as const;
   const isPending = product._status !== 'synced';
-  const wentWithIt = (link: RowOf<ProductSupplier> | RowOf<ProductSkuSupplier>): boolean => {
+  const wentWithIt = (link: SupplierLink): boolean => {
     const isOfThen = isPending ? link._status !== 'synced' : link.last_modified >= product.last_modified;
     return isOfThen && database.collection(Supplier).findRow(link.supplier_id)?.is_deleted === false;
   };
+  const missing = <Link extends SupplierLink>(links: readonly Link[]): Link[] => {
+    const ofWhat = (link: Link) => ('sku_business_id' in link ? link.sku_business_id : '');
+    const alike = Map.groupBy(links, (link) => `${link.supplier_id} ${ofWhat(link)}`);
+    const gone = [...alike.values()].filter((group) => group.every((link) => link.is_deleted));
+    return gone.flatMap((group) => group.find(wentWithIt) ?? []);
+  };
+  const links = database.collection(ProductSupplier).query(...ofProduct);
+  const skuLinks = database.collection(ProductSkuSupplier).query(...ofProduct);
   const there = { eventType: 'updated' };
-  const links = database
-    .collection(ProductSupplier)
-    .query(...deleted)
-    .rows()
-    .filter(wentWithIt);
-  const skuLinks = database
-    .collection(ProductSkuSupplier)
-    .query(...deleted)
-    .rows()
-    .filter(wentWithIt);
   return [
-    ...links.map((link) => prepareNextSupplierVersion(database, link, there)),
-    ...skuLinks.map((link) => prepareNextSkuSupplierVersion(database, link, there)),
+    ...missing(links.rows()).map((link) => prepareNextSupplierVersion(database, link, there)),
+    ...missing(skuLinks.rows()).map((link) => prepareNextSkuSupplierVersion(database, link, there)),
   ];
 }
 
