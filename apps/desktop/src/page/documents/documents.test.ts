@@ -168,9 +168,11 @@ it('keeps the amount that is typed while a colleague collects a part', async () 
       expectedUnpaid: settlementTarget.expectedUnpaid - amount,
     };
   };
+  let isBooked = Promise.resolve();
   const page = await screens.show('一天的单据', {
     lookup: async () => ({ ...SALE, settlementTarget }),
     createReceipt: async ({ amount }) => {
+      await isBooked;
       collect(amount);
       return { action: 'createReceipt', billNo: 'RC-1', committedAt: 0 };
     },
@@ -197,6 +199,17 @@ it('keeps the amount that is typed while a colleague collects a part', async () 
     ([{ clientRequestId }]) => clientRequestId,
   );
   expect([requests.length, new Set(requests).size]).toEqual([2, 2]);
+
+  const booking = Promise.withResolvers<void>();
+  isBooked = booking.promise;
+  await amount.fill('80');
+  await amount.press('Enter');
+  await expect.poll(() => screens.calls('createReceipt')).toHaveLength(3);
+  await page.keyboard.type('5');
+  booking.resolve();
+  await page.getByText('12,400').first().waitFor();
+  await page.keyboard.type('5');
+  expect(await amount.inputValue()).toBe('55');
 });
 
 it('pays once, however often it is tried', async () => {

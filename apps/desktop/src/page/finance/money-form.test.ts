@@ -25,7 +25,8 @@ describe('a receipt', () => {
   const fill = (desk: FinanceDesk, retailMode: boolean | undefined, partner = customer) => {
     const form = new ReceiptForm(desk);
     form.retailMode = retailMode;
-    form.store.set({ partner, amount: 60, method: 'other', remark: ' 尾款 ' });
+    desk.partners.choose(partner);
+    form.store.set({ amount: 60, method: 'other', remark: ' 尾款 ' });
     return form;
   };
 
@@ -88,10 +89,10 @@ describe('a receipt', () => {
     const desk = open('receipt', { createReceipt: () => answer.promise });
     const form = fill(desk, true);
     const booked = form.submit();
-    form.store.set({ partner: CUSTOMERS[2], amount: 234 });
+    form.store.set({ amount: 234 });
     answer.resolve({ action: 'createReceipt', billNo: 'RC-1', committedAt: 0 });
     await booked;
-    expect(form.store.get()).toMatchObject({ partner: CUSTOMERS[2], amount: 234, remark: '' });
+    expect(form.store.get()).toMatchObject({ amount: 234, remark: '' });
   });
 
   it('that the server confirms later leaves what is typed for the next customer', async () => {
@@ -99,11 +100,12 @@ describe('a receipt', () => {
     const desk = open('receipt', { createReceipt: () => Promise.reject(new Error(failures.shift())) });
     const form = fill(desk, true);
     await form.submit();
-    form.store.set({ partner: CUSTOMERS[2], amount: 300 });
+    desk.partners.choose(CUSTOMERS[2]);
+    form.store.set({ amount: 300 });
     await form.submit();
     const [clientRequestId = ''] = requestsOf('createReceipt');
     form.noteConfirmed([{ operationId: 'o1', table: 'receipts', billNo: 'RC-1', clientRequestId }]);
-    expect(form.store.get()).toMatchObject({ partner: CUSTOMERS[2], amount: 300 });
+    expect(form.store.get().amount).toBe(300);
     expect(desk.store.get().status).toContain('现在填的这笔还没有入账');
     await form.submit();
     expect(requestsOf('createReceipt')[2]).not.toBe(clientRequestId);
@@ -128,6 +130,17 @@ it.each([
   hasPaid = true;
   await desk.readLists();
   expect(desk.partners.store.get().chosen).toEqual({ ...chen, balance: 0 });
+});
+
+it('goes on with the customer whom another till has entered at the same moment', async () => {
+  const [chen] = CUSTOMERS as [AdminPartnerItem, ...AdminPartnerItem[]];
+  const theirs = { ...chen, id: 'theirs' };
+  const desk = open('receipt', {
+    searchPartners: async (_type, keyword) => ({ partners: keyword === chen.name ? [theirs] : [] }),
+  });
+  desk.partners.choose(chen);
+  await desk.readLists();
+  expect(desk.partners.store.get().chosen).toEqual(theirs);
 });
 
 describe('an expense', () => {

@@ -14,7 +14,14 @@ import { yuanText } from '@marwinto/shared/money';
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
-import { type ConflictAnswers, changesSince, FormRequestId, Store } from '../state/index.ts';
+import {
+  type ConflictAnswers,
+  changesOf,
+  changesSince,
+  FormRequestId,
+  Store,
+  subscribeAll,
+} from '../state/index.ts';
 import type { FinanceDesk } from './finance-desk.ts';
 
 interface Fields {
@@ -57,9 +64,8 @@ abstract class MoneyForm<More extends object> {
     this.unsettled = undefined;
   }
 
-  /** By whom it is from or for, whatever is read anew of him. */
-  private get typed(): string {
-    return JSON.stringify(this.store.get(), (name, value) => (name === 'partner' ? value?.id : value));
+  protected get typed(): string {
+    return JSON.stringify(this.store.get());
   }
 
   /** The server has confirmed after all what this form sent: it is done, unless the next bill is typed by now. */
@@ -102,14 +108,31 @@ abstract class MoneyForm<More extends object> {
 }
 
 export interface PartnerMoneyFields {
-  readonly partner: AdminPartnerItem | undefined;
   readonly remark: string;
 }
 
-/** Money between the shop and a customer or supplier. The partner stays for the next bill. */
+/** Money between the shop and a customer or supplier, who stays for the next bill. */
 abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
   constructor(desk: FinanceDesk) {
-    super(desk, { partner: undefined, remark: '' }, { remark: '' });
+    super(desk, { remark: '' }, { remark: '' });
+  }
+
+  protected get partner(): AdminPartnerItem | undefined {
+    return this.desk.partners.store.get().chosen;
+  }
+
+  protected override get typed(): string {
+    return `${this.partner?.id} ${super.typed}`;
+  }
+
+  /** Says what keeps the bill from being booked, until it is another one, or somebody else's. */
+  protected refuse(problem: string): void {
+    const stores = [this.store, this.desk.partners.store];
+    const changes = { subscribe: (listener: () => void) => subscribeAll(stores, listener) };
+    this.desk.refuse(
+      problem,
+      changesOf(changes, () => this.typed),
+    );
   }
 
   protected remarkField(): { readonly remark?: string } {
@@ -139,17 +162,17 @@ export class ReceiptForm extends PartnerMoneyForm {
   }
 
   async submit(): Promise<void> {
-    const { partner, amount, method } = this.store.get();
-    const { desk, mode: retailMode } = this;
+    const { amount, method } = this.store.get();
+    const { desk, partner, mode: retailMode } = this;
     if (!partner || amount === null || desk.isBusy) return;
     const context = { direction: 'receipt', retailMode } as const;
     const notice = evaluateReceiptCreateSubmitGuard(context);
-    if (notice) return desk.refuse(notice.message, this.store);
+    if (notice) return this.refuse(notice.message);
     const { isRetailTopUp } = deriveReceiptCreatePolicy(context);
-    if (isRetailTopUp && partner.isDefaultWalkIn) return desk.refuse('散客不支持储值充值', this.store);
+    if (isRetailTopUp && partner.isDefaultWalkIn) return this.refuse('散客不支持储值充值');
     if (this.isAnotherBill) {
       this.isAnotherBill = false;
-      return desk.refuse(isRetailTopUp ? TURNED_INTO_TOP_UP : TURNED_INTO_RECEIPT, this.store);
+      return this.refuse(isRetailTopUp ? TURNED_INTO_TOP_UP : TURNED_INTO_RECEIPT);
     }
 
     const settlement = resolveReceiptSubmitSettlement({
@@ -176,8 +199,9 @@ export class ReceiptForm extends PartnerMoneyForm {
 
 export class PaymentForm extends PartnerMoneyForm {
   async submit(): Promise<void> {
-    const { partner, amount, method } = this.store.get();
-    if (!partner || amount === null || this.desk.isBusy) return;
+    const { amount, method } = this.store.get();
+    const { desk, partner } = this;
+    if (!partner || amount === null || desk.isBusy) return;
     const input: PaymentInput = {
       supplierId: partner.id,
       amount,

@@ -14,10 +14,21 @@ export async function refreshPartners(list: PartnerList): Promise<void> {
   await list.refresh();
   const { chosen, items } = list.store.get();
   if (!chosen || items.includes(chosen)) return;
-  const { partnerType, id } = chosen;
-  const { partners } = await account.searchPartners(partnerType, '', { id, includesDeleted: true });
   // Nothing is open with whoever is gone.
-  if (list.store.get().chosen === chosen) list.choose(partners[0] ?? { ...chosen, balance: 0 });
+  const now = (await findPartner(chosen)) ?? { ...chosen, balance: 0 };
+  if (list.store.get().chosen === chosen) list.choose(now);
+}
+
+async function findPartner({
+  partnerType,
+  id,
+  name,
+}: AdminPartnerItem): Promise<AdminPartnerItem | undefined> {
+  const { partners } = await account.searchPartners(partnerType, '', { id, includesDeleted: true });
+  if (partners[0]) return partners[0];
+  // Whom two tills have entered at the same moment has one record in the end.
+  const { partners: found } = await account.searchPartners(partnerType, name);
+  return found.find((partner) => partner.name === name);
 }
 
 /** Customers or suppliers to take money from or to pay. */

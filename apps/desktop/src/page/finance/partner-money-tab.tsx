@@ -55,7 +55,8 @@ export interface PartnerMoneyTabProps extends MoneyRights {
 export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
   const { ref, desk, tab, permissions, isSuperAdmin, retailMode } = props;
   const { kind, form } = tab;
-  const { partner: chosen, amount, method, remark } = useStore(form.store);
+  const { amount, method, remark } = useStore(form.store);
+  const { chosen: partner } = useStore(desk.partners.store);
   const { isBusy } = useStore(desk.store);
   const amountId = useId();
   const search = useRef<HTMLInputElement>(null);
@@ -71,9 +72,6 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
     ? capability
     : resolveReceiptWorkspaceCapability({});
   const { shouldComputeAutoPlan } = deriveReceiptCreatePolicy({ direction: kind, retailMode });
-  const { chosen: current } = useStore(desk.partners.store);
-  // With what is owed now.
-  const partner = current?.id === chosen?.id ? current : chosen;
 
   const moneyOf = ({ amount, paymentMethod }: PartnerMoneyRow) =>
     toVoidedPayment(isReceipt ? 'customer' : 'supplier', amount, paymentMethod);
@@ -81,15 +79,10 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
 
   const onCreate = isReceipt ? props.onCreateCustomer : props.onCreateSupplier;
 
-  function choose(next: AdminPartnerItem): void {
-    desk.partners.choose(next);
-    form.store.set({ partner: next });
-  }
-
   /** Somebody who is entered once this bill is gone has nothing to do with the next one. */
   const takeFor = (requestId: string) => (created: AdminPartnerItem) => {
     if (form.requestId !== requestId) return;
-    choose(created);
+    desk.partners.choose(created);
     // This workspace is about to come into sight.
     setTimeout(goToAmount);
   };
@@ -108,7 +101,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         search={search}
         chosen={partner}
         isRetail={isTopUp}
-        onChoose={choose}
+        onChoose={(next) => desk.partners.choose(next)}
         onTaken={goToAmount}
         onCreate={onCreate && ((searched) => onCreate({ searched, onCreated: takeFor(form.requestId) }))}
       />

@@ -67,6 +67,22 @@ it('keeps what was typed when it is refused, and nothing of another kind', async
   expect(await page.getByRole('alert').count()).toBe(0);
 });
 
+it('takes the next name while the last one is added', async () => {
+  const page = await screens.show('基础资料', {
+    createMasterData: async () => {
+      await new Promise((resolve) => setTimeout(resolve, 400));
+      return { id: '新' };
+    },
+  });
+  const field = page.getByRole('textbox', { name: '新增颜色' });
+  await field.fill('雾霾蓝');
+  await field.press('Enter');
+  await page.keyboard.type('焦糖色');
+  await page.getByText('已新增颜色「雾霾蓝」').waitFor();
+  await expect.poll(() => screens.calls('listMasterData')).toHaveLength(2);
+  expect(await field.inputValue()).toBe('焦糖色');
+});
+
 it('a finger sees what it can press before it presses it', async () => {
   const page = await screens.show('客户标签');
   const row = page.getByRole('listitem').filter({ hasText: '月结' });

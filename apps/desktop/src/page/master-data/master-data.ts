@@ -59,12 +59,17 @@ export class MasterData {
   }
 
   async add(): Promise<void> {
-    const { type, newName } = this.store.get();
+    const { desk, store } = this;
+    const { type, newName } = store.get();
     const name = newName.trim();
-    if (!name) return;
-    await this.change('新增', name, () => account.createMasterData({ type, name, ...this.labels }), {
-      newName: '',
-    });
+    if (!name || desk.isBusy) return;
+    // The next one is typed while this one is added.
+    store.set({ newName: '' });
+    const isAdded = await this.change('新增', name, () =>
+      account.createMasterData({ type, name, ...this.labels }),
+    );
+    const now = store.get();
+    if (!isAdded && now.type === type && !now.newName) store.set({ newName });
   }
 
   async rename(): Promise<void> {
@@ -90,17 +95,18 @@ export class MasterData {
     name: string,
     write: () => Promise<unknown>,
     done: Partial<MasterDataState> = {},
-  ): Promise<void> {
+  ): Promise<boolean> {
     const { desk, noun, store } = this;
-    if (desk.isBusy) return;
+    if (desk.isBusy) return false;
     const { type } = store.get();
     const isDone = await desk.run(`${verb}${noun}失败`, write, { success: `已${verb}${noun}「${name}」` });
-    if (!isDone) return;
+    if (!isDone) return false;
     // Another kind may be shown by now, whose fields are its own.
     if (type === store.get().type) {
       store.set(done);
       await this.read();
     }
     this.onChanged();
+    return true;
   }
 }

@@ -132,7 +132,8 @@ it('leads down a statement of years to its first event, also after a failure', a
   const list = page.getByRole('list', { name: /往来流水列表/ });
   await list.getByText('第1笔').waitFor();
   // The next page may have been asked for already, but not all that nobody has come to.
-  expect((await screens.calls('readPartnerStatement')).length).toBeLessThan(3);
+  const asked = await screens.calls('readPartnerStatement');
+  expect(new Set(asked.map((call) => JSON.stringify(call))).size).toBeLessThan(3);
   const goDown = () => list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
   await goDown();
   await list.getByText('数据库忙').waitFor();

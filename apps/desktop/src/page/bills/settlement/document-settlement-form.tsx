@@ -41,6 +41,8 @@ export interface DocumentSettlement {
   readonly field: NumberInputProps;
   readonly methods: Omit<ChoiceProps<PaymentMethod>, 'look'>;
   readonly action: string;
+  /** Nothing can be sent now. */
+  readonly disabled: boolean;
   readonly problem: string;
   readonly submit: () => void;
 }
@@ -63,18 +65,25 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
   const [paymentMethod, setPaymentMethod] = useState<PaymentMethod>('cash');
   const [problem, setProblem] = useState('');
   const [request, setRequest] = useState(() => new FormRequestId());
-  const [sentFor, setSentFor] = useState<number | null>(null);
+  /** What was open when money was sent, and whether the next amount is being typed since. */
+  const [sent, setSent] = useState<{ readonly unpaid: number; readonly isFollowed: boolean }>();
   /** The key that has paid a part must not pay the rest when it is pressed once more. */
   const [needsAmount, setNeedsAmount] = useState(false);
   const isReceipt = direction === 'receipt';
   const label = isReceipt ? '本次收款金额' : '本次付款金额';
 
-  if (sentFor !== null && sentFor !== unpaid) {
-    setSentFor(null);
+  if (sent && sent.unpaid !== unpaid) {
+    setSent(undefined);
     setRequest(new FormRequestId());
-    setAmount(null);
+    if (!sent.isFollowed) setAmount(null);
     setProblem('');
     setNeedsAmount(true);
+  }
+
+  function type(next: number | null): void {
+    setAmount(next);
+    setProblem('');
+    if (sent) setSent({ ...sent, isFollowed: true });
   }
 
   async function submit(): Promise<void> {
@@ -95,7 +104,7 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
     const isWanted = await confirmSettlement(confirm, direction, partner, amount ?? unpaid);
     isAsking.current = false;
     if (!isWanted) return;
-    setSentFor(unpaid);
+    setSent({ unpaid, isFollowed: false });
     onSubmit({ amount: amount ?? unpaid, paymentMethod }, request.current);
   }
 
@@ -108,15 +117,10 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
     field: {
       placeholder: amountText(unpaid),
       value: amount,
-      disabled,
-      onChange: (next) => {
-        setAmount(next);
-        setProblem('');
-      },
-      onClear: () => {
-        setAmount(null);
-        setProblem('');
-      },
+      // Whoever types on while money is being booked loses no figure.
+      disabled: disabled && !sent,
+      onChange: type,
+      onClear: () => type(null),
     },
     methods: {
       label: isReceipt ? '收款方式' : '付款方式',
@@ -125,6 +129,7 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
       onChange: setPaymentMethod,
     },
     action: amount === null ? whole : `确认${method}${isReceipt ? '收款' : '付款'}`,
+    disabled,
     problem,
     submit: () => void submit(),
   };

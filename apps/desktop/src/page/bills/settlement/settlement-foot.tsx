@@ -23,7 +23,7 @@ export interface SettlementFootProps extends Omit<SettleProps, 'total' | 'onSubm
 /** The foot of a recorded bill that isn't paid yet: its corner books what is typed. */
 export function SettlementFoot(props: SettlementFootProps) {
   const { settlement, unpaid, unpaidLabel, span, children, ...settle } = props;
-  const { label, field, methods, action, submit } = settlement;
+  const { label, field, methods, action, disabled, submit } = settlement;
   return (
     <Settle
       {...settle}
@@ -34,7 +34,7 @@ export function SettlementFoot(props: SettlementFootProps) {
           label={unpaidLabel}
           figure={<Money amount={unpaid} />}
           action={action}
-          disabled={field.disabled}
+          disabled={disabled}
         />
       }
     >

@@ -155,16 +155,21 @@ it('follows a customer who has paid and no longer stands among the first', async
   expect(archive.partner).toMatchObject({ id: CHEN.id, balance: 0 });
 });
 
-it('finds a customer again who has another name and number, and says that one is gone', async () => {
+it('finds a customer again by his record or his name, and says that one is gone', async () => {
   let customers: readonly AdminPartnerItem[] = [CHEN];
   const archive = await open({
-    listPartners: async (_type, _keyword, options) =>
-      pageOf(customers.filter(({ id }) => id === options?.id)),
+    listPartners: async (_type, keyword, options) =>
+      pageOf(customers.filter(({ id, name }) => (options?.id ? id === options.id : name === keyword))),
   });
   await archive.pick(CHEN, null);
   customers = [{ ...CHEN, name: '新名', phone: '13900000000' }];
   await archive.refresh();
   expect(archive.partner?.name).toBe('新名');
+  customers = [{ ...CHEN, id: 'theirs', name: '新名' }];
+  archive.edit({ address: '新址' });
+  await archive.refresh();
+  expect(archive.partner?.id).toBe('theirs');
+  expect(archive.store.get().edits).toEqual({ address: '新址' });
   customers = [];
   await archive.refresh();
   expect(archive.desk.store.get().status).toBe('新名刚在别处删除了');

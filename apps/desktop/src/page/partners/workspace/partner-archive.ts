@@ -239,7 +239,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   private async follow(partner: AdminPartnerItem | undefined): Promise<void> {
     const { items, chosen } = this.list.store.get();
     if (!partner || !chosen || items.includes(chosen)) return;
-    const now = await findPartner(this.partnerType, partner.id);
+    const now = await findPartner(this.partnerType, partner.id, partner.name);
     if (this.partner?.id !== partner.id) return;
     if (now) this.list.choose(now);
     else if (!this.isWriting) this.desk.setStatus(`${partner.name}刚在别处删除了`);

@@ -113,6 +113,18 @@ it('whoever goes on pressing after a part came back or was paid books nothing mo
   expect([desk.calls('collect').length, message(desk)]).toEqual([1, '请填写本次收款金额']);
 });
 
+it('an amount typed while the one before is being booked is the next one', async () => {
+  const booked = later<typeof ORIGINAL>();
+  const desk = openSale({ collect: () => booked.promise });
+  desk.history.change({ work: 'collect', amount: 100 });
+  const collecting = desk.history.submit();
+  await settled();
+  desk.history.change({ amount: 5 });
+  booked.resolve(ORIGINAL);
+  await collecting;
+  expect(desk.history.figure).toBe(5);
+});
+
 it('another quantity needs another quote', async () => {
   const desk = openSale({ returnSale: answer });
   desk.history.change({ work: 'return', pieces: 4 });

@@ -7,7 +7,13 @@ import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
 import { confirmSettlement, type PickerProduct } from '../../bills/index.ts';
 import type { Confirm } from '../../controls/index.ts';
-import { PagedList, refreshRetailPendingOnError, reportOutcome, Store } from '../../state/index.ts';
+import {
+  changesSince,
+  PagedList,
+  refreshRetailPendingOnError,
+  reportOutcome,
+  Store,
+} from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 
 /** What is to be done with the sale that was looked up. */
@@ -108,6 +114,11 @@ export class SalesHistory {
   ): void {
     // Another quantity or product needs another quote.
     this.store.set({ ...work, awaiting: '' });
+  }
+
+  private get typed(): Partial<SalesHistoryState> {
+    const { amount, pieces, replacement, paymentMethod } = this.store.get();
+    return { amount, pieces, replacement, paymentMethod };
   }
 
   remember(): () => void {
@@ -262,10 +273,14 @@ export class SalesHistory {
     }
   }
 
-  /** The sale is another one afterwards: what was typed for it is done, and the same key must not do it again. */
+  /**
+   * The sale is another one afterwards: what was typed for it is done, and the same key must not do it again. What was
+   * typed meanwhile is the next step.
+   */
   private async write(call: () => Promise<OriginalSale>, success: string): Promise<void> {
+    const sent = this.typed;
     if (!(await this.act(call, success))) return;
-    this.store.set({ ...NO_WORK, isHandled: true });
+    this.store.set({ ...NO_WORK, ...changesSince(sent, this.typed), isHandled: true });
     this.desk.readStockSoon();
     await this.list.retry();
   }
