@@ -49,16 +49,24 @@ it('tells all forms what became of the trades that waited for an answer', async 
   });
 });
 
-it('tells of a trade that the server refuses after all, until somebody has seen it', async () => {
-  await leaveTopUpOpen();
-  v2Command.mockRejectedValue(Object.assign(new Error('会员已停用'), { status: 422, code: 'BUSINESS_RULE' }));
-  await session.run(scope, { name: 'recoverRetailPending', args: [] });
-  const { answer } = await session.run(scope, { name: 'readTill', args: [] });
-  expect(answer).toMatchObject({
-    pendingRetailList: [],
-    syncNotices: [{ label: '充值 ¥1.00', reason: '没有成交（会员已停用），请和客户核对后重新办理' }],
-  });
-});
+it.each([
+  ['trade', leaveTopUpOpen, '充值 ¥1.00', '没有成交（会员已停用），请和客户核对后重新办理'],
+  ['void', leaveVoidOpen, 'SO-1', '作废没有成功（会员已停用），请到记录里核对'],
+])(
+  'tells of a %s that the server refuses after all, until somebody has seen it',
+  async (_, leave, label, reason) => {
+    await leave();
+    v2Command.mockRejectedValue(
+      Object.assign(new Error('会员已停用'), { status: 422, code: 'BUSINESS_RULE' }),
+    );
+    await session.run(scope, { name: 'recoverRetailPending', args: [] });
+    const { answer } = await session.run(scope, { name: 'readTill', args: [] });
+    expect(answer).toMatchObject({
+      pendingRetailList: [],
+      syncNotices: [{ label, reason }],
+    });
+  },
+);
 
 it('lets the counter go on while the server doesn’t say what became of a trade', async () => {
   vi.spyOn(SyncManager.prototype, 'sync').mockResolvedValue();
@@ -93,10 +101,19 @@ it.each<CatalogAction>([
   },
 );
 
-async function leaveTopUpOpen(): Promise<void> {
+function leaveTopUpOpen(): Promise<void> {
+  return leaveOpen('retail.topUp', { customerId: 'c', amount: 1, paymentMethod: 'cash' });
+}
+
+function leaveVoidOpen(): Promise<void> {
+  return leaveOpen('retail.cancelSale', { billNo: 'SO-1' });
+}
+
+async function leaveOpen(...[command, input]: Parameters<SyncTransport['v2Command']>): Promise<void> {
   v2Command.mockRejectedValue(new Error('no answer'));
   const trades = new OnlineTradeCommandClient(createDatabaseLocalStorage(database), v2Command);
   const cashier = { tenantId: 't', shopId: 's', operatedBy: 'u' };
-  const topUp = { customerId: 'c', amount: 1, paymentMethod: 'cash' } as const;
-  await expect(trades.executeCommand(cashier, 'retail.topUp', topUp)).rejects.toThrow('本单待确认');
+  await expect(trades.executeCommand(cashier, command as never, input as never)).rejects.toThrow(
+    '本单待确认',
+  );
 }

@@ -99,7 +99,7 @@ class DesktopCatalogSession implements CatalogSession {
   private readonly units: TenantUnits;
   private readonly handlers: Omit<CatalogHandlers, 'recoverRetailPending'>;
   /** Since the start of this process: no open bill is older. */
-  private mergedGoods: Readonly<Record<string, string>> | undefined;
+  private mergedIds: Readonly<Record<string, string>> | undefined;
   private isFresh = false;
   private isWarm = false;
   private isClosed = false;
@@ -139,7 +139,7 @@ class DesktopCatalogSession implements CatalogSession {
         ...productBusinessIdMap,
         ...skuBusinessIdMap,
       ]);
-      this.mergedGoods = { ...this.mergedGoods, ...Object.fromEntries(ids) };
+      this.mergedIds = { ...this.mergedIds, ...Object.fromEntries(ids) };
     });
   }
 
@@ -247,18 +247,23 @@ class DesktopCatalogSession implements CatalogSession {
     const { database, runtime, syncAfterOnlineWrite } = this;
     const { onlineTrade } = runtime;
     const isPending = createIsRetailPendingForBill(onlineTrade, scope);
+    const voids = new Set<string>();
     const trades: Parameters<typeof recoverRetailPendingWithAttempts>[1] = {
       listPending: (cashier) => onlineTrade.listPending(cashier),
-      // The server may not answer at all.
-      recoverAll: (cashier) => {
+      recoverAll: async (cashier) => {
         const recovery = onlineTrade.recoverAll(cashier);
-        return giveWay ? giveWay(recovery, 'counter') : recovery;
+        // The server may not answer at all.
+        const report = await (giveWay ? giveWay(recovery, 'counter') : recovery);
+        for (const { commandName, operationId } of report.rejected) {
+          if (commandName.startsWith('retail.cancel')) voids.add(operationId);
+        }
+        return report;
       },
     };
     const recovery = await recoverRetailPendingWithAttempts(database, trades, scope, isPending, {
       syncAfterRecover: syncAfterOnlineWrite,
     });
-    this.tellRefused(scope, recovery.recoveredRetail);
+    this.tellRefused(scope, recovery.recoveredRetail, voids);
     return recovery;
   }
 
@@ -266,10 +271,13 @@ class DesktopCatalogSession implements CatalogSession {
   private tellRefused(
     { tenantId, shopId }: CatalogScope,
     { rejected, needsReview = [] }: RetailRecovery,
+    voids: ReadonlySet<string>,
   ): void {
     const refused = rejected.map((trade) => ({
       ...trade,
-      message: `没有成交（${trade.message}），请和客户核对后重新办理`,
+      message: voids.has(trade.operationId)
+        ? `作废没有成功（${trade.message}），请到记录里核对`
+        : `没有成交（${trade.message}），请和客户核对后重新办理`,
     }));
     const notices = [...refused, ...needsReview].map(({ operationId: id, message: reason, ...trade }) => {
       return { tenantId, shopId, id, label: nameTrade(trade), reason };
@@ -305,7 +313,7 @@ class DesktopCatalogSession implements CatalogSession {
       ...(settlement && points && { confirmedPointsVisible: settlement.enabled && points.enabled }),
       defaultBaseUnit: readDefaultBaseUnit(scope.tenantId),
       syncNotices: readUnseenSyncNotices(database, scope),
-      ...(this.mergedGoods && { mergedGoods: this.mergedGoods }),
+      ...(this.mergedIds && { mergedIds: this.mergedIds }),
     };
   }
 

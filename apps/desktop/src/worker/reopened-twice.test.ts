@@ -22,7 +22,8 @@ async function openTill(server: OpenServer, name: string) {
     schema: desktopSchema,
     migrations: desktopMigrations,
   });
-  const line: { beforePull?: (() => Promise<unknown>) | undefined; beforePush?: typeof line.beforePull } = {};
+  type Moment = 'beforePull' | 'beforePush' | 'afterCommand';
+  const line: { [moment in Moment]?: (() => Promise<unknown>) | undefined } = {};
   const { tenantId, userId, shopId, client, sync } = till;
   const session = await openDesktopCatalogSession(
     {
@@ -35,7 +36,11 @@ async function openTill(server: OpenServer, name: string) {
         await line.beforePush?.();
         return await sync.push(request as never, signal);
       },
-      v2Command: (command, input, options) => client.command(command, input as never, options),
+      v2Command: async (command, input, options) => {
+        const answer = await client.command(command, input as never, options);
+        await line.afterCommand?.();
+        return answer;
+      },
     },
     tenantId,
     { adapter },
@@ -102,6 +107,20 @@ async function openShop(bill: (typeof BILLS)[keyof typeof BILLS]) {
   return { one, other, product, billNo };
 }
 
+/** Only the server can void it. */
+async function sellFromStoredValue({ run, settleAtCounter }: Till, product: string): Promise<string> {
+  await settleAtCounter();
+  const { id: customerId } = await run('savePartner', { partnerType: 'customer', name: '王姐' });
+  await run('sync');
+  const topUp = { amount: 100, isStoredValueTopUp: true, clientRequestId: crypto.randomUUID() };
+  await run('createReceipt', { customerId, ...topUp });
+  const { billNo } = await run('submit', {
+    ...{ requestId: crypto.randomUUID(), customerId, cash: 20, paymentMethod: 'balance' },
+    items: [{ productId: product, quantity: 2, unitPrice: 10 }],
+  });
+  return billNo ?? '';
+}
+
 it('a sale whose goods came back elsewhere meanwhile still stands, and the cashier is told so', async () => {
   const { one, other, billNo } = await openShop(BILLS.sale);
   other.line.beforePull = async () => {
@@ -130,20 +149,21 @@ it.each([
   'a sale that the server voids itself is not told to be %s when another till was faster',
   async (_, isReopened) => {
     const { one, other, product } = await openShop(BILLS.sale);
-    await one.settleAtCounter();
-    const { id: customerId } = await one.run('savePartner', { partnerType: 'customer', name: '王姐' });
-    await one.run('sync');
-    const topUp = { amount: 100, isStoredValueTopUp: true, clientRequestId: crypto.randomUUID() };
-    await one.run('createReceipt', { customerId, ...topUp });
-    const { billNo } = await one.run('submit', {
-      ...{ requestId: crypto.randomUUID(), customerId, cash: 20, paymentMethod: 'balance' },
-      items: [{ productId: product, quantity: 2, unitPrice: 10 }],
-    });
+    const billNo = await sellFromStoredValue(one, product);
     await other.run('sync');
     await one.run('voidSale', billNo, isReopened);
     await expect(other.run('voidSale', billNo, isReopened)).rejects.toThrow('已先在别处作废');
   },
 );
+
+it('a sale that the server has voided for this till, which didn’t hear of it, is not told to be voided elsewhere', async () => {
+  const { one, product } = await openShop(BILLS.sale);
+  const billNo = await sellFromStoredValue(one, product);
+  one.line.afterCommand = () => Promise.reject(new Error('服务器暂时没有回应'));
+  await expect(one.run('voidSale', billNo)).rejects.toThrow('待确认');
+  one.line.afterCommand = undefined;
+  await expect(one.run('voidSale', billNo)).resolves.toMatchObject({ cancelled: true });
+});
 
 it('a return that another till has voided first is not told to be voided by this one', async () => {
   const { one, other, billNo } = await openShop(BILLS.sale);

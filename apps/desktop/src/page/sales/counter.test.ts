@@ -58,6 +58,18 @@ it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next
   await page.getByText('新的一单').waitFor();
 });
 
+it('a bill that is cleared takes along what could not be, too', async () => {
+  const page = await openCounter('新的一单');
+  await scan(page, 'W66');
+  await field(page, 'W66 羊绒围巾数量').waitFor();
+  await field(page, '优惠').fill('-5');
+  await field(page, '日期').fill('12-32');
+  await page.getByRole('button', { name: '清空' }).click();
+  await page.getByRole('button', { name: '确认清空' }).click();
+  await page.getByText('新的一单').waitFor();
+  for (const name of ['优惠', '日期']) expect(await field(page, name).inputValue()).toBe('');
+});
+
 it('a name keeps its style number beside two warnings on the smallest screen', async () => {
   const quoteOffSale = async (_partner: string, ids: readonly string[]) => ({
     quotes: ids.map((id) => ({ ...quoteOf(findProduct(id)), isOffSale: true })),

@@ -100,11 +100,14 @@ export function createSalesHandlers(deps: HandlerDeps) {
 
   /** What the server has voided itself it answers to everybody alike: only before it can be told who was first. */
   async function assertStillStands(
-    { tenantId }: CatalogScope,
+    scope: CatalogScope,
     table: 'sales_orders' | 'sales_exchanges',
     billNo: string,
   ): Promise<void> {
+    const { tenantId } = scope;
     if (!findConfirmedRetailSettlement(tenantId)?.everEnabled) return;
+    // This till has asked for it already, and only the answer was lost.
+    if (await deps.isRetailPendingForBill(scope)(billNo)) return;
     await syncAfterOnlineWrite();
     const document = findLatestSettledDocument(database, table, { tenantId, billNo });
     if (document && isDocumentTerminalCancelled(document)) throw new Error(VOIDED_TWICE);

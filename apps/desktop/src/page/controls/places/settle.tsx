@@ -17,10 +17,12 @@ export interface SettleProps {
   readonly onSubmit?: (() => void) | undefined;
   /** Gauges and choices. */
   readonly children?: ReactNode;
+  /** Whose they are: for another bill they begin anew, also where they hold what can't be. */
+  readonly bill?: string;
 }
 
 /** The foot: what is still to be said about the thing in hand, and the corner, which Ctrl Enter presses here. Escape leads to the search. */
-export function Settle({ label, size, rows, total, onSubmit, children }: SettleProps) {
+export function Settle({ label, size, rows, total, onSubmit, children, bill }: SettleProps) {
   const attributes = {
     className: styles.settle,
     'aria-label': label,
@@ -31,7 +33,9 @@ export function Settle({ label, size, rows, total, onSubmit, children }: SettleP
   };
   const content = (
     <>
-      <div className={styles.settleFields}>{children}</div>
+      <div key={bill} className={styles.settleFields}>
+        {children}
+      </div>
       {total}
     </>
   );

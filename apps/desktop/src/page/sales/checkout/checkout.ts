@@ -314,9 +314,7 @@ export class Checkout implements ResumableForm<CheckoutDraft>, LivingForm<SaleRe
       this.desk.run(NO_NEXT_BILL, async () => {
         await this.writeDown();
         if (attempt) await this.putAside(attempt.input.requestId);
-        const { preorder, isUnsettled } = this.store.get();
-        this.life.leavePending();
-        if (preorder && isUnsettled) this.desk.setStatus(PREORDER_LEFT);
+        this.life.leavePending(this.store.get().preorder ? PREORDER_LEFT : undefined);
       }),
     );
   }

@@ -62,6 +62,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
   return (
     <Settle
       label="结算"
+      bill={checkout.life.requestId}
       total={
         <Total
           label={reopened?.nowLabel ?? '应收'}

@@ -56,7 +56,8 @@ export class Preorders {
   });
   private readonly desk: SalesDesk;
   private readonly checkout: Checkout;
-  private lastSave: Promise<unknown> | undefined;
+  /** The last one of each bill. */
+  private readonly saves = new Map<string, Promise<PreorderDetail>>();
 
   constructor(desk: SalesDesk, checkout: Checkout) {
     this.desk = desk;
@@ -226,7 +227,7 @@ export class Preorders {
     const real: PreorderItem[] = [];
     for (const item of items) real.push(await withRealSku(item));
     const saved = account.savePreorder({ body: { ...preorder, items: real } });
-    this.lastSave = saved;
+    this.saves.set(preorder.requestId, saved);
     try {
       await inTime(saved, '请再存一次，不会重复保存');
     } catch (cause) {
@@ -241,21 +242,26 @@ export class Preorders {
   }
 
   /** The server may have put the bill aside after all, when the cashier has long gone on with it, or sold it. */
-  private async followSave(saved: Promise<unknown>, requestId: string): Promise<void> {
-    const { checkout } = this;
-    const { customer } = checkout;
-    const isSaved = await saved.then(
-      () => true,
-      () => false,
-    );
+  private async followSave(saved: Promise<PreorderDetail>, requestId: string): Promise<void> {
+    const { desk, checkout } = this;
+    const customerName = checkout.customer?.name ?? '';
+    // Perhaps only its answer was lost.
+    const isSaved = await saved
+      .catch(() => account.getPreorderDetail(requestId))
+      .then(
+        ({ detail }) => detail.status === 'submitted',
+        () => false,
+      );
     // Whoever has saved it once more since knows more.
-    if (!isSaved || this.lastSave !== saved) return;
-    const isInHand = checkout.life.requestId === requestId && !checkout.store.get().isSubmitting;
-    if (isInHand) {
-      const customerName = customer?.name ?? '';
+    if (!isSaved || this.saves.get(requestId) !== saved) return;
+    const { isSubmitting, isUnsettled } = checkout.store.get();
+    if (checkout.life.requestId === requestId && !isSubmitting && !isUnsettled) {
       checkout.store.set({ preorder: { requestId, customerName, source: 'manual' } });
-    } else await account.cancelPreorder(requestId).catch(() => undefined);
-    void this.desk.readPreorderCount();
+    } else {
+      const warn = () => desk.setError(`${customerName}的预订单也存上了，请到取单中取消，不要重复交货`);
+      await account.cancelPreorder(requestId).catch(warn);
+    }
+    void desk.readPreorderCount();
   }
 }
 

@@ -19,18 +19,15 @@ import { readSettlementMethod } from '../checkout/settlement.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import { ownProductsOf } from '../desk/own-products.ts';
 
-/** A sale that the server may yet void, and the bill whose place its copy was to take. */
-interface AwaitedVoid {
-  readonly billNo: string;
-  readonly requestId: string;
-}
-
 /** Starts a new bill from a recorded sale, which may give way to it. */
 export class SaleCopies {
   private readonly desk: SalesDesk;
   private readonly checkout: Checkout;
   private readonly copies: DocumentCopies;
-  private awaited: AwaitedVoid | undefined;
+  /** Sales that the server may yet void, by the request of the bill whose place the copy of each was to take. */
+  private readonly awaited = new Map<string, string>();
+  /** Voided when their cashier had gone on with another bill: he reopens them when he copies them by hand. */
+  private readonly left = new Set<string>();
 
   constructor(desk: SalesDesk, checkout: Checkout, onVoided: (billNo: string) => void) {
     this.desk = desk;
@@ -42,7 +39,7 @@ export class SaleCopies {
       readIsVoided,
       onVoided,
     });
-    desk.till.subscribe(() => void this.followVoid());
+    desk.till.subscribe(() => void this.followVoids());
   }
 
   /** Answers whether the copy is on the bill. */
@@ -61,11 +58,13 @@ export class SaleCopies {
     await checkout.hold(
       async () => {
         if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
+        const isAwaited = voidFirst && this.awaited.delete(billNo);
+        if (this.left.delete(billNo)) this.copies.leaveToUser(billNo);
         const failure = voidFirst ? '作废重开失败' : '复制开单失败';
         isCopied = await desk.run(failure, () => this.copies.copy(billNo, voidFirst), {
-          onFailure: (cause) => this.awaitVoid(billNo, cause),
+          onFailure: (cause) => this.awaitVoid(billNo, cause, isAwaited),
         });
-        return isCopied || (checkout.isEmpty && !this.awaited);
+        return isCopied || (checkout.isEmpty && !this.awaited.has(billNo));
       },
       voidFirst ? REOPENING : '正在复制…',
     );
@@ -77,9 +76,9 @@ export class SaleCopies {
     const { checkout } = this;
     const { reopening: billNo } = checkout.store.get();
     if (!billNo) return;
-    if (!this.isPending(billNo)) return await this.goOn(billNo);
-    checkout.store.set({ reopening: '' });
-    this.awaited = { billNo, requestId: checkout.life.requestId };
+    if (checkout.isEmpty && !this.isPending(billNo)) return await this.goOn(billNo);
+    this.awaited.set(billNo, checkout.life.requestId);
+    await this.followVoids();
   }
 
   private isPending(billNo: string): boolean {
@@ -91,22 +90,34 @@ export class SaleCopies {
     await checkout.hold(() => desk.run('作废重开失败', () => copies.resume(billNo)), REOPENING);
   }
 
-  private awaitVoid(billNo: string, cause: unknown): void {
-    if (!(cause instanceof Error && isRetailBlockingErrorMessage(cause.message))) return;
-    this.awaited = { billNo, requestId: this.checkout.life.requestId };
+  private awaitVoid(billNo: string, cause: unknown, isAwaited: boolean): void {
+    const isOpen = cause instanceof Error && isRetailBlockingErrorMessage(cause.message);
+    if (isOpen || isAwaited) {
+      this.awaited.set(billNo, this.checkout.life.requestId);
+      // Its answer may come after the next start of the program.
+      this.checkout.store.set({ reopening: billNo });
+    }
     refreshRetailPendingOnError(cause);
   }
 
   /** Once the server has told, the copy comes; not over what the cashier has done since. */
-  private async followVoid(): Promise<void> {
-    const { awaited, desk, checkout, copies } = this;
-    if (!awaited || this.isPending(awaited.billNo)) return;
-    this.awaited = undefined;
-    const { billNo, requestId } = awaited;
-    if (!(await readIsVoided(billNo).catch(() => false))) return;
-    if (checkout.isEmpty && checkout.life.requestId === requestId) return await this.goOn(billNo);
-    copies.leaveToUser(billNo);
-    desk.setError(`原单 ${billNo} 已作废，还没有重开，请手动使用「复制开单」继续`);
+  private async followVoids(): Promise<void> {
+    const { awaited, left, desk, checkout } = this;
+    let isLeft = false;
+    for (const [billNo, requestId] of awaited) {
+      if (this.isPending(billNo)) continue;
+      awaited.delete(billNo);
+      if (checkout.store.get().reopening === billNo) checkout.store.set({ reopening: '' });
+      if (!(await readIsVoided(billNo).catch(() => false))) continue;
+      const isSameBill = checkout.life.requestId === requestId && !checkout.store.get().isSubmitting;
+      if (checkout.isEmpty && isSameBill) await this.goOn(billNo);
+      else {
+        left.add(billNo);
+        isLeft = true;
+      }
+    }
+    if (!isLeft) return;
+    desk.setError(`原单 ${[...left].join('、')} 已作废，还没有重开，请手动使用「复制开单」继续`);
   }
 
   private async copySale(billNo: string, isReopened: boolean): Promise<void> {

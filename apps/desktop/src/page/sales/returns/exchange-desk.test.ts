@@ -5,7 +5,7 @@ import type { ReturnRefund } from '@marwinto/shared/returns';
 import { describe, expect, it, vi } from 'vitest';
 import { fromAdminProduct, setCartLinePrice } from '../../bills/index.ts';
 import { findProduct, quoteOf } from '../../bills/testing/goods.ts';
-import { openDesk, settled, type TestDesk } from '../testing/desk.ts';
+import { later, openDesk, settled, type TestDesk } from '../testing/desk.ts';
 import { exchangeRow } from '../testing/records.ts';
 import type { ExchangeDraft } from './exchange-desk.ts';
 
@@ -40,6 +40,19 @@ describe('an exchange', () => {
       exchangeItems: given.map((productId) => ({ productId })),
     });
     expect([desk.exchange.isEmpty, message(desk)]).toEqual([true, '销售退换货单已开具']);
+  });
+
+  it('that is cleared before it goes out is not booked', async () => {
+    const refund = later<ReturnRefund>();
+    const desk = openDesk({ createSalesExchange: async () => BOOKED, previewRefund: () => refund.promise });
+    desk.exchange.handleExchangeCustomerChange({ id: 'wang', name: '王', isDefaultWalkIn: false });
+    await fill(desk, ['W66'], []);
+    const submission = desk.exchange.submitDualExchange();
+    await settled();
+    desk.exchange.reset();
+    refund.resolve({ ok: true, paidAmount: 0, paymentMethod: 'cash' });
+    await submission;
+    expect([desk.calls('createSalesExchange'), message(desk)]).toEqual([[], '']);
   });
 
   it('pays out what is left of the debt when it is booked, once the cashier has seen it', async () => {
