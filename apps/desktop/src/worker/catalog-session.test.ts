@@ -5,6 +5,8 @@ import { createDatabaseLocalStorage, MOBILE_MODEL_CLASSES } from '@marwinto/clie
 import { type GiveWay, SyncManager } from '@marwinto/client-core/sync';
 import { OnlineTradeCommandClient } from '@marwinto/client-core/trading';
 import { Database, setLastPulledAt } from '@marwinto/object-store';
+import type { RetailRecovery } from '@marwinto/shared/bridge';
+import { formatRetailRecoveryNotice } from '@marwinto/shared/retail';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openDesktopCatalogSession } from './catalog-session.ts';
 import type { CatalogSession } from './catalog-worker.ts';
@@ -67,6 +69,23 @@ it.each([
     });
   },
 );
+
+it('tells a void that went through, or didn’t, apart from a trade', async () => {
+  vi.spyOn(SyncManager.prototype, 'sync').mockResolvedValue();
+  const recover = async () => {
+    await leaveVoidOpen();
+    await leaveTopUpOpen();
+    answerOpen();
+    const { answer } = await session.run(scope, { name: 'recoverRetailPending', args: [] });
+    return formatRetailRecoveryNotice(answer as RetailRecovery);
+  };
+  const carryOut = async (command: string) => ({ billNo: command === 'retail.topUp' ? 'RC-1' : 'SO-1' });
+  let answerOpen = () => void v2Command.mockImplementation(carryOut as SyncTransport['v2Command']);
+  expect(await recover()).toBe('已确认入账：RC-1；已确认作废：SO-1');
+  const refusal = Object.assign(new Error('已结账'), { status: 422, code: 'BUSINESS_RULE' });
+  answerOpen = () => void v2Command.mockRejectedValue(refusal);
+  expect(await recover()).toBe('未成交已清理：充值 ¥1.00（已结账）；作废没有成功：SO-1（已结账）');
+});
 
 it('lets the counter go on while the server doesn’t say what became of a trade', async () => {
   vi.spyOn(SyncManager.prototype, 'sync').mockResolvedValue();

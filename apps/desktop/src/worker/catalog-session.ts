@@ -135,10 +135,13 @@ class DesktopCatalogSession implements CatalogSession {
       readTill: (scope) => this.readTill(scope),
     };
     setRewireCartHandler((merges) => {
-      const ids = merges.flatMap(({ productBusinessIdMap = [], skuBusinessIdMap = [] }) => [
-        ...productBusinessIdMap,
-        ...skuBusinessIdMap,
-      ]);
+      const ids = merges.flatMap(
+        ({ productBusinessIdMap = [], skuBusinessIdMap = [], partnerIdMap = [] }) => [
+          ...productBusinessIdMap,
+          ...skuBusinessIdMap,
+          ...partnerIdMap,
+        ],
+      );
       this.mergedIds = { ...this.mergedIds, ...Object.fromEntries(ids) };
     });
   }
@@ -247,23 +250,18 @@ class DesktopCatalogSession implements CatalogSession {
     const { database, runtime, syncAfterOnlineWrite } = this;
     const { onlineTrade } = runtime;
     const isPending = createIsRetailPendingForBill(onlineTrade, scope);
-    const voids = new Set<string>();
     const trades: Parameters<typeof recoverRetailPendingWithAttempts>[1] = {
       listPending: (cashier) => onlineTrade.listPending(cashier),
-      recoverAll: async (cashier) => {
+      // The server may not answer at all.
+      recoverAll: (cashier) => {
         const recovery = onlineTrade.recoverAll(cashier);
-        // The server may not answer at all.
-        const report = await (giveWay ? giveWay(recovery, 'counter') : recovery);
-        for (const { commandName, operationId } of report.rejected) {
-          if (commandName.startsWith('retail.cancel')) voids.add(operationId);
-        }
-        return report;
+        return giveWay ? giveWay(recovery, 'counter') : recovery;
       },
     };
     const recovery = await recoverRetailPendingWithAttempts(database, trades, scope, isPending, {
       syncAfterRecover: syncAfterOnlineWrite,
     });
-    this.tellRefused(scope, recovery.recoveredRetail, voids);
+    this.tellRefused(scope, recovery.recoveredRetail);
     return recovery;
   }
 
@@ -271,11 +269,10 @@ class DesktopCatalogSession implements CatalogSession {
   private tellRefused(
     { tenantId, shopId }: CatalogScope,
     { rejected, needsReview = [] }: RetailRecovery,
-    voids: ReadonlySet<string>,
   ): void {
     const refused = rejected.map((trade) => ({
       ...trade,
-      message: voids.has(trade.operationId)
+      message: trade.isVoid
         ? `作废没有成功（${trade.message}），请到记录里核对`
         : `没有成交（${trade.message}），请和客户核对后重新办理`,
     }));

@@ -58,17 +58,19 @@ interface Trade {
   readonly billNo?: string | undefined;
   readonly clientRequestId?: string | undefined;
   readonly input?: unknown;
+  readonly commandName?: string;
 }
 
 /** Without the fields that say nothing. */
 export function referenceOf(database: Database, scope: TradeScope, trade: Trade): SettledRetailCheckout {
-  const { operationId, table, billNo, clientRequestId } = trade;
+  const { operationId, table, billNo, clientRequestId, commandName } = trade;
   const subject = billNo ? '' : describeSubject(database, scope, trade);
   return {
     ...{ operationId, table },
     ...(billNo && { billNo }),
     ...(clientRequestId && { clientRequestId }),
     ...(subject && { subject }),
+    ...(commandName?.startsWith('retail.cancel') && { isVoid: true }),
   };
 }
 

@@ -128,14 +128,11 @@ export interface PrefillLine extends PackFields {
   readonly unitPrice: number;
 }
 
-/** An earlier document, to start a new one from. */
-export interface DocumentPrefill {
+/** The money of an earlier document. */
+export interface DocumentDeal {
   readonly docKind: PrefillDocKind;
   readonly billNo: string;
   readonly partnerId: string | null;
-  readonly partnerName: string | null;
-  readonly discountAmount: number;
-  readonly pointsUsed: number;
   /** What it came to. */
   readonly amount: number;
   /** What was paid together with it, and how. */
@@ -145,6 +142,13 @@ export interface DocumentPrefill {
   readonly paidLater: number;
   /** "YYYY-MM-DD" */
   readonly businessDay: string;
+}
+
+/** An earlier document, to start a new one from. */
+export interface DocumentPrefill extends DocumentDeal {
+  readonly partnerName: string | null;
+  readonly discountAmount: number;
+  readonly pointsUsed: number;
   readonly remark: string | null;
   readonly lines: readonly PrefillLine[];
   /** What of it was deleted since, such as 款号 A1: no new document can name it. */

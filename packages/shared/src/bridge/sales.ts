@@ -55,6 +55,8 @@ export interface PendingRetailCheckout {
   readonly clientRequestId?: string;
   /** Whom it was for, and the money, while it has no number. */
   readonly subject?: string;
+  /** It takes back the bill that it names. */
+  readonly isVoid?: true;
   readonly confirmed: boolean;
 }
 

@@ -69,8 +69,8 @@ export interface TillState {
   /** What goods are counted in that have no unit of their own. */
   readonly defaultBaseUnit?: string;
   readonly syncNotices: readonly SyncNotice[];
-  /** Products and SKUs of an open bill may since have become others: from the old id to the new, in that order. */
-  readonly mergedGoods?: Readonly<Record<string, string>>;
+  /** Products, SKUs and the partner of an open bill may since have become others: from the old id to the new, in that order. */
+  readonly mergedIds?: Readonly<Record<string, string>>;
 }
 
 /** Of a trade that is settled only its operation may be known. */

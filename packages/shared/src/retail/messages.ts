@@ -26,6 +26,8 @@ export interface RecoveredTrade {
   readonly table?: string | undefined;
   /** Whom it was for, and the money. */
   readonly subject?: string | undefined;
+  /** It takes back the bill that it names. */
+  readonly isVoid?: boolean | undefined;
 }
 
 const TRADE_NAMES: Readonly<Record<string, string>> = {
@@ -66,9 +68,13 @@ export function formatRetailRecoveryNotice({
   emptyMessage = '',
   separator = '；',
 }: RetailRecoveryNotice): string {
+  const isVoid = (trade: RecoveredTrade) => trade.isVoid === true;
+  const isBooking = (trade: RecoveredTrade) => !isVoid(trade);
   const groups = [
-    describeTrades('已确认入账', confirmed.map(nameTrade)),
-    describeTrades(rejectedPrefix, rejected.map(withMessage)),
+    describeTrades('已确认入账', confirmed.filter(isBooking).map(nameTrade)),
+    describeTrades('已确认作废', confirmed.filter(isVoid).map(nameTrade)),
+    describeTrades(rejectedPrefix, rejected.filter(isBooking).map(withMessage)),
+    describeTrades('作废没有成功', rejected.filter(isVoid).map(withMessage)),
     describeTrades(needsReviewPrefix, needsReview.map(withMessage)),
     remainingCount > 0 ? `仍有 ${remainingCount} 笔待确认，请检查网络后重试` : '',
   ];

@@ -18,7 +18,7 @@ export interface FinanceAdminProps extends MoneyRights {
 /** Money that comes in, goes out to suppliers, or is spent. */
 export function FinanceAdmin(props: FinanceAdminProps) {
   const { initialTab, till, scanner = DEFAULT_SCANNER } = props;
-  const { desk, tab } = useOnce(() => createModels(initialTab));
+  const { desk, tab } = useOnce(() => createModels(initialTab, till));
   const confirmed = useStore(till, ({ recoveredRetail }) => recoveredRetail?.confirmed);
   useLayoutEffect(() => {
     if (confirmed) tab.form.noteConfirmed(confirmed);
@@ -31,8 +31,8 @@ export function FinanceAdmin(props: FinanceAdminProps) {
   return <PartnerMoneyTab {...props} ref={records} desk={desk} tab={tab} />;
 }
 
-function createModels(kind: MoneyKind) {
-  const desk = new FinanceDesk(kind);
+function createModels(kind: MoneyKind, till: Till) {
+  const desk = new FinanceDesk(kind, till);
   return { desk, tab: createTab(kind, desk) };
 }
 

@@ -1,19 +1,23 @@
 import type { AdminPartnerItem, FinanceReceipt } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
 import { CUSTOMERS } from '../partners/testing/partners.ts';
+import { Store, type Till } from '../state/index.ts';
 import type { FakeDesktop } from '../testing/fake-desktop.ts';
 import type { Answers } from '../testing/scene.ts';
 import { connectScene } from '../testing/show-scene.tsx';
+import { TILL_STATE } from '../testing/till.ts';
 import { FinanceDesk } from './finance-desk.ts';
 import { ExpenseForm, ReceiptForm } from './money-form.ts';
 import type { MoneyKind } from './money-list.ts';
 import { ANSWERS, EXPENSES, pageOf } from './testing/finance.ts';
 
 let desktop: FakeDesktop;
+let till: Till;
 
 function open(kind: MoneyKind, answers: Answers = {}): FinanceDesk {
   desktop = connectScene({ render: () => null, answers: { ...ANSWERS, ...answers } });
-  return new FinanceDesk(kind);
+  till = new Store(TILL_STATE);
+  return new FinanceDesk(kind, till);
 }
 
 const sent = (name: string) => desktop.calls.filter((call) => call.name === name).map(({ args }) => args[0]);
@@ -132,13 +136,19 @@ it.each([
   expect(desk.partners.store.get().chosen).toEqual({ ...chen, balance: 0 });
 });
 
-it('goes on with the customer whom another till has entered at the same moment', async () => {
+it('goes on with the customer whom another till has entered at the same moment, and with no namesake', async () => {
   const [chen] = CUSTOMERS as [AdminPartnerItem, ...AdminPartnerItem[]];
-  const theirs = { ...chen, id: 'theirs' };
+  const theirs = { ...chen, id: 'theirs', name: '陈老板' };
+  const others = [{ ...chen, id: 'namesake' }, theirs];
   const desk = open('receipt', {
-    searchPartners: async (_type, keyword) => ({ partners: keyword === chen.name ? [theirs] : [] }),
+    searchPartners: async (_type, keyword, options) => ({
+      partners: others.filter(({ id, name }) => (options?.id ? id === options.id : name === keyword)),
+    }),
   });
   desk.partners.choose(chen);
+  await desk.readLists();
+  expect(desk.partners.store.get().chosen).toEqual({ ...chen, balance: 0 });
+  till.set({ mergedIds: { [chen.id]: 'theirs' } });
   await desk.readLists();
   expect(desk.partners.store.get().chosen).toEqual(theirs);
 });

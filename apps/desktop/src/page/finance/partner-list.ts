@@ -1,7 +1,8 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
-import { PagedList } from '../state/index.ts';
+import { renameMerged } from '../bills/index.ts';
+import { PagedList, type Till } from '../state/index.ts';
 
 export type PartnerList = PagedList<AdminPartnerItem, { readonly keyword: string }>;
 
@@ -10,25 +11,14 @@ const FIRST_LIMIT = 50;
 const GROWTH = 4;
 
 /** Reads the list again. Who has paid may no longer stand in it, but what he owes now still has to be told. */
-export async function refreshPartners(list: PartnerList): Promise<void> {
+export async function refreshPartners(list: PartnerList, till: Till): Promise<void> {
   await list.refresh();
   const { chosen, items } = list.store.get();
   if (!chosen || items.includes(chosen)) return;
+  const id = renameMerged(chosen.id, till.get().mergedIds);
+  const { partners } = await account.searchPartners(chosen.partnerType, '', { id, includesDeleted: true });
   // Nothing is open with whoever is gone.
-  const now = (await findPartner(chosen)) ?? { ...chosen, balance: 0 };
-  if (list.store.get().chosen === chosen) list.choose(now);
-}
-
-async function findPartner({
-  partnerType,
-  id,
-  name,
-}: AdminPartnerItem): Promise<AdminPartnerItem | undefined> {
-  const { partners } = await account.searchPartners(partnerType, '', { id, includesDeleted: true });
-  if (partners[0]) return partners[0];
-  // Whom two tills have entered at the same moment has one record in the end.
-  const { partners: found } = await account.searchPartners(partnerType, name);
-  return found.find((partner) => partner.name === name);
+  if (list.store.get().chosen === chosen) list.choose(partners[0] ?? { ...chosen, balance: 0 });
 }
 
 /** Customers or suppliers to take money from or to pay. */

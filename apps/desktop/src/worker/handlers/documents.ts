@@ -1,7 +1,11 @@
 import { findLatestHeaderByBillNo, SalesOrder } from '@marwinto/client-core/database';
 import { ensureStatementShareReady, ensureTicketShareReady } from '@marwinto/client-core/document-center';
 import { assertMayViewStatement } from '@marwinto/client-core/partner-reports';
-import { readPurchaseOrderPrefillAdmin, readSalesOrderPrefillAdmin } from '@marwinto/client-core/reads';
+import {
+  readPurchaseOrderPrefillAdmin,
+  readSaleDeal,
+  readSalesOrderPrefillAdmin,
+} from '@marwinto/client-core/reads';
 import { readTodayDashboard } from '@marwinto/client-core/reports';
 import { assertNoPendingChanges } from '@marwinto/client-core/sync';
 import { assertMayViewTicket, readDocumentTicket } from './document-tickets.ts';
@@ -40,6 +44,8 @@ export function createDocumentHandlers(deps: HandlerDeps) {
       docKind === 'purchaseOrder'
         ? readPurchaseOrderPrefillAdmin(database, scope, billNo)
         : readSalesOrderPrefillAdmin(database, scope, billNo),
+
+    readSaleDeal: (scope, billNo) => readSaleDeal(database, scope, billNo),
 
     readTodayDashboard: (scope, day) => readTodayDashboard(database, scope, runtime, day),
   } satisfies Partial<CatalogHandlers>;

@@ -9,6 +9,7 @@ import {
   noticeOfRow,
   toStoredRecord,
 } from '../../sync/index.ts';
+import { applyRewireCartMaps } from '../products/references/index.ts';
 import { PARTNER_MERGE_TABLES } from './dependencies.ts';
 import { type MergeConflict, type PreparedMerge, readMerge } from './read.ts';
 
@@ -71,6 +72,10 @@ export async function handleMergeConflicts(
         return done;
       },
     });
+    const replaced = merges.filter(isReplacedPartner);
+    applyRewireCartMaps(
+      replaced.map(({ conflict, serverId }) => ({ partnerIdMap: new Map([[conflict.localId, serverId]]) })),
+    );
     tellOfReplacedPartners(database, merges);
     log.info(`[MERGE] Completed: ${merges.length} merged, ${errors.length} error(s)`);
     return { merged: merges.length, errors };
@@ -119,6 +124,11 @@ function prepareDeletions(merges: readonly PreparedMerge[]): Model[] {
     return isReplaced ? [twin, ...openingFlows] : openingFlows;
   });
   return [...new Set(rows)].map((row) => row.prepareDestroyPermanently());
+}
+
+/** One whom only this till knew. */
+function isReplacedPartner({ conflict, twin }: PreparedMerge): boolean {
+  return PARTNER_MERGE_TABLES.has(conflict.table) && twin?.raw._status === 'created';
 }
 
 /** Whoever looks for the partner that he has just created finds him under the other till's name. */

@@ -1,7 +1,8 @@
 import type { Database } from '@marwinto/object-store';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
 import { readUnseenSyncNotices } from '../../sync/notices/index.ts';
+import { type RewireCartMap, setRewireCartHandler } from '../products/references/index.ts';
 import { columnOf, idsIn, storeWaiting, TENANT } from '../testing/rows.ts';
 import { handleMergeConflicts } from './index.ts';
 
@@ -76,6 +77,15 @@ it('says under which name a new partner stands whom another till has created too
   expect(notices.map(({ label, reason }) => `${label}：${reason}`)).toEqual([
     '王姐：其他设备已建立同一往来单位「红」，本机填写的资料未保存，请核对',
   ]);
+});
+
+it('tells open bills which partner remains', async () => {
+  const told: RewireCartMap[] = [];
+  setRewireCartHandler((maps) => told.push(...maps));
+  onTestFinished(() => setRewireCartHandler(undefined));
+  await storeWaiting(database, { customers: [{ id: 'mine' }, { id: 'known', _status: 'updated' }] });
+  await handleMergeConflicts(database, [twins('customers', 'mine'), twins('customers', 'known')]);
+  expect(told).toEqual([{ partnerIdMap: new Map([['mine', 'server']]) }]);
 });
 
 it('brings a deleted row back that was created again, and says what it can’t merge', async () => {

@@ -1,6 +1,6 @@
 import type { Database, RowOf } from '@marwinto/object-store';
 import { matchesPermission } from '@marwinto/shared/access';
-import type { CatalogScope, DocumentPrefill, PrefillLine } from '@marwinto/shared/bridge';
+import type { CatalogScope, DocumentDeal, DocumentPrefill, PrefillLine } from '@marwinto/shared/bridge';
 import { localDayKey } from '@marwinto/shared/calendar';
 import { type SettlementOrderTable, stripLinkedSettlementProtocolRemark } from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
@@ -50,20 +50,40 @@ export async function readSalesOrderPrefillAdmin(
   const lines = readLines(database, SalesOrderDetail, key);
   const customer = { id: order.customer_id, name: order.customer_name, model: Customer };
   return {
-    docKind: 'salesOrder',
-    billNo: order.bill_no,
-    partnerId: order.customer_id || null,
+    ...dealOf(database, order),
     partnerName: order.customer_name,
     discountAmount: manualDiscountOf(order),
     pointsUsed: queryOpeningSaleOrderPointsSummary(database, { tenantId, shopId, billNo }).pointsUsed,
-    amount: order.final_amount,
-    ...paymentOf(readPaidWithSale(database, order)),
-    paidLater: sumIdle(database, 'sales_orders', key),
-    businessDay: localDayKey(order.bill_date) ?? '',
     // A copy takes no other bill's place.
     remark: stripLinkedSettlementProtocolRemark(order.remark) ?? null,
     lines: toPrefillLines(database, key, lines),
     gone: listGone(database, tenantId, customer, lines),
+  };
+}
+
+/** Whoever hands over a preorder takes over the money of the sale that it replaces, also of a colleague's. */
+export function readSaleDeal(
+  database: Database,
+  { tenantId, shopId, permissions }: CatalogScope,
+  billNo: string,
+): DocumentDeal {
+  if (!matchesPermission(permissions, 'sales.create')) throw new ValidationError('没有取单开单权限');
+  const order = findLatestHeaderByBillNo(database, SalesOrder, { tenantId, billNo });
+  if (order?.shop_id !== shopId)
+    throw new ValidationError(`原单 ${billNo} 还没有同步到本机，请联网同步后再取单`);
+  return dealOf(database, order);
+}
+
+function dealOf(database: Database, order: RowOf<SalesOrder>): DocumentDeal {
+  const { tenant_id: tenantId, bill_no: billNo } = order;
+  return {
+    docKind: 'salesOrder',
+    billNo,
+    partnerId: order.customer_id || null,
+    amount: order.final_amount,
+    ...paymentOf(readPaidWithSale(database, order)),
+    paidLater: sumIdle(database, 'sales_orders', { tenantId, billNo }),
+    businessDay: localDayKey(order.bill_date) ?? '',
   };
 }
 

@@ -9,6 +9,7 @@ import {
   getSalesExchangePrefillDataForOrder,
   getSalesOrderPrefillData,
   readPurchaseOrderPrefillAdmin,
+  readSaleDeal,
   readSalesOrderPrefillAdmin,
 } from './index.ts';
 
@@ -80,6 +81,24 @@ describe('a sale is copied', () => {
     await expect(copy({ userId: 'another' })).rejects.toThrow('本门店未找到该销售单');
     const permissions = ['sales.view', 'sensitive.order.view_others'];
     await expect(copy({ userId: 'another', permissions })).resolves.toMatchObject({ billNo: 'SO-1' });
+  });
+
+  it('by nobody else, but whoever hands over the goods in its place reads its money', async () => {
+    await counter.sell([{ ...shirt, quantity: 3 }], { billNo: 'SO-1', paidAmount: 45 });
+    const read = (changes: object) =>
+      readSaleDeal(
+        database(),
+        { ...scope, userId: 'another', permissions: ['sales.create'], ...changes },
+        'SO-1',
+      );
+    expect(read({})).toMatchObject({
+      partnerId: CUSTOMER,
+      amount: 60,
+      paidAmount: 45,
+      paymentMethod: 'cash',
+    });
+    expect(() => read({ permissions: [] })).toThrow('没有取单开单权限');
+    expect(() => read({ shopId: OTHER_SHOP })).toThrow('还没有同步到本机');
   });
 });
 

@@ -3,6 +3,7 @@ import { DOCUMENT_CENTER_CATEGORIES } from '../../vocabulary/document-categories
 import {
   DOCUMENT_KINDS,
   type DocKind,
+  type DocumentDeal,
   type DocumentPrefill,
   type DocumentTicket,
   type OperationLogEntry,
@@ -60,6 +61,8 @@ export const DOCUMENT_OPERATIONS = {
   readOrderPrefill: read<(docKind: PrefillDocKind, billNo: string) => DocumentPrefill>(
     z.tuple([prefillKindSchema, billNoSchema]),
   ),
+  /** Of a voided sale whose place a preorder takes. */
+  readSaleDeal: read<(billNo: string) => DocumentDeal>(z.tuple([billNoSchema])),
   voidForReopen: byShell<(docKind: PrefillDocKind, billNo: string) => void>(
     z.tuple([prefillKindSchema, billNoSchema]),
   ),

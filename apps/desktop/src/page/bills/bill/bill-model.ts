@@ -48,6 +48,16 @@ interface Lookups {
   forgetSubmitted(): void;
 }
 
+/** What names something that was merged names what has remained. */
+export function renameMerged<Value>(value: Value, ids: TillState['mergedIds'] = {}): Value {
+  const text = JSON.stringify(value);
+  const renamed = Object.entries(ids).reduce(
+    (json, [from, to]) => json.replaceAll(`"${from}"`, `"${to}"`),
+    text,
+  );
+  return renamed === text ? value : JSON.parse(renamed);
+}
+
 /** Nobody stays in one field while more pieces are scanned. */
 const MOST_REMEMBERED = 20;
 
@@ -158,16 +168,10 @@ export class BillModel {
   }
 
   /** Goods that were merged into others: the bill goes on under their ids, unless they are on it already. */
-  followMerges(ids: TillState['mergedGoods']): void {
-    if (!ids) return;
+  followMerges(ids: TillState['mergedIds']): void {
     const lines = this.lines.map((line) => {
-      const text = JSON.stringify(line);
-      const renamed = Object.entries(ids).reduce(
-        (json, [from, to]) => json.replaceAll(`"${from}"`, `"${to}"`),
-        text,
-      );
-      if (renamed === text) return line;
-      const next: CartLine = JSON.parse(renamed);
+      const next = renameMerged(line, ids);
+      if (next === line) return line;
       const isTaken = this.lines.some((other) => other !== line && other.productId === next.productId);
       return isTaken ? line : next;
     });

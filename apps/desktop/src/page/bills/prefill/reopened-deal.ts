@@ -1,4 +1,4 @@
-import type { DocumentPrefill } from '@marwinto/shared/bridge';
+import type { DocumentDeal } from '@marwinto/shared/bridge';
 import { CHECK_RECORDS } from '@marwinto/shared/documents';
 import { describeVoidedMoney, type PaidBefore, toVoidedMoney } from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
@@ -28,8 +28,8 @@ export interface ReopenedDeal extends Predecessor {
 }
 
 /** Booked as it is, it leaves balances, cash and reports as they were. */
-export function reopenedDealOf(prefill: DocumentPrefill, today: string): ReopenedDeal {
-  const { docKind, billNo, partnerId, amount, paidAmount, paidLater, paymentMethod, businessDay } = prefill;
+export function reopenedDealOf(deal: DocumentDeal, today: string): ReopenedDeal {
+  const { docKind, billNo, partnerId, amount, paidAmount, paidLater, paymentMethod, businessDay } = deal;
   const [partnerType, sign] =
     docKind === 'salesOrder' ? (['customer', 1] as const) : (['supplier', -1] as const);
   const settled = safeAdd(paidAmount, paidLater);

@@ -39,7 +39,7 @@ export function PartnerAdmin(props: PartnerAdminProps) {
   const { scanner = DEFAULT_SCANNER, wanted } = props;
   const confirm = useContext(ConfirmationContext);
   const listPanel = useRef<HTMLElement>(null);
-  const archive = useOnce(() => new PartnerArchive(initialPartnerType));
+  const archive = useOnce(() => new PartnerArchive(initialPartnerType, till));
   const rights = rightsOf(initialPartnerType, permissions);
   const isRetail = retailMode === true;
   const view = useStore(archive.store, (state) => state.view);

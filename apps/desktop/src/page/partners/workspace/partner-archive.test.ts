@@ -1,8 +1,10 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { Store, type Till } from '../../state/index.ts';
 import type { FakeDesktop } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
 import { connectScene } from '../../testing/show-scene.tsx';
+import { TILL_STATE } from '../../testing/till.ts';
 import { readOlderFlows } from '../statements/read-statement.ts';
 import { ANSWERS, CHEN, CUSTOMERS, pageOf, readFrom, STATEMENT } from '../testing/partners.ts';
 import { PartnerArchive } from './partner-archive.ts';
@@ -12,12 +14,14 @@ beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout'] }));
 afterEach(() => void vi.useRealTimers());
 
 let desktop: FakeDesktop;
+let till: Till;
 const calls = (name: string) => desktop.calls.filter((call) => call.name === name).map(({ args }) => args);
 const [, walkIn, zhou] = CUSTOMERS as [AdminPartnerItem, AdminPartnerItem, AdminPartnerItem];
 
 async function open(answers: Answers = {}): Promise<PartnerArchive> {
   desktop = connectScene({ render: () => null, answers: { ...ANSWERS, ...answers } });
-  const archive = new PartnerArchive('customer');
+  till = new Store(TILL_STATE);
+  const archive = new PartnerArchive('customer', till);
   await archive.refresh();
   return archive;
 }
@@ -155,7 +159,7 @@ it('follows a customer who has paid and no longer stands among the first', async
   expect(archive.partner).toMatchObject({ id: CHEN.id, balance: 0 });
 });
 
-it('finds a customer again by his record or his name, and says that one is gone', async () => {
+it('finds a customer again who has another name or record, but no namesake, and says that one is gone', async () => {
   let customers: readonly AdminPartnerItem[] = [CHEN];
   const archive = await open({
     listPartners: async (_type, keyword, options) =>
@@ -165,14 +169,15 @@ it('finds a customer again by his record or his name, and says that one is gone'
   customers = [{ ...CHEN, name: '新名', phone: '13900000000' }];
   await archive.refresh();
   expect(archive.partner?.name).toBe('新名');
-  customers = [{ ...CHEN, id: 'theirs', name: '新名' }];
+  customers = [{ ...CHEN, id: 'theirs', name: '陈老板' }];
+  till.set({ mergedIds: { [CHEN.id]: 'theirs' } });
   archive.edit({ address: '新址' });
   await archive.refresh();
   expect(archive.partner?.id).toBe('theirs');
   expect(archive.store.get().edits).toEqual({ address: '新址' });
-  customers = [];
+  customers = [{ ...CHEN, id: 'namesake', name: '陈老板' }];
   await archive.refresh();
-  expect(archive.desk.store.get().status).toBe('新名刚在别处删除了');
+  expect(archive.desk.store.get().status).toBe('陈老板刚在别处删除了');
 });
 
 it('shows a statement under no other name, and reads all years only when asked', async () => {

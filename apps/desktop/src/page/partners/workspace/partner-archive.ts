@@ -6,9 +6,16 @@ import type {
 } from '@marwinto/shared/bridge';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
-import { partnerKind } from '../../bills/index.ts';
+import { partnerKind, renameMerged } from '../../bills/index.ts';
 import { type Confirm, confirmDiscard } from '../../controls/index.ts';
-import { changesSince, Desk, type KeptDraft, type ResumableForm, Store } from '../../state/index.ts';
+import {
+  changesSince,
+  Desk,
+  type KeptDraft,
+  type ResumableForm,
+  Store,
+  type Till,
+} from '../../state/index.ts';
 import type { WantedPartner } from '../../workspaces/index.ts';
 import { INVALID_OPENING_AMOUNT } from '../balances/opening-amount.ts';
 import { givenDays, PartnerReport, type ReportDays } from '../statements/partner-report.ts';
@@ -66,13 +73,15 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
       }),
   );
   writeDown = (): Promise<void> => Promise.resolve();
+  private readonly till: Till;
   private readingAhead: ReturnType<typeof setTimeout> | undefined;
   private isWriting = false;
   /** Waits for the new one. */
   private onCreated: WantedPartner['onCreated'] | undefined;
 
-  constructor(partnerType: PartnerType) {
+  constructor(partnerType: PartnerType, till: Till) {
     this.partnerType = partnerType;
+    this.till = till;
     this.list = createPartnerList(partnerType);
   }
 
@@ -239,7 +248,8 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   private async follow(partner: AdminPartnerItem | undefined): Promise<void> {
     const { items, chosen } = this.list.store.get();
     if (!partner || !chosen || items.includes(chosen)) return;
-    const now = await findPartner(this.partnerType, partner.id, partner.name);
+    const id = renameMerged(partner.id, this.till.get().mergedIds);
+    const now = await findPartner(this.partnerType, id);
     if (this.partner?.id !== partner.id) return;
     if (now) this.list.choose(now);
     else if (!this.isWriting) this.desk.setStatus(`${partner.name}刚在别处删除了`);

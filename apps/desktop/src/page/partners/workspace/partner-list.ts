@@ -28,14 +28,11 @@ export function createPartnerList(partnerType: PartnerType): PartnerList {
   });
 }
 
-/** One partner as he is now. Whom two tills have entered at the same moment has one record in the end: by his name. */
+/** One partner as he is now. */
 export async function findPartner(
   partnerType: PartnerType,
   id: string,
-  name = '',
 ): Promise<AdminPartnerItem | undefined> {
   const { items } = await account.listPartners(partnerType, '', { id });
-  if (items[0] || !name) return items[0];
-  const { items: found } = await account.listPartners(partnerType, name, { offset: 0 });
-  return found.find((partner) => partner.name === name);
+  return items[0];
 }

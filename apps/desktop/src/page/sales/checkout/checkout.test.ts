@@ -98,7 +98,7 @@ describe('a sale', () => {
   it('goes on with the goods that those of its bill were merged into', async () => {
     const desk = openDesk();
     await desk.take('W66', 'T118');
-    desk.desk.till.replace({ ...TILL_STATE, mergedGoods: { W66: 'W67', W67: 'W68', W1: 'T118' } });
+    desk.desk.till.replace({ ...TILL_STATE, mergedIds: { W66: 'W67', W67: 'W68', W1: 'T118' } });
     expect(codes(desk)).toEqual(['T118', 'W68']);
     await desk.checkout.submitPosCheckout();
     const [[input] = []] = desk.calls('submit') as readonly (readonly [SaleInput])[];

@@ -148,6 +148,11 @@ describe('a preorder', () => {
     let saved: PreorderBody | undefined;
     const desk = openDesk({
       voidForReopen: async () => undefined,
+      // Whoever picks it up may not copy a colleague's sale.
+      readOrderPrefill: async () => {
+        if (saved) throw new Error('本门店未找到该销售单');
+        return PREFILL;
+      },
       preorderCatalog: async (ids) =>
         ids.map((id) => ({ ...preorderProductOf(id), ...(saved && { status: 'inactive' }) })),
       savePreorder: async ({ body }) => {

@@ -127,11 +127,13 @@ export class Preorders {
   /** A bill in place of a voided one says so in its remark while it waits. */
   private async readReopened(remark: string) {
     const billNo = readReopenedBillNo(remark);
-    // Who may not see the voided one still reads its number.
-    const prefill = billNo && (await account.readOrderPrefill('salesOrder', billNo).catch(() => undefined));
-    if (!prefill) return undefined;
-    const deal = reopenedDealOf(prefill, this.desk.till.get().today);
-    return { ...deal, remark: stripLinkedSettlementProtocolRemark(remark) ?? '' };
+    if (!billNo) return undefined;
+    // Without it the customer would pay a second time.
+    const deal = await account.readSaleDeal(billNo);
+    return {
+      ...reopenedDealOf(deal, this.desk.till.get().today),
+      remark: stripLinkedSettlementProtocolRemark(remark) ?? '',
+    };
   }
 
   /** The goods that the customer has ordered, and the codes of those that were deleted since. */

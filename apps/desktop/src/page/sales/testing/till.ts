@@ -76,6 +76,7 @@ export const TILL: Answers = {
     ticket: TICKET,
   }),
   readOrderPrefill: async () => PREFILL,
+  readSaleDeal: async () => PREFILL,
   preorderCatalog: async (ids) => ids.map(preorderProductOf),
   listPreorders: async () => PREORDERS,
   getPreorderDetail: async () => PREORDER,

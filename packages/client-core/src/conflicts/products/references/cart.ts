@@ -2,6 +2,7 @@
 export interface RewireCartMap {
   readonly skuBusinessIdMap?: ReadonlyMap<string, string>;
   readonly productBusinessIdMap?: ReadonlyMap<string, string>;
+  readonly partnerIdMap?: ReadonlyMap<string, string>;
 }
 
 type RewireCartHandler = (cartMaps: readonly RewireCartMap[]) => void;
