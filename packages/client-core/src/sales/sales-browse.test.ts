@@ -126,16 +126,20 @@ it('money counts on the day on which it moves, also what is paid back for an old
   ]);
 });
 
-it('money that somebody else pays back is his, and on its own day nobody has had it', async () => {
+/** The cash of the seller and the manager, yesterday and today. */
+async function drawers(): Promise<readonly (readonly (number | undefined)[])[]> {
   const cashOf = async (userId: string, day: string) => {
     const filter = { day, customerName: '', offset: 0, dayClose: true, hideVoided: false };
     const scope = { ...COUNTER_SCOPE, userId, permissions: ['*'] };
     return (await browseSales(counter.catalogue.database, scope, filter)).summary?.cash;
   };
-  const drawers = async () => [
+  return [
     [await cashOf(SELLER, '2026-03-09'), await cashOf(MANAGER, '2026-03-09')],
     [await cashOf(SELLER, today), await cashOf(MANAGER, today)],
   ];
+}
+
+it('money that somebody else pays back is his, and on its own day nobody has had it', async () => {
   await cancel('SO-1', MANAGER);
   expect(await drawers()).toEqual([
     [10, 0],
@@ -146,6 +150,35 @@ it('money that somebody else pays back is his, and on its own day nobody has had
     [10, 0],
     [0, -10],
   ]);
+});
+
+it.each([
+  ['of yesterday', 'SO-OLD', yesterday],
+  ['of yesterday as one of today', 'SO-OLD', undefined],
+  ['of today', 'SO-1', undefined],
+])(
+  "whoever writes a colleague's sale %s anew takes no more than the difference",
+  async (_, billNo, billDate) => {
+    await cancel(billNo, MANAGER, true);
+    const remark = buildVoidReopenOrderRemark(billNo, '');
+    const anew = { billNo: 'SO-NEW', operatedBy: MANAGER, remark, paidAmount: 12, billDate };
+    await counter.sell([{ ...shirt, unitPrice: 12 }], anew);
+    expect(await drawers()).toEqual([
+      [10, 0],
+      [10, 2],
+    ]);
+  },
+);
+
+it('a way to pay is not listed once a sale that was written anew by it is void as well', async () => {
+  const sale = { paidAmount: 10, paymentMethod: 'alipay' } as const;
+  await counter.sell([shirt], { ...sale, billNo: 'SO-3' });
+  await cancel('SO-3', SELLER, true);
+  const remark = buildVoidReopenOrderRemark('SO-3', '');
+  await counter.sell([shirt], { ...sale, billNo: 'SO-4', remark });
+  await cancel('SO-4');
+  const { summary } = await browse({ dayClose: true });
+  expect(summary?.otherMethods).toEqual([{ paymentMethod: 'wechat', amount: 10 }]);
 });
 
 describe.each([

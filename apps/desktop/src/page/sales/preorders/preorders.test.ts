@@ -21,6 +21,7 @@ import type { CheckoutDraft } from '../checkout/checkout-state.ts';
 import { later, openDesk, settled, type TestDesk } from '../testing/desk.ts';
 import { PREFILL, preorderProductOf } from '../testing/documents.ts';
 import { ORIGINAL, PREORDER, PREORDERS } from '../testing/records.ts';
+import { CUSTOMERS, LISTS } from '../testing/till.ts';
 
 const codes = ({ checkout }: TestDesk) => checkout.bill.lines.map(({ productId }) => productId);
 const message = ({ desk }: TestDesk) => desk.store.get().error || desk.store.get().status;
@@ -468,6 +469,21 @@ describe('a copied sale', () => {
     expect(message(desk)).toBe('读取失败');
     await settled();
     expect(desk.calls('voidForReopen')).toHaveLength(1);
+  });
+
+  it('is paid at once from the stored value that its void has given back', async () => {
+    const customersWith = (storedValueBalance: number) => ({
+      adminCustomers: CUSTOMERS.map((customer) => ({ ...customer, storedValueBalance })),
+    });
+    const answers: Answers = {
+      voidForReopen: async () => undefined,
+      readOrderPrefill: async () => ({ ...PREFILL, paymentMethod: 'balance' }),
+      readCounter: async () => ({ ...LISTS, ...customersWith(40_000) }),
+    };
+    const desk = openDesk(answers, { confirmedRetailMode: true }, customersWith(100));
+    await desk.copies.handleCopyOrReopenSale('SO-1', true, yes);
+    await desk.checkout.submitPosCheckout();
+    expect([message(desk), desk.calls('submit').length]).toEqual(['销售开单已记账并保存', 1]);
   });
 
   it('owes nobody the money of a sale that was reopened elsewhere first', async () => {

@@ -122,6 +122,8 @@ export class SaleCopies {
 
   private async copySale(billNo: string, isReopened: boolean): Promise<void> {
     const { checkout, desk } = this;
+    // The void has given back goods and stored value. Without an answer the old figures stay.
+    if (isReopened) await desk.readCounter().catch(() => undefined);
     const prefill = await account.readOrderPrefill('salesOrder', billNo);
     const { partnerId, partnerName, discountAmount, pointsUsed, paymentMethod, remark } = prefill;
     const previous = checkout.store.get().customer;
