@@ -67,6 +67,36 @@ describe.each(Object.entries(FORMS))('%s', (_, open) => {
     expect(form.desk.store.get().status).toMatch(/已(创建|保存|开具|记账)/);
   });
 
+  it('takes what is typed while it is booked for a correction, which is whole where it is refused', async () => {
+    const answers = [Promise.withResolvers<BookedDocument>(), Promise.withResolvers<BookedDocument>()];
+    const [refusal, booking] = answers;
+    const sent: unknown[] = [];
+    const form = await open((input) => {
+      sent.push(input);
+      return (answers.shift() as PromiseWithResolvers<BookedDocument>).promise;
+    });
+    await form.add('W66');
+    await settled();
+    const refused = form.submit();
+    await settled();
+    form.change({ remark: '周' });
+    refusal?.reject(new Error('库存不足'));
+    await refused;
+    expect(form.kept.draft).toMatchObject({ remark: '周' });
+    form.change({ remark: '周五' });
+
+    const booked = form.submit();
+    await settled();
+    form.change({ remark: '周五发' });
+    booking?.resolve(BOOKED);
+    await booked;
+    expect(sent).toMatchObject([{}, { remark: '周五' }]);
+    expect(form.desk.store.get().status).toContain('提交后的改动没有记入');
+    expect(form.kept.draft?.lines ?? []).toEqual([]);
+    await form.add('T118');
+    expect(form.kept.draft).toMatchObject({ remark: '' });
+  });
+
   it('names what was scanned while it was refused, until that is on the bill, whoever pays meanwhile', async () => {
     const answers = [Promise.withResolvers<BookedDocument>(), Promise.withResolvers<BookedDocument>()];
     const form = await open(() => (answers.shift() as PromiseWithResolvers<BookedDocument>).promise);

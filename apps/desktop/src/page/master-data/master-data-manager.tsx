@@ -197,7 +197,6 @@ function RenamedEntry({ data, renamed, disabled }: RenamedEntryProps) {
         autoFocus
         aria-label={`编辑${data.noun}名称`}
         maxLength={LONGEST_NAME}
-        disabled={disabled}
         value={renamed.name}
         onChange={(text) => data.store.set({ renamed: { ...renamed, name: text } })}
         onKeyDown={(event) => {

@@ -83,6 +83,27 @@ it('takes the next name while the last one is added', async () => {
   expect(await field.inputValue()).toBe('焦糖色');
 });
 
+it('goes on with a name that is typed further while it is saved', async () => {
+  const saved = Promise.withResolvers<{ readonly ok: true }>();
+  const page = await screens.show('客户标签', { updateMasterData: () => saved.promise });
+  await page
+    .getByRole('listitem')
+    .filter({ hasText: '月结' })
+    .getByRole('button', { name: '重命名' })
+    .press('Enter');
+  const name = page.getByRole('textbox', { name: '编辑客户标签名称' });
+  await name.fill('半年');
+  await name.press('Enter');
+  await page.keyboard.type('结');
+  saved.resolve({ ok: true });
+  await page.getByText('已更新客户标签「半年」').waitFor();
+  await page.keyboard.type('算');
+  await name.press('Enter');
+  await name.waitFor({ state: 'detached' });
+  const names = (await screens.calls('updateMasterData')).map(([entry]) => (entry as { name: string }).name);
+  expect(names).toEqual(['半年', '半年结算']);
+});
+
 it('a finger sees what it can press before it presses it', async () => {
   const page = await screens.show('客户标签');
   const row = page.getByRole('listitem').filter({ hasText: '月结' });

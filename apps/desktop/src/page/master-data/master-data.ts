@@ -77,8 +77,9 @@ export class MasterData {
     const name = renamed?.name.trim();
     if (!renamed || !name) return;
     const { id } = renamed;
-    await this.change('更新', name, () => account.updateMasterData({ type, id, name, ...this.labels }), {
-      renamed: undefined,
+    const write = () => account.updateMasterData({ type, id, name, ...this.labels });
+    await this.change('更新', name, write, () => {
+      if (this.store.get().renamed === renamed) this.store.set({ renamed: undefined });
     });
   }
 
@@ -94,7 +95,7 @@ export class MasterData {
     verb: string,
     name: string,
     write: () => Promise<unknown>,
-    done: Partial<MasterDataState> = {},
+    onWritten: () => void = () => undefined,
   ): Promise<boolean> {
     const { desk, noun, store } = this;
     if (desk.isBusy) return false;
@@ -103,7 +104,7 @@ export class MasterData {
     if (!isDone) return false;
     // Another kind may be shown by now, whose fields are its own.
     if (type === store.get().type) {
-      store.set(done);
+      onWritten();
       await this.read();
     }
     this.onChanged();

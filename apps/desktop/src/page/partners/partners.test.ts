@@ -196,6 +196,36 @@ it('lets the user go on typing while a new customer is saved', async () => {
   expect(await page.getByRole('button', { name: '保存资料' }).isEnabled()).toBe(true);
 });
 
+it('books what a new customer owes as a whole or not at all, and says so, whenever it is typed', async () => {
+  const [refusal, saved] = [1, 2].map(() => Promise.withResolvers<{ readonly id: string }>());
+  const answers = [refusal?.promise, saved?.promise];
+  const created = { ...CHEN, id: '新', name: '台州小筑' };
+  const page = await screens.show('客户', {
+    savePartner: async () => (await answers.shift()) ?? { id: '' },
+    listPartners: async (_type, keyword) => pageOf(keyword ? [created] : CUSTOMERS),
+  });
+  await page.getByRole('button', { name: '新增客户' }).click();
+  await page.keyboard.type('台州小筑');
+  await page.keyboard.press('Control+Enter');
+  const owed = page.getByLabel('期初余额');
+  await owed.focus();
+  await page.keyboard.type('5');
+  refusal?.reject(new Error('服务器忙'));
+  await page.getByText('服务器忙').waitFor();
+  await page.keyboard.type('50');
+  expect(await owed.inputValue()).toBe('550');
+  await page.keyboard.press('Control+Enter');
+  await expect.poll(() => screens.calls('savePartner')).toHaveLength(2);
+  await page.keyboard.type('0');
+  saved?.resolve({ id: '新' });
+  await page.getByText('提交后改的期初余额 5500 没有记入').waitFor();
+  expect(await screens.calls('savePartner')).toMatchObject([
+    [{ openingAmount: 0 }],
+    [{ openingAmount: 550 }],
+  ]);
+  expect(await page.getByRole('button', { name: '保存资料' }).isEnabled()).toBe(false);
+});
+
 it('takes no scanned goods for a name', async () => {
   const page = await screens.show('客户');
   await choose(page, CHEN.name);

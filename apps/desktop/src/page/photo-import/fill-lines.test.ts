@@ -1,9 +1,12 @@
+import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
 import { type CartLine, fromAdminProduct, validateCartLinesForSubmit } from '../bills/index.ts';
 import { mergeQuotesIntoCartLines, prepareCartLinesForCustomerSwitch } from '../bills/quotes/index.ts';
 import { findProduct, quoteOf } from '../bills/testing/goods.ts';
+import { connectScene } from '../testing/show-scene.tsx';
 import { fillLines } from './fill-lines.ts';
 import { type ImportScene, indexGoods, type OcrImportRow } from './import-row.ts';
+import { PhotoImport } from './photo-import.ts';
 
 const goods = indexGoods(['M307', 'T118', 'B08'].map((id) => fromAdminProduct(findProduct(id), 'cost')));
 
@@ -43,6 +46,28 @@ it('makes one line of a style, priced as the paper says, in pieces', () => {
     priceEditedBySku: { 'M307-藏青M': true, 'M307-藏青L': true },
   });
   expect(validateCartLinesForSubmit(lines, undefined, { requiredCustomerId: 'z' })).toBeNull();
+});
+
+it('takes no figure onto the bill that is half typed after the key was pressed', async () => {
+  const known = Promise.withResolvers<readonly AdminProductRecord[]>();
+  connectScene({ render: () => null, answers: { ocrProducts: () => known.promise } });
+  const filled: CartLine[] = [];
+  const photos = new PhotoImport({
+    scene: 'purchase',
+    search: () => {
+      throw new Error('Nobody searches');
+    },
+    accept: async (lines) => filled.push(...lines) > 0,
+  });
+  const product = findProduct('T118');
+  photos.resume({
+    lines: [{ address: '' }, fromAdminProduct(product, 'cost'), rowOf(1, 'T118-', 50, 16.5)],
+  });
+  const applied = photos.apply(null);
+  photos.type(1, { quantity: 7 });
+  known.resolve([product]);
+  expect(await applied).toBe(true);
+  expect(filled).toMatchObject([{ qtyBySku: { 'T118-': 50 } }]);
 });
 
 it('leaves a price that a customer has not written to the counter', () => {

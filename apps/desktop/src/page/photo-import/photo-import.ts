@@ -332,8 +332,9 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
   }
 
   private async fill(confirm: Confirm | null): Promise<boolean> {
+    const { rows } = this.store.get();
     const goods = indexGoods(await this.readProducts());
-    const { rows, isBusy, lead } = this.store.get();
+    const { isBusy, lead } = this.store.get();
     if (isBusy || rows.some(isReturnPending)) return false;
     const filled = fillLines(rows, goods, this.scene);
     if ('problem' in filled) {

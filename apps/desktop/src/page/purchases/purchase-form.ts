@@ -199,7 +199,7 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft>, LivingForm<Bo
   }
 
   change(fields: Partial<PurchaseFields>): void {
-    if (!this.store.get().isSubmitting) this.store.set(fields);
+    if (this.life.takesTyping) this.store.set(fields);
   }
 
   /** The state to go back to when a scan was typed into one of the fields. */

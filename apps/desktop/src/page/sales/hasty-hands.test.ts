@@ -56,6 +56,25 @@ it('a part that came back is not followed by the rest, however often the key is 
   expect(await screens.calls('collect')).toEqual([]);
 });
 
+it('a number that is typed into a line while the bill is refused is taken as a whole or not at all', async () => {
+  const answer = Promise.withResolvers<never>();
+  const page = await openCounter('一单商品', { submit: () => answer.promise });
+  const quantity = field(page, 'W66 羊绒围巾数量');
+  await expect.poll(() => quantity.inputValue()).toBe('30');
+  await field(page, '备注').focus();
+  await press(page, 'Control+Enter');
+  await expect.poll(() => screens.calls('submit')).toHaveLength(1);
+  await quantity.focus();
+  await page.keyboard.type('2');
+  answer.reject(new Error('库存不足'));
+  await page.getByRole('alert').getByText('库存不足').waitFor();
+  await page.keyboard.type('5');
+  expect(await quantity.inputValue()).toBe('30');
+  await page.waitForTimeout(1000);
+  await type(page, '25');
+  expect(await quantity.inputValue()).toBe('25');
+});
+
 describe('a scan', () => {
   it('goes onto the bill from whatever field has the keyboard, and leaves that field as it was', async () => {
     const page = await openCounter('新的一单');

@@ -28,6 +28,9 @@ interface Draft {
 /** Whoever leads the keys on believes that the number counts. */
 const KEYS_THAT_LEAD_ON = new Set(['Enter', 'Tab', 'ArrowDown', 'ArrowUp']);
 
+/** Nobody waits longer between two digits of a number. */
+const SAME_NUMBER_MS = 700;
+
 /**
  * A field for a number that keeps what is being typed while it isn't a number yet. One that can't be stays too, and keeps
  * the work from being ended.
@@ -52,6 +55,8 @@ export function NumberInput({
   const composing = useRef({ start: 0, end: 0, isRefused: false });
   /** Nothing was typed or pressed in it since it has the keys. */
   const isFresh = useRef(false);
+  /** When a key was last pressed for a number that isn't taken now. */
+  const refusedAt = useRef(Number.NEGATIVE_INFINITY);
   const isUnreadable = (text: string): boolean =>
     readTypedNumber(text, { decimals, allowNegative }).kind === 'unreadable';
 
@@ -80,6 +85,14 @@ export function NumberInput({
   useLayoutEffect(() => {
     if (!isDraftValid && field.current === document.activeElement) field.current?.select();
   }, [text]);
+
+  // A bill that is being booked stays as it is. What is left of the number, once that is over, is another one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only what was typed can be refused.
+  useLayoutEffect(() => {
+    if (!draft || isDraftValid || field.current !== document.activeElement) return;
+    refusedAt.current = performance.now();
+    field.current?.select();
+  }, [draft]);
 
   useLayoutEffect(() => {
     const { start, end, isRefused } = composing.current;
@@ -110,7 +123,10 @@ export function NumberInput({
         // A key that writes no number changes nothing, the selection included: the next figure still replaces the old ones.
         onBeforeInput={(event) => {
           const { currentTarget, data } = event;
-          if (data.length === 1 && isUnreadable(textWith(currentTarget, data))) event.preventDefault();
+          const isRest = performance.now() - refusedAt.current < SAME_NUMBER_MS;
+          if (isRest) refusedAt.current = performance.now();
+          if (isRest || (data.length === 1 && isUnreadable(textWith(currentTarget, data))))
+            event.preventDefault();
         }}
         onCompositionStart={({ currentTarget: { selectionStart, selectionEnd } }) => {
           composing.current = { start: selectionStart ?? 0, end: selectionEnd ?? 0, isRefused: false };
@@ -126,6 +142,7 @@ export function NumberInput({
         }}
         onFocus={(event) => {
           isFresh.current = true;
+          refusedAt.current = Number.NEGATIVE_INFINITY;
           event.target.select();
           onFocus?.(event);
         }}

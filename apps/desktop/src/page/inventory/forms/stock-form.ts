@@ -106,7 +106,7 @@ export abstract class StockForm<Content = unknown>
   }
 
   change(fields: Partial<StockFields>): void {
-    if (!this.store.get().isSubmitting) this.store.set(fields);
+    if (this.life.takesTyping) this.store.set(fields);
   }
 
   /** The state to go back to when a scan was typed into one of the fields. */

@@ -214,7 +214,10 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
       const found = list.store.get().items.find((partner) => partner.id === id);
       // A number that somebody had before brings him back under his old name.
       list.choose(found ?? (await findPartner(partnerType, id).catch(() => undefined)));
-      store.set({ edits: this.partner ? changesSince(edits, store.get().edits) : {}, view: 'info' });
+      // Later on it is corrected, not typed.
+      const { openingAmount, ...since } = changesSince(edits, store.get().edits);
+      store.set({ edits: this.partner ? since : {}, view: 'info' });
+      if (openingAmount) desk.setError(`提交后改的期初余额 ${openingAmount} 没有记入`);
       this.onCreated = undefined;
       if (this.partner) onCreated?.(this.partner);
     });

@@ -71,8 +71,7 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
             size="m"
             hint={`欠款写正数，${archive.partnerType === 'customer' ? '预收款' : '预付款'}写负数`}
           >
-            {/* Later on it is corrected, not typed. */}
-            <input {...input('openingAmount', 20)} readOnly={isBusy} placeholder="0.00" />
+            <input {...input('openingAmount', 20)} placeholder="0.00" />
           </Field>
         )}
       </Fields>

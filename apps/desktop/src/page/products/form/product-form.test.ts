@@ -1,5 +1,5 @@
-import type { AdminProductRecord, ProductSaveInput } from '@marwinto/shared/bridge';
-import { describe, expect, it } from 'vitest';
+import type { AdminProductRecord, ProductSaveInput, SavedProduct } from '@marwinto/shared/bridge';
+import { describe, expect, it, vi } from 'vitest';
 import { Desk } from '../../state/index.ts';
 import type { Answers } from '../../testing/scene.ts';
 import { connectScene } from '../../testing/show-scene.tsx';
@@ -330,6 +330,39 @@ describe('the form', () => {
     const ids = next.sent().map((input) => (input as ProductSaveInput).requestId);
     expect(new Set(ids).size).toBe(2);
   });
+
+  it.each([
+    ['new', undefined],
+    ['known', COAT],
+  ])(
+    'takes what is typed while a %s product is saved for a correction, whole where it is refused',
+    async (_, product) => {
+      const answers = [Promise.withResolvers<SavedProduct>(), Promise.withResolvers<SavedProduct>()];
+      const [refusal, saved] = answers;
+      const { form, sent, said } = openForm({
+        readProduct: async () => COAT,
+        saveProduct: () => (answers.shift() as PromiseWithResolvers<SavedProduct>).promise,
+      });
+      form.open(product);
+      form.change({ code: 'A1', costPrice: '51' });
+      const refused = form.save();
+      await vi.waitFor(() => expect(sent()).toHaveLength(1));
+      form.change({ costPrice: '5' });
+      await form.scan('6909', true);
+      refusal?.reject(new Error('款号重复'));
+      await refused;
+      expect(form.store.get().draft).toMatchObject({ costPrice: '5', barcode: product ? '6901' : '' });
+
+      form.change({ costPrice: '55' });
+      const saving = form.save();
+      await vi.waitFor(() => expect(sent()).toHaveLength(2));
+      form.change({ costPrice: '550' });
+      saved?.resolve({ businessId: 'coat' });
+      await saving;
+      expect(sent()).toMatchObject([{ costPrice: 51 }, { costPrice: 55 }]);
+      expect(said().status).toContain('提交后的改动没有记入');
+    },
+  );
 
   it('takes nothing for another product that comes late', async () => {
     const picture = [{ assetId: 'a', originalKey: 'k' }];

@@ -90,6 +90,7 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
   specAxisLabels: SpecAxisLabelsInput;
   writeDown = (): Promise<void> => Promise.resolve();
   private readonly onSaved: (saved: SavedProduct) => void;
+  private isPreparing = false;
 
   constructor(desk: Desk, onSaved: (saved: SavedProduct) => void) {
     this.desk = desk;
@@ -104,9 +105,13 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     return areImagesChanged || !isSame(draft, baseline);
   }
 
-  /** While it is saved it takes no changes. */
   get isLocked(): boolean {
     return this.desk.isBusy;
+  }
+
+  /** What is only half typed must not be saved. Once the rest is on its way, it corrects what may be refused. */
+  private get takesTyping(): boolean {
+    return !this.isLocked || !this.isPreparing;
   }
 
   // The form outlives the program.
@@ -139,7 +144,7 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
   }
 
   change(fields: Partial<ProductFormDraft>): void {
-    if (this.isLocked) return;
+    if (!this.takesTyping) return;
     const { draft, product } = this.store.get();
     const next = { ...draft, ...fields };
     const baseUnitDirty = next.baseUnitName !== (product?.baseUnitName ?? '');
@@ -197,6 +202,8 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
   }
 
   takeBarcode(barcode: string): void {
+    // While this product is saved, the next one is at hand.
+    if (this.isLocked) return;
     this.change({ barcode });
     void this.checkBarcode();
   }
@@ -251,16 +258,24 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     if (this.isLocked || isUploading) return;
     const problem = validateProductFormDraft(draft, resolveSpecAxisLabels(this.specAxisLabels));
     if (problem) return desk.refuse(problem, store);
-    await desk.run(
-      '商品保存失败',
-      async () => {
-        const input = product ? await this.readUpdate(product) : await this.prepareCreation(draft);
-        const saved = await account.saveProduct(input);
-        this.close();
-        this.onSaved(saved);
-      },
-      { success: product ? '商品资料已更新' : '新商品已创建' },
-    );
+    await desk.run('商品保存失败', async () => {
+      this.isPreparing = true;
+      const input = product ? await this.readUpdate(product) : await this.prepareCreation(draft);
+      this.isPreparing = false;
+      const { typed } = this;
+      const saved = await account.saveProduct(input);
+      const isCorrected = !isSame(typed, this.typed);
+      this.close();
+      desk.setStatus(
+        `${product ? '商品资料已更新' : '新商品已创建'}${isCorrected ? '，提交后的改动没有记入' : ''}`,
+      );
+      this.onSaved(saved);
+    });
+  }
+
+  private get typed(): unknown {
+    const { draft, images } = this.store.get();
+    return [draft, images];
   }
 
   private isAbout(subject: number): boolean {

@@ -180,8 +180,7 @@ export class Checkout implements ResumableForm<CheckoutDraft>, LivingForm<SaleRe
   }
 
   change(payment: Partial<PaymentDraft>): void {
-    if (this.store.get().isSubmitting) return;
-    this.store.set(payment);
+    if (this.life.takesTyping) this.store.set(payment);
   }
 
   /** The state to go back to when a scan was typed into one of the fields. */

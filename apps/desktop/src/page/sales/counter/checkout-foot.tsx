@@ -101,7 +101,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
             onClear={() => checkout.change({ points: null })}
             onKeyDown={leadToCorner}
             // Only whole groups of points pay, and no more than the bill allows.
-            onBlur={() => checkout.change({ points: redemption.points || null })}
+            onBlur={() => state.isSubmitting || checkout.change({ points: redemption.points || null })}
           />
         </Gauge>
       )}

@@ -202,7 +202,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft>, LivingForm<Bo
   }
 
   change(form: Partial<Pick<ExchangeState, 'target' | 'paid' | 'paymentMethod' | 'remark'>>): void {
-    if (this.store.get().isSubmitting) return;
+    if (!this.life.takesTyping) return;
     this.store.set({ ...form, ...('paid' in form && { isPaidOut: this.settle().policy.netAmount < 0 }) });
   }
 

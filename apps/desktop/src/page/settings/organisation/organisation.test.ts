@@ -123,6 +123,34 @@ it('opens no shop for a blank name or for goods that were scanned', async () => 
   await page.getByRole('heading', { name: '下沙奥莱店' }).waitFor();
 });
 
+it.each([
+  ['门店', 'createOrgShop', { 新门店名称: '一店' }],
+  ['员工', 'addStaffMember', { 新员工姓名: '张敏', 手机号: '13800000001' }],
+])(
+  'takes the next name while the last one is added, which stays when it is refused: %s',
+  async (scene, operation, fields) => {
+    const answers = [Promise.withResolvers<never>(), Promise.withResolvers<never>()];
+    const [first, second] = answers;
+    const page = await screens.show(scene, { [operation]: () => answers.shift()?.promise });
+    const [name = ''] = Object.keys(fields);
+    const values = () => Promise.all(Object.keys(fields).map((label) => page.getByLabel(label).inputValue()));
+    const submit = async () => {
+      for (const [label, text] of Object.entries(fields)) await page.getByLabel(label).fill(text);
+      await page.keyboard.press('Enter');
+    };
+    await submit();
+    await page.keyboard.type('二');
+    first?.reject(new Error('名称重复'));
+    await page.getByText('名称重复').waitFor();
+    expect(await page.getByLabel(name).inputValue()).toBe('二');
+    await submit();
+    await expect.poll(() => screens.calls(operation)).toHaveLength(2);
+    second?.reject(new Error('服务器忙'));
+    await page.getByText('服务器忙').waitFor();
+    await expect.poll(values).toEqual(Object.values(fields));
+  },
+);
+
 it('keeps one shop to begin in', () => {
   const owner = staffOf('林晓燕');
   const defaults = (draft: Parameters<typeof resolveShopRoles>[1]) =>

@@ -142,27 +142,23 @@ export class Organisation {
     };
   }
 
-  async addStaff(): Promise<boolean> {
+  async addStaff(): Promise<void> {
     const { newStaff } = this.store.get();
     const { shop, role } = this.newPost();
-    if (!shop || !role) return false;
-    return await this.run('添加员工失败', async () => {
+    if (!shop || !role || this.desk.isBusy) return;
+    // The next one is typed while this one is added.
+    this.store.set({ newStaff: { ...newStaff, name: '', phone: '' } });
+    const isAdded = await this.run('添加员工失败', async () => {
       const { result, org } = await account.addStaffMember({
         name: newStaff.name.trim(),
         phone: newStaff.phone.trim(),
         shopRoles: [{ shopId: shop.id, roleId: role.id, isDefault: true }],
       });
       this.take(org);
-      const { newStaff: now } = this.store.get();
-      this.store.set({
-        newStaff: {
-          ...now,
-          name: now.name === newStaff.name ? '' : now.name,
-          phone: now.phone === newStaff.phone ? '' : now.phone,
-        },
-      });
       return result.kind === 'invited' ? `已发送员工邀请至 ${result.inviteePhone}` : '员工已添加';
     });
+    const { newStaff: next } = this.store.get();
+    if (!isAdded && !next.name && !next.phone) this.store.set({ newStaff });
   }
 
   /** Over what the server tells now, so that no shop returns that somebody else has taken away meanwhile. */
@@ -257,12 +253,13 @@ export class Organisation {
   async createShop(): Promise<void> {
     const { newShop } = this.store.get();
     const name = newShop.trim();
-    if (!name) return;
-    await this.run('新建门店失败', async () => {
+    if (!name || this.desk.isBusy) return;
+    this.store.set({ newShop: '' });
+    const isCreated = await this.run('新建门店失败', async () => {
       this.takeShops(await account.createOrgShop({ name }));
-      if (this.store.get().newShop === newShop) this.store.set({ newShop: '' });
       return '新门店已创建';
     });
+    if (!isCreated && !this.store.get().newShop) this.store.set({ newShop });
   }
 
   async renameShop(): Promise<void> {

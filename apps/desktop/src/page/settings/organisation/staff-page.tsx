@@ -195,7 +195,10 @@ function NewStaffFoot({ organisation }: Pick<StaffProps, 'organisation'>) {
     <Settle
       rows={1}
       label="添加员工"
-      onSubmit={() => void organisation.addStaff().then((isAdded) => isAdded && nameField.current?.focus())}
+      onSubmit={() => {
+        void organisation.addStaff();
+        nameField.current?.focus();
+      }}
       total={
         <Total
           size="s"
