@@ -23,6 +23,7 @@ import {
   PartnerQuotes,
   type PickerProduct,
   type Predecessor,
+  readMoneyBefore,
   readPartnerEntry,
   sumCartLineTotals,
   UNSENT,
@@ -183,6 +184,11 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft>, LivingForm<Bo
     this.bill.replace(lines);
     // Only its copy was on the way.
     this.life.resume(reopening ? { requestId: draft.requestId } : draft);
+    readMoneyBefore(
+      'purchaseOrder',
+      draft,
+      this.life.forThisBill((known) => this.store.set(known)),
+    );
     this.bill.quoteLines('idle', 'loading');
   }
 

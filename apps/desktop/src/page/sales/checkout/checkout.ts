@@ -18,6 +18,7 @@ import {
   type PartnerEntry,
   PartnerQuotes,
   type PickerProduct,
+  readMoneyBefore,
   sumCartLineTotals,
   UNSENT,
   validateCartLinesForSubmit,
@@ -148,6 +149,11 @@ export class Checkout implements ResumableForm<CheckoutDraft>, LivingForm<SaleRe
     store.set({ discount, paid, paymentMethod, points, remark, businessDay, replaces, paidBefore });
     bill.replace(lines);
     life.resume(draft);
+    readMoneyBefore(
+      'salesOrder',
+      draft,
+      life.forThisBill((known) => store.set(known)),
+    );
     if (!this.isEmpty) desk.tellOf(this, '上次没有提交的销售单还在，请核对后继续');
     this.follow();
     if (this.isEmpty) return;
