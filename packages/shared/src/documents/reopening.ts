@@ -3,6 +3,9 @@ export const COPY_FAILED_AFTER_VOID_MESSAGE = '单据已作废，但复制开单
 /** Said last of a document that another till has changed before its void. */
 export const CHECK_RECORDS = '请到记录里核对，不要重复开单';
 
+/** Said to whoever voids what another till has voided first. */
+export const VOIDED_TWICE = '已先在别处作废，钱可能已经退过。请到记录里核对';
+
 export interface DocumentReopening<VoidResult> {
   readonly voidResult: VoidResult;
   /** Copies the voided document into a new bill. A failed copy can be tried again. */

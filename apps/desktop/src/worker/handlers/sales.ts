@@ -30,12 +30,12 @@ import type {
   QuickCatalog,
   SyncNotice,
 } from '@marwinto/shared/bridge';
-import { isDocumentTerminalCancelled } from '@marwinto/shared/documents';
+import { isDocumentTerminalCancelled, VOIDED_TWICE } from '@marwinto/shared/documents';
 import { bookInPlace, carryOver } from './book-in-place.ts';
 import type { CatalogHandlers, HandlerDeps } from './family.ts';
 import { adjustCustomerPoints, readCustomerPoints } from './points.ts';
 import { readPreorderProducts } from './preorder-products.ts';
-import { noteDoubt, VOIDED_TWICE } from './voids-in-doubt.ts';
+import { noteDoubt } from './voids-in-doubt.ts';
 
 /** The counter, and what can still happen to a sale. */
 export function createSalesHandlers(deps: HandlerDeps) {

@@ -2,7 +2,7 @@ import { readRoomForCopy } from '@marwinto/client-core/documents';
 import { findLatestSettledDocument, SETTLED_DOCUMENTS } from '@marwinto/client-core/reads';
 import { addSyncNotices, noticeOfRow } from '@marwinto/client-core/sync';
 import type { Database } from '@marwinto/object-store';
-import { isDocumentTerminalCancelled } from '@marwinto/shared/documents';
+import { isDocumentTerminalCancelled, VOIDED_TWICE } from '@marwinto/shared/documents';
 import type { SettlementOrderTable } from '@marwinto/shared/finance';
 
 /** A void of this till that the server may have had from another one before. */
@@ -15,7 +15,6 @@ interface Doubt {
   readonly isLost?: boolean;
 }
 
-export const VOIDED_TWICE = '已先在别处作废，钱可能已经退过。请到记录里核对';
 const IN_DOUBT = 'voids-in-doubt';
 
 /** Nobody at the counter waits until the server has said whose void came first. */

@@ -1,5 +1,5 @@
 import type { Database, Model } from '@marwinto/object-store';
-import { FINANCIAL_REVERSE_HEADER_TABLES } from '@marwinto/shared/documents';
+import { FINANCIAL_REVERSE_HEADER_TABLES, VOIDED_TWICE } from '@marwinto/shared/documents';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { planAppendOnlyOrphanConvergence } from '../event-chains/index.ts';
 import {
@@ -16,7 +16,6 @@ const MANUAL_VOIDS: ReadonlySet<string> = new Set([
   REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION,
   REFERENCE_TYPES.MANUAL_PAYMENT_CANCELLATION,
 ]);
-const VOIDED_TWICE = '已先在别处作废，钱可能已经退过。请到记录里核对';
 
 /** Leaves one row of each reversal. Rows that the server has are hidden here and stay there. */
 export async function retireDuplicates(database: Database, rows: readonly Model[]): Promise<number> {

@@ -10,7 +10,14 @@ import type { MediaReference } from '@marwinto/shared/server-api';
 import { resolveSpecAxisLabels, type SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { account } from '../../account.ts';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
-import { createRequestId, type Desk, type KeptDraft, type ResumableForm, Store } from '../../state/index.ts';
+import {
+  createRequestId,
+  type Desk,
+  type KeptDraft,
+  type ResumableForm,
+  Store,
+  WITHOUT_LATEST_CHANGES,
+} from '../../state/index.ts';
 import type { KnownProduct } from '../../workspaces/index.ts';
 import { followImages, followProduct } from './follow-product.ts';
 import {
@@ -267,7 +274,7 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
       const isCorrected = !isSame(typed, this.typed);
       this.close();
       desk.setStatus(
-        `${product ? '商品资料已更新' : '新商品已创建'}${isCorrected ? '，提交后的改动没有记入' : ''}`,
+        `${product ? '商品资料已更新' : '新商品已创建'}${isCorrected ? WITHOUT_LATEST_CHANGES : ''}`,
       );
       this.onSaved(saved);
     });

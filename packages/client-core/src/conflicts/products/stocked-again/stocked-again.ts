@@ -70,8 +70,7 @@ export async function followPulledStock(
     ...skusThatCameIn([...pulled('stock_movements'), ...readPendingRows(database, StockMovement)]),
     ...deleted.map(({ business_id }) => String(business_id)),
   ];
-  const isMeant = (product: RowOf<Product>) => isDeletionKnown(database, product);
-  await bringBackStocked(database, mayEditGoods, 'sku', skuIds, isMeant);
+  await bringBackStocked(database, mayEditGoods, 'sku', skuIds, isDeletionKnown(database));
 }
 
 const SEARCHED_KEY = 'stocked-again.searched';
@@ -84,8 +83,7 @@ export async function searchStockedProducts(database: Database, mayEditGoods: ()
   const products = storage.all<{ id: string }>('select business_id as id from products where is_latest = 1');
   for (let first = 0; first < products.length; first += PRODUCTS_AT_ONCE) {
     const ids = products.slice(first, first + PRODUCTS_AT_ONCE).map(({ id }) => id);
-    const isMeant = (product: RowOf<Product>) => isDeletionKnown(database, product);
-    await bringBackStocked(database, mayEditGoods, 'product', ids, isMeant);
+    await bringBackStocked(database, mayEditGoods, 'product', ids, isDeletionKnown(database));
     await setImmediate();
   }
   storage.setLocal(SEARCHED_KEY, String(Date.now()));
@@ -95,9 +93,11 @@ export async function searchStockedProducts(database: Database, mayEditGoods: ()
  * The server takes the counts that emptied other shops only together with the deletion, which then comes with a pull. What
  * it refuses comes with the same pull again, and must not be pushed for ever.
  */
-function isDeletionKnown(database: Database, product: RowOf<Product>): boolean {
-  const isWaiting = product.is_deleted && product._status !== 'synced';
-  return !isWaiting && countTries(database, product) < MOST_TRIES;
+function isDeletionKnown(database: Database): (product: RowOf<Product>) => boolean {
+  return (product) => {
+    const isWaiting = product.is_deleted && product._status !== 'synced';
+    return !isWaiting && countTries(database, product) < MOST_TRIES;
+  };
 }
 
 const MOST_TRIES = 3;
