@@ -22,6 +22,7 @@ import {
   keywordSchema,
   nothingSchema,
   partnerTypeSchema,
+  remarkSchema,
   textSchema,
 } from './inputs.ts';
 import { recordOf } from './record.ts';
@@ -39,7 +40,7 @@ const browseSchema = recordOf<SalesBrowseFilter>({
 const adjustmentSchema = recordOf<PointsAdjustmentInput>({
   customerId: idSchema,
   delta: countSchema,
-  remark: textSchema,
+  remark: remarkSchema,
   clientRequestId: clientRequestIdSchema,
 });
 
