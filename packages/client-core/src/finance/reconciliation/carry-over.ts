@@ -17,7 +17,7 @@ import {
 import { authorizeMoneyWrite, type MoneyAccess, type MoneyUser } from '../money-access.ts';
 
 export interface Succession {
-  readonly table: Exclude<SettlementOrderTable, 'sales_exchanges'>;
+  readonly table: SettlementOrderTable;
   /** The voided document. */
   readonly from: string;
   /** The one that has taken its place. */
