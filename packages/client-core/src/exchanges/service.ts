@@ -109,6 +109,7 @@ export class SalesExchangeService extends TradeService<SalesExchangeServiceDepen
     if (route.channel === 'online') {
       return executeOnlineExchangeCreate({
         onlineTrade: this.requireOnlineTrade(),
+        goods: this.dependencies,
         skuMaterializer,
         input: params,
         permit,
