@@ -7,7 +7,6 @@ import {
   findInvitation,
   listInvitations,
   removeInvitation,
-  type ShopRole,
   saveInvitation,
 } from '../accounts/invitations.ts';
 import { dismissUser, openAccount } from '../accounts/members.ts';
@@ -18,6 +17,7 @@ import { notFound, Refusal, refusalOf } from '../http/refusal.ts';
 import { assignShops, requireShopsAndRoles } from './assignments.ts';
 import { changeRights } from './past-rights.ts';
 import { OWNER_ROLE } from './roles.ts';
+import { ShopRights } from './shop-rights.ts';
 
 export function organisationHandlers(backend: Backend, sessions: Sessions) {
   const { rows, random, now } = backend;
@@ -38,19 +38,10 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
     const missing = permissions.filter((code) => !permissionsDominate(own, [code]));
     if (missing.length > 0) throw new Refusal(403, 'PERMISSION_DENIED', permissionDeniedMessage(missing));
   };
-  const requireRolesWithinRights = (call: Call, shopRoles: readonly ShopRole[], userId?: string) => {
-    const { tenantId, isOwner } = call.user;
-    requireShopsAndRoles(backend, tenantId, shopRoles);
-    if (isOwner) return;
-    const ownShops = listShops(backend, call.user);
-    // What stays as it is may lie beyond them.
-    const current = userId ? listShops(backend, { userId, tenantId }) : [];
-    for (const { shopId, roleId } of shopRoles) {
-      if (current.some(({ id, role }) => id === shopId && role.id === roleId)) continue;
-      const shop = ownShops.find(({ id }) => id === shopId);
-      if (!shop) throw new Refusal(403, 'PERMISSION_DENIED', '您没有该门店的权限，不能为其安排员工');
-      requireRights(shop.role.permissions, permissionsOf(roleOf(call, roleId)));
-    }
+  /** In each shop where the colleague has a role, and with it all that he may do there. */
+  const requireRightsOver = (call: Call, { userId, tenantId }: Account, commandRight: string) => {
+    const rights = new ShopRights(backend, call, commandRight);
+    for (const { id, role } of listShops(backend, { userId, tenantId })) rights.require(id, role.permissions);
   };
   const requireOwnRole = (role: SyncRecord) => {
     if (role.isSystem) throw new Refusal(409, 'DOMAIN_RULE_REJECTED', '系统预置角色不可修改或删除');
@@ -100,7 +91,8 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
     'org.getStaff': ({ id }, call) => describeStaff(call, colleague(call, id).row),
     'org.addStaff': ({ phone, name, shopRoles }, call) => {
       const { tenantId, userId } = call.user;
-      requireRolesWithinRights(call, shopRoles);
+      requireShopsAndRoles(backend, tenantId, shopRoles);
+      new ShopRights(backend, call, 'settings.staff.create').requireForRoles([], shopRoles);
       const known = findAccount(backend, 'phone', phone);
       if (known?.userId === userId) throw refusalOf(409, 'INVITATION_UPSERT_SELF');
       if (known?.tenantId === tenantId) throw new Refusal(409, 'ALREADY_EXISTS', '该手机号已是本店员工');
@@ -135,6 +127,7 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
     'org.updateStaff': ({ id, name, status }, call) => {
       const { account, row } = colleague(call, id);
       if (status === 'disabled') requireNotOwner(account);
+      if (status && status !== row.status) requireRightsOver(call, account, 'settings.staff.edit');
       // Whoever is let in again signs in anew.
       if (status === 'active' && row.status !== 'active') sessions.endAllOf(id);
       if (status === 'disabled') sessions.tellListeners();
@@ -144,6 +137,7 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
     'org.deleteStaff': ({ id }, call) => {
       const { account } = colleague(call, id);
       requireNotOwner(account);
+      requireRightsOver(call, account, 'settings.staff.delete');
       dismissUser(backend, account);
       sessions.tellListeners();
       return { deleted: true };
@@ -152,8 +146,10 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
       const { account } = colleague(call, id);
       requireNotOwner(account);
       const roles = shopRoles.map((role) => ({ ...role, isDefault: role.isDefault ?? false }));
-      requireRolesWithinRights(call, roles, id);
       const { tenantId, userId: createdBy } = call.user;
+      requireShopsAndRoles(backend, tenantId, roles);
+      const current = listShops(backend, account);
+      new ShopRights(backend, call, 'settings.staff.edit').requireForRoles(current, roles);
       const assignment = { tenantId, userId: id, shopRoles: roles, createdBy, at: now() };
       return changeRights(backend, tenantId, () => assignShops(backend, assignment));
     },
@@ -168,6 +164,7 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
       const role = roleOf(call, id);
       requireOwnRole(role);
       requireRights(call.permissions, permissions);
+      new ShopRights(backend, call, 'settings.role.edit').requireForPermissions(role, permissions);
       const change = { ...changes, permissions: JSON.stringify(permissions) };
       return changeRights(backend, call.user.tenantId, () =>
         describeRole(rows.change('roles', role, change)),
@@ -196,9 +193,10 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
       if (!isOwner) assign(createdBy, call.shop.role.id);
       return shop;
     },
-    'org.updateShop': ({ id, ...changes }, { user }) => {
-      const shop = rows.get('shops', user.tenantId, id);
+    'org.updateShop': ({ id, ...changes }, call) => {
+      const shop = rows.get('shops', call.user.tenantId, id);
       if (!shop || shop.isDeleted) throw notFound('门店不存在');
+      new ShopRights(backend, call, 'settings.merchant.edit').require(id);
       return rows.change('shops', shop, changes);
     },
     'org.listInvitations': (_, { user }) => ({

@@ -94,6 +94,40 @@ it('lets nobody give away what he has not', async () => {
   await expect(assign(owner.userId, owner.shopId, managing)).rejects.toMatchObject({ status: 409 });
 });
 
+it('lets a manager rule his own shop and no other one', async () => {
+  const managing = await createRole([...MANAGER_RIGHTS, 'settings.staff.delete', 'sales.view']);
+  const helping = await createRole(['sales.create']);
+  const branch = await openBranch(owner);
+  const manager = await hire(MANAGER, managing);
+  const cashier = await hire(CASHIER, helping);
+  const assign = (by: Till, id: string, shops: Readonly<Record<string, string>>) => {
+    const shopRoles = Object.entries(shops).map(([shopId, role]) => ({ shopId, roleId: role }));
+    return by.client.command('org.updateStaffShopRoles', { id, shopRoles }, inShop(by));
+  };
+  const { shopId } = owner;
+  await assign(owner, manager.userId, { [shopId]: managing, [branch]: helping });
+  await assign(owner, cashier.userId, { [shopId]: helping, [branch]: managing });
+
+  const command = manager.client.command.bind(manager.client);
+  const rights = ['sales.create', 'sales.view'];
+  const change = { id: helping, name: '兼职', permissions: [...rights] };
+  const elsewhere: readonly (() => Promise<unknown>)[] = [
+    () => command('org.updateRole', change, inShop(manager)),
+    () => assign(manager, cashier.userId, { [shopId]: helping }),
+    () => assign(manager, cashier.userId, { [shopId]: helping, [branch]: helping }),
+    () => command('org.updateStaff', { id: cashier.userId, status: 'disabled' }, inShop(manager)),
+    () => command('org.deleteStaff', { id: cashier.userId }, inShop(manager)),
+    () => command('org.updateShop', { id: branch, name: '分店' }, inShop(manager)),
+  ];
+  for (const act of elsewhere) {
+    await expect(act()).rejects.toMatchObject({ status: 403, message: expect.stringContaining('二店') });
+  }
+  // In his own shop he does as he likes.
+  await assign(manager, cashier.userId, { [shopId]: managing, [branch]: managing });
+  await assign(manager, cashier.userId, { [branch]: managing });
+  expect(await shopsOf(cashier)).toEqual(['二店 店长']);
+});
+
 it('takes what was sold before the right was taken away, and nothing after', async () => {
   const selling = await createRole(['sales.view', 'sales.create', 'sales.expense', 'customer.view']);
   const cashier = await hire(CASHIER, selling);
