@@ -165,7 +165,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await backToIndex();
     await openSection('门店管理');
     await type('新门店名称', '二店');
-    await owner.press('Enter');
+    await owner.press('Enter', 'Tab', 'Enter');
     await page.getByText('新门店已创建').waitFor();
     await backToIndex();
     await openSection('账号与门店');

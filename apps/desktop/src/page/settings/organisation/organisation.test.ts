@@ -118,17 +118,23 @@ it('opens no shop for a blank name or for goods that were scanned', async () => 
   await scan(page, '6901234567892');
   expect(await screens.calls('createOrgShop')).toEqual([]);
   await name.pressSequentially('下沙奥莱店', { delay: 80 });
+  // An Enter too many opens no shop, since none can be deleted.
+  await page.keyboard.press('Enter');
+  await page.getByText('新建门店「下沙奥莱店」？').waitFor();
+  await page.keyboard.press('Enter');
+  expect(await screens.calls('createOrgShop')).toEqual([]);
   await name.press('Enter');
+  await page.getByRole('button', { name: '确认新建' }).click();
   await page.getByText('新门店已创建').waitFor();
   await page.getByRole('heading', { name: '下沙奥莱店' }).waitFor();
 });
 
 it.each([
-  ['门店', 'createOrgShop', { 新门店名称: '一店' }],
-  ['员工', 'addStaffMember', { 新员工姓名: '张敏', 手机号: '13800000001' }],
+  ['门店', 'createOrgShop', { 新门店名称: '一店' }, ['Enter', 'Tab', 'Enter']],
+  ['员工', 'addStaffMember', { 新员工姓名: '张敏', 手机号: '13800000001' }, ['Enter']],
 ])(
   'takes the next name while the last one is added, which stays when it is refused: %s',
-  async (scene, operation, fields) => {
+  async (scene, operation, fields, keys) => {
     const answers = [Promise.withResolvers<never>(), Promise.withResolvers<never>()];
     const [first, second] = answers;
     const page = await screens.show(scene, { [operation]: () => answers.shift()?.promise });
@@ -136,7 +142,7 @@ it.each([
     const values = () => Promise.all(Object.keys(fields).map((label) => page.getByLabel(label).inputValue()));
     const submit = async () => {
       for (const [label, text] of Object.entries(fields)) await page.getByLabel(label).fill(text);
-      await page.keyboard.press('Enter');
+      for (const key of keys) await page.keyboard.press(key);
     };
     await submit();
     await page.keyboard.type('二');

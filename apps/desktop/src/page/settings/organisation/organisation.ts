@@ -254,6 +254,12 @@ export class Organisation {
     const { newShop } = this.store.get();
     const name = newShop.trim();
     if (!name || this.desk.isBusy) return;
+    const question = {
+      title: `新建门店「${name}」？`,
+      description: '建好后只能改名，不能删除。',
+      confirmLabel: '确认新建',
+    };
+    if (!(await this.confirm?.(question))) return;
     this.store.set({ newShop: '' });
     const isCreated = await this.run('新建门店失败', async () => {
       this.takeShops(await account.createOrgShop({ name }));

@@ -1,5 +1,7 @@
+import { use } from 'react';
 import {
   Button,
+  ConfirmationContext,
   FormPart,
   Gauge,
   Messages,
@@ -24,6 +26,7 @@ export interface ShopsPageProps {
 }
 
 export function ShopsPage({ organisation, shopId }: ShopsPageProps) {
+  organisation.confirm = use(ConfirmationContext);
   const { record, shop: renamed } = useStore(organisation.store);
   const { isBusy } = useStore(organisation.desk.store);
   const { shops = [], staff = [], online = false, permissions } = record ?? {};
