@@ -23,11 +23,14 @@ export function SettlementPreview({ direction, partner, amount, onFill }: Settle
   );
   if (!answer || answer.retail) return null;
   const { balance: owed, candidates } = answer;
+  const canFill = amount === null && toCents(owed) > 0;
+  // Beside the bill that has just settled everything, a word about an advance would seem to be about its money.
+  if (amount === null && !canFill) return null;
   const plan = planAutoSettlementAllocation({ amount: amount ?? 0, partnerBalance: owed, candidates });
   return (
     <Notice tone="info" label="核销预览">
       {/* First, right above the field that it fills. */}
-      {amount === null && toCents(owed) > 0 && (
+      {canFill && (
         <Button size="sm" onClick={() => onFill(owed)}>
           填入欠款 {yuanText(owed)}
         </Button>
