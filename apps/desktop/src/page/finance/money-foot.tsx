@@ -29,15 +29,14 @@ export function MoneyFoot(props: MoneyFootProps) {
   return (
     <Settle
       label={label}
-      onSubmit={onSubmit}
       total={
         <Total
-          type="submit"
           label={label}
           figure={<Money amount={amount ?? 0} />}
           action={action}
           disabled={disabled}
           isWaiting={isWaiting}
+          onClick={onSubmit}
           {...(!isWaiting && !disabled && { keys: 'Ctrl Enter' })}
         />
       }

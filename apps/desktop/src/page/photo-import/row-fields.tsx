@@ -1,8 +1,8 @@
 import { amountText } from '@marwinto/shared/money';
 import { sortSkusForDisplay } from '@marwinto/shared/sku';
 import { type KeyboardEvent, useMemo } from 'react';
-import { formatShownPrice, leadToCorner } from '../bills/index.ts';
-import { Gauge, GaugeReading, isComposing, NumberInput } from '../controls/index.ts';
+import { formatShownPrice } from '../bills/index.ts';
+import { Gauge, GaugeReading, isComposing, leadToCorner, NumberInput } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
 import {
   amountOf,

@@ -1,7 +1,6 @@
 import { amountText, safeSubtract } from '@marwinto/shared/money';
 import {
   countOverStock,
-  leadToCorner,
   REOPENING,
   SETTLEMENT_METHODS,
   sumCartLineTotals,
@@ -86,7 +85,6 @@ function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly
           format={amountText}
           onChange={(amount) => form.change({ discount: amount })}
           onClear={() => form.change({ discount: null })}
-          onKeyDown={leadToCorner}
         />
       </Gauge>
       <Gauge label={reopened ? '实付（含原单）' : '实付'}>
@@ -95,7 +93,6 @@ function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly
           placeholder="0.00"
           format={amountText}
           onChange={(paid) => form.change({ paid })}
-          onKeyDown={leadToCorner}
         />
       </Gauge>
       <GaugeReading label="本单欠款">{amountText(difference)}</GaugeReading>
@@ -107,7 +104,6 @@ function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly
             placeholder="今天"
             value={businessDay}
             onChange={(day) => form.change({ businessDay: day })}
-            onKeyDown={leadToCorner}
           />
         </Gauge>
       )}

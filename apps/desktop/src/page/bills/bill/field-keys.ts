@@ -81,16 +81,6 @@ function findLine(line: Element | null, bills: readonly BillModel[]) {
   return { bill: bills.find((each) => each.scene === scene), product };
 }
 
-/** Enter in a field of the foot leads to the corner, where it ends the work. */
-export function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || isComposing(event)) return;
-  event.preventDefault();
-  event.currentTarget
-    .closest('main')
-    ?.querySelector<HTMLElement>('[data-corner]')
-    ?.focus({ focusVisible: true });
-}
-
 /** Of bills that stand below each other, the first one that has lines. */
 export function focusFirstField(place: Element | null | undefined, bills: readonly BillModel[]): void {
   const bill = bills.find(({ lines }) => lines.length > 0);

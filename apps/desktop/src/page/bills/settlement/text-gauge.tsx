@@ -1,5 +1,4 @@
 import { Gauge, type GaugeProps } from '../../controls/index.ts';
-import { leadToCorner } from '../bill/index.ts';
 
 export interface TextGaugeProps extends Pick<GaugeProps, 'label' | 'span'> {
   readonly value: string;
@@ -15,7 +14,6 @@ export function TextGauge({ label, span, value, onChange }: TextGaugeProps) {
         maxLength={500}
         value={value}
         onChange={(event) => onChange(event.target.value)}
-        onKeyDown={leadToCorner}
       />
     </Gauge>
   );

@@ -7,3 +7,13 @@ export function isPressToSettle(event: KeyboardEvent<HTMLElement>): boolean {
   const isHere = event.currentTarget.contains(event.target as Node);
   return isPressed && isHere && !event.defaultPrevented && !isComposing(event);
 }
+
+/** Enter in a field leads to the corner, where it ends the work. */
+export function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || isComposing(event)) return;
+  event.preventDefault();
+  event.currentTarget
+    .closest('main')
+    ?.querySelector<HTMLElement>('[data-corner]')
+    ?.focus({ focusVisible: true });
+}

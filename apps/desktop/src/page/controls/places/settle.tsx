@@ -2,7 +2,7 @@ import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { isComposing } from '../entry/composing.ts';
 import { leadToMistake, submitting } from '../entry/submit.ts';
 import styles from './settle.module.css';
-import { isPressToSettle } from './settle-key.ts';
+import { isPressToSettle, leadToCorner } from './settle-key.ts';
 import { SEARCH } from './use-kept-keys.ts';
 
 export interface SettleProps {
@@ -58,8 +58,15 @@ function holdCorner(event: MouseEvent<HTMLElement>): void {
 }
 
 function handleKey(event: KeyboardEvent<HTMLElement>): void {
+  const { target, currentTarget } = event;
   if (event.key === 'Escape') leaveForSearch(event);
-  else pressCorner(event);
+  else if (isPressToSettle(event)) pressCorner(event);
+  else if (isOwnField(target, currentTarget) && !event.defaultPrevented) leadToCorner(event);
+}
+
+/** A field of a form is left to that: Enter submits it. */
+function isOwnField(target: EventTarget, foot: HTMLElement): boolean {
+  return target instanceof HTMLInputElement && !target.form && foot.contains(target);
 }
 
 function leaveForSearch(event: KeyboardEvent<HTMLElement>): void {
@@ -69,7 +76,6 @@ function leaveForSearch(event: KeyboardEvent<HTMLElement>): void {
 }
 
 function pressCorner(event: KeyboardEvent<HTMLElement>): void {
-  if (!isPressToSettle(event)) return;
   event.preventDefault();
   event.currentTarget.querySelector<HTMLElement>('[data-corner]')?.click();
 }

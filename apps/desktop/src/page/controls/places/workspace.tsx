@@ -25,14 +25,14 @@ export function Workspace({ label, aside, hidden, children }: WorkspaceProps) {
       data-aside={aside}
       hidden={hidden}
       onKeyDownCapture={dropHeldEnter}
-      onKeyDown={leadToCorner}
+      onKeyDown={settleFromAnywhere}
     >
       {children}
     </main>
   );
 }
 
-function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
+function settleFromAnywhere(event: KeyboardEvent<HTMLElement>): void {
   if (!isPressToSettle(event)) return;
   const corner = event.currentTarget.querySelector<HTMLElement>('[data-corner]');
   // Its ring says that the next press ends the work, also to whoever has clicked before.

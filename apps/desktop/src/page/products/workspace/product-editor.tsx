@@ -1,9 +1,10 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, useRef } from 'react';
-import { leadToCorner, useScanGuard } from '../../bills/index.ts';
+import { useScanGuard } from '../../bills/index.ts';
 import {
   Button,
+  leadToCorner,
   Messages,
   Notice,
   PanelBody,

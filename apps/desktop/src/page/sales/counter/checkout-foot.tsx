@@ -3,13 +3,7 @@ import { describeSalesCheckoutLabels } from '@marwinto/shared/finance';
 import { amountText, safeSubtract, toCents, yuanText } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '@marwinto/shared/retail';
 import type { ReactNode } from 'react';
-import {
-  type CartLines,
-  countOverStock,
-  leadToCorner,
-  RemarkGauge,
-  sumCartLineTotals,
-} from '../../bills/index.ts';
+import { type CartLines, countOverStock, RemarkGauge, sumCartLineTotals } from '../../bills/index.ts';
 import {
   Choice,
   DayInput,
@@ -88,7 +82,6 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
           format={amountText}
           onChange={(discount) => checkout.change({ discount })}
           onClear={() => checkout.change({ discount: null })}
-          onKeyDown={leadToCorner}
         />
       </Gauge>
       {hasPoints && (
@@ -99,7 +92,6 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
             decimals={0}
             onChange={(points) => checkout.change({ points })}
             onClear={() => checkout.change({ points: null })}
-            onKeyDown={leadToCorner}
             // Only whole groups of points pay, and no more than the bill allows.
             onBlur={() => state.isSubmitting || checkout.change({ points: redemption.points || null })}
           />
@@ -116,7 +108,6 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
             placeholder="0.00"
             format={amountText}
             onChange={(amount) => checkout.change({ paid: amount })}
-            onKeyDown={leadToCorner}
           />
         </Gauge>
       )}
@@ -126,7 +117,6 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
           placeholder="今天"
           value={state.businessDay}
           onChange={(businessDay) => checkout.change({ businessDay })}
-          onKeyDown={leadToCorner}
         />
       </Gauge>
       <Choice

@@ -1,7 +1,7 @@
 import type { OriginalSale } from '@marwinto/shared/bridge';
 import { amountText, safeAdd } from '@marwinto/shared/money';
 import { use } from 'react';
-import { leadToCorner, SETTLEMENT_METHODS } from '../../bills/index.ts';
+import { SETTLEMENT_METHODS } from '../../bills/index.ts';
 import {
   Choice,
   ConfirmationContext,
@@ -72,7 +72,6 @@ export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootP
               placeholder={amountText(unpaid)}
               format={amountText}
               onChange={(next) => history.change({ amount: next })}
-              onKeyDown={leadToCorner}
             />
           </Gauge>
           <Choice
@@ -94,7 +93,6 @@ export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootP
               decimals={4}
               onChange={(next) => history.change({ pieces: next })}
               onClear={() => history.change({ pieces: null })}
-              onKeyDown={leadToCorner}
             />
           </Gauge>
           {work === 'exchange' && (

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useId, useState } from 'react';
 import { account } from '../../account.ts';
-import { fromAdminProduct, leadToCorner, type PickerProduct } from '../../bills/index.ts';
+import { fromAdminProduct, type PickerProduct } from '../../bills/index.ts';
 import { isComposing } from '../../controls/index.ts';
 
 const LIMIT = 12;
@@ -52,9 +52,7 @@ export function ReplacementInput({ value, onChange }: ReplacementInputProps) {
         }}
         onBlur={spellOut}
         onKeyDown={(event) => {
-          if (event.key !== 'Enter' || isComposing(event)) return;
-          spellOut();
-          leadToCorner(event);
+          if (event.key === 'Enter' && !isComposing(event)) spellOut();
         }}
       />
       <datalist id={id}>

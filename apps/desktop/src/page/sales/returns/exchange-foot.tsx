@@ -1,6 +1,6 @@
 import { describeSalesExchangePaidLabels } from '@marwinto/shared/finance';
 import { amountText, safeSubtract } from '@marwinto/shared/money';
-import { leadToCorner, TextGauge } from '../../bills/index.ts';
+import { TextGauge } from '../../bills/index.ts';
 import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
 import { readSettlementMethod } from '../checkout/settlement.ts';
@@ -65,7 +65,6 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps
             placeholder="0.00"
             format={amountText}
             onChange={(paid) => exchange.change({ paid })}
-            onKeyDown={leadToCorner}
           />
         </Gauge>
       )}
