@@ -49,7 +49,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await page.getByRole('heading', { name: debtor }).waitFor();
     await user.reach('本次收款金额');
     await page.keyboard.type('1');
-    await user.press('Enter');
+    await user.press('Enter', 'Enter');
     await page.getByText('收款已记账').waitFor();
     await user.press('Control+3');
     await expect.poll(readBalance).toBe(balance - 1);

@@ -7,6 +7,10 @@ import { ANSWERS, SALE } from './testing/documents.ts';
 const screens = openScenes(import.meta.dirname, 'documents.scenes.tsx');
 const option = (page: Page, name: RegExp) => page.getByRole('option', { name }).first();
 
+async function press(page: Page, ...keys: readonly string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
 it('is read by the keys alone, from the search to the payment', async () => {
   const page = await screens.show('一天的单据');
   await option(page, /陈秀兰/).waitFor();
@@ -14,11 +18,11 @@ it('is read by the keys alone, from the search to the payment', async () => {
   for (let row = 0; row < 3; row++) await page.keyboard.press('ArrowDown');
   const amount = page.getByRole('textbox', { name: '本次收款金额' });
   await amount.fill('12680.01');
-  await amount.press('Enter');
+  await press(page, 'Enter', 'Enter');
   await page.getByText('最多可收本单未结 ¥12680').waitFor();
   expect(await screens.calls('createReceipt')).toEqual([]);
   await amount.fill('');
-  await amount.press('Enter');
+  await press(page, 'Enter', 'Enter');
   await page.getByText('收款已记账').waitFor();
   expect(await screens.calls('createReceipt')).toMatchObject([[{ amount: 12_680, customerId: 'chen' }]]);
 });
@@ -188,12 +192,12 @@ it('keeps the amount that is typed while a colleague collects a part', async () 
 
   for (const open of ['12,540', '12,480']) {
     await amount.fill('60');
-    await amount.press('Enter');
+    await press(page, 'Enter', 'Enter');
     await page.getByText(open).first().waitFor();
     expect(await amount.inputValue()).toBe('');
   }
   // The same key once too often.
-  await amount.press('Enter');
+  await press(page, 'Enter');
   await page.getByText('请填写本次收款金额').waitFor();
   const requests = ((await screens.calls('createReceipt')) as [{ readonly clientRequestId: string }][]).map(
     ([{ clientRequestId }]) => clientRequestId,
@@ -203,8 +207,9 @@ it('keeps the amount that is typed while a colleague collects a part', async () 
   const booking = Promise.withResolvers<void>();
   isBooked = booking.promise;
   await amount.fill('80');
-  await amount.press('Enter');
+  await press(page, 'Enter', 'Enter');
   await expect.poll(() => screens.calls('createReceipt')).toHaveLength(3);
+  await amount.focus();
   await page.keyboard.type('5');
   booking.resolve();
   await page.getByText('12,400').first().waitFor();

@@ -104,7 +104,7 @@ it('pays a part of an order, and asks first where the account owes less than tha
   await page.getByRole('tab', { name: '进货记录' }).click();
   await page.getByText('PO-20261222-125557-7fv').click();
   await page.getByRole('textbox', { name: '本次付款金额' }).fill('2000');
-  await press(page, 'Enter');
+  await press(page, 'Enter', 'Enter');
   const question = page.getByRole('dialog');
   await question.getByText('账上只欠广州沙河锦绣制衣厂 ¥500.00').waitFor();
   expect(await screens.calls('createPayment')).toEqual([]);

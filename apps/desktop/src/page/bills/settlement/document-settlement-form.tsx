@@ -4,13 +4,14 @@ import {
 } from '@marwinto/shared/finance';
 import { amountText, formatAmountCompact } from '@marwinto/shared/money';
 import { formatPaymentMethodLabel, type PaymentMethod } from '@marwinto/shared/vocabulary';
-import { use, useRef, useState } from 'react';
+import { type KeyboardEvent, use, useRef, useState } from 'react';
 import {
   Button,
   Choice,
   type ChoiceProps,
   ConfirmationContext,
   Field,
+  isComposing,
   Notice,
   NumberInput,
   type NumberInputProps,
@@ -135,6 +136,13 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
   };
 }
 
+/** How it is paid comes before the button that books it, as in a foot. */
+function leadToButton(event: KeyboardEvent<HTMLInputElement>): void {
+  if (event.key !== 'Enter' || isComposing(event)) return;
+  event.preventDefault();
+  event.currentTarget.form?.querySelector<HTMLElement>('[type="submit"]')?.focus({ focusVisible: true });
+}
+
 /** Collects or pays what is open on one bill, within its record. */
 export function DocumentSettlementForm(props: DocumentSettlementFormProps) {
   const { label, field, methods, action, problem, submit } = useDocumentSettlement(props);
@@ -143,7 +151,7 @@ export function DocumentSettlementForm(props: DocumentSettlementFormProps) {
       <Notice tone="error">{problem}</Notice>
       <RecordActions onSubmit={submit}>
         <Field label={label}>
-          <NumberInput aria-label={label} {...field} />
+          <NumberInput aria-label={label} {...field} onKeyDown={leadToButton} />
         </Field>
         <Choice look="filter" {...methods} />
         <Button type="submit" disabled={props.disabled}>

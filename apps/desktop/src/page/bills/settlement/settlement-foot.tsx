@@ -27,14 +27,13 @@ export function SettlementFoot(props: SettlementFootProps) {
   return (
     <Settle
       {...settle}
-      onSubmit={submit}
       total={
         <Total
-          type="submit"
           label={unpaidLabel}
           figure={<Money amount={unpaid} />}
           action={action}
           disabled={disabled}
+          onClick={submit}
         />
       }
     >
