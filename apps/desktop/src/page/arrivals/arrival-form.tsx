@@ -125,7 +125,7 @@ export function ArrivalFormFoot({
       }
     >
       <Toolbar>
-        <Button disabled={isBusy} onClick={onCancel}>
+        <Button data-back disabled={isBusy} onClick={onCancel}>
           取消
         </Button>
       </Toolbar>

@@ -202,13 +202,12 @@ function RenamedEntry({ data, renamed, disabled }: RenamedEntryProps) {
         onKeyDown={(event) => {
           if (isComposing(event) || event.repeat) return;
           if (event.key === 'Enter') void data.rename();
-          if (event.key === 'Escape') stop();
         }}
       />
       <Button variant="primary" size="xs" disabled={disabled} onClick={() => void data.rename()}>
         保存
       </Button>
-      <Button variant="ghost" size="xs" disabled={disabled} onClick={stop}>
+      <Button variant="ghost" size="xs" data-back disabled={disabled} onClick={stop}>
         取消
       </Button>
     </li>

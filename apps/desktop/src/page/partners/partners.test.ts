@@ -293,3 +293,12 @@ it('names stored value and an advance apart', async () => {
   await detail(page).getByText('预收款 ¥500.00').waitFor();
   await detail(page).getByText('本店储值 ¥200.00').waitFor();
 });
+
+it.each(['新增客户', '客户标签'])('leads one step back from %s by Escape', async (name) => {
+  const page = await screens.show('客户');
+  const opener = page.getByRole('button', { name, exact: true });
+  await opener.click();
+  await page.getByRole('heading', { name }).waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => opener.getAttribute('aria-pressed')).toBe('false');
+});

@@ -457,3 +457,25 @@ it('offers nothing that the user may not do', async () => {
   await openM307(page);
   expect(await page.getByRole('button', { name: /编辑|删除|批量|添加/ }).count()).toBe(0);
 });
+
+it.each([
+  ['添加商品', /商品资料还没保存/],
+  ['批量管理商品', undefined],
+])('leads one step back by Escape, and loses nothing that was typed: %s', async (button, question) => {
+  const page = await screens.show('商品管理');
+  const opener = page.getByRole('button', { name: button, exact: true });
+  const hasFocus = () => page.getByRole('searchbox').evaluate((field) => field === document.activeElement);
+  await opener.click();
+  if (question) {
+    await page.getByLabel('款号').fill('A100');
+    await page.keyboard.press('Escape');
+    await page.getByRole('dialog').getByText(question).waitFor();
+    await page.keyboard.press('Escape');
+    expect(await page.getByLabel('款号').inputValue()).toBe('A100');
+    await page.getByLabel('款号').fill('');
+  }
+  await page.keyboard.press('Escape');
+  await page.getByRole('heading', { name: '商品资料' }).waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(hasFocus).toBe(true);
+});

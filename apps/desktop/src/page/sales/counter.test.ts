@@ -523,3 +523,18 @@ it('a long bill draws the fields of its open lines only where they are seen', as
   await list.evaluate((element) => element.lastElementChild?.scrollIntoView());
   await expect.poll(() => page.getByRole('button', { name: '增加深蓝26数量' }).count()).toBe(1);
 });
+
+it.each([
+  ['已收银', '打印小票', '打印小票'],
+  ['退换货', '最近退换货单', '返回商品'],
+])('leads one step back by Escape: %s', async (scene, opener, focus) => {
+  const page = await screens.show(scene);
+  const button = page.getByRole('button', { name: opener, exact: true });
+  if (opener === focus) await button.focus();
+  else await button.click();
+  await expect.poll(() => focused(page)).toBe(focus);
+  await page.keyboard.press('Escape');
+  if (opener !== focus) await button.waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+});

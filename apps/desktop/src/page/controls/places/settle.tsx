@@ -1,9 +1,7 @@
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
-import { isComposing } from '../entry/composing.ts';
 import { leadToMistake, submitting } from '../entry/submit.ts';
 import styles from './settle.module.css';
 import { isPressToSettle, leadToCorner } from './settle-key.ts';
-import { SEARCH } from './use-kept-keys.ts';
 
 export interface SettleProps {
   readonly label: string;
@@ -21,7 +19,7 @@ export interface SettleProps {
   readonly bill?: string;
 }
 
-/** The foot: what is still to be said about the thing in hand, and the corner, which Ctrl Enter presses here. Escape leads to the search. */
+/** The foot: what is still to be said about the thing in hand, and the corner, which Ctrl Enter presses here. */
 export function Settle({ label, size, rows, total, onSubmit, children, bill }: SettleProps) {
   const attributes = {
     className: styles.settle,
@@ -59,20 +57,13 @@ function holdCorner(event: MouseEvent<HTMLElement>): void {
 
 function handleKey(event: KeyboardEvent<HTMLElement>): void {
   const { target, currentTarget } = event;
-  if (event.key === 'Escape') leaveForSearch(event);
-  else if (isPressToSettle(event)) pressCorner(event);
+  if (isPressToSettle(event)) pressCorner(event);
   else if (isOwnField(target, currentTarget) && !event.defaultPrevented) leadToCorner(event);
 }
 
 /** A field of a form is left to that: Enter submits it. */
 function isOwnField(target: EventTarget, foot: HTMLElement): boolean {
   return target instanceof HTMLInputElement && !target.form && foot.contains(target);
-}
-
-function leaveForSearch(event: KeyboardEvent<HTMLElement>): void {
-  const isHere = event.currentTarget.contains(event.target as Node);
-  if (!isHere || event.defaultPrevented || isComposing(event)) return;
-  event.currentTarget.closest('main')?.querySelector<HTMLElement>(SEARCH)?.focus();
 }
 
 function pressCorner(event: KeyboardEvent<HTMLElement>): void {

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { dropHeldEnter } from '../entry/held-enter.ts';
 import { isPressToSettle } from './settle-key.ts';
 import { useKeptKeys } from './use-kept-keys.ts';
+import { useStepBack } from './use-step-back.ts';
 import styles from './workspace.module.css';
 
 export interface WorkspaceProps {
@@ -17,6 +18,7 @@ export interface WorkspaceProps {
 export function Workspace({ label, aside, hidden, children }: WorkspaceProps) {
   const place = useRef<HTMLElement>(null);
   useKeptKeys(place);
+  useStepBack(place);
   return (
     <main
       ref={place}

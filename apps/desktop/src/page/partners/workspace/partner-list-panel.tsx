@@ -69,6 +69,7 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
                   variant="ghost"
                   size="sm"
                   aria-pressed={view === 'tags'}
+                  data-back={view === 'tags' || undefined}
                   onClick={() => void archive.open('tags', confirm)}
                 >
                   客户标签
@@ -85,6 +86,7 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
                 variant="ghost"
                 size="sm"
                 aria-pressed={view === 'new'}
+                data-back={view === 'new' || undefined}
                 onClick={() => void archive.open('new', confirm)}
               >
                 新增{noun}

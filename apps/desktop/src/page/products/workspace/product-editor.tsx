@@ -104,7 +104,7 @@ export function ProductEditor(props: ProductEditorProps) {
         }
       >
         <Toolbar>
-          <Button disabled={isBusy} onClick={onCancel}>
+          <Button data-back disabled={isBusy} onClick={onCancel}>
             取消
           </Button>
         </Toolbar>

@@ -43,6 +43,7 @@ export function ProductListPanel({ rights, isBatchOpen, ...props }: ProductListP
                   variant="ghost"
                   size="sm"
                   aria-pressed={isBatchOpen}
+                  data-back={isBatchOpen || undefined}
                   disabled={isBusy}
                   onClick={() => void archive.toggleBatch(confirm)}
                 >

@@ -114,6 +114,7 @@ function ExchangeRow({
             <Button
               variant="ghost"
               size="xs"
+              data-back={isCollecting || undefined}
               disabled={isBusy}
               onClick={() => records.store.set({ collecting: isCollecting ? '' : billNo })}
             >

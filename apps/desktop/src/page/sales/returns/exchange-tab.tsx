@@ -206,7 +206,7 @@ function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: Exc
     <PanelHeader
       actions={
         <>
-          <Button variant="ghost" size="sm" onClick={onRecords}>
+          <Button variant="ghost" size="sm" data-back={showsRecords || undefined} onClick={onRecords}>
             {showsRecords ? '返回商品' : '最近退换货单'}
           </Button>
           <Button

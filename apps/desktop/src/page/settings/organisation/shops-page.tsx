@@ -121,7 +121,7 @@ function RenameFoot({ organisation }: Pick<ShopsPageProps, 'organisation'>) {
         />
       </Gauge>
       <Toolbar>
-        <Button disabled={isBusy} onClick={() => organisation.store.set({ shop: undefined })}>
+        <Button data-back disabled={isBusy} onClick={() => organisation.store.set({ shop: undefined })}>
           取消
         </Button>
       </Toolbar>

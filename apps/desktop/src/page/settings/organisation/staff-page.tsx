@@ -175,7 +175,7 @@ function StaffFoot({ organisation, staff }: StaffProps) {
         />
       </Gauge>
       <Toolbar>
-        <Button disabled={isBusy} onClick={() => organisation.leaveStaff(id)}>
+        <Button data-back disabled={isBusy} onClick={() => organisation.leaveStaff(id)}>
           取消
         </Button>
       </Toolbar>
