@@ -22,7 +22,7 @@ import type { KnownProduct } from '../../workspaces/index.ts';
 import type { CartLines, PickerProduct } from '../lines/index.ts';
 import type { Covers } from './covers.ts';
 import { ProductCard, type ProductCardActions, type ProductCardProps } from './product-card.tsx';
-import { filterProducts, type ProductFilter, type ProductSearch } from './product-search.ts';
+import { filterProducts, LIMIT, type ProductFilter, type ProductSearch } from './product-search.ts';
 
 const FILTERS: readonly { readonly value: ProductFilter; readonly label: string }[] = [
   { value: 'all', label: '全部' },
@@ -183,6 +183,9 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
         {isSlow && <EmptyState description="正在读取商品…" />}
         {!isMissing && !isSlow && (
           <Products label="商品">{products.map((product) => card(product))}</Products>
+        )}
+        {!isSlow && listed.length >= LIMIT && (
+          <EmptyState description={`最多列出 ${LIMIT} 款，其余请扫码或搜索`} />
         )}
       </PanelBody>
     </Place>

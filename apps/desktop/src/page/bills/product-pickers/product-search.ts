@@ -51,7 +51,8 @@ interface Submission {
 /** "refused": the bill takes nothing at present. */
 type Outcome = 'added' | 'missing' | 'refused';
 
-const LIMIT = 50;
+/** No list beside a bill is longer. */
+export const LIMIT = 50;
 /** More than most windows show. An answer takes as long as it is large, so a keystroke asks for no more than these. */
 const FIRST_LIMIT = 12;
 /** Who has stopped typing may want to see the others. */
