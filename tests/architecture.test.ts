@@ -16,6 +16,13 @@ const houses = [
     node: true,
   },
   {
+    folder: 'apps/local-server/src',
+    packages: ['@marwinto/shared', '@marwinto/object-store', '@marwinto/client-core', 'ws', 'zod'],
+    node: true,
+    // The demo shop is a generated one.
+    generated: 'apps/local-server/src/seed',
+  },
+  {
     folder: 'apps/desktop/src/page',
     packages: ['@marwinto/shared', '@tanstack/react-virtual', 'react', 'react-dom'],
     node: false,
@@ -63,7 +70,7 @@ function targetOf(file: string, specifier: string): string | undefined {
   return source && join(source, specifier.slice(name.length + 1), 'index.ts');
 }
 
-describe.each(houses)('$folder', ({ folder, packages, node }) => {
+describe.each(houses)('$folder', ({ folder, packages, node, generated }) => {
   it('imports only what stands below it', () => {
     const wrong = sourcesIn(folder).flatMap((file) =>
       importsOf(file)
@@ -79,6 +86,7 @@ describe.each(houses)('$folder', ({ folder, packages, node }) => {
     }
     const name = packageOf(specifier);
     if (name.startsWith('node:') || builtinModules.includes(name)) return node;
+    if (name === '@marwinto/tools') return generated !== undefined && file.startsWith(generated);
     return packages.includes(name);
   }
 });

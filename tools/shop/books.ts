@@ -1,8 +1,8 @@
+import type { ShopRow } from '@marwinto/local-server/books';
 import { addQuantities, safeAdd } from '@marwinto/shared/money';
 import { type Sku, stockOf } from './catalogue.ts';
 import { OpenDocuments } from './open-documents.ts';
 import type { Customer, Supplier } from './partners.ts';
-import type { ShopRow } from './rows.ts';
 
 type AssetType = 'stored_value' | 'points';
 

@@ -1,3 +1,4 @@
+import { type Bill, RowWriter, type ShopRow } from '@marwinto/local-server/books';
 import { isValidBusinessCalendarDay } from '@marwinto/shared/calendar';
 import { BillNumberGenerator } from '@marwinto/shared/documents';
 import type { LedgerDetailRow, SaleLedgerTotals } from '@marwinto/shared/ledger';
@@ -6,7 +7,6 @@ import { Catalogue } from './catalogue.ts';
 import { Clock, wallClock } from './clock.ts';
 import type { Customer, Supplier } from './partners.ts';
 import { Random } from './random.ts';
-import { type Bill, RowWriter, type ShopRow } from './rows.ts';
 
 export interface ShopSize {
   readonly skus: number;

@@ -9,6 +9,7 @@ import {
   ProductUnitConversion,
   Size,
 } from '@marwinto/client-core/database';
+import { type Bill, type RowWriter, row, type ShopRow } from '@marwinto/local-server/books';
 import type { PreciseCost } from '@marwinto/shared/cost';
 import { deriveFullPinyin } from '@marwinto/shared/naming';
 import { deriveProductNamePinyin } from '@marwinto/shared/product-identity';
@@ -21,7 +22,6 @@ import {
 import type { LinePackFields } from '@marwinto/shared/units';
 import type { Supplier } from './partners.ts';
 import type { Random } from './random.ts';
-import { type Bill, type RowWriter, row, type ShopRow } from './rows.ts';
 import { BRANDS, COLOURS, GARMENTS, type Garment, SEASONS } from './words.ts';
 
 export interface Product {

@@ -1,8 +1,4 @@
-import {
-  SalesExchange,
-  SalesExchangeOutDetail,
-  SalesExchangeReturnDetail,
-} from '@marwinto/client-core/database';
+import { type Bill, exchangeRows } from '@marwinto/local-server/books';
 import {
   calculateExchangePointsPlan,
   calculateReturnPointsPlan,
@@ -21,9 +17,7 @@ import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import type { Business, Sale, ShopEvent } from './business.ts';
 import { itemsToSell, pickStock } from './lines.ts';
 import { toCandidate } from './open-documents.ts';
-import type { Customer } from './partners.ts';
 import type { Random } from './random.ts';
-import { type Bill, costedColumns, type RowWriter, row } from './rows.ts';
 import { RETURN_REASONS } from './words.ts';
 
 const STORED_VALUE = 'balance';
@@ -122,58 +116,6 @@ export function exchange(business: Business): ShopEvent | undefined {
     );
   business.remember({ bill, rows, reverse });
   return { kind: 'exchange', rows };
-}
-
-/** What a compiled exchange stores. */
-export function exchangeRows(
-  write: RowWriter,
-  bill: Bill,
-  exchange: {
-    readonly customer: Pick<Customer, 'id' | 'name'>;
-    readonly ledger: ReturnType<typeof compileExchangeLedger>;
-    readonly originalOrderId: string | null;
-    readonly remark?: string | undefined;
-  },
-) {
-  const { customer, ledger } = exchange;
-  const { totals } = ledger;
-  const header = {
-    ...write.header(bill),
-    bill_date: bill.billDate.getTime(),
-    status: 'confirmed',
-    customer_id: customer.id,
-    customer_name: customer.name,
-    return_total_amount: totals.totalReturnAmount,
-    out_total_amount: totals.totalOutAmount,
-    discount_amount: totals.discountAmount,
-    net_amount: totals.netAmount,
-    paid_amount: totals.paidAmount,
-    total_quantity: totals.totalQuantity,
-    payment_method: ledger.paymentMethod,
-    original_order_id: exchange.originalOrderId,
-    remark: exchange.remark ?? null,
-  };
-  const rows = [
-    row(SalesExchange, header),
-    ...ledger.returnDetails.map((detail) =>
-      row(SalesExchangeReturnDetail, {
-        ...write.line(bill, detail),
-        ...costedColumns(detail),
-        exchange_id: header.id,
-        original_detail_id: detail.originalDetailId ?? null,
-        reason: detail.reason ?? null,
-      }),
-    ),
-    ...ledger.outDetails.map((detail) =>
-      row(SalesExchangeOutDetail, {
-        ...write.line(bill, detail),
-        ...costedColumns(detail),
-        exchange_id: header.id,
-      }),
-    ),
-    ...write.ledger(bill, ledger),
-  ];
-  return { header, rows };
 }
 
 /** Packs and lengths come back whole. */

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { DEFAULT_STATISTICS_SQL, MOBILE_MODEL_CLASSES, schema } from '@marwinto/client-core/database';
+import type { ShopRow } from '@marwinto/local-server/books';
 import { type AnyRow, Database, quoteIdentifier, Storage } from '@marwinto/object-store';
 import type { GeneratedShop } from './generate.ts';
-import type { ShopRow } from './rows.ts';
 
 /** Nothing is kept for a rollback: a file that is not complete is thrown away. */
 const BULK_PRAGMAS = ['journal_mode = off', 'synchronous = off', 'cache_size = -500000', 'threads = 4'];

@@ -1,11 +1,7 @@
 export type { ShopEvent, ShopEventKind, ShopIdentity, ShopSize } from './business.ts';
 export { cachedShopFile, type ShopFile } from './cache.ts';
-export { exchangeRows } from './exchanges.ts';
 export { writeShopFile } from './file.ts';
 export { type GeneratedShop, generateShop } from './generate.ts';
 export { type OpenShop, openShop } from './open.ts';
 export { Random } from './random.ts';
-export { type Bill, RowWriter, type ShopRow } from './rows.ts';
-export { saleRows } from './sales.ts';
 export { storeShop } from './store.ts';
-export { cancelVersions } from './voids.ts';

@@ -4,13 +4,13 @@ import {
   InventoryTransfer,
   InventoryTransferDetail,
 } from '@marwinto/client-core/database';
+import { row } from '@marwinto/local-server/books';
 import { buildDetailRows } from '@marwinto/shared/ledger';
 import { addQuantities, safeAdd } from '@marwinto/shared/money';
 import { REFERENCE_TYPES, STOCK_MOVEMENT_TYPES } from '@marwinto/shared/vocabulary';
 import type { Business, ShopEvent } from './business.ts';
 import { stockOf } from './catalogue.ts';
 import { lineItem, pickStock, quantityOf, takeFromStock } from './lines.ts';
-import { row } from './rows.ts';
 import { movementOf, reverseMovements } from './stock-rows.ts';
 
 const TRANSFER_REFERENCE = 'inventory_transfer';

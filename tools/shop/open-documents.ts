@@ -1,8 +1,8 @@
+import type { Bill } from '@marwinto/local-server/books';
 import { getOrderUnpaid } from '@marwinto/shared/documents';
 import type { SettlementCandidate } from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
 import type { Random } from './random.ts';
-import type { Bill } from './rows.ts';
 
 /** A document that was not paid in full when it was made. */
 export interface OpenDocument<Partner> extends Omit<SettlementCandidate, 'unpaidAmount'> {

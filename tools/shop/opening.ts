@@ -1,4 +1,5 @@
 import { Role, Shop, Tenant, User, UserShop } from '@marwinto/client-core/database';
+import { type Bill, row, type ShopRow } from '@marwinto/local-server/books';
 import { ALL_PERMISSIONS } from '@marwinto/shared/access';
 import { buildDetailRows } from '@marwinto/shared/ledger';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
@@ -7,7 +8,6 @@ import type { Business, ShopEvent } from './business.ts';
 import type { Product } from './catalogue.ts';
 import { lineItem, quantityOf } from './lines.ts';
 import { openAccounts } from './partners.ts';
-import { type Bill, row, type ShopRow } from './rows.ts';
 import { movementOf } from './stock-rows.ts';
 import { SHOPS, STAFF } from './words.ts';
 

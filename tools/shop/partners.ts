@@ -4,12 +4,12 @@ import {
   MemberLevel,
   Supplier as SupplierTable,
 } from '@marwinto/client-core/database';
+import { type Bill, type PartnerFlow, type RowWriter, row, type ShopRow } from '@marwinto/local-server/books';
 import { deriveFullPinyin } from '@marwinto/shared/naming';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
 import { type PartnerType, REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import type { Product } from './catalogue.ts';
 import type { Random } from './random.ts';
-import { type Bill, type PartnerFlow, type RowWriter, row, type ShopRow } from './rows.ts';
 import {
   BOUTIQUE_NAMES,
   BOUTIQUES,

@@ -4,6 +4,7 @@ import {
   PurchaseReturn,
   PurchaseReturnDetail,
 } from '@marwinto/client-core/database';
+import { type Bill, costedColumns, row, type ShopRow } from '@marwinto/local-server/books';
 import { calculatePurchaseTotals, resolveOrderPaymentStatus } from '@marwinto/shared/documents';
 import { planReturnCreditAllocation } from '@marwinto/shared/finance';
 import { buildDetailRows } from '@marwinto/shared/ledger';
@@ -14,7 +15,6 @@ import { type Product, type Sku, stockOf } from './catalogue.ts';
 import { isInStock, lineItem, quantityOf, type Range, takeFromStock } from './lines.ts';
 import { toCandidate } from './open-documents.ts';
 import type { Supplier } from './partners.ts';
-import { type Bill, costedColumns, row, type ShopRow } from './rows.ts';
 import { movementOf, reverseMovements } from './stock-rows.ts';
 import { allocationsOf, purchaseMoney, returnMoney } from './supplier-money.ts';
 

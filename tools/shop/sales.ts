@@ -1,5 +1,4 @@
-import { SalesOrder, SalesOrderDetail } from '@marwinto/client-core/database';
-import type { OrderPaymentStatus } from '@marwinto/shared/documents';
+import { saleRows } from '@marwinto/local-server/books';
 import { calculateMaxRedeemablePoints } from '@marwinto/shared/finance';
 import { compileCancelSaleLedger, compileSaleLedger, type LedgerLineItem } from '@marwinto/shared/ledger';
 import { lineAmount, safeSubtract, sumLineAmounts } from '@marwinto/shared/money';
@@ -7,7 +6,6 @@ import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import type { Business, ShopEvent } from './business.ts';
 import { itemsToSell, pickStock } from './lines.ts';
 import type { Customer } from './partners.ts';
-import { type Bill, costedColumns, type RowWriter, row } from './rows.ts';
 import { SALE_REMARKS } from './words.ts';
 
 export const COUNTER_METHODS = ['wechat', 'wechat', 'alipay', 'cash'] as const;
@@ -91,51 +89,6 @@ export function sell(business: Business): ShopEvent | undefined {
       ),
   });
   return { kind: 'sale', rows };
-}
-
-/** What a compiled sale stores. */
-export function saleRows(
-  write: RowWriter,
-  bill: Bill,
-  sale: {
-    readonly customer: Pick<Customer, 'id' | 'name'>;
-    readonly ledger: ReturnType<typeof compileSaleLedger>;
-    readonly paymentMethod: string;
-    readonly remark: string | undefined;
-  },
-) {
-  const { customer, ledger } = sale;
-  const { totals } = ledger;
-  const header = {
-    ...write.header(bill),
-    bill_date: bill.billDate.getTime(),
-    status: ledger.status satisfies OrderPaymentStatus,
-    customer_id: customer.id,
-    customer_name: customer.name,
-    total_quantity: totals.totalQuantity,
-    total_amount: totals.totalAmount,
-    discount_amount: totals.discountAmount,
-    points_discount_amount: totals.pointsDiscountAmount,
-    final_amount: totals.finalAmount,
-    paid_amount: totals.paidAmount,
-    payment_method: sale.paymentMethod,
-    remark: sale.remark ?? null,
-  };
-  const lines = ledger.details.map((detail) => ({
-    detail,
-    columns: {
-      ...write.line(bill, detail),
-      ...costedColumns(detail),
-      order_id: header.id,
-      final_amount: detail.finalAmount,
-    },
-  }));
-  const rows = [
-    row(SalesOrder, header),
-    ...write.ledger(bill, ledger),
-    ...lines.map(({ columns }) => row(SalesOrderDetail, columns)),
-  ];
-  return { header, lines, rows };
 }
 
 /** Consumers often stay unknown, wholesale customers seldom do. */

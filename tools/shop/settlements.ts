@@ -1,4 +1,5 @@
 import { Expense } from '@marwinto/client-core/database';
+import { type Bill, row, type ShopRow } from '@marwinto/local-server/books';
 import { buildExpenseReverseBillNo } from '@marwinto/shared/documents';
 import {
   allocatePaymentToOrders,
@@ -18,7 +19,6 @@ import { PAYMENT_METHODS, REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import type { Business, ShopEvent } from './business.ts';
 import { type OpenDocument, toCandidate, unpaidAmountOf } from './open-documents.ts';
 import type { Random } from './random.ts';
-import { type Bill, row, type ShopRow } from './rows.ts';
 import { accountRow, allocationsOf, paymentRow } from './supplier-money.ts';
 import { EXPENSES } from './words.ts';
 

@@ -1,8 +1,8 @@
+import type { Bill } from '@marwinto/local-server/books';
 import { cancelAwareRefType } from '@marwinto/shared/finance';
 import { buildStockRow, type LedgerDetailRow, type LedgerStockRow } from '@marwinto/shared/ledger';
 import { reverseStockMovementType } from '@marwinto/shared/stock';
 import type { StockMovementType } from '@marwinto/shared/vocabulary';
-import type { Bill } from './rows.ts';
 
 /** The movement of a document's line, at the cost that the line states. */
 export function movementOf(

@@ -1,3 +1,4 @@
+import type { Bill, RowWriter, ShopRow } from '@marwinto/local-server/books';
 import { buildPaymentBillNo } from '@marwinto/shared/documents';
 import {
   cancelAwareRefType,
@@ -9,7 +10,6 @@ import {
 import type { LedgerAllocationRow } from '@marwinto/shared/ledger';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import type { Supplier } from './partners.ts';
-import type { Bill, RowWriter, ShopRow } from './rows.ts';
 
 /** What passes between the shop and its suppliers. There is no ledger compiler for them. */
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { SyncChangeSet, SyncConflict, SyncRecord } from '@marwinto/shared/sync';
-import type { ShopRow } from '@marwinto/tools/shop';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { ShopRow } from '../books/index.ts';
 import { CASHIER_ROLE } from '../organisation/roles.ts';
 import { changesOf, created, Desk, type Goods, type Written } from '../testing/desk.ts';
 import { type OpenServer, openServer } from '../testing/open-server.ts';

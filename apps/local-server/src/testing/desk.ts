@@ -15,7 +15,7 @@ import {
   RowWriter,
   type ShopRow,
   saleRows,
-} from '@marwinto/tools/shop';
+} from '../books/index.ts';
 import { completeRecord } from '../store/index.ts';
 import type { Till } from './till.ts';
 

@@ -21,8 +21,8 @@ import {
 } from '@marwinto/shared/tables';
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
 import { textOf } from '@marwinto/shared/text';
-import { type Bill, cancelVersions, RowWriter, type ShopRow } from '@marwinto/tools/shop';
 import type { Backend } from '../backend.ts';
+import { type Bill, cancelVersions, RowWriter, type ShopRow } from '../books/index.ts';
 import type { Call } from '../http/call.ts';
 import { businessRefusal } from '../http/refusal.ts';
 import { settleLatestVersions } from '../push/documents.ts';

@@ -9,7 +9,7 @@ import { safeAdd, safeSubtract, sumLineAmounts } from '@marwinto/shared/money';
 import { expandMultiLineSkuReturnItems, type ReturnDebt } from '@marwinto/shared/returns';
 import type { TradeLine, V2EndpointInput, V2EndpointOutput } from '@marwinto/shared/server-api';
 import { assertSalesExchangeForPersistence } from '@marwinto/shared/validation';
-import { type Bill, exchangeRows } from '@marwinto/tools/shop';
+import { type Bill, exchangeRows } from '../books/index.ts';
 import { businessRefusal } from '../http/refusal.ts';
 import { readAssetBalance } from './assets.ts';
 import type { Counter, TradingCustomer } from './counter.ts';

@@ -11,8 +11,8 @@ import type {
 } from '@marwinto/shared/server-api';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { assertSalesOrderForPersistence } from '@marwinto/shared/validation';
-import { saleRows } from '@marwinto/tools/shop';
 import type { z } from 'zod';
+import { saleRows } from '../books/index.ts';
 import { businessRefusal } from '../http/refusal.ts';
 import { readAssetBalance } from './assets.ts';
 import type { Counter } from './counter.ts';

@@ -1,4 +1,4 @@
-import type { ShopRow } from '@marwinto/tools/shop';
+import type { ShopRow } from '@marwinto/local-server/books';
 import { expect } from 'vitest';
 import type { Fault } from '../../../../../apps/local-server/src/index.ts';
 import {

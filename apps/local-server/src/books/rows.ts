@@ -21,7 +21,6 @@ import type {
 } from '@marwinto/shared/ledger';
 import type { SettlementDirection } from '@marwinto/shared/tables';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import type { Random } from './random.ts';
 
 /** A row as its table takes it. Columns that it leaves out are empty. */
 export interface ShopRow {
@@ -45,11 +44,22 @@ export interface Bill {
   readonly operatedBy: string;
 }
 
+/** Whose document it is. */
+export interface Customer {
+  readonly id: string;
+  readonly name: string;
+}
+
+/** Gives a new id with each call. */
+interface Ids {
+  id(): string;
+}
+
 /** Makes the rows of the ledgers, each with an id of its own. */
 export class RowWriter {
-  private readonly random: Pick<Random, 'id'>;
+  private readonly random: Ids;
 
-  constructor(random: Pick<Random, 'id'>) {
+  constructor(random: Ids) {
     this.random = random;
   }
 
