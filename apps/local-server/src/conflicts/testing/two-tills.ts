@@ -1,3 +1,4 @@
+import { expect, vi } from 'vitest';
 import type { openShop } from '../../../../../packages/client-core/src/conflicts/testing/shop.ts';
 
 export type Shop = Awaited<ReturnType<typeof openShop>>;
@@ -10,4 +11,15 @@ export async function pushInTurn({ one, other }: Shop, moment: (typeof MOMENTS)[
   if (moment === 'before') await one.sync();
   else other.beforePush = () => one.sync();
   await other.sync();
+}
+
+/** The server stores what a till pushes, and the till never hears of it. */
+export async function loseAnswer({ till, manager }: Shop['one']): Promise<void> {
+  const push = till.sync.push.bind(till.sync);
+  const lost = vi.spyOn(till.sync, 'push').mockImplementationOnce(async (...request) => {
+    await push(...request);
+    throw new Error('fetch failed');
+  });
+  await expect(manager.sync()).rejects.toThrow('fetch failed');
+  lost.mockRestore();
 }

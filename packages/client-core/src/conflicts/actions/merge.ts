@@ -3,7 +3,7 @@ import type { UniqueConstraintMerge } from '@marwinto/shared/sync';
 import { type ConflictPhase, emptyDbMutationPlan } from '../../sync/index.ts';
 import { giveUpLocalWork } from '../give-up/index.ts';
 import type { PendingIntent } from '../intents/index.ts';
-import { handleMergeConflicts } from '../unique-merge/index.ts';
+import { handleMergeConflicts, keepKnownPartnersApart } from '../unique-merge/index.ts';
 import { ActionFailure } from './handled.ts';
 
 const TAKEN = '名称或号码已被其他记录使用，本次修改未上传';
@@ -13,9 +13,10 @@ export async function mergeLwwTwins(
   { conflicts }: PendingIntent,
   phase: ConflictPhase,
 ): Promise<void> {
-  const merges = conflicts.filter(
+  const twins = conflicts.filter(
     (conflict): conflict is UniqueConstraintMerge => conflict.type === 'unique_constraint_merge',
   );
+  const merges = await keepKnownPartnersApart(database, twins);
   const { merged, errors } = await handleMergeConflicts(database, merges);
   if (errors.length > 0 || merged < merges.length) {
     const messages = errors.length > 0 ? errors : ['lww merge did not handle conflict'];

@@ -1,2 +1,3 @@
+export { keepKnownPartnersApart } from './apart.ts';
 export { handleMergeConflicts, type MergeResult } from './merge.ts';
 export { isOpeningFlow, type MergeConflict, partitionLocalOpeningArFlows } from './read.ts';
