@@ -15,6 +15,16 @@ export interface VoidedBill {
   readonly withSale?: string;
 }
 
+/** A bill of somebody or something new that has the former number, name or code of another. */
+export interface BillApart {
+  readonly till: string;
+  readonly table: string;
+  readonly remark: string;
+  /** Never names the other one. */
+  readonly column: string;
+  readonly otherId: string;
+}
+
 /** A document that somebody wanted to write, marked with a remark of its own. */
 export interface WantedBill {
   readonly remark: string;
@@ -36,6 +46,7 @@ function countOne(counts: Map<string, number>, key: string): void {
 export class Diary {
   readonly bills: WantedBill[] = [];
   readonly voids: VoidedBill[] = [];
+  readonly apart: BillApart[] = [];
   /** What somebody has noticed that must not be. */
   readonly faults: string[] = [];
   /** Of what a partner had owed before the books. */

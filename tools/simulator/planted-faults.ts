@@ -98,6 +98,19 @@ export const PLANTED_FAULTS: Readonly<Record<string, readonly Mistake[]>> = {
         "Array.from(DOCUMENT_EVENT_SOURCED_DETAIL_TABLES, (table) => ({ table, fkColumn })).filter(({ table }) => table !== 'purchase_order_details')",
     },
   ],
+  /** Who has the number that somebody else has left is taken for him. */
+  'number-of-before': [
+    {
+      file: 'packages/client-core/src/conflicts/service/pull-detection.ts',
+      right: 'clashes(this.asItWillStand(table, record)).length > 0',
+      wrong: 'true',
+    },
+    {
+      file: 'packages/client-core/src/conflicts/unique-merge/apart.ts',
+      right: "partner?.raw._status === 'created'",
+      wrong: 'false',
+    },
+  ],
   /** A count is booked, whatever was sold since somebody has looked at the books. */
   'count-over-sale': [
     {

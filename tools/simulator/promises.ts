@@ -1,6 +1,6 @@
 import { EXPENSE_REVERSE_PREFIX, PAYMENT_PREFIXES, RECEIPT_PREFIXES } from '@marwinto/shared/vocabulary';
 import { VOID_BILLS } from './books.ts';
-import type { Diary, VoidedBill, WantedBill } from './diary.ts';
+import type { BillApart, Diary, VoidedBill, WantedBill } from './diary.ts';
 import type { Till } from './till.ts';
 
 /** Who compares pulled goods with what he has counted may give a count up without the server. */
@@ -22,6 +22,7 @@ export function brokenPromises(tills: readonly Till[], diary: Diary): string[] {
     ...diary.bills.flatMap((bill) => faultOfBill(tillOf(bill), bill, diary) ?? []),
     ...diary.voids.flatMap((voided) => faultOfVoid(tillOf(voided), voided, diary) ?? []),
     ...diary.adjustments.flatMap((made) => faultOfAdjustment(tillOf(made), made.flowId) ?? []),
+    ...diary.apart.flatMap((bill) => faultOfIdentity(tillOf(bill), bill) ?? []),
   ];
 }
 
@@ -98,6 +99,18 @@ function faultOfAdjustment(till: Till, flowId: string): string | undefined {
   const isThere = till.rows('select 1 from partner_ar_flows where id = ?', flowId).length > 0;
   const isTold = till.readNotices().some(({ id }) => id === flowId);
   return isThere || isTold ? undefined : `The adjustment ${flowId} is gone, and nobody was told`;
+}
+
+/** Whoever gave a number up and whoever got it are two. */
+function faultOfIdentity(till: Till, { table, remark, column, otherId }: BillApart): string | undefined {
+  const lines = table === 'purchase_orders' ? 'purchase_order_details' : table;
+  const isOfOther = standing(till, { table, remark }).some(
+    (billNo) =>
+      till.rows(`select 1 from ${lines} where bill_no = ? and ${column} = ?`, billNo, otherId).length,
+  );
+  return isOfOther
+    ? `${remark} of ${table} has gone over to ${otherId}, whose number was used again`
+    : undefined;
 }
 
 /** The numbers under which a bill is in the books. The remark of one that takes another's place names that one first. */

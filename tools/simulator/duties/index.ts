@@ -6,6 +6,7 @@ import { voidWhatOthersVoid } from './forms.ts';
 import * as office from './office.ts';
 import * as preorders from './preorders.ts';
 import * as stockRoom from './stock-room.ts';
+import { useAgain } from './used-again.ts';
 
 export type Duty = (clerk: Clerk) => Promise<unknown>;
 
@@ -43,6 +44,7 @@ const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
   [2, stockRoom.count],
   [1, stockRoom.transfer],
   [1, stockRoom.voidStockDocument],
+  [2, useAgain],
   [3, voidWhatOthersVoid],
   [4, (clerk) => clerk.do('sync')],
 ];
