@@ -88,8 +88,8 @@ describe('an exchange goes', () => {
 });
 
 describe('an exchange that the server books', () => {
-  const openRetailDesk = async (execute: () => Promise<unknown>) => {
-    const desk = await TestExchangeCounter.open({ execute });
+  const openRetailDesk = async (execute: () => Promise<unknown>, synchronise?: () => Promise<void>) => {
+    const desk = await TestExchangeCounter.open({ execute, ...(synchronise && { synchronise }) });
     const shirt = { ...(await desk.counter.stock('A1', 3, 3)), unitPrice: 30 };
     const originalOrderId = await desk.sell([{ ...shirt, quantity: 3 }], { billNo: 'SO-1', paidAmount: 90 });
     confirmRetailSettlement(desk.database, TENANT, { enabled: true });
@@ -131,6 +131,17 @@ describe('an exchange that the server books', () => {
       ],
     ]);
     expect(desk.rows(SalesExchange)).toEqual([]);
+  });
+
+  it('waits until the server knows its new goods', async () => {
+    const synchronise = vi.fn(async () => undefined);
+    const execute = vi.fn(async () => {
+      expect(synchronise).toHaveBeenCalledOnce();
+      return result;
+    });
+    const { refund } = await openRetailDesk(execute, synchronise);
+    await refund();
+    expect(execute).toHaveBeenCalledOnce();
   });
 
   it('keeps its sale from being refunded twice while the outcome is open', async () => {

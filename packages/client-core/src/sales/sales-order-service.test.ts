@@ -72,6 +72,17 @@ describe('a sale that the server books', () => {
     expect(counter.rows(SalesOrder)).toEqual([]);
   });
 
+  it('waits until the server knows its new goods', async () => {
+    const synchronise = vi.fn(async () => undefined);
+    const execute = vi.fn(async () => {
+      expect(synchronise).toHaveBeenCalledOnce();
+      return result;
+    });
+    const counter = await TestCounter.open({ retail: true, execute, synchronise });
+    await counter.sell([{ ...(await counter.stock('A1', 1, 1)), unitPrice: 20 }], sale);
+    expect(execute).toHaveBeenCalledOnce();
+  });
+
   it('is refused offline, where a cash sale goes on', async () => {
     const counter = await TestCounter.open({ retail: true });
     const line = { ...(await counter.stock('A1', 1, 1)), unitPrice: 20 };

@@ -19,7 +19,7 @@ export class TestExchangeCounter {
   readonly service: SalesExchangeService;
 
   private constructor(counter: TestCounter) {
-    const { catalogue, onlineTrade } = counter;
+    const { catalogue, onlineTrade, synchronise } = counter;
     const { database } = catalogue;
     const costs = new CostFallbackService(database, new MovingAverageCostService(database));
     const costPolicy = new StockWriteCostPolicyService(database, costs);
@@ -30,6 +30,7 @@ export class TestExchangeCounter {
       costPolicy,
       skuMaterializer: new SkuMaterializer({ ...catalogue, costPolicy }),
       onlineTrade,
+      synchronise,
     });
   }
 

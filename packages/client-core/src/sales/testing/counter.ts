@@ -37,6 +37,7 @@ export interface CounterOptions {
   readonly points?: Partial<RetailPointsSettings>;
   /** The server's side of trades that the local books may not write. */
   readonly execute?: V2Executor;
+  readonly synchronise?: () => Promise<void>;
 }
 
 const unreachable: V2Executor = () => Promise.reject(new Error('No server was expected'));
@@ -47,13 +48,19 @@ export class TestCounter {
   readonly service: SalesOrderService;
   readonly onlineTrade: OnlineTradeCommandClient;
   readonly runtime: CashSaleRuntime;
+  readonly synchronise: CounterOptions['synchronise'];
 
   /** A second counter on the same catalogue is the program after a new start. */
-  constructor(catalogue: TestCatalogue, execute: V2Executor = unreachable) {
+  constructor(
+    catalogue: TestCatalogue,
+    execute: V2Executor = unreachable,
+    synchronise?: CounterOptions['synchronise'],
+  ) {
     const { database } = catalogue;
     const costs = new CostFallbackService(database, new MovingAverageCostService(database));
     const costPolicy = new StockWriteCostPolicyService(database, costs);
     this.catalogue = catalogue;
+    this.synchronise = synchronise;
     this.onlineTrade = new OnlineTradeCommandClient(createDatabaseLocalStorage(database), execute);
     this.service = new SalesOrderService({
       ...catalogue,
@@ -62,6 +69,7 @@ export class TestCounter {
       skuMaterializer: new SkuMaterializer({ ...catalogue, costPolicy }),
       productCreation: new ProductCreationPipeline({ ...catalogue, readEnabledMeasureDimensions: () => [] }),
       onlineTrade: this.onlineTrade,
+      synchronise,
     });
     this.runtime = {
       offlineWrites: catalogue.offlineWrites,
@@ -71,7 +79,12 @@ export class TestCounter {
     };
   }
 
-  static async open({ retail = false, points = {}, execute }: CounterOptions = {}): Promise<TestCounter> {
+  static async open({
+    retail = false,
+    points = {},
+    execute,
+    synchronise,
+  }: CounterOptions = {}): Promise<TestCounter> {
     const catalogue = await TestCatalogue.open();
     const { database } = catalogue;
     await storeCurrentRows(
@@ -82,7 +95,7 @@ export class TestCounter {
     );
     confirmRetailSettlement(database, TENANT, { enabled: retail });
     confirmRetailPoints(database, TENANT, points);
-    return new TestCounter(catalogue, execute);
+    return new TestCounter(catalogue, execute, synchronise);
   }
 
   /** Goods that came in at a cost. Answers a line that sells one piece. */
