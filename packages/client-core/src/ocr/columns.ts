@@ -2,10 +2,12 @@ import {
   extractHeaderEmbeddedUnit,
   extractPriceHeaderEmbeddedUnit,
   isMeasuredQuantityHeader,
+  isYard,
   meaningOfPurchaseOcrHeader,
   PURCHASE_OCR_AMOUNT_HEADERS,
   readWrittenNumber,
   resolvePurchaseOcrColumns,
+  UNITS_ALONE,
 } from '@marwinto/shared/ocr';
 import type { MeasureDimension } from '@marwinto/shared/units';
 
@@ -63,8 +65,11 @@ function countsParcels(
 }
 
 /** 数量(件) counts pieces, 斤数 jin and 箱数 boxes; 实发数 names no unit. */
-function unitOfQuantityHeader(text: string): string | undefined {
+export function unitOfQuantityHeader(text: string): string | undefined {
   const unit = extractHeaderEmbeddedUnit(text);
-  if (unit === undefined) return /^(?![总件])(.|平.)数$/.exec(text)?.[1];
-  return meaningOfPurchaseOcrHeader(unit) === undefined ? unit : undefined;
+  if (unit !== undefined) {
+    return isYard(unit) || meaningOfPurchaseOcrHeader(unit) === undefined ? unit : undefined;
+  }
+  if (UNITS_ALONE.includes(text)) return /^[件个]$/.test(text) ? undefined : text;
+  return /^(?![总件个])(.|平.)数$/.exec(text)?.[1];
 }

@@ -8,13 +8,13 @@ import type { RowTexts } from './row-texts.ts';
 /** "以上全部9折" and "现金9.8折 196", but no "满500元打9折". A 三折伞 is for sale. */
 const RATE_OF_NOTE = /^(?!.*(?:满|下次|会员|活动)).*?((?:[\d.]+|[一二三四五六七八九]+)\s*折)(?![叠伞起])/;
 /** "折后合计 10 189" and "合计：210 打折后：189元". */
-const REDUCED_TOTAL = /折[扣让]?后(?!\p{L}*价).*?([\d.,]+)\D*$/u;
+const REDUCED_TOTAL = /(?:折[扣让]?|优惠|让利|减免)后(?!\p{L}*价).*?([\d.,]+)\D*$/u;
 /** Goods have at least a name, a quantity and a price. */
 const MAX_CELLS_OF_LINE = 2;
 
 const MONEY_HEADERS = ['单价', ...PURCHASE_OCR_AMOUNT_HEADERS];
 const RATE_HEADER = /折扣|折率|^折$/;
-const REDUCTION_HEADER = /折让|优惠|[让返]利|减免/;
+const REDUCTION_HEADER = /折让|优惠|[让返]利|减免|返[点现]|(?<!折)扣[点率]|回扣|佣金/;
 const RECEIVED_HEADER = /^[实应][收付]$|赠/;
 const OTHER_PRICE = /(?:特价|单价|折后|[按改])\s*[¥￥]?(\d+(?:\.\d+)?)(?=[元块算]|$)/;
 const FOR_FREE = /^(?:赠[品送]?|(?:样品|赠品)?(?:免费|不计价))$/;
@@ -36,12 +36,16 @@ export function readDiscountOfNote(row: readonly string[], above: readonly (read
   return rate || total === undefined || isTotalOf(total, above) ? rate : `折后${total}元`;
 }
 
-/** Whether the goods come to the total as they are. */
+/** Whether the goods come to the total as they are, or with their cents left out. */
 function isTotalOf(total: number, rows: readonly (readonly string[])[]): boolean {
   const width = Math.max(0, ...rows.map(({ length }) => length));
   return Array.from({ length: width }, (_, column) =>
     rows.flatMap((row) => readWrittenNumber(row[column] ?? '') ?? []),
-  ).some((figures) => figures.includes(total) || safeAdd(...figures) === total);
+  ).some((figures) => [safeAdd(...figures), ...figures].some((figure) => isRounded(figure, total)));
+}
+
+function isRounded(amount: number, total: number): boolean {
+  return Math.abs(safeSubtract(amount, total)) < 1;
 }
 
 interface PricedRow {
@@ -95,5 +99,5 @@ function readRate(text: string, isRate: boolean): number {
 
 /** "吊牌价 70, 3折, 单价 21", maybe rounded to a yuan. */
 function isShare(unitPrice: number, listPrice: number, rate: number): boolean {
-  return Math.abs(safeSubtract(safeMultiply(listPrice, rate), unitPrice)) < 1;
+  return isRounded(safeMultiply(listPrice, rate), unitPrice);
 }

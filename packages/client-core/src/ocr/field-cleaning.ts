@@ -1,3 +1,5 @@
+import { RETURN_MARK } from './return-words.ts';
+
 /** A pattern whose first match is taken out of a text, and what it is called in the reason. */
 export type LabeledPattern = readonly [pattern: RegExp, label: string];
 
@@ -14,17 +16,18 @@ const STYLE_PREFIX_CLEANABLE_FIELDS: ReadonlySet<string> = new Set([
   ...['款号', '货号', '商品编号', '编号', '条码'],
 ]);
 
-const BRACKETED = String.raw`[[【(（][^[\]【】()（）退]*退[^[\]【】()（）]*[\]】)）]`;
+const BRACKETED = String.raw`[[【(（](?:[^[\]【】()（）退]*退[^[\]【】()（）]*|${RETURN_MARK}|[-－—–])[\])】）]`;
 export const RETURN_IN_BRACKETS = new RegExp(`^${BRACKETED}|${BRACKETED}$`);
-const RETURN_BEFORE_NUMBER = /^(?:减[去:：\s]*)?退货?[\s:：]*(?=[A-Za-z0-9])/;
-/** As in "退 A123", "减：退货A123" and "A123退". */
-const RETURN_BESIDE_NUMBER = new RegExp(`${RETURN_BEFORE_NUMBER.source}|^退$|[A-Za-z0-9]\\s*退货?$`);
+/** As in "退 A123", "减：退货A123" and "-A123". */
+export const RETURN_BEFORE_NUMBER = new RegExp(`^(?:${RETURN_MARK}[\\s:：]*|[-－—–−]\\s*)+(?=[A-Za-z0-9])`);
+const RETURN_BEHIND_NUMBER = new RegExp(`(?<=[A-Za-z0-9])[\\s—–/*-]*${RETURN_MARK}\\*?$`);
+const RETURN_BESIDE_NUMBER = new RegExp(`${RETURN_BEFORE_NUMBER.source}|^退$|${RETURN_BEHIND_NUMBER.source}`);
 
 const STYLE_RETURN_MARKER_STRIP_PATTERNS: readonly LabeledPattern[] = [
   [new RegExp(`^${BRACKETED}\\s*`), '前缀括号退货标记'],
   [new RegExp(`\\s*${BRACKETED}$`), '后缀括号退货标记'],
   [RETURN_BEFORE_NUMBER, '前缀退货标记'],
-  [/退货$|(?<=[A-Za-z0-9]\s*)退$/, '后缀退货标记'],
+  [new RegExp(`退货$|${RETURN_BEHIND_NUMBER.source}`), '后缀退货标记'],
 ];
 
 const BRACKET_PREFIX_PATTERNS: readonly LabeledPattern[] = [

@@ -1,7 +1,10 @@
 import { safeAdd } from '@marwinto/shared/money';
 import {
+  contentsOfPackHeader,
   countsMissingGoods,
+  GARMENT_UNITS,
   isEmptyAmount,
+  PACK_UNITS,
   PURCHASE_OCR_FIGURE_HEADERS,
   PURCHASE_OCR_GOODS_HEADERS,
   readWrittenNumber,
@@ -11,19 +14,19 @@ import {
   detectSuspectedReturnMarkerInStyleField,
   isPurchaseOcrStyleIdentifierField,
   PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING,
+  RETURN_BEFORE_NUMBER,
   RETURN_IN_BRACKETS,
 } from './field-cleaning.ts';
+import { countsReturnedGoods, saysReturned, withoutReturnTerms } from './return-words.ts';
 
 /** The texts of a row by the meaning of their columns, in the order in which they were read. */
 export type OcrRowData = ReadonlyMap<string, string>;
 
-const NOTED_RETURN_WARNING = '单上注明了退货，请确认是否为退货行';
+export const NOTED_RETURN_WARNING = '单上注明了退货，请确认是否为退货行';
 const RETURN_KEYWORD_FIELDS = ['备注', '说明', '类型', '摘要'];
 const RETURN_KEYWORD = /退[货款回]/;
-/** "可退", "不退不换", "包退", and colours that run. */
-const NO_RETURN = /(?:不(?:可|能|予|给|接受|支持)?|可以?|能|包|无|免|勿)退|退[税色]/g;
-/** "退毛衣", but neither 退热贴 nor 退货专用袋. */
-const RETURNED_NAME = /^退(?![热烧货])(?=\p{Script=Han})/u;
+/** "退毛衣" and "毛衣 退", but not 退货专用袋. */
+const RETURNED_NAME = /^退(?!货)(?=\p{Script=Han})|\s[退返减扣冲]货?$/u;
 const NONE = /^[0否无]$/;
 const LEADING_MINUS = /^\s*-\s*\d*\.?\d*[1-9]/;
 /** Accountants write (2) and ▲2 for what is taken off. */
@@ -38,18 +41,26 @@ export const MISSING = new RegExp([NO_GOODS, NOT_YET, LATER].join('|'));
 const CANCELLED =
   /作废|无效|取消|撤销|删除|划[掉去]|已划|停产|售罄|卖完|红冲|冲[红销]|[换调]出|返[厂修]|不要了|^不要$|^[×✗✘]$/;
 /** "换货" and "改L码", but not "可换货". */
-const EXCHANGED = /(?<![可能包不予免])换货|[改换][成为]?(?:[A-Z\d]+码|\d?X*[SML]$|\p{Script=Han}{1,2}色)/iu;
+const EXCHANGED =
+  /(?<![可能包不予免])(?:换货|[调对]换)|[改换][成为]?(?:[A-Z\d]+码|\d?X*[SML]$|\p{Script=Han}{1,2}色)/iu;
+const KEPT_BACK =
+  /留货|借货|暂存|先放|[去来]换|不要这|不[拿算计]|已算|带走|重复|(?<![不交])错|次品|[月天底]还/;
 /** "补上次缺货" brings what was missing. */
-const SUPPLIED = /不缺|[^,，;；。]*(?:已补|补齐)|(?<![后次批周月回底天])补[^,，;；。]*/g;
+const SUPPLIED = /不缺|[^,，;；。]*(?:已补|(?<![天次周月])补齐)|(?<![后次批周月回底天])补[^,，;；。]*/g;
 
-const PIECES = '件条双个套只顶';
+const PIECES = GARMENT_UNITS.join('');
+const PACKS = PACK_UNITS.join('');
 /** "少1条" and "差2", without sizes and prices, as in "缺2XL" and "差5元". */
 const SHORT_BY = new RegExp(
-  `(?<![色至])[少缺差欠短]了?\\s*(\\d+)(?=\\s*(?:[${PIECES}打手箱包捆,，;；。、)）]|$))`,
+  `(?<![色至])[少缺差欠短]了?\\s*(\\d+)(?=\\s*(?:[${PIECES}${PACKS},，;；。、)）]|$))`,
 );
 const COUNT = new RegExp(`\\d+(?=\\s*[${PIECES}])|(?<=[只仅才到收发来共实]\\s*)\\d+$`, 'g');
 /** "每包10条", "5件一手" and "3件套" say how the goods are packed. */
-const PACKING = /[每/装起]|件套|1\s*[手包箱捆打盒袋]/;
+const PACKING = new RegExp(`[每/装起]|件套|1\\s*[${PACKS}]`);
+const REMARK = /备注|说明|摘要/;
+/** 复核数 and 客户实收, but neither 库存数量 nor 每箱数量. */
+const OTHER_COUNT = /数量?$|量$|[实收发到送出交提点]$|破损|[次残]品|不合格/;
+const NO_COUNT = /^[实应]收$|前|库存|结[余存]|累计|历史|上[次期]|起[订批]|[每单装]|[行序箱包]数|规格/;
 /** What stands in these says what the goods are, and no more. */
 export const NO_REMARKS: readonly string[] = [
   ...PURCHASE_OCR_GOODS_HEADERS,
@@ -59,7 +70,9 @@ export const NO_REMARKS: readonly string[] = [
 
 export function detectReturnFlag(rowData: OcrRowData): boolean {
   if (LEADING_MINUS.test(rowData.get('数量') ?? '')) return true;
-  return RETURN_KEYWORD_FIELDS.some((field) => RETURN_KEYWORD.test(withoutTerms(rowData.get(field) ?? '')));
+  return RETURN_KEYWORD_FIELDS.some((field) =>
+    RETURN_KEYWORD.test(withoutReturnTerms(rowData.get(field) ?? '')),
+  );
 }
 
 /** Why the goods of a row may have gone back, or never come in that `quantity`. */
@@ -76,19 +89,13 @@ export function findGoodsDoubt(rowData: OcrRowData, quantity: number): string | 
   return remark === '' ? undefined : `单上注明「${remark}」，请核对到货数量`;
 }
 
-/** "退" stands in any column, or a column of its own counts what went back. A name may hold the word: 退货专用袋. */
+/** The word stands in any column, or a column of its own counts what went back. A name may hold it: 退货专用袋. */
 function notesReturn(field: string, text: string): boolean {
   if (isEmptyAmount(text) || NONE.test(text)) return false;
   if (PURCHASE_OCR_FIGURE_HEADERS.includes(field) && TAKEN_OFF.test(text)) return true;
-  const remark = PURCHASE_OCR_GOODS_HEADERS.includes(field)
-    ? ((RETURN_IN_BRACKETS.exec(text) ?? RETURNED_NAME.exec(text))?.[0] ?? '')
-    : text;
-  return withoutTerms(remark).includes('退') || /退(?!换)/.test(withoutTerms(field));
-}
-
-/** Without what is said of returns in general. */
-function withoutTerms(text: string): string {
-  return text.replace(NO_RETURN, '');
+  if (!PURCHASE_OCR_GOODS_HEADERS.includes(field)) return saysReturned(text) || countsReturnedGoods(field);
+  const name = withoutReturnTerms(text);
+  return [RETURN_IN_BRACKETS, RETURN_BEFORE_NUMBER, RETURNED_NAME].some((mark) => mark.test(name));
 }
 
 /** The same of goods that aren't here: a remark says so, or counts fewer pieces than the row. */
@@ -96,8 +103,13 @@ function notesMissing(field: string, text: string, quantity: number): boolean {
   const remark = text.replace(SUPPLIED, '');
   if (MISSING.test(remark) || CANCELLED.test(remark)) return true;
   if (NO_REMARKS.includes(field)) return false;
-  if (EXCHANGED.test(remark)) return true;
-  if (countsMissingGoods(field)) return Boolean(readWrittenNumber(text));
+  if (EXCHANGED.test(remark) || KEPT_BACK.test(remark)) return true;
+  const figure = readWrittenNumber(text);
+  if (countsMissingGoods(field)) return Boolean(figure);
+  // Whoever counts the goods writes how many came.
+  const isCount =
+    REMARK.test(field) || (OTHER_COUNT.test(field) && !NO_COUNT.test(field) && !contentsOfPackHeader(field));
+  if (isCount && figure && figure < quantity && /^\d+$/.test(text)) return true;
   const plain = normalizeNumericText(remark);
   if (Number(SHORT_BY.exec(plain)?.[1]) <= quantity) return true;
   const counts = PACKING.test(plain) ? [] : (plain.match(COUNT) ?? []).map(Number);

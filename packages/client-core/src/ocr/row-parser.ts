@@ -28,6 +28,8 @@ import {
   type PurchaseOcrParsedRow,
   SUSPECTED_RETURN_ISSUE_CODE,
 } from './parse-result.ts';
+import { NOTED_RETURN_WARNING } from './remarks.ts';
+import { isNamedReturned } from './return-words.ts';
 import type { RowTexts } from './row-texts.ts';
 import { separateSpec } from './written-spec.ts';
 
@@ -95,9 +97,9 @@ export function parsePurchaseRow(
   const isPriceOpen = unitPrice === undefined && amounts.unitPrice !== undefined;
   const settled = isPriceOpen ? amounts : { ...amounts, unitPrice };
   const { issues, ...figures } = checkFigures(settled, quality, stated, isPriceOpen);
-  const doubts = suspectedReturn
-    ? [{ code: SUSPECTED_RETURN_ISSUE_CODE, message: suspectedReturn } as const, ...issues]
-    : issues;
+  const isNamed = productFields.some(({ name }) => isNamedReturned(texts.get(name) ?? ''));
+  const doubt = suspectedReturn ?? (isNamed ? NOTED_RETURN_WARNING : undefined);
+  const doubts = doubt ? [{ code: SUSPECTED_RETURN_ISSUE_CODE, message: doubt } as const, ...issues] : issues;
   const row: PurchaseOcrParsedRow = {
     ...goods,
     ...figures,

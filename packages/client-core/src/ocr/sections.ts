@@ -2,21 +2,23 @@ import { type OcrTableData, readOcrTableRows, rebuildOcrTable } from '@marwinto/
 import { readDiscountOfNote } from './discounts.ts';
 import { readFootnotes } from './footnotes.ts';
 import { MISSING } from './remarks.ts';
+import { saysReturned } from './return-words.ts';
 
 const RETURNED = '退';
 /** Titles of parts of a note, without numbers and marks: "二、以下为退货" and "———补货———". */
 const LEAD = '^[一二三四五]?(?:以[下上]|本次|上次)?[为是]?';
-const RETURNS = new RegExp(`${LEAD}退[货换款]?(?:部分|商品|如下)?$`);
+/** A note or a form has a title of its own. */
+const FORM = /[单表]/;
 const MAX_TITLE = 8;
 const OTHER_GOODS = new RegExp(`${LEAD}[进送发补新拿换]货`);
 const DELIVERY_NOTE = '(?:送货|发货|进货|出货|销售|批发)清?单';
 /** A form for both, "送/退货单", says nothing of this note, and neither does a sentence about returns in general. */
 const RETURN_NOTE = new RegExp(
-  `(?<![送进销出单凭附填无])退[货换回](?:出库|入库|申请|通知|确认)?(?:明细|(?:清|汇总|登记)?[单表])(?!${DELIVERY_NOTE})`,
+  `(?<![送进销出单凭附填无])(?:退[货换回]|返货|冲[账帐])(?:出库|入库|申请|通知|确认)?(?:明细|(?:清|汇总|登记)?[单表])(?!${DELIVERY_NOTE})`,
 );
 const OTHER_NOTE = new RegExp(`(?<!原)${DELIVERY_NOTE}(?!号)`);
 /** "恒泰制衣退货 12月24日" and "类型：退货", but not "七天内可退货". */
-const RETURNED_GOODS = /(?<![不可以能予包无免勿内须需未含请时持受理])退货(?=$|[^\p{L}:：])/u;
+const RETURNED_GOODS = /(?<![不可以能予包无免勿内须需未含请时持受理])[退返]货(?=$|[^\p{L}:：])/u;
 const UNTICKED = /[□☐○]\s*\p{L}+/gu;
 const DATE = /\d+[年月./-]\d+[月./-]?\d*日?/g;
 const COUNTED = /退货[\s:：]*[¥￥]?\d/;
@@ -76,11 +78,16 @@ function readTitle(text: string): Section | undefined {
   const title = text.replace(UNTICKED, '').replace(DATE, '');
   const words = lettersOf(title);
   const isReturned =
-    RETURN_NOTE.test(words) || (!COUNTED.test(title) && (RETURNED_GOODS.test(title) || RETURNS.test(words)));
+    RETURN_NOTE.test(words) ||
+    (!COUNTED.test(title) && (RETURNED_GOODS.test(title) || isTitleOfReturns(words)));
   const isMissing = words.length <= MAX_TITLE && MISSING.test(words);
   const isDelivered = OTHER_GOODS.test(words) || OTHER_NOTE.test(words);
   const remark = isReturned ? RETURNED : isMissing ? words : isDelivered ? '' : undefined;
   return remark === undefined ? undefined : { remark, isAbove: /以上|[本此]单/.test(words) };
+}
+
+function isTitleOfReturns(words: string): boolean {
+  return words.length <= MAX_TITLE && !FORM.test(words) && saysReturned(words);
 }
 
 function lettersOf(text: string): string {

@@ -1,6 +1,7 @@
 import {
   isMatrixHeader,
   isPurchaseOcrHeaderWord,
+  isYard,
   kindOfPurchaseOcrHeader,
   meaningOfPurchaseOcrHeader,
   type OcrTableCell,
@@ -14,6 +15,7 @@ import { resolveContinuousUnitInput } from '@marwinto/shared/units';
 import { isDigitPlace, MIN_PLACES } from './amount-digits.ts';
 import { separateHalves } from './halves.ts';
 import { repeatMergedTexts } from './merged-cells.ts';
+import { countPackedGoods } from './packed-goods.ts';
 import { headPlainList } from './plain-lists.ts';
 import { separateColumns } from './separate-columns.ts';
 import { stackTables, type TableBody } from './stacked-tables.ts';
@@ -46,7 +48,7 @@ function plainHeader(text: string): string {
 }
 
 function isUnit(letters: string): boolean {
-  return /^pcs$/i.test(letters) || resolveContinuousUnitInput(letters) !== undefined;
+  return /^pcs$/i.test(letters) || isYard(letters) || resolveContinuousUnitInput(letters) !== undefined;
 }
 
 export function layOutPurchaseOcrTable(table: OcrTableData): LaidOutTable {
@@ -61,7 +63,9 @@ export function layOutPurchaseOcrTable(table: OcrTableData): LaidOutTable {
   const tables = headerRows.map((start, index) =>
     layOutBody(rows.slice(start, headerRows[index + 1]), start, table.cells),
   );
-  const { headers, rows: goods } = stackTables(tables.flatMap(separateHalves).map(addUnitPrices));
+  const { headers, rows: goods } = stackTables(
+    tables.flatMap(separateHalves).map(countPackedGoods).map(addUnitPrices),
+  );
   return {
     table: rebuildOcrTable(table, [...rows.slice(0, headerRowIndex), headers, ...goods], headers.length),
     headerRowIndex,

@@ -21,13 +21,20 @@ import {
   extractPriceHeaderEmbeddedUnit,
   isPurchaseOcrRejectedTableHeader,
   measureQuantityWords,
-  PACK_COUNT_WORDS,
   PRICE_WORDS,
-  QUANTITY_WORDS,
   resolvePurchaseOcrAllowedTableHeader,
   splitEmbeddedHeaderBaseAndSuffix,
 } from './header-vocabulary.ts';
 import { isPurchaseOcrSizeMatrixHeader } from './identity.ts';
+import {
+  ARRIVED_WORDS,
+  contentsOfPackHeader,
+  MEASURES_ALONE,
+  PACK_COUNT_WORDS,
+  PIECE_COUNT_WORDS,
+  QUANTITY_WORDS,
+  UNITS_ALONE,
+} from './quantity-words.ts';
 import { parsePurchaseOcrPrice, parsePurchaseOcrQuantity } from './units.ts';
 import { readWrittenNumber } from './written-number.ts';
 
@@ -36,7 +43,7 @@ type Headers = (string | undefined)[];
 
 const LINE_NUMBER = '序';
 const QUANTITY = '数量';
-const PIECE_COUNTS: Texts = ['件数', '件', '双', '条'];
+const PIECES: Texts = [...QUANTITY_WORDS, ...PIECE_COUNT_WORDS];
 const PRICE = '单价';
 
 /** These count where the paper has no word of the vocabulary for the style or the name. */
@@ -44,9 +51,8 @@ const STYLE_WORDS: Texts = [
   ...['商品编号', '货品编号', '产品编号', '款式编号', '编号', '型号', 'NO.', 'NO', 'No.', 'No'],
 ];
 const NAME_WORDS: Texts = ['产品名称', '货品名称', '款式名称', '品名规格', '产品', '货品', '款式'];
-const SENT = /[实发送到出]/;
 /** But not 欠款 and 差价. */
-const MISSING = /^[缺欠差少](?![款额价账])|^未[发到]/;
+const MISSING = /^[缺欠差少短漏尾](?![款额价账袖裤裙])|[未待][发到送出交]/;
 /** Headers of columns that may stand before the goods and don't name them. */
 const BESIDE_THE_GOODS = /图|照片|日期|时间|类|单号|条形?码|价$/;
 const LINE_NUMBER_TEXT = /^0*\d{1,2}[.、]?$/;
@@ -60,11 +66,13 @@ export function resolvePurchaseOcrColumns(
   rows: readonly Texts[] = [],
   enabledDimensions: readonly MeasureDimension[] = MEASURE_DIMENSIONS,
 ): readonly (string | undefined)[] {
-  const headers = headerTexts.map((text) =>
-    isPurchaseOcrRejectedTableHeader(text)
+  const headers = headerTexts.map((text) => {
+    if (isPurchaseOcrRejectedTableHeader(text)) return undefined;
+    const meaning = contentsOfPackHeader(text)
       ? undefined
-      : (meaningOfPurchaseOcrHeader(text, enabledDimensions) ?? text.trim()),
-  );
+      : meaningOfPurchaseOcrHeader(text, enabledDimensions);
+    return meaning ?? text.trim();
+  });
   nameLineNumbers(headers, rows);
   if (!headers.includes(PURCHASE_OCR_CANONICAL_PRODUCT)) {
     nameByOtherWords(headers, PURCHASE_OCR_CANONICAL_STYLE, STYLE_WORDS);
@@ -91,7 +99,7 @@ export function meaningOfPurchaseOcrHeader(
 /** What a header says as a rule. A column "编号" may number the goods or the lines. */
 export function kindOfPurchaseOcrHeader(text: string): string | undefined {
   const word = wordOf(text);
-  if (PIECE_COUNTS.includes(word)) return QUANTITY;
+  if ([...PIECE_COUNT_WORDS, ...UNITS_ALONE].includes(word)) return QUANTITY;
   return NAME_WORDS.includes(word) ? PURCHASE_OCR_CANONICAL_DESCRIPTOR : meaningOfPurchaseOcrHeader(text);
 }
 
@@ -102,7 +110,7 @@ export function isPurchaseOcrHeaderWord(text: string): boolean {
 
 /** Whether a column says how heavy, long or large the goods are. */
 export function isMeasuredQuantityHeader(text: string): boolean {
-  return measureQuantityWords(MEASURE_DIMENSIONS).includes(wordOf(text));
+  return [...measureQuantityWords(MEASURE_DIMENSIONS), ...MEASURES_ALONE].includes(wordOf(text));
 }
 
 /** Whether a column says how many of the goods didn't come. */
@@ -137,7 +145,8 @@ function nameByOtherWords(headers: Headers, meaning: string, words: Texts): void
 
 /**
  * Papers count the same goods in pieces, parcels and kilos, and print several prices. Those that make the amounts
- * count; without any, the surest words do. The others stay unread, so that no weight replaces a number of pieces.
+ * count; without any, the surest words do. The others stay unread, so that no weight replaces a number of pieces. What
+ * came goes before what was ordered, whichever the paper asks money for.
  */
 function chooseFigureColumns(
   headers: Headers,
@@ -145,13 +154,18 @@ function chooseFigureColumns(
   rows: readonly Texts[],
   dimensions: readonly MeasureDimension[],
 ): void {
-  const counts = [
-    ...QUANTITY_WORDS,
-    ...PIECE_COUNTS,
+  const counting = rankColumns(headers, headerTexts, QUANTITY, [
+    ...PIECES,
     ...measureQuantityWords(dimensions),
     ...PACK_COUNT_WORDS,
-  ];
-  const quantities = rankColumns(headers, headerTexts, QUANTITY, counts);
+    ...UNITS_ALONE,
+  ]);
+  const wordAt = (column: number): string => wordOf(headerTexts[column] ?? '');
+  const filled = counting.filter((column) => isFilledIn(column, rows));
+  const arrived = filled.find((column) => ARRIVED_WORDS.includes(wordAt(column)));
+  const isMeant = (column: number): boolean =>
+    arrived === undefined || column === arrived || !PIECES.includes(wordAt(column));
+  const quantities = filled.length === 0 ? counting : preferTotal(filled.filter(isMeant), rows);
   const prices = rankColumns(headers, headerTexts, PRICE, PRICE_WORDS);
   const [best] = quantities
     .flatMap((quantity) => prices.map((price) => ({ quantity, price })))
@@ -161,19 +175,44 @@ function chooseFigureColumns(
     }))
     .sort((a, b) => b.fitting - a.fitting);
   const { quantity, price } = best ?? { quantity: quantities[0], price: prices[0] };
-  for (const column of quantities) headers[column] = column === quantity ? QUANTITY : undefined;
+  for (const column of counting) headers[column] = column === quantity ? QUANTITY : undefined;
   for (const column of prices) headers[column] = column === price ? PRICE : undefined;
   // Beside what was ordered or sent, what is owed says nothing more.
-  const isSent = quantities.length > 1 || SENT.test(headerTexts[quantity ?? -1] ?? '');
+  const isSent = counting.length > 1 || arrived !== undefined;
   const owed = isSent
     ? [...headers.keys()].filter((column) => countsMissingGoods(headers[column] ?? ''))
     : [];
   for (const column of owed) headers[column] = undefined;
 }
 
+/** Who receives the goods may have a column to fill in, or to sign. */
+function isFilledIn(column: number, rows: readonly Texts[]): boolean {
+  const hasFigure = (text: string): boolean =>
+    /\d/.test(text) || parsePurchaseOcrQuantity(text).quantity !== undefined;
+  return rows.some((row) => hasFigure(row[column] ?? ''));
+}
+
+/** "箱数 2, 数量 20, 总数 40" has its pieces in the last of them. */
+function preferTotal(columns: readonly number[], rows: readonly Texts[]): readonly number[] {
+  const figureAt = (row: Texts, column: number): number => readWrittenNumber(row[column] ?? '') ?? 0;
+  const isProduct = (row: Texts, total: number): boolean => {
+    const others = columns.filter((column) => column !== total).map((column) => figureAt(row, column));
+    return others.some((count, index) =>
+      others.slice(index + 1).some((other) => count * other === figureAt(row, total)),
+    );
+  };
+  const isTotal = (column: number): boolean => {
+    const filled = rows.filter((row) => figureAt(row, column) > 0);
+    // The row below the goods adds up.
+    return filled.filter((row) => isProduct(row, column)).length * 2 > filled.length;
+  };
+  return columns.toSorted((a, b) => Number(isTotal(b)) - Number(isTotal(a)));
+}
+
 /** The columns with one of the words, the surest first. */
 function rankColumns(headers: Headers, headerTexts: Texts, meaning: string, words: Texts): readonly number[] {
   const rankOf = (column: number): number => {
+    if (contentsOfPackHeader(headerTexts[column] ?? '')) return -1;
     const rank = words.indexOf(wordOf(headerTexts[column] ?? ''));
     return rank === -1 && headers[column] === meaning ? words.indexOf(meaning) : rank;
   };

@@ -1,5 +1,6 @@
 import { getMeasureDimensionSpecs } from '../units/measure-dimensions.ts';
 import { MEASURE_DIMENSIONS, type MeasureDimension } from '../units/measure-units.ts';
+import { DEAL_WORDS, joinWords, PACK_COUNT_WORDS, QUANTITY_WORDS } from './quantity-words.ts';
 
 /** What suppliers print over a column, and how recognisers misread it. */
 const HEADER_WORDS = {
@@ -21,31 +22,13 @@ const HEADER_WORDS = {
   备注: ['备注', '鱼注'],
 } as const;
 
-/** 实发数量 and 实发数: each of the words with each of the endings. */
-function join(words: readonly string[], endings: readonly string[]): readonly string[] {
-  return words.flatMap((word) => endings.map((ending) => word + ending));
-}
-
-const DELIVERED = ['本次', '实收', '实到', '实发', '实送', '已发', '发货', '送货', '出货', '出库', '到货'];
-const TRADED = ['销售', '进货', '采购', '批发', '拿货', '入库', '订货', '订单'];
-const COUNTS = ['数量', '数', '量'];
 const PRICES = ['单价', '价'];
 
-/** What delivery notes print over the quantity, the surest first: what came goes before what was ordered. */
-export const QUANTITY_WORDS: readonly string[] = [
-  ...join(DELIVERED, COUNTS),
-  ...['实发', '已发', '本次发货', '发货', '出库', '到货'],
-  ...['数量', '数目', '敝量', '总件数', '总数量', '总双数', '总条数', '总数', '双数', '条数'],
-  ...join(TRADED, COUNTS),
-  ...['拿货', '入库'],
-];
-/** What may count parcels as well as goods. */
-export const PACK_COUNT_WORDS: readonly string[] = ['手数', '包数', '箱数', '打数'];
 /** What was paid goes before what was asked. */
 export const PRICE_WORDS: readonly string[] = [
-  ...join(['折后', '折扣', '优惠', '结算', '成交', '实际', '实'], PRICES),
+  ...joinWords(['折后', '折扣', '优惠', '结算', '成交', '实际', '实'], PRICES),
   '单价',
-  ...join([...TRADED, ...DELIVERED, '供货', '出厂', '批'], PRICES),
+  ...joinWords([...DEAL_WORDS, '供货', '出厂', '批'], PRICES),
   ...['价格', '价钱', '售价', '价', '单份'],
 ];
 
@@ -58,7 +41,7 @@ const DELIVERY_NOTE_WORDS = {
   单价: PRICE_WORDS,
   金额: [
     ...['总金额', '总价', '总额', '价税合计'],
-    ...join([...TRADED, ...DELIVERED, '折后', '优惠后', '含税', '实付', '应付', '实际'], ['金额']),
+    ...joinWords([...DEAL_WORDS, '折后', '优惠后', '含税', '实付', '应付', '实际'], ['金额']),
   ],
   序: ['行号', '项次'],
 };

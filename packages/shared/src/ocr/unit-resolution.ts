@@ -17,6 +17,7 @@ import {
   resolveProductMeasureUnit,
 } from '../units/measure-units.ts';
 import { isValidPackRatio, toBaseQtyNumber, toPiecePrice } from '../units/pack.ts';
+import { PIECE_UNITS } from './quantity-words.ts';
 import type { SalesOrderOcrUnitConversionStatus } from './sales-order.ts';
 import { readWrittenPack } from './written-pack.ts';
 
@@ -65,9 +66,8 @@ export type ContinuousPriceConversion =
 
 /** Names of a single piece, which all mean the same for goods that are counted in 件. */
 const PIECE_UNIT_ALIASES: ReadonlySet<string> = new Set([
-  ...['件', '个', '只', '条', '根', '份', '瓶', '听', '罐', '盒', '袋', '包', '棵', '颗', '头', '支'],
-  ...['张', '块', '卷', '桶', '本', '套', '台', '副', '把', '双', '对'],
-  ...['盘', '板', '片', '捆', '扎', '册', '粒', '枚'],
+  ...PIECE_UNITS,
+  ...['盒', '袋', '包', '卷', '捆', '扎'],
   ...['pcs', 'pc'],
 ]);
 /** In "2箱，5元/瓶" the bottle is no word for the piece: it may be a part of one. */
