@@ -287,6 +287,7 @@ const COUNT = {
 it.each([
   ['assertNoPendingChanges', [], 10_000],
   ['createInventoryCheck', [COUNT], 2000],
+  ['voidInventoryCheck', ['IC1'], 2000],
 ] as const)('%s waits for the upload, but not for ever', async (name, args, limit) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
