@@ -39,6 +39,8 @@ export interface SyncNotice {
   readonly label: string;
   readonly reason: string;
   readonly archiveId?: string;
+  /** The codes of goods that were counted in vain. */
+  readonly toCount?: readonly string[];
   /** Epoch milliseconds. */
   readonly at: number;
   readonly seen: boolean;

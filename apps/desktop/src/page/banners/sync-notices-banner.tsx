@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { account } from '../account.ts';
 import { Banner, Button, formatDesktopFriendlyError } from '../controls/index.ts';
 import { type Till, useStore } from '../state/index.ts';
+import { useWorkspaceNavigation } from '../workspaces/index.ts';
 
 export interface SyncNoticesBannerProps {
   readonly till: Till;
@@ -12,8 +13,10 @@ export interface SyncNoticesBannerProps {
 /** Work that the synchronisation had to give up: the user learns of each bill once. */
 export function SyncNoticesBanner({ till, onError }: SyncNoticesBannerProps) {
   const { syncNotices: notices } = useStore(till);
+  const { canOpen, openWith } = useWorkspaceNavigation();
   const [isBusy, setIsBusy] = useState(false);
   if (notices.length === 0) return null;
+  const codes = [...new Set(notices.flatMap(({ toCount = [] }) => toCount))];
 
   async function acknowledge(): Promise<void> {
     setIsBusy(true);
@@ -30,9 +33,16 @@ export function SyncNoticesBanner({ till, onError }: SyncNoticesBannerProps) {
     <Banner
       tone="warning"
       actions={
-        <Button size="sm" disabled={isBusy} onClick={acknowledge}>
-          知道了
-        </Button>
+        <>
+          {codes.length > 0 && canOpen('inventory-check') && (
+            <Button size="sm" onClick={() => openWith('inventory-check', { codes })}>
+              重新盘点
+            </Button>
+          )}
+          <Button size="sm" disabled={isBusy} onClick={acknowledge}>
+            知道了
+          </Button>
+        </>
       }
     >
       <ul>

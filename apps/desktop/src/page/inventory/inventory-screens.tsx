@@ -2,15 +2,20 @@ import { matchesPermission } from '@marwinto/shared/access';
 import { useEffect, useLayoutEffect } from 'react';
 import { fromAdminProduct, useScanner } from '../bills/index.ts';
 import { useKeptTexts, useStore } from '../state/index.ts';
-import { type Screen, type TillScreenProps, useWorkspaceNavigation } from '../workspaces/index.ts';
+import {
+  type Screen,
+  type TillScreenProps,
+  useScreenRequest,
+  useWorkspaceNavigation,
+} from '../workspaces/index.ts';
 import { inventoryCheckDraftKey } from './forms/check-drafts.ts';
 import { type InventoryModels, inventoryOf } from './inventory-models.ts';
-import { InventoryAdmin, type InventoryTab } from './inventory-workspace.tsx';
+import { InventoryAdmin, type InventoryAdminProps } from './inventory-workspace.tsx';
 import { rightsOf } from './rights.ts';
 
 /** The inventory workspace with what the shell offers. */
-function InventoryScreen(props: TillScreenProps & { readonly initialTab: InventoryTab }) {
-  const { session, settings, till, initialTab } = props;
+function InventoryScreen(props: TillScreenProps & Pick<InventoryAdminProps, 'initialTab' | 'countRequest'>) {
+  const { session, settings, till, initialTab, countRequest } = props;
   const { shopId, tenantId, shop: shopName = '本店' } = session;
   const { permissions, canOpen, createProduct } = useWorkspaceNavigation();
   const models = inventoryOf(till, permissions);
@@ -27,6 +32,7 @@ function InventoryScreen(props: TillScreenProps & { readonly initialTab: Invento
     <InventoryAdmin
       models={models}
       initialTab={initialTab}
+      countRequest={countRequest}
       rights={rightsOf(permissions)}
       shop={{ id: shopId, name: shopName }}
       specAxisLabels={settings?.specAxisLabels}
@@ -54,13 +60,14 @@ function useDirty({ check, transfer }: InventoryModels): void {
   useEffect(() => setDirty('inventory', isDirty), [setDirty, isDirty]);
 }
 
+function Counts(props: TillScreenProps) {
+  return <InventoryScreen {...props} initialTab="check" countRequest={useScreenRequest('inventory-check')} />;
+}
+
 /** The workspaces of the stock, for the shell. Their counts and transfers are the same ones. */
 export const INVENTORY_SCREENS = {
   inventory: { needsTill: true, Component: (props) => <InventoryScreen {...props} initialTab="stock" /> },
-  'inventory-check': {
-    needsTill: true,
-    Component: (props) => <InventoryScreen {...props} initialTab="check" />,
-  },
+  'inventory-check': { needsTill: true, Component: Counts },
   'inventory-transfer': {
     needsTill: true,
     Component: (props) => <InventoryScreen {...props} initialTab="transfer" />,

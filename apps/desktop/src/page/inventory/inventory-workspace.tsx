@@ -1,8 +1,8 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Choice, Workspace } from '../controls/index.ts';
 import { type KeptText, useKeptForm } from '../state/index.ts';
-import { useRefresh } from '../workspaces/index.ts';
+import { type GoodsToCount, type Numbered, useRefresh } from '../workspaces/index.ts';
 import { FormTab, type FormTabProps } from './forms/form-tab.tsx';
 import type { FormKind } from './forms/goods-side.tsx';
 import { useSharedCheckDraft } from './forms/use-shared-check-draft.ts';
@@ -24,6 +24,8 @@ export interface InventoryAdminProps {
   readonly sharedDraftKey: string;
   /** The forms as the program was last ended over them, and where they are written down. */
   readonly kept?: Readonly<Record<FormKind, KeptText>> | undefined;
+  /** Goods that another screen wants to be counted. Each request is followed once. */
+  readonly countRequest?: Numbered<GoodsToCount> | undefined;
   /** Opens a new product's form; the product goes onto the bill. */
   readonly onManageProducts?: FormTabProps['onManageProducts'];
 }
@@ -31,6 +33,7 @@ export interface InventoryAdminProps {
 /** What a shop has in stock, and the counts and transfers that change it. */
 export function InventoryAdmin(props: InventoryAdminProps) {
   const { models, initialTab = 'stock', rights, shop, specAxisLabels, sharedDraftKey, kept } = props;
+  const { countRequest } = props;
   const { desk, check, transfer } = models;
   const [tab, setTab] = useState(initialTab);
   const [recordKind, setRecordKind] = useState<FormKind>(
@@ -40,6 +43,11 @@ export function InventoryAdmin(props: InventoryAdminProps) {
   useKeptForm(check.form, kept?.check);
   useKeptForm(transfer.form, kept?.transfer);
   useSharedCheckDraft(check.form, sharedDraftKey);
+  useEffect(() => {
+    if (!countRequest) return;
+    setTab('check');
+    for (const code of countRequest.codes) check.search.scan(code);
+  }, [check, countRequest]);
   const isForm = tab === 'check' || tab === 'transfer';
   return (
     <Workspace {...(!isForm && { aside: 'wide' })}>

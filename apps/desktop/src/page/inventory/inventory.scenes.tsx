@@ -6,7 +6,7 @@ import { TILL_STATE } from '../testing/till.ts';
 import { useToldTill } from '../testing/use-told-till.ts';
 import type { CheckLineDrift } from './forms/book-drift.ts';
 import { inventoryOf } from './inventory-models.ts';
-import { InventoryAdmin, type InventoryTab } from './inventory-workspace.tsx';
+import { InventoryAdmin, type InventoryAdminProps, type InventoryTab } from './inventory-workspace.tsx';
 import { rightsOf } from './rights.ts';
 import { ANSWERS, BOXES, COUNT, HERE, pageOf, SEVEN_SIZES, SHELF, TRANSFER } from './testing/inventory.ts';
 
@@ -16,6 +16,7 @@ interface InventoryProps {
   readonly permissions?: readonly string[];
   /** What was sold while it was counted; the second time that the user is asked he has looked at it. */
   readonly review?: 'first' | 'second';
+  readonly countRequest?: InventoryAdminProps['countRequest'];
   /** What the scanner puts before every code. */
   readonly prefix?: string;
 }
@@ -44,6 +45,7 @@ function Inventory({
   lines = [],
   permissions = ['*'],
   review,
+  countRequest,
   prefix = '',
 }: InventoryProps) {
   const till = useToldTill(TILL_STATE);
@@ -65,6 +67,7 @@ function Inventory({
       rights={rightsOf(permissions)}
       shop={HERE}
       sharedDraftKey="draft"
+      countRequest={countRequest}
       onManageProducts={() => undefined}
     />
   );
@@ -79,6 +82,7 @@ export const scenes: Scenes = {
   库存: inventory(),
   新的盘点: inventory({ initialTab: 'check' }),
   有条码前缀: inventory({ prefix: '~' }),
+  要重新盘点: inventory({ countRequest: { codes: ['W66 羊绒围巾', 'T118 纯棉圆领T恤'], sequence: 1 } }),
   盘点中: inventory({ initialTab: 'check', lines: COUNT }),
   盘点时卖掉了: inventory({ initialTab: 'check', lines: COUNT, review: 'first' }),
   再次核对: inventory({ initialTab: 'check', lines: COUNT, review: 'second' }),

@@ -18,12 +18,18 @@ async function press(page: Page, ...keys: readonly string[]): Promise<void> {
   for (const key of keys) await page.keyboard.press(key);
 }
 
-/** One piece of each SKU was sold while it was counted. */
-const sellOne = async (ids: readonly string[]) =>
-  PRODUCTS.filter(({ businessId }) => ids.includes(businessId)).map((product) => ({
-    ...product,
-    skus: product.skus.map((sku) => ({ ...sku, stock: (sku.stock ?? 0) - 1 })),
-  }));
+/** One piece of each SKU is sold once the goods were read that often. */
+function sellOneAfter(reads: number) {
+  let left = reads;
+  return async (ids: readonly string[]) => {
+    left -= 1;
+    const sold = left < 0 ? 1 : 0;
+    return PRODUCTS.filter(({ businessId }) => ids.includes(businessId)).map((product) => ({
+      ...product,
+      skus: product.skus.map((sku) => ({ ...sku, stock: (sku.stock ?? 0) - sold })),
+    }));
+  };
+}
 
 it('advises another search only after one', async () => {
   const page = await screens.show('库存', { stockOverview: async () => [] });
@@ -35,8 +41,15 @@ it('advises another search only after one', async () => {
   await advice.waitFor();
 });
 
+it('begins with the goods that were counted in vain', async () => {
+  const page = await screens.show('要重新盘点');
+  for (const code of ['W66 羊绒围巾', 'T118 纯棉圆领T恤']) await page.getByLabel(`${code}数量`).waitFor();
+  await page.getByRole('button', { name: '清空' }).click();
+  await page.getByRole('button', { name: '确认清空' }).click();
+});
+
 it('counts by the keys alone, looks again at what was sold, and saves', async () => {
-  const page = await screens.show('新的盘点', { ocrProducts: sellOne });
+  const page = await screens.show('新的盘点', { ocrProducts: sellOneAfter(2) });
   await expectFocus(page, SEARCH);
   await page.keyboard.type('M307', { delay: 60 });
   await press(page, 'Enter');

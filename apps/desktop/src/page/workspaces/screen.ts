@@ -34,6 +34,11 @@ export interface ScannedTag {
   readonly scanned: string;
 }
 
+/** What was counted in vain. */
+export interface GoodsToCount {
+  readonly codes: readonly string[];
+}
+
 /** Somebody who was searched for in vain. */
 export interface WantedPartner {
   /** A name, or a telephone number. */
@@ -56,6 +61,7 @@ export interface ScreenRequests {
   readonly suppliers: WantedPartner;
   readonly 'product-create': KnownProduct;
   readonly 'sales-aftersales': { readonly billNo: string };
+  readonly 'inventory-check': GoodsToCount;
   /** The day whose figures are wanted. */
   readonly reports: { readonly day: string };
 }

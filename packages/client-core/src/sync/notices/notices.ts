@@ -18,16 +18,16 @@ export interface NoticeScope {
   readonly shopId: string;
 }
 
-export type NewSyncNotice = NoticeScope & Pick<SyncNotice, 'id' | 'label' | 'reason' | 'archiveId'>;
+export type NewSyncNotice = NoticeScope & Omit<SyncNotice, 'at' | 'seen'>;
 
 /** Once for each bill. Nothing is told twice. */
 export function addSyncNotices(database: Database, notices: readonly NewSyncNotice[]): void {
   for (const [key, added] of Map.groupBy(notices, keyOf)) {
     const stored = readList(database, key);
     const list = new Map(stored.map((notice) => [identityOf(notice), notice]));
-    for (const { id, label, archiveId, ...given } of added) {
+    for (const { tenantId: _, shopId: __, ...given } of added) {
       const reason = isForTechnicians(given.reason) ? REFUSED : given.reason;
-      const notice = { id, label, reason, ...(archiveId && { archiveId }), at: Date.now(), seen: false };
+      const notice = { ...given, reason, at: Date.now(), seen: false };
       if (!list.has(identityOf(notice))) list.set(identityOf(notice), notice);
     }
     if (list.size > stored.length) writeList(database, key, [...list.values()]);
