@@ -69,7 +69,7 @@ export function createInventoryModels(till: Till, permissions: readonly string[]
         sourceFor(async (product, canLead) => {
           const isAdded = await check.add(product);
           // What is counted is typed, of the very size that was scanned.
-          if (isAdded && canLead) check.bill.want(product.businessId, product.scannedSkuId);
+          if (isAdded && canLead()) check.bill.want(product.businessId, product.scannedSkuId);
           return isAdded;
         }),
       ),
@@ -79,7 +79,7 @@ export function createInventoryModels(till: Till, permissions: readonly string[]
       search: new ProductSearch(
         sourceFor(async (product, canLead) => {
           const isAdded = await transfer.add(product);
-          if (isAdded && canLead) transfer.bill.leadToSizes(product);
+          if (isAdded && canLead()) transfer.bill.leadToSizes(product);
           return isAdded;
         }),
       ),

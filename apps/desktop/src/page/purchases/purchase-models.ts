@@ -50,7 +50,7 @@ export function createPurchaseModels(till: Till, permissions: readonly string[])
     const source = sourceFor(kind, async (product, canLead) => {
       if (kind === 'order' && models.photos.store.get().isOpen) return await models.photos.takeFound(product);
       const isAdded = await form.add(product);
-      if (isAdded && canLead) form.bill.leadToSizes(product);
+      if (isAdded && canLead()) form.bill.leadToSizes(product);
       return isAdded;
     });
     const search = new ProductSearch(source);

@@ -13,8 +13,8 @@ export interface ProductSource {
   readonly searchProducts: (keyword: string, limit: number) => Promise<readonly PickerProduct[]>;
   /** What is left of goods that no list offers any more: somebody may have them in his hands. */
   readonly searchOffSale: (keyword: string) => Promise<readonly PickerProduct[]>;
-  /** Answers whether the product has been added. The keys may follow it unless somebody types already. */
-  readonly addProduct: (product: PickerProduct, canLead: boolean) => Promise<boolean>;
+  /** Answers whether the product has been added. The keys may follow it unless somebody types by then. */
+  readonly addProduct: (product: PickerProduct, canLead: () => boolean) => Promise<boolean>;
 }
 
 export type ProductFilter = 'all' | 'multi' | 'single' | 'inStock';
@@ -151,7 +151,7 @@ export class ProductSearch {
 
   /** Adds a product that was chosen among those in sight. */
   async take(product: PickerProduct): Promise<void> {
-    if (await this.source.addProduct(product, true)) this.forgetFound(product.code, product);
+    if (await this.source.addProduct(product, () => true)) this.forgetFound(product.code, product);
     else this.refuse(product.code);
   }
 
@@ -278,7 +278,7 @@ export class ProductSearch {
 
   private async add(text: string, product: PickerProduct, isScan = false): Promise<Outcome> {
     const isHasty = isScan && performance.now() - this.refusedAt < REFUSAL_SEEN_MS;
-    if (isHasty || !(await this.source.addProduct(product, !this.isTyping))) {
+    if (isHasty || !(await this.source.addProduct(product, () => !this.isTyping))) {
       this.refuse(text);
       return 'refused';
     }
