@@ -97,15 +97,22 @@ export function withBooks(
   });
 }
 
-/** What was counted, for whoever may not see the stock: a row that only repeats the books is still to be counted. */
+/**
+ * What was counted, for whoever may not see the stock: a row that only repeats the books is still to be counted, and so is
+ * one that a colleague who sees it was to count again.
+ */
 export function withoutStock(lines: CartLines): CartLines {
   return lines.map((line) => {
-    const counted = line.skus.filter((sku) => !statesNothing(line, sku));
-    const { recountBySku: _, ...rest } = line;
+    if (line.skus.every(({ stock }) => stock === null)) return line;
+    const { recountBySku = {}, ...rest } = line;
+    const isCounted = (sku: CartSku) => !statesNothing(line, sku) && !(sku.skuBusinessId in recountBySku);
     return {
       ...rest,
       skus: line.skus.map((sku) => ({ ...sku, stock: null })),
-      qtyBySku: numbersBySku(counted, ({ skuBusinessId }) => line.qtyBySku[skuBusinessId]),
+      qtyBySku: numbersBySku(
+        line.skus.filter(isCounted),
+        ({ skuBusinessId }) => line.qtyBySku[skuBusinessId],
+      ),
     };
   });
 }
