@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { compileCancelExchangeLedger } from '@marwinto/shared/ledger';
-import { cancelVersions, RowWriter } from '@marwinto/tools/shop';
 import { expect, it, onTestFinished } from 'vitest';
+import { cancelVersions, RowWriter } from '../books/index.ts';
 import { changesOf, created, Desk } from '../testing/desk.ts';
 import { openServer } from '../testing/open-server.ts';
 
