@@ -176,21 +176,27 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
     expect(told(other)).toEqual([expect.stringMatching(/，¥20\.00 留作王芳的预收款$/)]);
   });
 
-  it('have both put one receipt on a sale: nothing is left of it', async () => {
+  it.each([
+    ['in the ledger', 50, pay],
+    ['in the ledger, which pays it whole', 10, pay],
+    ['with a version of the sale', 50, payWithVersion],
+    ['with a version of the sale, which pays it whole', 10, payWithVersion],
+  ])('have both put one receipt on a sale %s: nothing is left of it', async (_, unitPrice, payBy) => {
     const shop = await openShop();
     const { one, other, customer, goods } = shop;
-    const sale = one.desk.sell(customer, goods, { unitPrice: 50 });
-    const { allocation, changes } = one.desk.allocation(sale, 20);
+    const sale = one.desk.sell(customer, goods, { unitPrice });
+    const { source, changes } = one.desk.allocation(sale, 20);
     await one.write(changesOf(sale), { ...changes, settlement_allocations: NOTHING });
     for (const till of [one, other]) await till.sync();
     for (const till of [one, other]) {
-      const own = { ...allocation, id: randomUUID(), allocationKey: `v3:${randomUUID()}` };
-      await till.write({ settlement_allocations: { ...NOTHING, created: [own] } });
+      const again = payBy(till.desk, sale, 20);
+      const linked = again.changes.map(({ receipts, partner_ar_flows, ...rest }) => rest);
+      await till.write(...JSON.parse(JSON.stringify(linked).replaceAll(again.source, source)));
     }
     await pushInTurn(shop, moment);
     await shop.agree();
     expect(one.values('settlement_allocations', 'amount')).toEqual([20]);
-    expect(told(other)).toEqual([expect.stringMatching(/仍计入往来余额$/)]);
+    expect(told(other)).toEqual([expect.not.stringContaining('留作')]);
   });
 
   it('have both taken back one receipt: the second learns that its money may be out already', async () => {

@@ -46,9 +46,6 @@ export function readSettlement(
   if (!order || isDocumentTerminalCancelled(order)) {
     return { isCovered: false, message: `单据 ${billNo} 已作废，不能核销` };
   }
-  if (toCents(openAmountOf(rows, tenantId, orderTable, order)) < 0) {
-    return { isCovered: false, message: exceedsOpenAmount(billNo) };
-  }
   const source = readSource(rows, tenantId, allocation);
   if (source.partnerId && source.partnerId !== partnerOf(order)) {
     return { isCovered: false, message: `${sourceBillNo} 与单据 ${billNo} 的客户或供应商不一致，不能核销` };
@@ -56,6 +53,10 @@ export function readSettlement(
   const used = allocatedFrom(rows, tenantId, allocation);
   if (toCents(used) > toCents(source.amount)) {
     return { isCovered: false, message: `核销金额超过 ${sourceBillNo} 的可用余额` };
+  }
+  // Said last: whoever reads it takes the money for free.
+  if (toCents(openAmountOf(rows, tenantId, orderTable, order)) < 0) {
+    return { isCovered: false, message: exceedsOpenAmount(billNo) };
   }
   return { isCovered: true };
 }

@@ -28,6 +28,7 @@ import {
   commitPreparedMutationBatch,
   emptyDbMutationPlan,
   mergeDbMutationPlans,
+  type NewSyncNotice,
   prepareDbMutationPlanUpdateOps,
   runSyncMutationWrite,
 } from '../../../sync/index.ts';
@@ -78,7 +79,7 @@ export async function rebaseOrphanSettlementLedgerRows(database: Database): Prom
       total.dropped += dropped;
       addSyncNotices(
         database,
-        unplaced.map((row) => noticeOfFreedMoney(database, row, UNPLACED)),
+        unplaced.map((row) => noticeOfUnplaced(database, group.table, row)),
       );
     } catch (error) {
       total.failed += 1;
@@ -118,6 +119,20 @@ function rebaseGroup(database: Database, order: OrphanGroup): Promise<RebasedGro
     ]);
     return { rebased: rebased.length, dropped: dropped.length + revoked.length, unplaced: dropped };
   });
+}
+
+/** Another till may have put the same money on bills already. */
+function noticeOfUnplaced(
+  database: Database,
+  table: SettlementOrderTable,
+  row: AllocationRow,
+): NewSyncNotice {
+  const { tenant_id: tenantId, source_bill_no: source } = row;
+  const sources = { database, tenantId, direction: directionOf(table), sourceBillNos: [source] };
+  const [free = 0] = loadSourceRemainingCapacities(sources).values();
+  return free > 0
+    ? noticeOfFreedMoney(database, { ...row, amount: Math.min(row.amount, free) }, UNPLACED)
+    : noticeOfFreedMoney(database, row, `${UNPLACED}，${source} 的钱已全部核销`);
 }
 
 function readSettlementState(
