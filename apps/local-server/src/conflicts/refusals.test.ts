@@ -37,8 +37,12 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
       const { desk } = till;
       const { changes } = desk.allocation(desk.sell(shop.customer, shop.goods), amount);
       const [receipt] = changes.receipts?.created ?? [];
+      const [paid] = changes.partner_ar_flows?.created ?? [];
       await till.write(
-        created({ receipts: [{ ...receipt, billNo: 'RCT-RC-1', referenceNo: 'RC-1' }] }),
+        created({
+          receipts: [{ ...receipt, billNo: 'RCT-RC-1', referenceNo: 'RC-1' }],
+          partner_ar_flows: [{ ...paid, referenceNo: 'RC-1' }],
+        }),
         changesOf(desk.cancelReceipt('RC-1', shop.customer, amount, false)),
       );
     }

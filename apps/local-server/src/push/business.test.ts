@@ -14,7 +14,21 @@ const rows = new RowStore(database, Date.now);
 const backend = new Backend({ database, rows, random: new Randomness(), now: Date.now });
 const shop = generateShop({ skus: 300, movements: 2000 });
 
-it('takes in everything that a business does, and each thing once', () => {
+/** What the ledgers count, by the field of the amount or quantity. */
+const LEDGERS = {
+  stock_movements: 'quantity',
+  partner_ar_flows: 'amount',
+  customer_asset_flows: 'delta',
+  receipts: 'amount',
+  payments: 'amount',
+} as const;
+
+/** Opening stock and corrected points stand for themselves. */
+const WITHOUT_DOCUMENT = ['products', 'pointsAdjustment'];
+
+it('takes in everything that a business does, each thing once, and nothing that its document doesn’t say', () => {
+  const tried = new Set<string>();
+  const wronglyAccepted: string[] = [];
   const { tenantId, ownerId, shopIds } = shop;
   const [opening, ...events] = shop.events();
   backend.write(undefined, () => {
@@ -40,18 +54,42 @@ it('takes in everything that a business does, and each thing once', () => {
       pastRights: [],
       permissionsByShop: {},
     };
-    const send = () => push(backend, scope, { changes } as never, { tenantId, userId });
+    const send = (sent = changes) => push(backend, scope, { changes: sent } as never, { tenantId, userId });
+    for (const [fault, wrong] of WITHOUT_DOCUMENT.includes(event.kind) ? [] : falseBooks(changes)) {
+      const name = `${event.kind}: ${fault}`;
+      if (tried.has(name)) continue;
+      tried.add(name);
+      if (send(wrong).success) wronglyAccepted.push(name);
+    }
     const accepted = { kind: event.kind, success: true, idempotentReplays: [] };
     expect({ kind: event.kind, ...send() }).toEqual(accepted);
     const stamp = rows.newestStamp;
     expect({ kind: event.kind, ...send() }).toEqual(accepted);
     expect(rows.newestStamp).toBe(stamp);
   }
+  expect(wronglyAccepted).toEqual([]);
   const open = database.all(`
     select bill_no from sales_orders group by bill_no having sum(is_latest) <> 1
     union all select bill_no from sales_order_details group by line_business_id having sum(is_latest) <> 1`);
   expect(open).toEqual([]);
 });
+
+/** The same event with more in one of its ledgers, and that ledger without the document. */
+function falseBooks(changes: SyncChangeSet): [string, SyncChangeSet][] {
+  return Object.entries(LEDGERS).flatMap(([table, field]) => {
+    const { created = [] } = changes[table] ?? {};
+    const [first, ...others] = created;
+    if (!first) return [];
+    const ledger = (rows: readonly SyncRecord[]) => ({
+      [table]: { created: rows, updated: [], deleted: [] },
+    });
+    const more = { ...first, [field]: Number(first[field]) + 1 };
+    return [
+      [`more in ${table}`, { ...changes, ...ledger([more, ...others]) }],
+      [`${table} alone`, ledger(created)],
+    ];
+  });
+}
 
 function changesOf({ rows: written, changes = [] }: ShopEvent): SyncChangeSet {
   const tables = Map.groupBy([...written, ...changes], ({ table }) => table);

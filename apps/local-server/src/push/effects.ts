@@ -1,176 +1,176 @@
 import {
   isDeterministicReverseBillNo,
-  normalizeReceiptSourceBillNo,
+  normalizeEffectReferenceNo,
+  referenceFamilyOf,
   tryBuildReceiptBillNo,
 } from '@marwinto/shared/documents';
 import { SYNC_ERROR_CODES } from '@marwinto/shared/errors';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { amountsEqual, safeAdd, toQuantityTicks } from '@marwinto/shared/money';
-import { retailSettlementAmounts, STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
 import type { SyncRecord } from '@marwinto/shared/sync';
-import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
-import { resolveRetailEffectCause } from '@marwinto/shared/write-policy';
+import { isDocumentEventSourcedHeaderTable } from '@marwinto/shared/tables';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
+import { MOVEMENTS, type Movement } from './movements.ts';
 import type { Verdict } from './verdict.ts';
 
-type Family = 'sale' | 'exchange' | 'receipt';
-
-const FAMILIES: Readonly<Record<string, Family>> = { sales_orders: 'sale', sales_exchanges: 'exchange' };
-
-/** Where the lines of a document are, and whether their goods leave the shop or come back. */
-const LINES: Readonly<Record<Family, readonly (readonly [table: string, direction: 1 | -1])[]>> = {
-  sale: [['sales_order_details', -1]],
-  exchange: [
-    ['sales_exchange_return_details', 1],
-    ['sales_exchange_out_details', -1],
-  ],
-  receipt: [],
-};
+/** A document that is made or voided. */
+interface Event {
+  readonly table: string;
+  readonly movement: Movement;
+  readonly isVoid: boolean;
+  readonly billNo: string;
+}
 
 /**
- * What a document books is what it says. Whoever may sell could otherwise settle anybody's debts beside a sale of his own,
- * or fill an account.
+ * What a document books is what it says, and nothing is booked without one. Whoever may sell could otherwise settle
+ * anybody's debts beside a sale of his own, or fill an account.
  */
 export function checkEffects(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
-  const effects = Map.groupBy(batch, keyOfEffect);
-  const isNew = (row: PushedRow) => row.operation === 'create' && verdict.isOpen(row);
+  // Nothing is added to a document that is here already.
+  const written = batch.filter((row) => row.operation === 'create' && !verdict.isSkipped(row));
   const reject = (row: PushedRow) =>
     verdict.reject(row, {
       code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT,
       message: '单据与随它入账的收付款、往来或库存不一致，未保存',
     });
-  const causes = new Set<string | undefined>([undefined]);
-  for (const row of batch) {
-    const cause = causeIn(row);
-    if (!cause) continue;
-    const key = keyOf(cause);
-    causes.add(key);
-    const rows = effects.get(key) ?? [];
-    const fault = [row, ...rows].find(isNew);
-    // Nothing is added to a document that is here already.
-    if (fault && (fault !== row || !isTrue(context, cause, rows))) reject(fault);
+  const effects = Map.groupBy(written, (row) => keyOf(causeOf(row)));
+  for (const row of written) {
+    const event = eventIn(row);
+    if (!event) continue;
+    const key = keyOf(event);
+    if (verdict.isOpen(row) && !isTrue(context, event, row, effects.get(key) ?? [])) reject(row);
+    effects.delete(key);
   }
-  // A receipt of what somebody owes gives him nothing.
-  const gifts = batch.filter((row) => row.table === 'customer_asset_flows' && isNew(row));
-  for (const row of gifts) if (!causes.has(keyOfEffect(row))) reject(row);
+  effects.delete(undefined);
+  for (const row of [...effects.values()].flat()) reject(row);
 }
 
-function isTrue(context: PushContext, cause: Cause, effects: readonly PushedRow[]): boolean {
-  return (
-    effects.every((effect) => belongsTo(cause, effect)) &&
-    isMoneyTrue(context, cause, effects) &&
-    isStockTrue(context, cause, effects)
-  );
+function keyOf(event: Event | undefined): string | undefined {
+  return event && `${event.table} ${event.isVoid} ${event.billNo}`;
 }
 
-interface Cause {
-  readonly family: Family;
-  readonly event: string;
-  readonly billNo: string;
-  readonly row: PushedRow;
-}
-
-function causeIn(row: PushedRow): Cause | undefined {
-  const family = FAMILIES[row.table];
-  const event = textField(row, 'eventType');
-  const billNo = textField(row, 'billNo');
-  if (family && (event === 'created' || event === 'cancelled')) return { family, event, billNo, row };
-  if (!isTopUp(row)) return undefined;
-  return { family: 'receipt', event: 'created', billNo: normalizeReceiptSourceBillNo(billNo), row };
-}
-
-/** Other receipts settle what somebody owes, by whatever amount. */
-function isTopUp({ table, record }: PushedRow): boolean {
-  return (
-    table === 'receipts' &&
-    record.receiptKind === STORED_VALUE_TOP_UP &&
-    record.referenceType === REFERENCE_TYPES.MANUAL_RECEIPT
-  );
-}
-
-function keyOf({ family, event, billNo }: Omit<Cause, 'row'>): string {
-  return `${family} ${event} ${billNo}`;
-}
-
-function keyOfEffect(row: PushedRow): string | undefined {
-  const cause = resolveRetailEffectCause(textField(row, 'referenceType'));
-  if (typeof cause !== 'object' || isTopUp(row)) return undefined;
-  return keyOf({ ...cause, billNo: textField(row, 'referenceNo') });
-}
-
-/** Whether it is booked on the customer of the document, and money under the number that follows from the document's. */
-function belongsTo({ event, billNo, row }: Cause, { table, record: effect }: PushedRow): boolean {
-  const { customerId, paymentMethod, billDate } = row.record;
-  switch (table) {
-    case 'stock_movements':
-      return true;
-    case 'partner_ar_flows':
-      return effect.partnerType === 'customer' && effect.partnerId === customerId;
-    case 'receipts': {
-      const isNew = event === 'created';
-      const receiptNo = tryBuildReceiptBillNo(billNo, isNew ? 'create' : 'cancel') ?? '';
-      const takesAnotherBack = isNew && isDeterministicReverseBillNo(receiptNo);
-      return (
-        effect.billNo === receiptNo &&
-        !takesAnotherBack &&
-        effect.customerId === customerId &&
-        // It lies in the drawer of that day, as what the customer has paid with.
-        effect.paymentMethod === (paymentMethod || DEFAULT_PAYMENT_METHOD) &&
-        (!isNew || effect.receiptDate === billDate) &&
-        !effect.receiptKind
-      );
-    }
-    default:
-      return effect.customerId === customerId;
+function eventIn(row: PushedRow): Event | undefined {
+  const { table } = row;
+  const movement = MOVEMENTS[table];
+  const billNo = numberIn(row, 'billNo');
+  if (!movement || !isDocumentEventSourcedHeaderTable(table)) {
+    const named = namedIn(row);
+    return named?.table === table ? { ...named, billNo } : undefined;
   }
+  const eventType = textField(row, 'eventType');
+  const isVoid = eventType === 'cancelled';
+  return isVoid || eventType === 'created' ? { table, movement, isVoid, billNo } : undefined;
 }
 
-function isMoneyTrue(context: PushContext, cause: Cause, effects: readonly PushedRow[]): boolean {
-  const { owed, received, stored } = moneyOf(context, cause);
-  const money = effects.filter(({ record }) => record.assetType !== 'points');
-  const sumOf = (table: string, field: string) =>
-    safeAdd(...money.filter((each) => each.table === table).map(({ record }) => Number(record[field])));
+/** What a ledger row comes from, unless it stands for itself. */
+function causeOf(row: PushedRow): Event | undefined {
+  const named = namedIn(row);
+  return named?.table === row.table ? undefined : named;
+}
+
+function namedIn(row: PushedRow): Event | undefined {
+  const referenceType = textField(row, 'referenceType');
+  const family = referenceFamilyOf(referenceType);
+  const found = Object.entries(MOVEMENTS).find(([, { families }]) => families.includes(family));
+  if (!found) return undefined;
+  const [table, movement] = found;
+  const isVoid = referenceType.includes('_cancel');
+  return { table, movement, isVoid, billNo: numberIn(row, 'referenceNo') };
+}
+
+/** Of the document itself, where a row names its receipt or payment instead. */
+function numberIn(row: PushedRow, field: string): string {
+  return normalizeEffectReferenceNo('partner_ar_flows', textField(row, field));
+}
+
+function isTrue(
+  context: PushContext,
+  event: Event,
+  document: PushedRow,
+  effects: readonly PushedRow[],
+): boolean {
   return (
-    amountsEqual(sumOf('partner_ar_flows', 'amount'), owed) &&
-    amountsEqual(sumOf('receipts', 'amount'), received) &&
-    amountsEqual(sumOf('customer_asset_flows', 'delta'), stored)
+    effects.every((effect) => belongsTo(event, document, effect)) &&
+    isMoneyTrue(context, event, document, effects) &&
+    isStockTrue(context, event, document, effects)
   );
 }
 
-/** What goes on the customer's account, into the till, and to what he has stored. */
-function moneyOf({ backend, tenantId }: PushContext, { family, event, billNo, row }: Cause) {
-  const { table, record } = row;
-  const isNew = event === 'created';
-  if (family === 'receipt') return { owed: 0, received: 0, stored: Number(record.amount) };
+/** Whether it is booked on the partner of the document, and a sale's money under the number that follows from its own. */
+function belongsTo(
+  { movement: { partner }, isVoid, billNo }: Event,
+  { record: document }: PushedRow,
+  { table, record: effect }: PushedRow,
+): boolean {
+  if (table === 'stock_movements') return true;
+  const partnerId = document[`${partner}Id`];
+  if (table === 'partner_ar_flows') return effect.partnerType === partner && effect.partnerId === partnerId;
+  if (effect[`${partner}Id`] !== partnerId) return false;
+  if (table !== 'receipts') return true;
+  const receiptNo = tryBuildReceiptBillNo(billNo, isVoid ? 'cancel' : 'create') ?? '';
+  const takesAnotherBack = !isVoid && isDeterministicReverseBillNo(receiptNo);
+  return (
+    effect.billNo === receiptNo &&
+    !takesAnotherBack &&
+    // It lies in the drawer of that day, as what the customer has paid with.
+    effect.paymentMethod === (document.paymentMethod || DEFAULT_PAYMENT_METHOD) &&
+    (isVoid || effect.receiptDate === document.billDate) &&
+    !effect.receiptKind
+  );
+}
+
+const MONEY = [
+  'partner_ar_flows',
+  'partner_wallet_flows',
+  'customer_asset_flows',
+  'receipts',
+  'payments',
+] as const;
+
+function isMoneyTrue(
+  { backend, tenantId }: PushContext,
+  { table, movement, isVoid, billNo }: Event,
+  { record }: PushedRow,
+  effects: readonly PushedRow[],
+): boolean {
+  const isBill = isDocumentEventSourcedHeaderTable(table);
   // Money that came later has receipts of its own.
-  const versions = isNew ? [] : backend.rows.select(table, tenantId, { bill_no: billNo });
-  const first = versions.find(({ sequence }) => sequence === 1) ?? record;
-  const amount = Number(family === 'sale' ? first.finalAmount : first.netAmount);
-  const settled = retailSettlementAmounts(amount, Number(first.paidAmount), String(first.paymentMethod));
-  // Stored value isn't reversed: its flows stop counting with their document.
-  return isNew
-    ? { owed: settled.arDelta, received: settled.externalAmount, stored: settled.storedValueDelta }
-    : { owed: -settled.arDelta, received: -settled.externalAmount, stored: 0 };
+  const first =
+    isVoid && isBill
+      ? backend.rows.select(table, tenantId, { bill_no: billNo }).find(({ sequence }) => sequence === 1)
+      : record;
+  const said = movement.money?.(first ?? record) ?? {};
+  return MONEY.every((ledger) => {
+    const rows = effects.filter((row) => row.table === ledger && row.record.assetType !== 'points');
+    const booked = safeAdd(...rows.map(({ record: { amount, delta } }) => Number(amount ?? delta)));
+    const amount = said[ledger] ?? 0;
+    // Stored value isn't reversed: its flows stop counting with their document.
+    if (isVoid && ledger === 'customer_asset_flows') return booked === 0;
+    // A receipt that takes another one back has a negative amount already.
+    return amountsEqual(booked, isVoid && isBill ? -amount : amount);
+  });
 }
 
 /** Goods move as the lines say. A void leaves none of them moved. */
 function isStockTrue(
   { backend, tenantId }: PushContext,
-  { family, event, billNo }: Cause,
+  { movement, isVoid, billNo }: Event,
+  { record: document }: PushedRow,
   effects: readonly PushedRow[],
 ): boolean {
-  const missing = new Map<unknown, number>();
-  const add = ({ skuBusinessId, quantity }: SyncRecord, times: number) =>
-    missing.set(skuBusinessId, (missing.get(skuBusinessId) ?? 0) + times * toQuantityTicks(Number(quantity)));
-  if (event === 'created') {
-    for (const [table, direction] of LINES[family]) {
-      const lines = backend.rows.selectLive(table, tenantId, { bill_no: billNo, is_latest: 1 });
-      for (const line of lines) add(line, direction);
-    }
-    for (const { table, record } of effects) if (table === 'stock_movements') add(record, -1);
-  } else {
-    const moved = backend.rows.selectLive('stock_movements', tenantId, { reference_no: billNo });
-    for (const movement of moved) add(movement, 1);
+  const missing = new Map<string, number>();
+  const add = ({ skuBusinessId }: SyncRecord, shopId: unknown, quantity: number) => {
+    const key = `${shopId} ${skuBusinessId}`;
+    missing.set(key, (missing.get(key) ?? 0) + toQuantityTicks(quantity));
+  };
+  const linesOf = (table: string) =>
+    isVoid ? [] : backend.rows.selectLive(table, tenantId, { bill_no: billNo, is_latest: 1 });
+  const moved = isVoid
+    ? backend.rows.selectLive('stock_movements', tenantId, { reference_no: billNo })
+    : effects.filter(({ table }) => table === 'stock_movements').map(({ record }) => record);
+  for (const { lines, shop, quantity } of movement.goods ?? []) {
+    for (const line of linesOf(lines)) add(line, document[shop], quantity(line));
   }
+  for (const each of moved) add(each, each.shopId, -Number(each.quantity));
   return [...missing.values()].every((ticks) => ticks === 0);
 }

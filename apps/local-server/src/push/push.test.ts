@@ -507,6 +507,7 @@ describe('a refused push', () => {
     const rowsOf = (table: string) => both.flatMap((changes) => changes[table]?.created ?? []);
     const changes = {
       receipts: rowsOf('receipts'),
+      partner_ar_flows: rowsOf('partner_ar_flows'),
       settlement_allocations: rowsOf('settlement_allocations'),
     };
     expect(await conflictsOf(created(changes))).toMatchObject([{ recordId: second.allocation.id }]);
@@ -516,7 +517,8 @@ describe('a refused push', () => {
   it('for money that has been taken back', async () => {
     const sale = await sellAndPush({ quantity: 1, unitPrice: 10 });
     const { source, changes, allocation } = desk.allocation(sale, 10);
-    await accept(created({ receipts: changes.receipts?.created ?? [] }));
+    const { settlement_allocations: _, ...money } = changes;
+    await accept(money);
     await accept(changesOf(desk.cancelReceipt(source, customer, 10, false)));
     expect(await conflictsOf(created({ settlement_allocations: [allocation] }))).toMatchObject([
       {

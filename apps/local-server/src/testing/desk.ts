@@ -161,6 +161,10 @@ export class Desk {
       referenceNo: billNo,
       createdBy: userId,
     });
+    const paid = this.row('partner_ar_flows', {
+      ...{ shopId, partnerType: 'customer', partnerId: customerId, flowType: 'receipt', amount: -amount },
+      ...{ referenceType: 'manual_receipt', referenceNo: source, operatedBy: userId },
+    });
     const allocation = this.row('settlement_allocations', {
       shopId,
       direction: 'receipt',
@@ -177,7 +181,11 @@ export class Desk {
     return {
       source,
       allocation,
-      changes: created({ receipts: [receipt], settlement_allocations: [allocation] }),
+      changes: created({
+        receipts: [receipt],
+        partner_ar_flows: [paid],
+        settlement_allocations: [allocation],
+      }),
     };
   }
 
