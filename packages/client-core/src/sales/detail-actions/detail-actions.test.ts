@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { Receipt, SalesOrder } from '../../database/index.ts';
+import { Receipt, SalesExchange, SalesOrder } from '../../database/index.ts';
+import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import { MoneyFlowService } from '../../finance/index.ts';
 import { confirmRetailSettlement } from '../../tenant-settings/index.ts';
 import { COUNTER_SCOPE, TestCounter } from '../testing/counter.ts';
@@ -120,4 +121,16 @@ it('an exchange is made as it was quoted, or not at all', async () => {
   expect(cashReturns.submitCashReturn).not.toHaveBeenCalled();
   await act({ ...back, expectedCash: -4 });
   expect(cashReturns.submitCashReturn).toHaveBeenCalledExactlyOnceWith(expect.anything(), 2);
+});
+
+it('goods that came back already, though the answer got lost, are told with the money that was booked then', async () => {
+  const { tenantId, shopId } = scope;
+  const booked = { tenant_id: tenantId, shop_id: shopId, bill_no: 'EX-1', paid_amount: -10 };
+  await storeCurrentRows(counter.catalogue.database, SalesExchange, booked);
+  const repeated = { billNo: 'EX-1', reused: true } as const;
+  cashReturns.submitCashReturn.mockResolvedValueOnce(repeated);
+  cashReturns.createExchange.mockResolvedValueOnce(repeated);
+  const message = '刚才那笔退换货已经记好（EX-1），没有重复记账，应退 ¥10.00';
+  const back = { kind: 'return', billNo, quantity: 1, expectedRemaining: 2 } as const;
+  for (const action of [back, confirmed]) expect(await act(action)).toMatchObject({ message });
 });
