@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest';
+import { connectScene } from '../testing/show-scene.tsx';
+import { TILL_STATE } from '../testing/till.ts';
 import { Desk } from './desk.ts';
+import { voidOf } from './retail-recovery.ts';
 import { Store } from './store.ts';
 
 it('says what keeps a form back until the form is another one', () => {
@@ -48,3 +51,37 @@ it('keeps offering a refresh that fails, and never calls the booking failed', as
   await desk.refreshAgain();
   expect(desk.store.get().refreshError).toBe('');
 });
+
+it.each([
+  ['confirmed', 'EX-1 已作废', 1],
+  // The till's notices say so.
+  ['rejected', '', 0],
+] as const)(
+  'a void whose answer got lost is told once the server has %s it, and once',
+  async (fate, status, times) => {
+    const desktop = connectScene({
+      render: () => null,
+      answers: { recoverRetailPending: async () => ({ confirmed: [], rejected: [] }) },
+    });
+    const desk = new Desk('操作失败');
+    let refreshed = 0;
+    await desk.write<unknown>({
+      write: () => Promise.reject(new Error('本单待确认，请联网后继续确认。')),
+      success: 'EX-1 已作废',
+      refresh: async () => {
+        refreshed += 1;
+      },
+      late: { trade: voidOf('EX-1'), receipt: undefined },
+    });
+    const tell = (billNo: string) => {
+      const trade = { operationId: billNo, table: 'sales_exchanges', billNo, isVoid: true, message: '' };
+      const recoveredRetail = { confirmed: [], rejected: [], [fate]: [trade] };
+      desktop.emit('till-updated', { ...TILL_STATE, recoveredRetail });
+    };
+    tell('EX-2');
+    expect(desk.store.get().error).toContain('待确认');
+    for (let news = 0; news < 2; news++) tell('EX-1');
+    await Promise.resolve();
+    expect([desk.store.get().status, refreshed]).toEqual([status, times]);
+  },
+);
