@@ -10,6 +10,8 @@ import {
   type PreorderDetail,
   type PreorderListItem,
   readBaseUnitSettingsFromTenantSettings,
+  V2_ERROR_CODES,
+  type V2EndpointInput,
   validatePreorderSettlementAgainstTotal,
 } from '@marwinto/shared/server-api';
 import { resolveProductBaseUnit } from '@marwinto/shared/units';
@@ -31,6 +33,9 @@ import {
 } from './store.ts';
 
 const CANCELLED_OR_UNKNOWN = '预订单不存在或已取消';
+const CHANGED_ELSEWHERE = '这张预订单已在别处修改，请先到取单里查看最新内容，再回来提交';
+
+type Change = Pick<V2EndpointInput<'preorder.save'>, 'requestId' | 'seenRevision' | 'clientRequestId'>;
 
 export function preorderHandlers(backend: Backend) {
   const { rows } = backend;
@@ -44,6 +49,14 @@ export function preorderHandlers(backend: Backend) {
     const preorder = find(call, requestId);
     if (preorder.status === 'submitted') return preorder;
     throw new Refusal(409, 'PREORDER_ALREADY_FINISHED', '该预订单已结账');
+  };
+  /** Another till may have changed it since. The last change may also be the form's own, whose answer got lost. */
+  const findSeen = (call: Call, { requestId, seenRevision, clientRequestId }: Change): StoredPreorder => {
+    const preorder = findOpen(call, requestId);
+    const { content } = preorder;
+    const isOwn = clientRequestId !== undefined && content.clientRequestId === clientRequestId;
+    if (!seenRevision || content.revision === seenRevision || isOwn) return preorder;
+    throw new Refusal(409, V2_ERROR_CODES.CONFLICT, CHANGED_ELSEWHERE);
   };
 
   const priceLine = (tenantId: string, line: PreorderCreateLine): CustomerOrderRequestLine => {
@@ -97,7 +110,8 @@ export function preorderHandlers(backend: Backend) {
         },
       };
     },
-    'preorder.save': ({ requestId, customerId, remark, settlement, items }, call) => {
+    'preorder.save': (input, call) => {
+      const { requestId, clientRequestId, customerId, remark, settlement, items } = input;
       const { tenantId } = call.user;
       const customer = new Counter(backend, call).customer(customerId);
       const priced = items.map((line) => priceLine(tenantId, line));
@@ -107,6 +121,8 @@ export function preorderHandlers(backend: Backend) {
         if (!check.ok) throw businessRefusal(check.message);
       }
       const content: PreorderContent = {
+        revision: backend.random.id(),
+        clientRequestId,
         customerId,
         customerName: customer.name,
         remark,
@@ -116,7 +132,7 @@ export function preorderHandlers(backend: Backend) {
       };
       const status = 'submitted';
       if (findPreorder(backend, placeOf(call), requestId)) {
-        updatePreorder(backend, { ...findOpen(call, requestId), content });
+        updatePreorder(backend, { ...findSeen(call, input), content });
       } else {
         const submittedAt = backend.now();
         insertPreorder(backend, placeOf(call), { requestId, status, submittedAt, content });
@@ -127,8 +143,9 @@ export function preorderHandlers(backend: Backend) {
       updatePreorder(backend, { ...findOpen(call, requestId), status: 'cancelled' });
       return { requestId };
     },
-    'preorder.checkout': ({ requestId, ...sale }, call) => {
-      const preorder = findOpen(call, requestId);
+    'preorder.checkout': (input, call) => {
+      const { requestId, seenRevision: _, ...sale } = input;
+      const preorder = findSeen(call, input);
       const result = createSale(new Counter(backend, call), sale);
       updatePreorder(backend, { ...preorder, status: 'finish' });
       return { ...result, requestId };
@@ -151,11 +168,12 @@ function describeBriefly({ requestId, status, submittedAt, content }: StoredPreo
 }
 
 function describe({ requestId, status, submittedAt, content }: StoredPreorder): PreorderDetail {
-  const { settlement, items, remark, ...detail } = content;
+  const { revision, clientRequestId: _, settlement, items, remark, ...detail } = content;
   return {
     requestId,
     source: 'manual',
     submittedAt: new Date(submittedAt).toISOString(),
+    revision,
     detail: { status, ...detail, ...(remark && { remark }), items: [...items] },
     ...(settlement && { settlement }),
   };

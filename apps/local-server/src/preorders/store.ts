@@ -11,6 +11,9 @@ export type PreorderStatus = 'submitted' | 'finish' | 'cancelled';
 
 /** What the customer wants, as it was priced when it was saved. */
 export interface PreorderContent {
+  readonly revision: string;
+  /** Of the form that has saved it last. */
+  readonly clientRequestId?: string | undefined;
   readonly customerId: string;
   readonly customerName: string;
   readonly remark?: string | undefined;
@@ -106,11 +109,13 @@ export function updatePreorder(
 }
 
 function readPreorder(row: SqlRow): StoredPreorder {
+  const requestId = String(row.request_id);
   return {
     number: Number(row.number),
-    requestId: String(row.request_id),
+    requestId,
     status: row.status as PreorderStatus,
     submittedAt: Number(row.submitted_at),
-    content: JSON.parse(String(row.value)),
+    // Earlier versions have named none.
+    content: { revision: requestId, ...JSON.parse(String(row.value)) },
   };
 }

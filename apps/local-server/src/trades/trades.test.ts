@@ -392,6 +392,51 @@ it('makes a sale of a preorder, once', async () => {
   expect(await till.client.query('preorder.count', {}, inShop)).toEqual({ count: 2 });
 });
 
+describe('a preorder that was changed since a till has taken it up', () => {
+  const spec = { specMode: 'single', specLabel: '默认规格', colorName: '', sizeName: '' } as const;
+  const form = randomUUID();
+  const inShop = () => ({ shopId: till.shopId });
+
+  /** Ordered once, and changed by another form since the till has seen it. */
+  async function changeSince(change: { readonly clientRequestId?: string }) {
+    const customerId = await newCustomer();
+    const requestId = randomUUID();
+    const { sku: _, ...item } = line(1);
+    const save = (quantity: number, known: { seenRevision?: string; clientRequestId?: string } = {}) => {
+      const items = [{ ...item, ...spec, quantity }];
+      return till.client.command('preorder.save', { requestId, customerId, items, ...known }, inShop());
+    };
+    const read = () => till.client.query('preorder.get', { requestId }, inShop());
+    await save(1);
+    const { revision: seenRevision } = await read();
+    await save(2, change);
+    const sell = (known: { seenRevision?: string; clientRequestId?: string }) =>
+      till.client.command('preorder.checkout', { requestId, ...sale(customerId), ...known }, options());
+    return { seenRevision, save: save.bind(null, 3), sell, read };
+  }
+
+  it.each(['save', 'sell'] as const)('is refused from whoever has not seen that (%s)', async (work) => {
+    const preorder = await changeSince({ clientRequestId: randomUUID() });
+    const { seenRevision, read } = preorder;
+    await expect(preorder[work]({ seenRevision, clientRequestId: form })).rejects.toMatchObject({
+      code: 'CONFLICT',
+      message: expect.stringContaining('已在别处修改'),
+    });
+    const { detail, revision } = await read();
+    expect(detail).toMatchObject({ status: 'submitted', summary: { totalQuantity: 2 } });
+    await preorder[work]({ seenRevision: revision, clientRequestId: form });
+  });
+
+  it.each(['save', 'sell'] as const)(
+    'is taken from the form that has changed it, and from a till that knows no revisions (%s)',
+    async (work) => {
+      const own = await changeSince({ clientRequestId: form });
+      await own[work]({ seenRevision: own.seenRevision, clientRequestId: form });
+      await (await changeSince({ clientRequestId: form }))[work]({});
+    },
+  );
+});
+
 it('gives each receipt a number of its own, also when chance repeats itself', async () => {
   const now = Date.now();
   const draws: number[] = [];

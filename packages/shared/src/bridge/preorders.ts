@@ -11,6 +11,8 @@ export interface PreorderListFilter {
 /** A preorder that the shop takes itself. */
 export interface PreorderBody {
   readonly requestId: string;
+  readonly seenRevision?: string | undefined;
+  readonly clientRequestId?: string | undefined;
   readonly customerId: string;
   readonly remark?: string;
   readonly settlement?: PreorderSettlement;

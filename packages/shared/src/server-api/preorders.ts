@@ -104,9 +104,18 @@ export const preorderCreateLineSchema = z.strictObject({
 });
 export type PreorderCreateLine = z.infer<typeof preorderCreateLineSchema>;
 
+/**
+ * What a till has seen of the preorder that it changes or sells: who has seen an older one hears of it. Only a server that
+ * names revisions knows the field.
+ */
+export const seenRevisionSchema = uuidSchema.optional();
+
 export const manualPreorderCreateSchema = z
   .strictObject({
     requestId: uuidSchema,
+    seenRevision: seenRevisionSchema,
+    /** Of the form: it may change again what it has saved itself, though the answer got lost. */
+    clientRequestId: uuidSchema.optional(),
     customerId: uuidSchema,
     remark: limitedText(500).optional(),
     settlement: preorderSettlementSchema.optional(),
@@ -128,6 +137,8 @@ export const preorderDetailSchema = z.object({
   requestId: uuidSchema,
   source: preorderSourceSchema,
   submittedAt: isoTimeSchema,
+  /** Another one after each change. */
+  revision: uuidSchema.optional(),
   detail: preorderOrderDetailSchema,
   settlement: preorderSettlementSchema.optional(),
 });

@@ -13,6 +13,7 @@ import {
   preorderListPageSchema,
   preorderListQuerySchema,
   preorderPickupSchema,
+  seenRevisionSchema,
 } from './preorders.ts';
 
 const inShop = { auth: 'user', shopScoped: true } as const;
@@ -94,7 +95,10 @@ const cancellationFields = {
 };
 
 const preorderIdSchema = z.strictObject({ requestId: uuidSchema });
-export const preorderCheckoutInputSchema = retailCreateSaleInputSchema.extend(preorderIdSchema.shape);
+export const preorderCheckoutInputSchema = retailCreateSaleInputSchema.extend({
+  ...preorderIdSchema.shape,
+  seenRevision: seenRevisionSchema,
+});
 /** The sale exists by now: what the client knows itself must not make it refuse the answer. */
 export const preorderCheckoutOutputSchema = retailCreateSaleOutputSchema
   .extend({

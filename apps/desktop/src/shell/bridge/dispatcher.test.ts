@@ -330,11 +330,11 @@ it('a preorder that was sold is answered as sold, also when its rows can not be 
     return { customerId: 'c' };
   });
   vi.spyOn(session, 'confirmPreorderCheckout').mockImplementation(async (_key, prepare) => {
-    expect(await prepare()).toEqual({ customerId: 'c' });
+    expect(await prepare()).toEqual({ customerId: 'c', seenRevision: 'v2' });
     return { billNo: 'SO1' } as never;
   });
   const sale = { ...SALE, replacesBillNo: 'SO0' };
-  expect(await ask('confirmPreorderSale', sale, ' r1 ')).toEqual({ billNo: 'SO1' });
+  expect(await ask('confirmPreorderSale', sale, ' r1 ', 'v2')).toEqual({ billNo: 'SO1' });
   expect(actions).toEqual([
     { name: 'preparePreorderCheckout', args: [sale, 'r1'] },
     { name: 'sync', args: [] },

@@ -34,11 +34,13 @@ export function preorderServices(
     printPreorder: async (requestId) =>
       await printPreorder(await getPreorderDetailInSession(session, requestId, '打印配货单需要联网')),
     savePreorder: (input) => savePreorderInSession(session, input),
-    async confirmPreorderSale(input, preorderId) {
+    async confirmPreorderSale(input, preorderId, seenRevision) {
       const { billNo } = await session.confirmPreorderCheckout(
         JSON.stringify([preorderId, input]),
-        async () =>
-          (await catalog.run('preparePreorderCheckout', [input, preorderId])) as PreorderCheckoutInput,
+        async () => {
+          const sale = await catalog.run('preparePreorderCheckout', [input, preorderId]);
+          return { ...(sale as PreorderCheckoutInput), seenRevision };
+        },
       );
       if (input.cash > 0 && isInCash(input)) openDrawer();
       await fetchSale();

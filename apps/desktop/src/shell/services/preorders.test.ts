@@ -131,6 +131,11 @@ describe('preorders', () => {
     expect(sent('preorder.save')).toMatchObject([{ headers: { 'x-shop-id': loginData.user.shopId } }]);
   });
 
+  it('that were cancelled elsewhere are told as such', async () => {
+    const { session } = openSession({ 'preorder.save': refused(404, 'NOT_FOUND', '预订单不存在或已取消') });
+    await expect(savePreorderInSession(session, { body: newPreorder })).rejects.toThrow(PREORDER_GONE);
+  });
+
   it('are for those who sell', async () => {
     const role = { ...OTHER_SHOP.role, permissions: ['sales.view'] };
     const { session } = openSession();

@@ -207,13 +207,13 @@ function InspectedActions({
   const { requestId, submittedAt, detail, settlement } = inspected;
   const pick = useRef<HTMLButtonElement>(null);
 
-  // Whoever has looked into a preorder takes it with the next Enter.
+  // Whoever has looked into a preorder takes it with the next Enter, but not over his own work on it.
   const shown = useRef('');
   useLayoutEffect(() => {
     if (isBusy || shown.current === requestId) return;
     shown.current = requestId;
-    pick.current?.focus({ focusVisible: true });
-  }, [isBusy, requestId]);
+    if (!preorders.isInHand(requestId)) pick.current?.focus({ focusVisible: true });
+  }, [isBusy, requestId, preorders]);
 
   const facts = [
     `提交时间：${formatMoment(submittedAt)}`,
