@@ -76,6 +76,16 @@ describe('opening the catalog', () => {
     expect(readdirSync('.').filter((name) => name.endsWith('.bak'))).toEqual([]);
   });
 
+  it('gives a file of the same version the index that came later', async () => {
+    const index = 'idx_receipts_sale_corrections';
+    const { adapter } = await openCatalogAdapterWithMeta();
+    adapter.execute(`drop index ${index}`);
+    adapter.close();
+    const again = await openCatalogAdapterWithMeta();
+    expect(indexNames(again.adapter)).toContain(index);
+    again.adapter.close();
+  });
+
   it('makes a new file again when the program ended before it was complete', async () => {
     vi.spyOn(DatabaseSync.prototype, 'exec').mockImplementationOnce(() => {
       throw new Error('killed');
