@@ -1,6 +1,7 @@
 import type { Database } from '@marwinto/object-store';
 import type { CatalogScope, PendingRetailCheckout, SettledRetailCheckout } from '@marwinto/shared/bridge';
 import { buildReceiptBillNo } from '@marwinto/shared/documents';
+import { readReopenedBillNo } from '@marwinto/shared/finance';
 import { yuanText } from '@marwinto/shared/money';
 import { isRecord } from '@marwinto/shared/text';
 import { findPartner } from '../reads/index.ts';
@@ -63,7 +64,8 @@ interface Trade {
 
 /** Without the fields that say nothing. */
 export function referenceOf(database: Database, scope: TradeScope, trade: Trade): SettledRetailCheckout {
-  const { operationId, table, billNo, clientRequestId, commandName } = trade;
+  const { operationId, table, billNo, clientRequestId, commandName, input } = trade;
+  const replacesBillNo = isRecord(input) && readReopenedBillNo(String(input.remark ?? ''));
   const subject = billNo ? '' : describeSubject(database, scope, trade);
   return {
     ...{ operationId, table },
@@ -71,6 +73,7 @@ export function referenceOf(database: Database, scope: TradeScope, trade: Trade)
     ...(clientRequestId && { clientRequestId }),
     ...(subject && { subject }),
     ...(commandName?.startsWith('retail.cancel') && { isVoid: true }),
+    ...(replacesBillNo && { replacesBillNo }),
   };
 }
 

@@ -1,3 +1,4 @@
+import { buildVoidReopenOrderRemark } from '@marwinto/shared/finance';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { PurchaseOrder, PurchaseOrderDetail, SalesOrderDetail } from '../../database/index.ts';
 import { CUSTOMER, OTHER_SHOP, SELLER } from '../../database/testing/shop.ts';
@@ -101,6 +102,11 @@ describe('a sale is copied', () => {
     });
     expect(() => read({ permissions: [] })).toThrow('没有取单开单权限');
     expect(() => read({ shopId: OTHER_SHOP })).toThrow('还没有同步到本机');
+
+    // The same goods may have been put aside as well as sold.
+    const remark = buildVoidReopenOrderRemark('SO-1', '加急');
+    await counter.sell([{ ...shirt, quantity: 3 }], { billNo: 'SO-2', paidAmount: 45, remark });
+    expect(() => read({})).toThrow('原单 SO-1 的货款已算在重开的 SO-2 里');
   });
 });
 

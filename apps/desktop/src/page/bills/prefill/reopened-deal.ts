@@ -1,6 +1,6 @@
 import type { DocumentDeal, PrefillDocKind } from '@marwinto/shared/bridge';
 import { CHECK_RECORDS } from '@marwinto/shared/documents';
-import { describeVoidedMoney, type PaidBefore, toVoidedMoney } from '@marwinto/shared/finance';
+import { describeLeftVoid, type PaidBefore, toVoidedMoney } from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import type { LifeState } from '../bill/index.ts';
@@ -75,5 +75,5 @@ interface GivenUp extends Partial<Predecessor>, Pick<LifeState, 'isUnsettled'> {
 /** What there is to do when a bill is given up: the one before it stays void, and it may stand itself. */
 export function describeGivenUp({ isUnsettled, replaces, paidBefore }: GivenUp): string {
   if (isUnsettled) return '刚才提交的可能已经入账，请先到记录里核对，不要重复开单。';
-  return paidBefore ? `原单 ${replaces} 已作废，不会恢复。${describeVoidedMoney(paidBefore)}` : '';
+  return paidBefore ? describeLeftVoid(replaces ?? '', paidBefore) : '';
 }
