@@ -65,7 +65,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
       () => latest.current.scanner,
     ),
   );
-  const { desk, checkout, exchange, records, history } = models;
+  const { desk, checkout, exchange, preorders, records, history } = models;
   const rights = rightsOf(permissions);
 
   useLayoutEffect(() => {
@@ -80,6 +80,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
       // He may have spent them at another till.
       desk.readPoints(checkout),
       desk.readPoints(exchange),
+      preorders.settleSaves(),
       tab === 'exchange' && records.refresh(),
       tab === 'history' && history.refresh(),
     ]);
@@ -112,7 +113,10 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   });
   useDirty(models, onDirtyChange);
   useKeptForm(checkout, props.kept?.checkout);
-  useEffect(() => void models.copies.resume(), [models]);
+  useEffect(() => {
+    void models.copies.resume();
+    void models.preorders.settleSaves();
+  }, [models]);
   useEffect(() => {
     if (!scanRequest) return;
     setTab('pos');
