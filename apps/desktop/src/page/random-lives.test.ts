@@ -1,11 +1,11 @@
 import * as fc from 'fast-check';
-import { expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { updateCartLineQuantities } from './bills/index.ts';
-import { settled } from './sales/testing/desk.ts';
 import { countGoods, FailingTill, type Outcome, readCounts, type SentBill } from './testing/failing-till.ts';
 import { FORMS, type Form, type Open, product, type TypedFields } from './testing/living-forms.ts';
 
-type Step =
+/** Time passes after each step: less than a key takes that is pressed twice, a few seconds, or a day. */
+type Step = { readonly pause: number } & (
   | { readonly kind: 'take'; readonly id: string }
   | { readonly kind: 'type'; readonly fields: TypedFields }
   | {
@@ -16,9 +16,14 @@ type Step =
       /** Nothing else answers for a while. */
       readonly isDown: boolean;
     }
-  | { readonly kind: 'next' | 'restart' | 'record the rest' | 'confirm' | 'reject' };
+  | { readonly kind: 'next' | 'restart' | 'record the rest' | 'confirm' | 'reject' }
+);
 
+const PAUSES = [0, 0, 600, 8000, 86_400_000];
 const LIVES = Number(process.env.LIVES ?? 60);
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] }));
+afterEach(() => void vi.useRealTimers());
 
 /** Only trades can wait for the server. */
 function livesOf(goods: readonly string[], isTrade: boolean): fc.Arbitrary<readonly Step[]> {
@@ -44,7 +49,10 @@ function livesOf(goods: readonly string[], isTrade: boolean): fc.Arbitrary<reado
       kind: fc.constantFrom(...others, ...(isTrade ? (['next', 'confirm', 'reject'] as const) : [])),
     }),
   );
-  return fc.array(step as fc.Arbitrary<Step>, { minLength: 2, maxLength: 12 });
+  const timed = fc
+    .tuple(step, fc.constantFrom(...PAUSES))
+    .map(([what, pause]) => ({ ...what, pause }) as Step);
+  return fc.array(timed, { minLength: 2, maxLength: 12 });
 }
 
 interface End {
@@ -52,6 +60,8 @@ interface End {
   /** Refused after the bill had left the counter. The window tells of them. */
   readonly refused: readonly SentBill[];
 }
+
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 
 /** Lives one life, and then goes on until everything is booked. */
 async function live(
@@ -73,7 +83,7 @@ async function live(
   const submit = async ({ outcome, isHasty, isDown }: Step & { kind: 'submit' }): Promise<void> => {
     Object.assign(till, { outcome, isDown });
     await Promise.all([form.submit(), isHasty && form.submit(), isHasty && take(form, 'W66')]);
-    await settled();
+    await pass();
     till.isDown = false;
   };
   const restart = async (): Promise<void> => {
@@ -95,17 +105,17 @@ async function live(
     else if (step.kind === 'record the rest') form.desk.store.get().conflict?.onCreateNew();
     else if (step.kind === 'confirm') till.settle(true);
     else reject();
-    await settled();
+    await pass(step.pause);
   }
 
   till.outcome = 'booked';
   for (let round = 0; round < 8 && form.bill.lines.length > 0; round++) {
     till.settle(true);
-    await settled();
+    await pass();
     const { conflict } = form.desk.store.get();
     if (conflict) conflict.onCreateNew();
     else await form.submit();
-    await settled();
+    await pass();
   }
   till.settle(true);
   expect(form.bill.lines).toEqual([]);

@@ -117,6 +117,12 @@ export class FailingTill {
     };
   }
 
+  /** What it has booked, by its numbers. */
+  get documents(): ReadonlyMap<string, SentBill> {
+    const booked = [...this.attempts.values()].filter(({ state }) => state === 'booked');
+    return new Map(booked.map(({ billNo, input }) => [billNo, input]));
+  }
+
   /** The server tells what became of the bills that it has. Answers them. */
   settle(isConfirmed: boolean): readonly SentBill[] {
     const bills = [...this.attempts.values()].filter(({ state }) => state === 'pending');
