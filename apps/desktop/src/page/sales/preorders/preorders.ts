@@ -334,16 +334,16 @@ export class Preorders {
       const isOpen = this.checkout.store.get().savesInDoubt.some((doubt) => doubt.requestId === requestId);
       if (saved === undefined || !isOpen || this.saves.has(requestId)) continue;
       this.checkout.store.set({ savesInDoubt: this.doubtsBut(requestId) });
-      if (saved) await this.takeSaved(saved, customerName);
+      if (saved) await this.takeSaved({ requestId, customerName, ...versionOf(saved) });
     }
   }
 
-  private async takeSaved(saved: PreorderDetail, customerName: string): Promise<void> {
+  private async takeSaved(saved: Omit<ActivePreorder, 'source'>): Promise<void> {
     const { desk, checkout } = this;
-    const { requestId } = saved;
+    const { requestId, customerName } = saved;
     const { isSubmitting, isUnsettled } = checkout.store.get();
     if (checkout.life.requestId === requestId && !isSubmitting && !isUnsettled) {
-      checkout.store.set({ preorder: { requestId, customerName, source: 'manual', ...versionOf(saved) } });
+      checkout.store.set({ preorder: { ...saved, source: 'manual' } });
     } else {
       const warn = () => desk.setError(`${customerName}的预订单也存上了，请到取单中取消，不要重复交货`);
       await account.cancelPreorder(requestId).catch(warn);
