@@ -11,6 +11,8 @@ import {
 interface V2ClientErrorFields {
   /** Absent when no answer arrived. */
   readonly status: number | undefined;
+  /** Whether the answer held JSON. A page of a gateway doesn't. */
+  readonly hasJson: boolean;
   readonly code: string;
   readonly category: V2ErrorCategory;
   readonly details: unknown;
@@ -22,6 +24,7 @@ interface V2ClientErrorFields {
 export class V2ClientError extends Error implements V2ClientErrorFields {
   override readonly name = 'V2ClientError';
   readonly status: number | undefined;
+  readonly hasJson: boolean;
   readonly code: string;
   readonly category: V2ErrorCategory;
   readonly details: unknown;
@@ -33,6 +36,7 @@ export class V2ClientError extends Error implements V2ClientErrorFields {
   constructor(message: string, fields: V2ClientErrorFields) {
     super(message);
     this.status = fields.status;
+    this.hasJson = fields.hasJson;
     this.code = fields.code;
     this.category = fields.category;
     this.details = fields.details;
@@ -62,6 +66,7 @@ export function buildV2ClientError({
   if (!envelope) {
     return new V2ClientError(fallbackMessage, {
       status,
+      hasJson: body !== undefined && body !== null,
       code: overrideCode,
       category: classifyV2ErrorCategory(status, overrideCode),
       details: undefined,
@@ -72,6 +77,7 @@ export function buildV2ClientError({
   const { code, category, message, details } = envelope;
   return new V2ClientError(message, {
     status,
+    hasJson: true,
     code,
     category,
     details,

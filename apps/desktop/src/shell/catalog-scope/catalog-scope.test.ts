@@ -1,4 +1,4 @@
-import type { LoginData, V2Client } from '@marwinto/client-core/server';
+import { buildV2ClientError, type LoginData, type V2Client } from '@marwinto/client-core/server';
 import type { CatalogScope } from '@marwinto/shared/bridge';
 import type { AllTenantSettings } from '@marwinto/shared/server-api';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -45,6 +45,8 @@ const bootstrapOf = (changes: object = {}) => ({
 });
 
 const refusal = (status: number, message = '拒绝') => Object.assign(new Error(message), { status });
+const answerOf = (status: number, body: unknown) =>
+  buildV2ClientError({ status, body, fallbackMessage: '拒绝' });
 const noNetwork = () => new TypeError('fetch failed');
 
 let login: LoginData | null;
@@ -64,6 +66,7 @@ beforeEach(() => {
   [login, verified, generation, reachable] = [loginOf(), true, 1, true];
   bootstrap.mockReset().mockImplementation(async () => bootstrapOf());
   endRevokedLogin.mockClear();
+  refused = undefined;
   const session: RunningSession = {
     platform: 'windows',
     caches,
@@ -131,6 +134,14 @@ describe('the scope of a run', () => {
     ['a server in maintenance', refusal(503), { outcome: 'offline', verified: true }],
     ['too many requests', refusal(429), { outcome: 'offline', verified: true }],
     ['the login page of a Wi-Fi', refusal(500, '服务器响应格式无效'), { outcome: 'offline', verified: true }],
+    ['the page of a gateway', answerOf(403, null), { outcome: 'offline', verified: true }],
+    ['its page for a broken server', answerOf(530, null), { outcome: 'offline', verified: true }],
+    ['a gateway that asks for a login', answerOf(401, null), { outcome: '拒绝', verified: false }],
+    [
+      'a refusal with no more than a message',
+      answerOf(403, { message: '没有权限' }),
+      { outcome: '拒绝', verified: false },
+    ],
     ['a server error', refusal(500), { outcome: '拒绝', verified: false }],
     ['a lost shop', bootstrapOf({ shops: [] }), { outcome: NO_ACCESS, verified: false }],
     ['another tenant', bootstrapOf({ tenant: { id: 'x' } }), { outcome: NO_ACCESS, verified: false }],

@@ -1,4 +1,4 @@
 export * from './connectivity.ts';
 export type { SenderIdentity } from './exchange.ts';
 export * from './senders.ts';
-export { isServerUnreachable } from './unreachable-server.ts';
+export { isPageOfGateway, isServerUnreachable } from './unreachable-server.ts';
