@@ -94,9 +94,10 @@ function judgeVersion(row: PushedRow, chain: Chain, batch: readonly PushedRow[],
   if (chain.hasNumberOfAnother) {
     const message = `单号“${billNo}”已被使用`;
     verdict.reject(row, { code: SYNC_ERROR_CODES.UNIQUE_VIOLATION, field: 'bill_no', message });
-  } else if (isFirst) {
+  } else if (isFirst && (latest || row.isListedAsNew)) {
     if (latest) verdict.refuse(row, () => ({ type: 'init_conflict', ...bill, serverHead: latest }));
   } else if (!latest) {
+    // Also a changed first version: what that bill has moved went with it when the data were put back from a copy.
     verdict.refuse(row, () => ({ type: 'orphan_conflict', ...bill, serverHead: null }));
   } else if (isOfOtherShop(record, latest)) {
     verdict.reject(row, OTHER_SHOP);

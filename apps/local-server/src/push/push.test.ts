@@ -430,7 +430,6 @@ describe('a refused push', () => {
       alsoBooks('partner_ar_flows', debt),
       alsoBooks('partner_ar_flows', { amount: -500 }),
       alsoBooks('stock_movements', { quantity: -9 }),
-      changesOf(desk.void(desk.sell(customer, goods))),
       topUp({ delta: 10_000 }),
       topUp({ customerId: other.id }),
     ]) {
@@ -439,6 +438,11 @@ describe('a refused push', () => {
       ]);
     }
     await accept(topUp({}), clerk);
+  });
+
+  it('for the void of a bill that went when the data were put back: what it takes back is gone already', async () => {
+    const voided = changesOf(desk.void(desk.sell(customer, goods)));
+    expect(await conflictsOf(voided)).toMatchObject([{ type: 'orphan_conflict', serverHead: null }]);
   });
 
   it('for a change of another shop’s sale, also when it names the own shop', async () => {
