@@ -146,6 +146,31 @@ describe('a pull', () => {
     expect(rows).toEqual({});
   });
 
+  it('is refused to whoever has seen what went when the data were put back from a copy', async () => {
+    const directory = mkdtempSync(join(tmpdir(), 'server-'));
+    onTestFinished(() => rmSync(directory, { recursive: true }));
+    const file = join(directory, 'server.db');
+    const first = await openServer({ directory });
+    const [till, other] = [await first.signIn('a'), await first.signIn('b')];
+    const asleep = (await other.pull()).last.timestamp;
+    const add = async (name: string) =>
+      till.push(created({ colors: [new Desk(till).row('colors', { name })] }));
+    await first.close();
+    copyFileSync(file, `${file}.copy`);
+
+    const second = await openServer({ directory });
+    await vi.waitFor(() => add('红'));
+    const awake = (await till.pull()).last.timestamp;
+    await second.close();
+    copyFileSync(`${file}.copy`, file);
+    await open({ directory });
+    const expired = { code: 'CATALOG_CURSOR_EXPIRED' };
+    await vi.waitFor(() => expect(till.pull({ lastPulledAt: awake })).rejects.toMatchObject(expired));
+    await add('蓝');
+    await expect(till.pull({ lastPulledAt: awake })).rejects.toMatchObject(expired);
+    expect((await other.pull({ lastPulledAt: asleep })).rows).toMatchObject({ colors: [{ name: '蓝' }] });
+  });
+
   it('refuses a place that it doesn’t know', async () => {
     const { signIn } = await open();
     const till = await signIn();
