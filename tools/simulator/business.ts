@@ -1,14 +1,17 @@
+import { copyFileSync, existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import {
   type FaultPlan,
   faultsBySeed,
   type LocalServer,
+  type LocalServerOptions,
   startLocalServer,
 } from '../../apps/local-server/src/index.ts';
 import type { Random } from '../shop/random.ts';
 import type { Diary } from './diary.ts';
 import { Line } from './line.ts';
+import { withClockError } from './take-over.ts';
 import { Till } from './till.ts';
 import type { SimulatedTime } from './time.ts';
 
@@ -48,7 +51,9 @@ export class Business {
   private readonly world: World;
   private readonly lines = new Map<string, Line>();
   private readonly codes: string[] = [];
+  private serverOptions: LocalServerOptions | undefined;
   private server: LocalServer | undefined;
+  private copiedAt = 0;
 
   constructor(world: World) {
     this.world = world;
@@ -56,7 +61,7 @@ export class Business {
 
   async open(): Promise<void> {
     const { time, random, directory } = this.world;
-    this.server = await startLocalServer({
+    this.serverOptions = {
       directory,
       empty: true,
       now: () => time.now,
@@ -65,7 +70,8 @@ export class Business {
       onError: (error) =>
         this.serverErrors.push(error instanceof Error ? String(error.stack) : String(error)),
       pageSize: random.pick([7, 50, 1000]),
-    });
+    };
+    this.server = await startLocalServer(this.serverOptions);
     globalThis.fetch = async (url, init = {}) => {
       const line = this.lines.get(new Headers(init.headers).get('x-device-id') ?? '');
       if (!line) throw new Error('An unknown machine sends a request');
@@ -126,11 +132,51 @@ export class Business {
     });
   }
 
+  keepCopy(): void {
+    // The server's stamps run ahead of the clock where it writes much at once.
+    this.copiedAt = this.world.time.now + MINUTE;
+    for (const file of this.serverFiles()) copyFileSync(file, `${file}.copy`);
+  }
+
+  /**
+   * A till learns from the place where it has stopped that the server has lost something. One that has stored later rows
+   * and not noted their place yet would keep them.
+   */
+  get canBeSetBack(): boolean {
+    const places = this.tills.map((till) => till.readPlace());
+    return places.every(({ lastPulledAt, hasLaterRows }) => lastPulledAt > this.copiedAt || !hasLaterRows);
+  }
+
+  /** The server's disk has broken: it goes on with the copy, and knows nothing of what came after it. */
+  async setBack(): Promise<void> {
+    const { serverOptions, server, world } = this;
+    if (!serverOptions || !server) throw new Error('The server is not there yet');
+    for (const line of this.lines.values()) line.breakOff();
+    const replace = async () => {
+      await server.close();
+      for (const file of this.serverFiles()) rmSync(file);
+      for (const file of this.serverFiles('.copy')) copyFileSync(file, file.replace(/\.copy$/, ''));
+      this.server = await withClockError(0, () => startLocalServer(serverOptions));
+    };
+    await world.time.standStill(replace());
+    world.diary.note('all', 'the server is set back');
+    world.diary.forget(({ till, name }) =>
+      this.tills.some((each) => each.name === till && each.isWaitingFor(name)),
+    );
+  }
+
+  /** Nobody writes while they are read, so that they belong together. */
+  private serverFiles(suffix = ''): readonly string[] {
+    const { directory } = this.world;
+    return ['server.db', 'server.db-wal'].map((name) => join(directory, name + suffix)).filter(existsSync);
+  }
+
   private async openTill({ name, phone, isElsewhere, faults }: NewTill): Promise<Till> {
     const { time, random, directory, isUnlucky } = this.world;
     const { server } = this;
     if (!server) throw new Error('The server is not there yet');
-    const line = new Line(server, time, random);
+    const answer: LocalServer['answer'] = (...request) => (this.server ?? server).answer(...request);
+    const line = new Line({ answer }, time, random);
     line.onAnswer = (path, sent, answered) => {
       if (path.endsWith('/push')) this.world.diary.notePush(sent, answered);
     };

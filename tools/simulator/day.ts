@@ -6,6 +6,7 @@ import type { Business, World } from './business.ts';
 import { Clerk } from './clerk.ts';
 import { faultsInCounts } from './counts.ts';
 import { pass, pickDuty, stockUp } from './duties/index.ts';
+import { prepareMisfortune } from './misfortune.ts';
 import { brokenPromises } from './promises.ts';
 import { faultsOf, refuseAtFirst } from './refusals.ts';
 import type { Till } from './till.ts';
@@ -22,10 +23,8 @@ export async function openingTime({ random, diary }: World, { tills }: Business)
 }
 
 /** Hours of work, in which everything can go wrong. */
-export async function trade(
-  { seed, time, random, diary, isUnlucky }: World,
-  business: Business,
-): Promise<void> {
+export async function trade(world: World, business: Business): Promise<void> {
+  const { seed, time, random, diary, isUnlucky } = world;
   const { tills } = business;
   const closing = time.now + random.between(2, 6) * 60 * MINUTE;
   const mortality = random.pick([0, 0, 0.05, 0.2]);
@@ -62,13 +61,19 @@ export async function trade(
       await duty(clerk);
     }
   };
+  const { serverIsThrough } = await prepareMisfortune(world, business, closing);
   const moveStaff = async () => {
     await time.sleep(random.between(1, 5) * 60 * MINUTE);
     if (random.chance(0.3))
       await business.demote('13800000004').catch((error: Error) => diary.note('a', error.message));
-    if (random.chance(0.4)) await business.openLateTill();
+    if (random.chance(0.4)) {
+      // Who signs in before would have to do so again.
+      await serverIsThrough;
+      await business.openLateTill();
+    }
   };
-  await Promise.all([moveStaff(), ...tills.map((till, index) => till.do(() => workAt(till, index)))]);
+  const work = tills.map((till, index) => till.do(() => workAt(till, index)));
+  await Promise.all([serverIsThrough, moveStaff(), ...work]);
 }
 
 /** Everybody is online again, until nothing is left to send or to fetch. Answers what is wrong then. */
@@ -78,6 +83,7 @@ export async function closingTime({ random, diary }: World, { tills }: Business)
     till.pass = undefined;
     till.seemsOnline = true;
     till.line.isOnline = true;
+    till.line.bytesPerMs = Number.POSITIVE_INFINITY;
     till.line.faults = refuseAtFirst(random, random.pick([0, 0, 1, 2]));
   }
   const isTogether = random.chance(0.5);
@@ -86,8 +92,10 @@ export async function closingTime({ random, diary }: World, { tills }: Business)
   const synchronise = (till: Till) =>
     till
       .do(() => till.run('sync'))
-      .catch((error: unknown) => {
-        if (!isRetrySyncAfterMergeError(error)) throw error;
+      .catch(async (error: unknown) => {
+        const isLost = error instanceof Error && error.message === 'CATALOG_CURSOR_EXPIRED';
+        if (isLost) await till.startAnew();
+        else if (!isRetrySyncAfterMergeError(error)) throw error;
         unsettled = error;
       });
   // A trade that the server has carried out late may follow a round in which nobody had anything left to send.
@@ -114,7 +122,7 @@ export async function closingTime({ random, diary }: World, { tills }: Business)
     ...tills.flatMap((till) => till.waiting().map((row) => `${till.name} still has to send ${row}`)),
     ...tills.flatMap((till) => differencesFromServer(till, server)),
     ...tills.flatMap(faultsInBooks),
-    ...tills.flatMap(faultsInOrder),
+    ...(diary.hasLostServer ? [] : tills.flatMap(faultsInOrder)),
     ...shown.flat(),
     ...faultsInCounts(server, diary),
     ...diary.faults,

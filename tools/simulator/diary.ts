@@ -60,6 +60,8 @@ export class Diary {
   /** The push that has brought a movement of goods, by its id. */
   readonly pushOf = new Map<unknown, number>();
   private pushes = 0;
+  /** Somebody may meet the bills that waited then before the goods that are entered again for them. */
+  hasLostServer = false;
   /** How often the server has refused what, by the type of the conflict. */
   readonly conflicts = new Map<string, number>();
   /** How often the tills have settled a conflict in which way. */
@@ -87,6 +89,20 @@ export class Diary {
   note(who: string, what: string): void {
     const at = new Date(this.time.now).toISOString().slice(5, 23).replace('T', ' ');
     this.lines.push(`${at} ${who}: ${what}`);
+  }
+
+  /** The server has lost what it had been sent. What still waits for it is kept. */
+  forget(isWaiting: (promise: { readonly till: string; readonly name: string }) => boolean): void {
+    for (const bill of this.bills) {
+      const { till, remark } = bill;
+      if (bill.outcome === 'booked' && !isWaiting({ till, name: remark })) bill.outcome = 'uncertain';
+    }
+    const keep = <Made>(list: Made[], nameOf: (made: Made) => { till: string; name: string }) =>
+      list.splice(0, list.length, ...list.filter((made) => isWaiting(nameOf(made))));
+    keep(this.voids, ({ till, billNo }) => ({ till, name: billNo }));
+    keep(this.adjustments, ({ till, flowId }) => ({ till, name: flowId }));
+    this.pushOf.clear();
+    this.hasLostServer = true;
   }
 
   want(till: string, table: string): WantedBill {

@@ -1,4 +1,4 @@
-import type { Fault, LocalServer, TrialRequest } from '../../apps/local-server/src/index.ts';
+import type { Answer, Fault, LocalServer, TrialRequest } from '../../apps/local-server/src/index.ts';
 import type { Random } from '../shop/random.ts';
 import { forgetBill } from './forgotten-bill.ts';
 import { withClockError } from './take-over.ts';
@@ -11,6 +11,7 @@ export type LineFaultPlan = (request: TrialRequest) => LineFault | undefined;
 /** The way of one till to the server, with everything that can happen on it. */
 export class Line {
   isOnline = true;
+  bytesPerMs = Number.POSITIVE_INFINITY;
   /** What goes wrong with a request. */
   faults: LineFaultPlan = () => undefined;
   onAnswer: (path: string, sent: string, answered: string) => void = () => undefined;
@@ -18,6 +19,7 @@ export class Line {
   private readonly time: SimulatedTime;
   private readonly random: Random;
   private requests = 0;
+  private breaks = 0;
 
   constructor(server: Pick<LocalServer, 'answer'>, time: SimulatedTime, random: Random) {
     this.server = server;
@@ -25,11 +27,20 @@ export class Line {
     this.random = random;
   }
 
+  get isSlow(): boolean {
+    return Number.isFinite(this.bytesPerMs);
+  }
+
+  /** Whatever is on its way is lost. */
+  breakOff(): void {
+    this.breaks++;
+  }
+
   /** Stands for the `fetch` of the till. */
   async send(url: URL, { method = 'GET', headers, body, signal }: RequestInit): Promise<Response> {
     const sent = Object.fromEntries(new Headers(headers));
     const fault = this.faults({ path: url.pathname, headers: sent, number: ++this.requests });
-    await this.travel();
+    await this.travel(Buffer.byteLength(String(body ?? '')), signal);
     switch (fault?.kind) {
       case 'lose-request':
         throw lost();
@@ -47,16 +58,18 @@ export class Line {
     if (fault?.kind === 'twice') await act();
     const answer = await act();
     if (fault?.kind === 'late') await this.time.sleep(fault.ms);
-    await this.travel();
+    await this.travel(Buffer.byteLength(answer.body as string | Uint8Array), signal);
     if (fault?.kind === 'lose-answer') throw lost();
     if (fault?.kind === 'cut-off') throw lost('terminated');
-    return answer;
+    return new Response(answer.body as BodyInit, answer);
   }
 
-  private async travel(): Promise<void> {
+  private async travel(bytes: number, signal: RequestInit['signal']): Promise<void> {
     if (!this.isOnline) throw lost();
-    await this.time.sleep(this.random.between(1, 80));
-    if (!this.isOnline) throw lost();
+    const { breaks } = this;
+    const arrival = this.time.sleep(this.random.between(1, 80) + Math.ceil(bytes / this.bytesPerMs));
+    await (this.isSlow ? Promise.race([arrival, never(signal)]) : arrival);
+    if (!this.isOnline || breaks !== this.breaks) throw lost();
   }
 
   /** The server has a clock of its own. */
@@ -64,16 +77,15 @@ export class Line {
     { pathname, search }: URL,
     { body, ...message }: { method: string; headers: Record<string, string>; body: string },
     fault: LineFault | undefined,
-  ): Promise<Response> {
+  ): Promise<Answer> {
     const forgotten = fault?.kind === 'forget-bill' ? forgetBill(body) : undefined;
     const received = forgotten?.received ?? body;
     const sent = { ...message, url: pathname + search, [Symbol.asyncIterator]: () => bytesOf(received) };
     const trial = fault?.kind === 'forget-bill' ? undefined : fault;
     const answer = await withClockError(0, () => this.server.answer(sent, trial));
-    const { status, headers = {} } = answer;
-    const answered = forgotten ? forgotten.answer(String(answer.body)) : answer.body;
+    const answered = (forgotten ? forgotten.answer(String(answer.body)) : answer.body) ?? '';
     this.onAnswer(pathname, received, String(answered));
-    return new Response(answered as BodyInit | undefined, { status, headers });
+    return { ...answer, body: answered };
   }
 }
 

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
 import type { GiveWay, MayPass } from '@marwinto/client-core/sync';
-import type { SqlRow } from '@marwinto/object-store';
+import { readLocalEntries, type SqlRow } from '@marwinto/object-store';
 import type {
   ActionAnswer,
   ActionArguments,
@@ -27,6 +27,7 @@ import {
   desktopMigrations,
   desktopSchema,
   mapLocalSchemaVersionToProtocol,
+  takeOverLocalEntries,
 } from '../../apps/desktop/src/worker/storage.ts';
 import type { Random } from '../shop/random.ts';
 import { findMissing } from './books.ts';
@@ -56,8 +57,6 @@ export class Till {
   storage: MortalStorage | undefined;
   /** The customers pay at once, or from what they have paid in. */
   isRetail = false;
-  /** What its user was told before he had to start anew. */
-  private toldBefore: readonly SyncNotice[] = [];
   /** What bills named that was not there while a synchronisation gave way. */
   readonly missedMeanwhile = new Set<string>();
   /** What its user does while a synchronisation gives way. */
@@ -137,9 +136,12 @@ export class Till {
     });
   }
 
+  private get file(): string {
+    return `${this.options.file}${this.generation}`;
+  }
+
   private openFile(): MortalStorage {
-    const file = `${this.options.file}${this.generation}`;
-    return new MortalStorage({ file, schema: desktopSchema, migrations: desktopMigrations });
+    return new MortalStorage({ file: this.file, schema: desktopSchema, migrations: desktopMigrations });
   }
 
   /** What the user does with it. */
@@ -168,10 +170,11 @@ export class Till {
     // What others change during a first pull comes with the next one.
     const known = this.storage?.getLocal('sync.last-pulled-at') ? findMissing(this) : undefined;
     return async (work, mayPass = 'everybody') => {
-      const result = await work;
+      const passing = this.line.isSlow ? outside(async () => this.pass?.(mayPass)) : undefined;
+      const result = await work.finally(() => passing);
       const missed = known ? findMissing(this).filter((name) => !known.includes(name)) : [];
       for (const name of missed) this.missedMeanwhile.add(name);
-      await outside(async () => this.pass?.(mayPass));
+      if (!passing) await outside(async () => this.pass?.(mayPass));
       return result;
     };
   }
@@ -204,9 +207,12 @@ export class Till {
 
   /** The server has forgotten what this till has pulled: an empty file takes the place of the old one. */
   async startAnew(): Promise<void> {
-    this.toldBefore = this.readNotices();
     await this.stop();
+    const previous = this.file;
     this.generation++;
+    const storage = this.openFile();
+    takeOverLocalEntries(storage, (...wanted) => readLocalEntries(previous, ...wanted));
+    storage.close();
     await this.start();
   }
 
@@ -221,8 +227,7 @@ export class Till {
   /** What the user is told of his work that was given up. */
   readNotices(): readonly SyncNotice[] {
     const sql = `select value from local_storage where key like 'sync.notices%'`;
-    const notices = this.rows<{ value: string }>(sql).flatMap(({ value }): SyncNotice[] => JSON.parse(value));
-    return [...this.toldBefore, ...notices];
+    return this.rows<{ value: string }>(sql).flatMap(({ value }): SyncNotice[] => JSON.parse(value));
   }
 
   /** The rows that the server doesn't have yet. */
@@ -232,6 +237,28 @@ export class Till {
         ({ id }) => `${table}/${id}`,
       ),
     );
+  }
+
+  /** Whether a row of that name or with that remark is among those that the server doesn't have yet. */
+  isWaitingFor(name: string): boolean {
+    return getOrderedSyncManifestTables().some((table) =>
+      this.rows(`select * from ${table} where _status <> 'synced'`).some((row) =>
+        Object.values(row).some((value) => typeof value === 'string' && value.endsWith(name)),
+      ),
+    );
+  }
+
+  /** The server's time of the last pull that was noted, and whether there are later rows already. */
+  readPlace(): { readonly lastPulledAt: number; readonly hasLaterRows: boolean } {
+    const lastPulledAt = Number(this.storage?.getLocal('sync.last-pulled-at'));
+    const hasLaterRows = getOrderedSyncManifestTables().some(
+      (table) =>
+        this.rows(
+          `select 1 from ${table} where _status = 'synced' and (last_modified = 0 or last_modified > ?) limit 1`,
+          lastPulledAt,
+        ).length > 0,
+    );
+    return { lastPulledAt, hasLaterRows };
   }
 
   /** All that the server has. */

@@ -16,6 +16,7 @@ const afterAllThatIsReady = endOfTurn;
 export class SimulatedTime {
   private events: Event[] = [];
   private milliseconds: number;
+  private outside: Promise<unknown> | undefined;
 
   constructor(start: number) {
     this.milliseconds = start;
@@ -40,6 +41,12 @@ export class SimulatedTime {
     return new Promise((resolve) => void this.after(delay, resolve));
   }
 
+  /** Time stands still until the work has ended, which waits for the real machine. */
+  async standStill<Result>(work: Promise<Result>): Promise<Result> {
+    this.outside = work.catch(() => undefined);
+    return await work;
+  }
+
   /** Lets time pass until the work has ended. */
   async passUntilEndOf<Result>(work: Promise<Result>): Promise<Result> {
     let isOver = false;
@@ -49,6 +56,11 @@ export class SimulatedTime {
     work.then(end, end);
     for (;;) {
       await afterAllThatIsReady();
+      if (this.outside) {
+        await this.outside;
+        this.outside = undefined;
+        continue;
+      }
       if (isOver) return work;
       const next = this.events.shift();
       if (!next) throw new Error('Everybody waits, and nothing will ever happen');
