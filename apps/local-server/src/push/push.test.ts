@@ -260,6 +260,12 @@ describe('a refused push', () => {
       () => till,
     ],
     [
+      'one whose number was typed in another form',
+      () => created({ customers: [desk.customer('别人', '+86 139-0000-0001')] }),
+      { type: 'unique_constraint_merge', conflictField: 'phone' },
+      () => till,
+    ],
+    [
       'a known customer who takes the number of another one',
       () => updated('customers', { ...customer, phone: '13900000000' }),
       { operation: 'update', code: 'UNIQUE_VIOLATION', serverRecord: { phone: '13900000001' } },

@@ -43,9 +43,11 @@ function checkValue({ backend, tenantId }: PushContext, row: PushedRow, verdict:
   const { field = '', label = '' } = UNIQUE_VALUES[table] ?? {};
   const value = textField(row, field);
   if (!value) return;
-  const holder = backend.rows
-    .selectLive(table, tenantId, { [camelToSnake(field)]: value })
-    .find((other) => other.id !== id);
+  const holders =
+    field === 'phone'
+      ? backend.rows.selectLiveByPhone(table, tenantId, value)
+      : backend.rows.selectLive(table, tenantId, { [camelToSnake(field)]: value });
+  const holder = holders.find((other) => other.id !== id);
   if (!holder) return;
   if (row.operation === 'update') {
     rejectTakenValue(row, field, `${label}“${value}”已被使用，本次修改未保存`, verdict);

@@ -24,6 +24,7 @@ import {
   resolveMissingCustomerTagDefinitions,
 } from '../master-data/index.ts';
 import { confirmedRetailMode } from '../tenant-settings/index.ts';
+import { hasPhone } from '../text-search/index.ts';
 import { ContactWrites } from './contact-writes.ts';
 import { assertCustomerNameUnique, assertCustomerPhoneUnique, findCustomerByName } from './duplicates.ts';
 import { assertNothingOpen } from './open-amount.ts';
@@ -184,7 +185,7 @@ export class CustomerService extends ContactWrites {
     if (phone === '') return undefined;
     const customers = this.database
       .collection(Customer)
-      .query(eq('tenant_id', tenantId), eq('phone', phone))
+      .query(eq('tenant_id', tenantId), hasPhone(this.database, tenantId, 'customers', phone))
       .rows();
     return customers.find((customer) => !customer.is_deleted) ?? customers[0];
   }

@@ -1,6 +1,7 @@
 import { type Condition, type Database, eq, notEq, type RowOf } from '@marwinto/object-store';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { Customer, Supplier } from '../database/index.ts';
+import { hasPhone } from '../text-search/index.ts';
 
 type IdentifyingField = 'name' | 'phone';
 
@@ -28,7 +29,7 @@ const LIVE = eq('is_deleted', false);
 
 /** Deleted ones too: the server lets no two customers of a tenant have one phone. */
 export function findCustomerByPhone(database: Database, tenantId: string, phone: string, exceptId = '') {
-  return findCustomer(database, tenantId, exceptId, eq('phone', phone));
+  return findCustomer(database, tenantId, exceptId, hasPhone(database, tenantId, 'customers', phone));
 }
 
 export function findCustomerByName(database: Database, tenantId: string, name: string, exceptId = '') {
@@ -40,7 +41,7 @@ export function findSupplierByName(database: Database, tenantId: string, name: s
 }
 
 export function findSupplierByPhone(database: Database, tenantId: string, phone: string, exceptId = '') {
-  return findSupplier(database, tenantId, exceptId, eq('phone', phone));
+  return findSupplier(database, tenantId, exceptId, hasPhone(database, tenantId, 'suppliers', phone));
 }
 
 export function assertCustomerPhoneUnique(...search: Parameters<typeof findCustomerByPhone>): void {
@@ -48,7 +49,8 @@ export function assertCustomerPhoneUnique(...search: Parameters<typeof findCusto
 }
 
 export function assertLiveCustomerPhoneUnique(database: Database, tenantId: string, phone: string): void {
-  refuse('customer', 'phone', findCustomer(database, tenantId, '', eq('phone', phone), LIVE));
+  const isTaken = hasPhone(database, tenantId, 'customers', phone);
+  refuse('customer', 'phone', findCustomer(database, tenantId, '', isTaken, LIVE));
 }
 
 export function assertCustomerNameUnique(...search: Parameters<typeof findCustomerByName>): void {

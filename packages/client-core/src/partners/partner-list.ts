@@ -135,7 +135,8 @@ function readPartners(
     allowPhoneSearch: mayViewPhones(scope, partnerType),
   };
   const { rows, hasMore, nextOffset, ...page } = searchPartnerPage(database, request);
-  const keyword = plainKeyword(selection.keyword);
+  // An input method may write wide figures and letters.
+  const keyword = selection.keyword?.normalize('NFKC').trim();
   if (rows.length === 0 && keyword !== selection.keyword)
     return readPartners(database, scope, partnerType, { ...selection, keyword });
   const balances = balancesReady
@@ -143,13 +144,6 @@ function readPartners(
     : queryPartnerAccountBalances(database, { tenantId, shopId, partnerType });
   const items = describePartners(database, scope, partnerType, rows, balances);
   return { request, items, hasMore, nextOffset, balances };
-}
-
-/** An input method may write wide figures and letters, and a copied phone number has blanks or hyphens. */
-function plainKeyword(keyword = ''): string {
-  const plain = keyword.normalize('NFKC').trim();
-  const phone = plain.replace(/^\+86|[\s-]/g, '');
-  return /^\d+$/.test(phone) ? phone : plain;
 }
 
 /** While the balances are not ready, the sum of the list can't come from the database alone. */

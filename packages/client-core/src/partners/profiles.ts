@@ -54,11 +54,11 @@ export type SupplierProfile = Pick<NewRow<Supplier>, (typeof SUPPLIER_PROFILE_FI
 export function customerProfileFields(input: CustomerProfile): CustomerRowFields {
   const tags =
     input.tags === undefined ? undefined : serializeCustomerTagNames(parseCustomerTagNames(input.tags));
-  return pickTrimmed({ ...input, tags }, CUSTOMER_PROFILE_FIELDS);
+  return withPlainPhones(pickTrimmed({ ...input, tags }, CUSTOMER_PROFILE_FIELDS));
 }
 
 export function supplierProfileFields(input: SupplierProfile): SupplierProfile {
-  return pickTrimmed(input, SUPPLIER_PROFILE_FIELDS);
+  return withPlainPhones(pickTrimmed(input, SUPPLIER_PROFILE_FIELDS));
 }
 
 /** People are searched by the sound of their names. */
@@ -69,12 +69,23 @@ export function withNamePinyin<
   return { ...fields, pinyin: deriveFullPinyin(fields.name) };
 }
 
-/** A new customer as it is stored: a phone without blanks, which is the mobile number too unless there is another. */
+/** A new customer as it is stored: the phone is the mobile number too, unless there is another. */
 export function normalizeCustomerInput(input: CustomerProfile): NewCustomer {
-  const phone = unformatPhoneNumber(input.phone || input.mobile || '');
   const fields = customerProfileFields({ ...input, name: input.name ?? '', tags: input.tags ?? '' });
   const { name = '', tags = '', mobile } = fields;
+  const phone = fields.phone || mobile || '';
   return { ...withNamePinyin(fields), name, tags, phone, mobile: mobile || phone };
+}
+
+function withPlainPhones<
+  Fields extends { readonly phone?: string | null | undefined; readonly mobile?: string | null | undefined },
+>(fields: Fields): Fields {
+  const { phone, mobile } = fields;
+  return {
+    ...fields,
+    ...(phone && { phone: unformatPhoneNumber(phone) }),
+    ...(mobile && { mobile: unformatPhoneNumber(mobile) }),
+  };
 }
 
 function pickTrimmed<Input, Field extends keyof Input>(

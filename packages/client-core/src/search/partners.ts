@@ -5,6 +5,7 @@ import {
   buildPartnerListPageSql,
   fetchLiteralPartners,
   filterPartnersByTags,
+  findByPartOfFormattedPhone,
   isVoiceSearch,
   type PartnerListFilterOptions,
   type PartnerListPageOptions,
@@ -80,9 +81,11 @@ function searchByLettersFirst<Request extends PartnerSearch, Result>(
   read: (request: Request) => Result,
   hasFound: (result: Result) => boolean,
 ): Result {
+  const { entity, tenantId, allowPhoneSearch = true } = request;
   const keyword = request.keyword?.trim() ?? '';
   if (!isVoiceSearch(request.inputSource) || keyword === '') {
-    const result = read({ ...request, keyword });
+    const numbered = allowPhoneSearch ? findByPartOfFormattedPhone(database, tenantId, entity, keyword) : [];
+    const result = read({ ...request, keyword, numbered });
     if (keyword === '' || hasFound(result)) return result;
   }
   return read({ ...request, ...recallPartners(database, { ...request, keyword }) });

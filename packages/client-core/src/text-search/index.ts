@@ -1,5 +1,6 @@
 export * from './change-notes.ts';
 export { buildCjkTier3PinyinAnchors, type CjkTier3Adapter, rankCjkTier3Candidates } from './cjk-recall.ts';
+export * from './formatted-phones.ts';
 export { isVoiceSearch } from './input-source.ts';
 export {
   fetchLiteralPartners,

@@ -2,6 +2,7 @@ import { type Clause, type Condition, type Database, eq, sortBy, take } from '@m
 import { cjkSyllablesFromLabel, normalizeCjkSearchKeyword } from '@marwinto/shared/product-identity';
 import { matchesTextContains } from '@marwinto/shared/text';
 import { type CjkTier3Adapter, rankCjkTier3Candidates } from './cjk-recall.ts';
+import { findByPartOfFormattedPhone } from './formatted-phones.ts';
 import {
   isVoiceSearch,
   shouldExpandRecallForInputSource,
@@ -64,7 +65,11 @@ export function fetchLiteralPartners(
 ): Partners {
   const excluded = fieldOptions(options.allowPhoneSearch);
   const clause = QueryBuilder.buildTextSearchClauses(entity, keyword, excluded);
-  const found = readPartners(database, tenantId, entity, clause && [clause], options.limit);
+  const numbered =
+    options.allowPhoneSearch === false ? [] : findByPartOfFormattedPhone(database, tenantId, entity, keyword);
+  const byNumber = { type: 'oneOf', column: 'id', values: numbered } as const;
+  const conditions = clause && [{ type: 'or', conditions: [clause, byNumber] } as const];
+  const found = readPartners(database, tenantId, entity, conditions, options.limit);
   return QueryBuilder.filterByConfiguredFields(found, entity, keyword, excluded);
 }
 

@@ -4,6 +4,7 @@ import {
   PLACEHOLDER_PHONE_PATTERN,
   sqliteLikeContainsPattern,
   sqlStringLiteral,
+  unformatPhoneNumber,
 } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 
@@ -18,7 +19,7 @@ export const PARTNER_TYPE: Readonly<Record<PartnerEntity, PartnerType>> = {
   suppliers: 'supplier',
 };
 
-const PHONE_COLUMNS: Readonly<Record<PartnerEntity, readonly string[]>> = {
+export const PHONE_COLUMNS: Readonly<Record<PartnerEntity, readonly string[]>> = {
   customers: ['mobile', 'phone'],
   suppliers: ['phone'],
 };
@@ -35,6 +36,8 @@ export interface PartnerListFilterOptions {
   readonly keyword?: string | undefined;
   /** The ids of whom the keyword means where its letters don't tell. */
   readonly meant?: readonly string[] | undefined;
+  /** The ids of whom it finds by a number that was stored with dashes or the like. */
+  readonly numbered?: readonly string[] | undefined;
   /** Names of customer tags, of which a customer needs one. */
   readonly tags?: readonly string[] | undefined;
   readonly allowPhoneSearch?: boolean | undefined;
@@ -85,10 +88,8 @@ export function buildPartnerListKpiSql(
 }
 
 function buildPartnerListFilter(options: PartnerListFilterOptions): PartnerListStatement | undefined {
-  const { entity, tenantId, shopId, keyword = '', meant, tags = [], allowPhoneSearch = true } = options;
-  const text = meant
-    ? { sql: IS_AMONG, params: [JSON.stringify(meant)] }
-    : buildTextSearchWhere(entity, keyword, allowPhoneSearch);
+  const { tenantId, shopId, entity, meant, tags = [] } = options;
+  const text = meant ? { sql: IS_AMONG, params: [JSON.stringify(meant)] } : buildTextSearchWhere(options);
   if (!text) return undefined;
   const tagged = buildTagsWhere(entity, tags);
   const conditions = ['p.tenant_id = ?', 'p.is_deleted = 0', text.sql, tagged.sql].filter(
@@ -103,19 +104,23 @@ function buildPartnerListFilter(options: PartnerListFilterOptions): PartnerListS
 const IS_AMONG = '(p.id IN (SELECT value FROM json_each(?)))';
 const NO_CONDITION: PartnerListStatement = { sql: '', params: [] };
 
-function buildTextSearchWhere(
-  entity: PartnerEntity,
-  keyword: string,
-  allowPhoneSearch: boolean,
-): PartnerListStatement | undefined {
+function buildTextSearchWhere({
+  entity,
+  keyword = '',
+  numbered = [],
+  allowPhoneSearch = true,
+}: PartnerListFilterOptions): PartnerListStatement | undefined {
   if (keyword.trim() === '') return NO_CONDITION;
   const pattern = sqliteLikeContainsPattern(keyword);
   if (!pattern) return undefined;
   const phones = (allowPhoneSearch ? PHONE_COLUMNS[entity] : []).map(
     (column) => `p.${column} LIKE ? AND p.${column} NOT LIKE ${sqlStringLiteral(PLACEHOLDER_PHONE_PATTERN)}`,
   );
-  const tests = ['p.name LIKE ?', ...phones];
-  return { sql: `(${tests.join(' OR ')})`, params: tests.map(() => pattern) };
+  const number = `%${unformatPhoneNumber(keyword)}%`;
+  return {
+    sql: `(${['p.name LIKE ?', ...phones, IS_AMONG].join(' OR ')})`,
+    params: [pattern, ...phones.map(() => number), JSON.stringify(numbered)],
+  };
 }
 
 /** A name in its quotes is found only where it is a whole element of the stored JSON list. */

@@ -6,6 +6,7 @@ import {
   matchesTextContains,
   PLACEHOLDER_PHONE_PATTERN,
   sqliteLikeContainsPattern,
+  unformatPhoneNumber,
 } from '@marwinto/shared/text';
 
 /** How the typed text becomes conditions of the local database, the same way for everything that can be searched. */
@@ -47,6 +48,7 @@ export const SEARCH_CONFIGS = {
   suppliers: {
     tableName: 'suppliers',
     textFields: ['name', 'phone'],
+    phoneFields: ['phone'],
     pinyinFallbackField: 'pinyin',
     defaultSort: { field: 'last_modified', order: 'desc' },
   },
@@ -122,8 +124,8 @@ export const QueryBuilder = {
     if (keyword.trim() === '' || fields.length === 0) return undefined;
     return anyOf(
       fields.map((field) => {
-        const contains = buildTextContainsClause(field, keyword);
-        if (!isPhone(entity, field)) return contains;
+        if (!isPhone(entity, field)) return buildTextContainsClause(field, keyword);
+        const contains = buildTextContainsClause(field, unformatPhoneNumber(keyword));
         return { type: 'and', conditions: [contains, test(field, 'not like', PLACEHOLDER_PHONE_PATTERN)] };
       }),
     );
@@ -140,8 +142,10 @@ export const QueryBuilder = {
     return rows.filter((row) =>
       fields.some((field) => {
         const value = row[field];
-        if (typeof value !== 'string' || (isPhone(entity, field) && isPlaceholderPhone(value))) return false;
-        return matchesTextContains(value, keyword);
+        if (typeof value !== 'string') return false;
+        if (!isPhone(entity, field)) return matchesTextContains(value, keyword);
+        const number = unformatPhoneNumber(value);
+        return !isPlaceholderPhone(number) && matchesTextContains(number, unformatPhoneNumber(keyword));
       }),
     );
   },

@@ -1,8 +1,20 @@
 /** A mobile number of mainland China, without its country code. */
 export const CHINA_PHONE_REGEX = /^1[3-9][0-9]{9}$/;
 
+const MARKS = /[\p{Pd}\u2212.·()]/gu;
+const COUNTRY_CODE = /^(?:\+|00)?86(?=1[3-9]\d{9}$)/;
+
+/** One number, however it was copied. What is no number loses its blanks alone. */
 export function unformatPhoneNumber(phone: string): string {
-  return phone.replace(/\s/g, '');
+  // Address books put invisible marks around the numbers that are copied from them.
+  const text = phone.normalize('NFKC').replace(/[\s\p{Cf}]/gu, '');
+  const number = text.replace(MARKS, '');
+  return /^\+?\d+$/.test(number) ? number.replace(COUNTRY_CODE, '') : text;
+}
+
+/** Holds for the phones that may have been stored as they were typed. Few are. */
+export function sqlMayBeFormatted(column: string): string {
+  return `(${column} GLOB '*[^0-9]*' OR length(${column}) > 11)`;
 }
 
 /** The pattern of placeholders for `LIKE`. Phones hold digits alone. */

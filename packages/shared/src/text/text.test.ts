@@ -6,6 +6,7 @@ import {
   postgresLikeContainsPattern,
   sqliteLikeContainsPattern,
 } from './matching.ts';
+import { unformatPhoneNumber } from './phone-number.ts';
 
 describe('contains-matching', () => {
   it.each([
@@ -32,6 +33,20 @@ describe('contains-matching', () => {
   it('escapes a backslash before a wildcard by itself', () => {
     expect(escapeSqlLikePattern('\\%')).toBe('\\\\\\%');
   });
+});
+
+it.each([
+  ['139-0000-0002', '13900000002'],
+  ['+86 139 0000 0002', '13900000002'],
+  ['0086 (139) 0000.0002', '13900000002'],
+  ['８６１３９０００００００２', '13900000002'],
+  ['\u202d139\u20110000\u20110002\u202c', '13900000002'],
+  ['0755-8600 1234', '075586001234'],
+  ['+852 2345 6789', '+85223456789'],
+  ['微信 wang-fang', '微信wang-fang'],
+  ['-', '-'],
+])('the phone %s is %s', (typed, number) => {
+  expect(unformatPhoneNumber(typed)).toBe(number);
 });
 
 describe('retrying', () => {

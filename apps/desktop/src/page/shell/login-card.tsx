@@ -1,3 +1,4 @@
+import { unformatPhoneNumber } from '@marwinto/shared/text';
 import { type FormEvent, type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import { Button, Field, Notice } from '../controls/index.ts';
 import styles from './login.module.css';
@@ -109,7 +110,7 @@ export function LoginCard({
 }
 
 function digitsOf(text: string, most: number): string {
-  return text.normalize('NFKC').replace(/\D/g, '').slice(0, most);
+  return unformatPhoneNumber(text).replace(/\D/g, '').slice(0, most);
 }
 
 function sendLabel(isSending: boolean, isCodeSent: boolean, resendIn: number): string {

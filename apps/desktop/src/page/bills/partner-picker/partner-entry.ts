@@ -1,4 +1,5 @@
 import type { AdminPartnerItem, QuickCustomer } from '@marwinto/shared/bridge';
+import { unformatPhoneNumber } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
 
@@ -49,8 +50,10 @@ export function partnerEntryOfQuickCustomer(customer: QuickCustomer): PartnerEnt
 }
 
 export function findPartners(partners: readonly PartnerEntry[], query: string): readonly PartnerEntry[] {
-  const name = query.toLowerCase();
+  const wanted = query.toLowerCase();
+  const number = unformatPhoneNumber(query);
   return partners.filter(
-    (partner) => partner.name.toLowerCase().includes(name) || partner.phone?.includes(query),
+    ({ name, phone }) =>
+      name.toLowerCase().includes(wanted) || (phone && unformatPhoneNumber(phone).includes(number)),
   );
 }

@@ -4,6 +4,7 @@ import type {
   PartnerStatementView,
   RankingSort,
 } from '@marwinto/shared/bridge';
+import { unformatPhoneNumber } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
 import { partnerKind, renameMerged } from '../../bills/index.ts';
@@ -158,7 +159,10 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
 
   async enter({ searched, onCreated }: WantedPartner, confirm: Confirm | null): Promise<void> {
     if (!(await this.leave(confirm))) return;
-    this.store.set({ view: 'new', edits: PHONE.test(searched) ? { phone: searched } : { name: searched } });
+    this.store.set({
+      view: 'new',
+      edits: PHONE.test(unformatPhoneNumber(searched)) ? { phone: searched } : { name: searched },
+    });
     this.onCreated = onCreated;
   }
 

@@ -1,4 +1,5 @@
 import type { AdminPartnerItem, PartnerSaveInput } from '@marwinto/shared/bridge';
+import { unformatPhoneNumber } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { readOpeningAmount } from '../balances/opening-amount.ts';
 
@@ -59,8 +60,7 @@ export function creationOf(partnerType: PartnerType, edits: PartnerEdits): NewPa
   return { partnerType, name: name.trim(), openingAmount, ...Object.fromEntries(given) };
 }
 
-/** Who is saved with wide figures, as an input method may write them, isn't found by his number. */
 function givenAs(name: (typeof STORED)[number], text = ''): string | null {
-  const given = (name === 'phone' ? text.normalize('NFKC') : text).trim();
+  const given = name === 'phone' ? unformatPhoneNumber(text) : text.trim();
   return name === 'name' ? given : given || null;
 }

@@ -1,4 +1,5 @@
 import type { ChangedShops, OrgAdminData, SessionSnapshot } from '@marwinto/shared/bridge';
+import { unformatPhoneNumber } from '@marwinto/shared/text';
 import { account } from '../../account.ts';
 import {
   type Confirm,
@@ -151,7 +152,7 @@ export class Organisation {
     const isAdded = await this.run('添加员工失败', async () => {
       const { result, org } = await account.addStaffMember({
         name: newStaff.name.trim(),
-        phone: newStaff.phone.trim(),
+        phone: unformatPhoneNumber(newStaff.phone),
         shopRoles: [{ shopId: shop.id, roleId: role.id, isDefault: true }],
       });
       this.take(org);
