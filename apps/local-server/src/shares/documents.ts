@@ -4,6 +4,7 @@ import {
   type SettlementLedgerRow,
   sumHeaderBakedLinkedByOrder,
 } from '@marwinto/shared/finance';
+import { safeAdd } from '@marwinto/shared/money';
 import type { CustomerStatementSnapshot } from '@marwinto/shared/server-api';
 import {
   type CustomerStatementInput,
@@ -20,8 +21,11 @@ import type { AssetHolder } from '../trades/assets.ts';
 
 export type StatementDocument = CustomerStatementSnapshot['documents'][number];
 
+type StatementLine = NonNullable<StatementDocument['lines']>[number];
+
 const TABLES = { sales_order: 'sales_orders', sales_exchange: 'sales_exchanges' } as const;
-export const MOST_LINES = 200;
+/** One less than a document may have: those of older versions that have 200 lack the others. */
+const MOST_LINES = 199;
 
 /** What was traded and paid between a customer and a shop, as the rules of statements take it; on request of one bill. */
 export function readStatementSources(
@@ -76,13 +80,24 @@ export function readLines(
   { eventType, eventNo }: Pick<StatementDocument, 'eventType' | 'eventNo'>,
 ): StatementDocument['lines'] {
   if (eventType !== 'sales_order' && eventType !== 'sales_exchange') return undefined;
-  return getDetailTablesForHeader(TABLES[eventType])
-    .flatMap(({ detailTable }) =>
-      rows
-        .selectLive(detailTable, tenantId, { bill_no: eventNo, is_latest: 1 })
-        .map((line) => describeLine(line, sideOf(detailTable))),
-    )
-    .slice(0, MOST_LINES);
+  const lines = getDetailTablesForHeader(TABLES[eventType]).flatMap(({ detailTable }) =>
+    rows
+      .selectLive(detailTable, tenantId, { bill_no: eventNo, is_latest: 1 })
+      .map((line) => describeLine(line, sideOf(detailTable))),
+  );
+  if (lines.length <= MOST_LINES) return lines;
+  return [...lines.slice(0, MOST_LINES - 1), sumUp(lines.slice(MOST_LINES - 1))];
+}
+
+/** So that the lines still add up to the document. */
+function sumUp(others: readonly StatementLine[]): StatementLine {
+  const amount = safeAdd(...others.map(worthOf));
+  return { productCode: `其余 ${others.length} 行`, quantity: 1, unitPrice: 0, amount, lineText: '合计' };
+}
+
+/** What comes back is taken off. */
+export function worthOf({ side, amount }: StatementLine): number {
+  return side === 'return' ? -Math.abs(amount) : amount;
 }
 
 function sideOf(detailTable: string): 'return' | 'out' | undefined {

@@ -2,7 +2,7 @@ import { safeAdd, safeSubtract, yuanText } from '@marwinto/shared/money';
 import { resolveDetailBillingDisplay } from '@marwinto/shared/pricing';
 import type { CustomerStatementSnapshot } from '@marwinto/shared/server-api';
 import { formatVisibleSkuSpecText } from '@marwinto/shared/sku';
-import { MOST_LINES, type StatementDocument } from './documents.ts';
+import { type StatementDocument, worthOf } from './documents.ts';
 
 type StatementLine = NonNullable<StatementDocument['lines']>[number];
 
@@ -71,19 +71,17 @@ function describeLine(line: StatementLine): readonly string[] {
   });
   return [
     spec ? `${line.productCode} ${spec}` : line.productCode,
-    `${line.side === 'return' ? '退 ' : ''}${quantityText} × ${unitPriceText}`,
+    line.lineText ?? `${line.side === 'return' ? '退 ' : ''}${quantityText} × ${unitPriceText}`,
     money(worthOf(line)),
   ];
 }
 
-/** What comes back is taken off. */
-function worthOf({ side, amount }: StatementLine): number {
-  return side === 'return' ? -Math.abs(amount) : amount;
-}
+/** Older versions have shared no more than these, and left out the others. */
+const CUT_OFF_LINES = 200;
 
 /** What the goods come to, less what was asked for them. */
 function discountOf({ lines = [], accountImpact, storedValueDelta = 0 }: StatementDocument): number {
-  if (lines.length === 0 || lines.length >= MOST_LINES) return 0;
+  if (lines.length === 0 || lines.length === CUT_OFF_LINES) return 0;
   const { amount, direction } = accountImpact ?? { amount: -storedValueDelta, direction: 'increase' };
   return safeSubtract(safeAdd(...lines.map(worthOf)), direction === 'decrease' ? -amount : amount);
 }

@@ -11,8 +11,9 @@ import {
   summarizePartnerStatementItems,
 } from '@marwinto/shared/statements';
 import type { SyncRecord } from '@marwinto/shared/sync';
+import type { z } from 'zod';
 import type { Backend } from '../backend.ts';
-import { notFound } from '../http/refusal.ts';
+import { businessRefusal, notFound } from '../http/refusal.ts';
 import { loadSettings } from '../settings/handlers.ts';
 import { readSection } from '../settings/sections.ts';
 import { type AssetHolder, readAssetFlows } from '../trades/assets.ts';
@@ -61,13 +62,31 @@ export function writeStatement(
     },
     formatEventDate: formatBusinessCalendarDay,
   });
-  return customerStatementSnapshotSchema.parse({
+  return parseShared(customerStatementSnapshotSchema, {
     ...snapshot,
     documents: snapshot.documents.map((document) => ({
       ...document,
       lines: readLines(rows, tenantId, document),
     })),
   });
+}
+
+/** A text that is too long for the customer's page ends in an ellipsis. Of too many documents the shop is told. */
+function parseShared<Value>(schema: z.ZodType<Value>, value: object): Value {
+  const fitted = structuredClone(value);
+  for (const issue of schema.safeParse(value).error?.issues ?? []) {
+    if (issue.code !== 'too_big') continue;
+    if (issue.origin !== 'string') throw businessRefusal(issue.message);
+    const name = String(issue.path.at(-1));
+    const holder = issue.path
+      .slice(0, -1)
+      .reduce<Record<PropertyKey, unknown>>(
+        (part, key) => Object(part[key]),
+        fitted as Record<PropertyKey, unknown>,
+      );
+    holder[name] = `${String(holder[name]).slice(0, Number(issue.maximum) - 1)}…`;
+  }
+  return schema.parse(fitted);
 }
 
 /** A sale as its customer finds it in his statement. */
@@ -89,7 +108,7 @@ export function writeTicket({ rows }: Backend, sale: SyncRecord): StatementDocum
   });
   const [document] = documents;
   if (!document) throw notFound('单据已作废，不能分享电子小票');
-  return customerStatementDocumentSchema.parse({
+  return parseShared(customerStatementDocumentSchema, {
     ...document,
     lines: readLines(rows, String(tenantId), document),
   });
