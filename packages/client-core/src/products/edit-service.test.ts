@@ -227,6 +227,15 @@ describe('an edited product', () => {
     expect(pricesOf(single)).toEqual([['S1__默认', 6, null]]);
   });
 
+  it('clears the price of its only SKU, and none of its colours and sizes', async () => {
+    const single = await create({ spu: { code: 'S1', specMode: 'single', retailPrice: 90 } });
+    const sized = await catalogue.addProduct('M1', matrix);
+    const readPrices = () => [single, sized].map((id) => pricesOf(id)[0]?.[2]);
+    expect(readPrices()).toEqual([90, 9]);
+    for (const id of [single, sized]) await update(id, { spu: { retailPrice: null } });
+    expect(readPrices()).toEqual([null, 9]);
+  });
+
   it('keeps its SKUs in step with its code, new ones too', async () => {
     const id = await catalogue.addProduct('A1', matrix);
     const skuUpserts = [{ colorName: '蓝', sizeName: 'M' }];

@@ -66,10 +66,11 @@ function cascadingPricesOf(input: SkuUpdatesInput): SkuPrices {
   const isOnlySku = specMode === 'single' && skus.length === 1;
   const retailFollows = retailCascade !== 'never' && isUniform(input, 'retail');
   const costFollows = costCascade !== 'never' && (isOnlySku || isUniform(input, 'cost'));
+  const { retailPrice, costPrice } = productPrices;
   return {
-    // A product whose price is cleared leaves its SKUs theirs.
-    retailPrice: retailFollows ? (productPrices.retailPrice ?? undefined) : undefined,
-    costPrice: costFollows ? (productPrices.costPrice ?? undefined) : undefined,
+    // Colours and sizes keep theirs when the product's price is cleared. Without them there is only the one price.
+    retailPrice: retailFollows ? (isOnlySku ? retailPrice : (retailPrice ?? undefined)) : undefined,
+    costPrice: costFollows ? (costPrice ?? undefined) : undefined,
   };
 }
 
