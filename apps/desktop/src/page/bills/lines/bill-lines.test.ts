@@ -125,10 +125,13 @@ describe('colours and sizes that the catalogue lacks', () => {
     expect(more.skus.slice(2).map((sku) => sku.colorName + sku.sizeName)).toEqual(['红M']);
   });
 
-  it('are added to a style only where its colour or its size is new', () => {
+  it('are added to a style wherever it lacks one that was ticked', () => {
     const line = createCartLine(hoodie, 'sales');
     expect(registerCartLineSpecs(line, ['藏青'], ['XL'], createId)).toBe(line);
     expect(registerCartLineSpecs(line, ['藏青'], ['3XL'], createId).skus).toHaveLength(17);
+    const gap = { ...line, skus: line.skus.filter(({ skuBusinessId }) => skuBusinessId !== 'M307-米白L') };
+    const filled = registerCartLineSpecs(gap, ['藏青', '米白'], ['M', 'L'], createId);
+    expect(filled.skus.slice(15).map((sku) => sku.colorName + sku.sizeName)).toEqual(['米白L']);
   });
 
   it('are refused where the bill cannot name them', () => {

@@ -77,17 +77,14 @@ function registrationOf({ colorName, sizeName }: SpecRegistration): SpecRegistra
   return { colorName, sizeName };
 }
 
-/** A colour and a size that both have a row already are passed over, even where the pair itself is missing. */
 function newSpecs(
   skus: readonly CartSku[],
   colors: readonly string[],
   sizes: readonly string[],
 ): readonly SpecRegistration[] {
-  const knownColors = new Set(skus.map(({ colorName }) => colorName));
-  const knownSizes = new Set(skus.map(({ sizeName }) => sizeName));
+  const isKnown = (spec: SpecRegistration): boolean =>
+    skus.some(({ colorName, sizeName }) => colorName === spec.colorName && sizeName === spec.sizeName);
   return [...new Set(colors)].flatMap((colorName) =>
-    [...new Set(sizes)]
-      .filter((sizeName) => !(knownColors.has(colorName) && knownSizes.has(sizeName)))
-      .map((sizeName) => ({ colorName, sizeName })),
+    [...new Set(sizes)].map((sizeName) => ({ colorName, sizeName })).filter((spec) => !isKnown(spec)),
   );
 }
