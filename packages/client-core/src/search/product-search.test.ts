@@ -75,6 +75,15 @@ describe('a keyword', () => {
     expect((await searcher(shop).find(keyword))[0]).toBe(code);
   });
 
+  it.each([
+    ['九一一', ['九一一工装裤', 'C9110短裤']],
+    ['九一一工装', ['九一一工装裤', 'C9110短裤']],
+    ['911', ['C9110短裤']],
+  ])('%s is found as it was typed before it is read as a number', async (keyword, expected) => {
+    const shop = await SearchableShop.with('C9110短裤', '九一一工装裤');
+    expect((await searcher(shop).find(keyword)).slice(0, expected.length)).toEqual(expected);
+  });
+
   it('finds the goods that move behind any number of newer ones that are sold out', async () => {
     const shop = await SearchableShop.with('夏100连衣裙');
     await shop.move('夏100连衣裙 均色/均码', 1);

@@ -4,6 +4,7 @@ import {
   isWholeProductCodeExactMatch,
   type OptionalText,
 } from '../naming/product-code.ts';
+import { hasChineseCharacter } from '../text/chinese.ts';
 import {
   distinctProbes,
   nTermProbes,
@@ -70,7 +71,7 @@ export function buildProductSearchRecallPlan(
   const groups: readonly ProductSearchRecallGroup[] = [
     {
       kind: 'h',
-      probes: intent.hProbe ? [intent.hProbe] : [],
+      probes: intent.hProbe ? [...namesOfFigures(intent), intent.hProbe] : [],
       fields: ['code', 'barcode'],
       matchMode: 'exact_then_contains',
       maxCandidates: cap(Math.max(limit * 8, 32)),
@@ -98,6 +99,11 @@ export function buildProductSearchRecallPlan(
 
 export function flattenProductSearchRecallPlan(plan: ProductSearchRecallPlan): readonly string[] {
   return distinctProbes(plan.groups.flatMap(({ probes }) => probes));
+}
+
+/** 九一一 may be said for 911, but the goods may be called just that. */
+function namesOfFigures({ nTerms, rawKeyword }: ProductSearchIntent): readonly string[] {
+  return nTerms.length === 0 && hasChineseCharacter(rawKeyword) ? [rawKeyword] : [];
 }
 
 function fullKeywordProbes(intent: ProductSearchIntent): readonly string[] {

@@ -19,6 +19,12 @@ import type { ProductSearchIntent } from './search-intent.ts';
 export const PRODUCT_SEARCH_RANK_SCHEMA_VERSION = 2;
 
 const CJK_TIE_SCORE_BASE = 1000;
+const WHOLE_CODE_REASONS = {
+  0: 'wholeCode=none',
+  3: 'wholeCode=exact',
+  4: 'wholeCode=exact',
+  5: 'wholeCode=asTyped',
+} as const;
 
 export interface ProductSearchRankable {
   readonly productCode?: string | null | undefined;
@@ -116,7 +122,7 @@ function rankKeyBuilder(
   nowMs: number,
 ): (item: ProductSearchRankable) => ProductSearchRankKey {
   const query = intent.cleanedKeyword || intent.normalizedKeyword;
-  const wholeCodeTier = wholeCodeMatcher(query || intent.rawKeyword, intent.normalizedKeyword);
+  const wholeCodeTier = wholeCodeMatcher(query || intent.rawKeyword, intent);
   const chineseKeyword = normalizeCjkSearchKeyword(query);
 
   return ({ productCode, signals }) => {
@@ -142,7 +148,7 @@ function rankKeyBuilder(
         createdAt.value,
       ],
       reasons: [
-        wholeCode > 0 ? 'wholeCode=exact' : 'wholeCode=none',
+        WHOLE_CODE_REASONS[wholeCode],
         match.hReason,
         match.nLiteralReason,
         match.nPinyinReason,
@@ -158,16 +164,22 @@ function rankKeyBuilder(
 
 /**
  * A keyword loses the words that only ask for something, and a code may hold just these: who types 格子呢外套 means
- * the product of that name, not 格子外套.
+ * the product of that name, not 格子外套. And 九一一 is 911 only where no name has it as it was typed.
  */
-function wholeCodeMatcher(query: string, typed: string): (code: string) => number {
+function wholeCodeMatcher(
+  query: string,
+  { normalizedKeyword, rawKeyword }: ProductSearchIntent,
+): (code: string) => keyof typeof WHOLE_CODE_REASONS {
   const queryKey = canonicalizeProductCodeIdentityKey(query);
-  const typedKey = canonicalizeProductCodeIdentityKey(typed);
+  const readKey = canonicalizeProductCodeIdentityKey(normalizedKeyword);
+  const typedKey = canonicalizeProductCodeIdentityKey(rawKeyword);
+  const hasSpokenFigures = typedKey !== readKey;
   return (code) => {
     const codeKey = canonicalizeProductCodeIdentityKey(code);
     if (codeKey === '') return 0;
+    if (hasSpokenFigures && codeKey.includes(typedKey)) return 5;
     if (codeKey === queryKey) return 3;
-    return codeKey === typedKey ? 4 : 0;
+    return codeKey === readKey ? 4 : 0;
   };
 }
 
