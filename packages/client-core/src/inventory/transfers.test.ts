@@ -100,7 +100,8 @@ it('more than there is wants a consent, which holds while nothing changes', () =
     quantity,
     inventory,
   });
-  const assess = (...rows: readonly ReturnType<typeof row>[]) => assessTransferStockRows(route, rows, true);
+  const assess = (...rows: Parameters<typeof assessTransferStockRows>[1]) =>
+    assessTransferStockRows(route, rows, true);
   expect(assess(row('x', 3, 3), row('y', 0, -2))).toEqual({ kind: 'ready' });
   const short = assess(row('x', 5, 3), row('y', 1, -2));
   expect(short).toMatchObject({
@@ -109,6 +110,9 @@ it('more than there is wants a consent, which holds while nothing changes', () =
   const keyOf = (assessment: typeof short) => assessment.kind === 'needs_confirmation' && assessment.key;
   expect(keyOf(assess(row('y', 1, -2), row('x', 5, 3)))).toBe(keyOf(short));
   expect(keyOf(assess(row('y', 1, -2), row('x', 5, 4)))).not.toBe(keyOf(short));
+  expect(assess({ ...row('棉布', 5, 1.25), measureUnit: 'm' })).toMatchObject({
+    message: expect.stringContaining('棉布 库存1.25m\n'),
+  });
   expect(assessTransferStockRows(route, [row('x', 5, 3)], false)).toMatchObject({
     message: expect.stringContaining('x 库存不足'),
   });

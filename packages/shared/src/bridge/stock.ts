@@ -50,7 +50,13 @@ export interface TransferInput {
 export interface TransferStockInput {
   readonly targetShopId: string;
   /** Quantities in base units. */
-  readonly rows: readonly { readonly skuId: string; readonly label: string; readonly quantity: number }[];
+  readonly rows: readonly {
+    readonly skuId: string;
+    readonly label: string;
+    /** Of goods that are measured. */
+    readonly measureUnit?: string;
+    readonly quantity: number;
+  }[];
 }
 
 /** The key stands for one situation of shortage: the user's consent holds while it stays the same. */

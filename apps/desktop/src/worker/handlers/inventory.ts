@@ -100,9 +100,10 @@ function assessTransfer(
   const stock = queryInventoryBySkuBusinessIds(database, tenantId, shopId, skuIds);
   const assessment = assessTransferStockRows(
     { tenantId, sourceShopId: shopId, targetShopId },
-    rows.map(({ skuId: skuBusinessId, label: productLabel, quantity }) => ({
+    rows.map(({ skuId: skuBusinessId, label: productLabel, measureUnit, quantity }) => ({
       skuBusinessId,
       productLabel,
+      measureUnit,
       quantity,
       inventory: stock.get(skuBusinessId) ?? 0,
     })),

@@ -1,10 +1,12 @@
 import { formatInventoryShortageMessage } from '@marwinto/shared/access';
 import type { TransferStockAssessment } from '@marwinto/shared/bridge';
+import { measureFromCatalog } from '@marwinto/shared/units';
 
 export interface TransferStockRow {
   readonly skuBusinessId: string;
   /** Shown to the user. */
   readonly productLabel: string;
+  readonly measureUnit?: string | undefined;
   /** In base units, as is the stock of the shop that sends the goods. */
   readonly quantity: number;
   readonly inventory: number;
@@ -22,8 +24,8 @@ export function assessTransferStockRows(
     JSON.stringify([skuBusinessId, quantity, inventory]),
   );
   const lines = short.map(
-    ({ productLabel, inventory }) =>
-      `${productLabel} ${formatInventoryShortageMessage(inventory, showQuantity)}`,
+    ({ productLabel, measureUnit, inventory }) =>
+      `${productLabel} ${formatInventoryShortageMessage(inventory, showQuantity, measureFromCatalog({ measureUnit }, {}))}`,
   );
   return {
     kind: 'needs_confirmation',

@@ -81,7 +81,14 @@ const transferSchema = recordOf<TransferInput>({
 
 const transferStockSchema = recordOf<TransferStockInput>({
   targetShopId: idSchema,
-  rows: z.array(z.object({ skuId: idSchema, label: textSchema, quantity: amountSchema })),
+  rows: z.array(
+    z.object({
+      skuId: idSchema,
+      label: textSchema,
+      measureUnit: textSchema.optional(),
+      quantity: amountSchema,
+    }),
+  ),
 });
 
 const searched = documentListSchema('库存搜索内容无效');

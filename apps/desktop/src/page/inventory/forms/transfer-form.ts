@@ -97,7 +97,8 @@ export class TransferForm extends StockForm<TransferInput> {
         const quantity = resolveLineBaseQuantity(line, skuId);
         const names = isMatrixCartLine(line) ? [colorName, sizeName] : [];
         const label = [line.productCode, ...names].filter(Boolean).join(' ');
-        return quantity > 0 ? { skuId, label, quantity } : [];
+        const measured = line.measureUnit && { measureUnit: line.measureUnit };
+        return quantity > 0 ? { skuId, label, ...measured, quantity } : [];
       }),
     );
   }
