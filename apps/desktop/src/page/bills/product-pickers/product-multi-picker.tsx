@@ -75,7 +75,11 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
     setIsAdding(true);
     setAddError('');
     try {
-      for (const product of selection.values()) await onAddProduct(product);
+      for (const product of selection.values()) {
+        await onAddProduct(product);
+        // Whoever tries again after a failure adds only the others.
+        setSelection((rest) => new Map([...rest].filter(([id]) => id !== product.businessId)));
+      }
       onClose();
     } catch (cause) {
       setAddError(formatDesktopFriendlyError(cause, '加入商品失败，请重试'));

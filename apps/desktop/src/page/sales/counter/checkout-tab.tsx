@@ -174,7 +174,8 @@ export function CheckoutTab(props: CheckoutTabProps) {
                 priceMode="retail"
                 search={search}
                 onAddProduct={async (product) => {
-                  if (!(await checkout.handleAddPosProduct(product))) throw new Error(NO_NEXT_BILL);
+                  if (await checkout.handleAddPosProduct(product)) return;
+                  throw new Error(desk.store.get().error || NO_NEXT_BILL);
                 }}
               />
             )
