@@ -1,3 +1,5 @@
+import { limitReached } from '../text/limits.ts';
+
 /** How strictly a bill's scene creates the SKUs that its lines name but the catalogue lacks. */
 export interface SceneMaterialization {
   /** At 0 a cell counted as zero becomes a SKU too, and the cells need not add up to the line's quantity. */
@@ -38,7 +40,7 @@ export const MAX_MATRIX_SKU_COMBINATIONS = 200;
 
 /** The most products on one sale. */
 export const MAX_SALE_LINES = 100;
-export const TOO_MANY_SALE_LINES = '单次开单商品行数过多';
+export const TOO_MANY_SALE_LINES = limitReached('一单', MAX_SALE_LINES, '款商品', '请分开开单');
 
 const policiesByScene: ReadonlyMap<string, SceneMaterialization> = new Map(
   Object.entries(sceneMaterialization),

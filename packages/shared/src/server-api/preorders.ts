@@ -9,6 +9,7 @@ import { safeSubtract } from '../money/amount.ts';
 import { isFiniteNumber } from '../money/decimal.ts';
 import { STORED_VALUE_METHOD } from '../retail/settlement.ts';
 import { normalizeRegisteredSkuAttributes } from '../sku/sku-code.ts';
+import { limitReached } from '../text/limits.ts';
 
 /** "submitted" waits for its pickup, "finish" is done; any other status counts as waiting. */
 const customerOrderStatusSchema = z.string().min(1);
@@ -97,6 +98,8 @@ export const DEFAULT_PREORDER_SETTLEMENT: PreorderSettlement = {
   paymentMethod: 'wechat',
 };
 
+const MOST_LINES = 200;
+
 /** The server prices the line and words its texts. */
 export const preorderCreateLineSchema = z.strictObject({
   ...orderedSpecSchema.shape,
@@ -119,7 +122,10 @@ export const manualPreorderCreateSchema = z
     customerId: uuidSchema,
     remark: limitedText(500).optional(),
     settlement: preorderSettlementSchema.optional(),
-    items: z.array(preorderCreateLineSchema).min(1).max(200),
+    items: z
+      .array(preorderCreateLineSchema)
+      .min(1)
+      .max(MOST_LINES, limitReached('一张预订单', MOST_LINES, '个颜色尺码')),
   })
   .refine(({ items }) => new Set(items.map(specIdentity)).size === items.length, {
     path: ['items'],

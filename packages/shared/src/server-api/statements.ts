@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { createApiSuccessSchema, isoDateOnlySchema, isoTimeSchema, limitedText } from '../fields/fields.ts';
+import { limitReached } from '../text/limits.ts';
 import { specAxisLabelsDtoSchema } from './settings.ts';
 
 const moneySchema = z.number().min(0);
@@ -112,6 +113,8 @@ export const customerStatementDocumentSchema = z.object({
   linkedDocuments: z.array(customerStatementLinkedDocumentSchema).max(500).optional(),
 });
 
+const MOST_DOCUMENTS = 2000;
+
 /** A customer's account over a period, frozen when it was shared. */
 export const customerStatementSnapshotSchema = z.object({
   schemaVersion: z.literal(1),
@@ -119,7 +122,9 @@ export const customerStatementSnapshotSchema = z.object({
   balances: customerStatementBalancesSchema,
   storedValueSummary: customerStatementBalancesSchema.optional(),
   sections: z.array(customerStatementSectionSchema).max(50),
-  documents: z.array(customerStatementDocumentSchema).max(2000),
+  documents: z
+    .array(customerStatementDocumentSchema)
+    .max(MOST_DOCUMENTS, limitReached('一份对账单', MOST_DOCUMENTS, '笔往来', '请缩短日期')),
 });
 export type CustomerStatementSnapshot = z.infer<typeof customerStatementSnapshotSchema>;
 

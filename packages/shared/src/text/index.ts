@@ -2,6 +2,7 @@ export * from './chinese.ts';
 export * from './code-units.ts';
 export * from './digest.ts';
 export * from './key-case.ts';
+export * from './limits.ts';
 export * from './matching.ts';
 export * from './phone-number.ts';
 export * from './sql.ts';

@@ -136,6 +136,16 @@ describe('a request of the page', () => {
 
   const line = { productId: 'p', quantity: 1, unitPrice: 2 };
   const exchange = { customerId: 'c', returnItems: [line] };
+  const id = 'a0000000-0000-4000-8000-000000000001';
+  const preorder = (count: number, remark = '') => ({
+    body: {
+      ...{ requestId: id, customerId: id, remark },
+      items: Array.from({ length: count }, (_, index) => ({
+        ...{ productBusinessId: 'p', skuBusinessId: `${index}`, productCode: 'A100', quantity: 1 },
+        ...{ specMode: 'multi', colorName: '红', sizeName: `${index}` },
+      })),
+    },
+  });
   it.each([
     ['sendCode', ['12800138000'], '无效操作'],
     ['login', ['13800138000', '123456'], '无效操作'],
@@ -167,6 +177,8 @@ describe('a request of the page', () => {
     ['submit', [{ ...SALE, cash: 61 }], '实收金额不能大于应收金额'],
     ['next', ['b'], '成交请求号无效'],
     ['confirmPreorderSale', [SALE, ' '], '预订单结账参数无效'],
+    ['savePreorder', [preorder(201)], '一张预订单最多 200 个颜色尺码，请分开保存'],
+    ['savePreorder', [preorder(1, '急'.repeat(501))], '备注最多 500 个字，请缩短'],
   ])('%s of %j is refused before anybody works on it', async (operation, args, message) => {
     const { ask, actions } = openBridge();
     await expect(ask(operation, ...args)).rejects.toThrow(new Error(message));

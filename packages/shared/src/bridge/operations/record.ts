@@ -1,14 +1,31 @@
 import { z } from 'zod';
-import { hasChineseCharacter } from '../../text/index.ts';
+import { hasChineseCharacter, limitReached } from '../../text/index.ts';
 
 export const INVALID_OPERATION = '无效操作';
 
-/** What came over the bridge, as the schema knows it. What it refuses fails with its own sentence, if it has one. */
+/**
+ * What came over the bridge, as the schema knows it. What it refuses fails with its own sentence, if it has one, and a
+ * limit always says which it is.
+ */
 export function parseInput<Value>(schema: z.ZodType<Value>, value: unknown): Value {
   const { data, error } = schema.safeParse(value);
   if (!error) return data;
-  const message = error.issues[0]?.message ?? '';
-  throw new Error(hasChineseCharacter(message) ? message : INVALID_OPERATION);
+  const [issue] = error.issues;
+  if (hasChineseCharacter(issue?.message ?? '')) throw new Error(issue?.message);
+  throw new Error((issue && nameLimit(issue)) ?? INVALID_OPERATION);
+}
+
+const FIELDS: ReadonlyMap<unknown, string> = new Map([
+  ['remark', '备注'],
+  ['keyword', '搜索内容'],
+]);
+
+function nameLimit(issue: z.core.$ZodIssue): string | undefined {
+  if (issue.code !== 'too_big') return undefined;
+  const most = Number(issue.maximum);
+  if (issue.origin === 'array') return limitReached('一次', most, '行');
+  if (issue.origin !== 'string') return undefined;
+  return limitReached(FIELDS.get(issue.path.at(-1)) ?? '内容', most, '个字', '请缩短');
 }
 
 /**

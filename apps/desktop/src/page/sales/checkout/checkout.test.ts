@@ -422,7 +422,7 @@ it('more products than a sale can hold are refused at once, not when it is paid'
   const taken = [];
   for (let index = 0; index <= 100; index += 1) taken.push(await take(index));
   expect([taken.lastIndexOf(true), desk.checkout.bill.lines.length]).toEqual([99, 100]);
-  expect(message(desk)).toBe('单次开单商品行数过多');
+  expect(message(desk)).toBe('一单最多 100 款商品，请分开开单');
   expect(await take(0)).toBe(true);
 });
 
