@@ -25,14 +25,14 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
 
   const type = async (field: string, text: string) => {
     await user.reach(field);
-    await page.keyboard.type(text);
+    await user.write(text);
   };
   const open = async (code: string) => {
     await user.press('Control+2');
     const search = page.getByLabel('扫码或搜索商品').filter({ visible: true });
     await search.waitFor();
     await user.press('Control+k');
-    await page.keyboard.type(code);
+    await user.write(code);
     await user.press('Enter');
     await page.getByRole('heading', { name: code }).waitFor();
   };
@@ -50,7 +50,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await page.getByLabel('扫码或搜索商品').fill('F596');
     await user.choose('添加商品');
     await expect.poll(() => user.readFocus()).toBe('款号');
-    await page.keyboard.type('F596');
+    await user.write('F596');
     await user.reach('单规格');
     await user.press('ArrowLeft');
     await type('零售价', '168');
@@ -61,11 +61,11 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.choose('批量选颜色和尺码');
     await expect.poll(() => user.readFocus()).toBe('搜索或新增颜色');
     for (const colour of COLOURS) {
-      await page.keyboard.type(colour);
+      await user.write(colour);
       await user.press('Enter');
     }
     await page.getByLabel('搜索或新增尺码').focus();
-    await page.keyboard.type('加大');
+    await user.write('加大');
     await user.press('Enter', 'Control+Enter');
     await page.getByText('已设 6 个规格').waitFor();
     await user.press('Control+Enter', 'Enter');

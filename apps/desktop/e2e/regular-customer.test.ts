@@ -59,10 +59,10 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     await chooseCustomer();
     await user.press('ArrowDown', 'Tab');
     await user.waitForFocus('W66单价');
-    await page.keyboard.type('90');
+    await user.write('90');
     await user.press('Enter');
     await user.reach('实收');
-    await page.keyboard.type('100');
+    await user.write('100');
     await user.press('Enter', 'Enter');
     await page.getByText('销售开单已记账并保存').waitFor();
     await page.getByText('欠款 ¥80.00').waitFor();
@@ -114,7 +114,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   it('brings a part of it back, which lowers what he owes for another sale', async () => {
     await openSale();
     await user.reach('退回数量');
-    await page.keyboard.type('1');
+    await user.write('1');
     await user.press('Control+Enter');
     await corner('确认退货').getByText('抵欠款 30.00').waitFor();
     await user.press('Control+Enter');
@@ -126,9 +126,9 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     await user.reach('退货可退 2');
     await user.press('ArrowRight');
     await user.reach('退回数量');
-    await page.keyboard.type('1');
+    await user.write('1');
     await user.press('Tab');
-    await page.keyboard.type('W66');
+    await user.write('W66');
     await page.locator('[aria-invalid]').waitFor({ state: 'detached' });
     await user.press('Enter', 'Control+Enter');
     await corner('确认换货').getByText('¥70.00').waitFor();
@@ -192,7 +192,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   const corner = (text: string) => page.locator('[data-corner]:not([data-state])', { hasText: text });
 
   async function take(code: string, quantity: number): Promise<void> {
-    await page.keyboard.type(code);
+    await user.write(code);
     await user.press('Enter');
     await page.getByRole('textbox', { name: `${code}数量` }).waitFor();
     await user.press('ArrowDown');
@@ -205,7 +205,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   async function chooseCustomer(): Promise<void> {
     await user.press('ArrowUp', 'Enter');
     await user.waitForFocus('搜索客户');
-    await page.keyboard.type(CUSTOMER);
+    await user.write(CUSTOMER);
     await user.press('ArrowDown');
     await user.waitForFocus(CUSTOMER);
     await user.press('Enter');

@@ -5,6 +5,8 @@ import type { Page } from 'playwright-core';
 /** A till tries a server that was away again after half a minute at the latest. */
 export const PATIENCE_MS = 45_000;
 
+const AS_A_PERSON = { delay: 70 } as const;
+
 /** The day's figures on the home dashboard. */
 export interface HomeFigures {
   readonly day: string;
@@ -75,18 +77,18 @@ export class User {
 
   /** One key after the other. */
   async press(...keys: readonly string[]): Promise<void> {
-    for (const key of keys) await this.page.keyboard.press(key);
+    for (const key of keys) await this.page.keyboard.press(key, key.length === 1 ? AS_A_PERSON : {});
   }
 
-  /** Types as a person does: what comes as fast as tests type otherwise, and is as long as a code, is a scan. */
+  /** Types as a person does: what comes as fast as tests type otherwise is a scan. */
   async write(text: string): Promise<void> {
-    await this.page.keyboard.type(text, { delay: 70 });
+    await this.page.keyboard.type(text, AS_A_PERSON);
   }
 
   /** Types a code into the search of a bill, which leads to the field or button named by `focus`. */
   async take(code: string, focus: string): Promise<void> {
     await this.waitForFocus('扫码或搜索商品');
-    await this.page.keyboard.type(code);
+    await this.write(code);
     await this.press('Enter');
     await this.waitForFocus(focus);
   }

@@ -55,7 +55,7 @@ it('counts by the keys alone, looks again at what was sold, and saves', async ()
   await press(page, 'Enter');
   await expectFocus(page, '藏青M数量');
   await press(page, 'ArrowDown');
-  await page.keyboard.type('20');
+  await page.keyboard.type('20', { delay: 60 });
   await press(page, 'Enter');
   await expectFocus(page, SEARCH);
   await page.keyboard.type('W66', { delay: 60 });

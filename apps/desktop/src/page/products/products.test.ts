@@ -32,7 +32,7 @@ it('changes a price from the search to the corner by the keys alone, and shows i
     .poll(() => page.getByLabel('款号').evaluate((field) => field === document.activeElement))
     .toBe(true);
   await page.getByLabel('零售价', { exact: true }).focus();
-  await page.keyboard.type('95');
+  await page.keyboard.type('95', { delay: 60 });
   // Held down, the key leads to the corner and goes no further.
   for (const _ of [1, 2, 3]) await page.keyboard.down('Enter');
   await page.keyboard.up('Enter');

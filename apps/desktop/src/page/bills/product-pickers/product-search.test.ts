@@ -100,6 +100,20 @@ it('what is left of a damaged tag opens no other style, though it is a part of i
   expect(bill(desk)).toEqual(['W66 1']);
 });
 
+it('a tag with the number of a style adds that one, and none whose number only begins so', async () => {
+  const named = (code: string) => ({ ...findProduct('W66'), businessId: code, code, barcode: '' });
+  const products = [named('K770牛仔'), named('K77卫衣'), named('春104衬衫')];
+  const desk = openDesk({ searchProducts: async () => ({ products }) });
+  for (const code of ['K77', 'k77', '104', '10']) {
+    scan(desk, code);
+    await desk.checkoutSearch.settle();
+  }
+  expect([bill(desk), desk.checkoutSearch.store.get().missed]).toEqual([
+    ['春104衬衫 1', 'K77卫衣 2'],
+    ['10'],
+  ]);
+});
+
 describe('words and Enter', () => {
   const scarf = async () => ({ products: [findProduct('W66')] });
   const offSale: Answers['searchProducts'] = async (_, options) => ({

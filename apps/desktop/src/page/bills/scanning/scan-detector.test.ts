@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import { ScanDetector } from './scan-detector.ts';
 
-/** Presses keys with the same pause between them; answers the code that was heard. */
-function press(keys: readonly string[], pause: number, suffixKey: string): string | undefined {
+/** Presses keys with the same pause between them, each for so long; answers the code that was heard. */
+function press(keys: readonly string[], pause: number, suffixKey: string, held = 5): string | undefined {
   const detector = new ScanDetector();
   let at = 1000;
   for (const [index, key] of keys.entries()) {
@@ -10,6 +10,7 @@ function press(keys: readonly string[], pause: number, suffixKey: string): strin
     at += index === 5 ? pause + 200 : pause;
     const heard = detector.read(key, at, suffixKey);
     if (typeof heard === 'object') return heard.code;
+    if (held < pause) detector.release(key);
   }
   return undefined;
 }
@@ -22,9 +23,29 @@ it.each([
   ['one with capital letters', ['Shift', 'A', 'Shift', 'B', ...'123456', 'Enter'], 8, 'Enter', 'AB123456'],
   ['another suffix than was set up', [...CODE, 'Tab'], 8, 'Enter', undefined],
   ['a typist', [...CODE, 'Enter'], 90, 'Enter', undefined],
-  ['a quantity typed in a hurry', [...'120', 'Enter'], 30, 'Enter', undefined],
-])('%s', (_, keys, pause, suffixKey, code) => {
-  expect(press(keys, pause, suffixKey)).toBe(code);
+  ['a style number', [...'1159', 'Enter'], 10, 'Enter', '1159'],
+  ['one with a letter', ['Shift', ...'K77', 'Enter'], 10, 'Enter', 'K77'],
+  ['the shortest one', [...'7', 'Enter'], 20, 'Enter', '7'],
+  ['a quantity typed in a hurry', [...'120', 'Enter'], 30, 'Enter', undefined, 70],
+  ['a figure and Enter at one stroke', [...'5', 'Enter'], 10, 'Enter', undefined, 50],
+  ['a quantity typed with one finger', [...'12', 'Enter'], 70, 'Enter', undefined, 40],
+])('%s', (_, keys, pause, suffixKey, code, held?: number) => {
+  expect(press(keys, pause, suffixKey, held)).toBe(code);
+});
+
+it.each([
+  ['in the middle', [10, 10, 10, 300, 10]],
+  ['before its end', [10, 10, 10, 10, 300]],
+])('a scanner that stumbles once in a short code, %s', (_, pauses) => {
+  const detector = new ScanDetector();
+  let at = 1000;
+  const heard = [...'1159', 'Enter'].map((key, index) => {
+    at += pauses[index] ?? 0;
+    const answer = detector.read(key, at, 'Enter');
+    detector.release(key);
+    return answer;
+  });
+  expect(heard.at(-1)).toEqual({ code: '1159' });
 });
 
 it('a number that was typed just before a scan is no part of its code', () => {

@@ -5,7 +5,9 @@ const LONGEST_STUMBLE_MS = 500;
 const SHORT_STUMBLE_MS = 150;
 const MOST_LONG_STUMBLES = 2;
 const SHORTEST_RUN = 3;
-const SHORTEST_CODE = 6;
+const LONG_CODE = 6;
+/** A quantity is as long as a short code. But a hand that strikes two keys so fast still holds the first one down. */
+const QUICK_KEY_MS = 40;
 
 /** An input method that is on but not composing hides the figures of a code behind its own key. */
 export function keyOf({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
@@ -18,12 +20,19 @@ export class ScanDetector {
   private code = '';
   private stumbles = 0;
   private lastAt = 0;
+  private isReleased = false;
+  /** How many keys came at once, with the one before them up again. */
+  private quickKeys = 0;
 
   /** Answers "begins" for the first key of what may become a code, and the code once it is complete. */
   read(key: string, at: number, suffixKey: string): 'begins' | { readonly code: string } | undefined {
     if (key === 'Shift') return undefined;
-    const goesOn = this.goesOn(at - this.lastAt);
+    const pause = at - this.lastAt;
+    const goesOn = this.goesOn(pause);
     const { code, stumbles } = this;
+    if (!goesOn) this.quickKeys = 0;
+    else if (this.isReleased && pause <= QUICK_KEY_MS) this.quickKeys += 1;
+    this.isReleased = false;
     this.lastAt = at;
     if (key.length === 1) {
       this.code = goesOn ? code + key : key;
@@ -31,8 +40,14 @@ export class ScanDetector {
       return goesOn ? undefined : 'begins';
     }
     this.code = '';
-    const isScanned = goesOn && code.length >= SHORTEST_CODE && stumbles <= code.length / 3;
-    return key === suffixKey && isScanned ? { code } : undefined;
+    const isLong = code.length >= LONG_CODE && stumbles <= code.length / 3;
+    const isQuick = this.quickKeys > code.length / 2;
+    return key === suffixKey && goesOn && (isLong || isQuick) ? { code } : undefined;
+  }
+
+  /** Hears of every key that goes up. */
+  release(key: string): void {
+    if (key !== 'Shift') this.isReleased = true;
   }
 
   private goesOn(pause: number): boolean {

@@ -45,7 +45,13 @@ export function useScanGuard(
       take(heard.code);
     }
 
+    const release = ({ key }: KeyboardEvent) => detector.release(key);
+
     window.addEventListener('keydown', listen, { capture: true });
-    return () => window.removeEventListener('keydown', listen, { capture: true });
+    window.addEventListener('keyup', release, { capture: true });
+    return () => {
+      window.removeEventListener('keydown', listen, { capture: true });
+      window.removeEventListener('keyup', release, { capture: true });
+    };
   }, [place]);
 }

@@ -99,13 +99,17 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
       queueMicrotask(() => field.select());
     }
 
+    const release = ({ key }: KeyboardEvent) => detector.release(key);
+
     // Before any field or button hears of the key that ends the code.
     window.addEventListener('keydown', listen, { capture: true });
+    window.addEventListener('keyup', release, { capture: true });
     // A field that is left first says what was typed in it.
     window.addEventListener('focusin', arrive);
     window.addEventListener('click', arrive);
     return () => {
       window.removeEventListener('keydown', listen, { capture: true });
+      window.removeEventListener('keyup', release, { capture: true });
       window.removeEventListener('focusin', arrive);
       window.removeEventListener('click', arrive);
       closing.disconnect();

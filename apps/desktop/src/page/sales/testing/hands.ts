@@ -28,12 +28,16 @@ export const submitAtOnce = (page: Page, step: string) =>
     look();
   }, step);
 
+/** A person's pace, as against a scanner's. */
+const KEY_HELD_MS = 60;
+
 export async function press(page: Page, keys: string): Promise<void> {
-  for (const key of keys.split(' ')) await page.keyboard.press(key);
+  for (const key of keys.split(' ')) {
+    await page.keyboard.press(key, key.length === 1 ? { delay: KEY_HELD_MS } : {});
+  }
 }
 
-/** A person's pace, as against a scanner's. */
-export const type = (page: Page, text: string) => page.keyboard.type(text, { delay: 60 });
+export const type = (page: Page, text: string) => page.keyboard.type(text, { delay: KEY_HELD_MS });
 
 export async function scan(page: Page, ...productIds: readonly string[]): Promise<void> {
   const codes = productIds.map((id) => [...(findProduct(id).barcode ?? ''), 'Enter']);
