@@ -32,7 +32,7 @@ export class BrowserWindow implements DesktopHost {
   private readonly frame: Frame;
   private readonly events = new EventEmitter();
   place: WindowPlace;
-  /** Until the window has the place that was last asked for. */
+  /** Settles when the window has the place that was last asked for. */
   private placing: Promise<void> = Promise.resolve();
   private readonly ready = Promise.withResolvers<true>();
   private opening: Promise<Opened> = Promise.resolve({});
@@ -108,7 +108,7 @@ export class BrowserWindow implements DesktopHost {
   async load(): Promise<void> {
     this.ready.resolve(true);
     const { errorText } = await this.opening;
-    // It has been given up meanwhile.
+    // The first request for the page was given up because the application took too long to start.
     if (errorText) await this.openPage();
   }
 
@@ -123,7 +123,7 @@ export class BrowserWindow implements DesktopHost {
   setPlace({ maximized = false, ...rectangle }: Partial<WindowPlace>): void {
     const place = { ...this.place, ...rectangle, maximized };
     this.place = place;
-    // One after the other: the rest of an earlier one would take the window back.
+    // Places are applied one after the other, because the rest of an older change would move the window back.
     this.placing = Promise.allSettled([this.placing]).then(() => this.applyPlace(place));
     this.settle(this.placing.then(() => this.events.emit('placed', this.place)));
   }
@@ -191,7 +191,7 @@ export class BrowserWindow implements DesktopHost {
   private receive(message: FrameMessage): void {
     switch (message[0]) {
       case 'opened':
-        // There is no way back to the empty window.
+        // Without this, the user could go back to the empty window.
         this.settle(this.session.send('Page.resetNavigationHistory', {}));
         if (this.question) this.guardClosing(this.question);
         break;
@@ -222,12 +222,12 @@ export class BrowserWindow implements DesktopHost {
 
   private async readPlace(): Promise<void> {
     const { placing } = this;
-    // If it couldn't be had, that has been reported.
+    // A failure to place the window has been reported already.
     await Promise.allSettled([placing]);
     const { bounds } = await this.browser.connection.send('Browser.getWindowForTarget', {
       targetId: this.session.targetId,
     });
-    // It tells where the window was before another place was asked for.
+    // These bounds were read before another place was asked for, so they are out of date.
     if (placing !== this.placing) return;
     if (bounds.windowState === 'maximized') this.place = { ...this.place, maximized: true };
     if (bounds.windowState !== 'normal') return;
@@ -263,7 +263,7 @@ export class BrowserWindow implements DesktopHost {
     await connection.send('Target.activateTarget', { targetId: this.session.targetId });
   }
 
-  /** For work that nobody waits for: it may be overtaken by the end of the window. */
+  /** For work whose result isn't awaited. It may fail silently when the window closes first. */
   private settle(work: Promise<unknown>): void {
     work.catch((error: unknown) => {
       if (!(error instanceof WindowGoneError)) console.error(error);

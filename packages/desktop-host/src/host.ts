@@ -51,7 +51,7 @@ export interface HostEvents {
 
 export interface Display {
   readonly bounds: Rectangle;
-  /** What the task bar and the like leave free. */
+  /** The part of the display that the task bar and the like leave free. */
   readonly workArea: Rectangle;
 }
 
@@ -64,7 +64,7 @@ export interface HostSettings extends BrowserSettings {
   /** The browser's own files lie in a folder of it. */
   readonly dataDirectory: string;
   readonly title: string;
-  /** Without a corner the system places the window. */
+  /** When `x` or `y` is missing, the system places the window. */
   readonly place: Omit<WindowPlace, 'x' | 'y'> & Partial<Pick<Rectangle, 'x' | 'y'>>;
   /** The colours of the empty window, by the system's theme. */
   readonly background: { readonly light: string; readonly dark: string };
@@ -77,7 +77,7 @@ export interface HostSettings extends BrowserSettings {
  * colour, or hold a smallest size or an icon other than the page's.
  */
 export interface WindowStyle {
-  /** As `#rrggbb`. */
+  /** A colour of the form `#rrggbb`. */
   readonly background: string;
   readonly controls?: { readonly background: string; readonly symbols: string; readonly height: number };
   readonly backdrop?: 'mica';

@@ -17,14 +17,14 @@ export type Condition<Row> = Tests<Row> &
     | { readonly type: 'or'; readonly conditions: readonly Condition<never>[] }
   );
 
-/** What a query is made of, as plain data: conditions (all must hold), the order and the page. */
+/** The parts of a query as plain data: conditions, which must all hold, the order and the page. */
 export type Clause<Row> =
   | Condition<Row>
   | (Tests<Row> & { readonly type: 'sortBy'; readonly column: string; readonly order: 'asc' | 'desc' })
   | { readonly type: 'skip'; readonly count: number }
   | { readonly type: 'take'; readonly count: number };
 
-/** Never set: lets the compiler refuse a clause on a column that the table lacks or that holds another type. */
+/** Never set. Its type lets the compiler refuse a clause on a missing column or on one of another type. */
 interface Tests<Row> {
   readonly tests?: (row: Row) => void;
 }
@@ -47,7 +47,7 @@ function compare(operator: Operator) {
 }
 
 export const eq = compare('=');
-/** Also holds for an empty column, unless the value is null. */
+/** An empty column passes too, unless the value is null. */
 export const notEq = compare('!=');
 export const lt = compare('<');
 export const lte = compare('<=');
@@ -55,12 +55,12 @@ export const gt = compare('>');
 export const gte = compare('>=');
 /** SQLite's LIKE: `%` and `_` are wildcards, the case of ASCII letters is ignored. */
 export const like = compare('like');
-/** Also holds for an empty column. */
+/** An empty column passes too. */
 export const notLike = compare('not like');
 /** Contains the text exactly: no wildcards, and the case counts. */
 export const includes = compare('includes');
 
-/** Any number of values: they travel as one bound parameter. */
+/** The list can have any length, because it is bound as one parameter. */
 export function oneOf<Name extends string, V extends Value>(
   column: Name,
   values: readonly V[],

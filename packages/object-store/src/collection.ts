@@ -114,7 +114,7 @@ export class Collection<M extends Model> {
         this.sql.insert(storage, model.raw);
         break;
       case 'update':
-        // Otherwise a change of a row that has been removed in the meantime would be lost without a word.
+        // Without this error, a change to a row that was removed meanwhile would be lost silently.
         if (!this.sql.update(storage, model.before ?? model.raw, model.raw)) {
           throw new RowNotFoundError(this.table.name, model.id);
         }

@@ -1,4 +1,4 @@
-/** What a column can hold in SQLite, as the program sees it. */
+/** The values that a column can hold, as the program sees them. */
 export type Value = string | number | boolean | null;
 
 export type ColumnKind = 'text' | 'number' | 'boolean' | 'date';
@@ -89,8 +89,8 @@ export class UnfitValueError extends TypeError {
 }
 
 /**
- * Brings a value from outside the types (a server record, a raw row) into the column's form.
- * Only conversions that lose nothing are made; anything else is refused rather than stored as something else.
+ * Brings a value from outside the types (a server record, a raw row) into the column's form. Only lossless conversions
+ * are made; any other value is refused.
  */
 export function normalise(value: unknown, column: Column, table: string, name: string): Value {
   if (value === null || value === undefined) return emptyValue(column);

@@ -169,7 +169,7 @@ describe('a batch in steps', () => {
   const prepare = ({ books }: Library) =>
     Array.from({ length: 600 }, (_, index) => books.prepareCreateFromRaw({ title: `${index}` }));
 
-  /** Stores the books, with one more, while somebody else has his turn in between. */
+  /** Stores the books and one more, while another reader or writer takes its turn in between. */
   async function store({ database, books }: Library, models: readonly Book[], other: () => unknown) {
     const others = setImmediate().then(other);
     const stored = await database.write(() =>

@@ -26,15 +26,15 @@ interface DraftedModels {
 }
 
 /**
- * What was prepared beside other writes, for the next write, as long as what it has read still holds. Whoever changes a
- * row again afterwards reads it anew: the models of a draft are copies.
+ * Changes prepared while other writes go on. The next write may store them only while `isCurrent` holds: then no table
+ * that the draft reads has changed. The models of a draft are copies, so a later change must read its row anew.
  */
 export interface Draft<Result> {
   readonly result: Result;
   readonly isCurrent: () => boolean;
 }
 
-/** So many rows are stored before others have their turn. */
+/** The rows that are stored in one step, before other readers and writers have their turn. */
 const ROWS_OF_A_STEP = 250;
 
 const NONE: ReadonlySet<Model> = new Set();
@@ -48,7 +48,7 @@ export class Database {
   private readonly turns = new AsyncLocalStorage<Turn>();
   private lastTurn: Promise<unknown> = Promise.resolve();
   private newestTurn: Turn | undefined;
-  /** What the next batch finds in its transaction already. */
+  /** The models that `batchInSteps` has already stored in the open transaction. The next batch leaves them out. */
   private storedAhead = NONE;
   private resets = 0;
 
@@ -133,9 +133,9 @@ export class Database {
   }
 
   /**
-   * For so many changes that others would wait too long: stores them in steps, ahead of the batch in `finish` that they
-   * belong to. As soon as anybody else reads or wants to write, nothing is stored, `finish` never runs, and the answer
-   * is null.
+   * Stores changes that would keep others waiting too long in a single batch. They are stored in steps, ahead of the
+   * batch in `finish` to which they belong. As soon as anybody else reads or wants to write, nothing is stored,
+   * `finish` never runs, and the answer is null.
    */
   async batchInSteps<Result>(models: readonly Model[], finish: () => Result): Promise<Result | null> {
     this.assertWriting();
@@ -188,7 +188,7 @@ export class Database {
     return turn?.isOver ? undefined : turn;
   }
 
-  /** Answers between the steps whether nobody waits for the next turn. */
+  /** Yields between the steps whether no other turn is waiting. */
   private *storeInSteps(models: readonly Model[]): Generator<boolean> {
     const turn = this.currentTurn();
     for (const [index, model] of models.entries()) {
@@ -204,7 +204,7 @@ export class Database {
       .finally(() => {
         turn.isOver = true;
       });
-    // Only the end counts for the next turn; the result belongs to the caller.
+    // The next turn only waits for the end of this one. Its result or failure goes to the caller.
     const ended = () => undefined;
     this.lastTurn = result.then(ended, ended);
     return result;

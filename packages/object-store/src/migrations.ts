@@ -11,7 +11,7 @@ export interface Migration {
   readonly actions: readonly MigrationAction[];
 }
 
-/** What the migrations after a version have added. */
+/** The tables and columns that the migrations after a version have added. */
 export interface SchemaAdditions {
   readonly tables: readonly string[];
   readonly columns: readonly { readonly table: string; readonly columns: readonly string[] }[];
@@ -52,7 +52,7 @@ export function schemaAdditions(migrations: readonly Migration[]): SchemaAdditio
 }
 
 /**
- * What one action does to a file that has these columns already. An older program may have added some of them in a
+ * The SQL of an action for a file that has these columns already. An older program may have added some of them in a
  * version of its own, which is no reason to refuse its file.
  */
 export function actionSql(

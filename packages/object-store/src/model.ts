@@ -10,7 +10,7 @@ import {
   type Table,
 } from './table.ts';
 
-/** What the next batch with the model does to its row. */
+/** The change that the next batch makes to the model's row. */
 export type PreparedState = 'create' | 'update' | 'delete' | null;
 
 /**

@@ -74,7 +74,10 @@ function listSql(column: string, { type, values }: OneOf, params: Value[]): stri
   return type === 'oneOf' ? isAllowed : `ifnull(${isAllowed}, 0) = 0`;
 }
 
-/** Said once more as the condition of the index on pending rows, such a test is answered by that index. */
+/**
+ * Whether a condition leaves out synced rows. The query then names the pending index's condition, so that SQLite uses
+ * it.
+ */
 function excludesSynced(condition: Compare | OneOf): boolean {
   if (condition.type === 'oneOf') return !condition.values.includes('synced');
   if (condition.type !== 'compare') return false;

@@ -137,7 +137,7 @@ const { condition: conditions } = fc.letrec<{ condition: Condition<Book['raw']> 
   };
 });
 
-/** What a condition means, said without SQL. */
+/** The meaning of a condition, computed without SQL. */
 function holds(condition: Condition<never>, row: Readonly<Book['raw']>): boolean {
   if (condition.type === 'and') return condition.conditions.every((part) => holds(part, row));
   if (condition.type === 'or') return condition.conditions.some((part) => holds(part, row));

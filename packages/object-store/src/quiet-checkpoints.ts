@@ -36,7 +36,7 @@ export class QuietCheckpoints {
       const [, pages, copied] = this.checkpoint('noop');
       if (pages - copied >= LONG_LOG) this.checkpoint('passive');
     } catch {
-      // Nothing is lost: what the log holds is stored, and the next quiet moment tries again.
+      // A failed checkpoint loses nothing: the log keeps the data, and the next quiet moment tries again.
     }
   }
 

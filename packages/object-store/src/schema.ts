@@ -4,7 +4,7 @@ import { quoteIdentifier, type Table } from './table.ts';
 export type SchemaSqlKind = 'setup' | 'create_indices' | 'drop_indices';
 
 export interface Schema {
-  /** Kept as the file's `user_version`. */
+  /** The file stores this number as its `user_version`. */
   readonly version: number;
   readonly tables: readonly Table[];
   /** May extend or replace the SQL that the store has generated. */

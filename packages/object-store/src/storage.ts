@@ -17,7 +17,7 @@ export interface StorageOptions {
   readonly file: string;
   readonly schema: Schema;
   readonly migrations?: readonly Migration[];
-  /** For a second process beside the one that writes. The file must exist, in the version of the schema. */
+  /** Opens the file for a second process that only reads. It must exist and have the schema's version. */
   readonly isReadOnly?: boolean;
 }
 
@@ -46,7 +46,7 @@ export class Storage {
   private readonly checkpoints: QuietCheckpoints;
   private readonly statements = new Map<string, Prepared>();
   private isBulkOpen = false;
-  /** Those of a long transaction. While they wait for others, these may undo them. */
+  /** The open steps of a long transaction. While they wait, another user of the storage may undo them. */
   private openSteps: { areWaiting: boolean } | null = null;
 
   constructor({ file, schema, migrations = [], isReadOnly = false }: StorageOptions) {
@@ -146,9 +146,9 @@ export class Storage {
   }
 
   /**
-   * For so many changes that others would wait too long: they have their turn between the steps. The first of them who
-   * uses the storage undoes all steps, and so does a step that answers false; then the answer is null. Otherwise
-   * `finish` runs, and the transaction that it opens stores the steps with its own changes.
+   * Makes changes in steps, because all at once they would keep others waiting too long. If anybody else uses the
+   * storage between two steps, or a step answers false, all steps are undone and the answer is null. Otherwise `finish`
+   * runs, and the transaction that it opens stores the steps with its own changes.
    */
   async transactionInSteps<Result>(steps: Iterable<boolean>, finish: () => Result): Promise<Result | null> {
     this.begin();
@@ -169,8 +169,8 @@ export class Storage {
   }
 
   /**
-   * For many steps in a row whose rows lie far apart in the file: the disk gets them together, with `endBulk` or before
-   * the next transaction. A step that fails undoes all that have not reached the disk.
+   * Runs one of many steps whose rows lie far apart in the file. They are written to the disk together, by `endBulk` or
+   * before the next transaction. A step that fails undoes all that have not reached the disk.
    */
   bulkStep<Result>(work: () => Result): Result {
     if (!this.isBulkOpen) this.begin();
@@ -206,7 +206,7 @@ export class Storage {
     }
   }
 
-  /** It changes when another connection has changed the file. */
+  /** This number changes when another connection has changed the file. */
   get dataVersion(): number {
     return this.first<{ data_version: number }>('pragma data_version')?.data_version ?? 0;
   }

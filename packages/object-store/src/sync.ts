@@ -53,7 +53,7 @@ export function setLastPulledSchemaVersion(database: Database, version: number):
 
 export interface PullSchema {
   readonly schemaVersion: number;
-  /** What has been added since the last pull, which the server must send in full. */
+  /** The additions to the schema since the last pull: the server must send these tables and columns in full. */
   readonly migration: (SchemaAdditions & { readonly from: number }) | null;
   /** Whether the commit of this pull must record the schema version. */
   readonly shouldSaveSchemaVersion: boolean;

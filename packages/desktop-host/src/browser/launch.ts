@@ -80,7 +80,7 @@ function reachableFolder(program: string, folder: string): string {
   return isSnap ? folder.replace(`${homedir()}/.`, `${homedir()}/snap/chromium/common/`) : folder;
 }
 
-/** What a browser offers on the web is out of place in an application: translations, stored passwords, addresses. */
+/** Turns off the browser's offers that an application doesn't need: translations, stored passwords, addresses. */
 function prepareProfile(profile: string): void {
   const preferences = join(profile, 'Default', 'Preferences');
   if (existsSync(preferences)) return;

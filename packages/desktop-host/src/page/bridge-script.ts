@@ -1,4 +1,4 @@
-/** What the page finds as `window.desktop`. */
+/** The interface that the page finds as `window.desktop`. */
 export interface PageBridge {
   /** Asks the application; a failure rejects with an error of the same message. */
   request(channel: string, ...args: readonly unknown[]): Promise<unknown>;

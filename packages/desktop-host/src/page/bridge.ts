@@ -68,7 +68,7 @@ export class Bridge {
     this.session
       .send('Runtime.callFunctionOn', {
         functionDeclaration: `(...message) => ${BINDING}(...message)`,
-        // As one text: within an expression the browser would have to compile a whole catalogue.
+        // Sent as a text argument: inside an expression, the browser would have to compile a whole catalogue.
         arguments: [
           { value: this.key },
           { value: isPacked ? deflateRawSync(text, { level: 3 }).toString('base64') : text },

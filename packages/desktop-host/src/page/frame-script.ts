@@ -1,4 +1,4 @@
-/** What the window's own script reports to the host. */
+/** The messages of the window's own script to the host. */
 export type FrameMessage =
   | readonly [kind: 'opened' | 'placed']
   | readonly [kind: 'closing', rectangle: Rectangle | null]
@@ -15,7 +15,7 @@ export interface Rectangle {
 
 export type EditAction = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
 
-/** What lies under the pointer when a context menu is asked for. */
+/** The element and selection under the pointer when a context menu is opened. */
 export interface ContextMenuRequest {
   readonly isEditable: boolean;
   readonly editFlags: {
@@ -41,7 +41,7 @@ export interface ClosingQuestion {
   readonly leave: string;
 }
 
-/** What the host calls in the window's own script. */
+/** The functions of the window's own script that the host calls. */
 export interface FrameCalls {
   popUpMenu(entries: readonly MenuEntry[]): void;
   guardClosing(question: ClosingQuestion | null): void;

@@ -34,9 +34,9 @@ const PICTURE_LIMIT_MS = 30_000;
 
 interface Surroundings {
   readonly ready: Promise<true>;
-  /** Of the servers on this machine whose pictures the page shows. */
+  /** The origins of the servers on this machine whose pictures the page shows. */
   readonly pictureOrigins: ReadonlySet<string>;
-  /** Nobody looks at the page any more. */
+  /** Aborted when the window closes, so that no request waits any longer. */
   readonly closing: AbortSignal;
 }
 

@@ -22,7 +22,7 @@ const SCALE = DOTS_PER_INCH / CSS_PIXELS_PER_INCH;
 interface Layout {
   readonly width: number;
   readonly height: number;
-  /** Where the text leaves room for the end of a sheet. */
+  /** The heights at which a sheet can end without cutting through text. */
   readonly breaks: readonly number[];
 }
 
@@ -95,7 +95,7 @@ async function printDocument(session: Session, { title, printer }: PrintOptions)
   }
 }
 
-/** What a shop can mend itself is said as on Windows. */
+/** Errors that the shop can fix itself get the same text as on Windows. */
 function explain(error: unknown, printer: string | undefined): unknown {
   const complaint = String(error);
   if (/no default destination/i.test(complaint)) {

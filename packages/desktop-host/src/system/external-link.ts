@@ -6,7 +6,7 @@ const OPENERS: Readonly<Record<string, readonly [program: string, ...args: strin
   win32: ['rundll32.exe', 'url.dll,FileProtocolHandler'],
 };
 
-/** Some openers become the browser they start and end only with it: one that still runs by now has done its job. */
+/** Some openers turn into the browser and end only with it, so one that still runs after this time has done its job. */
 const LONG_ENOUGH_MS = 3000;
 
 /** Opens an address in the user's own browser; fails when the system has none or refuses. */

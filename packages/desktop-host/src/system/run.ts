@@ -9,7 +9,7 @@ export function run(
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {
       env: { ...process.env, LC_ALL: 'C.UTF-8' },
-      // Its own time limit would keep this process alive for that long when the program isn't installed.
+      // `spawn`'s own time limit would keep this process alive for that long when the program isn't installed.
       signal: AbortSignal.timeout(timeoutMs),
       windowsHide: true,
     });

@@ -70,12 +70,12 @@ async function desktopKeys(
   if (kept?.length === KEY_BYTES) return [kept, ...ownKey];
   if (ownKey[0]) return [ownKey[0]];
   const key = randomBytes(KEY_BYTES);
-  // What is here already was encrypted with a key that the keyring may only be hiding: it must not be replaced.
+  // Existing secrets may be encrypted with a key in a locked keyring, so the new key must not replace that one.
   if (!opensAll(key) || !(await askKeyring('store', file, key))) writeWhole(file, key);
   return [key];
 }
 
-/** Nothing comes back where no keyring is installed, or the user leaves it locked. */
+/** Undefined when no keyring is installed or the user leaves it locked. */
 async function askKeyring(
   command: 'lookup' | 'store',
   file: string,

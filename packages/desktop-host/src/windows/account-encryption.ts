@@ -46,7 +46,7 @@ export function protectForAccount(bytes: Buffer): Buffer {
   throw new Error(`Windows could not encrypt for this account: error ${result}`);
 }
 
-/** Nothing comes back of what another account has encrypted, or of damaged bytes. */
+/** Undefined for damaged bytes and for those that another account has encrypted. */
 export function openForAccount(bytes: Buffer): Buffer | undefined {
   const result = convert(CryptUnprotectData, bytes);
   if (typeof result !== 'number') return result;

@@ -10,7 +10,7 @@ export interface PictureJob {
   readonly width: number;
   readonly height: number;
   readonly dotsPerInch: number;
-  /** Where a sheet may end. */
+  /** The heights at which a sheet can end. */
   readonly breaks: readonly number[];
 }
 

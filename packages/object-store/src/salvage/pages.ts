@@ -12,7 +12,7 @@ export class Pages {
   readonly count: number;
   private readonly descriptor: number | undefined;
   private readonly log: Buffer;
-  /** Where the newest copy of a page begins in the log. */
+  /** For each page in the log, the position of its newest copy. */
   private readonly logged: ReadonlyMap<number, number>;
 
   constructor(file: string) {
@@ -30,7 +30,7 @@ export class Pages {
     );
   }
 
-  /** One that is missing is full of zeros. */
+  /** A missing page reads as zeros. */
   read(page: number): Buffer {
     const logged = this.logged.get(page);
     if (logged !== undefined) return this.log.subarray(logged, logged + this.pageBytes);
@@ -81,7 +81,7 @@ interface Commit {
   readonly isWhole: boolean;
 }
 
-/** What was written after the last commit doesn't count, nor what an earlier round has left in the log. */
+/** Leaves out pages that were written after the last commit or are left over from an earlier round of the log. */
 function readCommits(log: Buffer, pageBytes: number): readonly Commit[] {
   const commits: Commit[] = [];
   const frameBytes = FRAME_HEADER_BYTES + pageBytes;
@@ -114,7 +114,7 @@ function readCommits(log: Buffer, pageBytes: number): readonly Commit[] {
   return commits.at(-1)?.isWhole === false ? commits.slice(0, -1) : commits;
 }
 
-/** Each goes on from the one of what stands before. */
+/** The log's checksums are chained: each one continues from that of the frame before. */
 function checksum(before: Buffer, parts: readonly Buffer[], isLittleEndian: boolean): Buffer {
   let first = before.readUInt32BE(0);
   let second = before.readUInt32BE(4);

@@ -1,7 +1,7 @@
 import type { SqlValue } from '../storage.ts';
 import type { Pages } from './pages.ts';
 
-/** What kind of page it is, by its first byte. Those of indexes have nothing that their table hasn't. */
+/** The first byte of a page tells its kind. Pages of indexes aren't read, because their tables hold the same data. */
 export const INNER_PAGE = 5;
 export const LEAF_PAGE = 13;
 
@@ -54,7 +54,7 @@ function cellsOf(bytes: Buffer, start: number, headerBytes: number): number[] {
   );
 }
 
-/** One record of a leaf. Whatever can't be read throws a RangeError. */
+/** One record of a leaf page. Reading a damaged one throws a RangeError. */
 export class StoredRecord {
   private readonly payload: Buffer;
   private readonly types: readonly number[];
@@ -80,7 +80,7 @@ export class StoredRecord {
     return this.types.length;
   }
 
-  /** All of them, or only the first ones. */
+  /** Reads all values of the record, or only the first `most`. */
   values(most = this.types.length): SqlValue[] {
     let place = this.bodyStart;
     return this.types.slice(0, most).map((type) => {
@@ -97,7 +97,7 @@ interface Payload {
   readonly length: number;
 }
 
-/** What has no room on the leaf goes on over pages of its own. */
+/** The part of a record that doesn't fit on its leaf continues on pages of its own. */
 function readPayload(pages: Pages, page: Buffer, { start, length }: Payload): Buffer {
   const usable = pages.pageBytes;
   if (length > usable * pages.count) throw new RangeError('A record is longer than its file');
@@ -130,7 +130,7 @@ function readVarint(bytes: Buffer, start: number): readonly [value: number, next
     value = value * 128 + (byte & 127);
     if (byte < 128) return [value, place + 1];
   }
-  // The ninth has eight bits. Only ids of rows are as long, and nobody asks for those.
+  // The ninth byte has eight bits. Only row ids are that long, and they aren't read.
   return [value * 256 + bytes.readUInt8(start + 8), start + 9];
 }
 

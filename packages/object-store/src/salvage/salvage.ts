@@ -18,8 +18,8 @@ const LOCAL_STORAGE = 'local_storage';
 const WAITING: ReadonlySet<unknown> = new Set(['created', 'updated', 'deleted']);
 
 /**
- * Reads out of a damaged file what nobody else has. SQLite gives up at the first page that makes no sense. Here each page
- * is read for itself, so that only what stood on a lost one is lost.
+ * Reads the data out of a damaged file that exist nowhere else. SQLite gives up at the first page that makes no sense.
+ * Here each page is read for itself, so that only what stood on a lost one is lost.
  */
 export function salvageFile(file: string, { tables }: Schema): SalvagedFile {
   const pages = new Pages(file);

@@ -4,11 +4,11 @@ import { childrenOf, INNER_PAGE, kindOf, LEAF_PAGE, recordsOf } from './records.
 export interface StoredTable {
   /** The page that leads to all others of the table. */
   readonly root: number;
-  /** With which it was made. */
+  /** The statement that created the table. */
   readonly sql: string;
 }
 
-/** What a file says of itself, each entry with its type first. */
+/** The types of the entries in the file's own schema table. An entry begins with its type. */
 const SCHEMA_ENTRIES: ReadonlySet<unknown> = new Set(['table', 'index', 'view', 'trigger']);
 
 /** The tables of the file by their names. Each page is asked: the one that leads to them may be lost. */
@@ -60,7 +60,7 @@ export function findStrayLeaves(pages: Pages, known: ReadonlySet<number>): numbe
   return stray;
 }
 
-/** They stand in lists, each of which names the next one. */
+/** Free pages are kept in lists, each of which names the next one. */
 function findFreePages(pages: Pages): ReadonlySet<number> {
   const free = new Set<number>();
   let list = pages.read(1).readUInt32BE(32);

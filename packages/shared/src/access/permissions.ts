@@ -113,7 +113,7 @@ export const PERMISSION_TREE_INDEX: PermissionTree = {
 export const ALL_PERMISSIONS: readonly string[] = codesOf(PERMISSION_TREE_INDEX, '');
 const PERMISSION_CODES: ReadonlySet<string> = new Set(ALL_PERMISSIONS);
 
-/** Who works on purchases without seeing their prices enters wrong ones: a role holds both rights or neither. */
+/** Users who write purchases without seeing prices enter wrong ones, so a role holds both rights or neither. */
 export const PURCHASE_FLOW_PERMISSIONS_REQUIRING_PRICE_VISIBILITY: readonly string[] = [
   'goods.purchase.create',
   'goods.purchase.void',

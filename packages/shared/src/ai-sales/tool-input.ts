@@ -78,7 +78,7 @@ const wholeInputSchema = z.looseObject({
 /** The sale as the model understood it, in the words that were spoken. */
 export type SalesResolveToolInput = z.infer<typeof measuredInputSchema>;
 export type SalesResolveSettlement = NonNullable<SalesResolveToolInput['settlement']>;
-/** What the user chose for one line on the card that asks which product is meant. */
+/** The user's answer for one line on the card that asks which product is meant. */
 export type SalesResolveReply = z.infer<typeof measuredReplySchema>;
 
 /** Without measured units, goods are sold by the piece and a price needs no unit. */

@@ -70,7 +70,7 @@ function notesOf({ summary, footnote }: NotesInput): NotesInput {
   return { ...(summary && { summary: summary.trim() }), ...(footnote && { footnote: footnote.trim() }) };
 }
 
-/** Only the texts that hold more than blanks. */
+/** Trims the texts and leaves out blank ones. */
 function filledTexts<Name extends string>(texts: Readonly<Record<Name, string | undefined>>) {
   const filled = Object.entries<string | undefined>(texts).flatMap(([name, text]) =>
     text?.trim() ? [[name, text.trim()]] : [],

@@ -138,7 +138,7 @@ export function isRenderableAnalyticsArtifact({ cardType, payload }: AnalyticsCa
   );
 }
 
-/** Whether nothing else can be asked before the card is answered. A question that can't be shown holds nobody. */
+/** Whether the card must be answered before anything else can be asked. A question that can't be shown never blocks. */
 export function shouldBlockChatInputForCard(card: AnalyticsCard | null | undefined): boolean {
   if (!card || !isBlockingCardAction(card)) return false;
   return card.cardType !== 'decision' || isRenderableAnalyticsArtifact(card);

@@ -8,7 +8,7 @@ export interface AnalyticsChatMessage {
   readonly role: 'user' | 'assistant';
   readonly text: string;
   readonly createdAt: Date;
-  /** What a question was sent as. */
+  /** The form in which a question was sent. */
   readonly requestTurn?: AiChatTurn | undefined;
   readonly cards?: readonly AnalyticsCard[] | undefined;
   /** 'pending' when the message couldn't be stored. */
@@ -25,7 +25,7 @@ export interface PersistedAnalyticsMessage {
   readonly cards?: readonly AnalyticsCard[] | undefined;
 }
 
-/** One turn of the conversation as it goes along with the next question. */
+/** One turn of the conversation, as it is sent along with the next question. */
 export type AnalyticsRequestHistoryEntry =
   | { readonly role: 'user'; readonly turn: AiChatTurn }
   | { readonly role: 'assistant'; readonly content: string };

@@ -31,7 +31,7 @@ export interface AnalyticsChatState {
 
 type SessionId = AnalyticsChatStream['sessionId'];
 
-/** What a turn's stream brings. It is dropped once that turn is over. */
+/** The events of a turn's stream. They are ignored once that turn is over. */
 type StreamAction =
   | { readonly type: 'STREAM_DELTA'; readonly sessionId: SessionId; readonly delta: string }
   | { readonly type: 'STREAM_ARTIFACT'; readonly sessionId: SessionId; readonly card: AnalyticsCard }

@@ -83,7 +83,7 @@ function normalizeLabelLookupKey(name: string): string {
   return name.replace(/[\s_-]+/g, '').toLowerCase();
 }
 
-/** What a column or figure is called on a card, by the normalised names that queries give it. */
+/** The labels of columns and figures on a card, by the normalised names that queries give them. */
 export const ANALYTICS_COLUMN_LABELS: ReadonlyMap<string, string> = new Map(
   Object.entries(KEYS_BY_LABEL).flatMap(([label, keys]) =>
     keys.map((key) => [normalizeLabelLookupKey(key), label] as const),

@@ -56,7 +56,7 @@ export function normalizeRowValue(cell: unknown): TableCell {
   return typeof cell === 'object' ? JSON.stringify(cell) : String(cell);
 }
 
-/** What is no record stays as it is, for the check of the list to refuse. */
+/** A row that is no record stays as it is, and the check of the list refuses it. */
 function normalizeRow(row: unknown): unknown {
   if (!isRecord(row)) return row;
   return Object.fromEntries(Object.entries(row).map(([key, cell]) => [key, normalizeRowValue(cell)]));

@@ -22,7 +22,7 @@ export interface AnalyticsEvent {
   readonly event: AiStreamEvent;
 }
 
-/** Whose conversation it is, and the shop that is asked about. */
+/** The user and the shop to which a conversation belongs. */
 export interface AnalyticsOwner {
   readonly tenantId: string;
   readonly userId: string;
@@ -34,7 +34,7 @@ export interface AnalyticsHistory {
   readonly conversationId: string;
   /** The oldest first. */
   readonly messages: readonly PersistedAnalyticsMessage[];
-  /** The same as it goes along with the next question. */
+  /** The same messages in the form in which the next question sends them along. */
   readonly requestHistory: readonly AnalyticsRequestHistoryEntry[];
   readonly owner: AnalyticsOwner;
 }
@@ -43,14 +43,14 @@ export interface AnalyticsMessageInput {
   readonly conversationId: string;
   readonly role: 'user' | 'assistant';
   readonly content: string;
-  /** What a question is sent as. */
+  /** The form in which a question was sent. */
   readonly turn?: AiChatTurn;
   readonly cards?: readonly AnalyticsCard[];
 }
 
 export interface AnalyticsQuestion {
   readonly conversationId: string;
-  /** As it came with the conversation. */
+  /** The owner that came with the conversation, unchanged. */
   readonly owner: AnalyticsOwner;
   /** The latest at the end. */
   readonly messages: readonly AnalyticsRequestHistoryEntry[];

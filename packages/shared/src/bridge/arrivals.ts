@@ -25,7 +25,7 @@ export interface ArrivalBody {
 }
 
 export interface ArrivalInput {
-  /** Of a post that is changed. */
+  /** The id of the post to change; absent for a new one. */
   readonly id?: string;
   readonly body: ArrivalBody;
 }

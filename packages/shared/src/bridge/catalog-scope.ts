@@ -1,7 +1,7 @@
 import type { RetailPointsSettings, RetailSettlementSettings } from '../server-api/settings.ts';
 import type { MeasureDimension } from '../units/measure-units.ts';
 
-/** For whom a command or read works, and with which of the tenant's settings, as far as they are known. */
+/** The account for which a command or read runs, with the tenant's settings as far as they are known. */
 export interface CatalogScope {
   /** The server has just confirmed the account. */
   readonly online: boolean;

@@ -14,7 +14,7 @@ export const DOCUMENT_KINDS = [
   'inventoryCheck',
   'inventoryTransfer',
 ] as const;
-/** What can be printed. */
+/** The documents that can be printed. */
 export type DocKind = (typeof DOCUMENT_KINDS)[number];
 
 /** The documents that a new one can start from. */
@@ -23,7 +23,7 @@ export type PrefillDocKind = Extract<DocKind, 'salesOrder' | 'purchaseOrder'>;
 export type PaperWidthMm = 58 | 80;
 export type PrinterDeviceKind = 'escpos' | 'escp2';
 
-/** What a ticket takes from the tenant's settings, the device and the account; what is unknown is absent. */
+/** The settings of the tenant and the device, and the account, as a ticket needs them. An unknown one is absent. */
 export interface TicketPrintContext {
   readonly shopName?: string;
   readonly showCumulativeDebt?: boolean;
@@ -31,7 +31,7 @@ export interface TicketPrintContext {
   readonly showProductBarcode?: boolean;
   readonly showRepurchaseMark?: boolean;
   readonly showCustomerPhone?: boolean;
-  /** What the code holds by which a customer pays; it stands on the tickets of sales. */
+  /** The payload of the QR code by which a customer pays. It is printed on the tickets of sales. */
   readonly paymentQrPayload?: string;
   readonly specAxisLabels?: SpecAxisLabels;
   readonly retailMode?: boolean;
@@ -46,7 +46,7 @@ export interface DocumentTicket<Command = unknown> {
   readonly billNo: string;
   readonly title: string;
   readonly commands: readonly Command[];
-  /** The same as text. */
+  /** The whole ticket as text. */
   readonly ticket: string;
 }
 
@@ -73,7 +73,7 @@ export interface TimelineDocumentRow {
   readonly typeLabel: string;
   readonly printDocKind: DocKind;
   readonly billNo: string;
-  /** This and the day are empty where the document has an impossible date. */
+  /** Like `dayKey`, empty when the document has an impossible date. */
   readonly businessDateIso: string;
   readonly dayKey: string;
   readonly partnerName: string | null;
@@ -95,7 +95,7 @@ export interface OperationLogOptions {
   readonly limit?: number;
 }
 
-/** Somebody who works here, or has worked here. */
+/** A present or former member of the staff. */
 export interface OperatorName {
   readonly id: string;
   readonly name: string;
@@ -133,12 +133,12 @@ export interface DocumentDeal {
   readonly docKind: PrefillDocKind;
   readonly billNo: string;
   readonly partnerId: string | null;
-  /** What it came to. */
+  /** The amount of the document. */
   readonly amount: number;
-  /** What was paid together with it, and how. */
+  /** The payment made together with the document. */
   readonly paidAmount: number;
   readonly paymentMethod: string;
-  /** What was paid later, once it is void and as long as nothing else has it. */
+  /** Money paid for the document later, once the document is void and as long as no other one uses it. */
   readonly paidLater: number;
   /** "YYYY-MM-DD" */
   readonly businessDay: string;
@@ -151,7 +151,7 @@ export interface DocumentPrefill extends DocumentDeal {
   readonly pointsUsed: number;
   readonly remark: string | null;
   readonly lines: readonly PrefillLine[];
-  /** What of it was deleted since, such as 款号 A1: no new document can name it. */
+  /** Labels of the goods and partners that were deleted since, such as 款号 A1: a new document can't name them. */
   readonly gone: readonly string[];
 }
 
@@ -181,7 +181,7 @@ export interface StatementShareLink {
   readonly expiresAt: string;
 }
 
-/** What a form has become. */
+/** The document that was booked from a form. */
 export interface BookedDocument {
   readonly billNo: string;
 }

@@ -3,19 +3,19 @@ import type { FirstSyncProgress, SessionSnapshot } from './session.ts';
 import type { BusinessSettings } from './settings.ts';
 import type { TillState } from './till.ts';
 
-/** What the shell tells the page of its own accord, and what comes with it. */
+/** The events that the shell sends to the page unasked, with their data. */
 export interface AccountEvents {
   'connectivity-updated': boolean;
   /** Why this machine's own business server can't start. Empty once it has started. */
   'server-trouble': string;
   'first-sync': FirstSyncProgress;
-  /** The data on this computer were damaged. They come anew, and the page begins anew with them. */
+  /** The data on this computer were damaged. They are downloaded again, and the page starts again with them. */
   'catalog-renewed': undefined;
-  /** How the till stands after a write or a synchronisation. It comes before the answer of who has asked. */
+  /** The till's state after a write or a synchronisation. It arrives before the answer to the request behind it. */
   'till-updated': TillState;
   /** A synchronisation in the background has succeeded. */
   'remote-updated': undefined;
-  /** Somebody has set the business otherwise, also at another till. */
+  /** The business settings have been changed, on this till or another one. */
   'settings-updated': BusinessSettings;
   /** Why the login has ended without the user; "session-changed" follows. */
   'session-ended': string;

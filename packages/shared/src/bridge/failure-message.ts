@@ -1,7 +1,7 @@
 interface Failure {
   readonly message?: unknown;
   readonly userMessage?: unknown;
-  /** Of a record that failed its check. */
+  /** Present on a record that failed its check. */
   readonly issues?: unknown;
 }
 

@@ -47,7 +47,7 @@ export type FinanceWriteActionKind = (typeof FINANCE_WRITE_ACTION_KINDS)[number]
 /** The answer of each write of money. */
 export interface FinanceReceipt {
   readonly action: FinanceWriteActionKind;
-  /** Of a new receipt or payment without the prefix that its row carries. */
+  /** For a new receipt or payment, the number without the prefix that its row carries. */
   readonly billNo: string;
   readonly clientRequestId?: string;
   /** Epoch milliseconds. */
@@ -110,7 +110,7 @@ export interface FlowDocument {
   /** The customer, the supplier or the payee. */
   readonly partner?: string;
   readonly remark?: string;
-  /** Not of expenses. */
+  /** Absent for expenses. */
   readonly referenceNo?: string;
 }
 

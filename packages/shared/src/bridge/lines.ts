@@ -38,7 +38,7 @@ export interface PackFields {
   readonly packUnitName: string | null;
 }
 
-/** What the lines of all listed documents say of their goods. */
+/** The fields about the goods that the lines of all listed documents share. */
 export interface DocumentLineGoods extends PackFields {
   /** Present when the unit must be shown beside a price. */
   readonly baseUnitName?: string;

@@ -1,4 +1,4 @@
-/** How a list goes on after the rows that were answered. */
+/** The position at which a list continues after this page. */
 export interface ListPage {
   readonly hasMore: boolean;
   readonly nextOffset: number;

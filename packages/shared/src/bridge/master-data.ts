@@ -11,11 +11,11 @@ export interface MasterDataEntry {
   readonly sortOrder: number;
   /** Comes with the system and can't be changed. */
   readonly isSystemSeed: boolean;
-  /** Of a category. */
+  /** Present for categories. */
   readonly parentId?: string | null;
-  /** Of a colour. */
+  /** Present for colours. */
   readonly hexCode?: string | null;
-  /** Of a customer tag. */
+  /** Present for customer tags. */
   readonly color?: string | null;
   readonly description?: string | null;
 }

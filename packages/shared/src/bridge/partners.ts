@@ -13,17 +13,17 @@ export interface AdminPartnerItem {
   readonly partnerType: PartnerType;
   readonly name: string;
   readonly phone: string | null;
-  /** The user may not see whether there is one. */
+  /** The user may not see whether the partner has a phone. */
   readonly isPhoneHidden?: true;
   readonly address: string | null;
   readonly remark: string | null;
   /** Positive: the customer owes the shop, or the shop owes the supplier. */
   readonly balance: number;
   readonly balanceLabel?: string;
-  /** Of customers. */
+  /** Present for customers. */
   readonly storedValueBalance?: number;
   readonly isDefaultWalkIn: boolean;
-  /** Something is open again between him and the shop. Nothing else can be done with him. */
+  /** The partner was deleted but has an open balance again. Only money can still be booked for such a partner. */
   readonly isDeleted?: true;
 }
 
@@ -41,16 +41,16 @@ export interface PartnerListOptions {
   readonly offset?: number;
   readonly limit?: number;
   readonly tags?: readonly string[];
-  /** Nobody but him, whatever he is called by now. */
+  /** Returns only the partner with this id, even if the name has changed. */
   readonly id?: string;
 }
 
 export interface PartnerSearchOptions extends Pick<PartnerListOptions, 'limit' | 'id'> {
-  /** Also who was deleted and has something open again: money can still be taken from him or paid to him. */
+  /** Also finds deleted partners who have an open balance again, because money can still be booked for them. */
   readonly includesDeleted?: boolean;
 }
 
-/** What is absent stays as it is stored; null clears it. */
+/** Fields that are absent keep their stored value; null clears them. */
 export interface PartnerSaveInput {
   readonly partnerType: PartnerType;
   /** Absent for a new partner, who needs a name. */
@@ -59,12 +59,12 @@ export interface PartnerSaveInput {
   readonly phone?: string | null;
   readonly address?: string | null;
   readonly remark?: string | null;
-  /** Of a new partner: what is owed from before. */
+  /** The debt from before, for a new partner only. */
   readonly openingAmount?: number;
 }
 
 export interface StatementLineSummary {
-  /** Its code may have been another one on the day of the document. */
+  /** Identifies the product, whose code may have been another one on the day of the document. */
   readonly productBusinessId?: string;
   readonly productCode: string;
   readonly colorName?: string;
@@ -89,24 +89,24 @@ export interface StatementFlow {
   readonly description?: string;
   readonly settlementStatusLabel?: string;
   readonly arDelta?: number;
-  /** What the event itself did to the account, without the money that was paid with it. */
+  /** The change of the account by the event itself, without the money paid together with it. */
   readonly accountDelta?: number;
-  /** What came into the shop with it, or left it. */
+  /** The money that came into the shop with the event; negative when it left the shop. */
   readonly moneyDelta?: number;
   readonly balanceSettled?: number;
   readonly storedValueDelta?: number;
   readonly lines?: readonly StatementLineSummary[];
 }
 
-/** Which part of a statement is wanted; without these all of it. */
+/** The part of a statement to return; without these fields it is the whole statement. */
 export interface StatementOptions extends DayRange {
   /** The most events. */
   readonly limit?: number;
-  /** They follow this one, which is shown already. */
+  /** The last event already shown: the answer continues after it. */
   readonly after?: Pick<StatementFlow, 'id' | 'occurredAt'>;
 }
 
-/** What happened between the shop and one partner. Its sums are those of the whole period. */
+/** A partner's account over a period. The sums cover the whole period, also when `flows` holds only a part of it. */
 export interface PartnerStatementView extends PartnerRef, DayRange {
   readonly partnerName: string;
   readonly balance: number;
@@ -118,7 +118,7 @@ export interface PartnerStatementView extends PartnerRef, DayRange {
   readonly periodMoneyIn: number;
   readonly periodMoneyOut: number;
   readonly storedValueSummary?: CustomerAssetPeriod;
-  /** Of the first event of the period. */
+  /** The time of the first event in the period. */
   readonly firstEventAt?: number;
   /** The newest first. */
   readonly flows: readonly StatementFlow[];
@@ -144,7 +144,7 @@ export interface PartnerProductRankingView extends PartnerRef, DayRange {
   readonly partnerName: string;
   readonly sortBy: RankingSort;
   readonly items: readonly PartnerProductRankingItem[];
-  /** Of all products, however few were asked for. */
+  /** The number of all matching products, also when fewer were asked for. */
   readonly totalCount: number;
 }
 

@@ -15,7 +15,7 @@ export interface PurchaseOrderInput {
   readonly remark?: string;
   /** "YYYY-MM-DD"; today when absent. */
   readonly businessCalendarDay?: string;
-  /** The voided order that this one takes the place of. */
+  /** The voided order that this one replaces. */
   readonly replacesBillNo?: string;
 }
 
@@ -53,7 +53,7 @@ interface PurchaseDocumentItem {
 export interface PurchaseOrderListItem extends PurchaseDocumentItem {
   readonly finalAmount: number | null;
   readonly paidAmount: number;
-  /** The part of it that goods have paid which went back. */
+  /** The part of `paidAmount` that returned goods have paid. */
   readonly returnCredit: number;
   readonly unpaidAmount: number | null;
   /** Null for a user who may not see prices. */

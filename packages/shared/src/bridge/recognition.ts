@@ -25,11 +25,11 @@ export interface RecognizedDocumentRow {
   readonly rawQuantity?: string | null;
   /** Why the goods may have gone back, or never come. */
   readonly suspectedReturnWarning?: string;
-  /** What the paper asks for isn't quantity times price. */
+  /** The amount on the paper isn't quantity times price. */
   readonly hasAmountMismatch?: true;
   /** The goods went back to the supplier: they are no part of this purchase. */
   readonly isReturned?: true;
-  /** What is to be checked where this is the note's own total, which its other lines don't come to. */
+  /** The question to the user on a row that holds the note's own total, when the other rows don't add up to it. */
   readonly openTotal?: string;
 }
 
@@ -51,6 +51,6 @@ export interface PurchaseImageMatch {
   readonly products: readonly AdminProductRecord[];
   /** A product's id for each row, in their order. */
   readonly matches: readonly (string | null)[];
-  /** What else a row may mean where no product is certain, the likeliest first. */
+  /** For a row without a certain product, other products that it may mean, the likeliest first. */
   readonly candidates: readonly (readonly string[])[];
 }

@@ -105,7 +105,7 @@ export interface InventorySummary {
   readonly totalQuantity: number;
   readonly totalValue: number | null;
   readonly skuCount: number;
-  /** The 50 of which there is most. */
+  /** The 50 SKUs with the largest stock. */
   readonly topItems: readonly InventorySummaryItem[];
 }
 
@@ -144,7 +144,7 @@ export interface TopSeller {
   readonly categoryName: string;
   /** Null without one, and for a user who may not see suppliers. */
   readonly supplierName: string | null;
-  /** What went out less what came back. */
+  /** The sold quantity less the returned one. */
   readonly quantity: number;
   readonly outQuantity: number;
   readonly returnQuantity: number;
@@ -189,7 +189,7 @@ export interface SellerRankingReport {
   readonly slowSellers: readonly SlowSeller[];
 }
 
-/** What a supplier has delivered less what went back. */
+/** A supplier's deliveries less the returns to it. */
 export interface SupplierPurchases {
   readonly supplierId: string;
   readonly supplierName: string;
@@ -238,7 +238,7 @@ export interface FigureDocument {
 
 export interface FigureDocumentPage {
   readonly items: readonly FigureDocument[];
-  /** Of all documents, also those of other pages. */
+  /** The sum over all pages. */
   readonly total: number;
   readonly hasMore: boolean;
   readonly nextOffset: number;
@@ -263,7 +263,7 @@ export type AccountFlowCursor = Readonly<Record<AccountFlow['documentKind'], num
 
 export interface AccountFlowPage {
   readonly items: readonly AccountFlow[];
-  /** Of all flows, also those of other pages. */
+  /** The sum over all pages. */
   readonly total: number;
   readonly nextCursor: AccountFlowCursor | null;
 }
@@ -277,12 +277,12 @@ export interface StaffDocument {
   readonly profit: number | null;
 }
 
-/** What one bill has added to a product's sales. Goods that came back count negative. */
+/** One bill's contribution to a product's sales. Returned goods count negative. */
 export interface ProductDocument extends StaffDocument {
   readonly quantity: number;
 }
 
-/** What one bill has taken of a slow seller since it came in. */
+/** One bill's sales of a slow seller since the goods came in. */
 export type SlowSellerDocument = Omit<ProductDocument, 'salesAmount' | 'profit'>;
 
 export interface SlowSellerDocumentRequest

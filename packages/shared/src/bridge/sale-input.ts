@@ -67,7 +67,7 @@ const allocationsSchema = z
   .max(MAX_ALLOCATIONS, limitReached('一款商品', MAX_ALLOCATIONS, '个颜色尺码', '请分开开单'))
   .refine((cells) => new Set(cells.map(keyOfCell)).size === cells.length, '多规格明细无效');
 
-/** What a line with cells says of its own quantity and price counts for nothing. */
+/** For a line with cells only the cells count, so its own quantity and price aren't checked. */
 const lineSchema = z
   .object(
     {
@@ -161,7 +161,7 @@ function isCounted(line: {
   return isQuantity && isWritableUnitPrice(unitPrice);
 }
 
-/** One SKU can stand for several colours and sizes that are only noted. */
+/** Cells with one SKU can differ in a colour and size that are only noted, so these are part of the key. */
 function keyOfCell({ skuBusinessId, registration }: LineAllocation): string {
   return registration
     ? buildVirtualSkuKey({ skuBusinessId, specMode: 'single', ...registration })

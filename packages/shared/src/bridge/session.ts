@@ -6,13 +6,13 @@ export interface SessionShop {
   readonly isDefault: boolean;
 }
 
-/** How far the shop's data are on their way to this computer. */
+/** The progress of the first download of the shop's data to this computer. */
 export interface FirstSyncProgress {
-  /** That are here, those of interrupted attempts among them. */
+  /** The records already here, including those of interrupted attempts. */
   readonly records: number;
   /** The table that is being fetched; null once all of them are here and are being prepared. */
   readonly table: string | null;
-  /** Why they are fetched again, for example. */
+  /** Messages about the download, such as the reason why the data are fetched again. */
   readonly notices?: readonly SyncNotice[];
 }
 

@@ -36,7 +36,7 @@ export interface ScannerPreferences {
   readonly prefix: string;
 }
 
-/** What is set on this computer alone. */
+/** The settings that belong to this computer alone. */
 export interface DevicePreferences {
   readonly printer: PrinterPreferences;
   readonly scanner: ScannerPreferences;
@@ -53,7 +53,7 @@ export interface SystemPrinterDetail {
   readonly jobs?: number;
   /** Prints to a file, not on paper. */
   readonly virtual: boolean;
-  /** As its name or driver tells. */
+  /** Recognised by the printer's name or driver. */
   readonly deviceKind?: PrinterDeviceKind;
   /** The queue of the same printer that would be used instead. */
   readonly onlineFallbackName?: string;

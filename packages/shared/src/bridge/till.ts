@@ -21,13 +21,13 @@ export interface QuickCustomer {
   readonly storedValueBalance?: number;
 }
 
-/** What one keyword finds of products and customers. */
+/** The products and customers that match one keyword. */
 export interface QuickCatalog {
   readonly products: readonly QuickProduct[];
   readonly customers: readonly QuickCustomer[];
 }
 
-/** What the counter begins with. The lists of the archive are there for those who may see it. */
+/** The lists that the counter shows first. Those of the archive are present for users who may see it. */
 export interface CounterLists extends QuickCatalog {
   readonly adminProducts?: readonly AdminProductRecord[];
   readonly adminCustomers?: readonly AdminPartnerItem[];
@@ -39,14 +39,14 @@ export interface SyncNotice {
   readonly label: string;
   readonly reason: string;
   readonly archiveId?: string;
-  /** The codes of goods that were counted in vain. */
+  /** The codes of goods whose count was given up and has to be repeated. */
   readonly toCount?: readonly string[];
   /** Epoch milliseconds. */
   readonly at: number;
   readonly seen: boolean;
 }
 
-/** How the till stands. An optional field that is absent says something too. */
+/** The state of the till. For some optional fields their absence has a meaning too. */
 export interface TillState {
   /** "YYYY-MM-DD" */
   readonly today: string;
@@ -68,12 +68,12 @@ export interface TillState {
   /** Absent while the mode is not confirmed. */
   readonly confirmedRetailMode?: boolean;
   readonly confirmedPointsVisible?: boolean;
-  /** What goods are counted in that have no unit of their own. */
+  /** The unit of goods that have none of their own. */
   readonly defaultBaseUnit?: string;
   readonly syncNotices: readonly SyncNotice[];
-  /** Products, SKUs and the partner of an open bill may since have become others: from the old id to the new, in that order. */
+  /** Old ids of merged products, SKUs and partners with their new ones, in the order to apply them to an open bill. */
   readonly mergedIds?: Readonly<Record<string, string>>;
 }
 
-/** Of a trade that is settled only its operation may be known. */
+/** Sometimes only the operation of a settled trade is known. */
 export type AcknowledgedRetail = Partial<SettledRetailCheckout> & Pick<SettledRetailCheckout, 'operationId'>;

@@ -70,7 +70,7 @@ export function evaluateSalesExchangeSettlementInvariant({
 }: SalesExchangeSettlement): SalesExchangeSettlementVerdict {
   const problem = findPaymentProblem(paidAmount, netAmount);
   if (problem !== undefined) return refuse(problem);
-  // Nobody could be found later to settle the rest with.
+  // A walk-in customer can't be found later to settle the rest.
   if (isWalkInRetail && !amountsEqual(paidAmount, netAmount)) return refuse('散户退换货必须当场结清');
   return { ok: true };
 }

@@ -28,7 +28,7 @@ export interface CostState {
   readonly value: number;
 }
 
-/** What all earlier movements of one SKU in one shop have left. */
+/** The stock, value and average cost of one SKU in one shop after all earlier movements. */
 export interface KnownCostState extends CostState {
   readonly shopId: string;
   readonly skuBusinessId: string;
@@ -37,7 +37,7 @@ export interface KnownCostState extends CostState {
 
 export interface MovingAverageCostInput {
   readonly movements: readonly CostMovement[];
-  /** Where the movements go on from. Without one, a SKU starts from nothing. */
+  /** The states before the first of the movements. A SKU without one starts with no stock. */
   readonly initialStates?: readonly KnownCostState[] | undefined;
   /** Sales outside the period are no cost of goods sold; both bounds belong to it. */
   readonly startDate?: CostTime | null;
@@ -155,7 +155,7 @@ function replay(input: MovingAverageCostInput, trace?: MovingAverageTraceStep[])
   return extractResult(states);
 }
 
-/** What a piece costs that leaves the shop; undefined while nothing has come in with a cost. */
+/** The average cost of a piece that leaves the shop; undefined while no goods with a cost have come in. */
 export function averageCostOf(
   costs: MovingAverageCostResult,
   shopId: string,
@@ -203,7 +203,7 @@ function precedenceOf(movement: Pick<CostMovement, 'type'>): number {
   return MOVEMENT_PRECEDENCE.get(movement.type) ?? DEFAULT_PRECEDENCE;
 }
 
-/** Not a subtraction: two infinite times are equal. */
+/** Compares without subtracting, because the difference of two infinite times is NaN. */
 function compare<T extends number | string>(left: T, right: T): number {
   if (left === right) return 0;
   return left < right ? -1 : 1;

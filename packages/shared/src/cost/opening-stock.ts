@@ -3,17 +3,17 @@ import { addQuantities } from '../money/quantity.ts';
 import { resolveLineTotalCost, resolveProportionalCost } from './line-cost.ts';
 import { type CostMovement, compareCostMovements } from './moving-average.ts';
 
-/** What the movements of one SKU in one shop tell of opening stock that was entered without a cost. */
+/** Facts about opening stock that was entered without a cost, read from the movements of one SKU in one shop. */
 export interface OpeningStock {
   readonly hasUnknownCost: boolean;
-  /** What it was taken to have cost when it was sold before the first purchase, or else soon after it. */
+  /** The unit cost implied by the last sale before the first purchase, or else by the first sale after it. */
   readonly soldAt: number | null;
   readonly isPurchased: boolean;
-  /** Of the first goods that came in with a cost. */
+  /** The unit cost of the first goods that came in with one. */
   readonly firstCost: number | null;
-  /** How much of it the first purchase has found. */
+  /** The quantity that moved without a cost before the first purchase. */
   readonly quantity: number;
-  /** The goods with a cost that it is mixed with. */
+  /** The goods that moved with a cost, apart from sales. The average cost mixes them with the opening stock. */
   readonly others: { readonly quantity: number; readonly value: number };
 }
 
@@ -26,7 +26,7 @@ const UNTOUCHED: OpeningStock = {
   others: { quantity: 0, value: 0 },
 };
 
-/** Goes on from what is known of all earlier movements. */
+/** `known` sums up all earlier movements, so that only the newer ones have to be read. */
 export function readOpeningStock(movements: readonly CostMovement[], known = UNTOUCHED): OpeningStock {
   let { soldAt, isPurchased, firstCost, quantity, others } = known;
   for (const movement of movements.toSorted(compareCostMovements)) {
@@ -35,7 +35,7 @@ export function readOpeningStock(movements: readonly CostMovement[], known = UNT
     if (movement.quantity > 0) firstCost ??= cost;
     if (type === 'purchase') isPurchased = true;
     if (cost === null && type !== 'purchase') {
-      // Later it goes at the average, which stays as it is.
+      // After the first purchase, goods without a cost move at the average, which stays the same.
       if (!isPurchased) quantity = addQuantities(quantity, movement.quantity);
     } else if (type !== 'sale') {
       others = {
@@ -50,7 +50,9 @@ export function readOpeningStock(movements: readonly CostMovement[], known = UNT
   return { hasUnknownCost, soldAt, isPurchased, firstCost, quantity, others };
 }
 
-/** A sale tells the average of all goods. Null where it leaves nothing for these but what rounding does. */
+/**
+ * The unit cost of the opening stock that a sale's average implies; null when the other goods explain all but rounding.
+ */
 function costWithoutOthers(
   sale: CostMovement,
   quantity: number,
@@ -63,9 +65,9 @@ function costWithoutOthers(
 }
 
 /**
- * Opening stock is often entered before anybody knows what it has cost. Taken for free, it would halve the cost of all that
- * comes later, so it costs what is on file for it. That is only until something is bought: then the file tells the price of
- * new goods, and the first sales tell what the old ones were taken to have cost. Null where there is no such stock.
+ * Opening stock is often entered before its cost is known. Valued at zero, it would pull down the average of everything
+ * that comes later, so it gets the cost on file. After the first purchase the file holds the price of the new goods,
+ * and the cost comes from the first sales instead. Null when there is no such stock.
  */
 export function resolveOpeningCost(
   movements: readonly CostMovement[],
@@ -77,7 +79,7 @@ export function resolveOpeningCost(
   return (isPurchased ? soldAt : null) ?? costOnFile ?? firstCost;
 }
 
-/** What was sold, returned or found at no cost was only of an unknown one; gifts come with a purchase. */
+/** A zero cost means an unknown one, and the average replaces it. Only purchases can really be free of charge. */
 export function withOpeningCost<Movement extends CostMovement>(
   movements: readonly Movement[],
   openingCost: number | null,
@@ -98,7 +100,7 @@ export function hasOpenStock(movements: readonly CostMovement[], known?: Opening
   );
 }
 
-/** Null for none as well as for nothing: older programs wrote 0 where no cost was known. */
+/** Null for zero too: older versions wrote 0 when no cost was known. */
 function unitCostOf({ totalCost, unitCost, quantity }: CostMovement): number | null {
   return (totalCost ? Math.abs(safeDivide(totalCost, quantity)) : unitCost) || null;
 }

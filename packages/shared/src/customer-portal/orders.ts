@@ -29,9 +29,9 @@ export const CUSTOMER_ORDER_ERROR_CODES = {
 /** Piece prices in yuan, the quantity in base units. */
 export interface CustomerPriceSources {
   readonly retailPrice: number;
-  /** What the customer paid last for the SKU. */
+  /** The price that the customer last paid for the SKU. */
   readonly skuLatestPiece?: MaybePrice;
-  /** What the customer paid last for any SKU of the product. */
+  /** The price that the customer last paid for any SKU of the product. */
   readonly productLatestPiece?: MaybePrice;
 }
 
@@ -78,7 +78,7 @@ export interface CustomerOrderRequestSummary {
   readonly totalAmount: number;
 }
 
-/** What a customer asks for, whatever it costs by now. */
+/** A customer's order without its prices, to tell whether a repeated request asks for the same. */
 export interface CustomerOrderIntent {
   readonly remark?: OptionalText;
   readonly items: readonly {

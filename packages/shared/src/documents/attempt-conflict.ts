@@ -5,10 +5,10 @@ export interface CommandAttemptConflictInfo {
   readonly currentSummary: string;
 }
 
-/** Said of a command that came again with other content while nobody knows whether it was booked. */
+/** The page recognises by this text that a command was changed and repeated before its first result was known. */
 export const ATTEMPT_OPEN = '还没查到结果';
 
-/** Said of one that was booked with its first content. */
+/** The page recognises by this text that a command was changed and repeated after it had been booked. */
 export const ATTEMPT_BOOKED = '已经记好了';
 
 /** Only the message of a refused command reaches the page, so it carries the parts and is read back. */

@@ -4,7 +4,7 @@ export const BILL_NO_MAX_LENGTH = 50;
 
 // Without i, l, o and u, which are misread in print.
 const SUFFIX_ALPHABET = '0123456789abcdefghjkmnpqrstvwxyz';
-/** What lists show of a number: without its type and its day. */
+/** The short form of a bill number in lists, without document type and date. */
 const SHORT_BILL_NO = /^\d{6}-\S+$/;
 const DOCUMENT_BILL_NO = /^[A-Z]+-(\d{4})(\d{2})(\d{2})-\d{6}-[0-9a-z]{3}$/;
 
@@ -50,7 +50,7 @@ export function generateBillNo(prefix?: string): string {
   return BillNumberGenerator.generate(prefix);
 }
 
-/** The whole number of a sale of that day; undefined where the text is no end of one. */
+/** Completes the short form of a sale's bill number by its day; undefined for any other text. */
 export function completeSaleBillNo(shortNo: string, day: string): string | undefined {
   return SHORT_BILL_NO.test(shortNo) ? `SO-${day.replaceAll('-', '')}-${shortNo}` : undefined;
 }

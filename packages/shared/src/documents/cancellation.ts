@@ -20,7 +20,7 @@ export const SALES_VOID_CONFLICT_REASONS = {
 export type SalesVoidConflictReason =
   (typeof SALES_VOID_CONFLICT_REASONS)[keyof typeof SALES_VOID_CONFLICT_REASONS];
 
-/** What the rows that cancel a document say in place of its own reference type. */
+/** Maps the reference type of a document's rows to the one that the rows of its cancellation have. */
 export const REFERENCE_TYPE_CANCEL_MAP: ReadonlyMap<string, string> = new Map([
   [REFERENCE_TYPES.SALES, REFERENCE_TYPES.SALES_CANCELLATION],
   [REFERENCE_TYPES.PURCHASE, REFERENCE_TYPES.PURCHASE_CANCELLATION],
@@ -88,7 +88,7 @@ function cancellationTypeOf(referenceType: string): string {
   return isCancellation ? referenceType : referenceType + CANCELLATION_SUFFIX;
 }
 
-/** Whoever may push rows of a type may push their cancellations, unless these have an entry of their own. */
+/** The permission to push rows of a type covers their cancellations, unless these have an entry of their own. */
 export function resolveReferenceTypeSyncPermission<Permission>(
   referenceType: string,
   permissions: ReadonlyMap<string, Permission>,

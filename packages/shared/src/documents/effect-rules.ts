@@ -27,7 +27,7 @@ export interface BusinessEffectSource {
   readonly families: readonly string[];
 }
 
-/** Names one thing in a row in memory and in the database. */
+/** A key field with its names in memory and in the database. */
 export interface EffectKeyField {
   readonly field: 'shopId' | 'skuBusinessId' | 'customerId' | 'partnerType' | 'partnerId';
   readonly column: string;
@@ -46,7 +46,7 @@ const KEY_FIELDS_BY_TABLE: ReadonlyMap<string, readonly EffectKeyField[]> = new 
   ['customer_asset_flows', [SHOP, CUSTOMER]],
 ]);
 
-/** Their rows name a document either by its own number or by that of its receipt or payment. */
+/** Rows of these tables name a document either by its own number or by that of its receipt or payment. */
 const PARTNER_FLOW_TABLES: ReadonlySet<string> = new Set([
   'partner_ar_flows',
   'partner_wallet_flows',
@@ -105,7 +105,7 @@ export function getVoidedEffectRule(table: string): VoidedEffectRule | undefined
   return cancellationReferenceTypes?.size ? { kind: 'effectPair', cancellationReferenceTypes } : undefined;
 }
 
-/** What a reference type has in common with the type of its cancellation. */
+/** The common name of a reference type, its cancellation and its older spellings. */
 export function referenceFamilyOf(referenceType: string | null | undefined): string {
   if (!referenceType) return '';
   const base =

@@ -1,4 +1,4 @@
-/** What the list reads of an order that a customer placed from afar. */
+/** The fields that the pickup list reads of an order placed online by a customer. */
 export interface PickupPreorder {
   readonly requestId: string;
   readonly source: 'manual' | 'miniprogram';
@@ -25,7 +25,7 @@ export interface PickupOrderListItem<Preorder extends PickupPreorder = PickupPre
   readonly preorder: Preorder;
 }
 
-/** Tells the answers that still count from those of a list that was loaded anew since. */
+/** Tells current answers from those of a list that has been reloaded since. */
 export interface PreorderPageGeneration {
   readonly current: number;
   /** Called before each request of a page; its answer counts as long as the version is current. */

@@ -3,13 +3,13 @@ import { normalizeRegisteredSkuAttributes } from '../sku/sku-code.ts';
 import { resolveContinuousLineUnit, resolveContinuousUnitInput } from '../units/measure-units.ts';
 import { PRODUCT_STATUS } from '../vocabulary/codes.ts';
 
-/** Said when a preorder was cancelled elsewhere while it was handed over here. */
+/** Shown when a preorder was cancelled elsewhere while this till was selling it. */
 export const PREORDER_GONE = '这张预订单已在别处取消。商品还在本单，核对后可按普通销售结账';
 
-/** Said first of a preorder that is handed over without the server. */
+/** Part of the refusal to sell a preorder offline. The page recognises the refusal by it. */
 export const PREORDER_NEEDS_SERVER = '预订单须联网才能成交';
 
-/** Said when nobody knows whether a sale was booked. */
+/** Shown when it isn't known whether a sale was booked. */
 export const SALE_UNCONFIRMED = '成交结果尚未确认';
 
 export interface PreorderLinePack {
@@ -28,14 +28,14 @@ export interface PreorderLine extends Partial<PreorderLinePack> {
   readonly sizeName: string;
 }
 
-/** What the local catalogue knows of a product. */
+/** The local catalogue's record of a product. */
 export interface PreorderCatalogDescription {
   readonly status?: string | null | undefined;
   readonly measureUnit?: string | null | undefined;
   readonly skuIds: ReadonlySet<string>;
 }
 
-/** The catalogue here may only be behind: worth a synchronisation and a second attempt. */
+/** The local catalogue may only be out of date, so the caller can synchronise and try again. */
 export class PreorderCatalogMissError extends Error {
   override readonly name = 'PreorderCatalogMissError';
 }

@@ -1,9 +1,9 @@
 export const COPY_FAILED_AFTER_VOID_MESSAGE = '单据已作废，但复制开单失败，请手动使用「复制开单」重试';
 
-/** Said last of a document that another till has changed before its void. */
+/** Ends the refusal to copy a voided bill that another till handled first. The page recognises the refusal by it. */
 export const CHECK_RECORDS = '请到记录里核对，不要重复开单';
 
-/** Said to whoever voids what another till has voided first. */
+/** The notice for a void made on this till when another till had voided the same document first. */
 export const VOIDED_TWICE = '已先在别处作废，钱可能已经退过。请到记录里核对';
 
 export interface DocumentReopening<VoidResult> {
@@ -37,7 +37,7 @@ export async function startDocumentReopen<VoidResult>(
         await copyDocument();
         return 'copied';
       } catch {
-        // Whatever the reason, the document stays voided and the user copies it by hand.
+        // The document stays voided whatever went wrong, and the user can copy it by hand.
         return 'copy_failed';
       }
     },

@@ -8,7 +8,7 @@ import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
 
 const { MANUAL_RECEIPT_CANCELLATION, AUTO_RECEIPT_CANCELLATION } = REFERENCE_TYPES;
 
-/** Their reversals are known by the bill number alone. */
+/** The reversals in these tables are recognised by their bill number alone. */
 export const FINANCIAL_REVERSE_HEADER_TABLES: ReadonlySet<string> = new Set([
   'receipts',
   'payments',
@@ -38,7 +38,7 @@ export const FINANCIAL_REVERSE_SIDE_EFFECT_REFERENCE_TYPES_BY_TABLE: ReadonlyMap
   ['partner_wallet_flows', DEPOSIT_CANCEL_WALLET_REFERENCE_TYPES],
 ]);
 
-/** What two rows of one reversal have in common. */
+/** The fields that are equal in two rows of the same reversal. */
 export interface FinancialReverseBusinessKey {
   readonly tenantId: string;
   readonly partnerId: string;

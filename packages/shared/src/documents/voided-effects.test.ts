@@ -16,7 +16,7 @@ import {
 
 type Evidence = Readonly<Record<string, readonly BusinessEffectRow[]>>;
 
-/** Which of the rows, by their position, count. */
+/** The positions of the rows that count. */
 function effectiveOnes(table: string, rows: readonly BusinessEffectRow[], evidence: Evidence = {}): number[] {
   const validity = createInMemoryBusinessValidity(new Map(Object.entries(evidence)));
   const indexed = rows.map((row, index) => ({ tenantId: 't', ...row, index }));

@@ -30,7 +30,7 @@ export {
 
 type MaybeText = string | null | undefined;
 
-/** What decides whether a row counts, of a row of any table: the ones to judge and the ones that testify. */
+/** The fields that decide whether a row counts: of the row in question, and of the rows that can void it. */
 export interface BusinessEffectRow extends CancellableDocument {
   readonly tenantId?: MaybeText;
   readonly shopId?: MaybeText;
@@ -101,7 +101,7 @@ function isMarkerOf(markerTypes: ReadonlySet<string>): VoidedTest {
   return ({ referenceType }) => !!referenceType && markerTypes.has(referenceType);
 }
 
-/** What has to be read to judge the rows. */
+/** The queries for the rows that can void the given ones. */
 export function businessValidityEvidenceRequests(
   table: string,
   rows: readonly BusinessEffectRow[],
@@ -181,7 +181,7 @@ export function createInMemoryBusinessValidity(
   return { rowsByTable };
 }
 
-/** Missing evidence never removes a row: who reads too little sees too much, never too little. */
+/** Missing evidence never removes a row, so an incomplete read gives too many rows and never too few. */
 export function projectEffectiveRows<Row extends BusinessEffectRow>({
   table,
   rows,
@@ -290,7 +290,7 @@ export function filterEffectiveBusinessRows<Row>(
   return markEffective(rows.filter((row) => keep(row)));
 }
 
-/** For rows that the database selected: the condition is asked for as a witness only. */
+/** For rows that the database has filtered already. The condition is a parameter only so that no caller forgets it. */
 export function brandSqlEffectiveBusinessRows<Row>(
   rows: readonly Row[],
   _selectedBy: string,

@@ -39,7 +39,7 @@ export function looksTechnical(raw: string): boolean {
   return !hasChineseCharacter(raw) && /[a-z]/i.test(raw);
 }
 
-// What somebody has typed, a code that only sounds like object storage, and an id.
+// Names typed by users, and the goods code S3, which would be taken for object storage.
 const GIVEN_NAMES = /「[^」]*」|\bs3\b/gi;
 const ID = /\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b/i;
 
@@ -87,5 +87,5 @@ function rawMessage(error: unknown): string {
   return 'message' in error && typeof error.message === 'string' ? error.message : '';
 }
 
-/** Said of work whose answer was lost: it may be done or not. */
+/** Shown when the answer to an operation was lost, so that it may have been done or not. */
 export const CUT_OFF = '程序刚才中断，现已恢复。请先核对这一步是否已经完成，再继续操作';

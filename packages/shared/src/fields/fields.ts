@@ -28,7 +28,7 @@ function limitLength(maximum: number, message: string | undefined): z.core.Check
   };
 }
 
-/** Not `z.int()`: it ends the check of the whole record, where a wrong number should be one issue among others. */
+/** `z.int()` would end the check of the whole record, but a wrong number should be one issue among others. */
 export const wholeNumberSchema = z.number().refine(Number.isInteger, '必须为整数');
 
 export const uuidSchema = z.guid('无效的ID格式');

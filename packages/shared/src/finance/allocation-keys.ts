@@ -123,7 +123,7 @@ export function isCashSettlementAllocationSource(
   return !isReturnCreditAllocationSource(direction, sourceBillNo, explicitKind);
 }
 
-/** What an exchange still owes the customer beyond what was paid out. */
+/** The part of an exchange's refund that the shop hasn't paid out: it can settle other documents of the customer. */
 export function getAllocatableSalesExchangeReturnCredit({
   isCancelled,
   netAmount,
@@ -212,7 +212,7 @@ function boundedKey(version: string, parts: readonly string[], freeParts: readon
   return isPlain ? key : `${version}h:${sha256Hex(JSON.stringify(parts))}`;
 }
 
-/** For a row that is tied to one version of its document. */
+/** The key of a row that is tied to one version of its document. */
 export function buildLegacySettlementAllocationKey(key: SettlementAllocationIdempotencyKey): string {
   return `legacy:${versionKey(key)}`;
 }

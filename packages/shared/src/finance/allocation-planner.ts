@@ -37,13 +37,13 @@ export interface SettlementAllocationLine {
   readonly fullySettled: boolean;
 }
 
-/** What a walk over open documents did with an amount. */
+/** The result of spreading an amount over the open documents. */
 export interface DocumentAllocations {
   readonly allocations: readonly SettlementAllocationLine[];
   readonly allocatedDocsTotal: number;
   readonly fullySettledCount: number;
   readonly partiallySettledCount: number;
-  /** The part of the amount that nothing took. */
+  /** The part of the amount that no document took. */
   readonly unallocatedExcess: number;
 }
 
@@ -211,7 +211,7 @@ function selectionError(choice: {
   return null;
 }
 
-/** Only what a user received or paid by hand can be allocated; documents settle their own rows. */
+/** Only receipts and payments entered by hand can be allocated; those written with a document settle that document. */
 export function isAllocatableManualSettlement(params: {
   readonly direction: SettlementDirection;
   readonly referenceType?: string | null | undefined;

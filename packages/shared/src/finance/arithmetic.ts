@@ -10,7 +10,7 @@ export function readCents(amount: unknown): Cents {
   return toCents(toFiniteNumber(amount));
 }
 
-/** The cents of an amount that counts only when there is something of it. */
+/** The cents of an amount; a negative amount counts as 0. */
 export function openCents(yuan: number): number {
   return Math.max(0, toCents(yuan));
 }

@@ -43,7 +43,7 @@ export interface BackfillSettlementStep {
 }
 
 export interface BackfillSettlementPlan {
-  /** What the open documents show beyond what the partner owes: the most that may be allocated. */
+  /** The unpaid total of the open documents less what the partner owes: the most that may be allocated. */
   readonly cap: number;
   readonly totalUnallocatedSources: number;
   readonly totalUnpaidDocs: number;

@@ -73,7 +73,7 @@ export function isCustomerAssetFlowType(value: unknown): value is CustomerAssetF
   return CUSTOMER_ASSET_FLOW_SIGNS.has(value);
 }
 
-/** What is wrong with a flow's delta, beginning with the field at fault; null when it is valid. */
+/** Describes the fault of a flow's delta, beginning with the name of the field; null when the delta is valid. */
 export function validateAssetFlowDelta(assetType: string, flowType: string, delta: unknown): string | null {
   if (!isCustomerAssetType(assetType)) return 'assetType must be a valid customer asset type';
   const sign = CUSTOMER_ASSET_FLOW_SIGNS.get(flowType);

@@ -83,7 +83,7 @@ export function calculateAssetBalancesByType(flows: readonly CustomerAssetFlowLi
   };
 }
 
-/** Both ends belong to the period. */
+/** `startTime` and `endTime` both belong to the period. */
 export function calculateAssetPeriod(
   flows: readonly CustomerAssetFlowLike[],
   assetType: CustomerAssetType,
@@ -245,7 +245,7 @@ export function calculateDocumentStoredValueSnapshot(
   return calculateDocumentAssetSnapshot(flows, 'stored_value', referenceType, referenceNo);
 }
 
-/** Takes the balance that an operation would leave. */
+/** `balance` is the one that the operation would leave. */
 export function assertStoredValueSufficient(
   balance: number | null | undefined,
   message = '储值余额不足',

@@ -52,7 +52,7 @@ export interface SalesExchangeDebtRequest extends DocumentRequest {
 
 export type DocumentDebtRequest = SalesOrderDebtRequest | ReceiptDebtRequest | SalesExchangeDebtRequest;
 
-/** Told of documents whose flows aren't as expected. The result doesn't depend on them. */
+/** Callbacks that report missing and repeated flows of a document. The result doesn't depend on them. */
 export interface DocumentDebtDiagnostics {
   readonly onDuplicate?: OnDuplicate | undefined;
   readonly onMissing?: (() => void) | undefined;
@@ -62,7 +62,7 @@ export interface DocumentDebtDiagnostics {
 export interface DocumentDebtSnapshot {
   readonly previousDebt: number;
   readonly totalDebt: number;
-  /** What an exchange by itself left open. */
+  /** The exchange's net amount less what was paid for it. */
   readonly currentBalance?: number;
 }
 

@@ -52,7 +52,7 @@ function cumulativeLine({ paymentMethod, totalDebt, legacySignedDebt }: DebtDocu
   const { label, displayAmount } = resolveSignedArDebtPrint(
     totalDebt,
     { ...SIGNED_AR_BALANCE_LABELS.cumulative, settled: isStoredValue ? 'storedValue' : 'debt' },
-    // Where stored value paid, its balance is what the customer looks for.
+    // A bill paid with stored value always prints the stored value under its own label, never as a negative debt.
     { legacySignedDebt: legacySignedDebt === true && !isStoredValue },
   );
   return { totalLabel: `${label}:`, totalAmount: displayAmount };

@@ -7,7 +7,7 @@ import { allowedMethod, checkoutPaymentMethods, isUnconfirmed, type RetailMode }
 import type { SubmitGuardNotice, SubmittedSettlement } from './checkout-policy.ts';
 
 export interface ExchangeOriginalRefundPolicy {
-  /** The original sale itself asks for it, whatever the mode is now. */
+  /** The original sale itself requires a refund by its own method, whatever the retail mode is now. */
   readonly historicalOriginal: boolean;
   /** A refund goes back the way the original sale was paid. */
   readonly originalRefundPolicy: boolean;
@@ -24,7 +24,7 @@ interface OriginalRefundInput {
 export interface SalesExchangeSettlementPolicyInput extends OriginalRefundInput {
   readonly outTotal: number;
   readonly returnTotal: number;
-  /** As typed. */
+  /** The text as the cashier typed it. */
   readonly discount: string;
   readonly paymentMethod: string;
   readonly isWalkInRetail: boolean;

@@ -29,7 +29,7 @@ export const INVALID_POSITIVE_MONEY_ERROR = '请输入正数金额';
 
 const PLAIN_AMOUNT = /^(?:\d+(?:\.\d{0,2})?|\.\d{1,2})$/;
 
-/** Nothing for an empty field and for zero. */
+/** Undefined for an empty field and for zero. */
 export function parseOptionalPositiveMoney(text: string): OptionalPositiveMoney {
   const typed = text.trim();
   if (typed === '') return undefined;

@@ -15,7 +15,7 @@ export const OPENING_BALANCE_PENDING_MESSAGE = '期初调整待同步，请先�
 
 interface OpeningBalanceSource {
   readonly referenceType: string;
-  /** Absent: any. */
+  /** When absent, any reference number will do. */
   readonly referenceNo?: string;
 }
 
@@ -24,7 +24,7 @@ export const OPENING_BALANCE_SOURCES: readonly OpeningBalanceSource[] = [
   { referenceType: 'adjustment', referenceNo: 'OPEN' },
 ];
 
-/** What a flow was written for. */
+/** The document or adjustment that a flow was written for. */
 export interface FlowReference {
   readonly referenceType?: string | null | undefined;
   readonly referenceNo?: string | null | undefined;

@@ -63,7 +63,7 @@ export function requirePositiveRules(rules: RetailPointsRules): void {
   if (!valid || rules.maxRedeemPercent > 99) throw new Error('积分规则配置无效');
 }
 
-/** Only whole earning steps earn points. */
+/** The earned points are rounded down to a whole number. */
 export function calculateEarnedPoints(basisAmount: number, rules: RetailPointsRules): number {
   requirePositiveRules(rules);
   const cents = toCents(basisAmount);

@@ -80,8 +80,8 @@ export function apportionIntegerPoints(
 }
 
 /**
- * What a return gives back of the points that its sale redeemed, and takes back of those it earned. Both follow
- * from everything returned so far, less what earlier returns moved: after the last piece nothing is left over.
+ * The redeemed points that a return gives back, and the earned points that it takes back. Both follow from everything
+ * returned so far, less what earlier returns moved: after the last piece nothing is left over.
  */
 export function calculateReturnPointsPlan(input: ReturnPointsInput): ReturnPointsPlan {
   const { originalLines, priorActiveExchanges } = input;
@@ -123,7 +123,7 @@ export function calculateExchangePointsPlan(input: {
   readonly exchangeDiscountAmount: number;
 }): ExchangePointsPlan {
   requirePositiveRules(input.rules);
-  // What a sale moved is moved back even when points have been switched off since.
+  // Points of the original sale are moved back even when points have been switched off since.
   const returns = input.hasOriginalOrder && !input.walkIn;
   const earns = input.effectivePointsEnabled && !input.walkIn;
   const paidForOut = Math.max(0, openCents(input.outTotalAmount) - openCents(input.exchangeDiscountAmount));

@@ -3,7 +3,7 @@ import { yuanText } from '../money/display.ts';
 import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '../retail/settlement.ts';
 import type { VoidedMoney } from './voided-money.ts';
 
-/** What was paid for a voided bill, and whose that was. */
+/** The money that was paid for a voided bill, with the partner it belongs to. */
 export interface PaidBefore extends VoidedMoney {
   readonly partnerId: string | null;
 }
@@ -20,7 +20,7 @@ interface Payment extends Payer {
 }
 
 export interface ReopenedPayment {
-  /** What changes hands now; negative where it goes back, as its label says. */
+  /** The amount to pay now, negative when money goes back; `nowLabel` says which. */
   readonly now: number;
   readonly nowLabel: string;
   readonly unpaid: number;
@@ -30,7 +30,7 @@ export interface ReopenedPayment {
 export function compareReopenedPayment(money: PaidBefore, payment: Payment): ReopenedPayment {
   const { partnerId, amount, paid } = payment;
   const now = safeSubtract(paid, isTakenOver(money, payment) ? paidAtOnce(money) : 0);
-  // What came later waits to the partner's credit until his new bill has it. Another one's bill never gets it.
+  // Money that came for the voided bill later is the partner's credit, and only pays bills of the same partner.
   const later = partnerId === money.partnerId ? paidLater(money) : 0;
   const [more, back] = money.partnerType === 'customer' ? ['再收', '退还'] : ['再付', '收回'];
   return {
@@ -45,7 +45,7 @@ export function limitReopenedPayment(money: VoidedMoney | null, entered: number,
   return money && entered === paidAtOnce(money) ? Math.min(entered, amount) : entered;
 }
 
-/** What another way to pay means for the money before. */
+/** Tells what happens to the money already paid when the payment method or the partner changes. */
 export function describeMethodChange(money: PaidBefore | null, payer: Payer): string {
   if (!money || toCents(paidAtOnce(money)) === 0) return '';
   const before = money.atOnce.paymentMethod;
@@ -57,7 +57,7 @@ export function describeMethodChange(money: PaidBefore | null, payer: Payer): st
   return isKept ? `${sum} 由${was}改记${is}` : `${sum}（${was}）要退给顾客`;
 }
 
-/** Stored value went back to its owner's account with the void, and pays anew from there. */
+/** The void returned stored value to its owner's account, so only the same owner's stored value can pay again. */
 function isTakenOver(money: PaidBefore, { partnerId, paymentMethod }: Payer): boolean {
   if (money.atOnce.paymentMethod !== STORED_VALUE_METHOD) return paymentMethod !== STORED_VALUE_METHOD;
   return paymentMethod === STORED_VALUE_METHOD && partnerId === money.partnerId;

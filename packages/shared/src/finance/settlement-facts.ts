@@ -41,9 +41,9 @@ export interface DocumentSettlementFacts {
   readonly embeddedCash: number;
   readonly linkedCash: number;
   readonly linkedReturnCredit: number;
-  /** All real money. */
+  /** Embedded and linked cash together. */
   readonly cashSettled: number;
-  /** What neither money nor return credit explains. */
+  /** The part of `settled` that neither cash nor return credit explains: what stored value paid. */
   readonly balanceSettled: number;
   /** How far the document by itself moved what is owed, before any linked settlement. */
   readonly netArDelta: number;

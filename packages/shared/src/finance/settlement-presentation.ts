@@ -26,7 +26,7 @@ export interface PartnerBalanceDisplay {
   readonly signedAmount: number;
   readonly absAmount: number;
   readonly compactAmount: string;
-  /** Only where the shop holds a customer's money. */
+  /** Present only when the shop holds a customer's money. */
   readonly storedValueLabel?: string;
 }
 
@@ -235,7 +235,7 @@ export function describeOrderListPaidLabel({
 
 export function describeOriginalSaleSummaryLabels(paymentMethod: Method): {
   readonly paidLabel: string;
-  /** For what was paid together with the sale. */
+  /** The label of the amount that was paid together with the sale. */
   readonly embeddedPaidLabel: string;
 } {
   return usesStoredValue(paymentMethod)

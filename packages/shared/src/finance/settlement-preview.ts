@@ -22,7 +22,7 @@ const WORDS = {
   },
 } as const;
 
-/** What an automatic settlement would do with the amount typed, in one sentence. */
+/** Tells in one sentence how an automatic settlement would spread the typed amount. */
 export function describeAutoSettlementPreview(
   direction: SettlementDirection,
   plan: SettlementAllocationPlan,

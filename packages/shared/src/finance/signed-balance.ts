@@ -6,7 +6,7 @@ export type SignedArAmount = number | string | null | undefined;
 export interface SignedArBalance {
   readonly kind: 'debt' | 'stored_value' | 'settled';
   readonly signedAmount: number;
-  /** Never negative. */
+  /** The amount without its sign. */
   readonly displayAmount: number;
 }
 
@@ -62,7 +62,7 @@ export function resolveSignedArDebtPrint(
     : { label, displayAmount };
 }
 
-/** What an exchange by itself left open. In the legacy mode only its word for a credit differs. */
+/** The print line for what an exchange alone left unpaid. The legacy mode only changes the label of a credit. */
 export function describeSalesExchangeCurrentBalancePrint(
   currentBalance: SignedArAmount,
   { legacySignedDebt }: DebtPrintOptions = {},

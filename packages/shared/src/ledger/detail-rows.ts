@@ -21,11 +21,11 @@ export interface LedgerLineItem extends LinePackFields, ProductMeasureFields {
   readonly unitPrice: number;
   /** Stands in place of price times quantity on the line; the total of a sale doesn't follow it. */
   readonly amount?: number | null | undefined;
-  /** The cost of a piece, for want of anything better. */
+  /** The cost of a piece, used when neither the original line nor the stock tells it. */
   readonly costPrice?: number | null | undefined;
   /** The SKU's stock before the document. */
   readonly preciseCost?: PreciseCost | undefined;
-  /** What the line that this one gives back was sold for at cost. */
+  /** The cost of the sold line that this line returns. */
   readonly originalLineCost?: { readonly totalCost: number; readonly baseQty: number } | undefined;
   readonly originalDetailId?: string | null | undefined;
   readonly reason?: string | undefined;

@@ -14,7 +14,7 @@ import {
   type LedgerStockRow,
 } from './rows.ts';
 
-/** What the rows of one event have in common. */
+/** The fields that all rows of one event share. */
 export interface LedgerEvent {
   readonly tenantId: string;
   readonly shopId: string;
@@ -114,7 +114,7 @@ function flowRow(event: LedgerEvent, row: FlowFields): LedgerFlowRow {
 type ReceiptFields = Pick<LedgerReceiptRow, 'amount' | 'referenceType' | 'remark' | 'receiptKind'> & {
   readonly customerName: string;
   readonly paymentMethod?: string | null | undefined;
-  /** The documents that it pays, where these aren't its source. */
+  /** The documents that the receipt pays, when they aren't its source. */
   readonly referenceNo?: string | undefined;
 };
 

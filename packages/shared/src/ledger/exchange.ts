@@ -39,7 +39,7 @@ export interface ExchangeLedgerInput extends LedgerEvent, CounterSettlement, Ret
   readonly outItems: readonly LedgerLineItem[];
   readonly storedValueEverEnabled: boolean;
   readonly originalOrderMethod?: string | null | undefined;
-  /** Without the sale that the goods came from, no points are given or taken back. */
+  /** Whether the original sale is known: without it, no redeemed or earned points are moved back. */
   readonly hasOriginalOrder: boolean;
   readonly pointsRefunded: number;
   readonly pointsClawback: number;
@@ -54,7 +54,7 @@ export interface ExchangeLedgerTotals {
   readonly netAmount: number;
   readonly discountAmount: number;
   readonly paidAmount: number;
-  /** What came back and what went out, together. */
+  /** The returned and the outgoing quantity added up. */
   readonly totalQuantity: number;
 }
 

@@ -19,7 +19,7 @@ import { exchange, line, pointsRules, sale } from './testing/documents.ts';
 
 type Ledger = Partial<CompiledLedger>;
 
-/** What the ledgers together change. */
+/** The combined effect of several ledgers on goods, money and points. */
 function effectOf(...ledgers: readonly Ledger[]) {
   const movements = ledgers.flatMap(({ stockMovements = [] }) => stockMovements);
   const assetFlows = ledgers.flatMap(({ assetFlows: flows = [] }) => flows);
@@ -40,7 +40,7 @@ function effectOf(...ledgers: readonly Ledger[]) {
 
 const nothing = effectOf();
 
-/** What the customer paid with stored value, and the points for it, before the document under test. */
+/** A stored-value payment and its points, booked for the customer before the document under test. */
 const { assetFlows: earlierAssets } = compileSaleLedger(
   sale({
     billNo: 'SO-0',
@@ -70,7 +70,7 @@ function expectStockUntouched(...ledgers: readonly Ledger[]): void {
   }
 }
 
-/** Some readers add up every row, others leave out what was voided: neither may find anything. */
+/** Some reports add up every row, others skip voided ones: both must find nothing after a cancellation. */
 function expectNoneEffective(...ledgers: readonly Ledger[]): void {
   const rowsByTable = {
     stock_movements: ledgers.flatMap(({ stockMovements = [] }) => stockMovements),

@@ -39,7 +39,7 @@ export interface TopUpLedgerInput extends LedgerEvent, ReceiptFields {
 export interface CancelReceiptLedgerInput extends Omit<LedgerEvent, 'billNo'>, ReceiptFields {
   readonly sourceBillNo: string;
   readonly receiptKind?: string | undefined;
-  /** Of the receipt that is voided. */
+  /** The reference type of the receipt that is voided. */
   readonly referenceType?: string | undefined;
   /** The voiding follows from that of the only sale that the receipt paid. */
   readonly automatic?: boolean | undefined;
@@ -54,7 +54,7 @@ export interface LinkedReceiptOrder {
   readonly billNo: string;
   /** A sale's final amount or an exchange's net amount. */
   readonly finalAmount: number;
-  /** Earlier receipts that were linked to it included. */
+  /** The paid amount, including earlier receipts that were linked to the document. */
   readonly effectivePaidAmount: number;
 }
 

@@ -40,7 +40,7 @@ export interface LedgerStockRow extends LinePackFields {
   readonly sku: string;
   readonly type: StockMovementType;
   readonly absQuantity: number;
-  /** What the movement does to the stock. */
+  /** The signed change of the stock: negative when goods leave the shop. */
   readonly quantity: number;
   readonly referenceType: string;
   readonly referenceNo: string;
@@ -108,7 +108,7 @@ export interface LedgerAllocationRow {
   readonly operatedBy: string;
 }
 
-/** What a receipt did to one of the documents that it pays. */
+/** The payment that a receipt made to one document. */
 export interface LedgerAllocationSummary {
   readonly id: string;
   readonly orderTable: string;

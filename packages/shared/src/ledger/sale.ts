@@ -62,7 +62,7 @@ type CancelledSaleLedger = MoneyRows & Pick<CompiledLedger, 'stockMovements'>;
 type SaleLedger = CancelledSaleLedger &
   Pick<CompiledLedger<SaleLedgerTotals>, 'totals' | 'status' | 'details'>;
 
-/** What the stock rows of a sale say; its money rows say `sales`. */
+/** The reference type of a sale's stock rows; its money rows have `sales`. */
 const SALE_STOCK_REFERENCE = 'sale';
 
 export function compileSaleLedger(input: SaleLedgerInput): SaleLedger {
@@ -155,7 +155,7 @@ const AR_REMARKS = {
   cancel: { prefix: '[作废红冲] ', receivable: '应收减少', receipt: '实收回退' },
 } as const;
 
-/** Without the points, and without the goods. */
+/** The rows for a sale's payment and debt; its points and goods are booked separately. */
 export function compileSaleMoneyRows(event: LedgerEvent, sale: SaleMoney): MoneyRows {
   const { action, paymentMethod } = sale;
   const referenceType = cancelAwareRefType(REFERENCE_TYPES.SALES, action);

@@ -4,7 +4,7 @@ import { remember } from './remember.ts';
 
 /** ü is written v, as people type it: a search for "lvse" has to find 绿色. */
 const TONELESS = { toneType: 'none', v: true, type: 'array' } as const;
-/** Of a stored pinyin field. */
+/** The longest text of a stored pinyin field. */
 export const MAX_PINYIN_LENGTH = 500;
 
 const NOT_CHINESE = /[^\u4e00-\u9fff]+/g;
@@ -22,8 +22,8 @@ export function chineseRunsOf(text: string): readonly string[] {
 }
 
 /**
- * One reading for each character of a text that is all Chinese, chosen by its neighbours in the text. Stored
- * pinyin and every matcher read it here, run by run, so a name sounds the same wherever it stands.
+ * Returns one reading for each character of an all-Chinese text, chosen by the neighbouring characters. Stored pinyin
+ * and every matcher read each run of Chinese characters here, so a name sounds the same everywhere.
  */
 export const readingsOf = remember((chineseText: string): readonly string[] => pinyin(chineseText, TONELESS));
 
@@ -36,7 +36,7 @@ export function pinyinLettersOf(reading: string): string {
   return reading.toLowerCase().replace(NOT_A_LETTER, '');
 }
 
-/** What names are compared by when they may only sound alike. */
+/** The key by which names that only sound alike are compared. */
 export function pinyinKeyOf(text: string): string {
   return writeInPinyin(text, (reading) => reading).toLowerCase();
 }

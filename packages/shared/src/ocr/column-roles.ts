@@ -16,7 +16,7 @@ const PURCHASE_OCR_UNIT_CANONICAL_HEADERS: ReadonlySet<string> = new Set(
   PURCHASE_OCR_BASE_UNIT_COLUMN_MAPPINGS.values(),
 );
 
-/** Which column of a table says what, as a language model answers it: columns by the text of their headers. */
+/** The meaning of a table's columns as a language model answers it. Columns are named by the text of their headers. */
 export interface PurchaseOcrColumnRoleMapping {
   readonly styleColumn: string | null;
   readonly quantityColumn: string | null;

@@ -46,20 +46,20 @@ const QUANTITY = '数量';
 const PIECES: Texts = [...QUANTITY_WORDS, ...PIECE_COUNT_WORDS];
 const PRICE = '单价';
 
-/** These count where the paper has no word of the vocabulary for the style or the name. */
+/** These words count only when no header has a known word for the style or the name. */
 const STYLE_WORDS: Texts = [
   ...['商品编号', '货品编号', '产品编号', '款式编号', '编号', '型号', 'NO.', 'NO', 'No.', 'No'],
 ];
 const NAME_WORDS: Texts = ['产品名称', '货品名称', '款式名称', '品名规格', '产品', '货品', '款式'];
-/** But not 欠款 and 差价. */
+/** Words for goods that are missing, but not 欠款 and 差价, which are about money. */
 const MISSING = /^[缺欠差少短漏尾](?![款额价账袖裤裙])|[未待][发到送出交]/;
 /** Headers of columns that may stand before the goods and don't name them. */
 const BESIDE_THE_GOODS = /图|照片|日期|时间|类|单号|条形?码|价$/;
 const LINE_NUMBER_TEXT = /^0*\d{1,2}[.、]?$/;
 
 /**
- * What each column of a table says, by the header above it and, where that leaves it open, by the texts below;
- * undefined for a column that the rules don't read. The columns of a size matrix keep their sizes.
+ * Finds the meaning of each column by its header or, when that is unclear, by the texts below it; undefined for a
+ * column that the rules don't read. The columns of a size matrix keep their sizes.
  */
 export function resolvePurchaseOcrColumns(
   headerTexts: Texts,
@@ -84,7 +84,7 @@ export function resolvePurchaseOcrColumns(
   return headers;
 }
 
-/** What a header says by itself; undefined for a word outside the vocabulary. */
+/** The meaning of a header by itself; undefined for a word outside the vocabulary. */
 export function meaningOfPurchaseOcrHeader(
   text: string,
   enabledDimensions: readonly MeasureDimension[] = MEASURE_DIMENSIONS,
@@ -96,7 +96,7 @@ export function meaningOfPurchaseOcrHeader(
     .find((meaning) => meaning !== undefined);
 }
 
-/** What a header says as a rule. A column "编号" may number the goods or the lines. */
+/** The usual meaning of a header. A column "编号" may number the goods or the lines. */
 export function kindOfPurchaseOcrHeader(text: string): string | undefined {
   const word = wordOf(text);
   if ([...PIECE_COUNT_WORDS, ...UNITS_ALONE].includes(word)) return QUANTITY;
@@ -185,7 +185,7 @@ function chooseFigureColumns(
   for (const column of owed) headers[column] = undefined;
 }
 
-/** Who receives the goods may have a column to fill in, or to sign. */
+/** Whether the column holds figures. Notes often have an empty column for the receiver to fill in or sign. */
 function isFilledIn(column: number, rows: readonly Texts[]): boolean {
   const hasFigure = (text: string): boolean =>
     /\d/.test(text) || parsePurchaseOcrQuantity(text).quantity !== undefined;

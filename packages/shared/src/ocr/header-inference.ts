@@ -103,7 +103,7 @@ function findHeader(
   return columnIndex === -1 ? undefined : { columnIndex, text: header };
 }
 
-/** Where the column mapper found one name column and no style column, the name serves as the style. */
+/** When the column mapper found one name column and no style column, the name serves as the style. */
 export function applyPurchaseOcrDeepseekSoleNameAsStyleFallback(
   table: OcrTableData,
   { styleColumn, nameColumns }: PurchaseOcrColumnRoleMapping,

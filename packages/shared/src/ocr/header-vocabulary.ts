@@ -2,7 +2,7 @@ import { getMeasureDimensionSpecs } from '../units/measure-dimensions.ts';
 import { MEASURE_DIMENSIONS, type MeasureDimension } from '../units/measure-units.ts';
 import { DEAL_WORDS, joinWords, PACK_COUNT_WORDS, QUANTITY_WORDS } from './quantity-words.ts';
 
-/** What suppliers print over a column, and how recognisers misread it. */
+/** The headers that suppliers print, with the misreadings of recognisers. */
 const HEADER_WORDS = {
   款号: ['款号', '货号', '货名', '款号/货号', '货号/品名', '软号'],
   名称: [
@@ -24,7 +24,7 @@ const HEADER_WORDS = {
 
 const PRICES = ['单价', '价'];
 
-/** What was paid goes before what was asked. */
+/** Words for the price paid stand before those for the asking price. */
 export const PRICE_WORDS: readonly string[] = [
   ...joinWords(['折后', '折扣', '优惠', '结算', '成交', '实际', '实'], PRICES),
   '单价',
@@ -68,7 +68,7 @@ export const PURCHASE_OCR_BASE_UNIT_COLUMN_MAPPINGS: HeaderMappings = new Map([
   ['单价单位', '单价单位'],
 ]);
 
-/** What a delivery note prints about the customer beside the goods. */
+/** Headers about the customer that a delivery note prints beside the goods. */
 export const PURCHASE_OCR_REJECTED_TABLE_HEADER_NAMES: ReadonlySet<string> = new Set([
   ...['客户名称', '客户电话', '客户地址', '累计欠款', '上次欠款', '本单欠款'],
 ]);
@@ -111,7 +111,7 @@ const EMBEDDED_UNIT_FORMS = [
   /^([^\s(（/／]+)\s*[/／]\s*([^\s()（）]+)$/,
 ] as const;
 const CURRENCY_PREFIX = /^[元￥¥]\s*[/／]\s*/;
-/** As in "单价(元)", "单价(含税)" and "单价(不含运费)". */
+/** Brackets without a unit, as in "单价(元)", "单价(含税)" and "单价(不含运费)". */
 const NO_PRICE_UNIT = /^(?:[元￥¥]|人民币|不?含.+)?$/;
 
 export function measureQuantityWords(dimensions: readonly MeasureDimension[]): readonly string[] {
@@ -146,7 +146,7 @@ export function splitEmbeddedHeaderBaseAndSuffix(header: string): EmbeddedHeader
   return undefined;
 }
 
-/** Only quantities and prices are per a unit: "款号/货号" and "金额(元)" stay whole. */
+/** Only quantities and prices have a unit in their header: "款号/货号" and "金额(元)" stay whole. */
 function stripEmbeddedUnitFromHeader(header: string, mappings: HeaderMappings): string {
   const base = splitEmbeddedHeaderBaseAndSuffix(header)?.base ?? '';
   const canonical = mappings.get(base);

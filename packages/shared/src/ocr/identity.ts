@@ -20,7 +20,7 @@ export const DEFAULT_PURCHASE_OCR_EXCLUDED_FIELD_NAMES: ReadonlySet<string> = ne
 
 const LETTER_SIZE_PATTERN = /^(?:\d{0,2}X{0,3}[SML]|XXXX[SML]|F)$/;
 
-/** Of small children, of shoes, of bras and of beds. */
+/** The sizes of small children's clothes, shoes, bras and beds. */
 const OTHER_SIZE = /^(?:[3579]|1[1357]|[34]\d\.5|[6-9][05][A-H]|[12]\.\d{1,2}米)$/;
 const HEIGHT = String.raw`\d{2,3}(?:[/／]?\d{2,3}[A-C]?)?`;
 const SIZE_WITH_HEIGHT = new RegExp(

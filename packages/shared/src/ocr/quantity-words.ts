@@ -5,21 +5,21 @@ export function joinWords(words: readonly string[], endings: readonly string[]):
   return words.flatMap((word) => endings.map((ending) => word + ending));
 }
 
-/** What clothes and shoes are counted by. */
+/** The units in which clothes and shoes are counted. */
 export const GARMENT_UNITS: readonly string[] = ['件', '条', '双', '个', '套', '只', '顶'];
 export const PIECE_UNITS: readonly string[] = [
   ...GARMENT_UNITS,
   ...['支', '把', '对', '副', '张', '块', '根', '本', '床', '份', '瓶', '听', '罐', '棵', '颗', '头'],
   ...['桶', '台', '盘', '板', '片', '册', '粒', '枚'],
 ];
-/** What goods come packed in. */
+/** The packs in which goods come. */
 export const PACK_UNITS: readonly string[] = [
   ...PACK_UNIT_PRESETS.filter((unit) => !PIECE_UNITS.includes(unit)),
   ...['匹', '筒'],
 ];
 /** M is a size. */
 export const MEASURES_ALONE: readonly string[] = ['公斤', '千克', '斤', 'kg', '米'];
-/** These head a column as well as they name the unit of another. */
+/** These words are both column headers and the units of other columns. */
 export const UNITS_ALONE: readonly string[] = [...PIECE_UNITS, ...PACK_UNITS, ...MEASURES_ALONE];
 /** Cloth is sold by the yard too, which the shop's own units lack. */
 const YARDS: readonly string[] = ['码', 'y', 'yd', 'yds', 'yard', 'yards'];
@@ -38,13 +38,13 @@ const ORDERED = [
   ...['订货', '订单', '订购', '定货', '采购', '下单', '要货', '报货', '需货', '预订', '订', '定'],
   ...['需求', '计划', '通知', '申请', '合同', '应发', '应收', '应到', '应交'],
 ];
-/** What may be said of a quantity, a price or an amount. */
+/** Words that can stand before a quantity, a price or an amount. */
 export const DEAL_WORDS: readonly string[] = [...[THIS_TIME, RECEIVED, SENT, ACTUAL, TRADED, ORDERED].flat()];
 
 const COUNTS = ['数量', '数', '量'];
 /** Alone, this may be money. */
 const MONEY_RECEIVED = ['实收', '现收', '已收'];
-/** What came, the surest first: this time, by who received it, by who sent it. */
+/** Headers of the delivered quantity, the surest first: for this delivery, by its receiver, by its sender. */
 export const ARRIVED_WORDS: readonly string[] = [
   joinWords(THIS_TIME, ['', '实际', '实发', '实收', '实到', '实送', ...RECEIVED, ...SENT, ...MOVED]),
   joinWords(['实际', ''], RECEIVED),
@@ -56,7 +56,7 @@ export const ARRIVED_WORDS: readonly string[] = [
   .concat(joinWords(MOVED, COUNTS));
 /** Cloth that is counted in rolls is paid by its length. */
 const LENGTHS = ['米数', '总米数'];
-/** What delivery notes print over the quantity, the surest first: what came goes before what was ordered. */
+/** Headers of the quantity on delivery notes, the surest first: delivered goods come before ordered ones. */
 export const QUANTITY_WORDS: readonly string[] = [
   ...[...ARRIVED_WORDS, ...LENGTHS],
   ...['数量', '数目', '敝量', '总件数', '总数量', '总双数', '总条数', '总数'],
@@ -66,7 +66,7 @@ export const QUANTITY_WORDS: readonly string[] = [
 ];
 /** Beside a weight, 件 may be parcels. */
 export const PIECE_COUNT_WORDS: readonly string[] = ['件数', ...PIECE_UNITS];
-/** What may count parcels as well as goods. */
+/** Headers that may count parcels or goods. */
 export const PACK_COUNT_WORDS: readonly string[] = joinWords(PACK_UNITS, ['数']);
 
 const anyOf = (words: readonly string[]): string => `(?:${words.join('|')})`;
@@ -81,13 +81,13 @@ const CONTENTS = [
 ];
 const USUAL_PACK = '箱';
 
-/** What a pack is called and, where the paper names it, what it holds. */
+/** The name of a pack and, when the paper tells it, the unit of its contents. */
 export interface PackContents {
   readonly pack: string;
   readonly unit: string;
 }
 
-/** What a column says of packs: how much each of them holds. */
+/** Reads a header that tells how much each pack holds. */
 export function contentsOfPackHeader(header: string): PackContents | undefined {
   const found = CONTENTS.map((pattern) => pattern.exec(header)).find(Boolean);
   const { pack = USUAL_PACK, unit = '' } = found?.groups ?? {};

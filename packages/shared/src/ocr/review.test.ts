@@ -68,7 +68,7 @@ it.each([
   ['蓝', 'L', ['宝蓝L', '湖蓝L']],
   ['绿', 'L', []],
   ['黑', 'F', ['黑白拼均码']],
-  // Who keeps both has his reasons.
+  // A product with both XXL and 2XL treats them as different sizes.
   ['大红', 'XXL', ['大红XXL']],
 ])('%s %s may be %j', (color, size, proposed) => {
   const skus = ['大红/L', '大红/XL', '大红/XXL', '大红/2XL', '宝蓝/L', '湖蓝/L', '黑白拼/均码'].map(

@@ -18,12 +18,12 @@ export interface ReviewedOcrRow extends WrittenSalesLine {
 export interface OcrReviewProduct extends Omit<OcrProductUnits, 'productIsPackPrice' | 'usualPrice'> {
   readonly businessId: string;
   readonly isPackPrice?: boolean | null | undefined;
-  /** Both are per base unit. */
+  /** This price and the retail price are per base unit. */
   readonly costPrice?: number | null | undefined;
   readonly retailPrice?: number | null | undefined;
 }
 
-/** What the two inputs of a line show: in the product's base unit, and blank where the user has to decide. */
+/** The texts in the two inputs of a line: in the product's base unit, and blank when the user has to decide. */
 export interface ReviewedOcrTexts {
   readonly quantity: string;
   readonly price: string;
@@ -97,7 +97,7 @@ export function matchOcrSku(
   return sku && others.length === 0 ? sku.businessId : '';
 }
 
-/** Those that may be meant where no colour has quite the name on the paper: 红 for 大红. */
+/** The SKUs that may be meant when no colour has exactly the name on the paper: 大红 for 红. */
 export function proposeOcrSkus(
   product: OcrSkuProduct | undefined,
   color: WrittenName,
@@ -123,7 +123,7 @@ function skusOf(
       (wantedColor === '' || isColor(wantedColor, colorName)) &&
       (wantedSize === '' || [writtenSize, wantedSize].some((name) => isSameSize(name, sizeName))),
   );
-  // Who keeps both XXL and 2XL has his reasons.
+  // A product with both XXL and 2XL treats them as different sizes, so the exact name comes first.
   const inColor = prefer(fitting, ({ colorName }) => isSameText(wantedColor, colorName));
   return prefer(inColor, ({ sizeName }) => isSameText(writtenSize, sizeName));
 }

@@ -19,7 +19,7 @@ import { type OcrTableData, readOcrTableRows, rebuildOcrTable, repeatsTextAbove 
 import { parsePurchaseOcrPrice, parsePurchaseOcrQuantity, type WrittenQuantity } from './units.ts';
 import { isEmptyAmount, readWrittenNumber, writeAmount } from './written-number.ts';
 
-/** One size of a style's colour. */
+/** The quantity of one size in one colour of a style. */
 export interface PurchaseOcrExpandedRow {
   readonly styleCode: string;
   readonly name?: string | undefined;
@@ -27,10 +27,10 @@ export interface PurchaseOcrExpandedRow {
   readonly sizeName: string;
   /** Undefined when a person has to read the cell. */
   readonly quantity: number | undefined;
-  /** As it is written: it may have a unit, or brackets around what went back. */
+  /** The text on the paper: it may have a unit, or brackets around a returned quantity. */
   readonly quantityText: string;
   readonly unitPrice?: number | undefined;
-  /** What the row's total leaves for this size; undefined where the paper has none. */
+  /** The row's total less the amounts of the other sizes; undefined when the paper has no total. */
   readonly amount?: number | undefined;
   /** The other columns of the row, by their headers. */
   readonly extraFields: ReadonlyMap<string, string>;
@@ -113,7 +113,7 @@ export function unpivotPurchaseOcrSizeMatrixRows(
     const counts = readCounts(row, sizes, columns);
     const hasQuantity = counts.some(({ quantity }) => quantity !== undefined);
     if (isNonDataRow(goods, { hasQuantity, hasPrice: unitPrice !== undefined })) continue;
-    // What is added up below the goods.
+    // Rows with nothing but figures are sums below the goods.
     if (row.every((text, column) => text === '' || figures.includes(column))) continue;
     style = readStyleAndName(textAt(columns.style), textAt(columns.name), style);
     if (!style) continue;
@@ -126,7 +126,7 @@ export function unpivotPurchaseOcrSizeMatrixRows(
     const ownSize = columns.size === -1 ? SKIP_SKU_ATTRIBUTE_NAMES.SIZE : textAt(columns.size);
     for (const count of counts) {
       const { text, quantity, colorName = ownColor, sizeName = ownSize } = count;
-      // What went back has a minus, and is told.
+      // Returned goods have a negative quantity and stay in the list, so that the user is told.
       if (quantity === 0) continue;
       expanded.push({
         ...style,
@@ -158,12 +158,12 @@ export function findPurchaseOcrPiecesColumn(
   return sizes.length === 0 ? -1 : columnsOf(headers, sizes, dataRows).quantity;
 }
 
-/** Where a matrix has what isn't a size; -1 for what it doesn't have. */
+/** The columns of a matrix that aren't sizes; -1 for a column that it doesn't have. */
 interface MatrixColumns {
   readonly style: number;
   readonly name: number;
   readonly color: number;
-  /** Where rows of other goods name their own. */
+  /** The size column, for rows of goods outside the matrix. */
   readonly size: number;
   readonly price: number;
   /** How many pieces a row has in all. */
@@ -239,7 +239,7 @@ function readCounts(
   return counts.length > 0 || !namesGoods ? counts : [read({ column: columns.quantity })];
 }
 
-/** What all sizes of a row cost by its amount or, without one, by the number of its pieces. */
+/** The price of all sizes of a row: its amount or, without one, its number of pieces at the unit price. */
 function readTotal(
   row: readonly string[],
   { quantity, amounts }: MatrixColumns,
@@ -251,7 +251,7 @@ function readTotal(
   return safeMultiply(unitPrice, pieces);
 }
 
-/** What a total leaves for one size. It betrays a misread figure anywhere in the row. */
+/** The part of a total that is left for one size. A difference shows a misread figure anywhere in the row. */
 function subtractOthers(
   total: number | undefined,
   unitPrice: number | undefined,
@@ -287,8 +287,8 @@ function detectSizeMatrixColumns(
 }
 
 /**
- * What stands among the sizes, or directly behind them, and is counted as they are is another of them: somebody has to say
- * which. Without a header, or under "QTY", it may be their sum.
+ * A column among the sizes or directly behind them that holds counts like theirs is another size with a misread header,
+ * and the user has to say which. Without a header, or under "QTY", it may be their sum.
  */
 function addMisreadColumns(
   specs: readonly SpecColumn[],

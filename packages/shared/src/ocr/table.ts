@@ -15,7 +15,7 @@ export interface OcrTableCell {
 }
 
 export interface OcrTableMetadata {
-  /** Which recogniser read the table. */
+  /** The name of the recogniser that read the table. */
   readonly source: string;
   readonly confidence: number;
   readonly duration?: number | undefined;
@@ -62,7 +62,7 @@ const TABLE_TYPES: ReadonlyMap<unknown, OcrTableData['type']> = new Map([
   ['table_without_line', 'without_line'],
 ]);
 
-/** Only renames and fills in: the values are as the recogniser wrote them. */
+/** Only renames fields and adds missing ones: the values stay as the recogniser wrote them. */
 export function normalizeOcrTableCell(cell: LooseOcrTableCell): OcrTableCell {
   const startRow = cell.startRow ?? cell.start_row ?? 0;
   const startCol = cell.startCol ?? cell.start_col ?? 0;

@@ -36,7 +36,7 @@ export interface OcrProductUnits {
   readonly productIsPackPrice?: boolean | null | undefined;
   readonly packUnitName?: string | null | undefined;
   readonly packRatio?: number | null | undefined;
-  /** What a base unit was last bought for or, on a customer's order, is sold for. */
+  /** The price of a base unit at the last purchase or, for a customer's order, its selling price. */
   readonly usualPrice?: number | null | undefined;
 }
 
@@ -47,7 +47,7 @@ export interface OcrUnitInput extends WrittenAmounts {
 
 export type AmountDenomination = 'pack' | 'base';
 
-/** What a written line comes to for one product. */
+/** The quantity and price of a written line, converted to the units of one product. */
 export interface ResolvedAmounts {
   /** In the product's base or measure unit. */
   readonly quantity: number;
@@ -55,7 +55,7 @@ export interface ResolvedAmounts {
   readonly unitPrice: number | null | undefined;
   readonly status: SalesOrderOcrUnitConversionStatus;
   readonly reason?: string | undefined;
-  /** What the written numbers count; undefined for a unit that the product doesn't have. */
+  /** The unit of the written quantity; undefined for a unit that the product doesn't have. */
   readonly quantityPer: AmountDenomination | undefined;
   readonly pricePer: AmountDenomination | undefined;
 }
@@ -186,7 +186,7 @@ function resolveCountedAmounts(
     DEFAULT_BASE_UNIT;
   const pack = readWrittenPack(line.unit);
   if (!pack || !countsPieces(pack.pieceUnit, baseUnit)) return resolveInUnits(line, product, baseUnit);
-  // What the paper says of its packs holds, whichever the shop has on file.
+  // A pack size written on the paper counts, even when the product has another one on file.
   const unit = pack.name;
   const priceUnit = line.priceUnit === line.unit ? unit : line.priceUnit;
   const written = { ...product, packUnitName: unit, packRatio: pack.ratio };

@@ -95,7 +95,7 @@ export function parsePurchaseOcrQuantity(text: string): WrittenQuantity {
   return /\p{Letter}/u.test(text) ? {} : { quantity: readWrittenNumber(text) };
 }
 
-/** Also of a price that names its unit, as "120/箱" does. */
+/** Also reads a price that names its unit, such as "120/箱". */
 export function parsePurchaseOcrPrice(text: string): WrittenPrice {
   const [, price, unit] = PRICE_PER_UNIT.exec(plainWrittenMoney(text)) ?? [];
   return price === undefined ? { unitPrice: readWrittenNumber(text) } : { unitPrice: Number(price), unit };
@@ -158,7 +158,7 @@ function nameDozen(unit: string | null | undefined, { packUnitName }: OcrProduct
   return unit?.trim() === DOZEN && packUnitName !== DOZEN ? `${DOZEN}(12)` : unit;
 }
 
-/** The same in the product's base or measure unit throughout. */
+/** Like `resolvePurchaseOcrUnitAndPriceForProduct`, but always in the product's base or measure unit. */
 export function resolvePurchaseOcrBaseAmounts(
   input: OcrUnitInput,
 ): Pick<PurchaseOcrUnitResolution, 'quantity' | 'unitPrice' | 'unitConversionStatus'> {

@@ -11,7 +11,7 @@ const CHINESE_NUMBER = new RegExp(
   `^(?:(?!千克)[${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}])+(?:点[${SPOKEN_DIGITS}]+)?`,
 );
 const NO_AMOUNT = '一';
-/** Who counts the goods ticks the figures off. */
+/** Marks that people make when they tick off the figures while counting the goods. */
 const TICKS = /^[\s√✓✔☑]+|[\s√✓✔☑、，,。；;]+$/g;
 const THOUSANDS_COMMA = /(?<=\d)\s?,\s?(?=\d{3}(?!\d))/g;
 const OPERATION = /\d\D*[+\-−×xX*÷]\s*\d/;
@@ -20,8 +20,8 @@ const NUMBER = /(?:-\s*)?(?:\d+(?:\.\d+)?|\.\d+)/g;
 const CHANGED = new RegExp(`半|[\\d${SPOKEN_DIGITS}]\\s*折`);
 
 /**
- * What a cell says of an amount, in plain digits; of a worked sum only the result: 2+3=5 is 5. A 一 alone stays as it
- * is: the stroke that stands for "none" looks the same.
+ * Writes the amount of a cell in plain digits. Of a calculation only the result stays: 2+3=5 becomes 5. A 一 alone stays
+ * as it is: the stroke that stands for "none" looks the same.
  */
 export function plainWrittenAmount(text: string): string {
   const written = withoutTicks(text);
@@ -36,7 +36,7 @@ export function plainWrittenAmount(text: string): string {
   return OPERATION.test(sum.join('=')) && /\d/.test(result) ? result.trim() : plain;
 }
 
-/** The same of money, which may be written as it is spoken: 三块五 and 5毛 are 3.5 and 0.5. */
+/** Like `plainWrittenAmount`, but for money, which may be written as it is spoken: 三块五 is 3.5 and 5毛 is 0.5. */
 export function plainWrittenMoney(text: string): string {
   const spoken = writeYuanAsDecimals(text);
   return plainWrittenAmount(spoken === text ? text : normalizeNumericText(spoken));

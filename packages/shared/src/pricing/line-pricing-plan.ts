@@ -18,7 +18,7 @@ interface PriceOperation {
   readonly kind: string;
 }
 
-/** What these rules read of a plan that sets the prices of a product line. */
+/** The part of a pricing plan for a product line that these rules read. */
 export type PricingPlanOperations =
   | { readonly scope: 'all'; readonly price: PriceOperation }
   | { readonly scope: 'cells'; readonly cells: readonly { readonly price?: PriceOperation }[] };

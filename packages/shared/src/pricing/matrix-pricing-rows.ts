@@ -17,7 +17,7 @@ import {
   resolveCellRetail,
 } from './matrix-pricing.ts';
 
-/** One cell in flat form, with its effective prices and its opening stock. */
+/** One cell of the matrix as a flat row, with its effective prices and its opening stock. */
 export interface MatrixPricingSkuRow {
   readonly sku: string;
   readonly colorId: string;

@@ -22,7 +22,7 @@ export interface MatrixPricingUniform {
   readonly archiveRetail: number | null;
 }
 
-/** Which prices of a cell stay when uniform or colour-wide prices change. */
+/** The prices of a cell that stay when uniform or colour-wide prices change. */
 export type CellPriceOverrides = Readonly<Partial<Record<MatrixPriceField, true>>>;
 
 /**

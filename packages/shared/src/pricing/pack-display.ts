@@ -173,13 +173,13 @@ function packGloss(magnitude: number, pack: CountedLine): string | undefined {
   return `(=${packs}${formatPackUnitSuffix(pack.packUnitName)}${restText})`;
 }
 
-/** In cents, as far as cents say it: a piece of a pack may cost fractions of them. */
+/** Shows two decimals, or more when the price has fractions of a cent, as that of a piece from a pack may. */
 export function formatShownPrice(price: number): string {
   const text = formatAmountFixed(price);
   return groupThousands(Number(text) === price ? text : plainDecimalText(price, SHOWN_PRICE_DECIMALS));
 }
 
-/** What a pack comes to at a price per piece: `每箱 288.00 = 24 × 12.00`. Undefined without a pack or a price. */
+/** The price of a pack at a price per piece: `每箱 288.00 = 24 × 12.00`. Undefined without a pack or a price. */
 export function packPriceText(
   piecePrice: MaybePrice,
   { packRatio, packUnitName }: Pick<LinePackFields, 'packRatio' | 'packUnitName'>,

@@ -1,7 +1,7 @@
 import type { PartnerType } from '../vocabulary/codes.ts';
 import { isExplicitFiniteUnitPrice } from './unit-price.ts';
 
-/** Where the prices come from that a partner last traded at. Returns set none. */
+/** The document lines that set the price at which a partner last traded. Returns set none. */
 export const PARTNER_QUOTE_SOURCE_REGISTRY = {
   sales_order: {
     role: 'customer',
@@ -39,7 +39,7 @@ export const PARTNER_QUOTE_SOURCES = Object.keys(
   PARTNER_QUOTE_SOURCE_REGISTRY,
 ) as readonly PartnerQuoteSource[];
 
-/** One line that a partner traded. */
+/** One line of a partner's earlier documents. */
 export interface PartnerTradeFact {
   readonly source: PartnerQuoteSource;
   readonly partnerId: string;
@@ -48,9 +48,9 @@ export interface PartnerTradeFact {
   /** Per base unit. */
   readonly piecePrice: number | null;
   readonly billDateMs: number;
-  /** Of the line. */
+  /** When the line was created. */
   readonly createdAtMs: number;
-  /** Of the version of its document. */
+  /** The sequence of the document version that the line belongs to. */
   readonly sequence: number;
   readonly sortOrder: number | null;
   readonly cancelled: boolean;

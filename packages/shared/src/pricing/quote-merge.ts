@@ -30,7 +30,7 @@ export interface MatrixCartSubmitOptions {
   readonly checkDuplicateProduct?: boolean;
   /** The partner whose quote the bill needs. */
   readonly requiredCustomerId?: string;
-  /** What that partner is called, where it is no customer. */
+  /** The word for the partner in messages, when the partner is no customer. */
   readonly partnerNoun?: string;
   readonly requirePrice?: boolean;
 }

@@ -93,7 +93,7 @@ export function normalizePersistedCatalogPrice(value: unknown): number | null {
   return readExplicitPrice(value) ?? null;
 }
 
-/** A price on file. 0 is none: goods that were filed without one have it, and what is given away is priced so on its bill. */
+/** A stored 0 means no price: goods saved without one have it, and free goods are priced on the bill. */
 export function catalogPriceOnFile(price: MaybePrice): number | null {
   return price || null;
 }

@@ -9,7 +9,7 @@ const MAX_USABLE_IDENTITY_LENGTH = 64;
 const WEB_LINK = /^(?:https?:\/\/|www\.)/i;
 const TRACE_URL_HINT = /trace|verify|fangwei|suyuan|auth|warranty|serial|anti[-_]?fake/i;
 
-/** Where a GS1 payload carries its GTIN; the first place that holds a valid one wins. */
+/** The places where a GS1 link can carry its GTIN; the first with a valid one wins. */
 const GS1_LINK_FORMS = [
   /\/(?:01|gtin)\/(\d{14}|\d{13}|\d{12}|\d{8})(?=[/?#]|$)/i,
   /\/01(\d{14})(?!\d)/,

@@ -21,7 +21,7 @@ import { normalizeSpuCodeFromFields } from './spu-code.ts';
 const COLOR_FIELD_NAME = '颜色';
 const SIZE_FIELD_NAME = '尺码';
 
-/** What a later line of the same product may still add. */
+/** The fields that a later line of the same product can still fill in. */
 interface ProductMetadata {
   readonly productBusinessId?: OptionalText;
   readonly barcode?: OptionalText;
@@ -156,7 +156,7 @@ export function extractSizeFromFields(fields: readonly IdentifierField[]): strin
   return fields.find(({ name }) => name === SIZE_FIELD_NAME)?.value ?? undefined;
 }
 
-/** What a purchase pays for goods is their cost and the supplier's price. */
+/** The unit price of a purchase becomes both the cost and the supplier's price of its goods. */
 export function analyzeProductCreationRequirements(
   items: readonly ProductCreationItem[],
   { tenantId, supplierId, billNo }: ProductCreationContext,

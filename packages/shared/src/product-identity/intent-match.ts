@@ -36,7 +36,7 @@ const SOME_TERM_SCORE = 30;
 
 interface TargetName {
   readonly text: string;
-  /** Of each Chinese run of the code, and of all runs joined. */
+  /** The pinyin of each Chinese run of the code, and of all runs joined. */
   readonly pinyinKeys: readonly string[];
 }
 

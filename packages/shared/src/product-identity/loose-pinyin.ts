@@ -30,7 +30,7 @@ export interface CjkSyllableScore {
 }
 
 interface SoundQuery {
-  /** For each character of the keyword, whether a numbered syllable sounds like one of its readings. */
+  /** A test for each character of the keyword: whether a numbered syllable sounds like one of its readings. */
   readonly soundsLike: readonly ((syllable: number) => boolean)[];
   readonly loose: string;
 }

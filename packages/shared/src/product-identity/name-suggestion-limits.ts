@@ -6,8 +6,8 @@ export const PRODUCT_NAME_SUGGESTION_MAX_EXCLUDED_CANDIDATES =
   PRODUCT_NAME_SUGGESTION_MAX_CANDIDATES * PRODUCT_NAME_SUGGESTION_MAX_REFRESH_COUNT;
 export const PRODUCT_NAME_SUGGESTION_MAX_EXISTING_PRODUCTS = 100;
 export const PRODUCT_NAME_SUGGESTION_DEFAULT_EXISTING_PRODUCTS = 90;
-/** Of a suggested name, which becomes a stored code. */
+/** The longest suggested name: it becomes a stored code. */
 export const PRODUCT_NAME_SUGGESTION_MAX_CODE_LENGTH = STORED_PRODUCT_CODE_MAX_LENGTH;
-/** Of a code typed, which may still be too long to store. */
+/** The longest typed code that can be sent. It may still be too long to store. */
 export const PRODUCT_NAME_SUGGESTION_MAX_INPUT_CODE_LENGTH = 500;
 export const PRODUCT_NAME_SUGGESTION_MAX_SPOKEN_TEXT_LENGTH = 500;

@@ -2,7 +2,7 @@ import { DAY_MS } from '../calendar/report-ranges.ts';
 import { isFiniteNumber } from '../money/decimal.ts';
 import { getProductShopActivityRecencyMs, type ProductShopActivity } from './shop-activity.ts';
 
-/** What a search is for. */
+/** The purpose of a search, which decides how its results are ranked. */
 export type ProductSearchScene =
   'selection' | 'sales' | 'ocr' | 'purchase' | 'purchaseReturn' | 'salesExchangeReturn' | 'salesExchangeOut';
 

@@ -3,7 +3,7 @@ import { chineseRunsOf, pinyinKeyOf } from '../naming/pinyin.ts';
 import type { OptionalText } from '../naming/product-code.ts';
 import { normalizeProductSearchKeyword } from '../speech/voice-order.ts';
 
-/** What people type or say around the goods they ask for. 毛呢, 花呢 and 呢子 are cloth, not a question. */
+/** Words that people put around the goods they ask for. In 毛呢, 花呢 and 呢子, 呢 means cloth and isn't a question. */
 const QUERY_NOISE =
   /帮我|给我|查一下|查询|看一下|看看|这个|这款|它的|他的|她的|商品|款号|条码|编码|现在|当前|库存|多少|吗|(?<![毛花面])呢(?![子料绒大])/g;
 

@@ -22,7 +22,7 @@ export function deriveProductNamePinyinSyllables(text: OptionalText): readonly s
   return syllablesOf(extractProductChineseName(text));
 }
 
-/** What a product's `pinyin` field holds. */
+/** The value of a product's `pinyin` field. */
 export function deriveProductNamePinyin(text: OptionalText): string | undefined {
   return joinSyllables(deriveProductNamePinyinSyllables(text));
 }

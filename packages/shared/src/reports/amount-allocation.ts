@@ -106,7 +106,7 @@ interface DocumentGroup<Header, Line> {
   readonly lines: LineCents<Line>[];
 }
 
-/** What goes to the customer or the supplier counts up, what comes back counts down. */
+/** 1 for goods that go to the customer or come from the supplier, -1 for goods that are returned. */
 type Direction = 1 | -1;
 
 export function allocateSalesReportAmounts<Line extends ReportLine = ReportLine>(
@@ -166,7 +166,7 @@ function checkOrder(header: ReportOrder, lines: readonly LineCents<unknown>[]): 
   return discount;
 }
 
-/** What fails inside names the document to the user. */
+/** Adds the bill number to errors of the check, so that the user can find the document. */
 function blaming<Result>({ billNo }: ReportDocument, check: () => Result): Result {
   try {
     return check();
@@ -197,7 +197,7 @@ function outShareOf(discount: Cents, outGross: Cents): Cents {
   return asCents(Math.min(discount, Math.max(0, outGross)));
 }
 
-/** What the goods handed out brought, less their share of the discount. The header is known to be right. */
+/** The price of the outgoing goods less their share of the discount. The header must have been checked before. */
 export function exchangeOutNetAmount({
   outTotalAmount,
   discountAmount,

@@ -3,7 +3,7 @@ export const RETAIL_BLOCKING_ERROR_PATTERN =
 export const INVENTORY_SNAPSHOT_CONFLICT_PATTERN = /inventory snapshot conflict/i;
 export const INVENTORY_HAS_MOVED = '库存已变动，请刷新库存后重新核对盘点';
 
-/** Another trade of the bill is still waiting for the server's answer. */
+/** Whether the message says that an earlier trade of the bill still waits for the server's answer. */
 export function isRetailBlockingErrorMessage(message: string): boolean {
   return RETAIL_BLOCKING_ERROR_PATTERN.test(message);
 }
@@ -22,11 +22,11 @@ export function formatRetailOrInventoryError(message: string): string {
 
 export interface RecoveredTrade {
   readonly billNo?: string | null | undefined;
-  /** Where the server books it first. */
+  /** The table in which the server books the trade first. */
   readonly table?: string | undefined;
-  /** Whom it was for, and the money. */
+  /** The customer and the amount, as a text. */
   readonly subject?: string | undefined;
-  /** It takes back the bill that it names. */
+  /** The trade voids the bill that it names. */
   readonly isVoid?: boolean | undefined;
 }
 
@@ -37,7 +37,7 @@ const TRADE_NAMES: Readonly<Record<string, string>> = {
   customer_asset_flows: '积分调整',
 };
 
-/** By its number, or by what it is while it has none. */
+/** The bill number, or, before the trade has one, its kind with customer and amount. */
 export function nameTrade({ billNo, table = '', subject }: RecoveredTrade): string {
   return billNo || [TRADE_NAMES[table] ?? '交易', subject].filter(Boolean).join(' ');
 }
@@ -57,7 +57,7 @@ export interface RetailRecoveryNotice {
   readonly separator?: string | undefined;
 }
 
-/** What became of each pending trade, in one line. */
+/** Lists the pending trades by their outcome, in one line. */
 export function formatRetailRecoveryNotice({
   confirmed = [],
   rejected = [],

@@ -18,7 +18,7 @@ import { formatPaymentMethodLabel } from '../vocabulary/labels.ts';
 export const STORED_VALUE_METHOD = 'balance';
 /** The kind of a receipt that tops up stored value. */
 export const STORED_VALUE_TOP_UP = 'stored_value_top_up';
-/** Said before a top-up is voided. */
+/** Shown before a top-up is voided. */
 export const TOP_UP_VOID_EFFECT = '作废后将撤销这笔充值，充进的储值会扣回。';
 
 /** The tenders that bring money from outside. */
@@ -33,7 +33,7 @@ export type SalesSettlementMethod = (typeof SALES_SETTLEMENT_METHODS)[number];
 
 type Method = string | null | undefined;
 
-/** Where the money of one document goes, in yuan. */
+/** The money of one document by where it is booked, in yuan. */
 export interface RetailSettlementAmounts {
   /** Taken in through an external tender; negative when paid out. */
   readonly externalAmount: number;
@@ -75,7 +75,7 @@ export function shouldShowStoredValueSettlement(document: {
   return document.retailMode === true || document.paymentMethod === STORED_VALUE_METHOD;
 }
 
-/** Nothing for any other kind of receipt: those have labels of their own. */
+/** Undefined for all other receipts, which have labels of their own. */
 export function topUpReceiptLabel(receiptKind: string | null | undefined, amount = 0): string | undefined {
   if (receiptKind !== STORED_VALUE_TOP_UP) return undefined;
   return amount < 0 ? '充值作废' : '充值';
@@ -120,8 +120,8 @@ export function assertRetailSettlement(document: {
 }
 
 /**
- * What a return may refund on a line now: the rounded share of everything returned so far, less what was
- * refunded before. So the refunds of a line never drift, however it is split.
+ * The amount that a return may refund on a line now: the rounded share of everything returned so far, less what was
+ * refunded before. However the returns are split, their refunds add up to the line's amount.
  */
 export function refundableLineAmount(
   lineNet: number,

@@ -50,7 +50,7 @@ export interface RetailReturnItem {
   readonly quantity: number;
 }
 
-/** What one original line gives for a returned item. */
+/** The part of a returned item that one original line covers. */
 export interface RetailReturnQuotePart<Item = RetailReturnItem, Row = OriginalSaleRow> {
   readonly item: Item;
   readonly original: Row;

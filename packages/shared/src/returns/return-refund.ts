@@ -18,7 +18,7 @@ import {
 import { spreadSaleDiscount } from './return-prefill.ts';
 
 export interface ReturnedItem {
-  /** Any version of the original line that comes back. */
+  /** The id of any version of the original line. */
   readonly originalDetailId?: string | null | undefined;
   readonly skuBusinessId?: string | null | undefined;
 }
@@ -55,11 +55,11 @@ export interface CumulativeReturnInput extends OriginalSale {
   readonly activeOutDetails: readonly ReportLine[];
 }
 
-/** What was open before the goods came back. */
+/** The customer's debts before the return. */
 export interface ReturnDebt {
-  /** What the customer owes the shop, for whatever it is. */
+  /** The customer's whole debt to the shop. */
   readonly owed?: number | undefined;
-  /** What is open on the sale of the goods. Where nobody knows the sale, they may be any that he owes for. */
+  /** The unpaid part of the sale that the goods come from. When the sale is unknown, the whole debt counts instead. */
   readonly unpaidOfSale?: number | undefined;
 }
 
@@ -124,7 +124,7 @@ export function computeOriginalSaleDiscountedLines(sale: OriginalSale): Original
   }));
 }
 
-/** What is left to pay out once the goods have paid what the customer owes. Debts rest while retail mode is on. */
+/** The refund left after the goods have paid off the customer's debt. In retail mode debts stay as they are. */
 export function refundAfterDebt(refund: RefundContext): number {
   const { retailEnabled, paymentMethod, netAmount, owed = 0 } = refund;
   if (retailEnabled || paymentMethod === STORED_VALUE_METHOD) return netAmount;
@@ -138,7 +138,7 @@ export function evaluateRetailReturnRefundMethod(
   if (toCents(netAmount) >= 0) return { ok: true };
   if (!originalOrderMethod && input.walkIn) return refuse('散户退款需要可核实的原单');
   if (!originalOrderMethod && !input.retailEnabled) return refuse('关闭零售后需要可核实原支付方式');
-  // Stored value buys goods, so nobody gets it for what he hasn't paid.
+  // Unpaid goods must not be refunded as stored value, because it can be spent like money.
   if (!originalOrderMethod && (unpaidOfSale ?? owed) > 0) {
     return refuse(unpaidOfSale === undefined ? CUSTOMER_OWES : SALE_UNPAID);
   }
@@ -147,7 +147,7 @@ export function evaluateRetailReturnRefundMethod(
   return input.paymentMethod === refundMethod ? { ok: true } : refuse('退款方式与原单不一致');
 }
 
-/** Holds each touched line to its net amount for what has come back of it, to the cent. */
+/** Requires the refunds of each touched line to equal the returned share of its net amount, to the cent. */
 export function evaluateCumulativeReturnRefundAllowance(
   input: CumulativeReturnInput,
 ): { readonly ok: true; readonly originalDiscountedLines: readonly OriginalDiscountedLine[] } | Refusal {
@@ -168,7 +168,7 @@ export function evaluateCumulativeReturnRefundAllowance(
 
 const NOTHING_RETURNED = { quantity: 0, refundedCents: 0 };
 
-/** What came back of each original line, and the money that went out for it. */
+/** The returned quantity and the refunded money of each original line. */
 function returnsByOpening(input: CumulativeReturnInput): Map<string, typeof NOTHING_RETURNED> {
   const { returnDetails } = allocateSalesReportAmounts<ReturnLine>({
     orders: [],
@@ -194,7 +194,7 @@ function refundAllowance(line: OriginalDiscountedLine, returnedQuantity: number)
   try {
     return refundableLineAmount(line.netAmount, line.quantity, returnedQuantity, 0);
   } catch {
-    // Whatever keeps the line from being priced, nothing can be refunded on it.
+    // A line that can't be priced, for whatever reason, has nothing to refund.
     return undefined;
   }
 }

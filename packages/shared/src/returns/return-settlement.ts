@@ -11,23 +11,23 @@ import {
 
 /** The sale that returned goods come from. */
 export interface ReturnedSaleAccount {
-  /** How it was paid, if that was at once and in full. */
+  /** The payment method, when the sale was paid in full at once. */
   readonly method?: string | undefined;
-  /** What is still open for its goods, and for what was given in their place. */
+  /** The unpaid amount of the sale and of the exchanges made on it. */
   readonly unpaid: number;
-  /** The money that is left in it. */
+  /** The money received for the sale and not yet refunded. */
   readonly received: number;
 }
 
 export interface ReturnedGoods {
-  /** What goes out less what comes back: negative when the shop owes the difference. */
+  /** The price of the outgoing goods less that of the returned ones: negative when the shop owes the difference. */
   readonly netAmount: number;
   readonly retailEnabled: boolean;
   readonly retailEverEnabled: boolean;
   readonly walkIn: boolean;
-  /** What the customer owes the shop, for whatever it is. */
+  /** The customer's whole debt to the shop. */
   readonly owed: number;
-  /** Absent where nobody knows it. */
+  /** Absent when the original sale is unknown. */
   readonly sale?: ReturnedSaleAccount | undefined;
 }
 
@@ -55,7 +55,7 @@ export function settleReturn(goods: ReturnedGoods): ReturnRefund | Refusal {
   }
   const due = refundAfterDebt({ ...goods, owed: Math.max(owed, sale?.unpaid ?? 0) });
   const paidAmount = sale ? Math.max(due, -Math.max(0, sale.received)) : due;
-  // Nobody could be found later to settle the rest with.
+  // A walk-in customer can't be found later to settle the rest.
   if (walkIn && paidAmount > netAmount) return refuse('散户的原单尚未付清，不能退货，请作废原单');
   return refundBy(DEFAULT_PAYMENT_METHOD, paidAmount);
 }

@@ -87,7 +87,7 @@ const inventoryTransferSchema = z
     error: 'inventory_permission_required',
   });
 
-/** What the model is told about the state of each screen. */
+/** The state of each screen that the model is told. */
 export const SCREEN_AGENT_CONTEXT_SCHEMAS = {
   purchase: entrySchema,
   purchaseOcr: z.strictObject(anyScreen),

@@ -15,7 +15,7 @@ const screenAgentOperableSchema = z.strictObject({
 
 export type ScreenAgentOperable = z.infer<typeof screenAgentOperableSchema>;
 
-/** What the model sees of an open screen. */
+/** The parts of an open screen that the model sees. */
 export const screenAgentPageSnapshotSchema = z.strictObject({
   context: z.unknown(),
   operables: z.array(screenAgentOperableSchema),

@@ -5,7 +5,7 @@ import { SPEC_AXIS_LABEL_MAX_LENGTH } from '../tenant/feature-settings.ts';
 import { BASE_UNIT_MAX_LENGTH, validateBaseUnitName } from '../units/base-units.ts';
 import { CONTINUOUS_UNIT_IDS } from '../units/measure-units.ts';
 
-/** What the parameters of all tools are made of. The descriptions are told to the model. */
+/** Schemas shared by the parameters of all tools. The model reads their descriptions. */
 
 export const filledText = z.string().trim().min(1);
 
@@ -114,7 +114,7 @@ export const productLinePriceRoleSchema = z.enum([
   'saleDeal',
   'archiveRetail',
 ]);
-/** Which price is written: on the document, or in the product's record. */
+/** The price that is written: that of the document, or that of the product's record. */
 export type ProductLinePriceRole = z.infer<typeof productLinePriceRoleSchema>;
 
 export const productLinePricingPlanSchema = z

@@ -50,7 +50,7 @@ const actionSchema = z
     screenId: z.enum(SCREEN_AGENT_SCREEN_IDS),
     snapshotId: z.string().min(1),
     steps: z.array(stepSchema),
-    /** For each step the intents that it carries out. */
+    /** For each step, the user's intents that it carries out. */
     groupRefsByStep: z.array(z.array(referenceSchema)),
     pending: z.array(clarificationSchema),
   })

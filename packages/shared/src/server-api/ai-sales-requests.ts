@@ -48,7 +48,7 @@ const cardReplyTurnSchema = z.object({
 export type CardReplyTurn = z.infer<typeof cardReplyTurnSchema>;
 
 const turnSchema = z.union([userTextTurnSchema, cardReplyTurnSchema]);
-/** What the user said or chose. */
+/** A turn of the user: a typed text or the choice made on a card. */
 export type AiChatTurn = z.infer<typeof turnSchema>;
 
 const messageSchema = z.object({

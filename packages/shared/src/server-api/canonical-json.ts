@@ -11,8 +11,8 @@ export function canonicalizeJsonValue(value: unknown): unknown {
 }
 
 /**
- * One exact text for each value, whatever the order in which its members were set: what digests are made of.
- * The text is put together here, because an object lists whole-number names by their value and not as texts.
+ * Gives equal values the same text, whatever the order in which their members were set, so that digests can be
+ * compared. The text is put together here, because an object lists whole-number names by their value and not as texts.
  */
 export function canonicalJsonStringify(value: unknown): string {
   if (Array.isArray(value)) return `[${Array.from(value, canonicalJsonStringify).join(',')}]`;

@@ -25,8 +25,8 @@ export const V2_ERROR_CODES = {
 export type V2ErrorCode = (typeof V2_ERROR_CODES)[keyof typeof V2_ERROR_CODES];
 
 /**
- * What becomes of a command that failed: it is sent again under the same key, it is dropped as refused, or a
- * person has to look at the history because nobody can tell whether it took effect.
+ * The treatment of a failed command: it is sent again under the same key, it is dropped as refused, or a person has to
+ * check the history because it may have taken effect.
  */
 export type V2ErrorDisposition = 'keep_pending' | 'definite_rejected' | 'manual_review';
 
@@ -109,7 +109,7 @@ export function shouldKeepV2SubmitKey(facts: V2ErrorFacts): boolean {
   return resolveV2ErrorDisposition(facts) === 'keep_pending';
 }
 
-/** For a caught value of any origin. What tells nothing stays pending: the command may have taken effect. */
+/** Judges a caught value of any kind. An unknown error keeps the command pending, because it may have taken effect. */
 export function resolveUnknownV2ErrorDisposition(error: unknown): V2ErrorDisposition {
   if (typeof error !== 'object' || error === null) return 'keep_pending';
   const fields = error as Readonly<Record<string, unknown>>;

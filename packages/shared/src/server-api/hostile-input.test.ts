@@ -137,7 +137,7 @@ it('reads settings out of anything, and checks a settlement of any numbers', asy
   );
 });
 
-/** What looks at each character once takes milliseconds here, what starts again at each of them most of a minute. */
+/** At this length one pass takes milliseconds, but a new pass from each character takes most of a minute. */
 const HUGE = 300_000;
 
 it('refuses huge texts without a second look', () => {

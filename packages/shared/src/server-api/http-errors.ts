@@ -1,6 +1,6 @@
 import { type AppVersionPolicy, safeParseAppVersionPolicyData } from './app-version.ts';
 
-/** What the session has to do because a request failed. */
+/** The reaction of the session to a failed request. */
 export type SessionSideEffect =
   | { readonly kind: 'none' }
   | {

@@ -9,7 +9,7 @@ export const mediaScopeSchema = z.enum(['product', 'new-arrival']);
 export const mediaAssetStatusSchema = z.enum(['pending', 'ready', 'failed']);
 export const mediaProviderSchema = z.enum(['minio', 'oss', 's3']);
 
-/** One picture in a product's images field. The keys last; the URLs are signed and expire. */
+/** One picture in a product's images field. The keys stay valid, while the URLs are signed and expire. */
 export const mediaReferenceSchema = z.object({
   assetId: z.guid(),
   originalKey: z.string().min(1),

@@ -38,7 +38,7 @@ export const ocrTableDataSchema = z.object({
   metadata: ocrTableMetadataSchema,
 }) satisfies z.ZodType<OcrTableData>;
 
-/** What a language model answers when it is asked which column says what. */
+/** The answer of a language model that was asked for the meaning of a table's columns. */
 export const purchaseOcrColumnRoleMappingSchema = z.object({
   styleColumn: z.string().nullable(),
   quantityColumn: z.string().nullable(),

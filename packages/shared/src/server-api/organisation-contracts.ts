@@ -12,7 +12,7 @@ import {
 } from './organisation.ts';
 
 const emptySchema = z.object({});
-/** Not even there, when the server has nothing to say beyond its success. */
+/** The server may answer without any data when it only reports success. */
 const anySchema = z.unknown().optional();
 const deletedSchema = z.object({ deleted: z.literal(true) });
 

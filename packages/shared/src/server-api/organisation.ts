@@ -34,7 +34,7 @@ export const systemStaffDtoSchema = z.object({
 });
 export type SystemStaffDto = z.infer<typeof systemStaffDtoSchema>;
 
-/** Whoever has an account already is invited, and joins by accepting. */
+/** A person who already has an account is invited instead of created, and joins by accepting. */
 export const addStaffResultSchema = z.discriminatedUnion('kind', [
   z.looseObject({
     kind: z.literal('created'),

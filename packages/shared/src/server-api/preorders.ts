@@ -36,7 +36,7 @@ const orderedSpecSchema = z.object({
   unitPrice: decimalPiecePriceSchema,
   isPackPrice: z.boolean(),
   packRatio: z.number().nullable(),
-  /** Of a line that is measured, not counted: the symbol of its unit. */
+  /** The name of the pack; for measured goods, the symbol of the unit. */
   packUnitName: z.string().nullable(),
 });
 
@@ -108,8 +108,8 @@ export const preorderCreateLineSchema = z.strictObject({
 export type PreorderCreateLine = z.infer<typeof preorderCreateLineSchema>;
 
 /**
- * What a till has seen of the preorder that it changes or sells: who has seen an older one hears of it. Only a server that
- * names revisions knows the field.
+ * The revision of the preorder that the till has on screen when it changes or sells it. The server refuses when there
+ * is a newer one. Only servers that send revisions know the field.
  */
 export const seenRevisionSchema = uuidSchema.optional();
 
@@ -117,7 +117,7 @@ export const manualPreorderCreateSchema = z
   .strictObject({
     requestId: uuidSchema,
     seenRevision: seenRevisionSchema,
-    /** Of the form: it may change again what it has saved itself, though the answer got lost. */
+    /** The id of the form. It lets the form save again when the answer to its first attempt was lost. */
     clientRequestId: uuidSchema.optional(),
     customerId: uuidSchema,
     remark: limitedText(500).optional(),
@@ -143,7 +143,7 @@ export const preorderDetailSchema = z.object({
   requestId: uuidSchema,
   source: preorderSourceSchema,
   submittedAt: isoTimeSchema,
-  /** Another one after each change. */
+  /** Changes whenever the preorder is changed. */
   revision: uuidSchema.optional(),
   detail: preorderOrderDetailSchema,
   settlement: preorderSettlementSchema.optional(),

@@ -5,7 +5,7 @@ const shown = z.boolean().default(true);
 const hidden = z.boolean().default(false);
 const customLinesSchema = z.array(z.string()).optional();
 
-/** What is printed on a ticket. A section that is left out leaves its choices to the formatter. */
+/** The content of a printed ticket. The formatter decides about a section that is missing. */
 export const templateContentSchema = z.object({
   paperSize: z.enum(PAPER_SIZES),
   header: z
@@ -29,7 +29,7 @@ export const templateContentSchema = z.object({
     .optional(),
   lineItems: z.object({ showColorSize: shown, showUnitPrice: shown }).optional(),
   summary: z.object({ showDebt: hidden, showPaymentDetail: hidden, showPreviousDebt: hidden }).optional(),
-  /** Only the lines whose counted quantity differs. */
+  /** `diffOnly` prints only the lines whose counted quantity differs from the books. */
   inventoryCheck: z.object({ diffOnly: shown }).optional(),
 });
 export type PrintTemplateContent = z.infer<typeof templateContentSchema>;

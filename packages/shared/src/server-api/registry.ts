@@ -102,7 +102,7 @@ export type V2EndpointNameOf<Kind extends V2ContractKind> = Extract<
   Contract,
   { readonly kind: Kind }
 >['name'];
-/** What a caller may pass: fields with a default may be left out. */
+/** The input as callers may pass it: fields with a default can be left out. */
 export type V2EndpointInput<Name extends V2EndpointName> = z.input<ContractsByName[Name]['input']>;
 export type V2EndpointOutput<Name extends V2EndpointName> = z.output<ContractsByName[Name]['output']>;
 

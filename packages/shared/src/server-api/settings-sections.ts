@@ -137,7 +137,7 @@ export const settingsPatchInputSchema = z.discriminatedUnion('section', [
   sections['purchase-pricing'].changeSchema,
 ]);
 
-/** One section with its value. */
+/** One settings section with its value. */
 export const settingsPatchOutputSchema = z.discriminatedUnion('section', [
   sections.print.valueSchema,
   sections['hangtag-capture'].valueSchema,

@@ -33,7 +33,7 @@ export const customerStatementMetaSchema = z
   })
   .refine(endsAfterStart, periodIssue);
 
-/** Of what the customer owes, or of the customer's stored value. */
+/** The balances of a customer's debt, or of a customer's stored value. */
 export const customerStatementBalancesSchema = z.object({
   openingBalance: z.number(),
   periodIncrease: moneySchema,
@@ -84,7 +84,7 @@ export const customerStatementDocumentLineSchema = z.object({
   quantityText: z.string().optional(),
   unitPriceText: z.string().optional(),
   lineText: z.string().optional(),
-  /** Of an exchange's line. */
+  /** Present on the lines of an exchange. */
   side: z.enum(['return', 'out']).optional(),
 });
 

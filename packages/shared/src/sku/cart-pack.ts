@@ -37,7 +37,7 @@ export function fillsWholePacks(pieceQuantities: readonly number[], ratio: Maybe
   return pieceQuantities.every((quantity) => packQuantityFromBase(quantity, ratio) !== undefined);
 }
 
-/** One step of a quantity change, in base units. */
+/** The amount by which one step changes a quantity, in base units. */
 export function getPackQuantityStepDelta(isPackPrice: boolean, ratio: MaybeRatio): number {
   return isPackPrice && isValidPackRatio(ratio) ? ratio : 1;
 }

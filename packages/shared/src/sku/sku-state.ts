@@ -62,7 +62,7 @@ export interface MatrixSkuState {
   readonly allocations: SkuAllocations;
 }
 
-/** Which SKUs of its product a line takes: one, or a matrix of colours by sizes. */
+/** The SKUs of a product that a line takes: one, or a matrix of colours by sizes. */
 export type SkuState = SingleSkuState | MatrixSkuState;
 
 export interface PendingSkuCatalogEntry {

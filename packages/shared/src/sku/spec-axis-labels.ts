@@ -57,7 +57,7 @@ export function hasDuplicateSpecAxisLabels(labels: SpecAxisLabelsInput): boolean
   return color !== '' && color === textOf(labels?.size);
 }
 
-/** Both labels fall back together: one good label beside a bad one would read like a pair nobody chose. */
+/** Both labels fall back together, because one good label beside a default one would make a pair that nobody chose. */
 export function resolveSpecAxisLabels(labels?: SpecAxisLabelsInput): SpecAxisLabels {
   const color = textOf(labels?.color);
   const size = textOf(labels?.size);

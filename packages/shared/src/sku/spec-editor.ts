@@ -30,7 +30,7 @@ export interface MultiSpecDraft {
 /** The spec of a product draft; each mode keeps what the other one held, so that switching back restores it. */
 export type ProductDraftSpecState = SingleSpecDraft | MultiSpecDraft;
 
-/** One cell by its key, or by the names of its two values; an unnamed axis means its skip value. */
+/** A cell is named by its key or by its two values; a missing value means the axis's skip value. */
 export interface ProductDraftSpecCell {
   readonly allocationKey?: string;
   readonly axis1Value?: string;

@@ -19,7 +19,7 @@ const NUMBER = /[0-9]+(?:\.[0-9]+)?/g;
 const THOUSANDS_COMMA = /(?<=[0-9]),(?=[0-9]{3}(?![0-9]))/g;
 
 const NUMERAL_BEGINS = `(?<![${NUMERAL_CHARACTERS}])`;
-/** What may follow an amount: "6块1斤" and "6块1kg" go on with a unit, so their 1 is no tenth of a yuan. */
+/** The characters that can follow an amount. In "6块1斤" and "6块1kg" a unit follows, so the 1 is no tenth of a yuan. */
 const END_OF_AMOUNT = '钱?(?=$|[^0-9a-z\\p{Script=Han}]|每|[一1]\\p{Script=Han})';
 /** "6块1 kg" is 6 a kilo, as "6块1kg" is. */
 const ONE_UNIT = `[一1]\\s+(?:${continuousUnitAliasPattern()})`;

@@ -17,7 +17,7 @@ const MAGNITUDES: ReadonlyMap<string, number> = new Map([
 ]);
 const TEN_THOUSAND = 10_000;
 
-/** For character classes of patterns. */
+/** Written for use inside the character classes of patterns. */
 export const SPOKEN_DIGITS = [...CHINESE_DIGIT_SEQUENCE_MAP.keys()].join('');
 export const SPOKEN_MAGNITUDES = [...MAGNITUDES.keys()].join('');
 export const NUMERAL_CHARACTERS = `0-9${SPOKEN_DIGITS}${SPOKEN_MAGNITUDES}`;

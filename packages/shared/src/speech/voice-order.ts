@@ -18,7 +18,7 @@ const PURE_SPOKEN_OR_ARABIC_DIGIT_KEYWORD_REGEX = new RegExp(`^[0-9${SPOKEN_DIGI
 export const VOICE_ORDER_CODE_TOKEN_REGEX = new RegExp(
   `^[A-Za-z0-9${SPOKEN_DIGIT}]+(?:-[A-Za-z0-9${SPOKEN_DIGIT}]+)*$`,
 );
-/** One spoken digit alone begins a name more often than it ends a code: "A123一字肩" is A123. */
+/** A single spoken digit more often begins a name than ends a code: the code in "A123一字肩" is A123. */
 export const VOICE_ORDER_CODE_SPAN_REGEX = new RegExp(
   `(?:[A-Za-z0-9]|[${SPOKEN_DIGIT}]{2,})+(?:-(?:[A-Za-z0-9]|[${SPOKEN_DIGIT}]{2,})+)*`,
   'g',

@@ -64,7 +64,7 @@ export interface StatementReceipt extends StatementMoneyRow {
   readonly receiptKind?: string | null;
 }
 
-/** What a customer's statement is made of. Documents come with their first and their latest version. */
+/** The records from which a customer's statement is built. Documents come with their first and their latest version. */
 export interface CustomerStatementInput extends StatementFlows, StatementSettlements, StatementSelection {
   readonly salesOrders: readonly SalesOrderVersion[];
   readonly salesExchanges: readonly SalesExchangeVersion[];

@@ -21,7 +21,7 @@ export interface StatementDocumentSnapshot<Version extends StatementDocumentVers
   readonly current: Version;
 }
 
-/** One for each bill, in the order in which the bills first come up. */
+/** One snapshot for each bill, in the order in which the bills first appear. */
 export function buildSnapshots<Version extends StatementDocumentVersion>(
   versions: readonly Version[],
 ): StatementDocumentSnapshot<Version>[] {

@@ -3,7 +3,7 @@ import type { PartnerStatementItem, StatementEventType, StatementSettlementStatu
 
 export type StatementViewMode = 'all' | 'account' | 'money' | 'goods';
 
-/** What is absent filters nothing. All bounds belong to what they bound. */
+/** An absent field filters nothing. Dates and amounts equal to a bound pass. */
 export interface PartnerStatementFilters {
   readonly startDate?: Date;
   readonly endDate?: Date;
@@ -19,11 +19,11 @@ export interface PartnerStatementFilters {
 export interface StatementSelection {
   readonly filters?: PartnerStatementFilters;
   readonly searchText?: string;
-  /** Of the items that are left by the filters. */
+  /** The most items to return after filtering. */
   readonly limit?: number;
 }
 
-/** The newest first. Of one moment, documents stand before the money that settles them. */
+/** Sorts the newest first; at the same time, documents stand before the money that settles them. */
 export function finalizePartnerStatementItems(
   items: readonly PartnerStatementItem[],
   { filters, searchText, limit }: StatementSelection,

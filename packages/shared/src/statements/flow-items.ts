@@ -33,7 +33,7 @@ const ADJUSTMENT_TYPES: ReadonlySet<string | null | undefined> = new Set([
   REFERENCE_TYPES.BALANCE_ADJUST,
 ]);
 
-/** Of the account only what was adjusted by hand: documents and money tell the rest. */
+/** Account flows appear only when adjusted by hand: the documents and payments already show the others. */
 export function buildFlowItems(
   { walletFlows, arFlows }: StatementFlows,
   partnerType: PartnerType,
@@ -78,7 +78,7 @@ export function buildWalletStatement(flow: StatementFlowRow, partnerType: Partne
     description: remark || fallback,
     settlementStatus: 'not_involved',
     moneyImpact: moneyImpact(amount, comesIn, isAdjustment ? 'neutral' : 'success'),
-    // What a customer pays in advance lowers his debt, what the shop pays in advance lowers its own.
+    // Money paid in advance lowers what its payer owes, for customers as for the shop.
     arDelta: safeSubtract(0, amount),
     searchParts: [referenceNo, remark, wallet, isAdjustment ? '调整' : undefined],
   });

@@ -14,7 +14,7 @@ export type StatementEventType =
 
 export type StatementSettlementStatus = 'unsettled' | 'partial' | 'settled' | 'not_involved';
 
-/** What an event did to the account, or to the money of the shop. The amount has no sign. */
+/** The effect of an event on the partner's account or on the shop's money. The amount has no sign. */
 export interface StatementAmountImpact {
   readonly label: string;
   readonly amount: number;
@@ -29,7 +29,7 @@ export interface StatementGoodsImpact {
   readonly quantity?: number;
   /** Stands in place of the bare quantity where that would hide the unit. */
   readonly weighedQuantityText?: string;
-  /** Of exchanges, as are the following. */
+  /** Only exchanges have this field and those below. */
   readonly returnQuantity?: number;
   readonly outQuantity?: number;
   readonly weighedReturnQuantityText?: string;
@@ -62,7 +62,7 @@ export interface PartnerStatementItem {
   readonly goodsImpact?: StatementGoodsImpact;
   /** Positive: more is owed, whoever owes it. */
   readonly arDelta: number;
-  /** What neither money nor returned goods paid: the customer's stored value did. */
+  /** The part that neither money nor returned goods paid, but the customer's stored value. */
   readonly balanceSettled?: number;
   readonly storedValueDelta?: number;
   readonly receiptKind?: string;

@@ -5,7 +5,7 @@ import type { StatementEventType, StatementSettlementStatus } from './item.ts';
 interface EventWords {
   readonly title: string;
   readonly label: string;
-  /** Where a supplier's statement has another word. */
+  /** The label on a supplier's statement, where it differs. */
   readonly supplierLabel?: string;
 }
 

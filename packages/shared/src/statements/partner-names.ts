@@ -12,7 +12,7 @@ const MAX_PHONE_LENGTH = 20;
 
 export const DELETED_SUPPLIER_PREFIX = '__deleted_supplier__';
 
-/** Stands before his name in the entry of the log that tells of his deletion. */
+/** Stands before the supplier's name in the log entry about the deletion. */
 export const SUPPLIER_DELETION = '删除供应商: ';
 
 export const DELETED_PARTNER_SUFFIX = '(已删除)';
@@ -25,7 +25,7 @@ export function buildDeletedSupplierName(recordId: string): string {
   return `${DELETED_SUPPLIER_PREFIX}${tombstoneSuffix(recordId)}`;
 }
 
-/** Takes the place of the phone and of the mobile number. */
+/** The text that replaces a deleted customer's phone and mobile number. */
 export function buildDeletedCustomerPhone(recordId: string): string {
   return `__del_${tombstoneSuffix(recordId)}`.slice(0, MAX_PHONE_LENGTH);
 }

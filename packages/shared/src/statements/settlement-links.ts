@@ -25,14 +25,14 @@ export interface StatementMoneyRow {
 
 export type AllocationsBySource = ReadonlyMap<string, ReadonlyMap<string, number>>;
 
-/** What the ledger of settlements says of the documents of a statement. */
+/** The settlements of a statement's documents, read from the settlement ledger. */
 export interface StatementSettlements {
   /** By the number of the settled document. */
   readonly orderSettlementBreakdowns?: ReadonlyMap<string, SettlementBreakdown>;
-  /** What the paid amount of each document's header already includes. */
+  /** By bill number, the linked settlements that the header's paid amount already includes. */
   readonly headerBakedLinkedByBillNo: ReadonlyMap<string, number>;
   readonly settlementAllocationsBySource?: AllocationsBySource;
-  /** Of any date. */
+  /** The numbers of cancelled documents, also of those outside the statement's period. */
   readonly cancelledLinkedBillNos?: ReadonlySet<string>;
 }
 
@@ -64,7 +64,7 @@ export function isEmbeddedPayment(payment: StatementMoneyRow, billNos: ReadonlyS
   return isEmbedded(payment, billNos, tryBuildPaymentBillNo);
 }
 
-/** Money that was written together with one of the documents is told by the document. */
+/** Whether the money was written together with one of the documents, which then shows it. */
 function isEmbedded(
   { billNo, referenceNo }: StatementMoneyRow,
   billNos: ReadonlySet<string>,
@@ -74,7 +74,7 @@ function isEmbedded(
   return billNo === billNoOf(referenceNo) || billNo === billNoOf(referenceNo, 'cancel');
 }
 
-/** Parts the money of a statement into what its documents tell and what stands alone. */
+/** Separates the money that the statement's documents show from the money that stands alone. */
 export function splitEmbeddedMoney<Row extends StatementMoneyRow>(
   rows: readonly Row[],
   isPartOfDocument: (row: Row) => boolean,

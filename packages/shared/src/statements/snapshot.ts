@@ -9,7 +9,7 @@ import type {
 } from './item.ts';
 import type { PartnerStatementSummary, StatementEventTypeBreakdown } from './summary.ts';
 
-/** What a customer is shown, in his words. What he has paid in advance is only in the balances. */
+/** The sections of a shared statement, in the customer's words. Prepayments only appear in the balances. */
 const SECTIONS = {
   sales_order: '发货记录',
   sales_exchange: '退换货记录',
@@ -19,7 +19,7 @@ const SECTIONS = {
 type SharedEventType = keyof typeof SECTIONS;
 type Shared<Event> = Event & { readonly eventType: SharedEventType };
 
-/** The shop's words, as the customer sees the same thing. */
+/** The shop's labels with the words that the customer reads instead. */
 const CUSTOMER_LABELS: ReadonlyMap<string, string> = new Map([
   ['账增加', '账款增加'],
   ['账减少', '账款减少'],
@@ -38,7 +38,7 @@ interface SnapshotOptions<Meta> {
   readonly formatEventDate?: (date: Date) => string;
 }
 
-/** A customer's statement as it is shared with him. */
+/** A customer's statement in the form in which it is shared. */
 export function buildCustomerStatementSnapshotFromSummary<Meta>({
   summary,
   meta,

@@ -34,17 +34,17 @@ export interface PartnerStatementSummary extends StatementTotals {
   readonly closingBalance: number;
   /** The newest first: all of the period, or those that were asked for. */
   readonly periodItems: readonly PartnerStatementItem[];
-  /** Older ones follow. */
+  /** Present when the list leaves out older items. */
   readonly hasMore?: true;
-  /** Of the first one of the period. */
+  /** The date of the first event in the period. */
   readonly firstEventDate?: Date;
-  /** Of a customer who has stored value. */
+  /** Present for customers who have stored value. */
   readonly storedValueSummary?: CustomerAssetPeriod;
 }
 
 type Sums = Omit<StatementEventTypeBreakdown, 'eventType' | 'label' | 'count'>;
 
-/** The higher, the earlier. */
+/** Kinds with a higher rank are listed first. */
 const DISPLAY_RANK: Readonly<Record<StatementEventType, number>> = {
   sales_order: 3,
   purchase_order: 3,
@@ -104,7 +104,7 @@ function isSettlement({ eventType }: PartnerStatementItem): boolean {
   return eventType === 'receipt' || eventType === 'payment';
 }
 
-/** Money that goes with a document: what a customer pays lowers his debt, what the shop pays lowers its own. */
+/** Money that goes with a document lowers the debt of its payer, for customers as for the shop. */
 function accountChangeByMoney({ partnerType, moneyImpact }: PartnerStatementItem): number {
   const received = signedAmount(moneyImpact);
   return partnerType === 'customer' ? -received : received;

@@ -54,7 +54,7 @@ export interface StatementPayment extends StatementMoneyRow {
   readonly paymentDate: Date;
 }
 
-/** What a supplier's statement is made of. Documents come with their first and their latest version. */
+/** The records from which a supplier's statement is built. Documents come with their first and their latest version. */
 export interface SupplierStatementInput extends StatementFlows, StatementSettlements, StatementSelection {
   readonly purchaseOrders: readonly PurchaseOrderVersion[];
   readonly purchaseReturns: readonly PurchaseReturnVersion[];

@@ -29,7 +29,7 @@ export interface DeleteInducedBatchEvidence {
 }
 
 export type DeleteInducedCrossShopBypass =
-  /** Without a bypass nothing is decided here: the caller's own rule for shops holds. */
+  /** Without a bypass, the caller's own rule for shops decides. */
   | { readonly ok: true; readonly bypass: boolean }
   | {
       readonly ok: false;

@@ -4,7 +4,7 @@ export * from './delete-zeroing-sync.ts';
 /** Deleting products that still hold stock zeroes it by inventory checks; this begins the remark that marks one. */
 export const DELETE_INDUCED_INVENTORY_CHECK_REMARK_PREFIX = '删除自动盘点:';
 export const DELETE_INDUCED_INVENTORY_CHECK_VOID_ERROR = '删除自动盘点单不可作废';
-/** Ends the refusal to delete goods that shops still have: whoever asked can then offer to zero them. */
+/** Ends the refusal to delete goods in stock. The page recognises it and offers to zero the stock. */
 export const STILL_IN_STOCK = '仍有库存，请先清空库存后再删除';
 
 const DEFAULT_MAX_CODES = 8;

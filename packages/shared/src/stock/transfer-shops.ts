@@ -18,7 +18,7 @@ export interface TransferShop {
   readonly name: string;
 }
 
-/** Where the user works. */
+/** The shop in which the user works. */
 export interface CurrentShop {
   readonly tenantId: string | null | undefined;
   readonly currentShopId: string | null | undefined;

@@ -8,7 +8,7 @@ import { syncRecordSchema } from './payload.ts';
  */
 
 export const SYNC_CONFLICT_ARCHIVE_VERSION = 1;
-/** Of a part's text in UTF-8. */
+/** The most bytes that the text of one part takes in UTF-8. */
 export const SYNC_CONFLICT_ARCHIVE_PART_BYTES = 128 * 1024;
 export const SYNC_CONFLICT_ARCHIVE_MAX_PARTS = 512;
 
@@ -17,7 +17,7 @@ const digestSchema = z.string().regex(/^[0-9a-f]{64}$/);
 export const syncConflictArchiveRowSchema = z.object({
   table: z.string().min(1),
   id: z.string().min(1),
-  /** What the device had done to the row. */
+  /** The change that the device had made to the row. */
   operation: z.enum(['created', 'updated', 'deleted']),
   raw: syncRecordSchema.nullable(),
 });
@@ -50,7 +50,7 @@ export const syncConflictArchiveRequestSchema = z.discriminatedUnion('operation'
       .int()
       .min(1)
       .max(SYNC_CONFLICT_ARCHIVE_MAX_PARTS * SYNC_CONFLICT_ARCHIVE_PART_BYTES),
-    /** Of the whole text. */
+    /** The digest of the whole text. */
     digest: digestSchema,
   }),
   z.object({ operation: z.literal('status'), archiveId: uuidSchema }),

@@ -78,7 +78,7 @@ export const causalityConflictSchema = z.object({
   serverHead: syncRecordSchema.nullable(),
 });
 
-/** One pushed row that the server refused. */
+/** The refusal of one pushed row by the server. */
 export const rejectedMutationSchema = z.object({
   type: z.literal('rejected_mutation'),
   table: z.string(),

@@ -22,7 +22,7 @@ import { getSyncRecordSchema } from './record-schemas.ts';
 
 export * from './conflict-records.ts';
 
-/** Where two rows of different ids can't both stay, by table. */
+/** The fields, by table, in which two rows with different ids can't have the same value. */
 const UNIQUE_FIELDS: ReadonlyMap<string, readonly string[]> = new Map([
   ['suppliers', ['name']],
   ['customers', ['phone']],
@@ -34,7 +34,7 @@ export function getUniqueFieldsForTable(table: string): readonly string[] {
   return UNIQUE_FIELDS.get(table) ?? [];
 }
 
-/** What the server said of one pushed row. */
+/** The server's refusal of one pushed row. */
 export interface MutationRefusal
   extends Pick<
     RejectedMutation,
@@ -178,7 +178,7 @@ export function rejectedUpdateRequiresServerSnapshot(
   return resolveRejectedUpdateRecoveryStrategy(conflict)?.requiresServerRecord ?? false;
 }
 
-/** What is decided as one with the refused row: its product, its document, or the row alone. */
+/** The unit that is decided together with the refused row: its product, its document, or the row alone. */
 export type RejectedMutationScope =
   | { readonly kind: 'product'; readonly entityKey: SyncEntityKey }
   | { readonly kind: 'order'; readonly entityKey: SyncEntityKey }

@@ -7,7 +7,7 @@ export type SyncErrorAction = 'retry' | 'converge' | 'manual_intervention';
 
 export const syncErrorCodeSchema = z.enum(SYNC_ERROR_CODES);
 
-/** One refusal as the server reports it. A code that this client doesn't know is a refusal all the same. */
+/** One refusal as the server reports it. `code` is any text, because a newer server may use codes unknown here. */
 export const syncErrorDetailSchema = z.object({
   code: z.string(),
   message: z.string(),

@@ -37,7 +37,7 @@ const deviceIdSchema = limitedText(200).min(1);
 export const syncHintWsPayloadSchema = z.object({
   type: z.literal(JPUSH_SYNC_HINT_TYPE),
   tenantId: uuidSchema,
-  /** Whom no push notification needs to reach; empty for nobody. */
+  /** The user who needs no push notification; empty when nobody is left out. */
   excludeUserId: z.string(),
   /** The device that wrote the change. */
   excludeDeviceId: deviceIdSchema.optional(),
@@ -66,7 +66,7 @@ export interface SyncHintSession {
   readonly userId?: MaybeText;
 }
 
-/** Another device of the writing user has to synchronise too; the writing device itself hasn't. */
+/** The writing user's other devices have to synchronise too, so only the writing device ignores the hint. */
 export function shouldAcceptWsSyncHint(
   hint: SyncHintPayload,
   { tenantId, userId, deviceId }: SyncHintSession & { readonly deviceId?: MaybeText },
@@ -96,7 +96,7 @@ export function shouldAcceptJpushSyncHint(hint: SyncHintPayload, session: SyncHi
   return describeJpushSyncHintDecision(hint, session).accept;
 }
 
-/** Who writes at a computer has a phone that should hear of it. */
+/** A user who writes at a computer still needs the hint on the phone; one who writes on a phone doesn't. */
 export function resolveJpushSyncHintExcludeUserId({
   writerUserId,
   sourceDeviceType,

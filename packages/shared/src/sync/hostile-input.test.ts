@@ -45,7 +45,7 @@ const VERSION = {
   prevEventId: notUuid,
 };
 
-/** What breaks one field, and no other, of a good record. */
+/** For each field, values that make only this field of a good record invalid. */
 const BREAKERS: Readonly<Partial<Record<SampleTable, Readonly<Record<string, fc.Arbitrary<unknown>>>>>> = {
   customers: { ...BASE, name: hugeText, creditLimit: notNumber },
   products: {
@@ -177,7 +177,7 @@ it('reads rows and texts of any kind', async () => {
   );
 });
 
-/** What looks at each character once takes milliseconds here, what starts again at each of them most of a minute. */
+/** At this length one pass takes milliseconds, but a new pass from each character takes most of a minute. */
 const HUGE = 300_000;
 
 it('refuses huge texts without a second look', () => {

@@ -126,9 +126,9 @@ export function collectIncomingSkuCodeUpdates(
   return new Map(codes.filter(([businessId, code]) => businessId && code));
 }
 
-/** What makes two rows of a table one thing. */
+/** Tells when two rows of a table stand for the same thing. */
 interface IdentityRule extends Pick<IdentityConflict, 'table' | 'conflictField' | 'mergeKind'> {
-  /** Without them the incoming row clashes with nothing. */
+  /** An incoming row without these fields conflicts with nothing. */
   readonly keyFields: readonly FieldName[];
   readonly isSame: (incoming: SyncRecord, local: SyncRecord) => boolean;
   readonly conflictValue: (incoming: SyncRecord, local: SyncRecord) => string;
@@ -247,7 +247,7 @@ function isOtherEntity(incoming: SyncRecord, local: SyncRecord): boolean {
   });
 }
 
-/** Takes the ids as they are: who compares keys has trimmed them or not, on both sides. */
+/** Takes the ids as they are: callers must trim them on both sides of a comparison, or on neither. */
 export function buildSkuSupplierIdentityKey(skuBusinessId: string, supplierId: string): string {
   return `${skuBusinessId}::${supplierId}`;
 }

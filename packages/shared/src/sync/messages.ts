@@ -6,7 +6,7 @@ import { syncErrorDetailSchema } from './errors.ts';
 import { syncRecordSchema } from './payload.ts';
 import { syncPullMigrationSchema } from './pull-migration.ts';
 
-/** What a client and the server say to each other when they synchronise. */
+/** The requests and responses with which a client and the server synchronise. */
 
 const schemaVersionSchema = z.int().min(1);
 
@@ -39,7 +39,7 @@ export const syncPullResponseSchema = z.object({
 });
 export type SyncPullResponse = z.infer<typeof syncPullResponseSchema>;
 
-/** What every push has. Its records are checked only once all fields stand. */
+/** The fields of every push. `refineSyncPushPayload` checks the records, and only after all fields have been added. */
 export const syncPushFieldsSchema = z.object({ changes: changesSchema, schemaVersion: schemaVersionSchema });
 
 export const syncPushRequestSchema = syncPushFieldsSchema.superRefine(refineSyncPushPayload);
@@ -64,7 +64,7 @@ export type IdempotentReplay = z.infer<typeof idempotentReplaySchema>;
 export const syncPushResponseSchema = z.object({
   success: z.boolean().optional(),
   conflicts: z.array(conflictSchema).optional(),
-  /** One refusal for each table that has any. */
+  /** One refusal for each table with refused rows. */
   errorDetails: z.record(z.string(), syncErrorDetailSchema).optional(),
   errors: z.unknown().optional(),
   idempotentReplays: z.array(idempotentReplaySchema).optional(),

@@ -51,7 +51,7 @@ export function validateOpeningBalanceAdjustment(
       sameOpeningBalanceBasis(openingFlowIds.after, expected.changes.openingFlowIds.after);
     return isExpected ? 'accept' : 'invalid';
   } catch {
-    // Whatever can't be read or built again was never a valid adjustment: that is the verdict, not a failure.
+    // An adjustment that can't be read or rebuilt is invalid, so the error is the verdict and not a failure.
     return 'invalid';
   }
 }

@@ -5,7 +5,7 @@ import { isRecord, type UnknownRecord } from '../text/values.ts';
 /** A row with column names, or a record with wire names. */
 export type SyncRecord = UnknownRecord;
 
-/** Any record, handed on as it came. */
+/** Accepts any record and returns the same object, not a copy. */
 export const syncRecordSchema = z.custom<SyncRecord>(isRecord, 'Invalid input: expected record');
 
 export interface SyncTableChanges {
@@ -17,7 +17,7 @@ export interface SyncTableChanges {
 /** Changes by table: all of them in column names, or all in wire names. */
 export type SyncChangeSet = Readonly<Record<string, SyncTableChanges>>;
 
-/** What comes in may leave out empty lists. */
+/** Incoming changes, which may leave out empty lists. */
 export type SyncChangeSetInput =
   Readonly<Record<string, Partial<SyncTableChanges> | undefined>> | null | undefined;
 

@@ -40,7 +40,7 @@ const syncPullCursorSchema = z.object({
   afterLastModifiedMs: wholeNumberSchema.min(0).nullable(),
 });
 
-/** Where the server stands in a paged pull. To clients it is a text that they send back as it came. */
+/** The server's position in a paged pull. Clients send its text back unchanged. */
 export type SyncPullCursor = z.infer<typeof syncPullCursorSchema>;
 
 export function normalizeSyncPullPageSize(size?: number | null): number {

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { getSyncTablesForMobileSchemaVersion } from '../tables/manifest.ts';
 import { resolveMigrationFullBackfillTables } from '../tenant/schema-versions.ts';
 
-/** Which tables and columns a client migrated, so that a pull brings them in full. */
+/** The tables and columns that a client's migration added or changed: the next pull brings them in full. */
 export const syncPullMigrationSchema = z.object({
   from: z.number(),
   tables: z.array(z.string()).readonly(),

@@ -6,7 +6,7 @@ import { records, type SampleTable, uuid } from './testing/records.ts';
 
 type Issue = readonly [path: string, message: string];
 
-/** What the schema says of a good record after the change; a field set to undefined is taken out. */
+/** The issues that the schema finds in a good record after the change; a field set to undefined is taken out. */
 function issuesOf(table: SampleTable, change: Readonly<Record<string, unknown>>): Issue[] {
   const changed = Object.entries({ ...records[table], ...change }).filter(([, value]) => value !== undefined);
   const { error } = getSyncRecordSchema(table).safeParse(Object.fromEntries(changed));

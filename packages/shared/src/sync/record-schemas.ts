@@ -22,7 +22,7 @@ import {
   type SyncTableContract,
 } from './table-contract.ts';
 
-/** What every record has. Fields that no schema names pass and stay. */
+/** The fields of every record. Fields that no schema names are accepted and kept. */
 const recordSchema = z.looseObject({
   id: uuidSchema,
   tenantId: uuidSchema.optional(),
@@ -134,7 +134,7 @@ function lineSnapshotRule(table: string): RecordRule | undefined {
   };
 }
 
-/** For consumers that want dates: a copy whose times are date values. What can't be read as a time stays. */
+/** A copy of the record with its times as dates. A value that can't be read as a time stays as it is. */
 export function normalizeDateFields(table: string, record: SyncRecord): SyncRecord {
   const normalized: Record<string, unknown> = { ...record };
   for (const field of getDateFieldsForTable(table)) {

@@ -51,7 +51,7 @@ export function parseRetailCommandResponse(response: unknown): RetailCommandResp
   return retailCommandResponseSchema.parse(response);
 }
 
-/** One for each of the four quarters of an id. */
+/** One seed for each of the four quarters of an id. */
 const HASH_SEEDS = [0x811c9dc5, 0x9e3779b9, 0x85ebca6b, 0xc2b2ae35];
 
 /**

@@ -91,7 +91,7 @@ export const documentSnapshotSchema = z
   );
 export type DocumentSnapshot = z.infer<typeof documentSnapshotSchema>;
 
-/** What the server holds of a document: its latest version and the latest rows of its lines by table. */
+/** The server's state of a document: its latest version, and the latest rows of its lines by table. */
 export const documentServerHeadSchema = z
   .looseObject({
     sequence: sequenceSchema.optional(),

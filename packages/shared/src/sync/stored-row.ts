@@ -2,7 +2,7 @@ import { toDate } from '../calendar/business-day.ts';
 import { numberOf } from '../text/values.ts';
 import { keysToCamelPlain, type SyncRecord } from './payload.ts';
 
-/** What a column of the local database holds. A date is kept as epoch milliseconds. */
+/** The type of a column in the local database. A date is stored as epoch milliseconds. */
 export type ColumnKind = 'text' | 'number' | 'boolean' | 'date';
 
 export interface StoredRow {

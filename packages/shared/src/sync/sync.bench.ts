@@ -48,7 +48,7 @@ report(
 setFlagsFromString('--expose-gc');
 const collectGarbage: () => void = runInNewContext('gc');
 
-/** What the result of the work holds in memory, in KiB. */
+/** The memory that the result of the work occupies, in KiB. */
 function keptBy(work: () => unknown): number {
   collectGarbage();
   const before = process.memoryUsage().heapUsed;

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { uuidSchema, wholeNumberSchema } from '../fields/fields.ts';
 import { getSyncManifestEntry, type SyncStrategy } from '../tables/manifest-entries.ts';
 
-/** What every record of a table must carry. */
+/** The requirements for every record of a table. */
 export interface SyncTableContract {
   readonly table: string;
   readonly strategy: SyncStrategy;

@@ -63,7 +63,7 @@ function optionByTable<Name extends keyof SyncManifestEntry>(
   );
 }
 
-/** For tables of any kind, local ones included. */
+/** Accepts any table name, also those of local tables, which have no entry. */
 function findEntry(table: string): SyncManifestEntry | undefined {
   return isSyncManifestTable(table) ? SYNC_MANIFEST[table] : undefined;
 }

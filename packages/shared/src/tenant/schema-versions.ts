@@ -47,7 +47,7 @@ export const SCHEMA_VERSION_MIGRATION_FULL_BACKFILL: ReadonlyMap<number, readonl
   [CUSTOMER_ASSET_LEDGER_SCHEMA_VERSION, ['customer_asset_flows', 'sales_orders']],
 ]);
 
-/** What the object store reports after it migrated a database. */
+/** The object store's report on a migrated database. */
 export interface MigrationSummary {
   readonly from?: number | null | undefined;
   readonly tables?: readonly string[] | undefined;

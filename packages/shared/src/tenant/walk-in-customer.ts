@@ -5,7 +5,7 @@ export const DEFAULT_CUSTOMER = {
   PHONE: '13900000000',
   NAME: '散户',
   PINYIN: 'sanhu',
-  /** As stored in a customer row. */
+  /** The JSON text that a customer row stores. */
   TAGS: '["系统默认"]',
 } as const;
 
@@ -83,7 +83,7 @@ export function evaluateDefaultCustomerWrite(write: DefaultCustomerWrite): Defau
 function evaluateCreate(incoming: CustomerIdentity): DefaultCustomerWriteDecision {
   const takesPhone = isReservedDefaultCustomerPhone(incoming.phone);
   const takesName = isReservedDefaultCustomerName(incoming.name);
-  // Both together are the walk-in customer itself.
+  // A row with both the phone and the name is the walk-in customer itself.
   if (takesPhone === takesName) return { ok: true };
   return refusal('create', takesPhone ? 'phone' : 'name');
 }

@@ -1,4 +1,4 @@
-/** What whoever reaches a limit reads: which one it is, and what he can do. */
+/** The message for a reached limit: it names the limit and says how to go on. */
 export function limitReached(whole: string, most: number, parts: string, advice = '请分开保存'): string {
   return `${whole}最多 ${most} ${parts}，${advice}`;
 }

@@ -2,7 +2,7 @@ export function escapeSqlLikePattern(value: string): string {
   return value.replace(/[\\%_]/g, '\\$&');
 }
 
-/** For a text that stands in a regular expression as it is. */
+/** Escapes a text that a regular expression has to match literally. */
 export function escapePattern(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 }

@@ -4,7 +4,7 @@ export const CHINA_PHONE_REGEX = /^1[3-9][0-9]{9}$/;
 const MARKS = /[\p{Pd}\u2212.·()]/gu;
 const COUNTRY_CODE = /^(?:\+|00)?86(?=1[3-9]\d{9}$)/;
 
-/** One number, however it was copied. What is no number loses its blanks alone. */
+/** Gives a phone number the same digits however it was copied. A text that is no number only loses its blanks. */
 export function unformatPhoneNumber(phone: string): string {
   // Address books put invisible marks around the numbers that are copied from them.
   const text = phone.normalize('NFKC').replace(/[\s\p{Cf}]/gu, '');

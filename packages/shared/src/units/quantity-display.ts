@@ -12,7 +12,7 @@ export interface QuantityDisplayOptions {
 }
 
 export interface QuantityDisplayParts {
-  /** Never with "+". */
+  /** The number without a plus sign. */
   readonly numericText: string;
   /** `prefixText` and `digitsText`. */
   readonly text: string;

@@ -40,7 +40,7 @@ export interface ContinuousMeasure {
 /** How a product or a document line is counted. */
 export type QuantityMeasure = PieceMeasure | PackMeasure | ContinuousMeasure;
 
-/** What a measure allows to be entered and how it is named. */
+/** The names of a measure, and the quantities and prices that it allows. */
 export interface MeasureCapabilities {
   readonly kind: QuantityMeasure['kind'];
   readonly dimension: MeasureDimension | undefined;

@@ -7,7 +7,7 @@ export type IssuePath = readonly string[];
 export interface ValidationIssue {
   readonly path: IssuePath;
   readonly code: string;
-  /** What the user reads. */
+  /** The sentence shown to the user. */
   readonly message: string;
   readonly severity: 'error';
 }
@@ -63,7 +63,7 @@ export function assertValidationResult<Value>(result: PersistenceValidationResul
   return result.value;
 }
 
-/** For validators that gather the issues of several checks. */
+/** For validators that collect the issues of several checks. */
 export function acceptUnless<Input>(
   issues: readonly ValidationIssue[],
   input: Input,

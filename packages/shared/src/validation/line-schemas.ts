@@ -21,7 +21,7 @@ export const specModeSchema = z.enum(['single', 'multi']);
 
 export const packRatioSchema = wholeNumberSchema.min(2, '包装换算比须为不小于 2 的整数').nullish();
 
-/** What identifies a new product that was entered on a purchase document. */
+/** The fields that identify a new product entered on a purchase document. */
 export const purchaseDraftIdentifierFieldsSchema = z
   .array(z.object({ name: nonBlankStringSchema, value: z.string() }))
   .min(1, '新品必须提供商品识别字段');
@@ -70,7 +70,7 @@ export const salesNewProductDraftSchema = z.object({
   packUnitName: z.string().nullish(),
 });
 
-/** What the amount of a line is computed from, beside its quantity and price. */
+/** The fields from which, besides its quantity and price, the amount of a line is computed. */
 export const lineCellFields = {
   skuState: z.custom<SkuState>(isReadableSkuState, '多规格明细格式不正确').nullish(),
   skus: z.array(z.looseObject({})).optional(),

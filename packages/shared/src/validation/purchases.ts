@@ -34,7 +34,7 @@ import {
 } from './line-schemas.ts';
 
 export interface PurchaseDraftLine extends DraftLine {
-  /** What identifies a product that the purchase creates. */
+  /** The fields that identify a product created by the purchase. */
   readonly identifierFields?: readonly unknown[] | undefined;
 }
 
@@ -73,7 +73,7 @@ export const purchaseOrderHeaderSchema = z.object({
   remark: z.string().optional(),
 });
 
-/** Only goods that exist can be sent back. */
+/** Only existing goods can be returned, so there are no fields for new products. */
 export const purchaseReturnItemSchema = z.object({
   ...lineCellFields,
   productBusinessId: uuidStringSchema,

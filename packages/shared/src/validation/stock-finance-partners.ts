@@ -34,7 +34,7 @@ import {
 type Text = string | null | undefined;
 
 export interface InventoryTransferPersistenceInput {
-  /** Where the user works. */
+  /** The shop in which the user works. */
   readonly shopId?: Text;
   readonly sourceShopId: string;
   readonly targetShopId: string;
@@ -120,7 +120,7 @@ export function validateInventoryCheckForPersistence<
   return acceptUnless(issues, { data, details });
 }
 
-/** One check counts one shop, so that its SKU ids alone tell whether a SKU repeats. */
+/** A check covers one shop, so two lines with the same SKU id repeat each other, whatever shop they name. */
 function withoutShop({ skuBusinessId }: InventoryCheckPersistenceDetail) {
   return { skuBusinessId };
 }

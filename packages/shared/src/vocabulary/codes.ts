@@ -60,7 +60,7 @@ export const OUTBOUND_TYPES: readonly string[] = [
   STOCK_MOVEMENT_TYPES.CHECK_LOSS,
 ];
 
-/** What a receipt, payment or expense was paid with. Stored value is a method of its own, `balance`. */
+/** The payment methods of receipts, payments and expenses. Documents can also be paid with stored value, `balance`. */
 export const PAYMENT_METHODS = {
   CASH: 'cash',
   WECHAT: 'wechat',

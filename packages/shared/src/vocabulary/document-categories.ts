@@ -18,7 +18,7 @@ export type DocumentCenterType = DocumentCenterCategory['id'];
 
 const STOCK_AND_ACCOUNTS = '作废后将撤销这张单据对应的库存和账目变动。';
 
-/** Said before a document is voided, on whichever screen. */
+/** The warning before a document is voided, the same on every screen. */
 export const VOID_EFFECTS: Readonly<Record<DocumentCenterType, string>> = {
   sales: '作废后库存和客户账目会一并冲回。',
   purchase: '作废后将撤销这张进货单对应的库存和账目变动。',

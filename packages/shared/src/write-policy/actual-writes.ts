@@ -6,15 +6,15 @@ import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
 import { readText, type SyncWrite } from './decision.ts';
 import { CUSTOMER_AR_REFERENCE_TYPES, resolveRetailEffectCause } from './retail-effects.ts';
 
-/** What only the receiver of a row knows of it. */
+/** The facts about a pushed row that only its receiver has. */
 export interface WriteSurroundings {
-  /** The row that gives way to it. */
+  /** The stored row that the pushed one replaces. */
   readonly stored: SyncRecord | undefined;
-  /** Whether the customer or supplier whom it names is created together with it. */
+  /** Whether the customer or supplier of the row is created in the same push. */
   readonly isOfNewPartner: boolean;
 }
 
-/** By what a SKU is found, and at what price it is sold. */
+/** The fields that identify and price a SKU. */
 const SKU_OFFER_FIELDS = [
   'id',
   'businessId',
@@ -31,8 +31,8 @@ const SKU_OFFER_FIELDS = [
 ] as const;
 
 /**
- * The write that a pushed row comes to, whose record is as it will be stored. Some rights are given for what a till does on
- * the way of a sale, and a row by itself can claim to be part of that.
+ * The write that a pushed row really is; `record` is the whole row as it will be stored. Some rights cover only what a
+ * till writes on the way to a sale, and a row could claim falsely to be part of one.
  */
 export function resolveActualWrite(
   write: SyncWrite,
@@ -44,20 +44,20 @@ export function resolveActualWrite(
       if (!stored || isBroughtBack(record, stored)) return write;
       return { ...write, record: { ...record, syncWriteAction: undefined } };
     case 'products':
-      // Goods that come back bring their product along, whoever takes them.
+      // Returned goods restore their deleted product, so this needs only the right to write SKUs.
       return stored && isOnlyThereAgain(record, stored) ? { ...write, table: 'product_skus' } : write;
     case 'product_skus':
-      // Whoever sells completes SKUs. What they are and cost is the product's.
+      // Sellers may complete a SKU, but changing its identity or price counts as editing its product.
       return stored && !record.isDeleted && SKU_OFFER_FIELDS.some((field) => record[field] !== stored[field])
         ? { table: 'products', operation: 'update', record: {} }
         : write;
     case 'payments':
-      // No sale pays anybody: the right to sell isn't the one to pay.
+      // No sale writes payments, so a payment that names one as its cause is judged by the right to pay.
       return typeof resolveRetailEffectCause(readText(record, 'referenceType')) === 'object'
         ? { ...write, record: { ...record, referenceType: undefined } }
         : write;
     case 'partner_wallet_flows':
-      // No document moves a deposit: somebody takes it in, or pays it out.
+      // No document writes deposit rows, so they need the right to take in or pay out money, whatever they refer to.
       return { ...write, record: { ...record, referenceType: depositTypeOf(record) } };
     case 'partner_ar_flows':
       return (record.referenceType === REFERENCE_TYPES.ADJUSTMENT && !isOfNewPartner) ||
@@ -92,7 +92,7 @@ function isOnlyThereAgain(record: SyncRecord, stored: SyncRecord): boolean {
   );
 }
 
-/** Another product may have its code by now: then it has letters behind it. */
+/** A restored product gets letters behind its code (`A1~B`) when another product has taken the code meanwhile. */
 function isOwnCode(code = '', ownCode = ''): boolean {
   const [, beforeLetters] = /^(.+)~[A-Z]+$/.exec(code) ?? [];
   return (
@@ -101,13 +101,13 @@ function isOwnCode(code = '', ownCode = ''): boolean {
   );
 }
 
-/** No purchase, count or transfer changes what a customer owes. */
+/** Purchases, counts and transfers never change what a customer owes. */
 function isForeignToCustomer({ table, record }: SyncWrite): boolean {
   const isDebt = table === 'partner_ar_flows' && record.partnerType === 'customer';
   return isDebt && !CUSTOMER_AR_REFERENCE_TYPES.includes(readText(record, 'referenceType') ?? '');
 }
 
-/** Creating a customer brings a deleted one back, and gives the walk-in customer his number again. */
+/** Creating a customer can restore a deleted one, or give the walk-in customer its number again. */
 function isBroughtBack(record: SyncRecord, stored: SyncRecord): boolean {
   const isWalkIn = isReservedDefaultCustomerName(readText(stored, 'name'));
   const getsNumber = isDefaultCustomerByRecord(record) && !isDefaultCustomerByRecord(stored);

@@ -2,7 +2,7 @@ import type { SyncRecord } from '../sync/payload.ts';
 
 export type SyncWriteOperation = 'create' | 'update' | 'delete';
 
-/** Who did it: a user writes rows in his own name only. */
+/** The fields that name the acting user: users may write only their own id there. */
 export const SYNC_RECORD_PRINCIPAL_FIELDS = ['userId', 'operatedBy', 'cancelledBy'] as const;
 
 export type SyncWriteDenyReason = 'push_denied' | 'unknown_table' | 'no_policy';
@@ -10,7 +10,7 @@ export type SyncWriteDenyReason = 'push_denied' | 'unknown_table' | 'no_policy';
 export type SyncWriteDecision =
   | {
       readonly allowed: true;
-      /** Any one of them admits the writer. */
+      /** One of these permissions is enough. */
       readonly requiredPermissions: readonly string[];
       /** What the write does in the business, for example "sales_orders.payment_allocation". */
       readonly businessAction: string;
@@ -44,7 +44,7 @@ export function deny(denyReason: SyncWriteDenyReason): SyncWriteDecision {
   return { allowed: false, requiredPermissions: [], denyReason };
 }
 
-/** Nobody may write a row for which no rule was made. */
+/** A row for which no rule exists can't be written by anybody. */
 export const NO_POLICY = deny('no_policy');
 
 export function readText(record: SyncRecord, field: string): string | undefined {

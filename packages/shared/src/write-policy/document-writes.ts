@@ -12,13 +12,13 @@ export const ORDER_HEADER_CREATE_PERMISSION: PermissionsByHeader = new Map([
   ['sales_orders', ['sales.create']],
   ['sales_exchanges', ['sales.return']],
   ['purchase_orders', ['goods.purchase.create']],
-  // Both the purchase screen and the one for returns, which opens to whoever may void, write returns.
+  // The purchase screen writes returns, and so does the screen for returns, which the right to void opens.
   ['purchase_returns', ['goods.purchase.create', 'goods.purchase.void']],
   ['inventory_checks', ['goods.inventory_check.create']],
   ['inventory_transfers', ['goods.inventory_transfer.create']],
 ]);
 
-/** Who settles a document restates its paid amount, without the right to write such documents. */
+/** Settling a document updates its paid amount, so users who may settle it need no right to create such documents. */
 const PAYMENT_ALLOCATION_PERMISSIONS: PermissionsByHeader = new Map([
   ['sales_orders', ['sales.create', 'sales.final_payment', 'sales.return']],
   ['purchase_orders', ['goods.purchase.create', 'goods.purchase.void']],

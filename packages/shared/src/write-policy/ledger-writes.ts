@@ -76,7 +76,7 @@ function entries(
   return permissions === undefined ? [] : referenceTypes.map((type) => [type, permissions]);
 }
 
-/** For rows that name no cause. */
+/** The permission for rows that name no cause, by table. */
 const FALLBACK_PERMISSIONS: ReadonlyMap<string, string> = new Map([
   ['receipts', SETTLE_WITH_CUSTOMERS],
   ['payments', PAY_SUPPLIERS],

@@ -45,7 +45,7 @@ export interface LinkedSalesReturnFacts {
   readonly exchange: LinkedExchange;
   readonly originalOrder?: OriginalSale | null | undefined;
   readonly originalDetails: readonly OriginalSaleLine[];
-  /** Of every live exchange of the sale, the judged one among them. */
+  /** The return lines of all active exchanges of the sale, including the exchange being judged. */
   readonly allActiveReturnDetails: readonly ActiveReturnLine[];
 }
 
@@ -104,7 +104,7 @@ export function evaluateLinkedSalesReturnInvariant({
     if (!soldLine) continue;
     returnedTicks.set(soldLine, (returnedTicks.get(soldLine) ?? 0) + toQuantityTicks(line.quantity ?? 0));
   }
-  // What earlier exchanges took too much of is no reason to refuse this one, as long as it leaves it alone.
+  // A sold line that earlier exchanges returned too often blocks this exchange only if it returns that line as well.
   for (const soldLine of touched) {
     const returned = returnedTicks.get(soldLine) ?? 0;
     if (returned <= toQuantityTicks(soldLine.quantity ?? 0)) continue;

@@ -21,12 +21,12 @@ import { resolveSyncTableAccess, resolveSyncWritePermission } from './sync-write
 /** The system's own rows are never pushed ("localOnly") or come from a replay that has judged them. */
 export type LocalSyncWriteMode = 'userWrite' | 'localOnly' | 'systemReconcile';
 
-/** In whose name, and where, a transaction writes. */
+/** The user and the shop for which a transaction writes. */
 export interface LocalSyncWriteContext {
   readonly tenantId?: string | undefined;
   readonly shopId?: string | undefined;
   readonly userId?: string | undefined;
-  /** In the current shop. */
+  /** The user's permissions in the current shop. */
   readonly permissions?: readonly string[] | undefined;
   readonly permissionsByShop?: PermissionsByShop | undefined;
 }
@@ -58,7 +58,7 @@ export function validateLocalSyncWriteRecord(
   assertFkUuidFields(table, record);
   assertDateFields(table, record);
 
-  // The version that a newer one replaces keeps the name of whoever wrote it.
+  // When a newer version replaces a row, the row keeps the name of the user who wrote it.
   const isDemotedVersion =
     operation === 'update' &&
     isDocumentEventSourcedTable(table) &&

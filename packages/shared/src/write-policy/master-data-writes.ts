@@ -28,7 +28,7 @@ function ruleOf(writes: MasterDataWrites): SyncWriteRule {
   };
 }
 
-/** Colours and sizes: whoever buys or sells a new one creates it on the way. */
+/** Colours and sizes can be created while buying or selling, so these permissions are enough. */
 export const resolveSpecMasterPermission = ruleOf({
   delete: allow('goods.spec_master.delete', 'goods.spec_master.delete'),
   create: allow(
@@ -59,7 +59,7 @@ const resolvePackConversionPermission = ruleOf({
 
 const CREATE_CUSTOMER = allow(CUSTOMER_CREATE_PERMISSIONS, 'customer.create');
 const EDIT_CUSTOMER = allow(CUSTOMER_EDIT_PERMISSION, 'customer.edit');
-/** Any change of the walk-in customer bears the mark. */
+/** Every update of the walk-in customer carries the restore mark, so the right to edit customers is enough too. */
 const RESTORE_CUSTOMER = allow([...CUSTOMER_CREATE_PERMISSIONS, CUSTOMER_EDIT_PERMISSION], 'customer.create');
 
 function resolveCustomerPermission(write: SyncWrite): SyncWriteDecision {

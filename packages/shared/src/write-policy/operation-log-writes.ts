@@ -28,7 +28,7 @@ export const OPERATION_LOG_ACTION_PERMISSIONS: ReadonlyMap<string, string | read
   [openingBalanceLogAction('supplier'), openingBalancePermission('supplier')],
 ]);
 
-/** For actions without an entry of their own: by resource and operation type. */
+/** The permission by resource and operation type, for actions without an entry of their own. */
 export const OPERATION_LOG_RESOURCE_PERMISSIONS: ReadonlyMap<string, ReadonlyMap<string, string>> = new Map([
   [
     'product',

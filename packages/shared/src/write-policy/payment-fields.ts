@@ -10,7 +10,7 @@ export const PAYMENT_ALLOCATION_BASE_PERMISSIONS = {
 
 export type PaymentAllocationHeaderTable = keyof typeof PAYMENT_ALLOCATION_BASE_PERMISSIONS;
 
-/** What somebody who only settles a document must leave as it is. */
+/** The fields that an update must leave unchanged when its user may only settle the document. */
 export const PAYMENT_ALLOCATION_FROZEN_FIELDS: Readonly<
   Record<PaymentAllocationHeaderTable, readonly string[]>
 > = {

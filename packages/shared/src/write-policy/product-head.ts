@@ -78,7 +78,7 @@ export interface ProductPackFacts {
     | null
     | undefined;
   readonly activeConversions: readonly PackConversion[];
-  /** The tenant's. */
+  /** The tenant's default base unit. */
   readonly defaultBaseUnit?: Text;
   /** The same write deletes a conversion of the product. */
   readonly hasDeletedConversionInBatch?: boolean | undefined;

@@ -36,7 +36,7 @@ function resolveProductChildWritePermission({ withSales }: { readonly withSales:
   };
 }
 
-/** The event says it too, on rows that are judged before they are marked. */
+/** Rows may be judged before they are marked as deleted, so the event type counts too. */
 function isProductDelete(write: SyncWrite): boolean {
   return isDelete(write) || write.record.eventType === 'deleted';
 }

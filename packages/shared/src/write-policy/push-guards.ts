@@ -92,7 +92,7 @@ export function evaluateTenantPushGuard({
   readonly table: string;
   readonly record: SyncRecord;
   readonly tenantId: string;
-  /** Of the stored row that the record would replace. */
+  /** The tenant of the stored row that the record would replace. */
   readonly existingRowTenantId?: string | null | undefined;
 }): SyncGuardResult {
   const isForeign = (id: string) => id !== '' && id !== tenantId;

@@ -17,7 +17,7 @@ export type RetailEffectCause =
 
 const cause = (family: RetailEffectFamily, event: RetailEffectEvent) => ({ family, event }) as const;
 
-/** Which event of which document lets a ledger row of a reference type arise. */
+/** The document event that causes ledger rows of each reference type. */
 export const RETAIL_EFFECT_CAUSE: Readonly<Record<string, RetailEffectCause>> = {
   sales: cause('sale', 'created'),
   sale: cause('sale', 'created'),

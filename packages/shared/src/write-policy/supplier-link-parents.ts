@@ -9,7 +9,7 @@ export interface SupplierLinkRefs {
   readonly supplierId?: unknown;
 }
 
-/** What was found for the references of a link. */
+/** The rows that a link's references lead to. */
 export interface SupplierLinkParents {
   readonly product?: object | null | undefined;
   readonly sku?: { readonly productBusinessId?: unknown } | null | undefined;
@@ -67,7 +67,7 @@ export type SupplierLinkIdentityVerdict =
   | { readonly ok: true }
   | {
       readonly ok: false;
-      /** Of the live link that holds the SKU and supplier. */
+      /** The business id of the live link between this SKU and this supplier. */
       readonly canonicalBusinessId: string;
       readonly conflictValue: string;
       readonly message: string;

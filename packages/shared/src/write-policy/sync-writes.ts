@@ -49,7 +49,7 @@ export function resolveSyncTableAccess(table: string): SyncTableAccess {
   return getSyncManifestEntry(table).pushDenied ? PUSH_DENIED : WRITABLE;
 }
 
-/** Who may write a row: the one rule of every command, of the local database and of a push. */
+/** Commands, the local database and the server's push all ask this one rule which permissions a write needs. */
 export function resolveSyncWritePermission({
   table,
   operation = 'create',

@@ -61,7 +61,7 @@ export const DOCUMENT_OPERATIONS = {
   readOrderPrefill: read<(docKind: PrefillDocKind, billNo: string) => DocumentPrefill>(
     z.tuple([prefillKindSchema, billNoSchema]),
   ),
-  /** Of a voided sale whose place a preorder takes. */
+  /** Reads the voided sale that a preorder replaces. */
   readSaleDeal: read<(billNo: string) => DocumentDeal>(z.tuple([billNoSchema])),
   voidForReopen: byShell<(docKind: PrefillDocKind, billNo: string) => void>(
     z.tuple([prefillKindSchema, billNoSchema]),

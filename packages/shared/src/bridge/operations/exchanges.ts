@@ -30,7 +30,7 @@ const exchangeSchema = recordOf<ExchangeInput>({
 });
 
 export const EXCHANGE_OPERATIONS = {
-  /** What is paid out for goods of any sale. Who may not see what the customer owes learns no more than that. */
+  /** The refund for goods of any sale. A user who may not see debts learns nothing else about them. */
   previewRefund: read<(customerId: string, netAmount: number) => ReturnRefund | Refusal>(
     z.tuple([idSchema, amountSchema]),
   ),

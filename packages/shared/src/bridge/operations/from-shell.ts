@@ -2,30 +2,30 @@ import type { DocKind, DocumentTicket, TicketPrintContext } from '../documents.t
 import type { CashSaleInput } from '../sales.ts';
 import type { Columns, Signature, WorkerAction } from './row.ts';
 
-/** What a share link shows must be on the server. */
+/** The data that a share link shows. They must be on the server before the link is made. */
 export type ShareTarget =
   { readonly table: 'sales_orders'; readonly billNo: string } | { readonly customerId: string };
 
-/** The user's rights in each shop, as the server has confirmed them, and what the shops are called. */
+/** The user's permissions in each shop, as the server has confirmed them, with the names of the shops. */
 export interface ShopRights {
   readonly permissionsByShop: Readonly<Record<string, readonly string[]>>;
   readonly shopNameById: Readonly<Record<string, string>>;
 }
 
-/** What the worker does for the shell alone: the page can't ask for it. */
+/** The worker's actions for the shell alone: the page can't ask for them. */
 export const SHELL_ACTIONS = {
-  /** In the background: it makes way for the page. */
+  /** Synchronises in the background, and makes way for requests of the page. */
   sync: action<() => void>({ writes: true, isSync: true }),
   renderDocumentTicket: action<
     (docKind: DocKind, billNo: string, printContext: TicketPrintContext) => DocumentTicket
   >({ writes: false }),
   prepareShare: action<(target: ShareTarget) => void>({ writes: true, isSync: true, isRepeatable: true }),
-  /** Answers what the server's checkout takes. */
+  /** Returns the request for the server's checkout. */
   preparePreorderCheckout: action<(input: CashSaleInput, preorderId: string) => unknown>({
     writes: true,
     isRepeatable: true,
   }),
-  /** For a sale that the server has booked in the place of a voided one. */
+  /** Moves the money of a voided sale to the sale that the server has booked in its place. */
   carryOverMoney: action<(voidedBillNo: string, billNo: string) => void>({
     writes: true,
     isRepeatable: true,

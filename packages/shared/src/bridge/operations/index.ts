@@ -78,14 +78,14 @@ export const WORKER_ACTIONS = {
 } as WorkerRows;
 
 export type ActionName = keyof WorkerRows;
-/** What runs in the second worker. */
+/** The actions that run in the second worker. */
 export type LongReadName = {
   [Name in ActionName]: WorkerRows[Name] extends { readonly runsBeside: true } ? Name : never;
 }[ActionName];
 export type ActionArguments<Name extends ActionName> = ArgumentsOf<WorkerRows[Name]>;
 export type ActionAnswer<Name extends ActionName> = AnswerOf<WorkerRows[Name]>;
 
-/** One action as it travels to the worker. */
+/** One action as it is sent to the worker. */
 export interface CatalogAction {
   readonly name: ActionName;
   readonly args: readonly unknown[];
@@ -95,7 +95,7 @@ export function actionRow(name: ActionName): WorkerAction<Signature> {
   return WORKER_ACTIONS[name];
 }
 
-/** Whether an action may be sent again when nobody knows how far it has come. */
+/** Whether an action may be sent again when its outcome is unknown. */
 export function isRepeatable(name: ActionName): boolean {
   const { writes, isRepeatable: isSafeTwice } = actionRow(name);
   return !writes || isSafeTwice === true;

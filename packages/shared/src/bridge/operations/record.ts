@@ -4,8 +4,8 @@ import { hasChineseCharacter, limitReached } from '../../text/index.ts';
 export const INVALID_OPERATION = '无效操作';
 
 /**
- * What came over the bridge, as the schema knows it. What it refuses fails with its own sentence, if it has one, and a
- * limit always says which it is.
+ * Parses a value from the bridge. A refused value fails with the sentence of its schema, if there is one; a limit is
+ * always named.
  */
 export function parseInput<Value>(schema: z.ZodType<Value>, value: unknown): Value {
   const { data, error } = schema.safeParse(value);
@@ -29,8 +29,8 @@ function nameLimit(issue: z.core.$ZodIssue): string | undefined {
 }
 
 /**
- * As they were given: on the way between two processes an argument that is left out becomes null. Within a record null
- * stays: there it clears a value.
+ * Restores arguments to their original form, because an omitted one becomes null between two processes. Null inside a
+ * record stays: there it clears a value.
  */
 export function presentArguments(args: readonly unknown[]): readonly unknown[] {
   const present = args.map((argument) => argument ?? undefined);

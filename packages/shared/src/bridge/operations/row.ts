@@ -6,28 +6,28 @@ export type Signature = (...args: any[]) => unknown;
 /** The schema of the arguments. */
 type Input<Call extends Signature> = z.ZodType<Parameters<Call>>;
 
-/** What else is to be known of the worker's actions. */
+/** The properties that the dispatcher has to know of an action. */
 export interface Columns {
-  /** It may be sent again when nobody knows how far it has come: its request id books it once, or it does no harm twice. */
+  /** Safe to send again when the outcome is unknown: a request id books it once, or a second run does no harm. */
   readonly isRepeatable?: true;
-  /** It writes nothing that leaves this computer, so it waits for nobody's word on the login. */
+  /** The action writes nothing that leaves this computer, so it needn't wait until the login is confirmed. */
   readonly staysHere?: true;
-  /** It refuses to work without the server's word. */
+  /** The action fails unless the server can confirm the login first. */
   readonly needsServer?: true;
-  /** The queue at the counter waits for it, so it needn't wait for a synchronisation. */
+  /** Customers wait for the action at the counter, so it doesn't wait for a synchronisation. */
   readonly passesSync?: true;
-  /** It may take long enough to keep a queue waiting: the counter goes on meanwhile. */
+  /** The action may take long, so the counter's actions can run meanwhile. */
   readonly letsCounterPass?: true;
-  /** It is a synchronisation, or may become one: it also works on an empty catalog, and the server gets its time. */
+  /** The action is or may become a synchronisation: it also works on an empty catalog, and gets enough time. */
   readonly isSync?: true;
 }
 
-/** What the worker does, which owns the local database. */
+/** An action of the worker, which owns the local database. */
 export interface WorkerAction<Call extends Signature> extends Columns {
   readonly by: 'worker';
-  /** Once it has begun, nobody can cancel it. */
+  /** Once a writing action has begun, it can't be cancelled. */
   readonly writes: boolean;
-  /** It reads so much that it runs in a second worker, which only reads: nobody at the counter waits for it. */
+  /** The action reads so much that it runs in a second, read-only worker, where it doesn't delay the counter. */
   readonly runsBeside?: true;
   /** Holds the signature for the compiler; there is no value. */
   readonly call?: Call;

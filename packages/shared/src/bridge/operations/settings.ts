@@ -36,9 +36,9 @@ const preferencesSchema = z.custom<DevicePreferences>((input) => typeof input ==
 
 export const SETTINGS_OPERATIONS = {
   readSettings: byShell<() => SettingsView>(nothingSchema),
-  /** This computer's own as they are, the others as they were read last: it doesn't wait for the server. */
+  /** Doesn't wait for the server: this computer's own settings are current, the others as they were last read. */
   readLastSettings: byShell<() => SettingsView>(nothingSchema),
-  /** Of this computer, so it doesn't wait for the server. */
+  /** Reads only this computer's own settings, so it doesn't wait for the server. */
   readDevicePreferences: byShell<() => DevicePreferences>(nothingSchema),
   saveDevicePreferences: byShell<(preferences: DevicePreferences) => SettingsView>(
     z.tuple([preferencesSchema]),

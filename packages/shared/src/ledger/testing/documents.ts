@@ -68,7 +68,7 @@ export function exchange(fields: Partial<ExchangeLedgerInput> = {}): ExchangeLed
   };
 }
 
-/** What a ledger books on the customer's account and takes in, a list for each row. */
+/** The account rows and receipts of a ledger, reduced to the fields that the tests compare. */
 export function bookedMoney({ arFlows, receipts }: Pick<CompiledLedger, 'arFlows' | 'receipts'>) {
   return {
     ar: arFlows.map(({ flowType, amount, referenceType, remark }) => [

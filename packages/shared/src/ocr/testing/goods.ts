@@ -1,8 +1,8 @@
-/** What the shop of the recorded notes has in its catalogue. */
+/** The catalogue of the shop that received the recorded notes. */
 export interface RecordedGoods {
   readonly id: string;
   readonly code: string;
-  /** What was last paid for a base unit. */
+  /** The price last paid for a base unit. */
   readonly cost: number;
   readonly colors?: readonly string[] | undefined;
   readonly sizes?: readonly string[] | undefined;

@@ -10,7 +10,7 @@ export interface RecordedPurchaseNote {
    * M307 24 @ 10". A question mark stands for what the user has to fill in.
    */
   readonly lines: readonly string[];
-  /** Told when nothing could be read. */
+  /** The messages to the user when nothing could be read. */
   readonly errors?: readonly string[];
 }
 

@@ -11,7 +11,7 @@ import { sumAmounts, sumQuantities } from './sums.ts';
 /** The goods traded with one partner. */
 export interface PartnerGoodsSummary {
   readonly discountAmount: number;
-  /** What went to the customer or came from the supplier, before discounts. */
+  /** The goods sold to the customer or bought from the supplier, before discounts. */
   readonly primaryAmount: number;
   readonly primaryQuantity: number;
   readonly returnAmount: number;

@@ -9,7 +9,7 @@ export function sumAmounts<Item>(items: Iterable<Item>, amountOf: (item: Item) =
   return sum;
 }
 
-/** What is missing or no number counts as nothing. */
+/** Missing quantities and NaN count as zero. */
 export function sumQuantities<Item>(
   items: Iterable<Item>,
   quantityOf: (item: Item) => number | null | undefined,

@@ -33,7 +33,7 @@ export function anythingNamed(names: readonly string[]): fc.Arbitrary<unknown> {
   });
 }
 
-/** What the schema finds wrong. It must neither throw nor touch the value. */
+/** Checks the value and returns its issues. The schema must neither throw nor change the value. */
 function issuesOf(schema: z.ZodType, value: unknown): readonly z.core.$ZodIssue[] {
   const before = structuredClone(value);
   const { error } = schema.safeParse(value);
@@ -47,7 +47,7 @@ export function expectRefusal(schema: z.ZodType, value: unknown): readonly z.cor
   return issues;
 }
 
-/** Whatever comes in, the schemas end with an answer, and change neither the value nor any other object. */
+/** The schemas must accept or refuse every value without an exception and without changing any object. */
 export async function expectHarmlessParsing(
   schemas: readonly z.ZodType[],
   values: fc.Arbitrary<unknown>,

@@ -61,7 +61,7 @@ export function resolveSalesItems(
   const resolved = lines.flatMap((line) => line.resolved ?? []);
   if (items.some(({ status }) => status === 'multiple')) return askWith(buildProductChoiceCard(items));
   if (resolved.length === 0) return askWith(buildNothingFoundCard(items));
-  // Who has answered for a line knows what becomes of it.
+  // A user who has answered for a line already knows what happens to it, so only the other lines are named.
   const answered = new Set(resolvedItems.map(({ itemId }) => itemId));
   const missing = items.filter(({ status, itemId }) => status === 'not_found' && !answered.has(itemId));
   if (missing.length > 0) return askWith(buildPartlyFoundCard(items, missing));

@@ -36,7 +36,7 @@ interface SpokenAmounts {
   readonly unitPrice?: number | null | undefined;
 }
 
-/** What was said of one product. */
+/** The words and amounts that were spoken for one product. */
 export interface SpokenProductLine extends SpokenAmounts {
   readonly itemId: string;
   readonly keyword: string;

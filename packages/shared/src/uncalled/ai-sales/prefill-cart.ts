@@ -20,7 +20,7 @@ export interface PrefillLine extends PrefillSpecs, PrefillPrices {
   readonly quantity?: number | null | undefined;
 }
 
-/** What the new line of the bill starts with. */
+/** The values with which a new line of the bill starts. */
 export interface PrefillCartEntry {
   readonly quantity?: number;
   readonly unitPrice?: number | undefined;
@@ -76,7 +76,7 @@ export function resolvePrefillCartEntry(line: PrefillLine): PrefillCartEntry {
       },
     };
   }
-  // Nobody can tell yet which of the product's cells the quantity belongs to.
+  // It isn't known yet to which colour and size the quantity belongs, so the line starts without one.
   if (line.specMode === 'multi') return unitPrice === undefined ? {} : { unitPrice };
   return { quantity, unitPrice };
 }

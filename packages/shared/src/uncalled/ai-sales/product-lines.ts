@@ -20,7 +20,7 @@ interface LineResolution {
   readonly resolved?: ResolvedSalesLine;
 }
 
-/** What becomes of one line: the user's answer holds, else a product that is certain, else a question. */
+/** Settles one line: by the user's answer, else by a certain match, else by a question. */
 export function buildProductResolveItem(
   line: MatchedProductLine,
   replies: readonly SalesResolveReply[],
@@ -124,7 +124,7 @@ function toOption(candidate: SalesProductCandidate, isOneOfSeveral: boolean): De
   return { id: businessId, label: code, subtitle: subtitleOf(candidate, isOneOfSeveral) };
 }
 
-/** As much of an id as a user can compare. */
+/** The beginning of an id, short enough for a user to compare. */
 export function idHintOf(businessId: string): string {
   return businessId.slice(0, 8);
 }

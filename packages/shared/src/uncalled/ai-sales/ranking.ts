@@ -45,5 +45,5 @@ export function findUnambiguousExactProductMatch<Candidate extends CodedCandidat
   return isContested ? undefined : match;
 }
 
-/** A product that only resembles the keyword is never taken unasked: who wants A12 isn't sold XA12. */
+/** A product that only resembles the keyword is never chosen unasked: a request for A12 must not sell XA12. */
 export const findAutoResolvableProductMatch = findUnambiguousExactProductMatch;

@@ -136,7 +136,7 @@ it('follows the answers, and asks no second time for what was refused', async ()
       ],
     },
   });
-  // What was added since the answers stands on no card yet.
+  // A line added after the answers hasn't been on a card yet.
   const added = await run({ ...asked('卫衣', 'Z9', 'Z8', 'C9'), resolutionReplies });
   expect(added).toMatchObject({ kind: 'card', output: { title: '没找到「C9」，请确认其余商品' } });
 });

@@ -35,7 +35,7 @@ export interface SalesSearchPort {
   ) => Promise<readonly SalesCustomerCandidate[]>;
 }
 
-/** What the user confirmed on a card; it overrides what the model repeated. */
+/** The values that the user confirmed on a card. They override those that the model repeats. */
 export type AuthoritativeCardItem = Pick<SalesResolveReply, 'itemId'> &
   Partial<Pick<SalesResolveReply, 'quantity' | 'unit' | 'priceUnit' | 'color' | 'size' | 'unitPrice'>>;
 

@@ -11,7 +11,7 @@ export interface DecisionOption {
   readonly subtitle?: string | undefined;
 }
 
-/** One line of the card that settles the products. */
+/** One line of the card on which the user settles the products. */
 export interface ProductResolveItem {
   readonly itemId: string;
   readonly keyword: string;
@@ -55,7 +55,7 @@ export function buildNothingFoundCard(items: readonly ProductResolveItem[]): Wor
   return buildProductCard('没找到这件商品，请重新说一次', items);
 }
 
-/** For a request of which some products were found: it says which weren't. */
+/** The card for a request of which only some products were found: it names the missing ones. */
 export function buildPartlyFoundCard(
   items: readonly ProductResolveItem[],
   missing: readonly ProductResolveItem[],

@@ -12,7 +12,7 @@ import {
   stringParam,
 } from './param-schema.ts';
 
-/** What the assistant may open a screen for, and what it has to know before. */
+/** The purposes for which the assistant may open a screen, and the facts that it needs first. */
 export interface AiScreenCapability {
   readonly screen: string;
   readonly workflowType: string;

@@ -1,4 +1,4 @@
-/** What the model is told about cards: the rules, an example for each, and help after a wrong call. */
+/** The model's instructions for cards: the rules, an example of each card, and help after a wrong call. */
 
 export const ANALYTICS_METRICS_CARD_EXAMPLE = {
   title: '近30天经营概况',

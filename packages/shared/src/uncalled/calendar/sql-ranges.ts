@@ -54,9 +54,9 @@ export function normalizeBusinessDateParamForSql(paramName: string, value: strin
 
 export interface BusinessSqlDateRangeParams {
   readonly startDate?: string | undefined;
-  /** As a day: the last day of the range. */
+  /** The last day of the range, when given as a day. */
   readonly endDate?: string | undefined;
-  /** As a day: the first day after the range. */
+  /** The first day after the range, when given as a day. */
   readonly endDateExclusive?: string | undefined;
 }
 

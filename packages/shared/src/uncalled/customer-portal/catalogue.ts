@@ -35,10 +35,10 @@ export interface WechatMiniCatalogRequest {
 }
 
 export interface WechatMiniCatalogCursor {
-  /** Of the request whose list it goes on with. */
+  /** The key of the request whose list the cursor continues. */
   readonly key: string;
   readonly offset: number;
-  /** Of the ranking that the last page was cut from. */
+  /** The fingerprint of the ranking from which the last page was cut. */
   readonly fp: string;
 }
 
@@ -154,7 +154,7 @@ export function buildWechatMiniCatalogLegacyNextCursor(offset: number, hasMore: 
   return hasMore ? JSON.stringify({ offset }) : null;
 }
 
-/** One page of a ranking, if the ranking is still the one that the cursor leads on in. */
+/** Returns one page of a ranking, unless the ranking has changed since the cursor was made. */
 export function sliceWechatMiniCatalogFrozenRanking({
   orderedProductIds,
   cursor,
@@ -174,7 +174,7 @@ export function sliceWechatMiniCatalogFrozenRanking({
   return { list, total, nextCursor: buildWechatMiniCatalogNextCursor({ key, fp, ...next }) };
 }
 
-/** For portals whose cursors hold nothing but an offset. */
+/** For portals whose cursors hold only an offset. */
 export function paginateWechatMiniCatalogProducts<Product>(
   products: readonly Product[],
   { cursor, limit }: { readonly cursor?: OptionalText; readonly limit: number },

@@ -12,7 +12,7 @@ export interface FrozenRowsPage<Row> {
 
 const ID_SEPARATOR = '\0';
 
-/** One order of texts for all lists: a cursor only leads on where the order is the same again. */
+/** All lists sort texts in the same order, because a cursor is only valid while the order stays the same. */
 export const { compare: compareListedTexts } = new Intl.Collator('zh-Hans-CN');
 
 export function paginateFrozenRows<Row>(
@@ -31,12 +31,12 @@ export function buildCustomerGoodsRankingFingerprint(ids: readonly string[]): st
   return fnv1a32Hex(ids.join(ID_SEPARATOR));
 }
 
-/** Whatever is no place in a list leads to its beginning. */
+/** A value that is no position counts as the beginning of the list. */
 export function parseCursorOffset(value: unknown): number {
   return isFiniteNumber(value) ? Math.max(0, Math.floor(value)) : 0;
 }
 
-/** Nothing for a text that can't be a cursor: portals of any age ask, and whoever edits a cursor begins anew. */
+/** Undefined for a text that isn't a cursor: an old or edited cursor starts from the beginning instead of failing. */
 export function parseCursorPayload(cursor: string | null | undefined): UnknownRecord | undefined {
   const payload = parseJson(cursor ?? '');
   return isRecord(payload) ? payload : undefined;

@@ -4,7 +4,7 @@ export interface VoidLinkedReceiptItem {
   readonly isAlreadyVoided?: boolean | null | undefined;
 }
 
-/** What happens to a sale's receipts when it is voided, as the user is told. */
+/** The texts that tell the user what a sale's void does to its receipts. */
 export interface VoidLinkedReceiptsEffect {
   readonly activeCount: number;
   readonly hasSingleScope: boolean;

@@ -1,7 +1,7 @@
 export interface ImageCompressionLimits {
-  /** Of the encoded image. */
+  /** The limit of the encoded image. */
   readonly fileBytes: number;
-  /** Of the request that carries it. */
+  /** The limit of the request that carries the image. */
   readonly payloadBytes?: number;
 }
 
@@ -13,7 +13,7 @@ export interface ImageCompressionStep {
 
 export interface ImageCompressionCandidate {
   readonly sizeBytes: number;
-  /** What the limit on the payload is held against: the payload's size, or the file's when there is no payload. */
+  /** The size compared with the payload's limit: that of the payload, or that of the file when there is no payload. */
   readonly measuredBytes: number;
 }
 

@@ -52,7 +52,7 @@ const PRINTED_LABELS: readonly string[] = [
   ...['品牌／标语', '成分/洗涤说明', '成分／洗涤说明'],
 ];
 
-/** What hang tags and labels print before a value. */
+/** The words that hang tags and labels print before a value. */
 export const OCR_FIELD_LABELS: ReadonlySet<string> = new Set([
   ...PRINTED_LABELS,
   ...PURCHASE_OCR_HANGTAG_EXTRA_LABELS.fieldCut,

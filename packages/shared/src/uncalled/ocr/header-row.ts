@@ -35,7 +35,7 @@ export function detectPurchaseOcrHeaderRowIndex(
 
 interface HeaderColumn {
   readonly text: string;
-  /** Where the cells of the column stand in the recognised table. */
+  /** The column's position in the recognised table. */
   readonly sourceColumn: number;
   readonly isLaterPart: boolean;
 }

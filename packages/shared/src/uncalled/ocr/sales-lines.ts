@@ -42,7 +42,7 @@ function hasValidRowQuantity(row: SalesOrderOcrReviewRow, selection: SalesOrderO
   return row.quantity > 0 && isValidProductQuantity(row.quantity, { measureUnit });
 }
 
-/** What keeps a line from being taken over, the first reason only. */
+/** The first reason why a line can't be added to the bill. */
 export function getSalesOrderOcrBlockingIssue(
   row: SalesOrderOcrReviewRow,
   selection: SalesOrderOcrProductSelection,

@@ -26,7 +26,7 @@ const OUTPUT_SHAPE = `{"items":[{${[
   '"sizeName":"尺码或规格，可省略"',
 ].join(',')}}]}`;
 
-/** For the recognition that reads a customer's order and finds its products in one pass. */
+/** The prompt for reading a customer's order and finding its products in one pass. */
 export function buildSalesOrderOcrSystemPrompt({
   enabledDimensions = [],
 }: PurchaseOcrHeaderOptions = {}): string {

@@ -32,7 +32,7 @@ export interface CartLineDealPriceChrome {
   /** The allocated cells carry different prices. */
   readonly warnMixed: boolean;
   readonly sessionShape: SkuPriceShape;
-  /** Without currency sign. */
+  /** The price without a currency sign. */
   readonly displayedTopPriceText?: string;
   readonly uniformPrice?: number;
   readonly minPrice?: number;

@@ -207,7 +207,7 @@ export function resolveSelectedSkuColor(input: {
   return (colors.find((color) => !isSystemSeedColorName(color.colorName)) ?? colors[0])?.colorId;
 }
 
-/** Which axes the breakdown really uses: a skip name marks an axis that the product is not divided on. */
+/** The axes that the breakdown really uses: a skip name marks an axis that the product is not divided on. */
 export function resolveSkuBreakdownAxisMode(skuBreakdown: SkuBreakdown): SkuBreakdownAxisMode {
   const [first] = skuBreakdown;
   if (!first) return 'empty';

@@ -24,7 +24,7 @@ export interface SalesIntentCell extends SpokenPrices {
   readonly quantity?: number | undefined;
 }
 
-/** What a user asked for when adding a product to a sale. Any other field passes through untouched. */
+/** The user's request to add a product to a sale. Fields not named here pass through unchanged. */
 export interface SalesProductIntent extends SpokenPrices {
   readonly productCode?: OptionalText;
   readonly productName?: OptionalText;

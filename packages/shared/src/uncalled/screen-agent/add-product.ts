@@ -21,7 +21,7 @@ import {
 
 const priceUnit = continuousUnitSchema.optional().describe('连续计量单价的口述单位；不填表示档案单位');
 
-/** What the tools of a purchase and of a sale have in common. */
+/** The parameters that the tools for purchases and for sales share. */
 const addProductFields = {
   productCode: z
     .string()

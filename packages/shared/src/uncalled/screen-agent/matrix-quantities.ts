@@ -16,7 +16,7 @@ const cellAxes = {
     .describe('规格二的值；保留名称和有意义的单位，服装尺码的口语由规格规则归一，不要自行改写'),
 };
 
-/** One colour and size of a call that adds goods to a purchase. */
+/** One colour and size in a call that adds goods to a purchase. */
 export const addProductMatrixQuantityEntrySchema = z.strictObject({
   ...cellAxes,
   quantity: productLineQuantityValueSchema

@@ -9,7 +9,7 @@ import { allowedScreenAgentTools, screenAgentCollections } from './screens.ts';
 import { isScreenAgentToolName, type ScreenAgentToolName } from './tool-names.ts';
 import { SCREEN_AGENT_TOOL_CATALOG, SCREEN_AGENT_TOOLS } from './tools.ts';
 
-/** Which parts of a record the model is told about. */
+/** The parts of a record that are described to the model. */
 interface RenderRules {
   readonly isOmitted: (field: string) => boolean;
   readonly allowedValues: (field: string) => readonly string[] | undefined;
@@ -24,7 +24,7 @@ interface UnwrappedField {
 const PRICING_PLAN =
   'ProductLinePricingPlan<set|delta|percent|markup>（同 configureProductLine.pricingPlan）';
 
-/** What a schema accepts, in one line that the model reads. */
+/** Describes the values that a schema accepts, in one line for the model. */
 function renderType(schema: unknown, rules: RenderRules, field?: string): string {
   const { type } = unwrap(schema);
   // The pricing plan is the one type that is written once and referred to elsewhere.

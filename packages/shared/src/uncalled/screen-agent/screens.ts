@@ -26,7 +26,7 @@ export interface ProductFormEditCapability {
 export interface ScreenAgentDefinition {
   readonly capabilities: {
     readonly productSpecs: true;
-    /** Where specs are edited: on the screen's lines, on the draft of a new product, or nowhere. */
+    /** The place where specs are edited: the screen's lines, the draft of a new product, or none. */
     readonly specEditing: 'lines' | 'draft' | 'none';
     readonly productLine: ProductLineEditCapability;
   };

@@ -90,7 +90,7 @@ export function buildScreenAgentRequestPayload(
   };
 }
 
-/** Not the order of digests elsewhere: names of local dependencies are sorted as people sort them. */
+/** Sorts names as people do, so its text differs from that of `canonicalJsonStringify`. */
 export function canonicalize(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalize).join(',')}]`;
   if (!isRecord(value)) return JSON.stringify(value) ?? 'null';

@@ -25,7 +25,7 @@ import { SCREEN_AGENT_TOOL_NAMES, type ScreenAgentToolName } from './tool-names.
 
 export interface ScreenAgentToolDefinition {
   readonly label: string;
-  /** What the tool does and where it stops, told to the model. */
+  /** Tells the model what the tool does and where it stops. */
   readonly behavior: string;
   readonly paramSchema: z.ZodType;
   /** Works on one of the screen's lists. */

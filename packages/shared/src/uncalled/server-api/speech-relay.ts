@@ -18,7 +18,7 @@ export const asrRelayStartMessageSchema = z.object({
   type: z.literal('start'),
   token: z.string().min(1),
   shopId: z.string().optional(),
-  /** What the recording is for. */
+  /** The purpose of the recording. */
   purpose: z.string().optional(),
   clientSessionId: z.string().optional(),
 });

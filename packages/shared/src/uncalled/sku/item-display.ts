@@ -2,7 +2,7 @@ export interface ItemBadge {
   readonly type: string;
   /** The caller's own label; when not empty it wins over the standard one. */
   readonly label?: string;
-  /** For `data_issue`: `invalid_quantity`, `invalid_price` or `both_invalid`. */
+  /** Set for `data_issue`: `invalid_quantity`, `invalid_price` or `both_invalid`. */
   readonly issueType?: string;
 }
 

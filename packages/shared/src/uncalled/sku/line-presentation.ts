@@ -22,7 +22,7 @@ export interface LinePresentationInput {
   readonly showBasePriceSuffix?: boolean | undefined;
   readonly formatQuantity: (quantity: number, decimals?: number) => string;
   readonly screenPackQuantity: (baseQuantity: number, ratio: number | undefined) => number;
-  /** Without currency sign. */
+  /** Writes an amount without a currency sign. */
   readonly formatMoney: (amount: number) => string;
   readonly displayPackUnitPrice: (piecePrice: number, ratio: number | undefined) => number;
 }
@@ -71,7 +71,7 @@ function presentCountedLine(input: LinePresentationInput): LinePresentationPrimi
   };
 }
 
-/** Any ratio from 2 counts here, whole or not: the caller's conversions decide what it means. */
+/** Any ratio from 2 is accepted here, whole or not, because the caller's conversions decide what it means. */
 function resolveShownRatio({ isPackPrice, packRatio }: LinePresentationInput): number | undefined {
   return isPackPrice && isFiniteNumber(packRatio) && packRatio >= 2 ? packRatio : undefined;
 }

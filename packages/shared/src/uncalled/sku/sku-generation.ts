@@ -33,7 +33,7 @@ export interface SkuVersionFlags {
   readonly isLatest?: boolean;
 }
 
-/** What a SKU row must hold to count as a reference that keeps its colour and size from being deleted. */
+/** The SKU rows that keep their colour and size from being deleted. */
 export const ATTRIBUTE_FK_ACTIVE_SKU_FILTER = { isDeleted: false, isLatest: true } as const;
 
 export function fillMissingDimensions(

@@ -19,7 +19,7 @@ import {
 } from './sku-attributes.ts';
 import { normalizeSpokenSizeText } from './spoken-sizes.ts';
 
-/** One cell as it was said: "红色 L 两件". */
+/** One spoken cell, such as "红色 L 两件". */
 export interface SpokenMatrixEntry {
   readonly axis1Value?: string | undefined;
   readonly axis2Value?: string | undefined;
@@ -30,7 +30,7 @@ export interface SpokenMatrixEntry {
   readonly archiveUnitPrice?: number | undefined;
 }
 
-/** What the user chose after a decision. */
+/** The user's choice for an ambiguous value. */
 export interface SpokenMatrixSelection {
   readonly entryIndex: number;
   readonly axis: SpokenAxis;
@@ -105,7 +105,7 @@ export type SpokenMatrixPlan =
       readonly kind: 'reject';
       readonly code: SpokenMatrixRejectCode;
       readonly entryIndex?: number;
-      /** One of the product's own colours, to bring into view. */
+      /** One of the product's own colours, for the screen to scroll to. */
       readonly focusAxis1Id?: string;
     };
 

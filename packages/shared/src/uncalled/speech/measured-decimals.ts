@@ -56,7 +56,7 @@ function readNumber(text: string): number | undefined {
 export function readMeasuredApproximations(text: string): readonly string[] {
   const [liang] = LAST_LIANG.exec(text) ?? [];
   if (liang === undefined) return readApproximations(text);
-  // For the last 两 is a unit and no digit.
+  // 件 replaces the last 两 meanwhile, because it is a unit there and would be read as a digit.
   return readApproximations(text.replace(LAST_LIANG, '件')).map((reading) => reading.replace('件', liang));
 }
 
@@ -94,7 +94,7 @@ export function normalizeMeasuredQuantityText(text: string, measureUnit: string)
       ? quantityText(sum)
       : '';
   }
-  // Elsewhere 三两 would be read as the digits 3 and 2.
+  // Without this check, 三两 would be read as the digits 3 and 2 for goods that aren't weighed.
   if (!isWeight && LIANG_COUNT.test(spoken)) return '';
   return quantityText(toProductQuantity(readQuantity(spoken, target, isWeight), target));
 }

@@ -18,7 +18,7 @@ export const VOICE_ORDER_CANONICAL_UNITS: readonly string[] = ['件', '个', '�
 /** Stands between code and quantity in an order that was split before. */
 export const VOICE_ORDER_PRESPLIT_DELIMITER_PATTERN = '[,，\\s]';
 
-/** What recognisers write for a unit that sounds alike. */
+/** The words that recognisers write for a unit that sounds alike. */
 const UNITS_BY_HOMOPHONE: ReadonlyMap<string, string> = new Map(
   ['件见建健剑键间', '个各', '条调跳', '双霜', '套讨', '包报宝抱', '手首守'].flatMap(
     ([unit = '', ...homophones]) => homophones.map((homophone) => [homophone, unit] as const),

@@ -31,7 +31,7 @@ export const SPOKEN_DIGIT_HINT: ReadonlySet<string> = new Set(
   '0123456789幺一二三四五六七八九十百千万壹贰叁肆伍陆柒捌玖拾佰仟',
 );
 
-/** What introduces a number and names nobody. */
+/** Words that introduce a number and don't belong to a name. */
 const NUMBER_WORDS = /电话|手机|尾号|号码|单号|[是的号]/g;
 const NUMERALS = new RegExp(`[${NUMERAL_CHARACTERS}]`, 'g');
 const NO_DIGITS = new RegExp(`[^0-9${SPOKEN_DIGITS}]`, 'g');
@@ -88,7 +88,7 @@ export function normalizeWithCompactAsr(
   return buildVoiceNormalizeResult(mapCompact(prepareCompactAsrText(rawText)), ['compactAsr', step]);
 }
 
-/** What may mean several numbers gives them all, for the speaker to choose from. */
+/** Offers all numbers that the spoken text may mean, for the speaker to choose from. */
 function askWhich(numbers: readonly string[], appliedSteps: readonly string[]): VoiceNormalizeResult {
   return { primary: '', candidates: numbers.map((text) => ({ text, kind: 'alternative' })), appliedSteps };
 }

@@ -14,7 +14,7 @@ export interface SizeAdhesionContext {
 }
 
 export interface SizeAdhesionInsertion {
-  /** Where the size begins. */
+  /** The position at which the size begins. */
   readonly index: number;
   readonly kind: 'shoeMa' | 'clothingX';
 }
@@ -93,7 +93,7 @@ export function listClothingSizeDetachCandidates(keyword: string): SizeDetachCan
   return candidates;
 }
 
-/** Where a size was said right after a code, so that the two can be parted. */
+/** Finds the places where a size was spoken right after a code, so that the two can be separated. */
 export function collectSizeAdhesionInsertions(
   text: string,
   context: SizeAdhesionContext = {},

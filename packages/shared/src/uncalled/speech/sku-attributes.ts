@@ -24,9 +24,9 @@ export interface ProductSpecCatalog {
 
 export type SpokenAxis = 'axis1' | 'axis2';
 export type SpecProfile = 'apparel' | 'general';
-/** Which names may be compared loosely. */
+/** The meaning of an axis. It decides which names are compared loosely. */
 export type AxisSemantic = SpecAxis | 'generic';
-/** Where a value was found: among the product's own, or the shop's. */
+/** The list in which a value was found: that of the product, or that of the whole shop. */
 export type SpecValueSource = 'primary' | 'global';
 
 export type SpokenAxisResolution =

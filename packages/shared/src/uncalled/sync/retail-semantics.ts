@@ -165,7 +165,7 @@ function maskGeneratedBillsInText(text: string, generatedBillNos: readonly strin
   return generatedBillNos.reduce((masked, billNo) => masked.replaceAll(billNo, '<BILL>'), text);
 }
 
-/** What is no time stays as it is. */
+/** A value that is no time stays as it is. */
 function toShanghaiCalendarDay(value: unknown): unknown {
   const time = readTime(value);
   return time === undefined ? value : formatBusinessCalendarDay(new Date(time));

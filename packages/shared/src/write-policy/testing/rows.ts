@@ -19,7 +19,7 @@ export function newId(): string {
   return `b0000000-0000-4000-8000-${String(ids).padStart(12, '0')}`;
 }
 
-/** What every synchronised row of a shop carries. */
+/** A row with the fields that every synchronised row of a shop has. */
 export function rowOf(fields: SyncRecord = {}): SyncRecord {
   return {
     id: newId(),

@@ -4,7 +4,7 @@ import { isOneOf } from '../../../text/values.ts';
 import { parseCursorOffset, parseCursorPayload } from '../../customer-portal/paging.ts';
 import { normalizeLabel } from './details.ts';
 
-/** What a customer asks for: one of the lists, its period and what narrows it. */
+/** A customer's request for one of the lists, with its period and filters. */
 export interface CustomerGoodsListRequest {
   readonly kind?: OptionalText;
   readonly tenantId?: OptionalText;

@@ -71,7 +71,7 @@ function toDetail(line: CustomerGoodsLine, reportNetAmount: number): CustomerGoo
   };
 }
 
-/** What the lines of one product have in common. */
+/** The key by which lines are grouped into products. */
 export function resolveProductKey({
   productBusinessId,
   skuBusinessId,
@@ -84,7 +84,7 @@ export function resolveProductCode({ productCode }: Pick<CustomerGoodsLine, 'pro
   return productCode || NO_CODE;
 }
 
-/** Of a colour or a size. */
+/** Trims the name of a colour or size. */
 export function normalizeLabel(name: OptionalText): string {
   return name?.trim() ?? '';
 }

@@ -36,7 +36,7 @@ interface DatedDocument extends ReportDocument {
 
 type Dated<Row> = Row & { readonly lastActivityMs?: number };
 
-/** What the customer has bought, a row for each product. */
+/** The goods that the customer has bought, one row for each product. */
 export function buildCustomerGoodsProductRowsFromDetailSlices(
   slices: SalesReportSlices<CustomerGoodsLine>,
   billDateByBillNo: ReadonlyMap<string, number> = new Map(),

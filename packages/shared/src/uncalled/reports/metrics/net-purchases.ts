@@ -13,12 +13,12 @@ import { resolveContinuousLineUnit, resolveContinuousTotalUnit } from '../../../
 import { type LineChoice, sumNetAmounts } from './net-sales.ts';
 
 export interface SupplierPurchaseRankingRow extends ReportSupplier {
-  /** What was delivered after discounts, less what went back. */
+  /** The delivered goods after discounts, less the returned ones. */
   readonly purchaseAmount: number;
   readonly purchaseQuantity: number;
   /** Orders that have lines. */
   readonly orderCount: number;
-  /** Of goods sold by weight, length or area. */
+  /** Present for goods sold by weight, length or area. */
   readonly weighedQuantityText?: string;
 }
 
