@@ -74,14 +74,16 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
     isHandingOver.current = true;
     setIsAdding(true);
     setAddError('');
+    const rest = new Map(selection);
     try {
       for (const product of selection.values()) {
         await onAddProduct(product);
-        // Whoever tries again after a failure adds only the others.
-        setSelection((rest) => new Map([...rest].filter(([id]) => id !== product.businessId)));
+        rest.delete(product.businessId);
       }
       onClose();
     } catch (cause) {
+      // A second try adds only the products that are not on the bill yet.
+      setSelection(rest);
       setAddError(formatDesktopFriendlyError(cause, '加入商品失败，请重试'));
     } finally {
       isHandingOver.current = false;
